@@ -1,0 +1,20 @@
+#include "sql/dialect.h"
+
+std::optional<Dialect> dialectFor(QStringView engineType)
+{
+    struct Row
+    {
+        QLatin1StringView type;
+        Dialect dialect;
+    };
+    static constexpr Row rows[] = {
+        {QLatin1StringView("postgres"), {EngineId::Postgres, false}},
+        {QLatin1StringView("mysql"), {EngineId::MySql, true}},
+        {QLatin1StringView("sqlite"), {EngineId::Sqlite, false}},
+    };
+    for (const Row &row : rows) {
+        if (engineType == row.type)
+            return row.dialect;
+    }
+    return std::nullopt;
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QCoroTask>
+#include <QLoggingCategory>
+#include <QPointer>
+
+#include <exception>
+
+Q_DECLARE_LOGGING_CATEGORY(flowLog)
+
+// Thrown inside a flow whose owner was destroyed while it waited; startFlow() ends it silently.
+struct FlowAbandoned
+{
+};
+
+// Awaits a task on behalf of an object: `co_await whileAlive(this, task)` comes back only while the
+// object lives, so that the lines behind it may touch its members.
+template <typename T>
+QCoro::Task<T> whileAlive(QObject *owner, QCoro::Task<T> task)
+{
+    const QPointer<QObject> guard(owner);
+    if constexpr (std::is_void_v<T>) {
+        co_await std::move(task);
+        if (!guard)
+            throw FlowAbandoned();
+    } else {
+        T result = co_await std::move(task);
+        if (!guard)
+            throw FlowAbandoned();
+        co_return result;
+    }
+}
+
+// Lets a flow run on by itself. What it throws is logged behind the given words ("Saving the
+// settings failed") and never crosses the event loop.
+void startFlow(const char *failureText, QCoro::Task<void> flow);

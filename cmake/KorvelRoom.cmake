@@ -1,0 +1,142 @@
+# The rooms of the house, in the order in which they may use one another: a room uses only rooms
+# that stand before it.
+set(KORVEL_ROOMS sql ui store ssh engines sessions connections editor schema grid designer transfer
+    storage account sync support shell)
+
+# korvel_room(<name> SOURCES ... [QML_FILES ...] [RESOURCES ...] [USES <rooms>] [LIBRARIES ...])
+#
+# Makes the static library Korvel<Name> of app/<name>. With QML files, or sources that register QML
+# types (QML_TYPES), it is the QML module Korvel.<Name> too.
+function(korvel_room name)
+    cmake_parse_arguments(ROOM "QML_TYPES" "" "SOURCES;QML_FILES;RESOURCES;USES;LIBRARIES" ${ARGN})
+    korvel_target_name(target ${name})
+    list(FIND KORVEL_ROOMS ${name} own_place)
+    if(own_place EQUAL -1)
+        message(FATAL_ERROR "No room is called ${name}; KORVEL_ROOMS lists them")
+    endif()
+
+    set(used_targets KorvelPlatform)
+    foreach(used IN LISTS ROOM_USES)
+        list(FIND KORVEL_ROOMS ${used} used_place)
+        if(used_place EQUAL -1 OR NOT used_place LESS own_place)
+            message(FATAL_ERROR "The room ${name} may not use ${used}: "
+                "arrows between rooms point one way")
+        endif()
+        korvel_target_name(used_target ${used})
+        list(APPEND used_targets ${used_target})
+    endforeach()
+    korvel_check_includes(${name} "${ROOM_SOURCES}" "${ROOM_USES}")
+
+    if(ROOM_QML_FILES OR ROOM_QML_TYPES)
+        qt_add_library(${target} STATIC)
+        korvel_module_name(module ${name})
+        foreach(file IN LISTS ROOM_QML_FILES)
+            get_filename_component(alias ${file} NAME)
+            set_source_files_properties(${file} PROPERTIES QT_RESOURCE_ALIAS ${alias})
+        endforeach()
+        qt_add_qml_module(${target} URI Korvel.${module} VERSION 1.0 RESOURCE_PREFIX /qt/qml
+            SOURCES ${ROOM_SOURCES} QML_FILES ${ROOM_QML_FILES} RESOURCES ${ROOM_RESOURCES})
+        target_link_libraries(${target} PUBLIC Qt6::Qml Qt6::Quick)
+        set_property(GLOBAL APPEND PROPERTY KORVEL_QML_ROOMS ${name})
+    else()
+        add_library(${target} STATIC ${ROOM_SOURCES})
+    endif()
+    set_property(GLOBAL APPEND PROPERTY KORVEL_BUILT_ROOMS ${name})
+
+    # Other rooms write "room/header.h"; the type registration that Qt generates names bare headers.
+    target_include_directories(${target} PUBLIC "${CMAKE_SOURCE_DIR}/app"
+        PRIVATE "${CMAKE_CURRENT_SOURCE_DIR}")
+    target_link_libraries(${target} PUBLIC Qt6::Core ${used_targets} ${ROOM_LIBRARIES})
+    target_precompile_headers(${target} PRIVATE "${CMAKE_SOURCE_DIR}/cmake/precompiled.h")
+endfunction()
+
+# korvel_test(<name> SOURCES ... ROOMS ... [LIBRARIES ...] [VIRTUAL_DISPLAY])
+#
+# One test program, run by CTest with a home folder of its own. VIRTUAL_DISPLAY runs it under Xvfb
+# with a window manager instead of the offscreen platform.
+function(korvel_test name)
+    cmake_parse_arguments(TEST "VIRTUAL_DISPLAY" "TIMEOUT" "SOURCES;ROOMS;LIBRARIES" ${ARGN})
+    add_executable(${name} ${TEST_SOURCES})
+    korvel_link_rooms(${name} ${TEST_ROOMS})
+    target_link_libraries(${name} PRIVATE Qt6::Test ${TEST_LIBRARIES})
+    target_include_directories(${name} PRIVATE "${CMAKE_CURRENT_SOURCE_DIR}" "${CMAKE_SOURCE_DIR}")
+    target_precompile_headers(${name} PRIVATE "${CMAKE_SOURCE_DIR}/cmake/precompiled.h")
+    if(NOT TEST_TIMEOUT)
+        set(TEST_TIMEOUT 300)
+    endif()
+    set(mode offscreen)
+    if(TEST_VIRTUAL_DISPLAY)
+        set(mode display)
+    endif()
+    add_test(NAME ${name}
+        COMMAND "${CMAKE_SOURCE_DIR}/testing/run-test" ${mode} $<TARGET_FILE:${name}>)
+    set_tests_properties(${name} PROPERTIES TIMEOUT ${TEST_TIMEOUT})
+endfunction()
+
+# Links a program with rooms and, for those with a QML module, imports the module's plugin.
+function(korvel_link_rooms target)
+    set(imports "#include <QtPlugin>\n")
+    foreach(room IN LISTS ARGN)
+        korvel_target_name(room_target ${room})
+        target_link_libraries(${target} PRIVATE ${room_target})
+    endforeach()
+    korvel_rooms_below(all_rooms ${ARGN})
+    get_property(qml_rooms GLOBAL PROPERTY KORVEL_QML_ROOMS)
+    foreach(room IN LISTS all_rooms)
+        if(room IN_LIST qml_rooms)
+            korvel_target_name(room_target ${room})
+            korvel_module_name(module ${room})
+            target_link_libraries(${target} PRIVATE ${room_target}plugin)
+            string(APPEND imports "Q_IMPORT_QML_PLUGIN(Korvel_${module}Plugin)\n")
+        endif()
+    endforeach()
+    if(imports MATCHES "Q_IMPORT")
+        string(PREPEND imports "#include <QtQml/qqmlextensionplugin.h>\n")
+        set(file "${CMAKE_CURRENT_BINARY_DIR}/${target}_qml_plugins.cpp")
+        file(CONFIGURE OUTPUT "${file}" CONTENT "${imports}")
+        target_sources(${target} PRIVATE "${file}")
+    endif()
+endfunction()
+
+# The given rooms and all that they use, directly or not.
+function(korvel_rooms_below out)
+    set(found)
+    set(open ${ARGN})
+    while(open)
+        list(POP_FRONT open room)
+        if(NOT room IN_LIST found)
+            list(APPEND found ${room})
+            get_property(used GLOBAL PROPERTY KORVEL_USES_${room})
+            list(APPEND open ${used})
+        endif()
+    endwhile()
+    set(${out} ${found} PARENT_SCOPE)
+endfunction()
+
+# Linking alone would let a room read the headers of a room that it does not use.
+function(korvel_check_includes name sources uses)
+    set_property(GLOBAL PROPERTY KORVEL_USES_${name} ${uses})
+    foreach(source IN LISTS sources)
+        set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${source})
+        file(STRINGS "${source}" lines REGEX "^#include \"[a-z]+/")
+        foreach(line IN LISTS lines)
+            string(REGEX REPLACE "^#include \"([a-z]+)/.*" "\\1" other "${line}")
+            if(other IN_LIST KORVEL_ROOMS AND NOT other STREQUAL name AND NOT other IN_LIST uses)
+                message(FATAL_ERROR "${name}/${source} includes a header of ${other}, "
+                    "which is not in its USES")
+            endif()
+        endforeach()
+    endforeach()
+endfunction()
+
+function(korvel_module_name out name)
+    string(SUBSTRING ${name} 0 1 first)
+    string(SUBSTRING ${name} 1 -1 rest)
+    string(TOUPPER ${first} first)
+    set(${out} "${first}${rest}" PARENT_SCOPE)
+endfunction()
+
+function(korvel_target_name out name)
+    korvel_module_name(module ${name})
+    set(${out} "Korvel${module}" PARENT_SCOPE)
+endfunction()
