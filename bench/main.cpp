@@ -25,7 +25,8 @@ static void print(const Figure &figure)
         std::printf("%-44s %10.2f %-3s\n", name.constData(), figure.value, unit.constData());
         return;
     }
-    const bool good = figure.atLeast ? figure.value >= *figure.bound : figure.value <= *figure.bound;
+    const bool good
+        = figure.atLeast ? figure.value >= *figure.bound : figure.value <= *figure.bound;
     std::printf("%-44s %10.2f %-3s  %s %.2f  %s\n", name.constData(), figure.value,
                 unit.constData(), figure.atLeast ? "at least" : "at most", *figure.bound,
                 good ? "ok" : "over");

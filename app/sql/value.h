@@ -2,7 +2,18 @@
 
 #include <QByteArray>
 
-enum class ValueKind : quint8 { Null, Bool, Int, Double, Decimal, Text, Bytes, Date, Time, DateTime };
+enum class ValueKind : quint8 {
+    Null,
+    Bool,
+    Int,
+    Double,
+    Decimal,
+    Text,
+    Bytes,
+    Date,
+    Time,
+    DateTime
+};
 
 // One value of a database cell that owns its bytes: edits, imports and literals travel as this.
 struct SqlValue

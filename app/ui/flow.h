@@ -10,13 +10,11 @@ Q_DECLARE_LOGGING_CATEGORY(flowLog)
 
 // Thrown inside a flow whose owner was destroyed while it waited; startFlow() ends it silently.
 struct FlowAbandoned
-{
-};
+{ };
 
 // Awaits a task on behalf of an object: `co_await whileAlive(this, task)` comes back only while the
 // object lives, so that the lines behind it may touch its members.
-template <typename T>
-QCoro::Task<T> whileAlive(QObject *owner, QCoro::Task<T> task)
+template <typename T> QCoro::Task<T> whileAlive(QObject *owner, QCoro::Task<T> task)
 {
     const QPointer<QObject> guard(owner);
     if constexpr (std::is_void_v<T>) {
