@@ -38,7 +38,11 @@ public:
             if (!m_state)
                 return;
             const std::lock_guard lock(m_state->mutex);
-            m_state->functions.erase(m_place);
+            // A running cancel() may stand at this very place: then it must stay.
+            if (m_state->cancelled)
+                *m_place = nullptr;
+            else
+                m_state->functions.erase(m_place);
         }
 
     private:
@@ -54,9 +58,8 @@ public:
         const std::lock_guard lock(m_state->mutex);
         if (m_state->cancelled.exchange(true))
             return;
-        for (auto place = m_state->functions.begin(); place != m_state->functions.end();) {
-            const auto function = *place++;
-            if (function)
+        for (const auto &place : m_state->functions) {
+            if (const auto function = place)
                 function();
         }
     }
