@@ -1,0 +1,72 @@
+#pragma once
+
+#include "platform/cancel_token.h"
+
+#include <QCoroTask>
+#include <QObject>
+
+#include <functional>
+#include <map>
+#include <optional>
+
+class KnownHostDao;
+
+// The key that a server showed in the handshake.
+struct HostKey
+{
+    QString host;
+    quint16 port = 22;
+    QString keyType; // "ssh-ed25519"
+    QString fingerprint; // MD5 as "00:01:…"
+    QString fingerprintSha256; // as "SHA256:…"
+};
+
+// What the user is asked about a new or changed host key.
+struct HostKeyQuestion
+{
+    HostKey key;
+    bool changed = false;
+    QString expectedFingerprint; // of the stored key, when it changed
+    QString expectedFingerprintSha256; // empty in rows that know MD5 alone
+};
+
+enum class SSHFingerprintResult { trustAndSave, acceptOnce, cancel };
+
+struct HostKeyVerdict
+{
+    bool trusted = false;
+    QString reason; // why not, in words for the user
+};
+
+// Decides whether a server's host key may be trusted: by the stored keys, else by asking the user.
+// Lives on the UI thread.
+class HostKeyVerifier : public QObject
+{
+    Q_OBJECT
+
+public:
+    // Shows the question and gives the answer, or none when no window can show it. The token is
+    // cancelled, on any thread, when nobody waits for the answer any more: the question then
+    // closes.
+    using Ask = std::function<QCoro::Task<std::optional<SSHFingerprintResult>>(HostKeyQuestion,
+                                                                               CancelToken)>;
+
+    // `saved` runs after each change of the stored keys.
+    HostKeyVerifier(KnownHostDao &knownHosts, Ask ask, std::function<void()> saved = {},
+                    QObject *parent = nullptr);
+    ~HostKeyVerifier() override;
+
+    QCoro::Task<HostKeyVerdict> verify(HostKey key, CancelToken cancel);
+
+    // The type of the stored key, which the server must be asked for; empty when there is none.
+    // Throws when the store cannot be read.
+    QString storedKeyType(const QString &host, quint16 port) const;
+
+private:
+    struct Turn;
+
+    KnownHostDao &m_knownHosts;
+    const Ask m_ask;
+    const std::function<void()> m_saved;
+    std::map<std::pair<QString, quint16>, std::shared_ptr<Turn>> m_asking;
+};
