@@ -1,0 +1,115 @@
+#include "server_sandbox.h"
+
+#include <QTcpServer>
+
+#include <grp.h>
+#include <unistd.h>
+
+static constexpr uid_t ordinaryUser = 65534; // "nobody" of every Linux
+
+static void giveToOrdinaryUser(const QString &path)
+{
+    if (geteuid() == 0
+        && chown(QFile::encodeName(path).constData(), ordinaryUser, ordinaryUser) != 0)
+        throw std::runtime_error("cannot hand over " + path.toStdString());
+}
+
+// Not below the temporary folder of the test: the ordinary user cannot enter that of root.
+ServerSandbox::ServerSandbox(const QString &name)
+    : m_folder(QStringLiteral("/tmp/korvel-%1-XXXXXX").arg(name))
+{
+    if (!m_folder.isValid())
+        throw std::runtime_error(m_folder.errorString().toStdString());
+    giveToOrdinaryUser(m_folder.path());
+}
+
+ServerSandbox::~ServerSandbox()
+{
+    m_guard.closeWriteChannel();
+    m_guard.waitForFinished();
+}
+
+void ServerSandbox::writeFile(const QString &name, const QByteArray &content)
+{
+    QFile file(filePath(name));
+    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size()
+        || !file.setPermissions(QFile::ReadOwner | QFile::WriteOwner))
+        throw std::runtime_error(file.errorString().toStdString());
+    file.close();
+    giveToOrdinaryUser(file.fileName());
+}
+
+void ServerSandbox::run(const QString &program, const QStringList &arguments)
+{
+    QProcess process;
+    prepare(process);
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.start(program, arguments);
+    const bool finished = process.waitForFinished(120'000);
+    if (finished && process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0)
+        return;
+    throw std::runtime_error(program.toStdString() + ": " + process.errorString().toStdString()
+                             + "\n" + process.readAll().toStdString());
+}
+
+void ServerSandbox::startServer(const QString &program, const QStringList &arguments, int endSignal)
+{
+    // The guard's input closes when the test program ends, however that happens.
+    static const QString guard = QStringLiteral(R"(
+        signal=$1 folder=$2
+        shift 2
+        exec 3<&0
+        "$@" </dev/null 3<&- >>"$folder/server.log" 2>&1 &
+        server=$!
+        { cat <&3; [ -e "$folder/ended" ] || kill -s "$signal" "$server"; } >/dev/null 2>&1 &
+        wait "$server"
+        : >"$folder/ended"
+        wait
+        rm -rf "$folder")");
+    prepare(m_guard);
+    m_guard.setStandardOutputFile(QProcess::nullDevice());
+    m_guard.setStandardErrorFile(QProcess::nullDevice());
+    m_guard.start(QStringLiteral("/bin/sh"),
+                  QStringList{QStringLiteral("-c"), guard, QStringLiteral("guard"),
+                              QString::number(endSignal), m_folder.path(), program}
+                      + arguments);
+    if (!m_guard.waitForStarted())
+        throw std::runtime_error(m_guard.errorString().toStdString());
+}
+
+bool ServerSandbox::isServerRunning() const
+{
+    return m_guard.state() == QProcess::Running
+        && !QFile::exists(filePath(QStringLiteral("ended")));
+}
+
+QByteArray ServerSandbox::serverLog() const
+{
+    QFile file(filePath(QStringLiteral("server.log")));
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+quint16 ServerSandbox::freePort()
+{
+    QTcpServer server;
+    if (!server.listen(QHostAddress::LocalHost))
+        throw std::runtime_error(server.errorString().toStdString());
+    return server.serverPort();
+}
+
+void ServerSandbox::prepare(QProcess &process) const
+{
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    for (const char *folder : {"HOME", "TMPDIR"})
+        environment.insert(QString::fromLatin1(folder), m_folder.path());
+    process.setProcessEnvironment(environment);
+    process.setWorkingDirectory(m_folder.path());
+    process.setChildProcessModifier([] {
+        // Out of the terminal's reach: Ctrl+C would end the guard before it has tidied up.
+        setsid();
+        if (geteuid() == 0
+            && (setgroups(0, nullptr) != 0 || setgid(ordinaryUser) != 0
+                || setuid(ordinaryUser) != 0))
+            _exit(126);
+    });
+}
