@@ -1,0 +1,53 @@
+#pragma once
+
+#include <QFlags>
+#include <QObject>
+
+#include <functional>
+
+class EncryptionService;
+class LocalStore;
+class SyncService;
+
+// The lists that the pages show, as a set.
+enum class ProfileList {
+    Connections = 1,
+    Folders = 2,
+    SshKeys = 4,
+    SshClients = 8,
+    StorageHosts = 16,
+};
+Q_DECLARE_FLAGS(ProfileLists, ProfileList)
+Q_DECLARE_OPERATORS_FOR_FLAGS(ProfileLists)
+
+// How a write ended. Gone: the row was deleted meanwhile, and nothing was stored.
+struct WriteResult
+{
+    enum Outcome { Ok, Gone, Failed };
+    Outcome outcome = Ok;
+    QString errorText; // only with Failed
+
+    bool isOk() const { return outcome == Ok; }
+};
+
+// The one way in which the list holders change the store.
+class ProfileWriter : public QObject
+{
+    Q_OBJECT
+
+public:
+    ProfileWriter(LocalStore &store, EncryptionService &encryption, SyncService &sync);
+
+    // Runs the function in one transaction, has the touched lists read again and tells cloud sync
+    // once. The function calls repositories and returns the answer of the one that matters: 0 means
+    // that the row is gone, and nothing of the transaction stays. Never throws.
+    WriteResult write(ProfileLists touched, const std::function<qint64()> &work);
+
+Q_SIGNALS:
+    void written(ProfileLists touched);
+
+private:
+    LocalStore &m_store;
+    EncryptionService &m_encryption;
+    SyncService &m_sync;
+};

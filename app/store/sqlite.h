@@ -1,0 +1,70 @@
+#pragma once
+
+#include <QByteArrayView>
+#include <QString>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+// One prepared statement. Every failure is a StoreError with SQLite's own text.
+class SqliteStatement
+{
+public:
+    SqliteStatement(sqlite3 *handle, const char *sql);
+    ~SqliteStatement();
+    Q_DISABLE_COPY_MOVE(SqliteStatement)
+
+    // The values go to the question marks in their order; a null text is stored as NULL.
+    SqliteStatement &bind(const QString &text);
+    SqliteStatement &bind(qint64 number);
+    SqliteStatement &bind(int number) { return bind(qint64(number)); }
+    SqliteStatement &bind(bool flag) { return bind(qint64(flag)); }
+    SqliteStatement &bind(std::nullptr_t);
+
+    // Steps to the next row; false behind the last one.
+    bool next();
+    // Runs a statement without result rows and returns how many rows it changed.
+    int run();
+    void reset();
+
+    bool isNull(int column) const;
+    // A null text for NULL.
+    QString text(int column) const;
+    qint64 integer(int column) const;
+    // Valid until the next step.
+    QByteArrayView bytes(int column) const;
+
+private:
+    sqlite3 *m_handle;
+    sqlite3_stmt *m_statement = nullptr;
+    int m_bound = 0;
+};
+
+// The connection to one SQLite file.
+class SqliteDatabase
+{
+public:
+    // The file must exist: who creates it decides on its rights.
+    explicit SqliteDatabase(const QString &path);
+    ~SqliteDatabase();
+    Q_DISABLE_COPY_MOVE(SqliteDatabase)
+
+    // Statements without values.
+    void execute(const char *sql);
+
+    SqliteStatement prepare(const char *sql) { return SqliteStatement(m_handle, sql); }
+
+    template <typename... Values> int run(const char *sql, const Values &...values)
+    {
+        SqliteStatement statement(m_handle, sql);
+        (statement.bind(values), ...);
+        return statement.run();
+    }
+
+    qint64 lastInsertId() const;
+    bool isInTransaction() const;
+    sqlite3 *handle() const { return m_handle; }
+
+private:
+    sqlite3 *m_handle = nullptr;
+};

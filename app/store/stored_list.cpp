@@ -1,0 +1,33 @@
+#include "store/stored_list.h"
+
+#include "store/store_error.h"
+#include "store/store_log.h"
+
+StoredList::StoredList(ProfileList kind, const char *failureText, ProfileWriter &writer)
+    : m_failureText(failureText)
+{
+    connect(&writer, &ProfileWriter::written, this, [this, kind](ProfileLists touched) {
+        if (touched.testFlag(kind))
+            load();
+    });
+}
+
+void StoredList::load()
+{
+    setLoading(true);
+    try {
+        const int unreadable = readRows();
+        Q_EMIT listChanged();
+        if (std::exchange(m_unreadableCount, unreadable) != unreadable)
+            Q_EMIT unreadableCountChanged();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "%s: %s", m_failureText, error.what());
+    }
+    setLoading(false);
+}
+
+void StoredList::setLoading(bool isLoading)
+{
+    if (std::exchange(m_isLoading, isLoading) != isLoading)
+        Q_EMIT isLoadingChanged();
+}
