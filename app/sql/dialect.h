@@ -17,3 +17,39 @@ struct Dialect
 
 // The dialect of a stored engine type ("postgres", "mssql", ...), compared exactly.
 std::optional<Dialect> dialectFor(QStringView engineType);
+
+constexpr bool isCockroachType(const Dialect &dialect)
+{
+    return dialect.engine == EngineId::CockroachDb;
+}
+
+constexpr bool isYugabyteType(const Dialect &dialect)
+{
+    return dialect.engine == EngineId::YugabyteDb;
+}
+
+constexpr bool isPostgresFamilyType(const Dialect &dialect)
+{
+    return dialect.engine == EngineId::Postgres || isCockroachType(dialect)
+        || isYugabyteType(dialect);
+}
+
+constexpr bool isMySqlType(const Dialect &dialect)
+{
+    return dialect.engine == EngineId::MySql;
+}
+
+constexpr bool isSqlServerType(const Dialect &dialect)
+{
+    return dialect.engine == EngineId::SqlServer;
+}
+
+constexpr bool isOracleType(const Dialect &dialect)
+{
+    return dialect.engine == EngineId::Oracle;
+}
+
+constexpr bool isSqliteType(const Dialect &dialect)
+{
+    return dialect.engine == EngineId::Sqlite;
+}

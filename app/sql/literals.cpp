@@ -1,0 +1,357 @@
+#include "sql/literals.h"
+
+#include "sql/names.h"
+
+#include <QRegularExpression>
+#include <QStringBuilder>
+
+#include <array>
+#include <charconv>
+#include <cmath>
+
+static QString quoted(const Dialect &dialect, QStringView text)
+{
+    QString literal;
+    literal.reserve(text.size() + 2);
+    literal += u'\'';
+    for (const QChar letter : text) {
+        if (letter == u'\'' || (letter == u'\\' && dialect.backslashEscapes))
+            literal += letter;
+        literal += letter;
+    }
+    literal += u'\'';
+    return literal;
+}
+
+static QString hexDigits(QByteArrayView bytes)
+{
+    return QString::fromLatin1(QByteArray::fromRawData(bytes.data(), bytes.size()).toHex());
+}
+
+// Oracle takes at most 4,000 bytes in one literal, and a character has up to four of them.
+static QString oracleLongText(const Dialect &dialect, QStringView text)
+{
+    constexpr qsizetype pieceLength = 1000;
+    QStringList pieces;
+    while (!text.isEmpty()) {
+        qsizetype length = qMin(pieceLength, text.size());
+        if (length < text.size() && text[length - 1].isHighSurrogate())
+            --length;
+        pieces += u"TO_CLOB(" % quoted(dialect, text.first(length)) % u')';
+        text = text.sliced(length);
+    }
+    return pieces.join(u" || ");
+}
+
+// SQL Server drops a backslash and the line break behind it from a text, so the two never stand
+// side by side. Without the cast the joined text would end after 8,000 bytes.
+static QString sqlServerText(const Dialect &dialect, const QString &text)
+{
+    const bool ascii = std::all_of(text.cbegin(), text.cend(),
+                                   [](QChar letter) { return letter.unicode() < 0x80; });
+    const QString prefix = ascii ? QString() : u"N"_qs;
+    QStringList pieces;
+    qsizetype start = 0;
+    for (qsizetype i = 1; i < text.size(); ++i) {
+        const bool continuesLine = text[i - 1] == u'\\' && (text[i] == u'\n' || text[i] == u'\r');
+        if (!continuesLine)
+            continue;
+        pieces += prefix % quoted(dialect, QStringView(text).sliced(start, i - start));
+        start = i;
+    }
+    pieces += prefix % quoted(dialect, QStringView(text).sliced(start));
+    if (pieces.size() == 1)
+        return pieces.first();
+    const QString type = ascii ? u"varchar(max)"_qs : u"nvarchar(max)"_qs;
+    pieces.first() = u"CAST(" % pieces.first() % u" AS " % type % u')';
+    return u'(' % pieces.join(u" + ") % u')';
+}
+
+static QString textLiteral(const Dialect &dialect, const QByteArray &utf8)
+{
+    const bool hasZero = utf8.contains('\0');
+    if (isSqliteType(dialect) && (hasZero || !utf8.isValidUtf8()))
+        return u"CAST(X'" % hexDigits(utf8) % u"' AS TEXT)";
+    if (!utf8.isValidUtf8())
+        return {};
+    if (isMySqlType(dialect) && hasZero)
+        return u"_utf8mb4 X'" % hexDigits(utf8) % u'\'';
+    if (hasZero)
+        return {};
+
+    const QString text = QString::fromUtf8(utf8);
+    if (isSqlServerType(dialect))
+        return sqlServerText(dialect, text);
+    if (isOracleType(dialect) && utf8.size() > 4000)
+        return oracleLongText(dialect, text);
+    return quoted(dialect, text);
+}
+
+static QString bytesLiteral(const Dialect &dialect, const QByteArray &bytes)
+{
+    switch (dialect.engine) {
+    case EngineId::Postgres:
+    case EngineId::CockroachDb:
+    case EngineId::YugabyteDb:
+        return quoted(dialect, QString(u"\\x" % hexDigits(bytes))) % u"::bytea";
+    case EngineId::MySql:
+    case EngineId::Sqlite:
+        return u"X'" % hexDigits(bytes) % u'\'';
+    case EngineId::SqlServer:
+        return u"0x" % hexDigits(bytes);
+    case EngineId::Oracle:
+        break;
+    }
+    constexpr qsizetype longestRaw = 2000;
+    return bytes.size() > longestRaw ? QString() : u"HEXTORAW('" % hexDigits(bytes) % u"')";
+}
+
+static QString notFiniteLiteral(const Dialect &dialect, double value)
+{
+    const bool nan = std::isnan(value);
+    const QString sign = !nan && value < 0 ? u"-"_qs : QString();
+    if (isPostgresFamilyType(dialect))
+        return u'\'' % sign % (nan ? u"NaN'" : u"Infinity'");
+    if (isSqliteType(dialect))
+        return nan ? u"NULL"_qs : sign % u"9e999";
+    if (isOracleType(dialect))
+        return sign % (nan ? u"BINARY_DOUBLE_NAN" : u"BINARY_DOUBLE_INFINITY");
+    return {};
+}
+
+// The shortest digits that read back as the same double. More than 15 of them need an exponent:
+// without one they are a decimal number, which servers turn into a double with a loss.
+static QString doubleLiteral(const Dialect &dialect, double value)
+{
+    if (!std::isfinite(value))
+        return notFiniteLiteral(dialect, value);
+    if (value == 0 && std::signbit(value))
+        return isPostgresFamilyType(dialect) ? u"'-0'"_qs : u"-0e0"_qs;
+
+    std::array<char, 64> buffer;
+    const auto write = [&](auto... format) {
+        const auto end
+            = std::to_chars(buffer.data(), buffer.data() + buffer.size(), value, format...).ptr;
+        return QByteArray(buffer.data(), end - buffer.data());
+    };
+    QByteArray digits = write();
+    const auto isDigit = [](char letter) { return letter >= '0' && letter <= '9'; };
+    if (!digits.contains('e') && std::count_if(digits.cbegin(), digits.cend(), isDigit) > 15)
+        digits = write(std::chars_format::scientific);
+    if (!digits.contains('e') && !digits.contains('.'))
+        digits += ".0";
+
+    // The range of Oracle's decimal numbers ends far before that of a double.
+    const double size = std::abs(value);
+    if (isOracleType(dialect) && size > 0 && (size >= 1e125 || size < 1e-129))
+        digits += 'd';
+    return QString::fromLatin1(digits);
+}
+
+static QString decimalLiteral(const Dialect &dialect, const QByteArray &digits)
+{
+    static const QRegularExpression number(
+        QRegularExpression::anchoredPattern(u"[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d+)?"_qs));
+    const QString text = QString::fromLatin1(digits);
+    if (number.match(text).hasMatch())
+        return text;
+    if (text == u"NaN")
+        return notFiniteLiteral(dialect, qQNaN());
+    if (text == u"Infinity" || text == u"-Infinity")
+        return notFiniteLiteral(dialect, text.startsWith(u'-') ? -qInf() : qInf());
+    return textLiteral(dialect, digits);
+}
+
+namespace {
+struct Moment
+{
+    QString date;
+    QString time; // empty for a date alone
+    QString fraction; // its digits
+    QString offset; // "+02:00"
+};
+} // namespace
+
+static std::optional<Moment> momentOf(QStringView text, QStringView columnType)
+{
+    static const QRegularExpression form(QRegularExpression::anchoredPattern(
+        u"(\\d{4}-\\d{2}-\\d{2})"
+        "(?:[ T](\\d{2}:\\d{2}:\\d{2})(?:\\.(\\d+))?(?: ?(?:(Z)|([+-]\\d{2})(?::?(\\d{2}))?))?)?"_qs));
+    const QRegularExpressionMatch match = form.match(text.toString());
+    if (!match.hasMatch())
+        return std::nullopt;
+    Moment moment{match.captured(1), match.captured(2), match.captured(3), {}};
+    const bool keepsOffset = columnType.isEmpty()
+        || columnType.contains(u"time zone", Qt::CaseInsensitive)
+        || columnType.contains(u"datetimeoffset", Qt::CaseInsensitive);
+    if (match.hasCaptured(5))
+        moment.offset
+            = match.captured(5) % u':' % (match.hasCaptured(6) ? match.captured(6) : u"00"_qs);
+    else if (match.hasCaptured(4) && keepsOffset)
+        moment.offset = u"+00:00"_qs;
+    return moment;
+}
+
+static QString oracleMoment(const Moment &moment, QStringView columnType)
+{
+    if (moment.time.isEmpty())
+        return u"TO_DATE('" % moment.date % u"', 'YYYY-MM-DD')";
+    const QString text = moment.date % u' ' % moment.time;
+    const bool wholeSeconds = columnType.compare(u"DATE", Qt::CaseInsensitive) == 0;
+    if (wholeSeconds || (moment.fraction.isEmpty() && moment.offset.isEmpty()))
+        return u"TO_DATE('" % text % u"', 'YYYY-MM-DD HH24:MI:SS')";
+    constexpr qsizetype mostDigits = 9;
+    const QString fraction = moment.fraction.isEmpty()
+        ? QString()
+        : u'.' % moment.fraction.first(qMin(mostDigits, moment.fraction.size()));
+    const QString fractionForm = fraction.isEmpty() ? QString() : u".FF"_qs;
+    if (moment.offset.isEmpty())
+        return u"TO_TIMESTAMP('" % text % fraction % u"', 'YYYY-MM-DD HH24:MI:SS" % fractionForm
+            % u"')";
+    return u"TO_TIMESTAMP_TZ('" % text % fraction % u' ' % moment.offset
+        % u"', 'YYYY-MM-DD HH24:MI:SS" % fractionForm % u" TZH:TZM')";
+}
+
+// SQL Server refuses a time with more digits behind the second than the column's type has.
+static QString cutFraction(QString time, QStringView columnType)
+{
+    const QString base = baseTypeName(columnType).toLower();
+    const qsizetype digits = base == u"datetime" ? 3 : base == u"smalldatetime" ? 0 : 7;
+    const qsizetype point = time.indexOf(u'.');
+    if (point < 0)
+        return time;
+    qsizetype end = point + 1;
+    while (end < time.size() && time[end] >= u'0' && time[end] <= u'9')
+        ++end;
+    const qsizetype cut = digits == 0 ? point : qMin(end, point + 1 + digits);
+    return time.remove(cut, end - cut);
+}
+
+static QString sqlServerMoment(const Moment &moment, QStringView columnType)
+{
+    QString text = moment.date;
+    if (!moment.time.isEmpty())
+        text += u' ' % moment.time;
+    if (!moment.fraction.isEmpty())
+        text += u'.' % moment.fraction;
+    if (!moment.offset.isEmpty())
+        text += u' ' % moment.offset;
+    return u'\'' % cutFraction(text, columnType) % u'\'';
+}
+
+static QString timeLiteral(const Dialect &dialect, const SqlValue &value, QStringView columnType)
+{
+    const QString text = QString::fromUtf8(value.bytes);
+    const bool hasDate = value.kind != ValueKind::Time;
+    if (isSqlServerType(dialect)) {
+        const auto moment = hasDate ? momentOf(text, columnType) : std::nullopt;
+        return moment ? sqlServerMoment(*moment, columnType)
+                      : quoted(dialect, cutFraction(text, columnType));
+    }
+    if (isOracleType(dialect) && hasDate) {
+        const auto moment = momentOf(text, columnType);
+        return moment ? oracleMoment(*moment, columnType) : QString();
+    }
+    return textLiteral(dialect, value.bytes);
+}
+
+static bool holdsText(QStringView sqlServerType)
+{
+    const QString base = baseTypeName(sqlServerType).toLower();
+    return base.contains(u"char") || base.contains(u"text") || base == u"xml" || base == u"json"
+        || base == u"uniqueidentifier" || base == u"sql_variant";
+}
+
+static bool holdsTime(const Dialect &dialect, QStringView columnType)
+{
+    const QString type = columnType.toString().toLower();
+    if (isSqlServerType(dialect))
+        return type.contains(u"date") || type.contains(u"time");
+    return isOracleType(dialect) && (type == u"date" || type.startsWith(u"timestamp"));
+}
+
+// Imported and typed cells are texts also where the column holds something else.
+static QString typedTextLiteral(const Dialect &dialect, const QByteArray &utf8,
+                                QStringView columnType)
+{
+    if (isSqlServerType(dialect) && !columnType.isEmpty() && !holdsText(columnType)
+        && utf8.trimmed().isEmpty())
+        return typedNullLiteral(columnType);
+    if (holdsTime(dialect, columnType)) {
+        if (const auto moment = momentOf(QString::fromUtf8(utf8.trimmed()), columnType))
+            return isOracleType(dialect) ? oracleMoment(*moment, columnType)
+                                         : sqlServerMoment(*moment, columnType);
+    }
+    return textLiteral(dialect, utf8);
+}
+
+QString sqlValueLiteral(const Dialect &dialect, const SqlValue &value, QStringView columnType)
+{
+    switch (value.kind) {
+    case ValueKind::Null:
+        return isSqlServerType(dialect) ? typedNullLiteral(columnType) : u"NULL"_qs;
+    case ValueKind::Bool:
+        return booleanLiteral(dialect, value.integer != 0);
+    case ValueKind::Int:
+        return QString::number(value.integer);
+    case ValueKind::Double:
+        return doubleLiteral(dialect, value.real);
+    case ValueKind::Decimal:
+        return decimalLiteral(dialect, value.bytes);
+    case ValueKind::Text:
+        return typedTextLiteral(dialect, value.bytes, columnType);
+    case ValueKind::Bytes:
+        return bytesLiteral(dialect, value.bytes);
+    case ValueKind::Date:
+    case ValueKind::Time:
+    case ValueKind::DateTime:
+        return timeLiteral(dialect, value, columnType);
+    }
+    return {};
+}
+
+QString booleanLiteral(const Dialect &dialect, bool value)
+{
+    if (isPostgresFamilyType(dialect) || isSqliteType(dialect))
+        return value ? u"TRUE"_qs : u"FALSE"_qs;
+    return value ? u"1"_qs : u"0"_qs;
+}
+
+QString typedNullLiteral(QStringView columnType)
+{
+    if (columnType.isEmpty())
+        return u"NULL"_qs;
+    if (columnType.contains(u'('))
+        return u"CAST(NULL AS " % columnType % u')';
+    QString type = columnType.toString().toLower();
+    if (type == u"varchar" || type == u"nvarchar")
+        type += u"(255)";
+    return u"CAST(NULL AS " % type % u')';
+}
+
+QString formatSqlServerColumnType(const SqlServerColumnType &column)
+{
+    const QString type = column.dataType.toLower();
+    const auto isOneOf = [&](std::initializer_list<QStringView> names) {
+        return std::find(names.begin(), names.end(), type) != names.end();
+    };
+    const auto with = [&](qint64 parameter) -> QString {
+        return type % u'(' % QString::number(parameter) % u')';
+    };
+
+    if (isOneOf({u"varchar", u"nvarchar", u"char", u"nchar", u"binary", u"varbinary"})) {
+        if (column.maximumLength == -1)
+            return type % u"(max)";
+        return column.maximumLength ? with(*column.maximumLength) : type;
+    }
+    if (isOneOf({u"decimal", u"numeric"}) && column.numericPrecision) {
+        return type % u'(' % QString::number(*column.numericPrecision) % u", "
+            % QString::number(column.numericScale.value_or(0)) % u')';
+    }
+    if (isOneOf({u"datetime2", u"datetimeoffset", u"time"})
+        && column.datetimePrecision.value_or(7) != 7)
+        return with(*column.datetimePrecision);
+    if (type == u"float" && column.numericPrecision.value_or(53) != 53)
+        return with(*column.numericPrecision);
+    return type;
+}

@@ -1,0 +1,64 @@
+#include "sql/names.h"
+
+#include <QStringBuilder>
+
+static QString quoted(QStringView name, QChar open, QChar close)
+{
+    QString text;
+    text.reserve(name.size() + 2);
+    text += open;
+    for (const QChar letter : name) {
+        if (letter == close)
+            text += close;
+        text += letter;
+    }
+    text += close;
+    return text;
+}
+
+QString quoteIdentifier(const Dialect &dialect, QStringView name)
+{
+    if (isMySqlType(dialect))
+        return quoted(name, u'`', u'`');
+    if (isSqlServerType(dialect))
+        return quoted(name, u'[', u']');
+    return quoted(name, u'"', u'"');
+}
+
+QString qualifyName(const Dialect &dialect, QStringView schema, QStringView name)
+{
+    if (isSqliteType(dialect) || schema.isEmpty())
+        return quoteIdentifier(dialect, name);
+    return quoteIdentifier(dialect, schema) % u'.' % quoteIdentifier(dialect, name);
+}
+
+QString buildLimitedSelect(const Dialect &dialect, QStringView columns, qint64 limit,
+                           QStringView table, bool distinct)
+{
+    const QString select = distinct ? u"SELECT DISTINCT "_qs : u"SELECT "_qs;
+    const QString count = QString::number(limit);
+    if (isOracleType(dialect))
+        return select % columns % u" FROM " % table % u" FETCH FIRST " % count % u" ROWS ONLY";
+    if (isSqlServerType(dialect))
+        return select % u"TOP " % count % u' ' % columns % u" FROM " % table;
+    return select % columns % u" FROM " % table % u" LIMIT " % count;
+}
+
+QString commentLine(QStringView text)
+{
+    QString line = u"-- "_qs % text;
+    for (QChar &letter : line) {
+        const char16_t code = letter.unicode();
+        const bool breaksLine
+            = (code >= 0x0A && code <= 0x0D) || code == 0x85 || code == 0x2028 || code == 0x2029;
+        if (breaksLine)
+            letter = u' ';
+    }
+    return line;
+}
+
+QString baseTypeName(QStringView type)
+{
+    const qsizetype bracket = type.indexOf(u'(');
+    return bracket < 0 ? type.toString() : type.first(bracket).trimmed().toString();
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "sql/dialect.h"
+
+#include <QString>
+
+// The name in the engine's quotes, exactly as the catalogue gave it.
+QString quoteIdentifier(const Dialect &dialect, QStringView name);
+
+// "schema"."name"; the name alone on SQLite and when the schema is empty.
+QString qualifyName(const Dialect &dialect, QStringView schema, QStringView name);
+
+// A SELECT of at most `limit` rows, without a ";". The column list and the qualified table are
+// inserted as they are.
+QString buildLimitedSelect(const Dialect &dialect, QStringView columns, qint64 limit,
+                           QStringView table, bool distinct = false);
+
+// A comment that ends with its line, whatever the text holds.
+QString commentLine(QStringView text);
+
+// "decimal" of "decimal(10,2)".
+QString baseTypeName(QStringView type);

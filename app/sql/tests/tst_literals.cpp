@@ -1,0 +1,162 @@
+#include "sql/literals.h"
+
+#include <QTest>
+
+static SqlValue text(const char *utf8)
+{
+    return {.kind = ValueKind::Text, .bytes = utf8};
+}
+
+static SqlValue moment(const char *calendar)
+{
+    return {.kind = ValueKind::DateTime, .bytes = calendar};
+}
+
+static SqlValue bytes(const QByteArray &content)
+{
+    return {.kind = ValueKind::Bytes, .bytes = content};
+}
+
+static SqlValue real(double value)
+{
+    return {.kind = ValueKind::Double, .real = value};
+}
+
+// What PostgreSQL, MariaDB and SQLite read is tested with the servers themselves; here are the
+// texts for the engines that no test can ask.
+class TestLiterals : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void writesValues_data()
+    {
+        QTest::addColumn<QString>("engine");
+        QTest::addColumn<SqlValue>("value");
+        QTest::addColumn<QString>("columnType");
+        QTest::addColumn<QString>("literal");
+        const auto row = [](const char *engine, const SqlValue &value, const char *columnType,
+                            const QString &literal) {
+            QTest::addRow("%s %s", engine, qPrintable(literal.left(60)))
+                << engine << value << columnType << literal;
+        };
+
+        const SqlValue null;
+        const SqlValue yes{.kind = ValueKind::Bool, .integer = 1};
+        const SqlValue blank = text(" ");
+        const SqlValue stamp = text("2024-01-02T03:04:05.1234567Z");
+        row("mssql", null, "", u"NULL"_qs);
+        row("mssql", null, "nvarchar", u"CAST(NULL AS nvarchar(255))"_qs);
+        row("mssql", null, "decimal(10,2)", u"CAST(NULL AS decimal(10,2))"_qs);
+        row("mssql", yes, "", u"1"_qs);
+        row("mssql", bytes(QByteArray("\0\xff", 2)), "", u"0x00ff"_qs);
+        row("mssql", text("O'Brien"), "", u"'O''Brien'"_qs);
+        row("mssql", text("日本"), "", u"N'日本'"_qs);
+        row("mssql", text("Time('); DROP TABLE t; --)"), "", u"'Time(''); DROP TABLE t; --)'"_qs);
+        row("mssql", text("a\\\nb"), "", u"(CAST('a\\' AS varchar(max)) + '\nb')"_qs);
+        row("mssql", blank, "int", u"CAST(NULL AS int)"_qs);
+        row("mssql", blank, "nvarchar(9)", u"' '"_qs);
+        row("mssql", blank, "", u"' '"_qs);
+        row("mssql", stamp, "datetime2", u"'2024-01-02 03:04:05.1234567'"_qs);
+        row("mssql", stamp, "datetime", u"'2024-01-02 03:04:05.123'"_qs);
+        row("mssql", stamp, "smalldatetime", u"'2024-01-02 03:04:05'"_qs);
+        row("mssql", stamp, "datetimeoffset", u"'2024-01-02 03:04:05.1234567 +00:00'"_qs);
+        row("mssql", stamp, "nvarchar", u"'2024-01-02T03:04:05.1234567Z'"_qs);
+        row("mssql", moment("2024-01-02 03:04:05.123456789"), "",
+            u"'2024-01-02 03:04:05.1234567'"_qs);
+        row("mssql", real(qQNaN()), "", QString());
+
+        row("oracle", null, "DATE", u"NULL"_qs);
+        row("oracle", yes, "", u"1"_qs);
+        row("oracle", bytes(QByteArray("\0\xff", 2)), "", u"HEXTORAW('00ff')"_qs);
+        row("oracle", bytes(QByteArray(2001, 'x')), "BLOB", QString());
+        row("oracle", text("it's \\"), "", u"'it''s \\'"_qs);
+        row("oracle", text("2024-03-01"), "VARCHAR2(20)", u"'2024-03-01'"_qs);
+        row("oracle", text(" 2024-03-01 "), "DATE", u"TO_DATE('2024-03-01', 'YYYY-MM-DD')"_qs);
+        row("oracle", stamp, "DATE", u"TO_DATE('2024-01-02 03:04:05', 'YYYY-MM-DD HH24:MI:SS')"_qs);
+        row("oracle", stamp, "TIMESTAMP(6)",
+            u"TO_TIMESTAMP('2024-01-02 03:04:05.1234567', 'YYYY-MM-DD HH24:MI:SS.FF')"_qs);
+        row("oracle", stamp, "TIMESTAMP(6) WITH TIME ZONE",
+            u"TO_TIMESTAMP_TZ('2024-01-02 03:04:05.1234567 +00:00', 'YYYY-MM-DD HH24:MI:SS.FF TZH:TZM')"_qs);
+        row("oracle", moment("2024-01-02 03:04:05+05:30"), "",
+            u"TO_TIMESTAMP_TZ('2024-01-02 03:04:05 +05:30', 'YYYY-MM-DD HH24:MI:SS TZH:TZM')"_qs);
+        row("oracle", moment("2024-01-02 03:04:05'); DROP TABLE t; --"), "", QString());
+        row("oracle", real(-qInf()), "", u"-BINARY_DOUBLE_INFINITY"_qs);
+        row("oracle", real(1e300), "", u"1e+300d"_qs);
+
+        row("postgres", text("a\\b"), "", u"'a\\b'"_qs);
+        row("postgres", real(2.5), "", u"2.5"_qs);
+        row("postgres", yes, "", u"TRUE"_qs);
+        row("mysql", text("\\'"), "", u"'\\\\'''"_qs);
+        row("mysql", real(qInf()), "", QString());
+        row("sqlite", yes, "", u"TRUE"_qs);
+        row("sqlite", real(qQNaN()), "", u"NULL"_qs);
+    }
+
+    void writesValues()
+    {
+        QFETCH(QString, engine);
+        QFETCH(SqlValue, value);
+        QFETCH(QString, columnType);
+        QFETCH(QString, literal);
+        QCOMPARE(sqlValueLiteral(dialectFor(engine).value(), value, columnType), literal);
+    }
+
+    void zeroBytesInATextAreNeverLost()
+    {
+        const SqlValue value{.kind = ValueKind::Text, .bytes = QByteArray("a\0b", 3)};
+        for (const char16_t *engine : {u"postgres", u"mssql", u"oracle"})
+            QCOMPARE(sqlValueLiteral(dialectFor(engine).value(), value), QString());
+    }
+
+    void cutsLongOracleTextsBetweenCharacters()
+    {
+        const Dialect oracle = dialectFor(u"oracle").value();
+        const QString text = u'\'' + u"😀"_qs.repeated(1001);
+        const QString literal
+            = sqlValueLiteral(oracle, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
+        const QStringList pieces = literal.split(u" || "_qs);
+        QString joined;
+        for (const QString &piece : pieces) {
+            QVERIFY(piece.startsWith(u"TO_CLOB('") && piece.endsWith(u"')"));
+            const QString content = piece.sliced(9, piece.size() - 11).replace(u"''"_qs, u"'"_qs);
+            QVERIFY(content.toUtf8().size() <= 4000);
+            joined += QString::fromUtf8(content.toUtf8());
+        }
+        QCOMPARE(joined, text);
+    }
+
+    void writesSqlServerTypes_data()
+    {
+        QTest::addColumn<SqlServerColumnType>("column");
+        QTest::addColumn<QString>("type");
+        QTest::newRow("max") << SqlServerColumnType{.dataType = u"VarChar"_qs, .maximumLength = -1}
+                             << u"varchar(max)"_qs;
+        QTest::newRow("length") << SqlServerColumnType{.dataType = u"binary"_qs, .maximumLength = 9}
+                                << u"binary(9)"_qs;
+        QTest::newRow("scale") << SqlServerColumnType{.dataType = u"decimal"_qs,
+                                                      .numericPrecision = 10,
+                                                      .numericScale = 2}
+                               << u"decimal(10, 2)"_qs;
+        QTest::newRow("datetime2")
+            << SqlServerColumnType{.dataType = u"datetime2"_qs, .datetimePrecision = 7}
+            << u"datetime2"_qs;
+        QTest::newRow("time") << SqlServerColumnType{.dataType = u"time"_qs, .datetimePrecision = 0}
+                              << u"time(0)"_qs;
+        QTest::newRow("float") << SqlServerColumnType{.dataType = u"float"_qs,
+                                                      .numericPrecision = 24}
+                               << u"float(24)"_qs;
+        QTest::newRow("int") << SqlServerColumnType{.dataType = u"int"_qs, .numericPrecision = 10}
+                             << u"int"_qs;
+    }
+
+    void writesSqlServerTypes()
+    {
+        QFETCH(SqlServerColumnType, column);
+        QFETCH(QString, type);
+        QCOMPARE(formatSqlServerColumnType(column), type);
+    }
+};
+
+QTEST_APPLESS_MAIN(TestLiterals)
+#include "tst_literals.moc"

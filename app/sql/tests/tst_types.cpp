@@ -1,0 +1,112 @@
+#include "sql/types.h"
+
+#include <QTest>
+
+static Dialect dialect(const char16_t *engine)
+{
+    return dialectFor(engine).value();
+}
+
+class TestTypes : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void offersEachBaseNameOnce()
+    {
+        const QStringList choices = columnTypeChoices(dialect(u"mysql"));
+        QCOMPARE(choices.count(u"varchar"_qs), 1);
+        QCOMPARE(choices.indexOf(u"varchar"_qs), choices.indexOf(u"char"_qs) + 1);
+        QCOMPARE(choices.mid(choices.indexOf(u"enum"_qs)), (QStringList{u"enum"_qs, u"set"_qs}));
+    }
+
+    void knowsParameters()
+    {
+        QCOMPARE(defaultTypeParameter(dialect(u"mysql"), u"VARCHAR"), u"255"_qs);
+        QCOMPARE(defaultTypeParameter(dialect(u"oracle"), u"NUMBER"), u"10"_qs);
+        QCOMPARE(defaultTypeParameter(dialect(u"mssql"), u"decimal"), u"18,2"_qs);
+        QVERIFY(!typeTakesParameter(dialect(u"sqlite"), u"text"));
+        QCOMPARE(typeParameterOf(u"enum('a)','b') x"), u"'a)','b'"_qs);
+        QCOMPARE(typeParameterOf(u")a("), QString());
+        QCOMPARE(typeParameterLabel(u" DateTime2 "), u"Precision"_qs);
+        QCOMPARE(typeParameterLabel(u"set"), u"Values"_qs);
+        QCOMPARE(typeParameterLabel(u"raw"), u"Size"_qs);
+        QCOMPARE(typeParameterLabel(u"text"), u"Length"_qs);
+    }
+
+    void keepsWhatFollowsTheParameter()
+    {
+        QCOMPARE(withTypeParameter(u"decimal(10,2) unsigned", u"12,4"),
+                 u"decimal(12,4) unsigned"_qs);
+        QCOMPARE(withTypeParameter(u"TIMESTAMP(6) WITH TIME ZONE", u" "),
+                 u"TIMESTAMP WITH TIME ZONE"_qs);
+        QCOMPARE(withTypeParameter(u"timestamp with time zone", u"3"),
+                 u"timestamp(3) with time zone"_qs);
+        QCOMPARE(withTypeParameter(u"character varying", u"9"), u"character varying(9)"_qs);
+    }
+
+    void comparesTypes_data()
+    {
+        QTest::addColumn<QString>("one");
+        QTest::addColumn<QString>("other");
+        QTest::addColumn<bool>("equivalent");
+        const auto row = [](const char *one, const char *other, bool equivalent) {
+            QTest::addRow("%s, %s", one, other) << one << other << equivalent;
+        };
+        row("INTEGER", "int", true);
+        row("character varying(255)", "varchar( 255 )", true);
+        row("double precision", "float8", true);
+        row("NUMBER(10)", "numeric(10)", true);
+        row("varchar(100)", "varchar(255)", false);
+        row("enum('in progress')", "ENUM('in progress')", true);
+        row("enum('in progress')", "enum('inprogress')", false);
+        row("enum('A')", "enum('a')", false);
+    }
+
+    void comparesTypes()
+    {
+        QFETCH(QString, one);
+        QFETCH(QString, other);
+        QFETCH(bool, equivalent);
+        QCOMPARE(typesEquivalent(one, other), equivalent);
+    }
+
+    void marksTheChoiceOfALiveType_data()
+    {
+        QTest::addColumn<QString>("engine");
+        QTest::addColumn<QString>("type");
+        QTest::addColumn<QString>("choice");
+        QTest::newRow("length") << u"mysql"_qs << u"int(11)"_qs << u"int"_qs;
+        QTest::newRow("scale") << u"postgres"_qs << u"numeric(12,4)"_qs << u"numeric"_qs;
+        QTest::newRow("synonym") << u"postgres"_qs << u"int4"_qs << u"integer"_qs;
+        QTest::newRow("family") << u"sqlite"_qs << u"DOUBLE PRECISION"_qs << u"real"_qs;
+        QTest::newRow("unknown") << u"postgres"_qs << u"hstore"_qs << QString();
+    }
+
+    void marksTheChoiceOfALiveType()
+    {
+        QFETCH(QString, engine);
+        QFETCH(QString, type);
+        QFETCH(QString, choice);
+        QCOMPARE(columnTypeChoiceFor(dialectFor(engine).value(), type), choice);
+    }
+
+    void normalizesNames()
+    {
+        QCOMPARE(normalizeTypeName(dialect(u"postgres"), u"INT4"), u"int"_qs);
+        QCOMPARE(normalizeTypeName(dialect(u"sqlite"), u"INT4"), u"integer"_qs);
+        QCOMPARE(normalizeTypeName(dialect(u"postgres"), u"character varying(9)"),
+                 u"varchar(255)"_qs);
+        QCOMPARE(normalizeTypeName(dialect(u"postgres"), u" Bigint "), u"bigint"_qs);
+    }
+
+    void translatesTypesForOracle()
+    {
+        QCOMPARE(oracleTypeFor(u"Varchar(50)"), u"VARCHAR2(50)"_qs);
+        QCOMPARE(oracleTypeFor(u"jsonb"), u"CLOB"_qs);
+        QCOMPARE(oracleTypeFor(u"NUMBER(10,2)"), u"NUMBER(10,2)"_qs);
+    }
+};
+
+QTEST_APPLESS_MAIN(TestTypes)
+#include "tst_types.moc"
