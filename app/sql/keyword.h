@@ -1,0 +1,31 @@
+#pragma once
+
+#include <array>
+#include <string_view>
+
+// A word in upper case, to be compared with keywords; empty when it can be none, because it is too
+// long or goes beyond ASCII.
+class Keyword
+{
+public:
+    template <class Unit> explicit Keyword(std::basic_string_view<Unit> word)
+    {
+        if (word.size() > m_letters.size())
+            return;
+        for (const Unit unit : word) {
+            if (unit < 0 || unit > 0x7f) {
+                m_size = 0;
+                return;
+            }
+            const char letter = char(unit);
+            m_letters[m_size++] = letter >= 'a' && letter <= 'z' ? char(letter - 32) : letter;
+        }
+    }
+
+    bool operator==(std::string_view keyword) const { return std::string_view(*this) == keyword; }
+    operator std::string_view() const { return {m_letters.data(), m_size}; }
+
+private:
+    std::array<char, 24> m_letters;
+    size_t m_size = 0;
+};

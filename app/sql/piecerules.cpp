@@ -1,0 +1,235 @@
+#include "sql/piecerules.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+static bool isOneOf(std::string_view word, std::initializer_list<std::string_view> words)
+{
+    return std::find(words.begin(), words.end(), word) != words.end();
+}
+
+static bool isPostgresFamily(EngineId engine)
+{
+    return engine == EngineId::Postgres || engine == EngineId::CockroachDb
+        || engine == EngineId::YugabyteDb;
+}
+
+PieceRules::PieceRules(EngineId engine)
+    : m_engine(engine)
+{ }
+
+void PieceRules::restart()
+{
+    *this = PieceRules(m_engine);
+}
+
+void PieceRules::word(std::string_view keyword)
+{
+    // Behind these stands a name or a variable, whatever it is called.
+    if (isOneOf(m_previous, {".", "@", "#", "$"})) {
+        other();
+        return;
+    }
+    m_complete = false;
+    if (m_engine == EngineId::SqlServer) {
+        sqlServerWord(keyword);
+    } else {
+        switch (m_stage) {
+        case Stage::First:
+            firstWord(keyword);
+            break;
+        case Stage::Header:
+            headerWord(keyword);
+            break;
+        case Stage::TypeHeader:
+            m_stage = keyword == "BODY" ? Stage::Body : Stage::Plain;
+            break;
+        case Stage::Copy:
+            m_copies |= keyword == "STDIN" && m_previous == "FROM" && m_parentheses == 0;
+            break;
+        case Stage::Body:
+            if (isPostgresFamily(m_engine))
+                postgresBodyWord(keyword);
+            else if (m_engine == EngineId::MySql)
+                mySqlBodyWord(keyword);
+            else if (m_engine == EngineId::Sqlite)
+                m_complete = keyword == "END" && m_previous == ";";
+            break;
+        case Stage::Plain:
+            break;
+        }
+    }
+    m_previous = keyword;
+}
+
+void PieceRules::mark(char mark)
+{
+    m_complete = false;
+    if (mark == '(') {
+        ++m_parentheses;
+    } else if (mark == ')') {
+        m_parentheses = std::max(m_parentheses - 1, 0);
+    } else if (mark == ';') {
+        m_handler = false;
+    }
+    m_previous.assign(1, mark);
+}
+
+void PieceRules::other()
+{
+    m_complete = false;
+    m_previous.assign(1, 'a');
+}
+
+void PieceRules::firstWord(std::string_view keyword)
+{
+    const bool isOracle = m_engine == EngineId::Oracle;
+    if (isOracle && m_previous == "<") // the name in <<name>> BEGIN
+        return;
+    // EXPLAIN QUERY PLAN CREATE TRIGGER has a body too.
+    if (m_engine == EngineId::Sqlite && isOneOf(keyword, {"EXPLAIN", "QUERY", "PLAN"}))
+        return;
+    if (keyword == "CREATE" || (keyword == "ALTER" && m_engine == EngineId::MySql))
+        m_stage = Stage::Header;
+    else if (keyword == "COPY" && isPostgresFamily(m_engine))
+        m_stage = Stage::Copy;
+    else if (isOracle && isOneOf(keyword, {"BEGIN", "DECLARE"}))
+        m_stage = Stage::Body;
+    else
+        m_stage = Stage::Plain;
+}
+
+void PieceRules::headerWord(std::string_view keyword)
+{
+    if (m_previous == "=") // DEFINER = name
+        return;
+    if (isOneOf(keyword,
+                {"OR", "REPLACE", "TEMP", "TEMPORARY", "EDITIONABLE", "NONEDITIONABLE", "DEFINER",
+                 "AGGREGATE"}))
+        return;
+    if (m_engine == EngineId::Oracle && keyword == "TYPE") {
+        m_stage = Stage::TypeHeader;
+        return;
+    }
+    bool hasBody = false;
+    switch (m_engine) {
+    case EngineId::MySql:
+        hasBody = isOneOf(keyword, {"PROCEDURE", "FUNCTION", "TRIGGER", "EVENT"});
+        break;
+    case EngineId::Sqlite:
+        hasBody = keyword == "TRIGGER";
+        break;
+    case EngineId::Oracle:
+        hasBody = isOneOf(keyword, {"PROCEDURE", "FUNCTION", "TRIGGER", "PACKAGE"});
+        break;
+    default:
+        hasBody = isOneOf(keyword, {"PROCEDURE", "FUNCTION"});
+    }
+    m_stage = hasBody ? Stage::Body : Stage::Plain;
+}
+
+void PieceRules::postgresBodyWord(std::string_view keyword)
+{
+    if (m_blocks.empty()) {
+        if (keyword == "ATOMIC" && m_previous == "BEGIN")
+            open('B');
+        return;
+    }
+    if (m_previous == "AS") // a column may be called so
+        return;
+    if (keyword == "CASE")
+        open('C');
+    else if (keyword == "END")
+        close();
+}
+
+// BEGIN and END are names too: they count only where a statement begins.
+void PieceRules::mySqlBodyWord(std::string_view keyword)
+{
+    const char closed = std::exchange(m_closed, char(0));
+    if (keyword == "HANDLER") {
+        m_handler = true;
+    } else if (m_previous == "END" && isOneOf(keyword, {"IF", "LOOP", "WHILE", "REPEAT"})) {
+        if (closed)
+            open(closed);
+    } else if (keyword == "CASE" && m_previous != "END" && !m_blocks.empty()) {
+        open('C');
+    } else if (keyword == "BEGIN") {
+        const bool isFirst = m_blocks.empty() && m_parentheses == 0
+            && !isOneOf(m_previous, {"PROCEDURE", "FUNCTION", "TRIGGER", "EVENT", "EXISTS", "ON"});
+        if (isFirst || m_handler || beginsStatement()) {
+            open('B');
+            m_handler = false;
+        }
+    } else if (keyword == "END" && !m_blocks.empty()) {
+        if (m_blocks.back() == 'C' || beginsStatement())
+            close();
+    }
+}
+
+bool PieceRules::beginsStatement() const
+{
+    return isOneOf(m_previous, {";", ":", "BEGIN", "THEN", "ELSE", "DO", "LOOP", "REPEAT"});
+}
+
+void PieceRules::sqlServerWord(std::string_view keyword)
+{
+    const char closed = std::exchange(m_closed, char(0));
+    const bool inHeader = m_stage == Stage::Header;
+    m_stage = Stage::Plain;
+    if (m_previous == "BEGIN"
+        && isOneOf(keyword, {"TRAN", "TRANSACTION", "DISTRIBUTED", "DIALOG", "CONVERSATION"})) {
+        close();
+    } else if (m_previous == "END" && keyword == "CONVERSATION") {
+        if (closed)
+            open(closed);
+    } else if (isOneOf(keyword, {"BEGIN", "CASE"})) {
+        open('B');
+    } else if (keyword == "END") {
+        close();
+    } else if (isOneOf(keyword, {"DECLARE", "RETURN", "GOTO"})) {
+        m_toLine = true;
+    } else if (isOneOf(keyword, {"CREATE", "ALTER"}) || (inHeader && keyword == "OR")) {
+        m_stage = Stage::Header;
+    } else if (inHeader && isOneOf(keyword, {"PROC", "PROCEDURE", "FUNCTION", "TRIGGER"})) {
+        m_toLine = true;
+    }
+}
+
+void PieceRules::open(char block)
+{
+    m_blocks.push_back(block);
+}
+
+void PieceRules::close()
+{
+    if (m_blocks.empty())
+        return;
+    m_closed = m_blocks.back();
+    m_blocks.pop_back();
+}
+
+bool PieceRules::endsAtSemicolon() const
+{
+    switch (m_engine) {
+    case EngineId::MySql:
+        return m_blocks.empty();
+    case EngineId::SqlServer:
+        return m_blocks.empty() && !m_toLine;
+    case EngineId::Sqlite:
+        return m_stage != Stage::Body || m_complete;
+    case EngineId::Oracle:
+        return m_stage != Stage::Body;
+    default:
+        return m_blocks.empty() && m_parentheses == 0;
+    }
+}
+
+bool PieceRules::readsWords() const
+{
+    if (m_engine == EngineId::SqlServer)
+        return true;
+    if (m_stage == Stage::Body)
+        return m_engine != EngineId::Oracle;
+    return m_stage != Stage::Plain;
+}

@@ -1,0 +1,638 @@
+#include "sql/scanner.h"
+
+#include "sql/blanks.h"
+#include "sql/keyword.h"
+
+template <class Unit> static bool isAscii(Unit unit)
+{
+    return std::make_unsigned_t<Unit>(unit) < 128;
+}
+
+template <class Unit> static bool isDigit(Unit unit)
+{
+    return unit >= '0' && unit <= '9';
+}
+
+template <class Unit> static bool beginsWord(Unit unit)
+{
+    return (unit >= 'a' && unit <= 'z') || (unit >= 'A' && unit <= 'Z') || unit == '_'
+        || !isAscii(unit);
+}
+
+template <class Unit>
+SqlScanner<Unit>::SqlScanner(const Dialect &dialect, Reading reading)
+    : m_dialect(dialect)
+    , m_isPostgres(dialect.engine == EngineId::Postgres || dialect.engine == EngineId::CockroachDb
+                   || dialect.engine == EngineId::YugabyteDb)
+    , m_skips(reading == Reading::Pieces)
+    , m_rules(dialect.engine)
+{
+    lookFor("'\"-/;");
+    if (m_isPostgres)
+        lookFor("$()");
+    else if (dialect.engine == EngineId::MySql)
+        lookFor("`#*");
+    else if (dialect.engine == EngineId::Sqlite)
+        lookFor("`[");
+}
+
+template <class Unit> void SqlScanner<Unit>::lookFor(std::string_view marks)
+{
+    for (const char mark : marks) {
+        if (isAscii(mark))
+            m_matters[mark] = true;
+    }
+}
+
+template <class Unit> void SqlScanner<Unit>::drop(Text text, qsizetype count)
+{
+    m_lineStart = isFirstOnLine(text, count) ? 0 : m_lineStart - count;
+    m_position -= count;
+    m_start -= count;
+    m_floor = std::max(m_floor - count, qsizetype(0));
+    m_ahead -= count;
+}
+
+template <class Unit> auto SqlScanner<Unit>::next(Text text, bool last, SqlToken &token) -> Step
+{
+    const qsizetype size = text.size();
+    while (m_open == Open::Nothing) {
+        if (m_skips && m_begun && (m_delimiter != ";" || !m_rules.readsWords())) {
+            while (m_position < size && !(isAscii(text[m_position]) && m_matters[text[m_position]]))
+                ++m_position;
+        } else {
+            m_floor = m_position;
+        }
+        if (m_position == size)
+            return last ? Step::End : Step::More;
+        if (!begin(text, last))
+            return Step::More;
+    }
+    if (!finish(text, last))
+        return Step::More;
+    m_open = Open::Nothing;
+    m_floor = m_position;
+    token = {m_kind, m_start, m_position - m_start};
+    judge(text);
+    return Step::Token;
+}
+
+template <class Unit> bool SqlScanner<Unit>::has(Text text, qsizetype count, bool last) const
+{
+    return last || qsizetype(text.size()) - m_position >= count;
+}
+
+template <class Unit> Unit SqlScanner<Unit>::at(Text text, qsizetype offset) const
+{
+    const size_t place = m_position + offset;
+    return place < text.size() ? text[place] : Unit(0);
+}
+
+template <class Unit> bool SqlScanner<Unit>::isWordUnit(Unit unit) const
+{
+    if (beginsWord(unit) || isDigit(unit))
+        return true;
+    switch (m_dialect.engine) {
+    case EngineId::SqlServer:
+        return unit == '$' || unit == '#' || unit == '@';
+    case EngineId::Oracle:
+        return unit == '$' || unit == '#';
+    default:
+        return unit == '$';
+    }
+}
+
+template <class Unit> bool SqlScanner<Unit>::isFirstOnLine(Text text, qsizetype position) const
+{
+    for (; position != m_lineStart; --position) {
+        if (position == 0)
+            return false;
+        const Unit before = text[position - 1];
+        if (isLineBreak(before))
+            return true;
+        if (!isBlank(before))
+            return false;
+    }
+    return true;
+}
+
+template <class Unit> void SqlScanner<Unit>::become(Open open, TokenKind kind, qsizetype length)
+{
+    m_open = open;
+    m_kind = kind;
+    m_position += length;
+    m_ahead = m_position;
+}
+
+template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
+{
+    m_start = m_position;
+    m_isDelimiter = false;
+    if (m_data) {
+        becomeData(text);
+        return true;
+    }
+    const Unit unit = text[m_position];
+    if (m_delimiter != ";" && !m_executable && unit == Unit(m_delimiter.front())) {
+        if (!has(text, m_delimiter.size() + 1, last))
+            return false;
+        if (standsAtDelimiter(text)) {
+            m_isDelimiter = true;
+            become(Open::Whole, TokenKind::Mark, m_delimiter.size());
+            return true;
+        }
+    }
+    if (isBlank(unit)) {
+        become(Open::Space, TokenKind::Space, 0);
+        return true;
+    }
+    if (isDigit(unit)) {
+        become(Open::Number, TokenKind::Number, 1);
+        return true;
+    }
+    if (!isAscii(unit) && !m_begun) {
+        if (!has(text, 3, last))
+            return false;
+        const Text rest = text.substr(m_position);
+        if (firstCharacter(rest) == byteOrderMark || blankLength(rest) > 0) {
+            become(Open::Space, TokenKind::Space, 0);
+            return true;
+        }
+    }
+    if (beginsWord(unit)) {
+        become(Open::Word, TokenKind::Word, 1);
+        return true;
+    }
+    switch (unit) {
+    case '\'':
+    case '"':
+    case '`':
+    case '[':
+        return beginQuotes(text, last);
+    case '-':
+    case '#':
+    case '/':
+    case '*':
+        return beginComment(text, last);
+    case '$':
+        if (!m_isPostgres)
+            break;
+        if (m_position > m_floor && isWordUnit(text[m_position - 1]))
+            ++m_position; // inside a name
+        else
+            become(Open::DollarTag, TokenKind::Text, 1);
+        return true;
+    case '\\':
+        if (!m_isPostgres || m_begun || !isFirstOnLine(text, m_position))
+            break;
+        become(Open::Line, TokenKind::ClientLine, 1);
+        return true;
+    default:
+        break;
+    }
+    become(Open::Whole, TokenKind::Mark, 1);
+    return true;
+}
+
+template <class Unit> bool SqlScanner<Unit>::standsAtDelimiter(Text text) const
+{
+    const qsizetype length = m_delimiter.size();
+    for (qsizetype i = 0; i < length; ++i) {
+        if (at(text, i) != Unit(m_delimiter[i]))
+            return false;
+    }
+    if (m_delimiter == "/" && at(text, 1) == '*')
+        return false;
+    if (!beginsWord(m_delimiter.front()))
+        return true;
+    const bool goesOn
+        = m_position + length < qsizetype(text.size()) && isWordUnit(at(text, length));
+    return !goesOn && (m_position == m_floor || !isWordUnit(text[m_position - 1]));
+}
+
+// What follows the line of a COPY ... FROM STDIN.
+template <class Unit> void SqlScanner<Unit>::becomeData(Text text)
+{
+    qsizetype end = m_position;
+    while (end < qsizetype(text.size()) && isBlank(text[end]) && text[end - 1] != '\n')
+        ++end;
+    if (end > m_position)
+        become(Open::Whole, TokenKind::Space, end - m_position);
+    else
+        become(Open::Whole, TokenKind::ClientLine, text.size() - m_position);
+}
+
+template <class Unit> bool SqlScanner<Unit>::beginQuotes(Text text, bool last)
+{
+    const EngineId engine = m_dialect.engine;
+    const Unit quote = text[m_position];
+    if (quote == '\'') {
+        qsizetype from = m_position;
+        while (from > m_floor && m_position - from < 3 && isWordUnit(text[from - 1]))
+            --from;
+        return beginText(text, last, Keyword(text.substr(from, m_position - from)));
+    }
+    const bool isQuote = quote == '"'
+        || (quote == '`' && (engine == EngineId::MySql || engine == EngineId::Sqlite))
+        || (quote == '[' && (engine == EngineId::SqlServer || engine == EngineId::Sqlite));
+    if (!isQuote) {
+        become(Open::Whole, TokenKind::Mark, 1);
+        return true;
+    }
+    m_quote = quote == '[' ? Unit(']') : quote;
+    m_doubles = quote != '[' || engine == EngineId::SqlServer;
+    if (quote == '"' && engine == EngineId::MySql)
+        become(m_dialect.backslashEscapes ? Open::Escapes : Open::Quotes, TokenKind::Text, 1);
+    else
+        become(Open::Quotes, TokenKind::QuotedName, 1);
+    return true;
+}
+
+template <class Unit> bool SqlScanner<Unit>::isTextPrefix(std::string_view word) const
+{
+    if (word == "E")
+        return m_isPostgres;
+    if (word == "Q" || word == "NQ")
+        return m_dialect.engine == EngineId::Oracle;
+    return word == "N" || word == "X" || word == "B";
+}
+
+template <class Unit>
+bool SqlScanner<Unit>::beginText(Text text, bool last, std::string_view prefix)
+{
+    m_quote = '\'';
+    m_doubles = true;
+    if (isTextPrefix(prefix) && prefix.back() == 'Q') {
+        if (!has(text, 2, last))
+            return false;
+        const qsizetype length = at(text, 1) == 0 ? 0 : characterLength(at(text, 1));
+        if (!has(text, 1 + length, last))
+            return false;
+        m_closer = text.substr(m_position + 1, length);
+        static constexpr std::string_view opening = "([{<";
+        const size_t pair = m_closer.empty() ? opening.npos : opening.find(char(m_closer.front()));
+        if (length == 1 && pair != opening.npos)
+            m_closer = Unit(")]}>"[pair]);
+        m_closer += Unit('\'');
+        become(Open::Closer, TokenKind::Text,
+               std::min(1 + length, qsizetype(text.size()) - m_position));
+        return true;
+    }
+    const bool escapes = m_dialect.backslashEscapes || (prefix == "E" && m_isPostgres)
+        || (prefix == "B" && m_dialect.engine == EngineId::CockroachDb);
+    become(escapes ? Open::Escapes : Open::Quotes, TokenKind::Text, 1);
+    return true;
+}
+
+template <class Unit> bool SqlScanner<Unit>::beginComment(Text text, bool last)
+{
+    const EngineId engine = m_dialect.engine;
+    const bool isMySql = engine == EngineId::MySql;
+    const Unit unit = text[m_position];
+    if (unit == '#' && isMySql) {
+        become(Open::LineComment, TokenKind::Comment, 1);
+        return true;
+    }
+    if (!has(text, isMySql ? 3 : 2, last))
+        return false;
+    const Unit second = at(text, 1);
+    if (unit == '-' && second == '-') {
+        const bool atEnd = m_position + 2 >= qsizetype(text.size());
+        if (!isMySql || atEnd || isBlank(at(text, 2))) {
+            become(Open::LineComment, TokenKind::Comment, 2);
+            return true;
+        }
+    }
+    if (unit == '*' && second == '/' && m_executable) {
+        m_executable = false;
+        become(Open::Whole, TokenKind::Mark, 2);
+        return true;
+    }
+    if (unit == '/' && second == '*') {
+        if (isMySql && (at(text, 2) == '!' || at(text, 2) == 'M')) {
+            if (!has(text, 10, last))
+                return false;
+            qsizetype length = at(text, 2) == 'M' ? 4 : 3;
+            if (at(text, length - 1) == '!') {
+                std::string version;
+                for (; isDigit(at(text, length)) && version.size() < 6; ++length)
+                    version += char(at(text, length));
+                // Servers run what is for their own version or an older one: never this.
+                if (version != "999999") {
+                    m_executable = true;
+                    become(Open::Whole, TokenKind::Mark, length);
+                    return true;
+                }
+            }
+        }
+        m_depth = 1;
+        become(Open::BlockComment, TokenKind::Comment, 2);
+        return true;
+    }
+    const bool isLone
+        = unit == '/' && engine == EngineId::Oracle && isFirstOnLine(text, m_position);
+    become(isLone ? Open::Lone : Open::Whole, TokenKind::Mark, 1);
+    return true;
+}
+
+template <class Unit> bool SqlScanner<Unit>::finish(Text text, bool last)
+{
+    switch (m_open) {
+    case Open::Space:
+        return finishSpace(text, last);
+    case Open::Word:
+        return finishWord(text, last);
+    case Open::Number:
+        return finishNumber(text, last);
+    case Open::Quotes:
+        return finishQuotes(text, last);
+    case Open::Escapes:
+        return finishEscapes(text, last);
+    case Open::DollarTag:
+        return finishDollarTag(text, last);
+    case Open::Closer:
+        return finishCloser(text, last);
+    case Open::LineComment:
+        return finishLineComment(text, last);
+    case Open::BlockComment:
+        return finishBlockComment(text, last);
+    case Open::Line:
+        return finishLine(text, last);
+    case Open::Lone:
+        return finishLone(text, last);
+    case Open::Nothing:
+    case Open::Whole:
+        break;
+    }
+    return true;
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishSpace(Text text, bool last)
+{
+    const qsizetype size = text.size();
+    for (;;) {
+        while (m_position < size && isBlank(text[m_position]))
+            ++m_position;
+        if (m_position == size || m_begun || isAscii(text[m_position]))
+            return true;
+        if (!has(text, 3, last))
+            return false;
+        const Text rest = text.substr(m_position);
+        const bool isMark = firstCharacter(rest) == byteOrderMark;
+        const qsizetype length = isMark ? characterLength(rest.front()) : blankLength(rest);
+        if (length == 0)
+            return true;
+        if (isMark && isFirstOnLine(text, m_position))
+            m_lineStart = m_position + length;
+        m_position += length;
+    }
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishWord(Text text, bool last)
+{
+    const qsizetype size = text.size();
+    const bool mayMeetDelimiter = m_delimiter != ";" && !beginsWord(m_delimiter.front());
+    while (m_position < size && isWordUnit(text[m_position])) {
+        if (mayMeetDelimiter && text[m_position] == Unit(m_delimiter.front())) {
+            if (!has(text, m_delimiter.size() + 1, last))
+                return false;
+            if (standsAtDelimiter(text))
+                return true;
+        }
+        ++m_position;
+    }
+    if (m_position == size && !last)
+        return false;
+    const Keyword word(text.substr(m_start, m_position - m_start));
+    if (at(text, 0) == '\'' && isTextPrefix(word))
+        return beginText(text, last, word) && finish(text, last);
+    if (m_dialect.engine == EngineId::MySql && word == "DELIMITER" && !m_begun
+        && (m_position == size || isBlank(text[m_position]))) {
+        become(Open::Line, TokenKind::ClientLine, 0);
+        return finish(text, last);
+    }
+    if (m_dialect.engine == EngineId::SqlServer && word == "GO" && isFirstOnLine(text, m_start)) {
+        become(Open::Lone, TokenKind::Word, 0);
+        return finish(text, last);
+    }
+    return true;
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishNumber(Text text, bool last)
+{
+    const qsizetype size = text.size();
+    for (; m_position < size; ++m_position) {
+        const Unit unit = text[m_position];
+        if (isWordUnit(unit))
+            continue;
+        if (unit != '.' && unit != '-' && unit != '+')
+            return true;
+        if (!has(text, 2, last))
+            return false;
+        const Unit before = text[m_position - 1] | 0x20;
+        const bool isHex = (text[m_start + 1] | 0x20) == 'x';
+        const bool goesOn = isDigit(at(text, 1)) && (unit == '.' || (before == 'e' && !isHex));
+        if (!goesOn)
+            return true;
+    }
+    return last;
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishQuotes(Text text, bool last)
+{
+    for (;;) {
+        const size_t end = text.find(m_quote, m_position);
+        if (end == text.npos) {
+            m_position = text.size();
+            return last;
+        }
+        m_position = end;
+        if (m_doubles && !has(text, 2, last))
+            return false;
+        if (!m_doubles || at(text, 1) != m_quote) {
+            ++m_position;
+            return true;
+        }
+        m_position += 2;
+    }
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishEscapes(Text text, bool last)
+{
+    const qsizetype size = text.size();
+    for (;;) {
+        while (m_position < size && text[m_position] != m_quote && text[m_position] != '\\')
+            ++m_position;
+        if (m_position == size)
+            return last;
+        if (!has(text, 2, last))
+            return false;
+        if (text[m_position] == m_quote && at(text, 1) != m_quote) {
+            ++m_position;
+            return true;
+        }
+        m_position = std::min(m_position + 2, size);
+    }
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishDollarTag(Text text, bool last)
+{
+    const qsizetype size = text.size();
+    while (m_ahead < size
+           && (beginsWord(text[m_ahead]) || (isDigit(text[m_ahead]) && m_ahead > m_position)))
+        ++m_ahead;
+    if (m_ahead == size && !last)
+        return false;
+    if (m_ahead == size || text[m_ahead] != '$') {
+        m_kind = TokenKind::Mark;
+        return true;
+    }
+    m_closer = text.substr(m_start, m_ahead + 1 - m_start);
+    become(Open::Closer, TokenKind::Text, m_ahead + 1 - m_position);
+    return finish(text, last);
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishCloser(Text text, bool last)
+{
+    const size_t end = text.find(m_closer, m_position);
+    if (end != text.npos) {
+        m_position = end + m_closer.size();
+        return true;
+    }
+    // Its first part may stand at the end.
+    const qsizetype size = text.size();
+    m_position = last ? size : std::max(m_position, size - qsizetype(m_closer.size()) + 1);
+    return last;
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishLineComment(Text text, bool last)
+{
+    const qsizetype size = text.size();
+    while (m_position < size && text[m_position] != '\n'
+           && !(m_isPostgres && text[m_position] == '\r'))
+        ++m_position;
+    if (m_position == size)
+        return last;
+    if (text[m_position] == '\n' && m_position > m_ahead && text[m_position - 1] == '\r')
+        --m_position;
+    return true;
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishBlockComment(Text text, bool last)
+{
+    const bool nests = m_isPostgres || m_dialect.engine == EngineId::SqlServer;
+    for (;;) {
+        const size_t slash = text.find(Unit('/'), m_position);
+        if (slash == text.npos) {
+            m_position = text.size();
+            return last;
+        }
+        m_position = slash;
+        // m_ahead keeps the "*" of one mark from being read as part of the next.
+        if (m_position > m_ahead && text[m_position - 1] == '*') {
+            m_ahead = ++m_position;
+            if (--m_depth == 0)
+                return true;
+            continue;
+        }
+        if (nests && !has(text, 2, last))
+            return false;
+        if (nests && at(text, 1) == '*') {
+            ++m_depth;
+            m_position += 2;
+            m_ahead = m_position;
+        } else {
+            ++m_position;
+        }
+    }
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishLine(Text text, bool last)
+{
+    const qsizetype size = text.size();
+    while (m_position < size && !isLineBreak(text[m_position]))
+        ++m_position;
+    if (m_position == size && !last)
+        return false;
+    if (m_dialect.engine == EngineId::MySql)
+        readDelimiter(text.substr(m_ahead, m_position - m_ahead));
+    return true;
+}
+
+template <class Unit> void SqlScanner<Unit>::readDelimiter(Text line)
+{
+    std::string delimiter;
+    for (const Unit unit : line) {
+        if (!isBlank(unit))
+            delimiter += char(unit);
+        else if (!delimiter.empty())
+            break;
+    }
+    if (delimiter.empty()) // the client keeps the old one too
+        return;
+    m_delimiter = delimiter;
+    lookFor(delimiter.substr(0, 1));
+}
+
+template <class Unit> bool SqlScanner<Unit>::finishLone(Text text, bool last)
+{
+    const qsizetype size = text.size();
+    while (m_ahead < size && isBlank(text[m_ahead]) && !isLineBreak(text[m_ahead]))
+        ++m_ahead;
+    if (m_ahead == size && !last)
+        return false;
+    if (m_ahead == size || isLineBreak(text[m_ahead]))
+        m_kind = TokenKind::ClientLine;
+    return true;
+}
+
+template <class Unit> void SqlScanner<Unit>::judge(Text text)
+{
+    m_ending = Ending::None;
+    m_readElse = false;
+    switch (m_kind) {
+    case TokenKind::Space:
+    case TokenKind::Comment:
+        return;
+    case TokenKind::ClientLine:
+        endPiece(Ending::Before);
+        return;
+    case TokenKind::Word: {
+        const Keyword word(text.substr(m_start, m_position - m_start));
+        m_begun = true;
+        m_readElse = word == "ELSE";
+        m_rules.word(word);
+        return;
+    }
+    case TokenKind::Mark:
+        break;
+    default:
+        m_begun = true;
+        m_rules.other();
+        return;
+    }
+
+    const Unit mark = text[m_start];
+    const bool ends = m_isDelimiter
+        || (mark == ';' && m_delimiter == ";" && !m_executable && m_rules.endsAtSemicolon());
+    if (ends) {
+        const bool belongs = m_dialect.engine == EngineId::SqlServer && m_begun;
+        endPiece(belongs ? Ending::Behind : Ending::Before);
+        return;
+    }
+    m_begun = true;
+    if (m_position - m_start == 1) // the marks of executable comments are no code themselves
+        m_rules.mark(isAscii(mark) ? char(mark) : ' ');
+}
+
+template <class Unit> void SqlScanner<Unit>::endPiece(Ending ending)
+{
+    m_ending = ending;
+    m_data = m_rules.copiesFromStdin();
+    m_rules.restart();
+    m_begun = false;
+    m_executable = false;
+}
+
+template class SqlScanner<char16_t>;
+template class SqlScanner<char>;

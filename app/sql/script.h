@@ -1,0 +1,54 @@
+#pragma once
+
+#include "sql/dialect.h"
+
+#include <QByteArrayView>
+#include <QList>
+
+#include <memory>
+
+enum class PieceKind { Statement, Comment, ClientCommand, CopyFromStdin };
+
+// One piece of a script by its place there, without white space around it.
+struct SqlPiece
+{
+    PieceKind kind = PieceKind::Statement;
+    qsizetype start = 0;
+    qsizetype length = 0;
+
+    bool operator==(const SqlPiece &) const = default;
+};
+
+// Cuts a script where the server's own client would. Data follows a CopyFromStdin and no SQL, so
+// it is always the last piece.
+QList<SqlPiece> splitScript(const Dialect &dialect, QStringView script);
+
+template <class Unit> class PieceCutter;
+
+// Cuts a script in UTF-8 that comes in chunks of any size, in the memory of its longest statement.
+// The places of its pieces are bytes from the beginning of the script.
+class SqlScriptSplitter
+{
+public:
+    explicit SqlScriptSplitter(const Dialect &dialect);
+    ~SqlScriptSplitter();
+
+    // The pieces that this chunk completes; with the last chunk also what nothing ended.
+    QList<SqlPiece> split(QByteArrayView chunk, bool last);
+
+    // The text of a piece of the last split, valid until the next one. No 0 byte closes it.
+    QByteArrayView text(const SqlPiece &piece) const;
+
+private:
+    std::unique_ptr<PieceCutter<char>> m_cutter;
+    std::string m_buffer;
+    qsizetype m_bufferStart = 0;
+};
+
+// Nothing but comments and white space. Executable comments of MySQL are code.
+bool isCommentOnly(const Dialect &dialect, QStringView sql);
+bool isCommentOnly(const Dialect &dialect, QByteArrayView sql);
+
+// The text from its first code on.
+QStringView stripLeadingComments(const Dialect &dialect, QStringView sql);
+QByteArrayView stripLeadingComments(const Dialect &dialect, QByteArrayView sql);

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "sql/dialect.h"
+
+#include <QByteArrayView>
+#include <QStringList>
+
+enum class StatementRole {
+    PlainRead, // SELECT, VALUES, TABLE, WITH that write nothing: no INTO, no FOR UPDATE or SHARE
+    OtherRead, // SHOW, DESCRIBE, EXPLAIN (with ANALYZE: as what it explains)
+    Write, // everything else, and whatever is in doubt
+    Transaction, // BEGIN, COMMIT, ROLLBACK, ABORT, SAVEPOINT ...
+    Session, // USE, SET, RESET, PRAGMA
+    Alone, // refused in a transaction: CREATE and DROP DATABASE, VACUUM, ... CONCURRENTLY
+};
+
+// What one statement is, judged by its code alone: never by words in quotes or comments.
+struct StatementInfo
+{
+    QString verb; // first word in upper case, behind comments and parentheses
+    StatementRole role = StatementRole::Write;
+    bool changesSchema = false; // CREATE, ALTER, DROP, TRUNCATE, RENAME, COMMENT, EXEC of sp_rename
+    bool callsFunction = false; // not a plain function of every engine: a SELECT may then write
+    bool setsPassword = false; // keeps a statement out of histories and logs; in doubt true
+};
+
+StatementInfo statementInfo(const Dialect &dialect, QStringView statement);
+StatementInfo statementInfo(const Dialect &dialect, QByteArrayView statement);
+
+// Whether any statement of the script changes the schema.
+bool isSchemaChangingSql(const Dialect &dialect, QStringView script);
+
+// The name of the database that this one statement creates, as the server will call it.
+std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QStringView statement);
+std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QByteArrayView statement);
+
+// The texts to send one by one for the plan of a script; none unless it holds exactly one
+// statement. On SQL Server the last one switches the plan mode off again: send it after a failure
+// too.
+QStringList explainSql(const Dialect &dialect, QStringView script);
