@@ -32,9 +32,18 @@ function(korvel_room name)
         korvel_module_name(module ${name})
         foreach(file IN LISTS ROOM_QML_FILES)
             get_filename_component(alias ${file} NAME)
+            file(STRINGS ${file} singleton REGEX "^pragma Singleton")
             set_source_files_properties(${file} PROPERTIES QT_RESOURCE_ALIAS ${alias})
+            if(singleton)
+                set_source_files_properties(${file} PROPERTIES QT_QML_SINGLETON_TYPE TRUE)
+            endif()
         endforeach()
+        # The Translator reads the tables of all rooms.
+        file(GLOB tables RELATIVE "${CMAKE_CURRENT_SOURCE_DIR}" CONFIGURE_DEPENDS
+            "${CMAKE_CURRENT_SOURCE_DIR}/translations/*.json")
+        list(APPEND ROOM_RESOURCES ${tables})
         qt_add_qml_module(${target} URI Korvel.${module} VERSION 1.0 RESOURCE_PREFIX /qt/qml
+            OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/qml/Korvel/${module}"
             SOURCES ${ROOM_SOURCES} QML_FILES ${ROOM_QML_FILES} RESOURCES ${ROOM_RESOURCES})
         target_link_libraries(${target} PUBLIC Qt6::Qml Qt6::Quick)
         set_property(GLOBAL APPEND PROPERTY KORVEL_QML_ROOMS ${name})

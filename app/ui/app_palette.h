@@ -1,0 +1,66 @@
+#pragma once
+
+#include "ui/engine_objects.h"
+#include "ui/theme_presets.h"
+
+#include <QVariantAnimation>
+#include <QtQml/qqmlregistration.h>
+
+class SettingsNotifier;
+
+// The eight colours that the whole program draws with. They follow the chosen preset in a short
+// transition, which is the only animation of the theme.
+class AppPalette : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_SINGLETON
+    Q_PROPERTY(QColor background READ background NOTIFY changed)
+    Q_PROPERTY(QColor surface READ surface NOTIFY changed)
+    Q_PROPERTY(QColor raisedSurface READ raisedSurface NOTIFY changed)
+    Q_PROPERTY(QColor border READ border NOTIFY changed)
+    Q_PROPERTY(QColor primaryText READ primaryText NOTIFY changed)
+    Q_PROPERTY(QColor secondaryText READ secondaryText NOTIFY changed)
+    Q_PROPERTY(QColor accent READ accent NOTIFY changed)
+    Q_PROPERTY(QColor danger READ danger NOTIFY changed)
+    Q_PROPERTY(QColor onAccent READ onAccent NOTIFY changed)
+    Q_PROPERTY(QColor onDanger READ onDanger NOTIFY changed)
+    Q_PROPERTY(bool isDark READ isDark NOTIFY changed)
+
+public:
+    AppPalette(const SettingsNotifier &settings, QObject *parent);
+    static AppPalette *create(QQmlEngine *, QJSEngine *engine)
+    {
+        return engineObject<AppPalette>(engine);
+    }
+
+    QColor background() const { return m_shown.background; }
+    QColor surface() const { return m_shown.surface; }
+    QColor raisedSurface() const { return m_shown.raisedSurface; }
+    QColor border() const { return m_shown.border; }
+    QColor primaryText() const { return m_shown.primaryText; }
+    QColor secondaryText() const { return m_shown.secondaryText; }
+    QColor accent() const { return m_shown.accent; }
+    QColor danger() const { return m_shown.danger; }
+    QColor onAccent() const { return readableTextOn(m_shown.accent); }
+    QColor onDanger() const { return readableTextOn(m_shown.danger); }
+    bool isDark() const { return m_shown.isDark; }
+    // Text on any other coloured area.
+    Q_INVOKABLE QColor textOn(const QColor &background) const { return readableTextOn(background); }
+
+    // The preset that the colours have reached or are moving to.
+    const ThemePreset &preset() const { return m_target; }
+
+Q_SIGNALS:
+    void changed();
+    void presetChanged();
+
+private:
+    void moveTo(const ThemePreset &preset);
+    void mix(double progress);
+
+    ThemePreset m_origin;
+    ThemePreset m_target;
+    ThemePreset m_shown;
+    QVariantAnimation m_transition;
+};

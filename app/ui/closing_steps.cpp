@@ -1,0 +1,37 @@
+#include "ui/closing_steps.h"
+
+#include "ui/answer.h"
+#include "ui/flow.h"
+
+#include <QTimer>
+
+ClosingSteps::ClosingSteps(QObject *parent)
+    : QObject(parent)
+{ }
+
+void ClosingSteps::add(const QObject *owner, Step step)
+{
+    m_steps.append({owner, std::move(step)});
+}
+
+static QCoro::Task<void> runStep(ClosingSteps::Step step,
+                                 [[maybe_unused]] std::shared_ptr<void> share)
+{
+    co_await step();
+}
+
+QCoro::Task<void> ClosingSteps::run(std::chrono::milliseconds longest)
+{
+    const Answer<bool> finished;
+    QTimer::singleShot(longest, this, [finished] { finished.give(false); });
+    {
+        // Every running step holds a share, also one that fails; the last to let go answers.
+        const std::shared_ptr<void> allDone(nullptr, [finished](void *) { finished.give(true); });
+        for (const auto &[owner, step] : m_steps) {
+            if (owner)
+                startFlow("A closing step failed", runStep(step, allDone));
+        }
+    }
+    if (!co_await finished.wait())
+        qCWarning(flowLog, "The program ends although some work was not finished in time");
+}

@@ -1,0 +1,79 @@
+#include "ui/dialog_service.h"
+
+#include "ui/module_file.h"
+#include "ui/qml_view.h"
+#include "ui/translator.h"
+
+#include <QQmlEngine>
+
+DialogService::DialogService(QObject *parent)
+    : QObject(parent)
+{ }
+
+static QString roleName(DialogAction::Role role)
+{
+    switch (role) {
+    case DialogAction::Dismiss:
+        return QStringLiteral("dismiss");
+    case DialogAction::Main:
+        return QStringLiteral("main");
+    case DialogAction::Destructive:
+        return QStringLiteral("destructive");
+    case DialogAction::Plain:
+        break;
+    }
+    return QStringLiteral("plain");
+}
+
+QCoro::Task<QVariant> DialogService::ask(DialogQuestion question)
+{
+    QVariantList actions;
+    for (const DialogAction &action : question.actions)
+        actions.append(QVariantMap{{QStringLiteral("text"), action.text},
+                                   {QStringLiteral("value"), action.value},
+                                   {QStringLiteral("role"), roleName(action.role)}});
+    return open(moduleFile(u"Ui", u"ConfirmDialog"),
+                {{QStringLiteral("title"), question.title},
+                 {QStringLiteral("text"), question.text},
+                 {QStringLiteral("actions"), actions}});
+}
+
+static QCoro::Task<bool> isYes(QCoro::Task<QVariant> answer)
+{
+    const QVariant value = co_await std::move(answer);
+    co_return value.typeId() == QMetaType::Bool &&value.toBool();
+}
+
+QCoro::Task<bool> DialogService::confirm(QString title, QString text, QString confirmText,
+                                         DialogAction::Role role)
+{
+    if (!m_host)
+        return isYes(open({}));
+    const auto *translator = engineObject<Translator>(qmlEngine(m_host));
+    const QString cancel = translator->translate(QStringLiteral("cancel"));
+    return isYes(ask(
+        {.title = std::move(title),
+         .text = std::move(text),
+         .actions = {{cancel, {}, DialogAction::Dismiss}, {std::move(confirmText), true, role}}}));
+}
+
+QCoro::Task<QVariant> DialogService::open(QUrl file, QVariantMap properties, CancelToken closeWhen)
+{
+    if (!m_host || !m_host->window() || closeWhen.isCancelled())
+        co_return QVariant();
+    const QPointer<QmlView> dialog(
+        QmlView::create(m_host, file, std::move(properties), SIGNAL(answered(QVariant))));
+    if (!dialog)
+        co_return QVariant();
+    // However the popup comes to close, nobody may wait for ever.
+    connect(dialog->object(), SIGNAL(closed()), dialog, SLOT(dismiss()));
+    const auto watch = closeWhen.onCancel(
+        [dialog] { QMetaObject::invokeMethod(dialog, &QmlView::dismiss, Qt::QueuedConnection); });
+    QMetaObject::invokeMethod(dialog->object(), "open");
+
+    const QVariant answer = co_await dialog->answer().wait();
+    if (dialog && dialog->object())
+        QMetaObject::invokeMethod(dialog->object(), "close");
+    delete dialog;
+    co_return answer;
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "platform/cancel_token.h"
+#include "ui/engine_objects.h"
+
+#include <QCoroTask>
+#include <QPointer>
+#include <QQuickItem>
+#include <QUrl>
+#include <QVariantMap>
+#include <QtQml/qqmlregistration.h>
+
+struct DialogAction
+{
+    enum Role { Dismiss, Plain, Main, Destructive };
+
+    QString text;
+    QVariant value;
+    Role role = Plain;
+};
+
+struct DialogQuestion
+{
+    QString title;
+    QString text;
+    QList<DialogAction> actions;
+};
+
+// Opens dialogs over the whole window and lets a flow await the answer. No answer (the dialog was
+// dismissed, or there is no window) is an invalid value and never means yes.
+class DialogService : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_SINGLETON
+
+public:
+    explicit DialogService(QObject *parent);
+    static DialogService *create(QQmlEngine *, QJSEngine *engine)
+    {
+        return engineObject<DialogService>(engine);
+    }
+
+    // The value of the pressed action.
+    QCoro::Task<QVariant> ask(DialogQuestion question);
+    // A question with "Cancel" and one confirming action: true only when that one was pressed.
+    QCoro::Task<bool> confirm(QString title, QString text, QString confirmText,
+                              DialogAction::Role role = DialogAction::Main);
+    // A dialog of a room: a QML file whose root is a ConfirmDialog. The token closes it from
+    // outside.
+    QCoro::Task<QVariant> open(QUrl file, QVariantMap properties = {}, CancelToken closeWhen = {});
+
+    // The item that dialogs lie in; the root of the window gives it.
+    Q_INVOKABLE void setHost(QQuickItem *host) { m_host = host; }
+
+private:
+    QPointer<QQuickItem> m_host;
+};

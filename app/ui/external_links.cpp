@@ -1,0 +1,25 @@
+#include "ui/external_links.h"
+
+#include "platform/url_launcher.h"
+#include "ui/snack_bar.h"
+#include "ui/translator.h"
+
+ExternalLinks::ExternalLinks(UrlLauncher *launcher, SnackBar &snackBar,
+                             const Translator &translator, QObject *parent)
+    : QObject(parent)
+    , m_launcher(launcher)
+    , m_snackBar(snackBar)
+    , m_translator(translator)
+{ }
+
+void ExternalLinks::openExternalUrl(const QString &link)
+{
+    const QUrl address(link, QUrl::StrictMode);
+    const bool isWeb
+        = address.scheme() == QLatin1String("http") || address.scheme() == QLatin1String("https");
+    if (isWeb && !address.host().isEmpty() && m_launcher && m_launcher->open(address))
+        return;
+    m_snackBar.show(
+        m_translator.translate(QStringLiteral("link_not_opened"), {{QStringLiteral("link"), link}}),
+        SnackBar::Danger);
+}

@@ -1,0 +1,18 @@
+#include "ui/file_picker.h"
+
+#include "ui/answer.h"
+
+FilePicker::FilePicker(FileDialogs *dialogs, QObject *parent)
+    : QObject(parent)
+    , m_dialogs(dialogs)
+{ }
+
+QCoro::Task<FileDialogAnswer> FilePicker::pick(FileDialogRequest request)
+{
+    const Answer<FileDialogAnswer> answer;
+    if (m_dialogs)
+        m_dialogs->show(request, [answer](const FileDialogAnswer &given) { answer.give(given); });
+    else
+        answer.give({.error = QStringLiteral("This machine offers no file dialog.")});
+    return answer.wait();
+}

@@ -1,0 +1,45 @@
+#include "ui/qml_view.h"
+
+#include <QJSValue>
+#include <QLoggingCategory>
+#include <QQmlComponent>
+#include <QQmlEngine>
+#include <QQuickWindow>
+
+Q_LOGGING_CATEGORY(viewLog, "korvel.view")
+
+QmlView *QmlView::create(QQuickItem *host, const QUrl &file, QVariantMap properties,
+                         const char *answerSignal)
+{
+    QQmlComponent component(qmlEngine(host), file);
+    properties.insert(QStringLiteral("parent"), QVariant::fromValue(host));
+    QObject *object = component.createWithInitialProperties(properties, qmlContext(host));
+    if (!object) {
+        qCWarning(viewLog, "%ls", qUtf16Printable(component.errorString()));
+        return nullptr;
+    }
+    QQmlEngine::setObjectOwnership(object, QQmlEngine::CppOwnership);
+    object->setParent(host);
+
+    auto *view = new QmlView(host);
+    view->m_object = object;
+    view->m_focusBefore = host->window()->activeFocusItem();
+    connect(object, answerSignal, view, SLOT(take(QVariant)));
+    connect(object, &QObject::destroyed, view, &QmlView::dismiss);
+    return view;
+}
+
+QmlView::~QmlView()
+{
+    m_answer.give({});
+    if (m_object)
+        m_object->deleteLater();
+    if (m_focusBefore && m_focusBefore->isVisible())
+        m_focusBefore->forceActiveFocus(Qt::PopupFocusReason);
+}
+
+void QmlView::take(const QVariant &value)
+{
+    const bool fromScript = value.metaType() == QMetaType::fromType<QJSValue>();
+    m_answer.give(fromScript ? value.value<QJSValue>().toVariant() : value);
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "platform/cancel_token.h"
+#include "ui/answer.h"
+
+#include <QPointer>
+#include <QQuickItem>
+#include <QUrl>
+#include <QVariantMap>
+
+// A QML object that is created to be answered: a dialog or a page. It reports its end by one signal
+// with a value; when it is destroyed without one, the answer is nothing.
+class QmlView : public QObject
+{
+    Q_OBJECT
+
+public:
+    // Null when the file cannot be loaded, which is logged.
+    static QmlView *create(QQuickItem *host, const QUrl &file, QVariantMap properties,
+                           const char *answerSignal);
+    ~QmlView() override;
+
+    QObject *object() const { return m_object; }
+    const Answer<QVariant> &answer() const { return m_answer; }
+
+public Q_SLOTS:
+    void take(const QVariant &value);
+    void dismiss() { m_answer.give({}); }
+
+private:
+    using QObject::QObject;
+
+    QPointer<QObject> m_object;
+    QPointer<QQuickItem> m_focusBefore;
+    Answer<QVariant> m_answer;
+};

@@ -1,0 +1,36 @@
+#include "ui/ui_holders.h"
+
+static QCoro::Task<void> save(SettingsNotifier *settings)
+{
+    settings->saveSettings();
+    co_return;
+}
+
+UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
+                     UrlLauncher *urlLauncher)
+    : closingSteps(nullptr)
+    , settings(preferences, nullptr)
+    , palette(settings, nullptr)
+    , translator(settings, nullptr)
+    , snackBar(nullptr)
+    , dialogs(nullptr)
+    , pages(nullptr)
+    , pageRegistry(nullptr)
+    , filePicker(fileDialogs, nullptr)
+    , links(urlLauncher, snackBar, translator, nullptr)
+{
+    closingSteps.add(&settings, [this] { return save(&settings); });
+}
+
+void UiHolders::giveTo(QJSEngine *engine)
+{
+    setEngineObject(engine, &settings);
+    setEngineObject(engine, &palette);
+    setEngineObject(engine, &translator);
+    setEngineObject(engine, &snackBar);
+    setEngineObject(engine, &dialogs);
+    setEngineObject(engine, &pages);
+    setEngineObject(engine, &pageRegistry);
+    setEngineObject(engine, &filePicker);
+    setEngineObject(engine, &links);
+}

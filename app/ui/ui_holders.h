@@ -1,0 +1,33 @@
+#pragma once
+
+#include "ui/app_palette.h"
+#include "ui/closing_steps.h"
+#include "ui/dialog_service.h"
+#include "ui/external_links.h"
+#include "ui/file_picker.h"
+#include "ui/page_registry.h"
+#include "ui/page_stack.h"
+#include "ui/settings_notifier.h"
+#include "ui/snack_bar.h"
+#include "ui/translator.h"
+
+// The holders that every view needs, in building order. The program owns one set; a test of views
+// makes its own. It must outlive the engine.
+struct UiHolders
+{
+    UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs, UrlLauncher *urlLauncher);
+
+    // Before the engine loads the first file.
+    void giveTo(QJSEngine *engine);
+
+    ClosingSteps closingSteps;
+    SettingsNotifier settings;
+    AppPalette palette;
+    Translator translator;
+    SnackBar snackBar;
+    DialogService dialogs;
+    PageStack pages;
+    PageRegistry pageRegistry;
+    FilePicker filePicker;
+    ExternalLinks links;
+};

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/platform_service.h"
+
+#include <QColor>
+#include <QRect>
+
+// What the program asks of its own window's place and state.
+class WindowManager : public PlatformService
+{
+public:
+    static constexpr auto key = "window-manager";
+
+    virtual void setTitle(const QString &title) = 0;
+    // Hides the title bar where its buttons can stay without it; elsewhere the frame stays as it
+    // is.
+    virtual void hideTitleBar() = 0;
+    virtual void restoreToNormal() = 0; // out of full screen, maximised and minimised
+    virtual void setPlace(const QRect &place) = 0;
+    virtual void setMinimumSize(QSize size) = 0;
+    virtual void setBackground(const QColor &colour) = 0;
+    virtual void showActive() = 0;
+};

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "platform/file_dialogs.h"
+#include "platform/preferences_store.h"
+#include "platform/url_launcher.h"
+
+#include <QHash>
+
+// Stand-ins for what a test must not take from the machine.
+
+struct StandInPreferences : PreferencesStore
+{
+    QVariant value(const QString &name) const override { return values.value(name); }
+    void setValue(const QString &name, const QVariant &value) override { values[name] = value; }
+    QString save() override
+    {
+        ++saves;
+        return error;
+    }
+
+    QHash<QString, QVariant> values;
+    QString error; // what the next saves answer
+    int saves = 0;
+};
+
+struct StandInFileDialogs : FileDialogs
+{
+    void show(const FileDialogRequest &request,
+              std::function<void(FileDialogAnswer)> answered) override
+    {
+        requests.append(request);
+        answered(answer);
+    }
+
+    FileDialogAnswer answer;
+    QList<FileDialogRequest> requests;
+};
+
+struct StandInUrlLauncher : UrlLauncher
+{
+    bool open(const QUrl &address) override
+    {
+        opened.append(address);
+        return works;
+    }
+
+    bool works = true;
+    QList<QUrl> opened;
+};
