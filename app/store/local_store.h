@@ -74,6 +74,9 @@ private:
         bool m_open = true;
     };
 
+    static void ensureSchema(SqliteDatabase &database);
+    void createFile() const;
+
     QString m_folder;
     std::unique_ptr<SqliteDatabase> m_database;
 };

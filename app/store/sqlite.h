@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QByteArray>
 #include <QByteArrayView>
 #include <QString>
 
@@ -10,7 +11,7 @@ struct sqlite3_stmt;
 class SqliteStatement
 {
 public:
-    SqliteStatement(sqlite3 *handle, const char *sql);
+    SqliteStatement(sqlite3 *handle, const QByteArray &sql);
     ~SqliteStatement();
     Q_DISABLE_COPY_MOVE(SqliteStatement)
 
@@ -19,13 +20,14 @@ public:
     SqliteStatement &bind(qint64 number);
     SqliteStatement &bind(int number) { return bind(qint64(number)); }
     SqliteStatement &bind(bool flag) { return bind(qint64(flag)); }
-    SqliteStatement &bind(std::nullptr_t);
+    SqliteStatement &bind(const QByteArray &utf8);
+    // A literal would silently become a truth value.
+    SqliteStatement &bind(const char *) = delete;
 
     // Steps to the next row; false behind the last one.
     bool next();
     // Runs a statement without result rows and returns how many rows it changed.
     int run();
-    void reset();
 
     bool isNull(int column) const;
     // A null text for NULL.
@@ -50,11 +52,11 @@ public:
     Q_DISABLE_COPY_MOVE(SqliteDatabase)
 
     // Statements without values.
-    void execute(const char *sql);
+    void execute(const QByteArray &sql);
 
-    SqliteStatement prepare(const char *sql) { return SqliteStatement(m_handle, sql); }
+    SqliteStatement prepare(const QByteArray &sql) { return SqliteStatement(m_handle, sql); }
 
-    template <typename... Values> int run(const char *sql, const Values &...values)
+    template <typename... Values> int run(const QByteArray &sql, const Values &...values)
     {
         SqliteStatement statement(m_handle, sql);
         (statement.bind(values), ...);
@@ -63,7 +65,6 @@ public:
 
     qint64 lastInsertId() const;
     bool isInTransaction() const;
-    sqlite3 *handle() const { return m_handle; }
 
 private:
     sqlite3 *m_handle = nullptr;

@@ -24,3 +24,6 @@ SyncColumns syncColumnsForUpdate(const QJsonObject &map, const QString &cloudTim
 
 // The current moment as the store writes it: UTC with milliseconds and "Z".
 QString nowText();
+
+// The same as the creation times are written: local, without a zone.
+QString localNowText();

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QByteArray>
+#include <QByteArrayView>
+#include <QVarLengthArray>
+
+#include <memory>
+#include <optional>
+
+#include <openssl/evp.h>
+
+// What the ciphers of this room share around OpenSSL.
+
+struct CipherContextDeleter
+{
+    void operator()(EVP_CIPHER_CTX *context) const { EVP_CIPHER_CTX_free(context); }
+};
+using CipherContext = std::unique_ptr<EVP_CIPHER_CTX, CipherContextDeleter>;
+
+// Throws when the system's random source fails.
+QByteArray randomBytes(int count);
+
+// Standard base64 with padding; nothing for anything else. Qt's decoder costs many times as much as
+// the decryption behind it.
+bool decodeBase64(QByteArrayView text, QVarLengthArray<uchar, 4096> &bytes);
+
+// Appends and strips the padding that counter mode has no use for but old values carry.
+QByteArray withPadding(QByteArrayView text);
+std::optional<QByteArray> withoutPadding(QByteArrayView padded);

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QString>
+
+#include <span>
+
+class SqliteDatabase;
+
+// A column whose values only open with the device key.
+struct EncryptedColumn
+{
+    const char *table;
+    const char *name;
+    bool holdsObject; // a JSON object; else any text
+    bool canBeMarkedDeleted; // the table keeps deleted rows for cloud sync
+};
+
+std::span<const EncryptedColumn> encryptedColumns();
+
+// The tables that cloud sync carries; they keep deleted rows as marked ones.
+std::span<const char *const> syncedTables();
+
+// Marks a row as deleted. What was encrypted in it is erased: the mark may stay for ever, and sync
+// needs no more than the id. Returns how many rows changed.
+int markDeleted(SqliteDatabase &database, const char *table, const QString &id);
+int markAllDeleted(SqliteDatabase &database, const char *table);
