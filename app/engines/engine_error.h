@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QString>
+
+#include <exception>
+
+// What went wrong between the user's statement and the server. Code that must know an error reads
+// kind, sqlState or number, never the words.
+struct EngineError : std::exception
+{
+    enum Kind {
+        Server, // the server refused the statement, or the client refused to send it
+        NotConnected,
+        ConnectFailed,
+        LinkLost,
+        TimedOut,
+        Cancelled,
+        RolledBack, // a COMMIT that the server turned into a rollback
+        TransactionOpen,
+        NotSupported
+    };
+
+    EngineError() = default;
+    explicit EngineError(Kind kind, QString message = {})
+        : kind(kind)
+        , message(std::move(message))
+    { }
+
+    // Ends up in logs, where the server's words may not go: they can hold values of the user's
+    // rows.
+    const char *what() const noexcept override { return "the database session reported an error"; }
+
+    Kind kind = Server;
+    QString message; // what the user reads
+    QString detail;
+    QString hint;
+    QString sqlState; // of the two the engine has one or both
+    int number = 0;
+    qsizetype position = -1; // in the statement, of a run's outcome in the script; -1: unknown
+    bool mayHaveRun = false; // it was sent, but no answer came
+};
+
+inline EngineError notConnectedError()
+{
+    return EngineError(EngineError::NotConnected,
+                       QStringLiteral("Database not connected. Please connect first."));
+}

@@ -1,0 +1,216 @@
+#include "engines/engine_session.h"
+
+#include <thread>
+
+// How long a server may take to confirm that a statement has ended before its link is cut.
+static constexpr std::chrono::seconds stopPatience{5};
+
+static constexpr qint64 noStop = std::numeric_limits<qint64>::max();
+
+static constexpr qint64 batchBytes = 8 << 20;
+
+ResultTableBuilder &ResultSink::beginTable(QList<ResultColumn> columns)
+{
+    m_builder = std::make_unique<ResultTableBuilder>(std::move(columns));
+    m_droppedRows = 0;
+    m_rowStop = m_limits.rows > 0 ? m_limits.rows : noStop;
+    m_byteStop = m_limits.bytes > 0 ? m_limits.bytes : noStop;
+    if (!m_limits.keepRows)
+        m_rowStop = 0;
+    if (m_consumer) {
+        m_consumer(m_builder->take());
+        m_rowStop = ResultTableBuilder::chunkRows;
+        m_byteStop = batchBytes;
+    }
+    return *m_builder;
+}
+
+bool ResultSink::wantsRowAtStop()
+{
+    if (m_consumer) {
+        m_consumer(m_builder->take());
+        return true;
+    }
+    ++m_droppedRows;
+    return false;
+}
+
+void ResultSink::endTable()
+{
+    if (m_consumer && m_builder->rowCount() > 0)
+        m_consumer(m_builder->take());
+    StatementResult result;
+    result.count = m_builder->rowCount();
+    result.table = m_builder->take();
+    result.moreRows = m_limits.keepRows && m_droppedRows > 0;
+    if (!m_limits.keepRows)
+        result.count = m_droppedRows;
+    m_results.append(std::move(result));
+    m_builder.reset();
+}
+
+void ResultSink::addCount(qint64 affectedRows)
+{
+    m_results.append(StatementResult{.count = affectedRows});
+}
+
+void EngineSession::connectTo(const ConnectSettings &settings, const QString &database)
+{
+    enter(Phase::Connecting);
+    std::exception_ptr failure;
+    try {
+        open(settings, database);
+    } catch (const EngineError &) {
+        failure = std::current_exception();
+    } catch (const std::exception &error) {
+        failure = std::make_exception_ptr(
+            EngineError(EngineError::ConnectFailed, QString::fromUtf8(error.what())));
+    }
+    leave();
+    std::optional<EngineError> interruption;
+    {
+        const std::lock_guard lock(m_mutex);
+        interruption = m_interruption;
+    }
+    if (interruption) {
+        close();
+        throw *interruption;
+    }
+    if (failure)
+        std::rethrow_exception(failure);
+    m_state = readState();
+}
+
+void EngineSession::close()
+{
+    closeLink();
+    m_state.transaction = TransactionState::None;
+}
+
+void EngineSession::run(const Statement &statement, ResultSink &sink)
+{
+    if (statement.text.contains(QChar::Null)) {
+        // Client libraries end there: a DELETE would lose its WHERE.
+        throw EngineError(EngineError::NotSupported,
+                          QStringLiteral("The statement contains a character U+0000."));
+    }
+    if (!isOpen())
+        throw notConnectedError();
+    enter(Phase::Running);
+    std::optional<EngineError> failure;
+    try {
+        runStatement(statement, sink);
+    } catch (const EngineError &error) {
+        failure = error;
+    } catch (const std::bad_alloc &) {
+        failure = EngineError(EngineError::Server,
+                              QStringLiteral("The result needs more memory than there is."));
+    }
+    const bool severed = leave();
+    const bool lost = failure && (severed || failure->kind == EngineError::LinkLost);
+    if (lost)
+        close();
+    else
+        m_state = readState();
+    if (failure)
+        throw explain(*failure, severed);
+}
+
+std::shared_ptr<const ResultTable> EngineSession::query(const QString &statement)
+{
+    ResultSink sink;
+    run({.text = statement}, sink);
+    for (auto result = sink.results().crbegin(); result != sink.results().crend(); ++result) {
+        if (result->table)
+            return result->table;
+    }
+    return ResultTableBuilder({}).take();
+}
+
+qint64 EngineSession::execute(const QString &statement)
+{
+    ResultSink sink(ResultSink::Limits{.keepRows = false});
+    run({.text = statement}, sink);
+    return sink.results().isEmpty() ? 0 : std::max(qint64(0), sink.results().last().count);
+}
+
+void EngineSession::beginStep()
+{
+    const std::lock_guard lock(m_mutex);
+    m_interruption.reset();
+}
+
+void EngineSession::enter(Phase phase)
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_interruption)
+        throw *m_interruption;
+    m_phase = phase;
+    m_severed = false;
+    m_stopping = 0;
+    ++m_entered;
+}
+
+bool EngineSession::leave()
+{
+    std::unique_lock lock(m_mutex);
+    // A request to stop that is still on its way would end the next statement.
+    m_changed.wait(lock, [this] { return m_stopping == 0 || m_severed; });
+    m_phase = Phase::Idle;
+    m_changed.notify_all();
+    return m_severed;
+}
+
+EngineError EngineSession::explain(const EngineError &error, bool severed) const
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_interruption && (severed || error.kind == EngineError::Cancelled)) {
+        EngineError reason = *m_interruption;
+        reason.mayHaveRun = severed;
+        if (severed) {
+            reason.detail
+                = QStringLiteral("The server did not confirm the end of the statement, so "
+                                 "the connection was closed. The statement may have been "
+                                 "carried out.");
+        }
+        return reason;
+    }
+    EngineError plain = error;
+    // Ended by somebody else, such as an administrator: the server's words tell.
+    if (error.kind == EngineError::Cancelled)
+        plain.kind = EngineError::Server;
+    return plain;
+}
+
+bool EngineSession::interrupt(const std::shared_ptr<EngineSession> &session,
+                              const EngineError &reason)
+{
+    const std::lock_guard lock(session->m_mutex);
+    if (!session->m_interruption)
+        session->m_interruption = reason;
+    if (session->m_phase != Phase::Running || session->m_stopping != 0)
+        return session->m_phase == Phase::Connecting;
+
+    const quint64 own = session->m_entered;
+    session->m_stopping = own;
+    std::thread([session, own] {
+        session->stop();
+        const std::lock_guard lock(session->m_mutex);
+        if (session->m_stopping == own)
+            session->m_stopping = 0;
+        session->m_changed.notify_all();
+    }).detach();
+    // The request itself may hang, hence a watcher of its own.
+    std::thread([session, own] {
+        std::unique_lock lock(session->m_mutex);
+        const bool ended = session->m_changed.wait_for(lock, stopPatience, [&] {
+            return session->m_phase != Phase::Running || session->m_entered != own;
+        });
+        if (ended)
+            return;
+        session->m_severed = true;
+        session->sever();
+        session->m_changed.notify_all();
+    }).detach();
+    return false;
+}

@@ -1,0 +1,187 @@
+#pragma once
+
+#include "engines/engine_error.h"
+#include "engines/result_table.h"
+#include "platform/dial_address.h"
+
+#include <QStringView>
+
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+// How a server is reached and who asks. SQLite reads the database alone: it is the file's path.
+struct ConnectSettings
+{
+    QString host; // the server's own name, which its certificate must bear
+    quint16 port = 0;
+    QString database;
+    QString username;
+    QString password;
+    bool useSSL = false;
+    QString sslMode = QStringLiteral("require");
+    std::optional<QString> caCertPath;
+    std::optional<QString> caCertText;
+    // Where to dial instead of host and port. Called on the session's thread before every connect;
+    // may wait, and throw a std::runtime_error with the text for the user.
+    std::function<DialAddress()> route;
+};
+
+enum class TransactionState { None, Open, Failed };
+
+// What the client knows of its session without asking the server.
+struct SessionState
+{
+    QString database;
+    TransactionState transaction = TransactionState::None;
+    bool backslashEscapes = false;
+    QString serverVersion;
+
+    bool operator==(const SessionState &) const = default;
+};
+
+// One result of a statement. A CALL may have several.
+struct StatementResult
+{
+    std::shared_ptr<const ResultTable> table; // none for a result without columns
+    qint64 count = -1; // rows in the table, or rows affected; -1: the server names none
+    bool moreRows = false; // a limit cut the table
+};
+
+// Takes the results of one statement from an engine:
+//
+//     ResultTableBuilder &rows = sink.beginTable(columns);
+//     while (fetch()) {
+//         if (!sink.wantsRow())
+//             continue; // or stop reading, where the statement only reads
+//         rows.addInt(0, ...);
+//         rows.endRow();
+//     }
+//     sink.endTable();
+class ResultSink
+{
+public:
+    struct Limits
+    {
+        qint64 rows = 0; // for each result; 0: none
+        qint64 bytes = 0; // likewise, of values
+        bool keepRows = true; // false: rows are counted and dropped
+    };
+    using BatchConsumer = std::function<void(std::shared_ptr<const ResultTable>)>;
+
+    ResultSink() = default;
+    explicit ResultSink(Limits limits)
+        : m_limits(limits)
+    { }
+    // Hands the rows on in tables of some thousand, the first one perhaps empty, and keeps none.
+    // The consumer may block; it gets the table with the columns before the first row is fetched.
+    explicit ResultSink(BatchConsumer consumer)
+        : m_consumer(std::move(consumer))
+    { }
+
+    const Limits &limits() const { return m_limits; }
+
+    ResultTableBuilder &beginTable(QList<ResultColumn> columns);
+
+    // Asked before each row: false when the row is to be dropped.
+    bool wantsRow()
+    {
+        if (m_builder->rowCount() < m_rowStop && m_builder->byteCount() < m_byteStop) [[likely]]
+            return true;
+        return wantsRowAtStop();
+    }
+
+    void endTable();
+    // A result without columns.
+    void addCount(qint64 affectedRows);
+
+    const QList<StatementResult> &results() const { return m_results; }
+
+private:
+    bool wantsRowAtStop();
+
+    Limits m_limits;
+    BatchConsumer m_consumer;
+    QList<StatementResult> m_results;
+    std::unique_ptr<ResultTableBuilder> m_builder;
+    qint64 m_rowStop = 0;
+    qint64 m_byteStop = 0;
+    qint64 m_droppedRows = 0;
+};
+
+// One server session, all of it blocking. An engine implements the virtual functions; they run on
+// the session's own thread, but for stop() and sever().
+class EngineSession
+{
+public:
+    struct Statement
+    {
+        QStringView text; // one statement, without its delimiter
+        // It reads and does nothing else: with a row limit the engine may end it early.
+        bool plainRead = false;
+    };
+
+    virtual ~EngineSession() = default;
+
+    // Takes the place of the present connection, if there is one, only once the new one stands.
+    void connectTo(const ConnectSettings &settings, const QString &database);
+    // Throws an EngineError. Results that were complete before it are in the sink.
+    void run(const Statement &statement, ResultSink &sink);
+    // The last table of one statement, without limits; an empty one when it has no columns.
+    std::shared_ptr<const ResultTable> query(const QString &statement);
+    // The rows affected by one statement; 0 when the server names none.
+    qint64 execute(const QString &statement);
+
+    virtual void useDatabase(const QString &name) = 0; // by connectTo() or run()
+    // As it was after the last statement or connect; the database stays known when the link is
+    // lost.
+    const SessionState &state() const { return m_state; }
+    void close(); // never fails
+
+    virtual bool isOpen() const = 0;
+    // Looks at the idle link without asking the server: false when a farewell or the end waits
+    // there.
+    virtual bool isLinkAlive() = 0;
+
+protected:
+    // Called through connectTo(), run() and close(). Neither of the first two may call the public
+    // functions again.
+    virtual void open(const ConnectSettings &settings, const QString &database) = 0;
+    // When the server confirms that it ended the statement on demand, the error is Cancelled; when
+    // the link broke, LinkLost.
+    virtual void runStatement(const Statement &statement, ResultSink &sink) = 0;
+    virtual SessionState readState() const = 0;
+    virtual void closeLink() = 0;
+
+    // From any thread, while runStatement() runs: asks the server to end the statement, and returns
+    // when the request can no longer reach a later one. May block.
+    virtual void stop() = 0;
+    // From any thread: cuts the link, so that the blocked call returns. Must not block.
+    virtual void sever() = 0;
+
+private:
+    friend class SessionThread;
+    friend class SessionWorker;
+
+    enum class Phase { Idle, Connecting, Running };
+
+    // A new step begins: what interrupted the last one no longer counts.
+    void beginStep();
+    // Ends the step with the given error: what runs is stopped, what would follow does not start.
+    // True while connecting: nobody should wait for that.
+    static bool interrupt(const std::shared_ptr<EngineSession> &session, const EngineError &reason);
+    void enter(Phase phase);
+    bool leave(); // true when the link had to be cut
+    EngineError explain(const EngineError &error, bool severed) const;
+
+    mutable std::mutex m_mutex;
+    std::condition_variable m_changed;
+    Phase m_phase = Phase::Idle;
+    quint64 m_entered = 0; // counts the phases, so that a late request knows its own
+    quint64 m_stopping = 0; // the phase that a request to stop is on its way for
+    bool m_severed = false;
+    std::optional<EngineError> m_interruption;
+    SessionState m_state;
+};

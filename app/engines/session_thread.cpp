@@ -1,0 +1,352 @@
+#include "engines/session_thread.h"
+
+#include <QCoreApplication>
+#include <QThread>
+
+#include <coroutine>
+
+static constexpr std::chrono::milliseconds closePatience{500};
+
+// One call into the queue, from the moment it is made until its caller goes on.
+struct SessionStep
+{
+    std::function<void(EngineSession &)> work;
+    StepOptions options;
+    ConnectSettings settings;
+    QString lastDatabase; // where the session stood before its link was lost
+    bool connects = false;
+    std::exception_ptr error;
+
+    CancelToken::Watch watch;
+    bool done = false;
+    std::coroutine_handle<> caller;
+};
+
+// co_await StepEnd {step}: comes back when the step is done, with its error.
+struct StepEnd
+{
+    std::shared_ptr<SessionStep> step;
+
+    bool await_ready() const { return step->done; }
+    void await_suspend(std::coroutine_handle<> caller) { step->caller = caller; }
+    void await_resume() const
+    {
+        if (step->error)
+            std::rethrow_exception(step->error);
+    }
+};
+
+static QCoro::Task<void> endOf(std::shared_ptr<SessionStep> step)
+{
+    co_await StepEnd{step};
+}
+
+// The caller goes on from the event loop, never inside the function that ended its step: that one
+// may be the destructor of all that the caller is about to touch.
+static void finish(const std::shared_ptr<SessionStep> &step)
+{
+    step->watch = {};
+    if (!qApp)
+        return;
+    QMetaObject::invokeMethod(
+        qApp,
+        [step] {
+            if (std::exchange(step->done, true))
+                return;
+            if (const auto caller = std::exchange(step->caller, {}))
+                caller.resume();
+        },
+        Qt::QueuedConnection);
+}
+
+static void finish(const std::shared_ptr<SessionStep> &step, const EngineError &error)
+{
+    step->error = std::make_exception_ptr(error);
+    finish(step);
+}
+
+// Sessions close on their own threads. The program gives them a moment for it when it ends.
+class LiveThreads
+{
+public:
+    static LiveThreads &instance()
+    {
+        // Never destroyed: a thread that hangs may end after everything else.
+        static auto *threads = new LiveThreads;
+        return *threads;
+    }
+
+    void add()
+    {
+        const std::lock_guard lock(m_mutex);
+        ++m_count;
+    }
+
+    void remove()
+    {
+        const std::lock_guard lock(m_mutex);
+        --m_count;
+        m_changed.notify_all();
+    }
+
+private:
+    LiveThreads()
+    {
+        qAddPostRoutine([] { instance().wait(); });
+    }
+
+    void wait()
+    {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait_for(lock, closePatience, [this] { return m_count == 0; });
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    int m_count = 0;
+};
+
+// The half of a SessionThread that lives on the thread itself.
+class SessionWorker : public QObject
+{
+    Q_OBJECT
+
+public:
+    explicit SessionWorker(std::shared_ptr<EngineSession> session)
+        : m_session(std::move(session))
+    { }
+
+    const std::shared_ptr<EngineSession> &session() const { return m_session; }
+
+    void perform(const std::shared_ptr<SessionStep> &step)
+    {
+        std::exception_ptr error;
+        try {
+            openLink(*step);
+            if (step->work)
+                step->work(*m_session);
+        } catch (...) {
+            error = std::current_exception();
+        }
+        Q_EMIT ended(step, error, m_session->state());
+    }
+
+    void close()
+    {
+        m_session->close();
+        thread()->quit();
+    }
+
+Q_SIGNALS:
+    void ended(const std::shared_ptr<SessionStep> &step, const std::exception_ptr &error,
+               const SessionState &state);
+
+private:
+    void openLink(const SessionStep &step)
+    {
+        const QString wanted = step.options.database.value_or(QString());
+        if (m_session->isOpen() && !m_session->isLinkAlive()) {
+            const TransactionState transaction = m_session->state().transaction;
+            m_session->close();
+            if (transaction != TransactionState::None) {
+                throw EngineError(
+                    EngineError::LinkLost,
+                    QStringLiteral("Connection lost. The open transaction was rolled back."));
+            }
+        }
+        if (!m_session->isOpen())
+            m_session->connectTo(step.settings, wanted.isEmpty() ? step.lastDatabase : wanted);
+        else if (!wanted.isEmpty() && wanted != m_session->state().database)
+            m_session->useDatabase(wanted);
+    }
+
+    const std::shared_ptr<EngineSession> m_session;
+};
+
+SessionThread::SessionThread(SessionFactory factory, QObject *parent)
+    : QObject(parent)
+    , m_factory(std::move(factory))
+{
+    m_timeout.setSingleShot(true);
+    connect(&m_timeout, &QTimer::timeout, this, [this] {
+        if (!m_running)
+            return;
+        const auto seconds = m_running->options.timeout.count();
+        interrupt(m_running,
+                  EngineError(EngineError::TimedOut,
+                              QStringLiteral("Query timed out after %1 seconds.").arg(seconds)));
+    });
+}
+
+SessionThread::~SessionThread()
+{
+    shutDown();
+}
+
+QCoro::Task<void> SessionThread::connectTo(ConnectSettings settings, CancelToken cancel)
+{
+    connectLater(std::move(settings));
+    const auto step = std::make_shared<SessionStep>();
+    step->connects = true;
+    step->options.cancel = std::move(cancel);
+    enqueue(step);
+    return endOf(step);
+}
+
+void SessionThread::connectLater(ConnectSettings settings)
+{
+    shutDown();
+    setState({.database = settings.database});
+    m_settings = std::move(settings);
+}
+
+QCoro::Task<void> SessionThread::close()
+{
+    const auto step = std::make_shared<SessionStep>();
+    if (m_worker) {
+        // It is gone as soon as its thread has left the event loop.
+        connect(m_worker, &QObject::destroyed, qApp, [step] { finish(step); });
+        QTimer::singleShot(closePatience, qApp, [step] { finish(step); });
+    } else {
+        step->done = true;
+    }
+    shutDown();
+    return endOf(step);
+}
+
+QCoro::Task<void> SessionThread::perform(Work work, StepOptions options)
+{
+    const auto step = std::make_shared<SessionStep>();
+    step->work = std::move(work);
+    step->options = std::move(options);
+    enqueue(step);
+    return endOf(step);
+}
+
+void SessionThread::enqueue(const std::shared_ptr<SessionStep> &step)
+{
+    const EngineError cancelled(EngineError::Cancelled,
+                                QStringLiteral("The statement was cancelled."));
+    if (!m_settings)
+        return finish(step, notConnectedError());
+    if (step->options.cancel.isCancelled())
+        return finish(step, cancelled);
+
+    step->watch = step->options.cancel.onCancel([this, waiting = std::weak_ptr(step), cancelled] {
+        QMetaObject::invokeMethod(
+            this,
+            [this, waiting, cancelled] {
+                if (const auto step = waiting.lock())
+                    interrupt(step, cancelled);
+            },
+            Qt::QueuedConnection);
+    });
+    m_waiting.push_back(step);
+    startNext();
+}
+
+void SessionThread::startNext()
+{
+    if (m_running || m_waiting.empty())
+        return;
+    if (!m_worker) {
+        m_worker = new SessionWorker(m_factory());
+        auto *thread = new QThread;
+        thread->setObjectName(QStringLiteral("session"));
+        m_worker->moveToThread(thread);
+        connect(m_worker, &SessionWorker::ended, this, &SessionThread::stepEnded);
+        connect(thread, &QThread::finished, m_worker, &QObject::deleteLater);
+        connect(thread, &QThread::finished, thread, &QObject::deleteLater);
+        LiveThreads::instance().add();
+        connect(
+            thread, &QThread::finished, thread, [] { LiveThreads::instance().remove(); },
+            Qt::DirectConnection);
+        thread->start();
+    }
+    m_running = m_waiting.front();
+    m_waiting.pop_front();
+    m_running->settings = *m_settings;
+    m_running->lastDatabase = m_state.database;
+    m_worker->session()->beginStep();
+    if (m_running->options.timeout.count() > 0)
+        m_timeout.start(m_running->options.timeout);
+    QMetaObject::invokeMethod(m_worker,
+                              [worker = m_worker, step = m_running] { worker->perform(step); });
+}
+
+void SessionThread::stepEnded(const std::shared_ptr<SessionStep> &step,
+                              const std::exception_ptr &error, const SessionState &state)
+{
+    if (step != m_running)
+        return;
+    setState(state);
+    endRunning(error);
+}
+
+void SessionThread::endRunning(const std::exception_ptr &error)
+{
+    m_timeout.stop();
+    const auto step = std::exchange(m_running, {});
+    step->error = error;
+    finish(step);
+    if (step->connects && error) {
+        m_settings.reset();
+        failWaiting();
+    }
+    startNext();
+}
+
+void SessionThread::failWaiting()
+{
+    for (const auto &step : std::exchange(m_waiting, {}))
+        finish(step, notConnectedError());
+}
+
+void SessionThread::interrupt(const std::shared_ptr<SessionStep> &step, const EngineError &reason)
+{
+    if (step != m_running) {
+        if (std::erase(m_waiting, step) > 0)
+            finish(step, reason);
+        return;
+    }
+    if (EngineSession::interrupt(m_worker->session(), reason)) {
+        // A connect can hang for long, and nobody needs its end: its thread is left alone with it.
+        letWorkerGo();
+        endRunning(std::make_exception_ptr(reason));
+    }
+}
+
+// Its thread closes the session and ends, once what it does at the moment is over.
+void SessionThread::letWorkerGo()
+{
+    disconnect(m_worker, nullptr, this, nullptr);
+    QMetaObject::invokeMethod(m_worker, &SessionWorker::close, Qt::QueuedConnection);
+    m_worker = nullptr;
+    setState({.database = m_state.database});
+}
+
+void SessionThread::shutDown()
+{
+    m_settings.reset();
+    m_timeout.stop();
+    failWaiting();
+    if (!m_worker)
+        return;
+    EngineError closed(EngineError::Cancelled, QStringLiteral("The connection was closed."));
+    EngineSession::interrupt(m_worker->session(), closed);
+    if (m_running) {
+        closed.mayHaveRun = true;
+        finish(std::exchange(m_running, {}), closed);
+    }
+    letWorkerGo();
+}
+
+void SessionThread::setState(const SessionState &state)
+{
+    if (m_state == state)
+        return;
+    m_state = state;
+    Q_EMIT stateChanged();
+}
+
+#include "session_thread.moc"
