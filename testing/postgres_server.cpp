@@ -1,0 +1,122 @@
+#include "postgres_server.h"
+
+#include "server_sandbox.h"
+#include "test_certificates.h"
+
+#include <QCoreApplication>
+#include <QThread>
+
+#include <csignal>
+
+static QString serverProgram(const QString &name)
+{
+    static const QString folder = [] {
+        QProcess config;
+        config.start(QStringLiteral("pg_config"), {QStringLiteral("--bindir")});
+        config.waitForFinished();
+        return QString::fromLocal8Bit(config.readAllStandardOutput()).trimmed();
+    }();
+    return folder + QLatin1Char('/') + name;
+}
+
+PostgresServer &PostgresServer::instance()
+{
+    static PostgresServer *server = nullptr;
+    if (!server) {
+        server = new PostgresServer;
+        // Not a static object: the process that guards the server needs the application.
+        qAddPostRoutine([] { delete std::exchange(server, nullptr); });
+    }
+    return *server;
+}
+
+PostgresServer::PostgresServer()
+{
+    // Another program may take the free port before the server does.
+    for (int attempt = 0; attempt < 5; ++attempt) {
+        if (start())
+            return;
+    }
+    throw std::runtime_error("PostgreSQL does not start: " + m_sandbox->serverLog().toStdString());
+}
+
+PostgresServer::~PostgresServer() = default;
+
+QString PostgresServer::createDatabase(const QString &options)
+{
+    const QString name = QStringLiteral("test_%1").arg(++m_databases);
+    query(QStringLiteral("CREATE DATABASE %1 %2").arg(name, options));
+    return name;
+}
+
+QString PostgresServer::query(const QString &sql, const QString &database) const
+{
+    QProcess client;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(QStringLiteral("PGPASSWORD"), password());
+    environment.insert(QStringLiteral("PGCLIENTENCODING"), QStringLiteral("UTF8"));
+    client.setProcessEnvironment(environment);
+    client.start(
+        QStringLiteral("psql"),
+        {QStringLiteral("--no-psqlrc"), QStringLiteral("--host=127.0.0.1"),
+         QStringLiteral("--port=%1").arg(m_port), QStringLiteral("--username=") + user(),
+         QStringLiteral("--dbname=") + (database.isEmpty() ? QStringLiteral("postgres") : database),
+         QStringLiteral("--set=ON_ERROR_STOP=1"), QStringLiteral("--quiet"),
+         QStringLiteral("--no-align"), QStringLiteral("--tuples-only"),
+         QStringLiteral("--field-separator=\t"), QStringLiteral("--pset=null=NULL")});
+    client.write(sql.toUtf8());
+    client.closeWriteChannel();
+    if (!client.waitForFinished(60'000) || client.exitCode() != 0)
+        throw std::runtime_error("psql: " + client.readAllStandardError().toStdString());
+    return QString::fromUtf8(client.readAllStandardOutput());
+}
+
+QString PostgresServer::filePath(const QString &name) const
+{
+    return m_sandbox->filePath(name);
+}
+
+bool PostgresServer::start()
+{
+    m_sandbox = std::make_unique<ServerSandbox>(QStringLiteral("postgres"));
+    const QString data = m_sandbox->filePath(QStringLiteral("data"));
+    m_sandbox->writeFile(QStringLiteral("password"), password().toUtf8());
+    m_sandbox->run(serverProgram(QStringLiteral("initdb")),
+                   {QStringLiteral("--pgdata=") + data, QStringLiteral("--username=") + user(),
+                    QStringLiteral("--pwfile=") + m_sandbox->filePath(QStringLiteral("password")),
+                    QStringLiteral("--auth=scram-sha-256"), QStringLiteral("--encoding=UTF8"),
+                    QStringLiteral("--locale=C"), QStringLiteral("--no-sync")});
+
+    const TestCertificates &certificates = TestCertificates::instance();
+    m_sandbox->writeFile(QStringLiteral("server.pem"), certificates.serverCertificate());
+    m_sandbox->writeFile(QStringLiteral("server.key"), certificates.serverKey());
+
+    m_port = ServerSandbox::freePort();
+    QStringList arguments{QStringLiteral("-D"), data, QStringLiteral("-p"),
+                          QString::number(m_port)};
+    // The data may be lost with the machine: nothing waits for the disk.
+    const QString settings[] = {
+        QStringLiteral("listen_addresses=127.0.0.1"),
+        QStringLiteral("unix_socket_directories="),
+        QStringLiteral("ssl=on"),
+        QStringLiteral("ssl_cert_file=") + m_sandbox->filePath(QStringLiteral("server.pem")),
+        QStringLiteral("ssl_key_file=") + m_sandbox->filePath(QStringLiteral("server.key")),
+        QStringLiteral("fsync=off"),
+        QStringLiteral("synchronous_commit=off"),
+        QStringLiteral("full_page_writes=off"),
+        QStringLiteral("deadlock_timeout=100ms"),
+    };
+    for (const QString &setting : settings)
+        arguments << QStringLiteral("-c") << setting;
+    m_sandbox->startServer(serverProgram(QStringLiteral("postgres")), arguments, SIGQUIT);
+
+    while (m_sandbox->isServerRunning()) {
+        try {
+            query(QStringLiteral("SELECT 1"));
+            return true;
+        } catch (const std::runtime_error &) {
+            QThread::msleep(50);
+        }
+    }
+    return false;
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QString>
+
+#include <memory>
+
+class ServerSandbox;
+
+// A PostgreSQL server for tests, started at the first call and ended with the test program.
+class PostgresServer
+{
+public:
+    static PostgresServer &instance();
+    ~PostgresServer();
+
+    quint16 port() const { return m_port; }
+    QString user() const { return QStringLiteral("tester"); } // may do everything
+    QString password() const { return QStringLiteral("Post'gres \"pass\""); }
+
+    // Makes an empty database and returns its name, a new one each time. The options follow the
+    // name in CREATE DATABASE.
+    QString createDatabase(const QString &options = {});
+
+    // What a second client reads: values as the server writes them, "\t" between columns, a line
+    // for each row, NULL as "NULL". Throws std::runtime_error with the server's text.
+    QString query(const QString &sql, const QString &database = {}) const;
+
+    // A path that the server may write to and the tests may read.
+    QString filePath(const QString &name) const;
+
+private:
+    PostgresServer();
+    bool start();
+
+    std::unique_ptr<ServerSandbox> m_sandbox;
+    quint16 m_port = 0;
+    int m_databases = 0;
+};

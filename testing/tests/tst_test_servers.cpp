@@ -1,0 +1,85 @@
+#include "testing/mariadb_server.h"
+#include "testing/postgres_server.h"
+
+#include <QTest>
+
+#include <csignal>
+
+// Either server, so that both are held to the same promises.
+struct AnyServer
+{
+    std::function<QString()> createDatabase;
+    std::function<QString(const QString &sql, const QString &database)> query;
+    std::function<QString(const QString &name)> filePath;
+
+    template <class Server> static AnyServer of(Server &server)
+    {
+        return {[&server] { return server.createDatabase(); },
+                [&server](auto &sql, auto &database) { return server.query(sql, database); },
+                [&server](auto &name) { return server.filePath(name); }};
+    }
+
+    static AnyServer named(const QString &name)
+    {
+        return name == QLatin1String("mariadb") ? of(MariaDbServer::instance())
+                                                : of(PostgresServer::instance());
+    }
+};
+
+class TestServersTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void gives_every_test_a_database_of_its_own_data() { servers(); }
+    void gives_every_test_a_database_of_its_own();
+    void ends_with_a_test_program_that_crashes_data() { servers(); }
+    void ends_with_a_test_program_that_crashes();
+
+private:
+    static void servers()
+    {
+        QTest::addColumn<QString>("server");
+        for (const char *server : {"mariadb", "postgres"})
+            QTest::newRow(server) << QString::fromLatin1(server);
+    }
+};
+
+void TestServersTest::gives_every_test_a_database_of_its_own()
+{
+    QFETCH(QString, server);
+    const AnyServer any = AnyServer::named(server);
+    const QString first = any.createDatabase();
+    const QString second = any.createDatabase();
+    any.query(QStringLiteral("CREATE TABLE t (a TEXT); INSERT INTO t VALUES ('ü'), (NULL)"), first);
+    QCOMPARE(any.query(QStringLiteral("SELECT * FROM t"), first), QStringLiteral("ü\nNULL\n"));
+    QVERIFY_THROWS_EXCEPTION(std::runtime_error,
+                             any.query(QStringLiteral("SELECT * FROM t"), second));
+}
+
+void TestServersTest::ends_with_a_test_program_that_crashes()
+{
+    QFETCH(QString, server);
+    QProcess program;
+    program.start(QCoreApplication::applicationFilePath(), {QStringLiteral("--crash"), server});
+    QVERIFY(program.waitForFinished(60'000));
+    QCOMPARE(program.exitStatus(), QProcess::CrashExit);
+    const QString file = QString::fromLocal8Bit(program.readAllStandardOutput()).trimmed();
+    QVERIFY2(!file.isEmpty(), program.readAllStandardError().constData());
+    QTRY_VERIFY_WITH_TIMEOUT(!QFileInfo(file).dir().exists(), 30'000);
+}
+
+int main(int argc, char *argv[])
+{
+    QCoreApplication app(argc, argv);
+    if (app.arguments().value(1) == QLatin1String("--crash")) {
+        const AnyServer any = AnyServer::named(app.arguments().value(2));
+        std::puts(qPrintable(any.filePath(QStringLiteral("data"))));
+        std::fflush(stdout);
+        std::raise(SIGKILL);
+    }
+    TestServersTest test;
+    return QTest::qExec(&test, argc, argv);
+}
+
+#include "tst_test_servers.moc"
