@@ -8,19 +8,13 @@ static bool isOneOf(std::string_view word, std::initializer_list<std::string_vie
     return std::find(words.begin(), words.end(), word) != words.end();
 }
 
-static bool isPostgresFamily(EngineId engine)
-{
-    return engine == EngineId::Postgres || engine == EngineId::CockroachDb
-        || engine == EngineId::YugabyteDb;
-}
-
-PieceRules::PieceRules(EngineId engine)
-    : m_engine(engine)
+PieceRules::PieceRules(const Dialect &dialect)
+    : m_dialect(dialect)
 { }
 
 void PieceRules::restart()
 {
-    *this = PieceRules(m_engine);
+    *this = PieceRules(m_dialect);
 }
 
 void PieceRules::word(std::string_view keyword)
@@ -31,7 +25,7 @@ void PieceRules::word(std::string_view keyword)
         return;
     }
     m_complete = false;
-    if (m_engine == EngineId::SqlServer) {
+    if (isSqlServerType(m_dialect)) {
         sqlServerWord(keyword);
     } else {
         switch (m_stage) {
@@ -48,11 +42,11 @@ void PieceRules::word(std::string_view keyword)
             m_copies |= keyword == "STDIN" && m_previous == "FROM" && m_parentheses == 0;
             break;
         case Stage::Body:
-            if (isPostgresFamily(m_engine))
+            if (isPostgresFamilyType(m_dialect))
                 postgresBodyWord(keyword);
-            else if (m_engine == EngineId::MySql)
+            else if (isMySqlType(m_dialect))
                 mySqlBodyWord(keyword);
-            else if (m_engine == EngineId::Sqlite)
+            else if (isSqliteType(m_dialect))
                 m_complete = keyword == "END" && m_previous == ";";
             break;
         case Stage::Plain:
@@ -83,15 +77,15 @@ void PieceRules::other()
 
 void PieceRules::firstWord(std::string_view keyword)
 {
-    const bool isOracle = m_engine == EngineId::Oracle;
+    const bool isOracle = isOracleType(m_dialect);
     if (isOracle && m_previous == "<") // the name in <<name>> BEGIN
         return;
     // EXPLAIN QUERY PLAN CREATE TRIGGER has a body too.
-    if (m_engine == EngineId::Sqlite && isOneOf(keyword, {"EXPLAIN", "QUERY", "PLAN"}))
+    if (isSqliteType(m_dialect) && isOneOf(keyword, {"EXPLAIN", "QUERY", "PLAN"}))
         return;
-    if (keyword == "CREATE" || (keyword == "ALTER" && m_engine == EngineId::MySql))
+    if (keyword == "CREATE" || (keyword == "ALTER" && isMySqlType(m_dialect)))
         m_stage = Stage::Header;
-    else if (keyword == "COPY" && isPostgresFamily(m_engine))
+    else if (keyword == "COPY" && isPostgresFamilyType(m_dialect))
         m_stage = Stage::Copy;
     else if (isOracle && isOneOf(keyword, {"BEGIN", "DECLARE"}))
         m_stage = Stage::Body;
@@ -107,12 +101,12 @@ void PieceRules::headerWord(std::string_view keyword)
                 {"OR", "REPLACE", "TEMP", "TEMPORARY", "EDITIONABLE", "NONEDITIONABLE", "DEFINER",
                  "AGGREGATE"}))
         return;
-    if (m_engine == EngineId::Oracle && keyword == "TYPE") {
+    if (isOracleType(m_dialect) && keyword == "TYPE") {
         m_stage = Stage::TypeHeader;
         return;
     }
     bool hasBody = false;
-    switch (m_engine) {
+    switch (m_dialect.engine) {
     case EngineId::MySql:
         hasBody = isOneOf(keyword, {"PROCEDURE", "FUNCTION", "TRIGGER", "EVENT"});
         break;
@@ -211,7 +205,7 @@ void PieceRules::close()
 
 bool PieceRules::endsAtSemicolon() const
 {
-    switch (m_engine) {
+    switch (m_dialect.engine) {
     case EngineId::MySql:
         return m_blocks.empty();
     case EngineId::SqlServer:
@@ -227,9 +221,9 @@ bool PieceRules::endsAtSemicolon() const
 
 bool PieceRules::readsWords() const
 {
-    if (m_engine == EngineId::SqlServer)
+    if (isSqlServerType(m_dialect))
         return true;
     if (m_stage == Stage::Body)
-        return m_engine != EngineId::Oracle;
+        return !isOracleType(m_dialect);
     return m_stage != Stage::Plain;
 }

@@ -10,7 +10,7 @@
 class PieceRules
 {
 public:
-    explicit PieceRules(EngineId engine);
+    explicit PieceRules(const Dialect &dialect);
 
     void word(std::string_view keyword); // in upper case
     void mark(char mark);
@@ -34,7 +34,7 @@ private:
     void open(char block);
     void close();
 
-    EngineId m_engine;
+    Dialect m_dialect;
     Stage m_stage = Stage::First;
     std::string m_previous; // keyword or mark; "a" for names and values
     std::string m_blocks; // open ones, innermost last: 'B' for BEGIN, 'C' for CASE

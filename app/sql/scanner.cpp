@@ -22,17 +22,16 @@ template <class Unit> static bool beginsWord(Unit unit)
 template <class Unit>
 SqlScanner<Unit>::SqlScanner(const Dialect &dialect, Reading reading)
     : m_dialect(dialect)
-    , m_isPostgres(dialect.engine == EngineId::Postgres || dialect.engine == EngineId::CockroachDb
-                   || dialect.engine == EngineId::YugabyteDb)
+    , m_isPostgres(isPostgresFamilyType(dialect))
     , m_skips(reading == Reading::Pieces)
-    , m_rules(dialect.engine)
+    , m_rules(dialect)
 {
     lookFor("'\"-/;");
     if (m_isPostgres)
         lookFor("$()");
-    else if (dialect.engine == EngineId::MySql)
+    else if (isMySqlType(dialect))
         lookFor("`#*");
-    else if (dialect.engine == EngineId::Sqlite)
+    else if (isSqliteType(dialect))
         lookFor("`[");
 }
 
@@ -128,6 +127,7 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
 {
     m_start = m_position;
     m_isDelimiter = false;
+    m_isUnclosed = false;
     if (m_data) {
         becomeData(text);
         return true;
@@ -224,7 +224,6 @@ template <class Unit> void SqlScanner<Unit>::becomeData(Text text)
 
 template <class Unit> bool SqlScanner<Unit>::beginQuotes(Text text, bool last)
 {
-    const EngineId engine = m_dialect.engine;
     const Unit quote = text[m_position];
     if (quote == '\'') {
         qsizetype from = m_position;
@@ -233,15 +232,15 @@ template <class Unit> bool SqlScanner<Unit>::beginQuotes(Text text, bool last)
         return beginText(text, last, Keyword(text.substr(from, m_position - from)));
     }
     const bool isQuote = quote == '"'
-        || (quote == '`' && (engine == EngineId::MySql || engine == EngineId::Sqlite))
-        || (quote == '[' && (engine == EngineId::SqlServer || engine == EngineId::Sqlite));
+        || (quote == '`' && (isMySqlType(m_dialect) || isSqliteType(m_dialect)))
+        || (quote == '[' && (isSqlServerType(m_dialect) || isSqliteType(m_dialect)));
     if (!isQuote) {
         become(Open::Whole, TokenKind::Mark, 1);
         return true;
     }
     m_quote = quote == '[' ? Unit(']') : quote;
-    m_doubles = quote != '[' || engine == EngineId::SqlServer;
-    if (quote == '"' && engine == EngineId::MySql)
+    m_doubles = quote != '[' || isSqlServerType(m_dialect);
+    if (quote == '"' && isMySqlType(m_dialect))
         become(m_dialect.backslashEscapes ? Open::Escapes : Open::Quotes, TokenKind::Text, 1);
     else
         become(Open::Quotes, TokenKind::QuotedName, 1);
@@ -253,7 +252,7 @@ template <class Unit> bool SqlScanner<Unit>::isTextPrefix(std::string_view word)
     if (word == "E")
         return m_isPostgres;
     if (word == "Q" || word == "NQ")
-        return m_dialect.engine == EngineId::Oracle;
+        return isOracleType(m_dialect);
     return word == "N" || word == "X" || word == "B";
 }
 
@@ -270,24 +269,24 @@ bool SqlScanner<Unit>::beginText(Text text, bool last, std::string_view prefix)
             return false;
         m_closer = text.substr(m_position + 1, length);
         static constexpr std::string_view opening = "([{<";
-        const size_t pair = m_closer.empty() ? opening.npos : opening.find(char(m_closer.front()));
-        if (length == 1 && pair != opening.npos)
-            m_closer = Unit(")]}>"[pair]);
+        for (size_t i = 0; i < opening.size(); ++i) {
+            if (at(text, 1) == Unit(opening[i]))
+                m_closer = Unit(")]}>"[i]);
+        }
         m_closer += Unit('\'');
         become(Open::Closer, TokenKind::Text,
                std::min(1 + length, qsizetype(text.size()) - m_position));
         return true;
     }
     const bool escapes = m_dialect.backslashEscapes || (prefix == "E" && m_isPostgres)
-        || (prefix == "B" && m_dialect.engine == EngineId::CockroachDb);
+        || (prefix == "B" && isCockroachType(m_dialect));
     become(escapes ? Open::Escapes : Open::Quotes, TokenKind::Text, 1);
     return true;
 }
 
 template <class Unit> bool SqlScanner<Unit>::beginComment(Text text, bool last)
 {
-    const EngineId engine = m_dialect.engine;
-    const bool isMySql = engine == EngineId::MySql;
+    const bool isMySql = isMySqlType(m_dialect);
     const Unit unit = text[m_position];
     if (unit == '#' && isMySql) {
         become(Open::LineComment, TokenKind::Comment, 1);
@@ -329,8 +328,7 @@ template <class Unit> bool SqlScanner<Unit>::beginComment(Text text, bool last)
         become(Open::BlockComment, TokenKind::Comment, 2);
         return true;
     }
-    const bool isLone
-        = unit == '/' && engine == EngineId::Oracle && isFirstOnLine(text, m_position);
+    const bool isLone = unit == '/' && isOracleType(m_dialect) && isFirstOnLine(text, m_position);
     become(isLone ? Open::Lone : Open::Whole, TokenKind::Mark, 1);
     return true;
 }
@@ -406,12 +404,12 @@ template <class Unit> bool SqlScanner<Unit>::finishWord(Text text, bool last)
     const Keyword word(text.substr(m_start, m_position - m_start));
     if (at(text, 0) == '\'' && isTextPrefix(word))
         return beginText(text, last, word) && finish(text, last);
-    if (m_dialect.engine == EngineId::MySql && word == "DELIMITER" && !m_begun
+    if (isMySqlType(m_dialect) && word == "DELIMITER" && !m_begun
         && (m_position == size || isBlank(text[m_position]))) {
         become(Open::Line, TokenKind::ClientLine, 0);
         return finish(text, last);
     }
-    if (m_dialect.engine == EngineId::SqlServer && word == "GO" && isFirstOnLine(text, m_start)) {
+    if (isSqlServerType(m_dialect) && word == "GO" && isFirstOnLine(text, m_start)) {
         become(Open::Lone, TokenKind::Word, 0);
         return finish(text, last);
     }
@@ -520,11 +518,12 @@ template <class Unit> bool SqlScanner<Unit>::finishLineComment(Text text, bool l
 
 template <class Unit> bool SqlScanner<Unit>::finishBlockComment(Text text, bool last)
 {
-    const bool nests = m_isPostgres || m_dialect.engine == EngineId::SqlServer;
+    const bool nests = m_isPostgres || isSqlServerType(m_dialect);
     for (;;) {
         const size_t slash = text.find(Unit('/'), m_position);
         if (slash == text.npos) {
             m_position = text.size();
+            m_isUnclosed = last;
             return last;
         }
         m_position = slash;
@@ -554,7 +553,7 @@ template <class Unit> bool SqlScanner<Unit>::finishLine(Text text, bool last)
         ++m_position;
     if (m_position == size && !last)
         return false;
-    if (m_dialect.engine == EngineId::MySql)
+    if (isMySqlType(m_dialect))
         readDelimiter(text.substr(m_ahead, m_position - m_ahead));
     return true;
 }
@@ -616,7 +615,7 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
     const bool ends = m_isDelimiter
         || (mark == ';' && m_delimiter == ";" && !m_executable && m_rules.endsAtSemicolon());
     if (ends) {
-        const bool belongs = m_dialect.engine == EngineId::SqlServer && m_begun;
+        const bool belongs = isSqlServerType(m_dialect) && m_begun;
         endPiece(belongs ? Ending::Behind : Ending::Before);
         return;
     }

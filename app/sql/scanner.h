@@ -21,6 +21,12 @@ public:
     enum class Step { Token, More, End };
     Step next(Text text, bool last, SqlToken &token);
 
+    // Nothing before this is needed any more, unless a piece holds it.
+    qsizetype unread() const { return m_open == Open::Nothing ? m_position : m_start; }
+    // The token just read is a comment that nothing closes: servers refuse it, so it is no mere
+    // comment.
+    bool isUnclosedComment() const { return m_isUnclosed; }
+
     // What the token just read does to the piece before it.
     enum class Ending {
         None,
@@ -101,6 +107,7 @@ private:
     Open m_open = Open::Nothing;
     TokenKind m_kind = TokenKind::Space;
     bool m_isDelimiter = false;
+    bool m_isUnclosed = false;
     Unit m_quote = 0;
     bool m_doubles = true; // a doubled quote stays inside
     std::basic_string<Unit> m_closer;

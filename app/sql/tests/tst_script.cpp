@@ -1,4 +1,5 @@
 #include "sql/lexer.h"
+#include "sql/script.h"
 
 #include <QTest>
 
@@ -34,6 +35,31 @@ template <class Unit> static QString tokensOf(const Dialect &dialect, const QStr
     return end == qsizetype(text.size()) ? tokens.join(" | ") : "an early end";
 }
 
+// One piece of a script: what it is, and its text.
+struct Expected
+{
+    const char *what;
+    const char *text;
+};
+
+struct ScriptRow
+{
+    const char *name;
+    Dialect dialect;
+    const char *script;
+    QList<Expected> pieces;
+};
+
+static const ScriptRow scripts[] = {
+#include "scripts.inc"
+};
+
+static QString described(const Dialect &, PieceKind kind, QByteArrayView text)
+{
+    static constexpr const char *kinds[] = {"", "Comment", "ClientCommand", "CopyFromStdin"};
+    return QString("%1: %2").arg(kinds[int(kind)], QString::fromUtf8(text));
+}
+
 class TestScript : public QObject
 {
     Q_OBJECT
@@ -41,6 +67,8 @@ class TestScript : public QObject
 private Q_SLOTS:
     void tokens_data();
     void tokens();
+    void pieces_data();
+    void pieces();
 };
 
 void TestScript::tokens_data()
@@ -81,6 +109,44 @@ void TestScript::tokens()
     QFETCH(QString, expected);
     QCOMPARE(tokensOf<char16_t>(dialect, sql), expected);
     QCOMPARE(tokensOf<char>(dialect, sql), expected);
+}
+
+void TestScript::pieces_data()
+{
+    QTest::addColumn<const ScriptRow *>("row");
+    for (const ScriptRow &row : scripts)
+        QTest::newRow(row.name) << &row;
+}
+
+void TestScript::pieces()
+{
+    QFETCH(const ScriptRow *, row);
+    QStringList expected;
+    for (const Expected &piece : row->pieces) {
+        const bool isKind = QByteArray("Comment ClientCommand CopyFromStdin").contains(piece.what);
+        expected << QString("%1: %2").arg(isKind ? piece.what : "", piece.text);
+    }
+
+    const QString script(row->script);
+    QStringList pieces;
+    for (const SqlPiece &piece : splitScript(row->dialect, script)) {
+        const QStringView text = QStringView(script).sliced(piece.start, piece.length);
+        pieces << described(row->dialect, piece.kind, text.toUtf8());
+    }
+    QCOMPARE(pieces, expected);
+
+    const QByteArray bytes(row->script);
+    QStringList streamed;
+    SqlScriptSplitter splitter(row->dialect);
+    for (qsizetype i = 0; i <= bytes.size(); ++i) {
+        const bool last = i == bytes.size();
+        const QByteArrayView chunk = QByteArrayView(bytes).sliced(i, last ? 0 : 1);
+        for (const SqlPiece &piece : splitter.split(chunk, last)) {
+            streamed << described(row->dialect, piece.kind, splitter.text(piece));
+            QCOMPARE(splitter.text(piece), QByteArrayView(bytes).sliced(piece.start, piece.length));
+        }
+    }
+    QCOMPARE(streamed, expected);
 }
 
 QTEST_APPLESS_MAIN(TestScript)
