@@ -50,3 +50,16 @@ int markAllDeleted(SqliteDatabase &database, const char *table)
 {
     return database.run(markStatement(table), nowText());
 }
+
+bool hasSavedSecrets(SqliteDatabase &database)
+{
+    QByteArrayList conditions = {"EXISTS (SELECT 1 FROM security_vault)"};
+    for (const EncryptedColumn &column : columns) {
+        conditions.append(QByteArray("EXISTS (SELECT 1 FROM ") + column.table
+                          + (column.canBeMarkedDeleted ? QByteArray(" WHERE sync_deleted = 0 AND ")
+                                     + column.name + " <> '')"
+                                                       : QByteArray(")")));
+    }
+    SqliteStatement answer = database.prepare("SELECT " + conditions.join(" OR "));
+    return answer.next() && answer.integer(0) != 0;
+}

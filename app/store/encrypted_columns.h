@@ -24,3 +24,6 @@ std::span<const char *const> syncedTables();
 // needs no more than the id. Returns how many rows changed.
 int markDeleted(SqliteDatabase &database, const char *table, const QString &id);
 int markAllDeleted(SqliteDatabase &database, const char *table);
+
+// True when the file holds something that a new device key could not open.
+bool hasSavedSecrets(SqliteDatabase &database);

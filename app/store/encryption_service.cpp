@@ -63,6 +63,16 @@ EncryptionService::EncryptionService()
     , m_decryptor(EVP_CIPHER_CTX_new())
 { }
 
+QCoro::Task<DeviceKeyAnswer> EncryptionService::init(SecureStore &secrets)
+{
+    if (isLoaded())
+        co_return {SecretAnswer::Found, m_deviceKey, {}};
+    const DeviceKeyAnswer answer = co_await readDeviceKeyFromSecureStorage(secrets);
+    if (answer.outcome == SecretAnswer::Found)
+        setKeyMaterial(answer.key);
+    co_return answer;
+}
+
 void EncryptionService::setKeyMaterial(const DeviceKey &key)
 {
     if (key.key.size() != DeviceKey::keySize || key.iv.size() != DeviceKey::ivSize)

@@ -1,21 +1,7 @@
 #pragma once
 
 #include "store/cipher.h"
-
-#include <QString>
-
-// The key that opens this device's data, with the start vector that values of earlier versions and
-// the vault need.
-struct DeviceKey
-{
-    static constexpr int keySize = 32;
-    static constexpr int ivSize = 16;
-
-    QByteArray key;
-    QByteArray iv;
-
-    bool operator==(const DeviceKey &) const = default;
-};
+#include "store/device_key.h"
 
 // Holds the device key in memory and turns texts into the values of encrypted columns and back.
 // Every use without a key throws VaultLockedException; a value that was made with another key or
@@ -29,6 +15,8 @@ public:
     bool isLoaded() const { return !m_deviceKey.key.isEmpty(); }
     void requireKey() const;
     const DeviceKey &deviceKey() const { return m_deviceKey; }
+    // Loads the key from the key store, if it is there; never makes one.
+    QCoro::Task<DeviceKeyAnswer> init(SecureStore &secrets);
     void setKeyMaterial(const DeviceKey &key);
     void forgetKeyMaterial();
 

@@ -12,8 +12,9 @@ StoredList::StoredList(ProfileList kind, const char *failureText, ProfileWriter 
     });
 }
 
-void StoredList::load()
+QString StoredList::load()
 {
+    QString failure;
     setLoading(true);
     try {
         const int unreadable = readRows();
@@ -22,8 +23,10 @@ void StoredList::load()
             Q_EMIT unreadableCountChanged();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "%s: %s", m_failureText, error.what());
+        failure = error.text();
     }
     setLoading(false);
+    return failure;
 }
 
 void StoredList::setLoading(bool isLoading)

@@ -18,8 +18,9 @@ public:
     // Rows that do not open with this device's key.
     int unreadableCount() const { return m_unreadableCount; }
 
-    // Reads the list again. A failure is logged and leaves the list as it was.
-    void load();
+    // Reads the list again. A failure is logged and leaves the list as it was; the answer is its
+    // text, else empty.
+    QString load();
 
 Q_SIGNALS:
     void listChanged();

@@ -1,5 +1,8 @@
 #include "store_fixture.h"
 
+#include "store/passphrase_cipher.h"
+#include "store/recovery_code.h"
+
 class TestCiphers : public QObject
 {
     Q_OBJECT
@@ -70,6 +73,70 @@ private Q_SLOTS:
         other.forgetKeyMaterial();
         QVERIFY_THROWS_EXCEPTION(VaultLockedException, other.decrypt(value));
         QVERIFY_THROWS_EXCEPTION(VaultLockedException, other.encrypt("text"));
+    }
+
+    void sealsUnderAPassphrase()
+    {
+        const QString text = "{\"key\":\"ümlaut\"}";
+        const QString passphrase = " pass wörd ";
+        const QString key = runTool("sha256sum", {}, passphrase.toUtf8()).first(64);
+        const QString sealed = encryptWithPassphrase(text, passphrase);
+        QVERIFY(sealed != encryptWithPassphrase(text, passphrase));
+        const QStringList parts = sealed.split(':');
+        QCOMPARE(parts.size(), 2);
+        const auto cipher = [&key](const QByteArray &iv) -> QStringList {
+            return {"enc", "-aes-256-cbc", "-K", key, "-iv", iv.toHex()};
+        };
+        QCOMPARE(runTool("openssl", cipher(QByteArray::fromBase64(parts[0].toLatin1())) << "-d",
+                         QByteArray::fromBase64(parts[1].toLatin1())),
+                 text.toUtf8());
+        const QByteArray iv(16, 'i');
+        const QByteArray theirs
+            = iv.toBase64() + ':' + runTool("openssl", cipher(iv), text.toUtf8()).toBase64();
+        QCOMPARE(decryptWithPassphrase(theirs, passphrase), text);
+        QVERIFY(decryptObjectWithPassphrase(theirs, passphrase));
+        QVERIFY(!decryptObjectWithPassphrase(encryptWithPassphrase("[1]", "p"), "p"));
+
+        for (int attempt = 0; attempt < 10000; ++attempt)
+            QVERIFY(!decryptObjectWithPassphrase(sealed, QString::number(attempt)));
+        QCOMPARE(encryptWithPassphrase("", ""), "");
+        QVERIFY_THROWS_EXCEPTION(StoreError, encryptWithPassphrase("text", ""));
+    }
+
+    void opensNothingUnsealed_data()
+    {
+        QTest::addColumn<QString>("sealed");
+        const QString iv = QByteArray(16, 'i').toBase64();
+        QTest::newRow("plain text") << "password";
+        QTest::newRow("plain object") << "{\"a\":1}";
+        QTest::newRow("empty") << "";
+        QTest::newRow("three parts") << iv + ':' + iv + ':' + iv;
+        QTest::newRow("short IV") << "AAAA:" + iv;
+        QTest::newRow("half a block") << iv + ":AAAA";
+        QTest::newRow("no body") << iv + ':';
+        QTest::newRow("no base64") << iv + ":!!!!";
+    }
+    void opensNothingUnsealed()
+    {
+        QFETCH(QString, sealed);
+        QCOMPARE(decryptWithPassphrase(sealed, "passphrase"), "");
+        QCOMPARE(decryptWithPassphrase(sealed, ""), "");
+    }
+
+    void recoveryCodes()
+    {
+        const QString code = generateRecoveryCode();
+        QVERIFY(QRegularExpression("^([A-HJ-NP-Z2-9]{4}-){3}[A-HJ-NP-Z2-9]{4}$")
+                    .match(code)
+                    .hasMatch());
+        const QString sealed = encryptWithRecoveryCode("master", code);
+        for (const QString &typed :
+             {code, code.toLower().replace('-', ' '), stripRecoveryCode(code)})
+            QCOMPARE(decryptWithRecoveryCode(sealed, typed), "master");
+        QVERIFY(!decryptWithRecoveryCode(sealed, " - "));
+        QCOMPARE(formatRecoveryCode("abc-d ef"), "ABCD-EF");
+        QCOMPARE(formatRecoveryCode("ABCDEFGHJKLMNPQRSTUV"), "ABCD-EFGH-JKLM-NPQR-STUV");
+        QCOMPARE(formatRecoveryCode("?!"), "");
     }
 
 private:

@@ -1,5 +1,7 @@
 #include "store_fixture.h"
 
+#include "store/old_values.h"
+
 // Files as earlier versions left them. What the tables held then is known only in part.
 static const char version1[] = R"(
 CREATE TABLE connections_table (id TEXT PRIMARY KEY, name TEXT NOT NULL, type TEXT NOT NULL,
@@ -66,6 +68,61 @@ private Q_SLOTS:
         LocalStore again(fixture.folder.path());
         again.database();
         QVERIFY(fixture.fileBytes() == complete);
+    }
+
+    void rewritesOldValues()
+    {
+        StoreFixture fixture;
+        SqliteDatabase &database = fixture.store.database();
+        const auto insert = [&database](const QByteArray &id, const QByteArray &details,
+                                        int deleted = 0) {
+            database.run("INSERT INTO connections_table (id, name, type, color_value, is_active,"
+                         " encrypted_details, sync_deleted, sync_last_cloud_updated_at)"
+                         " VALUES (?, '', '', 0, 0, ?, ?, 'cloud')",
+                         id, details, deleted);
+        };
+        const QByteArray good = oldValue("{\"password\":\"secret\"}");
+        const QByteArray deleted = oldValue("{\"password\":\"deleted\"}");
+        const QByteArray foreign = oldValue("{\"password\":\"other\"}", otherKey());
+        insert("good", good);
+        insert("deleted", deleted, 1);
+        insert("foreign", foreign);
+        insert("no object", oldValue("\"text\""));
+        database.run("INSERT INTO known_hosts_table VALUES ('h', ?, 22, ?, '', '')",
+                     oldValue("db.example"), oldValue("fingerprint"));
+        // What a deleted row once left in a free page goes too.
+        database.execute("PRAGMA secure_delete = OFF");
+        insert("gone", deleted + QByteArray(9000, 'A'));
+        database.execute("DELETE FROM connections_table WHERE id = 'gone'");
+
+        const QByteArray others = "SELECT id, name, sync_dirty, sync_deleted, updated_at,"
+                                  " sync_last_local_change_at, sync_last_cloud_updated_at"
+                                  " FROM connections_table ORDER BY id";
+        const QByteArray before = runTool("sqlite3", {fixture.store.filePath(), others});
+
+        // A failure leaves every value as it was.
+        database.execute("CREATE TRIGGER full BEFORE UPDATE ON known_hosts_table"
+                         " BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+        rewriteOldValues(fixture.store, fixture.encryption);
+        QVERIFY(fixture.fileBytes().contains(good));
+        database.execute("DROP TRIGGER full");
+
+        rewriteOldValues(fixture.store, fixture.encryption);
+        const QByteArray rewritten = fixture.fileBytes();
+        QVERIFY(!rewritten.contains(good));
+        QVERIFY(!rewritten.contains(deleted));
+        QVERIFY(rewritten.contains(foreign));
+        QCOMPARE(runTool("sqlite3", {fixture.store.filePath(), others}), before);
+        const auto connections = fixture.repositories.connections.loadAllDecrypted();
+        QCOMPARE(connections.rows.size(), 1);
+        QCOMPARE(connections.unreadableCount, 2);
+        QCOMPARE(connections.rows.first().map()["password"], "secret");
+        SqliteStatement host = database.prepare("SELECT host FROM known_hosts_table");
+        QVERIFY(host.next());
+        QCOMPARE(fixture.encryption.decryptText(host.text(0)), "db.example");
+
+        rewriteOldValues(fixture.store, fixture.encryption);
+        QVERIFY(fixture.fileBytes() == rewritten);
     }
 
     void leavesForeignFilesAlone_data()

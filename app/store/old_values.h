@@ -1,0 +1,9 @@
+#pragma once
+
+class EncryptionService;
+class LocalStore;
+
+// Gives the values of earlier versions today's form, which shows changes and shares no key stream.
+// What does not open with this key stays as it is. A failure is logged and leaves everything as it
+// was: old values can still be read, and the next start tries again.
+void rewriteOldValues(LocalStore &store, const EncryptionService &encryption);

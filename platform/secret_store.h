@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/platform_service.h"
+
+#include <QString>
+
+#include <functional>
+
+// How an entry of the key store stands. Locked and failed say nothing about whether it exists.
+struct SecretAnswer
+{
+    enum Outcome { Found, Absent, Locked, Failed };
+
+    Outcome outcome = Failed;
+    QString text; // the secret when found, the reason when locked or failed
+};
+
+// The system's store for secrets: texts under text keys that only this user can read. Calls never
+// block: the user may have to type a password first. The answer comes on the UI thread.
+class SecretStore : public PlatformService
+{
+public:
+    static constexpr auto key = "secret-store";
+    using Answered = std::function<void(SecretAnswer)>;
+
+    virtual void read(const QString &name, Answered answered) = 0;
+    // Found once the text is stored.
+    virtual void write(const QString &name, const QString &text, Answered answered) = 0;
+    // Absent once the entry is gone, also when there was none.
+    virtual void remove(const QString &name, Answered answered) = 0;
+};
