@@ -5,6 +5,9 @@
 // How long a server may take to confirm that a statement has ended before its link is cut.
 static constexpr std::chrono::seconds stopPatience{5};
 
+// A request that reached the server before the statement did is lost; then it is sent again.
+static constexpr std::chrono::milliseconds stopPause{200};
+
 static constexpr qint64 noStop = std::numeric_limits<qint64>::max();
 
 static constexpr qint64 batchBytes = 8 << 20;
@@ -147,6 +150,7 @@ void EngineSession::enter(Phase phase)
         throw *m_interruption;
     m_phase = phase;
     m_severed = false;
+    m_isLeaving = false;
     m_stopping = 0;
     ++m_entered;
 }
@@ -154,6 +158,8 @@ void EngineSession::enter(Phase phase)
 bool EngineSession::leave()
 {
     std::unique_lock lock(m_mutex);
+    m_isLeaving = true;
+    m_changed.notify_all();
     // A request to stop that is still on its way would end the next statement.
     m_changed.wait(lock, [this] { return m_stopping == 0 || m_severed; });
     m_phase = Phase::Idle;
@@ -194,8 +200,14 @@ bool EngineSession::interrupt(const std::shared_ptr<EngineSession> &session,
     const quint64 own = session->m_entered;
     session->m_stopping = own;
     std::thread([session, own] {
-        session->stop();
-        const std::lock_guard lock(session->m_mutex);
+        std::unique_lock lock(session->m_mutex);
+        const auto isOver = [&] { return session->m_isLeaving || session->m_stopping != own; };
+        while (!isOver()) {
+            lock.unlock();
+            session->stop();
+            lock.lock();
+            session->m_changed.wait_for(lock, stopPause, isOver);
+        }
         if (session->m_stopping == own)
             session->m_stopping = 0;
         session->m_changed.notify_all();

@@ -181,6 +181,7 @@ private:
     Phase m_phase = Phase::Idle;
     quint64 m_entered = 0; // counts the phases, so that a late request knows its own
     quint64 m_stopping = 0; // the phase that a request to stop is on its way for
+    bool m_isLeaving = false; // the phase is over but for requests that are still on their way
     bool m_severed = false;
     std::optional<EngineError> m_interruption;
     SessionState m_state;
