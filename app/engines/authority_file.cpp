@@ -1,0 +1,29 @@
+#include "engines/authority_file.h"
+
+#include <QSslCertificate>
+#include <QSslConfiguration>
+
+static QByteArray systemAuthorities()
+{
+    QByteArray pem;
+    for (const QSslCertificate &certificate : QSslConfiguration::systemCaCertificates())
+        pem += certificate.toPem();
+    return pem;
+}
+
+AuthorityFile::AuthorityFile(const ConnectSettings &settings)
+{
+    if (const QString path = settings.caCertPath.value_or(QString()); !path.isEmpty()) {
+        if (!QFile::exists(path)) {
+            throw EngineError(EngineError::ConnectFailed,
+                              QStringLiteral("CA Certificate file not found at path: ") + path);
+        }
+        m_path = QFile::encodeName(path);
+        return;
+    }
+    const QString text = settings.caCertText.value_or(QString());
+    const QByteArray pem = text.isEmpty() ? systemAuthorities() : text.toUtf8();
+    if (!m_file.open() || m_file.write(pem) != pem.size() || !m_file.flush())
+        throw EngineError(EngineError::ConnectFailed, m_file.errorString());
+    m_path = QFile::encodeName(m_file.fileName());
+}

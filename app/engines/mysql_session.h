@@ -1,0 +1,46 @@
+#pragma once
+
+#include "engines/engine_session.h"
+#include "sql/dialect.h"
+
+struct st_mysql;
+struct st_mysql_res;
+
+// A session of MySQL, MariaDB and Aurora MySQL.
+class MySqlSession : public EngineSession
+{
+public:
+    ~MySqlSession() override;
+
+    void useDatabase(const QString &name) override;
+    bool isOpen() const override { return m_link != nullptr; }
+    bool isLinkAlive() override;
+
+protected:
+    void open(const ConnectSettings &settings, const QString &database) override;
+    void runStatement(const Statement &statement, ResultSink &sink) override;
+    SessionState readState() const override;
+    void closeLink() override;
+    void stop() override;
+    void sever() override;
+
+private:
+    struct Close
+    {
+        void operator()(st_mysql *link) const;
+    };
+    using Link = std::unique_ptr<st_mysql, Close>;
+
+    static Link dial(const ConnectSettings &settings, const QString &database);
+    void limitSelects(const Statement &statement, const ResultSink &sink);
+    void send(const QByteArray &sql);
+    void readResults(const Statement &statement, ResultSink &sink);
+    void readRows(st_mysql_res *result, ResultTableBuilder &rows, ResultSink &sink);
+    void refreshStatus();
+    EngineError lastError() const;
+    Dialect dialect() const;
+
+    ConnectSettings m_settings;
+    Link m_link;
+    qint64 m_selectLimit = 0; // sql_select_limit as this session last set it; 0: the default
+};

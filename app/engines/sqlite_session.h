@@ -1,0 +1,42 @@
+#pragma once
+
+#include "engines/engine_session.h"
+
+#include <atomic>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+// One handle on a SQLite file, or on a database in memory.
+class SqliteSession : public EngineSession
+{
+public:
+    ~SqliteSession() override;
+
+    void useDatabase(const QString &path) override;
+    bool isOpen() const override { return m_handle != nullptr; }
+    bool isLinkAlive() override { return true; }
+
+protected:
+    void open(const ConnectSettings &settings, const QString &path) override;
+    void runStatement(const Statement &statement, ResultSink &sink) override;
+    SessionState readState() const override;
+    void closeLink() override;
+    void stop() override;
+    void sever() override { stop(); } // there is no link to cut
+
+private:
+    struct Close
+    {
+        void operator()(sqlite3 *handle) const;
+    };
+
+    static int waitForLock(void *session, int attempt);
+    void readRows(sqlite3_stmt *prepared, const Statement &statement, ResultSink &sink);
+    EngineError lastError(const QByteArray &sql) const;
+
+    std::unique_ptr<sqlite3, Close> m_handle;
+    ConnectSettings m_settings;
+    QString m_path;
+    std::atomic_bool m_stopped = false;
+};
