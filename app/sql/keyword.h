@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <initializer_list>
 #include <string_view>
 
 // A word in upper case, to be compared with keywords; empty when it can be none, because it is too
@@ -29,3 +31,8 @@ private:
     std::array<char, 24> m_letters;
     size_t m_size = 0;
 };
+
+inline bool isOneOf(std::string_view word, std::initializer_list<std::string_view> words)
+{
+    return std::find(words.begin(), words.end(), word) != words.end();
+}

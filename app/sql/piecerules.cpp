@@ -1,12 +1,8 @@
 #include "sql/piecerules.h"
 
-#include <algorithm>
-#include <initializer_list>
+#include "sql/keyword.h"
 
-static bool isOneOf(std::string_view word, std::initializer_list<std::string_view> words)
-{
-    return std::find(words.begin(), words.end(), word) != words.end();
-}
+#include <algorithm>
 
 PieceRules::PieceRules(const Dialect &dialect)
     : m_dialect(dialect)

@@ -1,5 +1,7 @@
+#include "sql/inserts.h"
 #include "sql/lexer.h"
 #include "sql/script.h"
+#include "sql/statement.h"
 
 #include <QTest>
 
@@ -54,10 +56,38 @@ static const ScriptRow scripts[] = {
 #include "scripts.inc"
 };
 
-static QString described(const Dialect &, PieceKind kind, QByteArrayView text)
+static QString asString(QStringView text)
+{
+    return text.toString();
+}
+
+static QString asString(QByteArrayView text)
+{
+    return QString::fromUtf8(text);
+}
+
+template <class Text> static QString described(const Dialect &dialect, PieceKind kind, Text text)
 {
     static constexpr const char *kinds[] = {"", "Comment", "ClientCommand", "CopyFromStdin"};
-    return QString("%1: %2").arg(kinds[int(kind)], QString::fromUtf8(text));
+    static constexpr const char *roles[]
+        = {"PlainRead", "OtherRead", "Write", "Transaction", "Session", "Alone"};
+    const StatementInfo info = statementInfo(dialect, text);
+    const QString what = kind == PieceKind::Statement ? info.verb + ' ' + roles[int(info.role)]
+                                                      : QString(kinds[int(kind)]);
+    return QString("%1: %2").arg(what, asString(text));
+}
+
+// Each must come to an end, whatever it is given.
+static void judge(const Dialect &dialect, QByteArrayView sql)
+{
+    const QString wide = asString(sql);
+    statementInfo(dialect, sql);
+    extractCreatedDatabaseName(dialect, sql);
+    mergeInsertStatements(dialect, {sql, sql});
+    countInsertRows(dialect, sql);
+    stripLeadingComments(dialect, sql);
+    explainSql(dialect, wide);
+    isSchemaChangingSql(dialect, wide);
 }
 
 class TestScript : public QObject
@@ -69,6 +99,14 @@ private Q_SLOTS:
     void tokens();
     void pieces_data();
     void pieces();
+    void effects_data();
+    void effects();
+    void createdDatabases();
+    void explanations();
+    void joinedInserts();
+    void insertRows();
+    void randomScripts_data();
+    void randomScripts();
 };
 
 void TestScript::tokens_data()
@@ -122,16 +160,14 @@ void TestScript::pieces()
 {
     QFETCH(const ScriptRow *, row);
     QStringList expected;
-    for (const Expected &piece : row->pieces) {
-        const bool isKind = QByteArray("Comment ClientCommand CopyFromStdin").contains(piece.what);
-        expected << QString("%1: %2").arg(isKind ? piece.what : "", piece.text);
-    }
+    for (const Expected &piece : row->pieces)
+        expected << QString("%1: %2").arg(piece.what, piece.text);
 
     const QString script(row->script);
     QStringList pieces;
     for (const SqlPiece &piece : splitScript(row->dialect, script)) {
         const QStringView text = QStringView(script).sliced(piece.start, piece.length);
-        pieces << described(row->dialect, piece.kind, text.toUtf8());
+        pieces << described(row->dialect, piece.kind, text);
     }
     QCOMPARE(pieces, expected);
 
@@ -147,6 +183,297 @@ void TestScript::pieces()
         }
     }
     QCOMPARE(streamed, expected);
+}
+
+void TestScript::effects_data()
+{
+    QTest::addColumn<Dialect>("dialect");
+    QTest::addColumn<QString>("sql");
+    QTest::addColumn<QString>("expected");
+    const auto row = [](const Dialect &dialect, const char *sql, const char *expected) {
+        QTest::newRow(sql) << dialect << QString(sql) << QString(expected);
+    };
+    row(postgres, "SELECT count(*), a.b FROM t WHERE lower(a) IN (1) AND (b)", "");
+    row(postgres, "SELECT transfer(1, 2)", "calls");
+    row(postgres, "SELECT app.count(1)", "calls");
+    row(postgres, "SELECT \"transfer\" (1)", "calls");
+    row(postgres, "SELECT 'create table'", "");
+    row(postgres, "/* x */ COMMENT ON TABLE t IS 'a'", "changes");
+    row(postgres, "ALTER ROLE app PASSWORD 's3cret'", "changes password");
+    row(postgres, "ALTER ROLE app PASSWORD NULL", "changes");
+    row(postgres, "CREATE TABLE t (password text)", "changes");
+    row(mySql, "/*!50001 CREATE VIEW v AS SELECT 1 */", "changes");
+    row(mySql, "GRANT ALL ON a.* TO b IDENTIFIED BY \"x\"", "password");
+    row(mySql, "SELECT 'x' AS password", "");
+    row(sqlServer, "IF 1 = 1 DROP TABLE t", "changes");
+    row(sqlServer, "EXEC sys.sp_rename 'a', 'b'", "changes");
+    row(sqlServer, "IF 1 = 1 CREATE LOGIN a WITH PASSWORD = N'x'", "changes password");
+    row(oracle, "CREATE USER a IDENTIFIED BY tiger", "changes password");
+}
+
+void TestScript::effects()
+{
+    QFETCH(Dialect, dialect);
+    QFETCH(QString, sql);
+    QFETCH(QString, expected);
+    const StatementInfo info = statementInfo(dialect, sql);
+    QStringList effects;
+    if (info.changesSchema)
+        effects << "changes";
+    if (info.callsFunction && info.role == StatementRole::PlainRead)
+        effects << "calls";
+    if (info.setsPassword)
+        effects << "password";
+    QCOMPARE(effects.join(' '), expected);
+    QCOMPARE(isSchemaChangingSql(dialect, "SELECT 1;" + sql), info.changesSchema);
+}
+
+void TestScript::createdDatabases()
+{
+    const auto name = [](const Dialect &dialect, const char *sql) {
+        return extractCreatedDatabaseName(dialect, QByteArrayView(sql)).value_or("none");
+    };
+    QCOMPARE(name(postgres, "-- a\nCREATE DATABASE Shop OWNER x"), "shop");
+    QCOMPARE(name(postgres, "create database \"My \"\"shop\""), "My \"shop");
+    QCOMPARE(name(mySql, "CREATE DATABASE /*!32312 IF NOT EXISTS*/ `d``1` /*!40100 x */"), "d`1");
+    QCOMPARE(name(mySql, "CREATE OR REPLACE DATABASE 2024_Sales"), "2024_Sales");
+    QCOMPARE(name(sqlServer, "CREATE DATABASE [Sales-2024]"), "Sales-2024");
+    QCOMPARE(name(mySql, "UPDATE help SET body = 'how to create database x'"), "none");
+    QCOMPARE(name(mySql, "CREATE DATABASE"), "none");
+}
+
+void TestScript::explanations()
+{
+    QCOMPARE(explainSql(postgres, u"-- a\n;SELECT 1;"), QStringList{"EXPLAIN SELECT 1"});
+    QCOMPARE(explainSql(sqlServer, u"SELECT 1"),
+             (QStringList{"SET SHOWPLAN_TEXT ON", "SELECT 1", "SET SHOWPLAN_TEXT OFF"}));
+    QCOMPARE(explainSql(oracle, u"SELECT 1"),
+             (QStringList{"EXPLAIN PLAN FOR SELECT 1", "SELECT * FROM TABLE(DBMS_XPLAN.DISPLAY)"}));
+    for (const char *refused : {"", "-- a", "SELECT 1; DELETE FROM b", "\\echo a\nSELECT 1",
+                                "ANALYZE DELETE FROM b", "(VERBOSE, ANALYZE) DELETE FROM b"})
+        QCOMPARE(explainSql(postgres, QString(refused)), QStringList());
+}
+
+void TestScript::joinedInserts()
+{
+    const auto join = [](const Dialect &dialect, const QList<QByteArrayView> &statements) {
+        QStringList texts;
+        for (const MergedStatement &merged : mergeInsertStatements(dialect, statements))
+            texts << QString("%1+%2 %3").arg(merged.first).arg(merged.count).arg(merged.sql);
+        return texts;
+    };
+    QCOMPARE(join(postgres,
+                  {"INSERT INTO t (a) VALUES (1, 'a)', -1.5)",
+                   "-- c\nINSERT INTO t (a) VALUES "
+                   "('\\x00'::bytea), (NULL, .5) -- d",
+                   "INSERT INTO T (a) VALUES (3)"}),
+             (QStringList{"0+2 INSERT INTO t (a) VALUES\n(1, 'a)', -1.5),\n"
+                          "('\\x00'::bytea), (NULL, .5)",
+                          "2+1 INSERT INTO T (a) VALUES (3)"}));
+    // The last one stays alone: LAST_INSERT_ID() may follow.
+    QCOMPARE(join(mySql,
+                  {"INSERT INTO t VALUES (1)", "INSERT INTO t VALUES (_binary 'a')",
+                   "INSERT INTO t VALUES (3)"}),
+             (QStringList{"0+2 INSERT INTO t VALUES\n(1),\n(_binary 'a')",
+                          "2+1 INSERT INTO t VALUES (3)"}));
+    const char *alone[] = {"INSERT INTO t VALUES (1) ON CONFLICT (a) DO UPDATE SET b = lower('x')",
+                           "INSERT INTO t VALUES (1, currval('s'))", "INSERT INTO t DEFAULT VALUES",
+                           "INSERT INTO t SELECT 1 UNION VALUES (1)", "UPDATE t SET a = 1"};
+    for (const char *sql : alone)
+        QCOMPARE(join(postgres, {sql, sql}).size(), 2);
+    for (const Dialect &dialect : {oracle, sqlServer})
+        QCOMPARE(join(dialect, {"INSERT INTO t VALUES (1)", "INSERT INTO t VALUES (1)"}).size(), 2);
+
+    const QByteArray wide = "INSERT INTO t VALUES ('" + QByteArray(400'000, 'a') + "')";
+    QList<qsizetype> counts;
+    for (const MergedStatement &merged :
+         mergeInsertStatements(sqlite,
+                               QList<QByteArrayView>(2500, "INSERT INTO t VALUES (1)")
+                                   + QList<QByteArrayView>(3, wide)))
+        counts << merged.count;
+    QCOMPARE(counts, (QList<qsizetype>{1000, 1000, 502, 1}));
+}
+
+void TestScript::insertRows()
+{
+    const auto rows = [](const Dialect &dialect, const char *sql) {
+        return countInsertRows(dialect, QByteArrayView(sql));
+    };
+    QCOMPARE(rows(postgres,
+                  "INSERT INTO t (a) VALUES (1, f(2)), (')', '('), (3) "
+                  "ON CONFLICT (a) DO NOTHING"),
+             3);
+    QCOMPARE(rows(mySql, "INSERT INTO t VALUES ROW(1), ROW(2)"), 2);
+    QCOMPARE(rows(oracle, "INSERT ALL INTO t VALUES (1) INTO t VALUES (2) SELECT 1 FROM dual"), 2);
+    QCOMPARE(rows(sqlite, "INSERT INTO t SELECT (1), (2)"), 1);
+}
+
+void TestScript::randomScripts_data()
+{
+    QTest::addColumn<Dialect>("dialect");
+    QTest::addColumn<QString>("between"); // what may stand between two pieces
+    QTest::newRow("postgres") << postgres << ";";
+    QTest::newRow("postgres with escapes") << Dialect{EngineId::Postgres, true} << ";";
+    QTest::newRow("mysql") << mySql << "delimiter[ \\t\\v\\f]*([^\\s][^\\r\\n]*)?|;|\\$\\$|go";
+    QTest::newRow("sqlite") << sqlite << ";";
+    QTest::newRow("mssql") << sqlServer << ";|go";
+    QTest::newRow("oracle") << oracle << ";|/";
+}
+
+// Whatever comes in: each call ends, pieces are whole, and chunks change nothing.
+void TestScript::randomScripts()
+{
+    QFETCH(Dialect, dialect);
+    QFETCH(QString, between);
+    static const QByteArrayList parts = {"'",
+                                         "'",
+                                         "\"",
+                                         "`",
+                                         "[",
+                                         "]",
+                                         "\\",
+                                         "$$",
+                                         "$",
+                                         "$a$",
+                                         "E'",
+                                         "q'[",
+                                         "nq'",
+                                         "/*",
+                                         "*/",
+                                         "/*!50003 ",
+                                         "/*M!",
+                                         "--",
+                                         "-- ",
+                                         "#",
+                                         "/",
+                                         "/",
+                                         "-",
+                                         "*",
+                                         ";",
+                                         ";",
+                                         ";",
+                                         "(",
+                                         ")",
+                                         ",",
+                                         ".",
+                                         "@",
+                                         ":",
+                                         "<",
+                                         " ",
+                                         " ",
+                                         " ",
+                                         "\n",
+                                         "\n",
+                                         "\r\n",
+                                         "\r",
+                                         "\t",
+                                         "\v",
+                                         "1",
+                                         "2.5",
+                                         "1e",
+                                         "0x",
+                                         "a",
+                                         "_b",
+                                         "\xc2\xa0",
+                                         "\xef\xbb\xbf",
+                                         "\xe3\x80\x80",
+                                         "\xf0\x9f\x98\x80",
+                                         "\xc3",
+                                         "\xff",
+                                         "\x80",
+                                         "BEGIN",
+                                         "END",
+                                         "CASE",
+                                         "ATOMIC",
+                                         "IF",
+                                         "ELSE",
+                                         "THEN",
+                                         "CREATE",
+                                         "OR",
+                                         "REPLACE",
+                                         "PROCEDURE",
+                                         "TRIGGER",
+                                         "FUNCTION",
+                                         "TYPE",
+                                         "BODY",
+                                         "DECLARE",
+                                         "RETURN",
+                                         "COPY",
+                                         "FROM",
+                                         "STDIN",
+                                         "SELECT",
+                                         "INSERT",
+                                         "INTO",
+                                         "VALUES",
+                                         "DATABASE",
+                                         "EXPLAIN",
+                                         "\nGO\n",
+                                         "\n/\n",
+                                         "\n\\connect x\n",
+                                         "\nDELIMITER $$\n",
+                                         "\nDELIMITER ;\n",
+                                         "\ndelimiter go\n"};
+    const QRegularExpression gap(QString("\\A(\\s|\ufeff|%1)*\\z").arg(between),
+                                 QRegularExpression::CaseInsensitiveOption
+                                     | QRegularExpression::UseUnicodePropertiesOption);
+    for (quint32 seed = 0; seed < 4000; ++seed) {
+        QRandomGenerator random(seed);
+        QByteArray script;
+        for (int i = random.bounded(1, 40); i > 0; --i)
+            script += parts[random.bounded(parts.size())] + (random.bounded(2) ? " " : "");
+        const QByteArray context
+            = "seed " + QByteArray::number(seed) + ": " + script.toPercentEncoding();
+
+        SqlScriptSplitter whole(dialect);
+        const QList<SqlPiece> pieces = whole.split(script, true);
+        QList<SqlPiece> streamed;
+        SqlScriptSplitter splitter(dialect);
+        for (qsizetype at = 0; at <= script.size();) {
+            const qsizetype length = random.bounded(1, 12);
+            const QByteArray chunk = script.mid(at, length);
+            at += length;
+            streamed += splitter.split(chunk, at > script.size());
+        }
+        QVERIFY2(streamed == pieces, context.constData());
+
+        QSet<qsizetype> tokenStarts;
+        const std::string text = script.toStdString();
+        SqlLexer<char> tokens(dialect, text);
+        SqlToken token;
+        qsizetype tokenEnd = 0;
+        while (tokens.next(token)) {
+            QVERIFY2(token.start == tokenEnd && token.length > 0, context.constData());
+            tokenStarts << token.start;
+            tokenEnd += token.length;
+        }
+        QVERIFY2(tokenEnd == script.size(), context.constData());
+
+        qsizetype end = 0;
+        for (const SqlPiece &piece : pieces) {
+            QVERIFY2(piece.start >= end && piece.length > 0, context.constData());
+            QVERIFY2(tokenStarts.contains(piece.start), context.constData());
+            const QByteArray before = script.mid(end, piece.start - end);
+            QVERIFY2(gap.match(QString::fromUtf8(before)).hasMatch(), context.constData());
+            end = piece.start + piece.length;
+            judge(dialect, QByteArrayView(script).sliced(piece.start, piece.length));
+        }
+        const bool dataFollows
+            = !pieces.isEmpty() && pieces.last().kind == PieceKind::CopyFromStdin;
+        QVERIFY2(dataFollows || gap.match(QString::fromUtf8(script.mid(end))).hasMatch(),
+                 context.constData());
+        judge(dialect, script);
+
+        if (!script.isValidUtf8())
+            continue;
+        const QString wide = QString::fromUtf8(script);
+        QStringList texts;
+        for (const SqlPiece &piece : splitScript(dialect, wide))
+            texts << wide.mid(piece.start, piece.length);
+        QStringList expected;
+        for (const SqlPiece &piece : pieces)
+            expected << QString::fromUtf8(whole.text(piece));
+        QVERIFY2(texts == expected, context.constData());
+    }
 }
 
 QTEST_APPLESS_MAIN(TestScript)

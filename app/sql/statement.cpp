@@ -1,0 +1,335 @@
+#include "sql/statement.h"
+
+#include "sql/codereader.h"
+#include "sql/script.h"
+
+// Words that make a SELECT, a SET or a BEGIN write when they stand anywhere behind it.
+static bool isWriting(const Dialect &dialect, std::string_view keyword)
+{
+    if (isOneOf(keyword,
+                {"INTO", "INSERT", "UPDATE", "DELETE", "MERGE", "REPLACE", "CREATE", "ALTER",
+                 "DROP", "TRUNCATE", "GRANT", "REVOKE", "CALL", "EXEC", "EXECUTE", "REFRESH"}))
+        return true;
+    // Its statements need no ";" between them.
+    return isSqlServerType(dialect)
+        && isOneOf(keyword, {"DENY",     "SET",    "USE",         "BEGIN",      "DECLARE", "COMMIT",
+                             "ROLLBACK", "SAVE",   "KILL",        "BACKUP",     "RESTORE", "DBCC",
+                             "SHUTDOWN", "BULK",   "RECONFIGURE", "CHECKPOINT", "WAITFOR", "IF",
+                             "WHILE",    "RETURN", "GOTO",        "UPDLOCK",    "XLOCK"});
+}
+
+// Keywords, types and functions of every engine, which stand before a "(" without any effect.
+static bool isHarmlessCall(std::string_view keyword)
+{
+    static constexpr std::string_view harmless[]
+        = {"ABS",       "ALL",         "AND",      "ANY",       "ARRAY",        "AS",
+           "AVG",       "BETWEEN",     "BINARY",   "BIT",       "BY",           "CASE",
+           "CAST",      "CEIL",        "CEILING",  "CHAR",      "CHARACTER",    "COALESCE",
+           "CONCAT",    "CONVERT",     "COUNT",    "DATETIME",  "DECIMAL",      "DENSE_RANK",
+           "DISTINCT",  "ELSE",        "EXCEPT",   "EXISTS",    "EXTRACT",      "FETCH",
+           "FILTER",    "FIRST_VALUE", "FLOAT",    "FLOOR",     "FROM",         "GROUP",
+           "HAVING",    "IF",          "IN",       "INT",       "INTERSECT",    "JOIN",
+           "LAG",       "LAST_VALUE",  "LATERAL",  "LEAD",      "LEFT",         "LENGTH",
+           "LIKE",      "LIMIT",       "LOWER",    "LTRIM",     "MATERIALIZED", "MAX",
+           "MIN",       "MINUS",       "MOD",      "NCHAR",     "NOT",          "NTILE",
+           "NULLIF",    "NUMBER",      "NUMERIC",  "NVARCHAR",  "NVARCHAR2",    "OFFSET",
+           "ON",        "OR",          "OVER",     "PARTITION", "POWER",        "RANK",
+           "REPLACE",   "RIGHT",       "ROUND",    "ROW",       "ROWS",         "ROW_NUMBER",
+           "RTRIM",     "SELECT",      "SETS",     "SIGN",      "SOME",         "SQRT",
+           "SUBSTR",    "SUBSTRING",   "SUM",      "THEN",      "TIME",         "TIMESTAMP",
+           "TOP",       "TRIM",        "UNION",    "UPPER",     "USING",        "VALUES",
+           "VARBINARY", "VARCHAR",     "VARCHAR2", "WHEN",      "WHERE",        "WITH",
+           "WITHIN"};
+    static_assert(std::is_sorted(std::begin(harmless), std::end(harmless)));
+    return std::binary_search(std::begin(harmless), std::end(harmless), keyword);
+}
+
+// Judges a statement while its code passes by.
+template <class Unit> class StatementJudge
+{
+public:
+    explicit StatementJudge(const Dialect &dialect)
+        : m_dialect(dialect)
+    { }
+
+    void take(const CodeReader<Unit> &code);
+    StatementInfo info() const;
+
+private:
+    void lookForWrites(const CodeReader<Unit> &code);
+    void lookForCalls(const CodeReader<Unit> &code);
+    void lookForSchemaChanges(const CodeReader<Unit> &code);
+    void lookForPasswords(const CodeReader<Unit> &code);
+
+    std::string_view headWord(size_t index) const;
+    StatementRole role() const;
+    bool standsAlone() const;
+    bool controlsTransaction() const;
+    bool setsSession() const;
+
+    Dialect m_dialect;
+    QString m_verb;
+    std::vector<std::string> m_head; // the first words, empty for all that is no keyword
+    std::string m_previous;
+    bool m_ended = false; // behind a ";"
+    bool m_isSeveral = false;
+    bool m_writes = false;
+    bool m_mayWrite = false; // the word before does, unless it is a function such as REPLACE()
+    bool m_analyzes = false;
+    bool m_isConcurrent = false;
+    bool m_changesSchema = false;
+    bool m_callsFunction = false;
+    bool m_mayCall = false; // the word before does if a "(" follows
+    bool m_concernsUsers = false;
+    bool m_isBehindPassword = false;
+    bool m_isBehindIdentified = false;
+    bool m_setsPassword = false;
+};
+
+template <class Unit> void StatementJudge<Unit>::take(const CodeReader<Unit> &code)
+{
+    const std::string_view keyword = code.keyword();
+    if (m_head.empty()) {
+        if (code.isMark('('))
+            return;
+        if (code.kind() == TokenKind::Word)
+            m_verb = toString(code.text()).toUpper();
+    }
+    if (code.isMark(';')) {
+        m_ended = true;
+        return;
+    }
+    m_isSeveral |= m_ended;
+    lookForWrites(code);
+    lookForCalls(code);
+    lookForSchemaChanges(code);
+    if (m_head.size() < 4)
+        m_head.emplace_back(keyword);
+    lookForPasswords(code);
+    m_previous = keyword;
+}
+
+template <class Unit> void StatementJudge<Unit>::lookForWrites(const CodeReader<Unit> &code)
+{
+    const std::string_view keyword = code.keyword();
+    m_writes |= m_mayWrite && !code.isMark('(');
+    m_mayWrite = !m_head.empty() && isWriting(m_dialect, keyword);
+    const bool runsText = isOneOf(keyword, {"EXEC", "EXECUTE"}); // EXEC ('...') is no function
+    const bool locks = keyword == "SHARE" && isOneOf(m_previous, {"FOR", "KEY", "IN"});
+    m_writes |= (m_mayWrite && runsText) || locks;
+    m_analyzes |= isOneOf(keyword, {"ANALYZE", "ANALYSE"});
+    m_isConcurrent |= keyword == "CONCURRENTLY";
+}
+
+template <class Unit> void StatementJudge<Unit>::lookForCalls(const CodeReader<Unit> &code)
+{
+    m_callsFunction |= m_mayCall && code.isMark('(');
+    m_mayCall = code.kind() == TokenKind::QuotedName
+        || (code.kind() == TokenKind::Word && !isHarmlessCall(code.keyword()));
+}
+
+template <class Unit> void StatementJudge<Unit>::lookForSchemaChanges(const CodeReader<Unit> &code)
+{
+    const std::string_view keyword = code.keyword();
+    if (m_head.empty())
+        m_changesSchema
+            = isOneOf(keyword, {"CREATE", "ALTER", "DROP", "TRUNCATE", "RENAME", "COMMENT"});
+    // There the change may stand behind an IF.
+    if (isSqlServerType(m_dialect))
+        m_changesSchema |= isOneOf(keyword, {"CREATE", "ALTER", "DROP", "TRUNCATE"})
+            || isOneOf(Keyword(code.text()), {"SP_RENAME", "[SP_RENAME]"});
+}
+
+template <class Unit> void StatementJudge<Unit>::lookForPasswords(const CodeReader<Unit> &code)
+{
+    const std::string_view keyword = code.keyword();
+    if (m_head.size() == 1 || isSqlServerType(m_dialect))
+        m_concernsUsers |= isOneOf(keyword, {"CREATE", "ALTER", "GRANT"})
+            || (keyword == "SET" && m_head.size() == 1);
+    if (!m_concernsUsers)
+        return;
+    const bool isHash = code.kind() == TokenKind::Number && code.text().size() > 2
+        && (code.text()[1] | 0x20) == 'x';
+    const bool isName = code.kind() == TokenKind::Word || code.kind() == TokenKind::QuotedName;
+    if (code.kind() == TokenKind::Text || isHash)
+        m_setsPassword |= m_isBehindPassword || m_isBehindIdentified;
+    else if (isName && isOracleType(m_dialect) && keyword != "BY")
+        m_setsPassword |= m_isBehindIdentified;
+    m_isBehindPassword |= keyword == "PASSWORD";
+    m_isBehindIdentified |= keyword == "IDENTIFIED";
+}
+
+template <class Unit> std::string_view StatementJudge<Unit>::headWord(size_t index) const
+{
+    return index < m_head.size() ? std::string_view(m_head[index]) : std::string_view();
+}
+
+template <class Unit> StatementInfo StatementJudge<Unit>::info() const
+{
+    return {m_verb, role(), m_changesSchema, m_callsFunction, m_setsPassword};
+}
+
+template <class Unit> StatementRole StatementJudge<Unit>::role() const
+{
+    const std::string_view verb = headWord(0);
+    if (m_isSeveral)
+        return StatementRole::Write;
+    if (standsAlone())
+        return StatementRole::Alone;
+    const bool reads = isOneOf(verb, {"SHOW", "DESCRIBE", "DESC", "EXPLAIN"});
+    if (reads && !(verb == "EXPLAIN" && m_analyzes))
+        return StatementRole::OtherRead;
+    if (m_writes || m_mayWrite)
+        return StatementRole::Write;
+    if (reads || isOneOf(verb, {"SELECT", "VALUES", "TABLE", "WITH"}))
+        return StatementRole::PlainRead;
+    if (controlsTransaction())
+        return StatementRole::Transaction;
+    return setsSession() ? StatementRole::Session : StatementRole::Write;
+}
+
+template <class Unit> bool StatementJudge<Unit>::standsAlone() const
+{
+    const std::string_view verb = headWord(0);
+    const std::string_view object = headWord(1) == "OR" ? headWord(3) : headWord(1);
+    if (verb == "VACUUM" || (isOneOf(verb, {"CREATE", "DROP"}) && object == "DATABASE"))
+        return true;
+    if (isSqlServerType(m_dialect))
+        return isOneOf(verb, {"BACKUP", "RESTORE", "RECONFIGURE"})
+            || (verb == "ALTER" && object == "DATABASE");
+    if (!isPostgresFamilyType(m_dialect))
+        return false;
+    return (m_isConcurrent && isOneOf(verb, {"CREATE", "DROP", "ALTER", "REINDEX"}))
+        || (isOneOf(verb, {"CREATE", "DROP"}) && object == "TABLESPACE")
+        || (verb == "ALTER" && object == "SYSTEM")
+        || (verb == "REINDEX" && isOneOf(object, {"DATABASE", "SYSTEM"}));
+}
+
+template <class Unit> bool StatementJudge<Unit>::controlsTransaction() const
+{
+    const std::string_view verb = headWord(0);
+    const std::string_view second = headWord(1);
+    if (isOneOf(verb, {"COMMIT", "ROLLBACK", "ABORT", "SAVEPOINT", "RELEASE", "END"}))
+        return true;
+    if (isOneOf(verb, {"START", "PREPARE"}))
+        return second == "TRANSACTION";
+    if (isSqlServerType(m_dialect) && isOneOf(verb, {"BEGIN", "SAVE"}))
+        return isOneOf(second, {"TRAN", "TRANSACTION", "DISTRIBUTED"});
+    // BEGIN opens a block on Oracle, and on MariaDB with NOT ATOMIC.
+    return verb == "BEGIN" && !isOracleType(m_dialect) && headWord(2) != "ATOMIC";
+}
+
+template <class Unit> bool StatementJudge<Unit>::setsSession() const
+{
+    const std::string_view verb = headWord(0);
+    if (isMySqlType(m_dialect) && verb == "RESET") // it deletes the logs of the server
+        return false;
+    return isOneOf(verb, {"USE", "SET", "RESET", "PRAGMA"}) && !m_setsPassword;
+}
+
+template <class Unit>
+static StatementInfo infoOf(const Dialect &dialect, std::basic_string_view<Unit> statement)
+{
+    StatementJudge<Unit> judge(dialect);
+    CodeReader<Unit> code(dialect, statement);
+    while (code.next())
+        judge.take(code);
+    return judge.info();
+}
+
+StatementInfo statementInfo(const Dialect &dialect, QStringView statement)
+{
+    return infoOf(dialect, unitsOf(statement));
+}
+
+StatementInfo statementInfo(const Dialect &dialect, QByteArrayView statement)
+{
+    return infoOf(dialect, unitsOf(statement));
+}
+
+bool isSchemaChangingSql(const Dialect &dialect, QStringView script)
+{
+    const QList<SqlPiece> pieces = splitScript(dialect, script);
+    return std::any_of(pieces.begin(), pieces.end(), [&](const SqlPiece &piece) {
+        return piece.kind == PieceKind::Statement
+            && statementInfo(dialect, script.sliced(piece.start, piece.length)).changesSchema;
+    });
+}
+
+// What the server calls a name that is written so.
+static QString plainName(const Dialect &dialect, QString written)
+{
+    const QChar opening = written.front();
+    if (opening == u'"' || opening == u'`' || opening == u'[') {
+        const QChar closing = opening == u'[' ? QChar(u']') : opening;
+        return written.sliced(1).chopped(1).replace(QString(2, closing), closing);
+    }
+    if (isPostgresFamilyType(dialect)) {
+        for (QChar &letter : written) { // beyond ASCII it keeps them
+            if (letter.unicode() < 128)
+                letter = letter.toLower();
+        }
+    }
+    return written;
+}
+
+template <class Unit>
+static std::optional<QString> createdDatabaseName(const Dialect &dialect,
+                                                  std::basic_string_view<Unit> statement)
+{
+    CodeReader<Unit> code(dialect, statement);
+    const auto read
+        = [&](std::string_view keyword) { return code.next() && code.keyword() == keyword; };
+    if (!read("CREATE") || !code.next())
+        return {};
+    if (code.keyword() == "OR" && !(read("REPLACE") && code.next()))
+        return {};
+    if (code.keyword() != "DATABASE" || !code.next())
+        return {};
+    if (code.keyword() == "IF" && !(read("NOT") && read("EXISTS") && code.next()))
+        return {};
+    const bool isName = code.kind() == TokenKind::Word || code.kind() == TokenKind::QuotedName
+        || (code.kind() == TokenKind::Number && isMySqlType(dialect)); // 2024_sales
+    if (!isName)
+        return {};
+    return plainName(dialect, toString(code.text()));
+}
+
+std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QStringView statement)
+{
+    return createdDatabaseName(dialect, unitsOf(statement));
+}
+
+std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QByteArrayView statement)
+{
+    return createdDatabaseName(dialect, unitsOf(statement));
+}
+
+// Behind EXPLAIN, "ANALYZE DELETE ..." or "(ANALYZE) DELETE ..." would run.
+static bool isExplainOption(const Dialect &dialect, const QString &statement)
+{
+    const QString verb = statementInfo(dialect, statement).verb;
+    if (verb == u"ANALYZE" || verb == u"ANALYSE")
+        return true;
+    const bool isQuery = QStringList{"SELECT", "VALUES", "TABLE", "WITH"}.contains(verb);
+    return !isQuery && stripLeadingComments(dialect, QStringView(statement)).startsWith(u'(');
+}
+
+QStringList explainSql(const Dialect &dialect, QStringView script)
+{
+    QString statement;
+    for (const SqlPiece &piece : splitScript(dialect, script)) {
+        if (piece.kind == PieceKind::Comment)
+            continue;
+        if (piece.kind != PieceKind::Statement || !statement.isEmpty())
+            return {};
+        statement = script.sliced(piece.start, piece.length).toString();
+    }
+    if (statement.isEmpty() || isExplainOption(dialect, statement))
+        return {};
+    if (isSqlServerType(dialect))
+        return {u"SET SHOWPLAN_TEXT ON"_qs, statement, u"SET SHOWPLAN_TEXT OFF"_qs};
+    if (isOracleType(dialect))
+        return {u"EXPLAIN PLAN FOR "_qs + statement, u"SELECT * FROM TABLE(DBMS_XPLAN.DISPLAY)"_qs};
+    return {u"EXPLAIN "_qs + statement};
+}
