@@ -3,6 +3,13 @@
 set(KORVEL_ROOMS sql ui store ssh engines sessions connections editor schema grid designer transfer
     storage account sync support shell)
 
+# Making a precompiled header takes as long as five sources save by it: one serves all rooms.
+function(korvel_make_precompiled_header)
+    add_library(KorvelPrecompiled STATIC "${CMAKE_SOURCE_DIR}/cmake/precompiled.cpp")
+    target_link_libraries(KorvelPrecompiled PRIVATE Qt6::Core)
+    target_precompile_headers(KorvelPrecompiled PRIVATE "${CMAKE_SOURCE_DIR}/cmake/precompiled.h")
+endfunction()
+
 # korvel_room(<name> SOURCES ... [QML_FILES ...] [RESOURCES ...] [USES <rooms>] [LIBRARIES ...])
 #
 # Makes the static library Korvel<Name> of app/<name>. With QML files, or sources that register QML
@@ -56,7 +63,7 @@ function(korvel_room name)
     target_include_directories(${target} PUBLIC "${CMAKE_SOURCE_DIR}/app"
         PRIVATE "${CMAKE_CURRENT_SOURCE_DIR}")
     target_link_libraries(${target} PUBLIC Qt6::Core ${used_targets} ${ROOM_LIBRARIES})
-    target_precompile_headers(${target} PRIVATE "${CMAKE_SOURCE_DIR}/cmake/precompiled.h")
+    target_precompile_headers(${target} REUSE_FROM KorvelPrecompiled)
 endfunction()
 
 # korvel_test(<name> SOURCES ... ROOMS ... [LIBRARIES ...] [VIRTUAL_DISPLAY])
@@ -69,7 +76,7 @@ function(korvel_test name)
     korvel_link_rooms(${name} ${TEST_ROOMS})
     target_link_libraries(${name} PRIVATE Qt6::Test ${TEST_LIBRARIES})
     target_include_directories(${name} PRIVATE "${CMAKE_CURRENT_SOURCE_DIR}" "${CMAKE_SOURCE_DIR}")
-    target_precompile_headers(${name} PRIVATE "${CMAKE_SOURCE_DIR}/cmake/precompiled.h")
+    target_precompile_headers(${name} REUSE_FROM KorvelPrecompiled)
     if(NOT TEST_TIMEOUT)
         set(TEST_TIMEOUT 300)
     endif()

@@ -1,5 +1,12 @@
 // What nearly every source reads; only headers that hardly ever change.
-#include <QtCore/QtCore>
+#include <QByteArray>
+#include <QHash>
+#include <QJsonObject>
+#include <QList>
+#include <QObject>
+#include <QString>
+#include <QTimer>
+#include <QVariant>
 
 #include <chrono>
 #include <functional>

@@ -4,6 +4,7 @@
 #include "test_certificates.h"
 
 #include <QCoreApplication>
+#include <QStandardPaths>
 #include <QThread>
 
 #include <csignal>

@@ -5,6 +5,7 @@
 #include "store/record_maps.h"
 #include "store/row_reading.h"
 
+#include <QJsonArray>
 #include <QJsonDocument>
 
 using namespace Qt::StringLiterals;

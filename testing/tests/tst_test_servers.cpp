@@ -1,6 +1,7 @@
 #include "testing/mariadb_server.h"
 #include "testing/postgres_server.h"
 
+#include <QProcess>
 #include <QTest>
 
 #include <csignal>
