@@ -66,16 +66,23 @@ QCoro::Task<DeviceKeyAnswer> readDeviceKeyFromSecureStorage(SecureStore &secrets
     }
 }
 
+// Whatever else the store answers to a write, the text is not there.
+static DeviceKeyAnswer notStored(const SecretAnswer &answer)
+{
+    const bool isLocked = answer.outcome == SecretAnswer::Locked;
+    return {isLocked ? SecretAnswer::Locked : SecretAnswer::Failed, {}, answer.text};
+}
+
 QCoro::Task<DeviceKeyAnswer> writeDeviceKey(SecureStore &secrets, DeviceKey key)
 {
     const SecretAnswer keyAnswer
         = co_await whileAlive(&secrets, secrets.write(keyEntry, deviceKeyText(key.key)));
     if (keyAnswer.outcome != SecretAnswer::Found)
-        co_return {keyAnswer.outcome, {}, keyAnswer.text};
+        co_return notStored(keyAnswer);
     const SecretAnswer ivAnswer
         = co_await whileAlive(&secrets, secrets.write(ivEntry, deviceKeyText(key.iv)));
     if (ivAnswer.outcome != SecretAnswer::Found)
-        co_return {ivAnswer.outcome, {}, ivAnswer.text};
+        co_return notStored(ivAnswer);
     const DeviceKeyAnswer stored = co_await readDeviceKeyFromSecureStorage(secrets);
     if (stored.outcome == SecretAnswer::Locked || stored.outcome == SecretAnswer::Failed)
         co_return stored;

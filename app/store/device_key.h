@@ -39,5 +39,6 @@ std::optional<DeviceKey> parseDeviceKey(const QString &keyText, const QString &i
 // for a password each time.
 QCoro::Task<DeviceKeyAnswer> readDeviceKeyFromSecureStorage(SecureStore &secrets);
 
-// Stores both entries and reads them back. Found means that they are there.
+// Stores both entries and reads them back. Found means that they are there; the answer is never
+// absent.
 QCoro::Task<DeviceKeyAnswer> writeDeviceKey(SecureStore &secrets, DeviceKey key);
