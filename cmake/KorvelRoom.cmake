@@ -8,6 +8,10 @@ function(korvel_make_precompiled_header)
     add_library(KorvelPrecompiled STATIC "${CMAKE_SOURCE_DIR}/cmake/precompiled.cpp")
     target_link_libraries(KorvelPrecompiled PRIVATE Qt6::Core)
     target_precompile_headers(KorvelPrecompiled PRIVATE "${CMAKE_SOURCE_DIR}/cmake/precompiled.h")
+    # ccache would read the whole header, more than 100 MB, before each source.
+    set(header "${CMAKE_BINARY_DIR}/CMakeFiles/KorvelPrecompiled.dir/cmake_pch.hxx.gch")
+    add_custom_command(TARGET KorvelPrecompiled POST_BUILD VERBATIM
+        COMMAND sh -c "test ! -f \"$1\" || cksum <\"$1\" >\"$1.sum\"" sh "${header}")
 endfunction()
 
 # korvel_room(<name> SOURCES ... [QML_FILES ...] [RESOURCES ...] [USES <rooms>] [LIBRARIES ...])
