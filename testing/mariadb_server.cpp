@@ -49,6 +49,7 @@ QString MariaDbServer::query(const QString &sql, const QString &database) const
                  {QStringLiteral("--no-defaults"), QStringLiteral("--host=127.0.0.1"),
                   QStringLiteral("--port=%1").arg(m_port), QStringLiteral("--user=") + user(),
                   QStringLiteral("--default-character-set=utf8mb4"), QStringLiteral("--batch"),
+                  QStringLiteral("--binary-mode"), // keeps "\r" in front of "\n"
                   QStringLiteral("--raw"), QStringLiteral("--skip-column-names"), database});
     client.write(sql.toUtf8());
     client.closeWriteChannel();
