@@ -2,11 +2,11 @@
 
 #include "sql/names.h"
 
+#include <QLocale>
 #include <QRegularExpression>
 #include <QStringBuilder>
+#include <QStringDecoder>
 
-#include <array>
-#include <charconv>
 #include <cmath>
 
 static QString quoted(const Dialect &dialect, QStringView text)
@@ -15,6 +15,10 @@ static QString quoted(const Dialect &dialect, QStringView text)
     literal.reserve(text.size() + 2);
     literal += u'\'';
     for (const QChar letter : text) {
+        if (letter == u'\r' && dialect.backslashEscapes) {
+            literal += u"\\r"; // clients that read a script drop it in front of a line feed
+            continue;
+        }
         if (letter == u'\'' || (letter == u'\\' && dialect.backslashEscapes))
             literal += letter;
         literal += letter;
@@ -79,7 +83,9 @@ static QString textLiteral(const Dialect &dialect, const QByteArray &utf8)
     if (hasZero)
         return {};
 
-    const QString text = QString::fromUtf8(utf8);
+    // fromUtf8() takes a byte-order mark for none of the text.
+    QStringDecoder decoder(QStringDecoder::Utf8, QStringDecoder::Flag::ConvertInitialBom);
+    const QString text = decoder(utf8);
     if (isSqlServerType(dialect))
         return sqlServerText(dialect, text);
     if (isOracleType(dialect) && utf8.size() > 4000)
@@ -119,33 +125,42 @@ static QString notFiniteLiteral(const Dialect &dialect, double value)
     return {};
 }
 
+// SQLite reads 57.675732 as a neighbour of the double that it stands for: it rounds twice. With 19
+// digits, and far from the smallest numbers, the second rounding has nothing to change.
+static QString sqliteDigits(double value)
+{
+    constexpr double smallest = 1e-280;
+    constexpr double factor = 0x1p400;
+    const auto digits = [](double number) { return QString::number(number, 'e', 18); };
+    if (std::abs(value) < smallest)
+        return u'(' % digits(value * factor) % u'/' % digits(factor) % u')';
+    return digits(value);
+}
+
 // The shortest digits that read back as the same double. More than 15 of them need an exponent:
 // without one they are a decimal number, which servers turn into a double with a loss.
 static QString doubleLiteral(const Dialect &dialect, double value)
 {
     if (!std::isfinite(value))
         return notFiniteLiteral(dialect, value);
-    if (value == 0 && std::signbit(value))
-        return isPostgresFamilyType(dialect) ? u"'-0'"_qs : u"-0e0"_qs;
+    if (value == 0 && std::signbit(value) && isPostgresFamilyType(dialect))
+        return u"'-0'"_qs; // as a number it would lose its sign
 
-    std::array<char, 64> buffer;
-    const auto write = [&](auto... format) {
-        const auto end
-            = std::to_chars(buffer.data(), buffer.data() + buffer.size(), value, format...).ptr;
-        return QByteArray(buffer.data(), end - buffer.data());
-    };
-    QByteArray digits = write();
-    const auto isDigit = [](char letter) { return letter >= '0' && letter <= '9'; };
-    if (!digits.contains('e') && std::count_if(digits.cbegin(), digits.cend(), isDigit) > 15)
-        digits = write(std::chars_format::scientific);
-    if (!digits.contains('e') && !digits.contains('.'))
-        digits += ".0";
+    const double size = std::abs(value);
+    const bool isPlain = size == 0 || (size >= 1e-4 && size < 1e15);
+    QString digits = QString::number(value, isPlain ? 'f' : 'e', QLocale::FloatingPointShortest);
+    const qsizetype point = digits.indexOf(u'.');
+    if (isSqliteType(dialect) && (!isPlain || (point >= 0 && digits.size() - point > 5)))
+        return sqliteDigits(value);
+    if (isPlain && digits.size() > 15)
+        digits = QString::number(value, 'e', QLocale::FloatingPointShortest);
+    else if (isPlain && point < 0)
+        digits += u".0";
 
     // The range of Oracle's decimal numbers ends far before that of a double.
-    const double size = std::abs(value);
     if (isOracleType(dialect) && size > 0 && (size >= 1e125 || size < 1e-129))
-        digits += 'd';
-    return QString::fromLatin1(digits);
+        digits += u'd';
+    return digits;
 }
 
 static QString decimalLiteral(const Dialect &dialect, const QByteArray &digits)

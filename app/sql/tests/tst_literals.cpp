@@ -1,4 +1,9 @@
 #include "sql/literals.h"
+#include "sql/names.h"
+#include "sql/script.h"
+#include "sql/types.h"
+
+#include "random_sql.h"
 
 #include <QTest>
 
@@ -124,6 +129,26 @@ private Q_SLOTS:
             joined += QString::fromUtf8(content.toUtf8());
         }
         QCOMPARE(joined, text);
+    }
+
+    void nothingBreaksOut()
+    {
+        QRandomGenerator random(5);
+        for (const char16_t *engine : {u"postgres", u"mysql", u"mssql", u"oracle", u"sqlite"}) {
+            const Dialect dialect = dialectFor(engine).value();
+            for (int i = 0; i < 3000; ++i) {
+                const QString text = randomSql(random);
+                const SqlValue value{.kind = ValueKind(random.bounded(4, 10)),
+                                     .bytes = text.toUtf8()};
+                const QString type = columnTypesForEngine(dialect).at(random.bounded(6));
+                const QString sql = u"SELECT "_qs + sqlValueLiteral(dialect, value, type)
+                    + u" AS "_qs + quoteIdentifier(dialect, text) + u"; SELECT 2"_qs;
+                QVERIFY2(splitScript(dialect, sql).size() == 2, qPrintable(sql));
+                QVERIFY2(isCommentOnly(dialect, commentLine(text)), qPrintable(text));
+                const QString column = withTypeParameter(text, text);
+                QVERIFY(typesEquivalent(column, u' ' + column));
+            }
+        }
     }
 
     void writesSqlServerTypes_data()

@@ -1,0 +1,148 @@
+#include "sql/format.h"
+#include "sql/lexer.h"
+#include "sql/script.h"
+
+#include "random_sql.h"
+
+#include <QTest>
+
+// What may never change: every token but the white space between them, and of words only the case.
+static QStringList contentOf(const Dialect &dialect, const QString &sql)
+{
+    const std::u16string text = sql.toStdU16String();
+    SqlLexer<char16_t> lexer(dialect, text);
+    QStringList content;
+    SqlToken token;
+    while (lexer.next(token)) {
+        const QString part = sql.sliced(token.start, token.length);
+        if (token.kind != TokenKind::Space)
+            content += QString::number(int(token.kind))
+                + (token.kind == TokenKind::Word ? part.toUpper() : part);
+    }
+    return content;
+}
+
+static const Dialect postgres{EngineId::Postgres, false};
+static const Dialect mySql{EngineId::MySql, true};
+static const Dialect sqlite{EngineId::Sqlite, false};
+static const Dialect sqlServer{EngineId::SqlServer, false};
+static const Dialect oracle{EngineId::Oracle, false};
+
+struct ScriptRow
+{
+    const char *name;
+    Dialect dialect;
+    const char *script;
+    struct Piece
+    {
+        const char *what, *text;
+    };
+    QList<Piece> pieces;
+};
+
+static const ScriptRow scripts[] = {
+#include "scripts.inc"
+};
+
+class TestFormat : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void formats_data();
+    void formats();
+    void changesOnlySpaceAndCase_data();
+    void changesOnlySpaceAndCase();
+    void keepsThePiecesOfScripts();
+};
+
+void TestFormat::formats_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<QString>("sql");
+    QTest::addColumn<QString>("expected");
+    const auto row
+        = [](const char *name, const char *engine, const QString &sql, const QString &expected) {
+              QTest::newRow(name) << engine << sql << expected;
+          };
+    row("select", "postgres",
+        u"select id, name from users u left join orders o on o.user_id = u.id where u.active = true order by name limit 10"_qs,
+        u"SELECT id, name\nFROM users u\nLEFT\nJOIN orders o ON o.user_id = u.id\nWHERE u.active = true\nORDER BY name\nLIMIT 10"_qs);
+    row("delete", "mysql", u"delete from t where a is not null"_qs,
+        u"DELETE\nFROM t\nWHERE a IS NOT NULL"_qs);
+    row("update", "postgres", u"update t set a = 1 where b like 'x%   y'"_qs,
+        u"UPDATE t\nSET a = 1\nWHERE b LIKE 'x%   y'"_qs);
+    row("insert", "mssql", u"insert\n into t (a) values (1)"_qs,
+        u"INSERT INTO t (a)\nVALUES (1)"_qs);
+    row("one word", "postgres", u" \n help "_qs, u"help"_qs);
+    row("blank", "postgres", u" \n "_qs, u" \n "_qs);
+    for (const char *start : {"create\ttable t(a int)  ", "/* x */  select 1", "-- x\n  select 1",
+                              "truncate  t", "drop  table t", "alter  table t add a int"})
+        row(start, "postgres", QString(start), QString(start));
+
+    row("a comment ends with its line", "mysql",
+        u"select a from t where year = 2020 # old ones\nand void = 1"_qs,
+        u"SELECT a\nFROM t\nWHERE year = 2020 # old ones\nAND void = 1"_qs);
+    row("names", "mssql", u"select t.from, t . set, @from, #set from #set"_qs,
+        u"SELECT t.from, t . set, @from, #set\nFROM #set"_qs);
+    row("parameters", "postgres", u"select :limit, $1"_qs, u"SELECT :limit, $1"_qs);
+    row("bodies", "postgres", u"do  $$\n\n  select  1;\n$$"_qs, u"do $$\n\n  select  1;\n$$"_qs);
+    row("escaped quotes", "mysql", u"select 'it\\'s  from me'"_qs, u"SELECT 'it\\'s  from me'"_qs);
+    row("joined texts", "postgres", u"select 'a'\n   'b'"_qs, u"SELECT 'a'\n'b'"_qs);
+    row("executable comments", "mysql", u"select /*!40001  sql_no_cache\n */  a"_qs,
+        u"SELECT /*!40001  sql_no_cache\n */ a"_qs);
+    row("GO lines", "mssql", u"select 1\nGO\nselect 2"_qs, u"SELECT 1\nGO\nSELECT 2"_qs);
+    row("no new GO line", "mssql", u"select 1 as -- one\ngo from t"_qs,
+        u"SELECT 1 AS -- one\ngo FROM t"_qs);
+    row("no new slash line", "oracle", u"select 9 -- nine\n/ select"_qs,
+        u"SELECT 9 -- nine\n/ SELECT"_qs);
+    row("delimiter lines", "mysql", u"delimiter //\nselect 1 //\ndelimiter ;"_qs,
+        u"delimiter //\nSELECT 1 //\ndelimiter ;"_qs);
+    row("data", "postgres", u"copy t from stdin;\n\t a  from b\n\\.\n"_qs,
+        u"copy t\nFROM stdin;\n\t a  from b\n\\.\n"_qs);
+}
+
+void TestFormat::formats()
+{
+    QFETCH(QString, engine);
+    QFETCH(QString, sql);
+    QFETCH(QString, expected);
+    const Dialect dialect = dialectFor(engine).value();
+    QCOMPARE(formatSql(dialect, sql), expected);
+    QCOMPARE(contentOf(dialect, expected), contentOf(dialect, sql));
+}
+
+void TestFormat::changesOnlySpaceAndCase_data()
+{
+    QTest::addColumn<QString>("engine");
+    for (const char *engine : {"postgres", "mysql", "mssql", "oracle", "sqlite"})
+        QTest::newRow(engine) << engine;
+}
+
+void TestFormat::changesOnlySpaceAndCase()
+{
+    QFETCH(QString, engine);
+    const Dialect dialect = dialectFor(engine).value();
+    QRandomGenerator random(8);
+    for (int i = 0; i < 5'000; ++i) {
+        const QString sql = randomSql(random);
+        const QString formatted = formatSql(dialect, sql);
+        QCOMPARE(contentOf(dialect, formatted), contentOf(dialect, sql));
+        QCOMPARE(formatSql(dialect, formatted), formatted);
+    }
+}
+
+void TestFormat::keepsThePiecesOfScripts()
+{
+    for (const ScriptRow &row : scripts) {
+        // In front of a statement that would stay as it is.
+        const QString sql = u"select  1;\n"_qs + row.script;
+        const QString formatted = formatSql(row.dialect, sql);
+        QVERIFY(formatted.startsWith(u"SELECT 1;"));
+        QCOMPARE(contentOf(row.dialect, formatted), contentOf(row.dialect, sql));
+        QCOMPARE(splitScript(row.dialect, formatted).size(), splitScript(row.dialect, sql).size());
+    }
+}
+
+QTEST_APPLESS_MAIN(TestFormat)
+#include "tst_format.moc"
