@@ -1,7 +1,10 @@
 #pragma once
 
 #include "engines/session_thread.h"
-#include "sql/dialect.h"
+#include "sessions/batch_reader.h"
+#include "sql/statement.h"
+
+class DatabaseAdapter;
 
 enum class EngineFamily { Postgres, MySql, Sqlite };
 
@@ -9,6 +12,7 @@ enum class EngineFamily { Postgres, MySql, Sqlite };
 struct EngineRow
 {
     const char *type; // as profiles store it, in lower case
+    std::unique_ptr<DatabaseAdapter> (*create)();
     const char *engineType; // the id that the rest of the program compares
     const char *defaultDatabase;
     EngineFamily family;
@@ -40,6 +44,8 @@ struct StatementOutcome
     QString database; // after the statement
     TransactionState transaction = TransactionState::None; // likewise
     qint64 milliseconds = 0;
+    // A row may hold columns of several rows of one table, so that its key names only one of them.
+    bool joinsRows = false;
 };
 
 // The one table that the rows of a result come from.
@@ -54,24 +60,6 @@ struct EditSource
 
 enum class InsertMode { Append, Ignore, Update };
 
-// Reads a result of any size in tables of some thousand rows. Keeps the service session busy until
-// its end; destroyed before that, it cancels the statement.
-class BatchReader
-{
-public:
-    struct Channel;
-
-    explicit BatchReader(std::shared_ptr<Channel> channel);
-    ~BatchReader();
-    Q_DISABLE_COPY_MOVE(BatchReader)
-
-    const QList<ResultColumn> &columns() const;
-    QCoro::Task<std::shared_ptr<const ResultTable>> next(); // none at the end
-
-private:
-    const std::shared_ptr<Channel> m_channel;
-};
-
 // What an engine adds to the plain run of a script. Called on the session's thread, maybe after the
 // adapter is gone: it knows nothing but its row.
 class EngineRules
@@ -80,9 +68,11 @@ public:
     virtual ~EngineRules() = default;
 
     // Before a statement is sent. False leaves it out; an EngineError refuses it.
-    virtual bool prepare(EngineSession &, QStringView statement) const;
+    virtual bool prepare(EngineSession &session, QStringView statement,
+                         const StatementInfo &info) const;
     // Asks the catalogue for the table behind a result whose columns tell their origin.
-    virtual std::optional<EditSource> editSource(EngineSession &, const ResultTable &) const = 0;
+    virtual std::optional<EditSource> editSource(EngineSession &session,
+                                                 const ResultTable &table) const = 0;
 };
 
 // A database server or file as the rest of the program sees it. It has two sessions: the editor's,
@@ -98,6 +88,7 @@ public:
 
     ~DatabaseAdapter() override;
 
+    const EngineRow &row() const { return m_row; }
     QString engineType() const;
     QString defaultDatabase() const;
     Dialect dialect() const;
@@ -115,7 +106,7 @@ public:
     QCoro::Task<QList<StatementOutcome>> run(QString script, RunOptions options = {});
     QCoro::Task<std::shared_ptr<const ResultTable>> query(QString script, CancelToken cancel = {});
     QCoro::Task<qint64> execute(QString script, CancelToken cancel = {});
-    QCoro::Task<void> useDatabase(QString name);
+    QCoro::Task<void> useDatabase(QString name, CancelToken cancel = {});
     void setAutoCommit(bool autoCommit); // false: run() opens a transaction before what may write
 
     // In the service session, on the named database; an empty name stays where the session is.
@@ -147,19 +138,21 @@ Q_SIGNALS:
     void stateChanged();
 
 protected:
-    DatabaseAdapter(const EngineRow &row, std::function<std::shared_ptr<EngineSession>()> session,
+    DatabaseAdapter(const EngineRow &row, SessionThread::SessionFactory session,
                     std::shared_ptr<const EngineRules> rules);
-
-    const EngineRow &row() const { return m_row; }
 
 private:
     SessionThread &serviceSession();
+    QCoro::Task<QList<StatementOutcome>> runScript(SessionThread &session, QString database,
+                                                   QString script, RunOptions options,
+                                                   bool keepRows = true);
+    QString databaseOf(const ConnectSettings &settings) const;
 
     const EngineRow &m_row;
     const std::shared_ptr<const EngineRules> m_rules;
     SessionThread m_editor;
     SessionThread m_service;
-    std::optional<ConnectSettings> m_settings;
+    ConnectSettings m_settings; // of the last connect
     bool m_autoCommit = true;
 };
 

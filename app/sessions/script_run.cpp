@@ -1,0 +1,185 @@
+#include "sessions/script_run.h"
+
+#include "sql/lexer.h"
+#include "sql/script.h"
+
+static constexpr int databaseExists = 1007;
+static const QLatin1String databaseExistsState("42P04");
+
+void OutcomeLog::begin(const StatementOutcome &place, bool dropTables)
+{
+    const std::lock_guard lock(m_mutex);
+    m_current = place;
+    if (!dropTables)
+        return;
+    for (StatementOutcome &outcome : m_outcomes)
+        outcome.table.reset();
+}
+
+void OutcomeLog::append(const StatementOutcome &outcome)
+{
+    const std::lock_guard lock(m_mutex);
+    m_outcomes.append(outcome);
+}
+
+QList<StatementOutcome> OutcomeLog::take()
+{
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_outcomes, {});
+}
+
+QList<StatementOutcome> OutcomeLog::takeFailed(const EngineError &error)
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_outcomes.isEmpty() || !m_outcomes.last().error) {
+        m_current.error = error;
+        m_outcomes.append(m_current);
+    }
+    return std::exchange(m_outcomes, {});
+}
+
+// Whether the statement draws on more than one row for each row of its result.
+static bool joinsRows(const Dialect &dialect, QStringView statement, const StatementInfo &info)
+{
+    if (info.verb != QLatin1String("SELECT") && info.verb != QLatin1String("TABLE")
+        && info.verb != QLatin1String("WITH"))
+        return true;
+    static const QStringList endsFrom{
+        QStringLiteral("WHERE"),  QStringLiteral("GROUP"),  QStringLiteral("HAVING"),
+        QStringLiteral("WINDOW"), QStringLiteral("ORDER"),  QStringLiteral("LIMIT"),
+        QStringLiteral("OFFSET"), QStringLiteral("FETCH"),  QStringLiteral("FOR"),
+        QStringLiteral("UNION"),  QStringLiteral("EXCEPT"), QStringLiteral("INTERSECT")};
+    QList<bool> inFrom{false}; // for each open parenthesis
+    SqlLexer<char16_t> lexer(dialect,
+                             std::u16string_view(statement.utf16(), size_t(statement.size())));
+    SqlToken token;
+    while (lexer.next(token)) {
+        const QStringView text = statement.mid(token.start, token.length);
+        if (token.kind == TokenKind::Word) {
+            const QString word = text.toString().toUpper();
+            if (word == QLatin1String("JOIN") || word == QLatin1String("STRAIGHT_JOIN"))
+                return true;
+            if (word == QLatin1String("FROM"))
+                inFrom.last() = true;
+            else if (endsFrom.contains(word))
+                inFrom.last() = false;
+        } else if (text == QLatin1String("(")) {
+            inFrom.append(false);
+        } else if (text == QLatin1String(")") && inFrom.size() > 1) {
+            inFrom.removeLast();
+        } else if (text == QLatin1String(",") && inFrom.last()) {
+            return true;
+        }
+    }
+    return false;
+}
+
+static bool mayWrite(const StatementInfo &info)
+{
+    switch (info.role) {
+    case StatementRole::Write:
+        return true;
+    case StatementRole::PlainRead:
+    case StatementRole::OtherRead:
+        return info.callsFunction;
+    default:
+        return false;
+    }
+}
+
+void ScriptRun::operator()(EngineSession &session) const
+{
+    // Client libraries end there: a DELETE would lose its WHERE.
+    if (script.contains(QChar::Null)) {
+        throw EngineError(EngineError::NotSupported,
+                          QStringLiteral("The script contains a character U+0000."));
+    }
+    StatementOutcome place;
+    for (const SqlPiece &piece : splitScript(dialectOf(session), script)) {
+        if (piece.kind == PieceKind::Comment)
+            continue;
+        ++place.statement;
+        place.start = piece.start;
+        place.length = piece.length;
+        log->begin(place, options.lastTableOnly);
+        if (piece.kind != PieceKind::Statement) {
+            throw EngineError(EngineError::NotSupported,
+                              piece.kind == PieceKind::CopyFromStdin
+                                  ? QStringLiteral("COPY FROM STDIN is not supported here.")
+                                  : QStringLiteral("Commands of the server's own command-line "
+                                                   "client are not supported here."));
+        }
+        if (!runPiece(session, place))
+            return;
+    }
+}
+
+Dialect ScriptRun::dialectOf(const EngineSession &session) const
+{
+    return {dialectFor(QString::fromLatin1(row.engineType))->engine,
+            session.state().backslashEscapes};
+}
+
+// False when an error ended the run.
+bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) const
+{
+    QElapsedTimer clock;
+    clock.start();
+    const Dialect dialect = dialectOf(session);
+    const QStringView text = QStringView(script).mid(place.start, place.length);
+    const StatementInfo info = statementInfo(dialect, text);
+    ResultSink sink({options.rowLimit, options.byteLimit, keepRows});
+    std::optional<EngineError> error;
+    try {
+        if (rules->prepare(session, text, info)) {
+            if (!autoCommit && mayWrite(info)
+                && session.state().transaction == TransactionState::None)
+                session.execute(QStringLiteral("BEGIN"));
+            send(session, {.text = text, .plainRead = info.role == StatementRole::PlainRead}, sink);
+        }
+    } catch (const EngineError &failure) {
+        error = failure;
+        if (error->position >= 0)
+            error->position += place.start;
+    }
+
+    StatementOutcome outcome = place;
+    outcome.database = session.state().database;
+    outcome.transaction = session.state().transaction;
+    outcome.milliseconds = clock.elapsed();
+    for (const StatementResult &result : sink.results()) {
+        outcome.table = result.table;
+        outcome.count = result.count;
+        outcome.moreRows = result.moreRows;
+        outcome.joinsRows = result.table && joinsRows(dialect, text, info);
+        log->append(outcome);
+    }
+    if (error || sink.results().isEmpty()) {
+        StatementOutcome end = place;
+        end.database = outcome.database;
+        end.transaction = outcome.transaction;
+        end.milliseconds = outcome.milliseconds;
+        end.error = error;
+        log->append(end);
+    }
+    return !error;
+}
+
+// A script that creates a database goes on inside it.
+void ScriptRun::send(EngineSession &session, const EngineSession::Statement &statement,
+                     ResultSink &sink) const
+{
+    const std::optional<QString> created = row.family == EngineFamily::Sqlite
+        ? std::nullopt
+        : extractCreatedDatabaseName(dialectOf(session), statement.text);
+    try {
+        session.run(statement, sink);
+    } catch (const EngineError &error) {
+        const bool exists = error.sqlState == databaseExistsState
+            || (row.family == EngineFamily::MySql && error.number == databaseExists);
+        if (!created || !exists || !options.acceptExistingDatabase)
+            throw;
+    }
+    if (created)
+        session.useDatabase(*created);
+}
