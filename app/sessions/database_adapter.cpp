@@ -5,9 +5,9 @@
 
 static const QLatin1String memoryPath(":memory:");
 
-template <class Adapter> static std::unique_ptr<DatabaseAdapter> create()
+template <class Adapter> static std::unique_ptr<DatabaseAdapter> create(const EngineRow &row)
 {
-    return std::make_unique<Adapter>();
+    return std::make_unique<Adapter>(row);
 }
 
 static constexpr EngineRow engineRows[] = {
@@ -57,7 +57,7 @@ const EngineRow *engineRow(QStringView type)
 std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type)
 {
     const EngineRow *row = engineRow(type);
-    return row ? row->create() : nullptr;
+    return row ? row->create(*row) : nullptr;
 }
 
 bool EngineRules::prepare(EngineSession &, QStringView, const StatementInfo &) const

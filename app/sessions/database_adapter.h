@@ -12,7 +12,7 @@ enum class EngineFamily { Postgres, MySql, Sqlite };
 struct EngineRow
 {
     const char *type; // as profiles store it, in lower case
-    std::unique_ptr<DatabaseAdapter> (*create)();
+    std::unique_ptr<DatabaseAdapter> (*create)(const EngineRow &row);
     const char *engineType; // the id that the rest of the program compares
     const char *defaultDatabase;
     EngineFamily family;

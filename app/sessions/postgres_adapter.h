@@ -4,36 +4,42 @@
 
 class PostgresAdapter : public DatabaseAdapter
 {
+    Q_OBJECT
+
 public:
-    explicit PostgresAdapter(const EngineRow &row = *engineRow(u"postgresql"));
+    explicit PostgresAdapter(const EngineRow &row);
 };
 
 // The relatives of PostgreSQL differ by their rows alone.
 
-struct CockroachAdapter : PostgresAdapter
+class CockroachAdapter : public PostgresAdapter
 {
-    CockroachAdapter()
-        : PostgresAdapter(*engineRow(u"cockroachdb"))
-    { }
+    Q_OBJECT
+
+public:
+    using PostgresAdapter::PostgresAdapter;
 };
 
-struct YugabyteAdapter : PostgresAdapter
+class YugabyteAdapter : public PostgresAdapter
 {
-    YugabyteAdapter()
-        : PostgresAdapter(*engineRow(u"yugabytedb"))
-    { }
+    Q_OBJECT
+
+public:
+    using PostgresAdapter::PostgresAdapter;
 };
 
-struct AuroraPostgresAdapter : PostgresAdapter
+class AuroraPostgresAdapter : public PostgresAdapter
 {
-    AuroraPostgresAdapter()
-        : PostgresAdapter(*engineRow(u"amazon aurora postgresql"))
-    { }
+    Q_OBJECT
+
+public:
+    using PostgresAdapter::PostgresAdapter;
 };
 
-struct RedshiftAdapter : PostgresAdapter
+class RedshiftAdapter : public PostgresAdapter
 {
-    RedshiftAdapter()
-        : PostgresAdapter(*engineRow(u"aws redshift"))
-    { }
+    Q_OBJECT
+
+public:
+    using PostgresAdapter::PostgresAdapter;
 };
