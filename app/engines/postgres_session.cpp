@@ -1,6 +1,7 @@
 #include "engines/postgres_session.h"
 
 #include "engines/authority_file.h"
+#include "engines/table_readings.h"
 #include "sql/statement.h"
 
 #include <libpq-fe.h>
@@ -154,6 +155,7 @@ struct PostgresSession::Reading
     ResultSink &sink;
     bool isRollback = false; // the statement itself asks for one
     bool stopsAtLimit = false;
+    bool tellsOrigin = false;
     ResultTableBuilder *rows = nullptr;
     QList<ValueKind> kinds;
     bool checksTexts = false;
@@ -364,9 +366,11 @@ void PostgresSession::send(const QByteArray &sql)
 
 void PostgresSession::runStatement(const Statement &statement, ResultSink &sink)
 {
-    const QString verb
-        = statementInfo({EngineId::Postgres, state().backslashEscapes}, statement.text).verb;
+    const Dialect dialect{EngineId::Postgres, state().backslashEscapes};
+    const QString verb = statementInfo(dialect, statement.text).verb;
     Reading reading{.sink = sink};
+    reading.tellsOrigin
+        = statement.plainRead && !TableReadings(dialect, statement.text).hasRepeats();
     reading.isRollback = verb == QLatin1String("ROLLBACK") || verb == QLatin1String("ABORT");
 
     QByteArray sql = statement.text.toUtf8();
@@ -420,8 +424,10 @@ void PostgresSession::beginTable(Reading &reading, const PGresult *result) const
         column.name = QString::fromUtf8(PQfname(result, i));
         column.typeName = QString::fromLatin1(type.name);
         column.kind = type.kind;
-        column.origin.tableNumber = PQftable(result, i);
-        column.origin.columnNumber = PQftablecol(result, i);
+        if (reading.tellsOrigin) {
+            column.origin.tableNumber = PQftable(result, i);
+            column.origin.columnNumber = PQftablecol(result, i);
+        }
         columns.append(column);
         reading.kinds.append(type.kind);
     }

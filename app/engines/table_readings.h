@@ -15,6 +15,11 @@ public:
 
     // Whether it is read in one place only, so that each result row is one of its rows.
     bool isReadOnce(const QString &table) const { return m_counts.value(table.toLower()) == 1; }
+    // For clients that tell a table by its number: whether any name stands in two places.
+    bool hasRepeats() const
+    {
+        return std::any_of(m_counts.begin(), m_counts.end(), [](int count) { return count > 1; });
+    }
 
 private:
     QHash<QString, int> m_counts;

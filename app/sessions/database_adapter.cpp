@@ -1,7 +1,9 @@
 #include "sessions/database_adapter.h"
 
+#include "sessions/mysql_adapter.h"
 #include "sessions/postgres_adapter.h"
 #include "sessions/script_run.h"
+#include "sessions/sqlite_adapter.h"
 
 static const QLatin1String memoryPath(":memory:");
 
@@ -43,6 +45,26 @@ static constexpr EngineRow engineRows[] = {
      .defaultDatabase = "dev",
      .family = EngineFamily::Postgres,
      .keepsSubqueryOrder = false},
+    {.type = "mysql",
+     .create = create<MySqlAdapter>,
+     .engineType = "mysql",
+     .defaultDatabase = "",
+     .family = EngineFamily::MySql},
+    {.type = "mariadb",
+     .create = create<MySqlAdapter>,
+     .engineType = "mysql",
+     .defaultDatabase = "",
+     .family = EngineFamily::MySql},
+    {.type = "amazon aurora mysql",
+     .create = create<AuroraMySqlAdapter>,
+     .engineType = "mysql",
+     .defaultDatabase = "",
+     .family = EngineFamily::MySql},
+    {.type = "sqlite",
+     .create = create<SqliteAdapter>,
+     .engineType = "sqlite",
+     .defaultDatabase = "",
+     .family = EngineFamily::Sqlite},
 };
 
 const EngineRow *engineRow(QStringView type)
@@ -316,8 +338,8 @@ QCoro::Task<std::optional<EditSource>> DatabaseAdapter::editSource(StatementOutc
     const QString database = outcome.database;
     return session.run(
         [rules = m_rules, outcome = std::move(outcome)](EngineSession &session) {
-            return outcome.table && !outcome.joinsRows ? rules->editSource(session, *outcome.table)
-                                                       : std::optional<EditSource>();
+            return outcome.table ? rules->editSource(session, *outcome.table)
+                                 : std::optional<EditSource>();
         },
         {.database = database, .timeout = catalogTimeout});
 }

@@ -44,8 +44,6 @@ struct StatementOutcome
     QString database; // after the statement
     TransactionState transaction = TransactionState::None; // likewise
     qint64 milliseconds = 0;
-    // A row may hold columns of several rows of one table, so that its key names only one of them.
-    bool joinsRows = false;
 };
 
 // The one table that the rows of a result come from.

@@ -1,6 +1,5 @@
 #include "sessions/script_run.h"
 
-#include "sql/lexer.h"
 #include "sql/script.h"
 
 static constexpr int databaseExists = 1007;
@@ -36,42 +35,6 @@ QList<StatementOutcome> OutcomeLog::takeFailed(const EngineError &error)
         m_outcomes.append(m_current);
     }
     return std::exchange(m_outcomes, {});
-}
-
-// Whether the statement draws on more than one row for each row of its result.
-static bool joinsRows(const Dialect &dialect, QStringView statement, const StatementInfo &info)
-{
-    if (info.verb != QLatin1String("SELECT") && info.verb != QLatin1String("TABLE")
-        && info.verb != QLatin1String("WITH"))
-        return true;
-    static const QStringList endsFrom{
-        QStringLiteral("WHERE"),  QStringLiteral("GROUP"),  QStringLiteral("HAVING"),
-        QStringLiteral("WINDOW"), QStringLiteral("ORDER"),  QStringLiteral("LIMIT"),
-        QStringLiteral("OFFSET"), QStringLiteral("FETCH"),  QStringLiteral("FOR"),
-        QStringLiteral("UNION"),  QStringLiteral("EXCEPT"), QStringLiteral("INTERSECT")};
-    QList<bool> inFrom{false}; // for each open parenthesis
-    SqlLexer<char16_t> lexer(dialect,
-                             std::u16string_view(statement.utf16(), size_t(statement.size())));
-    SqlToken token;
-    while (lexer.next(token)) {
-        const QStringView text = statement.mid(token.start, token.length);
-        if (token.kind == TokenKind::Word) {
-            const QString word = text.toString().toUpper();
-            if (word == QLatin1String("JOIN") || word == QLatin1String("STRAIGHT_JOIN"))
-                return true;
-            if (word == QLatin1String("FROM"))
-                inFrom.last() = true;
-            else if (endsFrom.contains(word))
-                inFrom.last() = false;
-        } else if (text == QLatin1String("(")) {
-            inFrom.append(false);
-        } else if (text == QLatin1String(")") && inFrom.size() > 1) {
-            inFrom.removeLast();
-        } else if (text == QLatin1String(",") && inFrom.last()) {
-            return true;
-        }
-    }
-    return false;
 }
 
 static bool mayWrite(const StatementInfo &info)
@@ -151,7 +114,6 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) 
         outcome.table = result.table;
         outcome.count = result.count;
         outcome.moreRows = result.moreRows;
-        outcome.joinsRows = result.table && joinsRows(dialect, text, info);
         log->append(outcome);
     }
     if (error || sink.results().isEmpty()) {

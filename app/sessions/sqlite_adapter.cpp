@@ -27,7 +27,7 @@ static QString textLiteral(const QString &text)
 class SqliteRules : public EngineRules
 {
 public:
-    bool prepare(EngineSession &, QStringView statement) const override
+    bool prepare(EngineSession &, QStringView statement, const StatementInfo &) const override
     {
         if (!dropsDatabase(statement))
             return true;
