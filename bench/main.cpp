@@ -35,6 +35,9 @@ static void print(const Figure &figure)
 
 int main(int argc, char *argv[])
 {
+    // The figures need no window on a screen, so that they can be taken where there is none.
+    if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
     QGuiApplication app(argc, argv);
     const QString wanted = app.arguments().value(1);
     if (!wanted.isEmpty() && !measurements().contains(wanted)) {
