@@ -61,6 +61,8 @@ void PieceRules::mark(char mark)
         m_parentheses = std::max(m_parentheses - 1, 0);
     } else if (mark == ';') {
         m_handler = false;
+        if (isSqlServerType(m_dialect)) // none can stand inside parentheses
+            m_parentheses = 0;
     }
     m_previous.assign(1, mark);
 }
@@ -217,8 +219,8 @@ bool PieceRules::endsAtSemicolon() const
 
 bool PieceRules::readsWords() const
 {
-    if (isSqlServerType(m_dialect))
-        return true;
+    if (isSqlServerType(m_dialect)) // what opens in parentheses is closed there too
+        return m_parentheses == 0;
     if (m_stage == Stage::Body)
         return !isOracleType(m_dialect);
     return m_stage != Stage::Plain;

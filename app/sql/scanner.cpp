@@ -33,6 +33,8 @@ SqlScanner<Unit>::SqlScanner(const Dialect &dialect, Reading reading)
         lookFor("`#*");
     else if (isSqliteType(dialect))
         lookFor("`[");
+    else if (isSqlServerType(dialect))
+        lookFor("[()gG"); // GO
 }
 
 template <class Unit> void SqlScanner<Unit>::lookFor(std::string_view marks)
@@ -160,6 +162,10 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
         }
     }
     if (beginsWord(unit)) {
+        if (m_position > m_floor && isWordUnit(text[m_position - 1])) {
+            ++m_position; // inside a word that was skipped
+            return true;
+        }
         become(Open::Word, TokenKind::Word, 1);
         return true;
     }
@@ -600,7 +606,8 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
         const Keyword word(text.substr(m_start, m_position - m_start));
         m_begun = true;
         m_readElse = word == "ELSE";
-        m_rules.word(word);
+        if (m_rules.readsWords())
+            m_rules.word(word);
         return;
     }
     case TokenKind::Mark:
