@@ -25,6 +25,9 @@ class AppPalette : public QObject
     Q_PROPERTY(QColor danger READ danger NOTIFY changed)
     Q_PROPERTY(QColor onAccent READ onAccent NOTIFY changed)
     Q_PROPERTY(QColor onDanger READ onDanger NOTIFY changed)
+    Q_PROPERTY(QColor hoverTint READ hoverTint NOTIFY changed)
+    Q_PROPERTY(QColor pressTint READ pressTint NOTIFY changed)
+    Q_PROPERTY(QColor selectedTint READ selectedTint NOTIFY changed)
     Q_PROPERTY(bool isDark READ isDark NOTIFY changed)
 
 public:
@@ -44,9 +47,20 @@ public:
     QColor danger() const { return m_shown.danger; }
     QColor onAccent() const { return readableTextOn(m_shown.accent); }
     QColor onDanger() const { return readableTextOn(m_shown.danger); }
+    // Laid over a control's own colour while the mouse is on it or presses it.
+    QColor hoverTint() const { return faded(m_shown.primaryText, 0.06); }
+    QColor pressTint() const { return faded(m_shown.primaryText, 0.12); }
+    // Behind the selected entry of a list or menu.
+    QColor selectedTint() const { return faded(m_shown.accent, 0.12); }
     bool isDark() const { return m_shown.isDark; }
     // Text on any other coloured area.
     Q_INVOKABLE QColor textOn(const QColor &background) const { return readableTextOn(background); }
+
+    Q_INVOKABLE static QColor faded(QColor color, double opacity)
+    {
+        color.setAlphaF(float(color.alphaF() * opacity));
+        return color;
+    }
 
     // The preset that the colours have reached or are moving to.
     const ThemePreset &preset() const { return m_target; }

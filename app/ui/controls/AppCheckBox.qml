@@ -1,0 +1,64 @@
+import QtQuick
+import Korvel.Ui
+
+// A box to tick. It shows `checked` and asks for a change; it never flips by itself.
+Pressable {
+    id: root
+
+    property string text
+    property bool checked: false
+
+    signal toggleRequested(bool checked)
+
+    implicitHeight: Theme.controlHeight
+    rightPadding: Theme.spaceS
+    opacity: enabled ? 1 : 0.45
+    onClicked: toggleRequested(!checked)
+    Accessible.role: Accessible.CheckBox
+    Accessible.name: text
+    Accessible.checkable: true
+    Accessible.checked: checked
+
+    contentItem: Item {
+        implicitWidth: box.width + (root.text !== "" ? Theme.spaceS + label.implicitWidth : 0)
+        implicitHeight: box.height
+
+        Rectangle {
+            id: box
+
+            anchors.verticalCenter: parent.verticalCenter
+            width: 18
+            height: 18
+            radius: 5
+            color: root.checked ? Qt.tint(AppPalette.accent, root.stateTint) : root.stateTint
+            border.width: root.checked ? 0 : 2
+            border.color: AppPalette.faded(AppPalette.secondaryText, 0.7)
+
+            AppIcon {
+                anchors.centerIn: parent
+                visible: root.checked
+                name: "check"
+                size: 16
+                color: AppPalette.onAccent
+            }
+        }
+        AppText {
+            id: label
+
+            anchors.left: box.right
+            anchors.leftMargin: Theme.spaceS
+            anchors.right: parent.right
+            anchors.verticalCenter: parent.verticalCenter
+            text: root.text
+        }
+    }
+
+    background: Item {
+        FocusRing {
+            control: root
+            anchors.leftMargin: -Theme.spaceXs
+            anchors.topMargin: 2
+            anchors.bottomMargin: 2
+        }
+    }
+}

@@ -1,0 +1,245 @@
+import QtQuick
+import QtQuick.Templates as T
+import Korvel.Ui
+
+// One choice of several. Keys on the closed box open the list and choose nothing, since each
+// choice may change the whole form around it.
+FieldFrame {
+    id: root
+
+    // A list of {text, value, iconName?, enabled?}.
+    property var model: []
+    property var currentValue
+    property string placeholderText
+
+    readonly property var currentEntry: model.find(entry => entry.value === currentValue)
+    readonly property alias opened: popup.opened
+
+    signal chosen(var value)
+
+    function open() {
+        if (enabled && model.length > 0)
+            popup.open();
+    }
+
+    implicitWidth: 220
+    input: button
+
+    Pressable {
+        id: button
+
+        anchors.fill: parent
+        focus: true
+        leftPadding: Theme.spaceM
+        rightPadding: Theme.spaceS
+        onClicked: root.open()
+
+        Accessible.role: Accessible.ComboBox
+        Accessible.name: root.label || root.placeholderText
+        Accessible.description: shown.text
+
+        Keys.onPressed: event => {
+            const opening = event.key === Qt.Key_Down || event.key === Qt.Key_Up
+                || event.key === Qt.Key_F4;
+            const typing = event.text > " " && !(event.modifiers & (Qt.ControlModifier
+                | Qt.AltModifier | Qt.MetaModifier));
+            if (event.accepted || !opening && !typing)
+                return;
+            event.accepted = true;
+            root.open();
+            if (typing)
+                list.find(event.text);
+        }
+
+        contentItem: Item {
+            AppIcon {
+                id: icon
+
+                anchors.verticalCenter: parent.verticalCenter
+                visible: name !== ""
+                name: root.currentEntry?.iconName ?? ""
+                size: 18
+            }
+            AppText {
+                id: shown
+
+                anchors.fill: parent
+                anchors.leftMargin: icon.name !== "" ? icon.width + Theme.spaceS : 0
+                anchors.rightMargin: arrow.width + Theme.spaceXs
+                verticalAlignment: Text.AlignVCenter
+                text: root.currentEntry?.text ?? root.placeholderText
+                secondary: root.currentEntry === undefined
+            }
+            AppIcon {
+                id: arrow
+
+                anchors.right: parent.right
+                anchors.verticalCenter: parent.verticalCenter
+                name: "arrow_drop_down"
+            }
+        }
+    }
+
+    T.Popup {
+        id: popup
+
+        parent: button
+        y: parent.height + Theme.spaceXs
+        width: Math.max(parent.width, list.widest + leftPadding + rightPadding)
+        implicitHeight: list.contentHeight + topPadding + bottomPadding
+        height: Math.min(implicitHeight, 320)
+        margins: Theme.spaceS
+        padding: Theme.spaceXs
+        focus: true
+        closePolicy: T.Popup.CloseOnEscape | T.Popup.CloseOnPressOutsideParent
+        onAboutToShow: {
+            list.typed = "";
+            list.currentIndex = root.model.findIndex(entry => entry.value === root.currentValue);
+            if (list.currentIndex < 0)
+                list.step(1);
+            list.positionViewAtIndex(list.currentIndex, ListView.Contain);
+        }
+
+        FocusReturn { target: popup }
+
+        background: Rectangle {
+            color: AppPalette.raisedSurface
+            radius: Theme.radiusControl
+            border.color: AppPalette.border
+        }
+
+        contentItem: ListView {
+            id: list
+
+            property string typed
+
+            readonly property real widest: {
+                let most = 0;
+                for (const entry of root.model)
+                    most = Math.max(most, metrics.advanceWidth(entry.text) + (entry.iconName ? 26 : 0));
+                return Math.ceil(most) + 2 * Theme.spaceM + Theme.spaceS;
+            }
+
+            function isEnabled(index: int): bool {
+                return root.model[index]?.enabled ?? true;
+            }
+
+            function step(rows: int) {
+                let index = currentIndex;
+                do
+                    index += rows;
+                while (index >= 0 && index < count && !isEnabled(index));
+                if (index >= 0 && index < count)
+                    currentIndex = index;
+            }
+
+            // Letters typed in a row look for the entry that begins with them.
+            function find(letters: string) {
+                typed = pause.running ? typed + letters : letters;
+                pause.restart();
+                const index = root.model.findIndex((entry, place) => isEnabled(place)
+                    && entry.text.toLowerCase().startsWith(typed.toLowerCase()));
+                if (index >= 0)
+                    currentIndex = index;
+            }
+
+            function choose(index: int) {
+                if (index < 0 || index >= count || !isEnabled(index))
+                    return;
+                const value = root.model[index].value;
+                popup.close();
+                root.chosen(value);
+            }
+
+            model: root.model.length
+            focus: true
+            clip: true
+            keyNavigationEnabled: false
+            boundsBehavior: Flickable.StopAtBounds
+            highlightMoveDuration: 0
+            Accessible.role: Accessible.List
+
+            Keys.onPressed: event => {
+                event.accepted = true;
+                switch (event.key) {
+                case Qt.Key_Down: step(1); break;
+                case Qt.Key_Up: step(-1); break;
+                case Qt.Key_Home: currentIndex = -1; step(1); break;
+                case Qt.Key_End: currentIndex = count; step(-1); break;
+                case Qt.Key_Return:
+                case Qt.Key_Enter:
+                    if (!event.isAutoRepeat)
+                        choose(currentIndex);
+                    break;
+                case Qt.Key_Tab:
+                case Qt.Key_Backtab:
+                    popup.close();
+                    break;
+                case Qt.Key_Space:
+                    if (pause.running)
+                        find(" ");
+                    else if (!event.isAutoRepeat)
+                        choose(currentIndex);
+                    break;
+                default:
+                    if (event.text > " ")
+                        find(event.text);
+                    else
+                        event.accepted = false;
+                }
+            }
+
+            Timer { id: pause; interval: 800 }
+            FontMetrics { id: metrics; font: shown.font }
+
+            delegate: Pressable {
+                id: row
+
+                required property int index
+                readonly property var entry: root.model[index] ?? {}
+
+                width: list.width
+                implicitHeight: Theme.controlHeight
+                leftPadding: Theme.spaceM
+                rightPadding: Theme.spaceM
+                focusPolicy: Qt.NoFocus
+                enabled: entry.enabled ?? true
+                opacity: enabled ? 1 : 0.45
+                onClicked: list.choose(index)
+                onHoveredChanged: {
+                    if (hovered)
+                        list.currentIndex = index;
+                }
+                Accessible.role: Accessible.ListItem
+                Accessible.name: entry.text ?? ""
+
+                contentItem: Item {
+                    AppIcon {
+                        id: rowIcon
+
+                        anchors.verticalCenter: parent.verticalCenter
+                        visible: name !== ""
+                        name: row.entry.iconName ?? ""
+                        size: 18
+                    }
+                    AppText {
+                        anchors.fill: parent
+                        anchors.leftMargin: rowIcon.name !== "" ? rowIcon.width + Theme.spaceS : 0
+                        verticalAlignment: Text.AlignVCenter
+                        text: row.entry.text ?? ""
+                        weight: row.entry.value === root.currentValue ? Font.DemiBold : Font.Normal
+                        color: row.entry.value === root.currentValue
+                            ? AppPalette.accent : AppPalette.primaryText
+                    }
+                }
+                background: Rectangle {
+                    radius: Theme.radiusChip
+                    color: row.down ? AppPalette.pressTint
+                        : row.ListView.isCurrentItem ? AppPalette.faded(AppPalette.primaryText, 0.08) : "transparent"
+                }
+            }
+
+            T.ScrollBar.vertical: AppScrollBar { }
+        }
+    }
+}

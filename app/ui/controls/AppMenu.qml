@@ -1,0 +1,35 @@
+import QtQuick
+import QtQuick.Templates as T
+import Korvel.Ui
+
+// A menu of AppMenuItems. `popup()` opens it at the mouse, `openBelow(button)` under a button.
+T.Menu {
+    id: root
+
+    function openBelow(item: Item) {
+        popup(item, item.width - width, item.height + Theme.spaceXs);
+    }
+
+    implicitWidth: Math.max(180, contentWidth + leftPadding + rightPadding)
+    implicitHeight: contentHeight + topPadding + bottomPadding
+    margins: Theme.spaceXs
+    padding: Theme.spaceXs
+    overlap: 1
+
+    property FocusReturn focusReturn: FocusReturn { target: root }
+
+    contentItem: ListView {
+        implicitHeight: contentHeight
+        model: root.contentModel
+        interactive: contentHeight > height
+        clip: interactive
+        currentIndex: root.currentIndex
+        boundsBehavior: Flickable.StopAtBounds
+        T.ScrollBar.vertical: AppScrollBar { }
+    }
+    background: Rectangle {
+        color: AppPalette.raisedSurface
+        radius: Theme.radiusControl
+        border.color: AppPalette.border
+    }
+}

@@ -1,0 +1,48 @@
+import QtQuick
+import QtQuick.Templates as T
+import Korvel.Ui
+
+// One entry of an AppMenu.
+T.MenuItem {
+    id: root
+
+    property string iconName
+    property bool danger: false
+
+    readonly property color inkColor: danger ? AppPalette.danger : AppPalette.primaryText
+
+    implicitWidth: implicitContentWidth + leftPadding + rightPadding
+    implicitHeight: visible ? Theme.controlHeight : 0
+    leftPadding: Theme.spaceM
+    rightPadding: Theme.spaceL
+    opacity: enabled ? 1 : 0.45
+    Accessible.name: text
+
+    contentItem: Item {
+        implicitWidth: label.implicitWidth + (root.iconName !== "" ? 18 + Theme.spaceM : 0)
+
+        AppIcon {
+            anchors.verticalCenter: parent.verticalCenter
+            visible: root.iconName !== ""
+            name: root.iconName
+            size: 18
+            color: root.danger ? AppPalette.danger : AppPalette.secondaryText
+        }
+        AppText {
+            id: label
+
+            anchors.fill: parent
+            anchors.leftMargin: root.iconName !== "" ? 18 + Theme.spaceM : 0
+            verticalAlignment: Text.AlignVCenter
+            text: root.text
+            color: root.inkColor
+        }
+    }
+    background: Rectangle {
+        radius: Theme.radiusChip
+        color: root.down ? AppPalette.pressTint : root.highlighted || root.hovered ? AppPalette.hoverTint
+            : "transparent"
+        border.width: root.visualFocus ? 2 : 0
+        border.color: AppPalette.accent
+    }
+}

@@ -1,0 +1,67 @@
+import QtQuick
+import QtQuick.Templates as T
+import Korvel.Ui
+
+// Scrolls one child that is higher than the room for it, and keeps what has the focus in sight.
+// The child takes `width: parent.width`.
+T.ScrollView {
+    id: root
+
+    // The first parent that is a whole field, so that its label and its error come into sight too.
+    function wholeField(item: Item): Item {
+        for (let above = item; above && above !== contentItem.contentItem; above = above.parent) {
+            if (above instanceof FieldFrame)
+                return above;
+        }
+        return item;
+    }
+
+    function contains(item: Item): bool {
+        for (let above = item; above; above = above.parent) {
+            if (above === contentItem.contentItem)
+                return true;
+        }
+        return false;
+    }
+
+    function show(item: Item) {
+        if (!item || !contains(item))
+            return;
+        const view = contentItem;
+        const whole = wholeField(item);
+        const top = whole.mapToItem(view.contentItem, 0, 0).y - Theme.spaceL;
+        const bottom = top + whole.height + 2 * Theme.spaceL;
+        const lowest = Math.max(0, view.contentHeight - view.height);
+        if (top < view.contentY || bottom - top > view.height)
+            view.contentY = Math.max(0, Math.min(top, lowest));
+        else if (bottom > view.contentY + view.height)
+            view.contentY = Math.min(lowest, bottom - view.height);
+    }
+
+    implicitWidth: contentWidth + leftPadding + rightPadding
+    implicitHeight: contentHeight + topPadding + bottomPadding
+    contentWidth: availableWidth
+    clip: true
+
+    // As a property: a child that is no item would part the view from its scroll bars.
+    readonly property Connections focusWatch: Connections {
+        target: root.Window.window
+        function onActiveFocusItemChanged() {
+            const item = root.Window.activeFocusItem;
+            // A view that moves under a pressed mouse would take the click away.
+            if (item && item.focusReason !== Qt.MouseFocusReason)
+                Qt.callLater(root.show, item);
+        }
+    }
+
+    T.ScrollBar.vertical: AppScrollBar {
+        parent: root
+        x: root.width - width
+        height: root.height
+    }
+    T.ScrollBar.horizontal: AppScrollBar {
+        parent: root
+        y: root.height - height
+        width: root.width
+    }
+}

@@ -1,0 +1,69 @@
+import QtQuick
+import QtQuick.Templates as T
+import Korvel.Ui
+
+// A field for several lines of text. Tab leaves it, as it leaves every field.
+FieldFrame {
+    id: root
+
+    property alias text: area.text
+    property string placeholderText
+    property bool mono: false
+    property alias readOnly: area.readOnly
+
+    signal edited()
+
+    function selectAll() { area.selectAll(); }
+
+    boxHeight: 108
+    input: area
+
+    AppScrollView {
+        id: view
+
+        anchors.fill: parent
+        anchors.margins: 2
+
+        T.TextArea {
+            id: area
+
+            // The view sizes it: the template knows its own scroll view.
+            focus: true
+            padding: Theme.spaceS
+            leftPadding: Theme.spaceM - 2
+            implicitHeight: contentHeight + topPadding + bottomPadding
+            textFormat: TextEdit.PlainText
+            wrapMode: TextEdit.Wrap
+            color: AppPalette.primaryText
+            selectionColor: AppPalette.accent
+            selectedTextColor: AppPalette.onAccent
+            selectByMouse: true
+            font.family: root.mono ? Theme.monoFont : Theme.uiFont
+            font.pixelSize: root.mono ? Theme.fontSmall : Theme.fontBody
+
+            // The template does not tell an edit from a text that the program sets.
+            onTextChanged: {
+                if (activeFocus)
+                    root.edited();
+            }
+
+            Accessible.name: root.label || root.placeholderText
+            Accessible.description: root.errorText || root.supportingText
+
+            Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)
+            Keys.onBacktabPressed: nextItemInFocusChain(false).forceActiveFocus(Qt.BacktabFocusReason)
+
+            AppText {
+                visible: area.length === 0 && area.preeditText === ""
+                x: area.leftPadding
+                y: area.topPadding
+                width: area.availableWidth
+                text: root.placeholderText
+                font: area.font
+                secondary: true
+                opacity: 0.75
+                Accessible.ignored: true
+            }
+        }
+    }
+}

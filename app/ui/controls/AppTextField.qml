@@ -1,0 +1,111 @@
+import QtQuick
+import QtQuick.Templates as T
+import Korvel.Ui
+
+// A field for one line of text.
+FieldFrame {
+    id: root
+
+    property alias text: field.text
+    property string placeholderText
+    property bool secret: false
+    property bool mono: false
+    // How long the text may get by typing; 0 for any length. A longer stored text stays whole.
+    property int typingLimit: 0
+    property alias trailing: ends.children
+    property alias readOnly: field.readOnly
+    property alias validator: field.validator
+    property alias inputMethodHints: field.inputMethodHints
+    property alias horizontalAlignment: field.horizontalAlignment
+    property alias cursorPosition: field.cursorPosition
+    property alias selectedText: field.selectedText
+
+    signal edited()
+    signal accepted()
+
+    function selectAll() { field.selectAll(); }
+    function select(start: int, end: int) { field.select(start, end); }
+
+    input: field
+
+    T.TextField {
+        id: field
+
+        property bool revealed: false
+        property int lengthNow: 0
+        property int lengthBefore: 0
+
+        // The limit cuts what was put in before the cursor, never what was there.
+        function cutToLimit() {
+            const excess = text.length - Math.max(root.typingLimit, lengthBefore);
+            if (root.typingLimit > 0 && excess > 0)
+                remove(cursorPosition - excess, cursorPosition);
+        }
+
+        anchors.fill: parent
+        anchors.rightMargin: ends.width > 0 ? ends.width + Theme.spaceXs : 0
+        focus: true
+        leftPadding: Theme.spaceM
+        rightPadding: ends.width > 0 ? Theme.spaceXs : Theme.spaceM
+        verticalAlignment: TextInput.AlignVCenter
+        color: AppPalette.primaryText
+        selectionColor: AppPalette.accent
+        selectedTextColor: AppPalette.onAccent
+        selectByMouse: true
+        font.family: root.mono ? Theme.monoFont : Theme.uiFont
+        font.pixelSize: Theme.fontBody
+        echoMode: root.secret && !revealed ? TextInput.Password : TextInput.Normal
+        passwordCharacter: "•"
+        onTextChanged: {
+            lengthBefore = lengthNow;
+            lengthNow = text.length;
+        }
+        onTextEdited: {
+            cutToLimit();
+            root.edited();
+        }
+        onAccepted: root.accepted()
+
+        Accessible.name: root.label || root.placeholderText
+        Accessible.description: root.errorText || root.supportingText
+
+        AppText {
+            visible: field.length === 0 && field.preeditText === ""
+            x: field.leftPadding
+            width: field.availableWidth
+            height: parent.height
+            verticalAlignment: Text.AlignVCenter
+            text: root.placeholderText
+            font: field.font
+            secondary: true
+            opacity: 0.75
+            Accessible.ignored: true
+        }
+    }
+
+    Row {
+        id: ends
+
+        anchors.right: parent.right
+        anchors.rightMargin: Theme.spaceXs
+        anchors.verticalCenter: parent.verticalCenter
+    }
+
+    Component {
+        id: eye
+
+        AppIconButton {
+            implicitWidth: 28
+            implicitHeight: 28
+            focusPolicy: Qt.NoFocus
+            iconName: field.revealed ? "visibility_off" : "visibility"
+            toolTip: field.revealed ? Tr.text("hide_secret") : Tr.text("show_secret")
+            onClicked: field.revealed = !field.revealed
+        }
+    }
+    Loader {
+        parent: ends
+        active: root.secret
+        sourceComponent: eye
+    }
+}

@@ -1,0 +1,185 @@
+import QtQuick
+import QtQuick.Templates as T
+import Korvel.Ui
+
+// The frame of every question, warning and small form above the page. It is answered once: with
+// the value of the pressed action, or with undefined when it is dismissed.
+T.Popup {
+    id: root
+
+    property string title
+    property string text
+    // A list of {text, value, role, enabled?, busy?}; role is "dismiss", "plain", "main" or
+    // "destructive".
+    property var actions: []
+    property real maximumWidth: 440
+    default property alias content: slot.data
+
+    property bool isAnswered: false
+
+    signal answered(var value)
+
+    // Ends the dialog with an answer.
+    function answer(value: var) {
+        if (!isAnswered) {
+            isAnswered = true;
+            answered(value);
+        }
+        close();
+    }
+
+    // An action was pressed. Forms that check or send first replace this and answer when done.
+    function choose(value: var) {
+        answer(value);
+    }
+
+    function buttonOf(role: string): Item {
+        for (let i = 0; i < buttons.count; ++i) {
+            if (buttons.itemAt(i).role === role)
+                return buttons.itemAt(i);
+        }
+        return null;
+    }
+
+    function focusFirst() {
+        const now = contentItem.Window.activeFocusItem;
+        for (let above = now; above; above = above.parent) {
+            if (above === slot)
+                return;
+        }
+        const safe = buttonOf("destructive") ? buttonOf("dismiss") : buttonOf("main");
+        const first = safe ?? buttonOf("dismiss") ?? buttonOf("plain") ?? contentItem;
+        first.forceActiveFocus(Qt.TabFocusReason);
+    }
+
+    parent: T.Overlay.overlay
+    x: Math.round(((parent ? parent.width : 0) - width) / 2)
+    y: Math.round(((parent ? parent.height : 0) - height) / 2)
+    width: Math.min(maximumWidth, (parent ? parent.width : maximumWidth) - 2 * Theme.spaceXl)
+    implicitHeight: contentItem.implicitHeight + topPadding + bottomPadding
+    padding: Theme.spaceXl
+    modal: true
+    focus: true
+    closePolicy: T.Popup.CloseOnEscape
+
+    T.Overlay.modal: Rectangle {
+        color: Qt.rgba(0, 0, 0, 0.5)
+    }
+
+    onAboutToShow: isAnswered = false
+    onOpened: focusFirst()
+    onClosed: {
+        if (!isAnswered) {
+            isAnswered = true;
+            answered(undefined);
+        }
+    }
+
+    background: Rectangle {
+        color: AppPalette.surface
+        radius: 16
+        border.color: AppPalette.border
+    }
+
+    contentItem: FocusScope {
+        implicitHeight: heading.height + (body.height > 0 ? body.height + Theme.spaceL : 0)
+            + row.room
+
+        Accessible.role: Accessible.Dialog
+        Accessible.name: root.title
+        Accessible.description: root.text
+
+        // Return in a field of the dialog presses the main action, never one that destroys.
+        Keys.onPressed: event => {
+            if (event.key !== Qt.Key_Return && event.key !== Qt.Key_Enter)
+                return;
+            event.accepted = true;
+            const main = root.buttonOf("main");
+            if (main && !event.isAutoRepeat)
+                main.press();
+        }
+
+        AppText {
+            id: heading
+
+            width: parent.width
+            text: root.title
+            size: Theme.fontHeading
+            weight: Font.Bold
+            wrapMode: Text.Wrap
+            Accessible.role: Accessible.Heading
+        }
+
+        AppScrollView {
+            id: body
+
+            readonly property real room: (root.parent ? root.parent.height : 600)
+                - 2 * Theme.spaceXl - 2 * root.padding - heading.height - Theme.spaceL - row.room
+
+            y: heading.height + Theme.spaceL
+            width: parent.width
+            height: Math.min(column.implicitHeight, room)
+
+            Column {
+                id: column
+
+                width: parent.width
+                spacing: Theme.spaceL
+
+                AppText {
+                    visible: text !== ""
+                    width: parent.width
+                    text: root.text
+                    secondary: true
+                    wrapMode: Text.Wrap
+                    lineHeight: 1.4
+                }
+                ContentSlot {
+                    id: slot
+
+                    width: parent.width
+                    height: implicitHeight
+                }
+            }
+        }
+
+        Grid {
+            id: row
+
+            readonly property bool fits: {
+                let wanted = -spacing;
+                for (let i = 0; i < buttons.count; ++i)
+                    wanted += buttons.itemAt(i).implicitWidth + spacing;
+                return wanted <= parent.width;
+            }
+
+            readonly property real room: buttons.count > 0 ? height + Theme.spaceXl : 0
+
+            anchors.right: parent.right
+            anchors.bottom: parent.bottom
+            columns: fits ? buttons.count : 1
+            spacing: Theme.spaceM
+            horizontalItemAlignment: Grid.AlignRight
+
+            Repeater {
+                id: buttons
+
+                // By number: a new list with a changed entry keeps the buttons and their focus.
+                model: root.actions.length
+
+                AppButton {
+                    required property int index
+                    readonly property var action: root.actions[index] ?? {}
+                    readonly property string role: action.role ?? "plain"
+
+                    text: action.text ?? ""
+                    enabled: action.enabled ?? true
+                    busy: action.busy ?? false
+                    kind: role === "main" ? AppButton.Filled : role === "destructive"
+                        ? AppButton.Danger : role === "dismiss" ? AppButton.Plain : AppButton.Outlined
+                    onClicked: root.choose(action.value)
+                }
+            }
+        }
+    }
+}

@@ -1,0 +1,73 @@
+import QtQuick
+import Korvel.Ui
+
+// What all fields share: the label above the box, and below it the error or an explanation.
+FocusScope {
+    id: root
+
+    property string label
+    property string supportingText
+    property string errorText
+    // The input inside the box; its focus colours the box.
+    property Item input
+    property real boxHeight: Theme.controlHeight
+    property alias boxHovered: hover.hovered
+    default property alias content: box.data
+
+    // Taken over a moment later: a layout forgets a height that changes while it lays out.
+    property real messageRoom: 0
+
+    function makeRoom() {
+        messageRoom = message.text !== "" ? message.height + Theme.spaceXs : 0;
+    }
+
+    implicitWidth: 220
+    implicitHeight: box.y + boxHeight + messageRoom
+    Component.onCompleted: makeRoom()
+
+    AppText {
+        id: caption
+
+        visible: text !== ""
+        width: parent.width
+        text: root.label
+        size: Theme.fontSmall
+        weight: Font.Medium
+        color: root.errorText !== "" ? AppPalette.danger : AppPalette.secondaryText
+        opacity: root.enabled ? 1 : 0.45
+        Accessible.ignored: true
+    }
+
+    Rectangle {
+        id: box
+
+        readonly property bool focused: root.input !== null && root.input.activeFocus
+
+        y: root.label !== "" ? caption.height + Theme.spaceXs : 0
+        width: parent.width
+        height: root.boxHeight
+        radius: Theme.radiusControl
+        color: hover.hovered && root.enabled
+            ? Qt.tint(AppPalette.raisedSurface, AppPalette.hoverTint) : AppPalette.raisedSurface
+        border.width: focused ? 2 : 1
+        border.color: root.errorText !== "" ? AppPalette.danger
+            : focused ? AppPalette.accent : AppPalette.border
+        opacity: root.enabled ? 1 : 0.45
+
+        HoverHandler { id: hover }
+    }
+
+    AppText {
+        id: message
+
+        visible: text !== ""
+        y: box.y + box.height + Theme.spaceXs
+        width: parent.width
+        onHeightChanged: Qt.callLater(root.makeRoom)
+        onTextChanged: Qt.callLater(root.makeRoom)
+        text: root.errorText || root.supportingText
+        size: Theme.fontCaption
+        wrapMode: Text.Wrap
+        color: root.errorText !== "" ? AppPalette.danger : AppPalette.secondaryText
+    }
+}

@@ -1,0 +1,21 @@
+import QtQuick
+import Korvel.Ui
+
+// Gives the focus back to where it was before a popup took it.
+Connections {
+    id: root
+
+    property Item before
+    property int reason: Qt.OtherFocusReason
+
+    function onAboutToShow() {
+        before = target.parent ? target.parent.Window.activeFocusItem : null;
+        reason = before && before.focusReason !== undefined ? before.focusReason : Qt.OtherFocusReason;
+    }
+
+    function onClosed() {
+        if (before && before.visible)
+            before.forceActiveFocus(reason);
+        before = null;
+    }
+}

@@ -1,0 +1,56 @@
+import QtQuick
+import QtQuick.Templates as T
+import Korvel.Ui
+
+// The base of all that can be pressed, with the mouse, Return or Space. The template's own button
+// hears neither Return nor a "&" in a name: it makes a shortcut of it.
+T.Control {
+    id: root
+
+    readonly property bool down: area.pressed && area.containsMouse
+    property bool busy: false
+    property bool interactive: true
+    // What lies over the control's colour now.
+    readonly property color stateTint: !enabled || busy || !interactive ? "transparent"
+        : down ? AppPalette.pressTint : hovered ? AppPalette.hoverTint : "transparent"
+
+    signal clicked()
+
+    function press() {
+        if (enabled && interactive && !busy)
+            clicked();
+    }
+
+    implicitWidth: Math.max(implicitBackgroundWidth, implicitContentWidth + leftPadding + rightPadding)
+    implicitHeight: Math.max(implicitBackgroundHeight, implicitContentHeight + topPadding + bottomPadding)
+    focusPolicy: interactive ? Qt.StrongFocus : Qt.NoFocus
+    hoverEnabled: true
+
+    Accessible.role: Accessible.Button
+    Accessible.focusable: interactive
+    Accessible.onPressAction: press()
+
+    Keys.onPressed: event => {
+        const pressing = interactive && [Qt.Key_Return, Qt.Key_Enter, Qt.Key_Space].includes(event.key);
+        if (!pressing || event.modifiers & (Qt.ControlModifier | Qt.AltModifier | Qt.MetaModifier))
+            return;
+        event.accepted = true;
+        // A key that stays down must not press what its first press has opened.
+        if (!event.isAutoRepeat)
+            press();
+    }
+
+    // Beneath the content, whose own buttons come first.
+    MouseArea {
+        id: area
+
+        anchors.fill: parent
+        z: -1
+        enabled: root.interactive
+        onPressed: {
+            if (root.focusPolicy & Qt.ClickFocus)
+                root.forceActiveFocus(Qt.MouseFocusReason);
+        }
+        onClicked: root.press()
+    }
+}
