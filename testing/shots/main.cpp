@@ -1,0 +1,123 @@
+// The program behind `./dev shot`: draws screens as pictures, without a display.
+#include "shot.h"
+
+#include "testing/standins.h"
+
+#include <QApplication>
+#include <QCommandLineParser>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QQmlComponent>
+#include <QQmlEngine>
+
+#include <cstdio>
+#include <map>
+
+using Screen = std::function<void(ShotStage &)>;
+
+struct ShotOptions
+{
+    QString theme;
+    QString language;
+    QSize size;
+};
+
+static std::map<QString, Screen> &screens()
+{
+    static std::map<QString, Screen> all;
+    return all;
+}
+
+ShotSource::ShotSource(const char *name, Screen screen)
+{
+    screens()[QString::fromLatin1(name)] = std::move(screen);
+}
+
+void ShotStage::showPage(const QUrl &file, const QVariantMap &properties)
+{
+    holders.pages.show(file, properties);
+}
+
+void ShotStage::wait(int milliseconds)
+{
+    QElapsedTimer clock;
+    clock.start();
+    while (clock.elapsed() < milliseconds)
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
+}
+
+static QSize parseSize(const QString &text)
+{
+    const QStringList sides = text.split(u'x');
+    return sides.size() == 2 ? QSize(sides[0].toInt(), sides[1].toInt()) : QSize();
+}
+
+static bool draw(const QString &name, const ShotOptions &options, const QString &file)
+{
+    StandInPreferences preferences;
+    preferences.values = {{QStringLiteral("activeThemeId"), options.theme},
+                          {QStringLiteral("language"), options.language}};
+    StandInFileDialogs fileDialogs;
+    StandInUrlLauncher urlLauncher;
+    UiHolders holders(preferences, &fileDialogs, &urlLauncher);
+    QQuickView view;
+    ShotStage stage(holders, view);
+
+    view.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
+    holders.giveTo(view.engine());
+    view.setResizeMode(QQuickView::SizeRootObjectToView);
+    view.resize(options.size);
+    view.setSource(QUrl(QStringLiteral("qrc:/shots/Stage.qml")));
+    if (!view.rootObject())
+        return false;
+    view.show();
+    screens().at(name)(stage);
+    stage.wait(400);
+
+    const bool saved = view.grabWindow().save(file);
+    if (!saved)
+        std::fprintf(stderr, "%s cannot be written\n", qPrintable(file));
+    return saved;
+}
+
+int main(int argc, char *argv[])
+{
+    QApplication app(argc, argv);
+    QCommandLineParser parser;
+    parser.addOptions({{QStringLiteral("theme"), QStringLiteral("The preset to draw in"),
+                        QStringLiteral("ID"), QStringLiteral("midnight_navy")},
+                       {QStringLiteral("language"), QStringLiteral("en or id"),
+                        QStringLiteral("CODE"), QStringLiteral("en")},
+                       {QStringLiteral("size"), QStringLiteral("The size of the window"),
+                        QStringLiteral("WxH"), QStringLiteral("1280x800")},
+                       {QStringLiteral("all"), QStringLiteral("Draw every screen into a folder"),
+                        QStringLiteral("FOLDER")}});
+    parser.addHelpOption();
+    parser.process(app);
+
+    const ShotOptions options{parser.value(QStringLiteral("theme")),
+                              parser.value(QStringLiteral("language")),
+                              parseSize(parser.value(QStringLiteral("size")))};
+    if (options.size.isEmpty()) {
+        std::fprintf(stderr, "--size wants a width and a height: 1280x800\n");
+        return 2;
+    }
+
+    const QString folder = parser.value(QStringLiteral("all"));
+    if (!folder.isEmpty()) {
+        QDir().mkpath(folder);
+        bool allDrawn = true;
+        for (const auto &[name, screen] : screens())
+            allDrawn &= draw(name, options, QDir(folder).filePath(name + QStringLiteral(".png")));
+        return allDrawn ? 0 : 1;
+    }
+
+    const QStringList arguments = parser.positionalArguments();
+    if (arguments.size() != 2 || !screens().contains(arguments.first())) {
+        std::fprintf(stderr, "Wanted: SCREEN FILE.png. The screens are:\n");
+        for (const auto &[name, screen] : screens())
+            std::fprintf(stderr, "  %s\n", qPrintable(name));
+        return 2;
+    }
+    return draw(arguments[0], options, arguments[1]) ? 0 : 1;
+}

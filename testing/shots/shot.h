@@ -1,0 +1,40 @@
+#pragma once
+
+#include "ui/ui_holders.h"
+
+#include <QQuickView>
+
+#include <functional>
+
+// The window that a screen is drawn in, with all that views of the ui room need.
+class ShotStage
+{
+public:
+    ShotStage(UiHolders &holders, QQuickView &view)
+        : holders(holders)
+        , view(view)
+    { }
+
+    // Fills the window with a page; the root of the file is any item.
+    void showPage(const QUrl &file, const QVariantMap &properties = {});
+    // Lives until the picture is taken: holders of a room, models, servers.
+    template <typename Thing> Thing &keep(std::shared_ptr<Thing> thing)
+    {
+        m_kept.append(thing);
+        return *thing;
+    }
+    // Lets timers and flows run on, for screens that need more than their first moments.
+    void wait(int milliseconds);
+
+    UiHolders &holders;
+    QQuickView &view;
+
+private:
+    QList<std::shared_ptr<void>> m_kept;
+};
+
+// A file of a room adds one of its screens to `./dev shot` by one static object of this type.
+struct ShotSource
+{
+    ShotSource(const char *name, std::function<void(ShotStage &)> screen);
+};
