@@ -4,6 +4,8 @@
 #include "engines/table_readings.h"
 #include "sql/statement.h"
 
+#include <QProcessEnvironment>
+
 #include <libpq-fe.h>
 
 #include <charconv>

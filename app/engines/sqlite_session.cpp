@@ -2,6 +2,7 @@
 
 #include "engines/table_readings.h"
 
+#include <QFile>
 #include <QThread>
 
 #include <sqlite3.h>

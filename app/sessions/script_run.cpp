@@ -2,6 +2,8 @@
 
 #include "sql/script.h"
 
+#include <QElapsedTimer>
+
 static constexpr int databaseExists = 1007;
 static const QLatin1String databaseExistsState("42P04");
 
