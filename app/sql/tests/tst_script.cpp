@@ -3,6 +3,9 @@
 #include "sql/script.h"
 #include "sql/statement.h"
 
+#include <QRandomGenerator>
+#include <QRegularExpression>
+#include <QSet>
 #include <QTest>
 
 static const Dialect postgres{EngineId::Postgres, false};
