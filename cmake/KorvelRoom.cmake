@@ -53,7 +53,13 @@ function(korvel_room name)
         file(GLOB tables RELATIVE "${CMAKE_CURRENT_SOURCE_DIR}" CONFIGURE_DEPENDS
             "${CMAKE_CURRENT_SOURCE_DIR}/translations/*.json")
         list(APPEND ROOM_RESOURCES ${tables})
+        # Compiled QML starts faster, but each file costs as much as the largest of our sources.
+        set(compile_qml NO_CACHEGEN)
+        if(CMAKE_BUILD_TYPE STREQUAL "Release")
+            set(compile_qml)
+        endif()
         qt_add_qml_module(${target} URI Korvel.${module} VERSION 1.0 RESOURCE_PREFIX /qt/qml
+            ${compile_qml}
             OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/qml/Korvel/${module}"
             SOURCES ${ROOM_SOURCES} QML_FILES ${ROOM_QML_FILES} RESOURCES ${ROOM_RESOURCES})
         target_link_libraries(${target} PUBLIC Qt6::Qml Qt6::Quick)
