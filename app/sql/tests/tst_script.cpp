@@ -104,6 +104,7 @@ private Q_SLOTS:
     void pieces();
     void effects_data();
     void effects();
+    void leadingComments();
     void createdDatabases();
     void explanations();
     void joinedInserts();
@@ -229,6 +230,17 @@ void TestScript::effects()
         effects << "password";
     QCOMPARE(effects.join(' '), expected);
     QCOMPARE(isSchemaChangingSql(dialect, "SELECT 1;" + sql), info.changesSchema);
+}
+
+void TestScript::leadingComments()
+{
+    QVERIFY(isCommentOnly(mySql, u" -- a\n# b\n/* c */"));
+    QVERIFY(!isCommentOnly(postgres, u"# b"));
+    QVERIFY(!isCommentOnly(mySql, u"/*! SET a = 1 */"));
+    QVERIFY(!isCommentOnly(postgres, u"/* a"));
+    QCOMPARE(stripLeadingComments(postgres, u" -- a\n/* b */ SELECT 1 -- c"), u"SELECT 1 -- c");
+    QCOMPARE(stripLeadingComments(postgres, u"-- a"), u"");
+    QCOMPARE(stripLeadingComments(postgres, u"-- a\n/* b"), u"/* b");
 }
 
 void TestScript::createdDatabases()
