@@ -1,0 +1,86 @@
+#include "test_engine.h"
+
+#include "testing/awaited.h"
+#include "testing/mariadb_server.h"
+#include "testing/postgres_server.h"
+
+#include <QProcess>
+
+template <class Server> static ConnectSettings settingsOf(Server &server)
+{
+    ConnectSettings settings;
+    settings.host = QStringLiteral("127.0.0.1");
+    settings.port = server.port();
+    settings.username = server.user();
+    settings.password = server.password();
+    settings.database = server.createDatabase();
+    return settings;
+}
+
+TestEngine::TestEngine(const QString &type)
+    : m_type(type)
+{
+    if (type == QLatin1String("postgresql"))
+        m_settings = settingsOf(PostgresServer::instance());
+    else if (type == QLatin1String("mariadb"))
+        m_settings = settingsOf(MariaDbServer::instance());
+    else
+        m_settings.database = anotherDatabase();
+}
+
+std::unique_ptr<DatabaseAdapter> TestEngine::connect(const ConnectSettings &settings) const
+{
+    auto adapter = createDatabaseAdapter(m_type);
+    awaited(adapter->connect(settings));
+    return adapter;
+}
+
+QString TestEngine::look(const QString &sql, const QString &database) const
+{
+    if (m_type == QLatin1String("postgresql"))
+        return PostgresServer::instance().query(sql, database);
+    if (m_type == QLatin1String("mariadb"))
+        return MariaDbServer::instance().query(sql, database);
+    QProcess client;
+    client.start(QStringLiteral("sqlite3"),
+                 {QStringLiteral("-batch"), QStringLiteral("-separator"), QStringLiteral("\t"),
+                  QStringLiteral("-nullvalue"), QStringLiteral("NULL"), database, sql});
+    if (!client.waitForFinished() || client.exitCode() != 0)
+        throw std::runtime_error("sqlite3: " + client.readAllStandardError().toStdString());
+    return QString::fromUtf8(client.readAllStandardOutput());
+}
+
+QString TestEngine::anotherDatabase()
+{
+    if (m_type == QLatin1String("postgresql"))
+        return PostgresServer::instance().createDatabase();
+    if (m_type == QLatin1String("mariadb"))
+        return MariaDbServer::instance().createDatabase();
+    const QString path = m_folder.filePath(
+        QStringLiteral("%1.db").arg(QUuid::createUuid().toString(QUuid::Id128)));
+    if (!QFile(path).open(QFile::WriteOnly))
+        throw std::runtime_error("cannot write " + path.toStdString());
+    return path;
+}
+
+QString rowsOf(const ResultTable &table)
+{
+    QStringList rows;
+    for (qint64 row = 0; row < table.rowCount(); ++row) {
+        QStringList cells;
+        for (int column = 0; column < int(table.columns().size()); ++column)
+            cells.append(table.cell(row, column).toText());
+        rows.append(cells.join(QLatin1Char('|')));
+    }
+    return rows.join(QLatin1Char('/'));
+}
+
+QString rowsOf(const QList<StatementOutcome> &outcomes)
+{
+    if (outcomes.isEmpty())
+        return {};
+    const StatementOutcome &last = outcomes.last();
+    if (last.error)
+        return last.error->message;
+    return last.table ? rowsOf(*last.table) : QString::number(last.count);
+}

@@ -1,0 +1,465 @@
+// What every engine promises, shown through the adapter alone.
+
+#include "test_engine.h"
+#include "testing/awaited.h"
+#include "testing/relay.h"
+
+#include <QSemaphore>
+#include <QTest>
+
+static constexpr char postgres[] = "postgresql";
+static constexpr char mariadb[] = "mariadb";
+static constexpr char sqlite[] = "sqlite";
+
+static void engines(std::initializer_list<const char *> types)
+{
+    QTest::addColumn<QString>("engine");
+    for (const char *type : types)
+        QTest::newRow(type) << QString::fromLatin1(type);
+}
+
+static ConnectSettings through(const Relay &relay, ConnectSettings settings)
+{
+    settings.port = relay.port();
+    return settings;
+}
+
+// A DELETE that goes through the rows so slowly that it never comes to its end.
+static QString endlessDelete(const QString &engine)
+{
+    if (engine == QLatin1String(postgres))
+        return QStringLiteral("DELETE FROM t WHERE pg_sleep(60) IS NOT NULL");
+    if (engine == QLatin1String(mariadb))
+        return QStringLiteral("DELETE FROM t WHERE SLEEP(60) = 0");
+    return QStringLiteral("DELETE FROM t WHERE a < (WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL "
+                          "SELECT i + 1 FROM n WHERE i < 1000000000000) SELECT MAX(i) FROM n)");
+}
+
+class DatabaseAdapterTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void sends_a_statement_once_data() { engines({postgres, mariadb}); }
+    void sends_a_statement_once();
+    void connects_again_when_nobody_loses_by_it_data() { engines({postgres, mariadb}); }
+    void connects_again_when_nobody_loses_by_it();
+    void ends_a_statement_on_the_server_data() { engines({postgres, mariadb, sqlite}); }
+    void ends_a_statement_on_the_server();
+    void leaves_a_server_that_does_not_answer_data() { engines({postgres, mariadb}); }
+    void leaves_a_server_that_does_not_answer();
+    void tells_the_transaction_after_every_statement_data();
+    void tells_the_transaction_after_every_statement();
+    void keeps_the_editor_out_of_the_service_session_data() { engines({postgres, mariadb}); }
+    void keeps_the_editor_out_of_the_service_session();
+    void limits_only_what_is_read_data() { engines({postgres, mariadb, sqlite}); }
+    void limits_only_what_is_read();
+    void reads_large_results_in_batches_data() { engines({postgres, mariadb, sqlite}); }
+    void reads_large_results_in_batches();
+    void finds_the_table_behind_a_result_data();
+    void finds_the_table_behind_a_result();
+    void gives_its_locks_back_data() { engines({postgres, mariadb, sqlite}); }
+    void gives_its_locks_back();
+    void survives_bad_input_data() { engines({postgres, mariadb, sqlite}); }
+    void survives_bad_input();
+    void answers_a_cancelled_connect_at_once_data() { engines({postgres, mariadb}); }
+    void answers_a_cancelled_connect_at_once();
+    void goes_on_in_a_created_database_data() { engines({postgres, mariadb}); }
+    void goes_on_in_a_created_database();
+};
+
+void DatabaseAdapterTest::sends_a_statement_once()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    server.look(QStringLiteral("CREATE TABLE t (a INT)"));
+    Relay relay(server.settings().port);
+    const auto adapter = server.connect(through(relay, server.settings()));
+
+    relay.breakAfter(Relay::ToServer, "INSERT INTO t", Relay::CutAnswer);
+    const auto outcomes = awaited(
+        adapter->run(QStringLiteral("INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)")));
+    QCOMPARE(outcomes.size(), 1);
+    QCOMPARE(outcomes[0].error->kind, EngineError::LinkLost);
+    QCOMPARE(outcomes[0].error->message,
+             QStringLiteral("Connection lost. The statement may have been carried out."));
+    QVERIFY(outcomes[0].error->mayHaveRun);
+    QCOMPARE(server.look(QStringLiteral("SELECT a FROM t")), QStringLiteral("1\n"));
+}
+
+void DatabaseAdapterTest::connects_again_when_nobody_loses_by_it()
+{
+    QFETCH(QString, engine);
+    TestEngine server(engine);
+    const QString other = server.anotherDatabase();
+    server.look(QStringLiteral("CREATE TABLE t (a INT)"), other);
+    Relay relay(server.settings().port);
+    const auto adapter = server.connect(through(relay, server.settings()));
+    awaited(adapter->useDatabase(other));
+
+    relay.cutAll();
+    QCOMPARE(awaited(adapter->execute(QStringLiteral("INSERT INTO t VALUES (1)"))), 1);
+
+    awaited(adapter->execute(QStringLiteral("BEGIN; INSERT INTO t VALUES (2)")));
+    relay.cutAll();
+    const qint64 sent = relay.bytesToServer();
+    const auto outcomes = awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (3)")));
+    QCOMPARE(outcomes.last().error->kind, EngineError::LinkLost);
+    QCOMPARE(outcomes.last().error->message,
+             QStringLiteral("Connection lost. The open transaction was rolled back."));
+    QVERIFY(!outcomes.last().error->mayHaveRun);
+    QCOMPARE(relay.bytesToServer(), sent);
+    QCOMPARE(adapter->transactionState(), TransactionState::None);
+
+    awaited(adapter->execute(QStringLiteral("INSERT INTO t VALUES (4)")));
+    QCOMPARE(server.look(QStringLiteral("SELECT a FROM t ORDER BY a"), other),
+             QStringLiteral("1\n4\n"));
+}
+
+void DatabaseAdapterTest::ends_a_statement_on_the_server()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    const auto adapter = server.connect();
+    awaited(adapter->execute(QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (1)")));
+
+    const CancelToken cancel;
+    auto run = adapter->run(
+        QStringLiteral("SELECT a FROM t; %1; DELETE FROM t").arg(endlessDelete(engine)),
+        {.cancel = cancel});
+    auto next = adapter->query(QStringLiteral("SELECT COUNT(*) FROM t"));
+    QTimer::singleShot(100, [cancel] { cancel.cancel(); });
+    const auto cancelled = awaited(std::move(run));
+    QCOMPARE(cancelled.last().error->kind, EngineError::Cancelled);
+    QVERIFY(!cancelled.last().error->mayHaveRun);
+    QCOMPARE(rowsOf(*awaited(std::move(next))), QStringLiteral("1"));
+
+    const auto timedOut
+        = awaited(adapter->run(endlessDelete(engine), {.timeout = std::chrono::seconds(1)}));
+    QCOMPARE(timedOut.last().error->kind, EngineError::TimedOut);
+    QCOMPARE(timedOut.last().error->message, QStringLiteral("Query timed out after 1 seconds."));
+    QCOMPARE(awaited(adapter->execute(QStringLiteral("UPDATE t SET a = 2"))), 1);
+}
+
+void DatabaseAdapterTest::leaves_a_server_that_does_not_answer()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    server.look(QStringLiteral("CREATE TABLE t (a INT)"));
+    Relay relay(server.settings().port);
+    const auto adapter = server.connect(through(relay, server.settings()));
+
+    relay.breakAfter(Relay::ToServer, "INSERT INTO t", Relay::Stall);
+    const auto outcomes = awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (1)"),
+                                               {.timeout = std::chrono::seconds(1)}));
+    QCOMPARE(outcomes.last().error->kind, EngineError::TimedOut);
+    QVERIFY(outcomes.last().error->mayHaveRun);
+    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT a FROM t")))), QStringLiteral("1"));
+}
+
+void DatabaseAdapterTest::tells_the_transaction_after_every_statement_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<bool>("autoCommit");
+    QTest::addColumn<QString>("script");
+    QTest::addColumn<QString>("states"); // one letter a statement: None, Open, Failed
+    const auto row = [](const char *name, const char *engine, bool autoCommit, const char *script,
+                        const char *states) {
+        QTest::addRow("%s: %s", engine, name)
+            << QString::fromLatin1(engine) << autoCommit << QString::fromLatin1(script)
+            << QString::fromLatin1(states);
+    };
+    for (const char *engine : {postgres, mariadb, sqlite}) {
+        row("commit", engine, true, "BEGIN; INSERT INTO t VALUES (7); COMMIT", "OON");
+        row("rollback", engine, true, "BEGIN; INSERT INTO t VALUES (7); ROLLBACK", "OON");
+        row("no auto-commit", engine, false, "SELECT 1; DELETE FROM t; SELECT 1; COMMIT; SELECT 1",
+            "NOONN");
+    }
+    row("writing WITH", postgres, false,
+        "WITH gone AS (DELETE FROM t RETURNING a) SELECT * FROM gone; COMMIT", "ON");
+    row("function in a SELECT", postgres, false, "SELECT setval('s', 5); COMMIT", "ON");
+    row("refused inside", postgres, false, "VACUUM t", "N");
+    row("failed", postgres, true, "BEGIN; INSERT INTO t VALUES ('x')", "OF");
+    row("DDL commits", mariadb, true, "BEGIN; INSERT INTO t VALUES (7); CREATE TABLE u (a INT)",
+        "OON");
+    row("CALL", mariadb, false, "CALL p(); COMMIT", "ON");
+    row("failed", mariadb, true, "BEGIN; INSERT INTO t VALUES (1)", "OO");
+    row("OR ROLLBACK", sqlite, true, "BEGIN; INSERT OR ROLLBACK INTO t VALUES (1)", "ON");
+}
+
+void DatabaseAdapterTest::tells_the_transaction_after_every_statement()
+{
+    QFETCH(QString, engine);
+    QFETCH(bool, autoCommit);
+    QFETCH(QString, script);
+    const TestEngine server(engine);
+    server.look(QStringLiteral("CREATE TABLE t (a INT PRIMARY KEY); INSERT INTO t VALUES (1)"));
+    if (engine == QLatin1String(postgres))
+        server.look(QStringLiteral("CREATE SEQUENCE s"));
+    if (engine == QLatin1String(mariadb))
+        server.look(QStringLiteral("CREATE PROCEDURE p() DELETE FROM t"));
+
+    const auto adapter = server.connect();
+    adapter->setAutoCommit(autoCommit);
+    QString states;
+    for (const StatementOutcome &outcome : awaited(adapter->run(script)))
+        states += QLatin1Char("NOF"[int(outcome.transaction)]);
+    QTEST(states, "states");
+}
+
+void DatabaseAdapterTest::keeps_the_editor_out_of_the_service_session()
+{
+    QFETCH(QString, engine);
+    TestEngine server(engine);
+    const QString first = server.database();
+    const QString second = server.anotherDatabase();
+    for (const QString &database : {first, second})
+        server.look(QStringLiteral("CREATE TABLE t (a INT)"), database);
+
+    const auto adapter = server.connect();
+    awaited(adapter->execute(QStringLiteral("BEGIN; INSERT INTO t VALUES (1)")));
+    for (const QString &database : {second, first, second}) {
+        const auto outcomes
+            = awaited(adapter->runIn(database, QStringLiteral("INSERT INTO t VALUES (2)")));
+        QCOMPARE(outcomes.last().database, database);
+    }
+    QCOMPARE(adapter->currentDatabase(), first);
+    QCOMPARE(adapter->transactionState(), TransactionState::Open);
+    QVERIFY_THROWS_EXCEPTION(EngineError, awaited(adapter->useDatabase(second)));
+    awaited(adapter->execute(QStringLiteral("COMMIT")));
+    awaited(adapter->useDatabase(second));
+    QCOMPARE(adapter->currentDatabase(), second);
+    const QString rows = QStringLiteral("SELECT a FROM t ORDER BY a");
+    QCOMPARE(server.look(rows, first), QStringLiteral("1\n2\n"));
+    QCOMPARE(server.look(rows, second), QStringLiteral("2\n2\n"));
+}
+
+void DatabaseAdapterTest::limits_only_what_is_read()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    const auto adapter = server.connect();
+    QStringList values;
+    for (int i = 1; i <= 20; ++i)
+        values.append(QStringLiteral("(%1)").arg(i));
+    const QString insert = QStringLiteral("INSERT INTO t VALUES %1").arg(values.join(u','));
+    const RunOptions options{.rowLimit = 10};
+    awaited(adapter->run(QStringLiteral("CREATE TABLE t (a INT); BEGIN; ") + insert, options));
+
+    const auto read
+        = awaited(adapter->run(QStringLiteral("SELECT a FROM t ORDER BY a -- all\n"), options));
+    QCOMPARE(read.last().count, 10);
+    QVERIFY(read.last().moreRows);
+    QCOMPARE(read.last().table->cell(9, 0).toText(), QStringLiteral("10"));
+    QCOMPARE(read.last().transaction, TransactionState::Open);
+    const auto all
+        = awaited(adapter->run(QStringLiteral("SELECT a FROM t WHERE a <= 10"), options));
+    QVERIFY(!all.last().moreRows);
+
+    const auto written = awaited(adapter->run(insert + QStringLiteral(" RETURNING a"), options));
+    QCOMPARE(written.last().count, 10);
+    QVERIFY(written.last().moreRows);
+    awaited(adapter->execute(QStringLiteral("COMMIT")));
+    QCOMPARE(server.look(QStringLiteral("SELECT COUNT(*) FROM t")), QStringLiteral("40\n"));
+}
+
+// Memory that the program has held at most since the last call, in kB.
+static qint64 peakMemory()
+{
+    QFile status(QStringLiteral("/proc/self/status"));
+    status.open(QFile::ReadOnly);
+    const QByteArray text = status.readAll();
+    const qint64 peak
+        = text.mid(text.indexOf("VmHWM:") + 6).trimmed().split(' ').first().toLongLong();
+    QFile reset(QStringLiteral("/proc/self/clear_refs"));
+    if (reset.open(QFile::WriteOnly | QFile::Unbuffered))
+        reset.write("5");
+    return peak;
+}
+
+void DatabaseAdapterTest::reads_large_results_in_batches()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    const auto adapter = server.connect();
+    const QString rows = engine == QLatin1String(postgres)
+        ? QStringLiteral("SELECT i, repeat('x', 1000) FROM generate_series(1, 200000) AS i")
+        : engine == QLatin1String(mariadb)
+        ? QStringLiteral("SELECT seq, REPEAT('x', 1000) FROM seq_1_to_200000")
+        : QStringLiteral("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < "
+                         "200000) SELECT i, printf('%.1000c', 'x') FROM n");
+
+    peakMemory();
+    const qint64 before = peakMemory();
+    qint64 count = 0;
+    {
+        const auto reader = awaited(adapter->readRows({}, rows));
+        QCOMPARE(reader->columns().size(), 2);
+        while (const auto batch = awaited(reader->next())) {
+            QCOMPARE(batch->cell(0, 0).integer, count + 1);
+            count += batch->rowCount();
+        }
+    }
+    QCOMPARE(count, 200000);
+    QVERIFY(peakMemory() - before < 40 << 10);
+
+    awaited(awaited(adapter->readRows({}, rows))->next());
+    QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, QStringLiteral("SELECT 1")))),
+             QStringLiteral("1"));
+}
+
+void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<QString>("statement");
+    QTest::addColumn<QString>("source"); // table, key, and the columns of the result
+    struct Case
+    {
+        const char *statement;
+        const char *source;
+    };
+    for (const char *engine : {postgres, mariadb, sqlite}) {
+        for (const Case &one : {
+                 Case{"SELECT * FROM lines", "lines(orderid,nr) orderid,nr,note"},
+                 Case{"SELECT l.note AS n, nr + 1, nr FROM lines l", "lines(orderid,nr) note,,nr"},
+                 Case{"SELECT l.note, p.label FROM lines l JOIN parts p ON p.id = l.nr", ""},
+                 Case{"SELECT a.nr, b.note FROM lines a, lines b", ""},
+                 Case{"SELECT note FROM lines UNION SELECT label FROM parts", ""},
+                 Case{"SELECT * FROM shown", ""},
+                 Case{"SELECT 1", ""},
+             }) {
+            QTest::addRow("%s: %s", engine, one.statement)
+                << QString::fromLatin1(engine) << QString::fromLatin1(one.statement)
+                << QString::fromLatin1(one.source);
+        }
+    }
+}
+
+void DatabaseAdapterTest::finds_the_table_behind_a_result()
+{
+    QFETCH(QString, engine);
+    QFETCH(QString, statement);
+    const TestEngine server(engine);
+    server.look(QStringLiteral(
+        "CREATE TABLE lines (orderid INT, nr INT, note VARCHAR(9), PRIMARY KEY (orderid, nr));"
+        "CREATE TABLE parts (id INT PRIMARY KEY, label VARCHAR(9));"
+        "CREATE VIEW shown AS SELECT nr, note FROM lines"));
+    const auto adapter = server.connect();
+    const auto outcomes = awaited(adapter->run(statement, {.rowLimit = 10}));
+    QVERIFY(!outcomes.last().error);
+    const auto source = awaited(adapter->editSource(outcomes.last()));
+    QTEST(source
+              ? QStringLiteral("%1(%2) %3")
+                    .arg(source->table, source->primaryKey.join(u','), source->columns.join(u','))
+              : QString(),
+          "source");
+}
+
+void DatabaseAdapterTest::gives_its_locks_back()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    server.look(QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (1)"));
+    auto holder = server.connect();
+    awaited(holder->execute(QStringLiteral("BEGIN; UPDATE t SET a = 2")));
+    // Destroyed while it works: the statement has to end first.
+    holder->run(endlessDelete(engine));
+    QTest::qWait(50);
+    holder.reset();
+    const auto other = server.connect();
+    QCOMPARE(awaited(other->execute(QStringLiteral("UPDATE t SET a = a + 2"))), 1);
+    QCOMPARE(server.look(QStringLiteral("SELECT a FROM t")), QStringLiteral("3\n"));
+}
+
+void DatabaseAdapterTest::survives_bad_input()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    const auto adapter = createDatabaseAdapter(engine);
+    const auto failure = [&](const ConnectSettings &settings) {
+        try {
+            awaited(adapter->connect(settings));
+        } catch (const EngineError &error) {
+            return error;
+        }
+        return EngineError();
+    };
+    ConnectSettings wrong = server.settings();
+    if (server.isFile()) {
+        wrong.database += QStringLiteral(".missing");
+    } else {
+        wrong.password = QStringLiteral("wrong");
+        QTcpServer garbage;
+        garbage.listen(QHostAddress::LocalHost);
+        connect(&garbage, &QTcpServer::newConnection, &garbage, [&garbage] {
+            garbage.nextPendingConnection()->write("HTTP/1.1 400 Bad Request\r\n\r\n");
+        });
+        ConnectSettings web = server.settings();
+        web.port = garbage.serverPort();
+        QCOMPARE(failure(web).kind, EngineError::ConnectFailed);
+    }
+    const EngineError refused = failure(wrong);
+    QCOMPARE(refused.kind, EngineError::ConnectFailed);
+    QVERIFY(!refused.message.isEmpty());
+    const QString notConnected = QStringLiteral("Database not connected. Please connect first.");
+    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
+
+    awaited(adapter->connect(server.settings()));
+    const auto unclosed = awaited(adapter->run(QStringLiteral("SELECT 1; SELECT 'it")));
+    QCOMPARE(unclosed.size(), 2);
+    QCOMPARE(unclosed.last().error->kind, EngineError::Server);
+    QCOMPARE(unclosed.last().start, 10);
+    const auto null = awaited(adapter->run(QStringLiteral("SELECT 1;") + QChar(QChar::Null)));
+    QCOMPARE(null.size(), 1);
+    QCOMPARE(null.last().statement, -1);
+    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), QStringLiteral("1"));
+
+    awaited(adapter->disconnect());
+    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
+    QCOMPARE(rowsOf(awaited(adapter->runIn({}, QStringLiteral("SELECT 1")))), notConnected);
+}
+
+void DatabaseAdapterTest::answers_a_cancelled_connect_at_once()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    const auto adapter = createDatabaseAdapter(engine);
+    const CancelToken cancel;
+    // The way there is never found.
+    const auto found = std::make_shared<QSemaphore>();
+    ConnectSettings settings = server.settings();
+    settings.route = [found, port = settings.port] {
+        found->acquire();
+        return DialAddress{QStringLiteral("127.0.0.1"), port};
+    };
+    auto connecting = adapter->connect(settings, cancel);
+    QTimer::singleShot(50, [cancel] { cancel.cancel(); });
+    QVERIFY_THROWS_EXCEPTION(EngineError, awaited(std::move(connecting)));
+    QVERIFY(!adapter->isConnected());
+    awaited(adapter->connect(server.settings()));
+    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), QStringLiteral("1"));
+    found->release();
+}
+
+void DatabaseAdapterTest::goes_on_in_a_created_database()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    const auto adapter = server.connect();
+    const QString name = server.database() + QStringLiteral("_new");
+    const QString script = QStringLiteral("CREATE DATABASE %1; CREATE TABLE t%2 (a INT)");
+    QVERIFY(!awaited(adapter->run(script.arg(name).arg(1))).last().error);
+    QCOMPARE(adapter->currentDatabase(), name);
+
+    const auto refused = awaited(adapter->run(script.arg(name).arg(2)));
+    QCOMPARE(refused.size(), 1);
+    QVERIFY(refused[0].error);
+    awaited(adapter->useDatabase(server.database()));
+    QVERIFY(!awaited(adapter->run(script.arg(name).arg(2), {.acceptExistingDatabase = true}))
+                 .last()
+                 .error);
+    server.look(QStringLiteral("SELECT * FROM t1; SELECT * FROM t2"), name);
+}
+
+QTEST_GUILESS_MAIN(DatabaseAdapterTest)
+#include "tst_database_adapter.moc"
