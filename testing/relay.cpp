@@ -31,7 +31,7 @@ void Relay::breakAfter(Direction direction, qint64 bytes, Fault fault)
 
 void Relay::cutAll()
 {
-    for (Link *link : findChildren<Link *>())
+    for (Link *link : m_links)
         cut(*link);
 }
 
@@ -40,6 +40,7 @@ void Relay::accept()
     while (QTcpSocket *client = m_listener.nextPendingConnection()) {
         auto *link = new Link;
         link->setParent(this);
+        m_links.append(link);
         link->ends[ToClient] = client;
         link->ends[ToServer] = new QTcpSocket;
         for (const Direction direction : {ToServer, ToClient}) {

@@ -45,6 +45,7 @@ private:
 
     const quint16 m_serverPort;
     QTcpServer m_listener;
+    QList<Link *> m_links;
     std::optional<Trigger> m_trigger;
     qint64 m_bytesToServer = 0;
 };

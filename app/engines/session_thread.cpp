@@ -22,7 +22,8 @@ struct SessionStep
     std::coroutine_handle<> caller;
 };
 
-// co_await StepEnd {step}: comes back when the step is done, with its error.
+// Awaited, it comes back when the step is done, with its error. As a variable of its own: gcc 12
+// destroys what a temporary awaiter owns twice.
 struct StepEnd
 {
     std::shared_ptr<SessionStep> step;
@@ -38,7 +39,8 @@ struct StepEnd
 
 static QCoro::Task<void> endOf(std::shared_ptr<SessionStep> step)
 {
-    co_await StepEnd{step};
+    StepEnd end{std::move(step)};
+    co_await end;
 }
 
 // The caller goes on from the event loop, never inside the function that ended its step: that one

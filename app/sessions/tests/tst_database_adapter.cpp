@@ -320,11 +320,11 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
     };
     for (const char *engine : {postgres, mariadb, sqlite}) {
         for (const Case &one : {
-                 Case{"SELECT * FROM lines", "lines(orderid,nr) orderid,nr,note"},
-                 Case{"SELECT l.note AS n, nr + 1, nr FROM lines l", "lines(orderid,nr) note,,nr"},
-                 Case{"SELECT l.note, p.label FROM lines l JOIN parts p ON p.id = l.nr", ""},
-                 Case{"SELECT a.nr, b.note FROM lines a, lines b", ""},
-                 Case{"SELECT note FROM lines UNION SELECT label FROM parts", ""},
+                 Case{"SELECT * FROM items", "items(orderid,nr) orderid,nr,note"},
+                 Case{"SELECT l.note AS n, nr + 1, nr FROM items l", "items(orderid,nr) note,,nr"},
+                 Case{"SELECT l.note, p.label FROM items l JOIN parts p ON p.id = l.nr", ""},
+                 Case{"SELECT a.nr, b.note FROM items a, items b", ""},
+                 Case{"SELECT note FROM items UNION SELECT label FROM parts", ""},
                  Case{"SELECT * FROM shown", ""},
                  Case{"SELECT 1", ""},
              }) {
@@ -341,9 +341,9 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result()
     QFETCH(QString, statement);
     const TestEngine server(engine);
     server.look(QStringLiteral(
-        "CREATE TABLE lines (orderid INT, nr INT, note VARCHAR(9), PRIMARY KEY (orderid, nr));"
+        "CREATE TABLE items (orderid INT, nr INT, note VARCHAR(9), PRIMARY KEY (orderid, nr));"
         "CREATE TABLE parts (id INT PRIMARY KEY, label VARCHAR(9));"
-        "CREATE VIEW shown AS SELECT nr, note FROM lines"));
+        "CREATE VIEW shown AS SELECT nr, note FROM items"));
     const auto adapter = server.connect();
     const auto outcomes = awaited(adapter->run(statement, {.rowLimit = 10}));
     QVERIFY(!outcomes.last().error);
