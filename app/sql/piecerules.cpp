@@ -31,9 +31,12 @@ void PieceRules::word(std::string_view keyword)
         case Stage::Header:
             headerWord(keyword);
             break;
-        case Stage::TypeHeader:
-            m_stage = keyword == "BODY" ? Stage::Body : Stage::Plain;
+        case Stage::SecondWord: {
+            const bool hasBody = m_previous == "TYPE" ? keyword == "BODY"
+                                                      : isOneOf(keyword, {"FUNCTION", "PROCEDURE"});
+            m_stage = hasBody ? Stage::Body : Stage::Plain;
             break;
+        }
         case Stage::Copy:
             m_copies |= keyword == "STDIN" && m_previous == "FROM" && m_parentheses == 0;
             break;
@@ -87,6 +90,8 @@ void PieceRules::firstWord(std::string_view keyword)
         m_stage = Stage::Copy;
     else if (isOracle && isOneOf(keyword, {"BEGIN", "DECLARE"}))
         m_stage = Stage::Body;
+    else if (isOracle && keyword == "WITH") // WITH FUNCTION ... SELECT
+        m_stage = Stage::SecondWord;
     else
         m_stage = Stage::Plain;
 }
@@ -100,7 +105,7 @@ void PieceRules::headerWord(std::string_view keyword)
                  "AGGREGATE"}))
         return;
     if (isOracleType(m_dialect) && keyword == "TYPE") {
-        m_stage = Stage::TypeHeader;
+        m_stage = Stage::SecondWord;
         return;
     }
     bool hasBody = false;

@@ -23,7 +23,7 @@ public:
     void restart();
 
 private:
-    enum class Stage { First, Header, TypeHeader, Body, Copy, Plain };
+    enum class Stage { First, Header, SecondWord, Body, Copy, Plain };
 
     void firstWord(std::string_view keyword);
     void headerWord(std::string_view keyword);

@@ -200,7 +200,7 @@ template <class Unit> bool StatementJudge<Unit>::standsAlone() const
     if (!isPostgresFamilyType(m_dialect))
         return false;
     return (m_isConcurrent && isOneOf(verb, {"CREATE", "DROP", "ALTER", "REINDEX"}))
-        || (isOneOf(verb, {"CREATE", "DROP"}) && object == "TABLESPACE")
+        || (isOneOf(verb, {"CREATE", "DROP"}) && isOneOf(object, {"TABLESPACE", "SUBSCRIPTION"}))
         || (verb == "ALTER" && object == "SYSTEM")
         || (verb == "REINDEX" && isOneOf(object, {"DATABASE", "SYSTEM"}));
 }
