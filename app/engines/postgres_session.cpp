@@ -80,6 +80,12 @@ static PostgresType typeOf(Oid number)
     return type == std::end(types) ? PostgresType{number, ValueKind::Text, ""} : *type;
 }
 
+static bool hasParameter(const PGconn *link, const char *name, const char *value)
+{
+    const char *reported = PQparameterStatus(link, name);
+    return reported && strcmp(reported, value) == 0;
+}
+
 static bool isUtf8(std::string_view text)
 {
     return QUtf8StringView(text.data(), qsizetype(text.size())).isValidUtf8();
@@ -238,6 +244,9 @@ void PostgresSession::open(const ConnectSettings &settings, const QString &datab
     // Some relatives of the server know fewer digits and keep their own setting then.
     for (const char *setting : {"SET datestyle TO ISO", "SET extra_float_digits TO 3"})
         PQclear(PQexec(link.get(), setting));
+    // A database without an encoding holds whatever bytes it was given, and sends them only so.
+    if (hasParameter(link.get(), "server_encoding", "SQL_ASCII"))
+        PQsetClientEncoding(link.get(), "SQL_ASCII");
     if (PQstatus(link.get()) != CONNECTION_OK) {
         throw EngineError(EngineError::ConnectFailed,
                           QString::fromUtf8(PQerrorMessage(link.get())).trimmed());
@@ -294,8 +303,7 @@ SessionState PostgresSession::readState() const
     default:
         break;
     }
-    const char *standard = PQparameterStatus(m_link.get(), "standard_conforming_strings");
-    state.backslashEscapes = !standard || strcmp(standard, "on") != 0;
+    state.backslashEscapes = !hasParameter(m_link.get(), "standard_conforming_strings", "on");
     state.serverVersion = QString::fromUtf8(PQparameterStatus(m_link.get(), "server_version"));
     return state;
 }
@@ -415,9 +423,7 @@ std::optional<EngineError> PostgresSession::syntaxErrorOf(QStringView statement)
 
 void PostgresSession::beginTable(Reading &reading, const PGresult *result) const
 {
-    const char *encoding = PQparameterStatus(m_link.get(), "server_encoding");
-    // Such a database holds whatever bytes it was given; everywhere else texts are checked.
-    reading.checksTexts = encoding && strcmp(encoding, "SQL_ASCII") == 0;
+    reading.checksTexts = !hasParameter(m_link.get(), "client_encoding", "UTF8");
     reading.kinds.clear();
     QList<ResultColumn> columns;
     for (int i = 0; i < PQnfields(result); ++i) {
@@ -499,6 +505,8 @@ void PostgresSession::readResults(Reading &reading)
             reading.rows = nullptr;
             break;
         case PGRES_COMMAND_OK: {
+            if (reading.error)
+                break; // the end of a COPY
             const QByteArray count = PQcmdTuples(result.get());
             reading.sink.addCount(count.isEmpty() ? -1 : count.toLongLong());
             if (!reading.isRollback && strcmp(PQcmdStatus(result.get()), "ROLLBACK") == 0) {
