@@ -95,6 +95,13 @@ AppPage {
                     placeholderText: "Nothing here"
                     enabled: false
                 }
+                FilePathField {
+                    Layout.fillWidth: true
+                    Layout.preferredWidth: 1
+                    Layout.alignment: Qt.AlignTop
+                    label: "Private Key"
+                    path: "/home/ada/.ssh/id_ed25519"
+                }
                 AppTextArea {
                     Layout.fillWidth: true
                     Layout.preferredWidth: 1

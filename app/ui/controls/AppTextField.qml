@@ -23,6 +23,13 @@ FieldFrame {
     signal edited()
     signal accepted()
 
+    // Sets the text and leaves a binding to it in force; no edit is reported.
+    function replaceText(newText: string) {
+        field.replacing = true;
+        field.clear();
+        field.insert(0, newText);
+        field.replacing = false;
+    }
     function selectAll() { field.selectAll(); }
     function select(start: int, end: int) { field.select(start, end); }
 
@@ -32,12 +39,13 @@ FieldFrame {
         id: field
 
         property bool revealed: false
-        property int lengthNow: 0
+        property bool replacing: false
+        // While an edit is reported, this is still the length before it.
         property int lengthBefore: 0
 
         // The limit cuts what was put in before the cursor, never what was there.
         function cutToLimit() {
-            const excess = text.length - Math.max(root.typingLimit, lengthBefore);
+            const excess = length - Math.max(root.typingLimit, lengthBefore);
             if (root.typingLimit > 0 && excess > 0)
                 remove(cursorPosition - excess, cursorPosition);
         }
@@ -52,16 +60,18 @@ FieldFrame {
         selectionColor: AppPalette.accent
         selectedTextColor: AppPalette.onAccent
         selectByMouse: true
+        autoScroll: activeFocus // else a long text shows its end
         font.family: root.mono ? Theme.monoFont : Theme.uiFont
         font.pixelSize: Theme.fontBody
         echoMode: root.secret && !revealed ? TextInput.Password : TextInput.Normal
         passwordCharacter: "•"
-        onTextChanged: {
-            lengthBefore = lengthNow;
-            lengthNow = text.length;
-        }
+        onTextChanged: lengthBefore = length
         onTextEdited: {
+            if (replacing)
+                return;
+            replacing = true;
             cutToLimit();
+            replacing = false;
             root.edited();
         }
         onAccepted: root.accepted()

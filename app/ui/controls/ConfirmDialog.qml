@@ -75,6 +75,8 @@ T.Popup {
         }
     }
 
+    FocusReturn { target: root }
+
     background: Rectangle {
         color: AppPalette.surface
         radius: 16

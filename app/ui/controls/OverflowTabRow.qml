@@ -17,6 +17,7 @@ Item {
     readonly property int count: tabs.count
     readonly property bool overflowing: row.width + reservedWidth + gap > width
     readonly property int gap: 4
+    readonly property bool atEnd: view.contentX >= view.contentWidth - view.width
 
     // A tab was clicked or reached by a key; the page makes it the current one.
     signal activated(int index)

@@ -1,0 +1,88 @@
+#include "ui/file_path_browser.h"
+
+#include "ui/dialog_service.h"
+#include "ui/file_paths.h"
+#include "ui/file_picker.h"
+#include "ui/flow.h"
+#include "ui/snack_bar.h"
+#include "ui/translator.h"
+
+#include <QQmlEngine>
+
+QString FilePathBrowser::fileName(const QString &path)
+{
+    return fileNameOfPath(path);
+}
+
+void FilePathBrowser::browse(const QString &currentPath)
+{
+    startFlow("Browsing for a file failed", run(currentPath));
+}
+
+QString FilePathBrowser::suggestedName(const QString &currentPath) const
+{
+    const QString name = fileNameOfPath(currentPath.trimmed());
+    if (!name.isEmpty())
+        return name;
+    if (!m_defaultName.isEmpty())
+        return m_defaultName;
+    return QStringLiteral("export.") + m_extensions.value(0, QStringLiteral("sql"));
+}
+
+static DialogQuestion failureNotice(const Translator &texts, const QString &error)
+{
+    return {.title = texts.translate(QStringLiteral("file_dialog_failed")),
+            .text = error,
+            .actions = {{texts.translate(QStringLiteral("ok")), {}, DialogAction::Main}}};
+}
+
+static QString wrongFormatText(const Translator &texts, QStringList extensions)
+{
+    extensions.removeAll(QString());
+    return texts.translate(QStringLiteral("invalid_file_format"),
+                           {{QStringLiteral("formats"), extensions.join(QStringLiteral(", "))}});
+}
+
+FileDialogRequest FilePathBrowser::request(const QString &currentPath) const
+{
+    FileDialogRequest request;
+    request.mode = m_saving ? FileDialogRequest::SaveFile : FileDialogRequest::OpenFile;
+    request.title = m_title;
+    request.extensions = m_extensions;
+    if (m_saving)
+        request.suggestedPath = suggestedName(currentPath);
+    return request;
+}
+
+QCoro::Task<void> FilePathBrowser::run(QString currentPath)
+{
+    QQmlEngine *engine = qmlEngine(this);
+    auto *dialogs = engineObject<DialogService>(engine);
+    const auto *texts = engineObject<Translator>(engine);
+    auto *picker = engineObject<FilePicker>(engine);
+
+    const FileDialogAnswer answer = co_await whileAlive(this, picker->pick(request(currentPath)));
+    if (!answer.error.isEmpty()) {
+        co_await dialogs->ask(failureNotice(*texts, answer.error));
+        co_return;
+    }
+    const QString path = answer.paths.value(0);
+    if (path.isEmpty())
+        co_return;
+
+    if (!m_saving) {
+        if (hasAllowedExtension(path, m_extensions))
+            Q_EMIT picked(path);
+        else
+            engineObject<SnackBar>(engine)->show(wrongFormatText(*texts, m_extensions),
+                                                 SnackBar::Danger);
+        co_return;
+    }
+
+    const QString complete = withAllowedExtension(path, m_extensions);
+    // The system has asked about the name as it was typed, not about the completed one.
+    const bool agreed
+        = complete == path || co_await whileAlive(this, mayReplaceFile(dialogs, texts, complete));
+    if (agreed)
+        Q_EMIT picked(complete);
+}

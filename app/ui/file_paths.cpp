@@ -1,0 +1,43 @@
+#include "ui/file_paths.h"
+
+#include "ui/dialog_service.h"
+#include "ui/translator.h"
+
+#include <QFileInfo>
+
+QString fileNameOfPath(const QString &path)
+{
+    return path.mid(qMax(path.lastIndexOf(u'/'), path.lastIndexOf(u'\\')) + 1);
+}
+
+bool hasAllowedExtension(const QString &path, const QStringList &extensions)
+{
+    if (extensions.isEmpty())
+        return true;
+    return std::any_of(extensions.begin(), extensions.end(), [&](const QString &extension) {
+        if (extension.isEmpty())
+            return !fileNameOfPath(path).contains(u'.');
+        return path.endsWith(u'.' + extension, Qt::CaseInsensitive);
+    });
+}
+
+QString withAllowedExtension(const QString &path, const QStringList &extensions)
+{
+    if (hasAllowedExtension(path, extensions))
+        return path;
+    const auto named = std::find_if(extensions.begin(), extensions.end(),
+                                    [](const QString &extension) { return !extension.isEmpty(); });
+    return named == extensions.end() ? path : path + u'.' + *named;
+}
+
+QCoro::Task<bool> mayReplaceFile(DialogService *dialogs, const Translator *texts, QString path)
+{
+    if (!QFileInfo::exists(path))
+        co_return true;
+    QVariantMap values;
+    values.insert(QStringLiteral("path"), path);
+    co_return co_await dialogs->confirm(
+        texts->translate(QStringLiteral("replace_file_title")),
+        texts->translate(QStringLiteral("replace_file_text"), values),
+        texts->translate(QStringLiteral("replace")), DialogAction::Destructive);
+}

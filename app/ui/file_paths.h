@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QCoroTask>
+#include <QStringList>
+
+class DialogService;
+class Translator;
+
+// The last piece of a path, whichever system wrote it.
+QString fileNameOfPath(const QString &path);
+
+// Whether the path ends with one of the extensions, which are written without a dot. An empty one
+// stands for a file without extension, as private keys often are. An empty list takes any file.
+bool hasAllowedExtension(const QString &path, const QStringList &extensions);
+
+// The path to save to: one without an allowed extension gets the first of the list.
+QString withAllowedExtension(const QString &path, const QStringList &extensions);
+
+// Asks before a file is replaced. True when there is none or the user agreed.
+QCoro::Task<bool> mayReplaceFile(DialogService *dialogs, const Translator *texts, QString path);

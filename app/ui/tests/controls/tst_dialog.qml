@@ -1,0 +1,110 @@
+import QtQuick
+import QtTest
+import Korvel.Ui
+
+Item {
+    id: page
+
+    width: 800
+    height: 600
+
+    AppTextField { id: before; focus: true }
+
+    ConfirmDialog {
+        id: dialog
+
+        property alias input: input
+
+        title: "Delete"
+        text: "Delete <b>it</b>?"
+
+        AppTextField { id: input; width: parent.width }
+    }
+
+    AppMenu {
+        id: menu
+
+        AppMenuItem { id: rename; text: "Rename" }
+        AppMenuSeparator { }
+        AppMenuItem { id: remove; text: "Delete"; danger: true }
+    }
+
+    SignalSpy { id: answers; target: dialog; signalName: "answered" }
+    SignalSpy { id: removals; target: remove; signalName: "triggered" }
+
+    TestCase {
+        name: "Dialog"
+        when: windowShown
+
+        readonly property var cancel: ({text: "Cancel", value: 0, role: "dismiss"})
+        readonly property var save: ({text: "Save", value: 1, role: "main"})
+        readonly property var drop: ({text: "Drop", value: 2, role: "destructive"})
+
+        function init() {
+            failOnWarning(/.?/);
+            answers.clear();
+            before.forceActiveFocus();
+        }
+
+        function cleanup() {
+            dialog.close();
+            tryVerify(() => before.activeFocus);
+        }
+
+        function test_keys_data() {
+            return [
+                {tag: "main has the focus", actions: [cancel, save], keys: [Qt.Key_Return], answer: 1},
+                {tag: "cancel comes before a deletion", actions: [cancel, drop],
+                    keys: [Qt.Key_Return], answer: 0},
+                {tag: "escape dismisses", actions: [cancel, save], keys: [Qt.Key_Escape],
+                    answer: undefined},
+                {tag: "return in a field presses main", actions: [cancel, save], inField: true,
+                    keys: [Qt.Key_Return], answer: 1},
+                {tag: "return in a field never deletes", actions: [cancel, drop], inField: true,
+                    keys: [Qt.Key_Return], silent: true}
+            ];
+        }
+
+        function test_keys(data) {
+            dialog.actions = data.actions;
+            dialog.open();
+            tryVerify(() => dialog.opened);
+            if (data.inField)
+                dialog.input.forceActiveFocus();
+            for (const key of data.keys)
+                keyClick(key);
+            if (data.silent) {
+                compare(answers.count, 0);
+                verify(dialog.opened);
+                return;
+            }
+            compare(answers.count, 1);
+            compare(answers.signalArguments[0][0], data.answer);
+            tryVerify(() => !dialog.visible);
+        }
+
+        // A list that changes while the dialog is open keeps the focus where it is.
+        function test_changedActions() {
+            dialog.actions = [cancel, save];
+            dialog.open();
+            tryVerify(() => dialog.opened);
+            dialog.actions = [cancel, {text: "Saving", value: 1, role: "main", busy: true}];
+            keyClick(Qt.Key_Return);
+            compare(answers.count, 0);
+            keyClick(Qt.Key_Backtab);
+            keyClick(Qt.Key_Return);
+            compare(answers.count, 1);
+            compare(answers.signalArguments[0][0], 0);
+        }
+
+        function test_menu() {
+            menu.popup(page, 10, 10);
+            tryVerify(() => menu.opened);
+            keyClick(Qt.Key_Down);
+            keyClick(Qt.Key_Down);
+            keyClick(Qt.Key_Return);
+            compare(removals.count, 1);
+            tryVerify(() => !menu.visible);
+        }
+    }
+}

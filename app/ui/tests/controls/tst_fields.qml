@@ -1,0 +1,114 @@
+import QtQuick
+import QtTest
+import Korvel.Ui
+
+Item {
+    id: page
+
+    property string name: "a stored name"
+    property int engine: 1
+
+    width: 600
+    height: 500
+
+    Column {
+        width: 300
+
+        AppTextField {
+            id: field
+
+            label: "Name"
+            typingLimit: 5
+            text: page.name
+            onEdited: page.name = text
+        }
+        AppTextField { id: secretField; label: "Password"; secret: true; text: "s3cret " }
+        AppTextArea { id: area; label: "Notes" }
+        AppComboBox {
+            id: box
+
+            label: "Engine"
+            currentValue: page.engine
+            model: [
+                {text: "PostgreSQL", value: 1},
+                {text: "MySQL", value: 2, enabled: false},
+                {text: "MariaDB", value: 3},
+                {text: "SQLite", value: 4}
+            ]
+            onChosen: value => page.engine = value
+        }
+        AppButton { id: last; text: "Save" }
+    }
+
+    SignalSpy { id: choices; target: box; signalName: "chosen" }
+
+    TestCase {
+        name: "Fields"
+        when: windowShown
+
+        function init() {
+            failOnWarning(/.?/);
+            page.engine = 1;
+            choices.clear();
+        }
+
+        // The limit holds for what is typed, never for what is stored.
+        function test_typingLimit() {
+            page.name = "a stored name";
+            compare(field.text, "a stored name");
+            field.forceActiveFocus();
+            field.cursorPosition = 1;
+            keyClick("x");
+            compare(field.text, "a stored name");
+            field.selectAll();
+            for (const letter of "abcdefg")
+                keyClick(letter);
+            compare(page.name, "abcde");
+            page.name = "from elsewhere";
+            compare(field.text, "from elsewhere");
+        }
+
+        function test_tabGoesFromFieldToField() {
+            field.forceActiveFocus();
+            for (const next of [secretField, area, box, last]) {
+                keyClick(Qt.Key_Tab);
+                verify(next.activeFocus);
+            }
+            keyClick(Qt.Key_Backtab);
+            verify(box.activeFocus);
+        }
+
+        function test_keysOnAClosedBoxOpenTheList_data() {
+            return [{tag: "down", key: Qt.Key_Down}, {tag: "up", key: Qt.Key_Up},
+                {tag: "letter", key: "s"}, {tag: "space", key: Qt.Key_Space},
+                {tag: "return", key: Qt.Key_Return}];
+        }
+
+        function test_keysOnAClosedBoxOpenTheList(data) {
+            box.forceActiveFocus();
+            keyClick(data.key);
+            verify(box.opened);
+            keyClick(Qt.Key_Escape);
+            verify(!box.opened);
+            compare(choices.count, 0);
+            verify(box.activeFocus);
+        }
+
+        function test_oneChoice() {
+            box.forceActiveFocus();
+            keyClick(Qt.Key_Down);
+            keyClick(Qt.Key_Down); // over the disabled entry
+            keyClick(Qt.Key_Down);
+            keyClick(Qt.Key_Up);
+            keyClick(Qt.Key_Return);
+            compare(choices.count, 1);
+            compare(page.engine, 3);
+            verify(!box.opened);
+
+            keyClick("s");
+            keyClick(Qt.Key_Return);
+            compare(page.engine, 4);
+            compare(choices.count, 2);
+        }
+    }
+}
