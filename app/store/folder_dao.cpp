@@ -61,20 +61,11 @@ LoadedRows<FolderRecord> FolderDao::loadAll()
         });
 }
 
-KnownHostDao::KnownHostDao(LocalStore &store)
-    : m_store(store)
-{ }
-
-int KnownHostDao::clearAll()
-{
-    return m_store.database().run("DELETE FROM known_hosts_table");
-}
-
 ProfileRepositories::ProfileRepositories(LocalStore &store, EncryptionService &encryption)
     : connections(store, encryption)
     , sshClients(store, encryption)
     , sshKeys(store, encryption)
     , storageHosts(store, encryption)
     , folders(store)
-    , knownHosts(store)
+    , knownHosts(store, encryption)
 { }

@@ -104,6 +104,18 @@ struct FolderRecord
     QJsonObject map() const;
 };
 
+// The host key of one SSH server that the user trusts.
+struct KnownHostRecord
+{
+    QString id;
+    QString host;
+    int port = 22;
+    QString fingerprint; // MD5 as "00:01:…"
+    QString fingerprintSha256; // as "SHA256:…"; empty in older rows
+    QString keyType = QStringLiteral("unknown");
+    QString createdAt;
+};
+
 // What a load found: the rows that open with this device's key, and how many do not.
 template <typename Record> struct LoadedRows
 {

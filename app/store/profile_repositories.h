@@ -95,15 +95,22 @@ private:
     LocalStore &m_store;
 };
 
+// Never leaves this device.
 class KnownHostDao
 {
 public:
-    explicit KnownHostDao(LocalStore &store);
+    KnownHostDao(LocalStore &store, EncryptionService &encryption);
 
+    LoadedRows<KnownHostRecord> loadAll();
+    // The only key of its host and port from now on. Gives a missing id and time.
+    void insert(const KnownHostRecord &record);
+    int deleteByHostPort(const QString &host, int port);
+    int deleteById(const QString &id);
     int clearAll();
 
 private:
     LocalStore &m_store;
+    EncryptionService &m_encryption;
 };
 
 // All repositories of one store, as the list holders take them.
