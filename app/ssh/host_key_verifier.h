@@ -3,13 +3,15 @@
 #include "platform/cancel_token.h"
 
 #include <QCoroTask>
+#include <QFuture>
+#include <QHash>
 #include <QObject>
 
 #include <functional>
-#include <map>
 #include <optional>
 
 class KnownHostDao;
+struct KnownHostRecord;
 
 // The key that a server showed in the handshake.
 struct HostKey
@@ -54,19 +56,23 @@ public:
     // `saved` runs after each change of the stored keys.
     HostKeyVerifier(KnownHostDao &knownHosts, Ask ask, std::function<void()> saved = {},
                     QObject *parent = nullptr);
-    ~HostKeyVerifier() override;
 
+    // Never fails: what goes wrong refuses the key.
     QCoro::Task<HostKeyVerdict> verify(HostKey key, CancelToken cancel);
 
-    // The type of the stored key, which the server must be asked for; empty when there is none.
-    // Throws when the store cannot be read.
+    // The type of the stored key, which the server must be asked for; empty when none is known.
     QString storedKeyType(const QString &host, quint16 port) const;
 
 private:
+    using Place = std::pair<QString, quint16>;
     struct Turn;
+
+    std::optional<KnownHostRecord> findStored(const Place &place) const;
+    QCoro::Task<HostKeyVerdict> askAndSave(HostKey key, std::optional<KnownHostRecord> stored,
+                                           CancelToken cancel);
 
     KnownHostDao &m_knownHosts;
     const Ask m_ask;
     const std::function<void()> m_saved;
-    std::map<std::pair<QString, quint16>, std::shared_ptr<Turn>> m_asking;
+    QHash<Place, QFuture<void>> m_asking;
 };

@@ -1,0 +1,103 @@
+#include "ssh/route_spec.h"
+
+#include "store/profile_records.h"
+
+#include <stdexcept>
+
+// Ends the making of a route with the text for the user.
+struct RouteRefused
+{
+    QString text;
+};
+
+static quint16 checkedPort(int port)
+{
+    if (port < 1 || port > 65535)
+        throw RouteRefused{QStringLiteral("Invalid port number (1-65535)")};
+    return quint16(port);
+}
+
+static HopLogin makeLogin(const SshLoginSettings &settings, const QList<SshKeyRecord> &savedKeys)
+{
+    HopLogin login;
+    if (settings.usesPassword()) {
+        login.password = settings.password;
+        return login;
+    }
+    login.method = HopLogin::Key;
+    if (!settings.passphrase.isEmpty())
+        login.passphrases << settings.passphrase;
+    if (!settings.usesSavedKey()) {
+        login.keyFile = settings.privateKeyPath.trimmed();
+        if (login.keyFile.isEmpty())
+            throw RouteRefused{QStringLiteral("Private key file path is required")};
+        return login;
+    }
+    const auto key
+        = std::find_if(savedKeys.cbegin(), savedKeys.cend(), [&](const SshKeyRecord &record) {
+              return !record.id.isEmpty() && record.id == settings.privateKeyId;
+          });
+    if (key == savedKeys.cend())
+        throw RouteRefused{QStringLiteral("Selected SSH key not found")};
+    login.keyText = key->privateKey.toUtf8();
+    if (login.keyText.trimmed().isEmpty())
+        throw RouteRefused{QStringLiteral("Private key is empty")};
+    if (!key->passphrase.isEmpty())
+        login.passphrases << key->passphrase;
+    return login;
+}
+
+static RouteHop makeHop(const SshLoginSettings &settings, const QList<SshKeyRecord> &savedKeys,
+                        const char *missingText)
+{
+    const QString host = settings.host.trimmed();
+    const QString user = settings.username.trimmed();
+    if (host.isEmpty() || user.isEmpty())
+        throw RouteRefused{QString::fromLatin1(missingText)};
+    return {host, checkedPort(settings.port), user, makeLogin(settings, savedKeys)};
+}
+
+static ProxySpec makeProxy(const ProxySettings &settings)
+{
+    ProxySpec proxy;
+    const QString type = settings.type.toLower();
+    if (type == QLatin1String("http"))
+        proxy.type = ProxySpec::Http;
+    else if (type != QLatin1String("socks5"))
+        throw RouteRefused{QStringLiteral("Unsupported proxy type: ") + settings.type};
+    proxy.host = settings.host.trimmed();
+    if (proxy.host.isEmpty())
+        throw RouteRefused{QStringLiteral("Proxy Host is required when proxy is enabled")};
+    proxy.port = checkedPort(settings.port);
+    proxy.user = settings.username.trimmed();
+    proxy.password = settings.password;
+    return proxy;
+}
+
+MadeRouteSpec makeRouteSpec(const RouteSettings &settings, const QList<SshKeyRecord> &savedKeys)
+{
+    try {
+        RouteSpec route;
+        if (settings.useJumpHost) {
+            route.hops << makeHop(settings.jump, savedKeys,
+                                  "Jump Host and Jump Username are required");
+        }
+        route.hops << makeHop(settings.server, savedKeys, "SSH host and username are required");
+        if (settings.useProxy)
+            route.proxy = makeProxy(settings.proxy);
+        return {route, {}};
+    } catch (const RouteRefused &refused) {
+        return {{}, refused.text};
+    }
+}
+
+MadeRouteSpec makeProxyRouteSpec(const RouteSettings &settings)
+{
+    try {
+        RouteSpec route;
+        route.proxy = makeProxy(settings.proxy);
+        return {route, {}};
+    } catch (const RouteRefused &refused) {
+        return {{}, refused.text};
+    }
+}

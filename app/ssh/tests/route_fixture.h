@@ -1,0 +1,74 @@
+#pragma once
+
+#include "ssh/host_key_verifier.h"
+#include "ssh/ssh_tunnel_service.h"
+#include "store/encryption_service.h"
+#include "store/local_store.h"
+#include "store/profile_repositories.h"
+#include "testing/ssh_servers.h"
+
+#include <QTemporaryDir>
+
+// A store of its own and a user who answers every question about a host key in the same way.
+struct RouteFixture
+{
+    RouteFixture()
+    {
+        encryption.setKeyMaterial(
+            {QByteArray(DeviceKey::keySize, 'k'), QByteArray(DeviceKey::ivSize, 'i')});
+        // Opened now, so that tests which count open files don't count the store's.
+        knownHosts.loadAll();
+    }
+
+    // What happens on the UI thread while the user thinks.
+    std::function<QCoro::Task<std::optional<SSHFingerprintResult>>(CancelToken)> think;
+    std::optional<SSHFingerprintResult> answer = SSHFingerprintResult::trustAndSave;
+    QList<HostKeyQuestion> questions;
+
+    static QCoro::Task<std::optional<SSHFingerprintResult>>
+    ask(RouteFixture *fixture, HostKeyQuestion question, CancelToken cancel)
+    {
+        fixture->questions.append(question);
+        if (fixture->think)
+            co_return co_await fixture->think(cancel);
+        co_return fixture->answer;
+    }
+
+    QTemporaryDir folder;
+    LocalStore store{folder.path()};
+    EncryptionService encryption;
+    KnownHostDao knownHosts{store, encryption};
+    HostKeyVerifier verifier{knownHosts, [this](HostKeyQuestion question, CancelToken cancel) {
+                                 return ask(this, question, cancel);
+                             }};
+    SshTunnelService service{verifier};
+};
+
+inline RouteHop passwordHop(SshServers::Server server,
+                            const QString &password = SshServers::password())
+{
+    HopLogin login;
+    login.password = password;
+    return {QStringLiteral("127.0.0.1"), SshServers::instance().port(server), SshServers::user(),
+            login};
+}
+
+inline RouteHop keyHop(SshServers::Server server, const QString &keyFile,
+                       const QString &passphrase = {})
+{
+    HopLogin login;
+    login.method = HopLogin::Key;
+    login.keyFile = keyFile;
+    if (!passphrase.isEmpty())
+        login.passphrases << passphrase;
+    return {QStringLiteral("127.0.0.1"), SshServers::instance().port(server), SshServers::user(),
+            login};
+}
+
+inline ProxySpec testProxy(ProxySpec::Type type)
+{
+    const SshServers &servers = SshServers::instance();
+    return {type, QStringLiteral("127.0.0.1"),
+            type == ProxySpec::Http ? servers.httpPort() : servers.socksPort(), SshServers::user(),
+            SshServers::password()};
+}
