@@ -2,11 +2,8 @@
 
 #include "platform/platform_service.h"
 
-#include <QtLogging>
-
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 
 // The services that the process found on this machine, each under the key of its interface. Only
@@ -14,23 +11,18 @@
 class PlatformServices
 {
 public:
-    void add(const char *key, std::unique_ptr<PlatformService> service)
+    template <typename Service> void add(std::unique_ptr<Service> service)
     {
-        m_services[key] = std::move(service);
+        m_services[Service::key] = std::move(service);
     }
 
-    // Null when the machine has no such service, which the log says once.
+    // Null when the machine has no such service.
     template <typename Service> Service *find() const
     {
         const auto place = m_services.find(Service::key);
-        auto *service
-            = place == m_services.end() ? nullptr : dynamic_cast<Service *>(place->second.get());
-        if (!service && m_reported.insert(Service::key).second)
-            qInfo("Not available on this machine: %s", Service::key);
-        return service;
+        return place == m_services.end() ? nullptr : static_cast<Service *>(place->second.get());
     }
 
 private:
     std::map<std::string, std::unique_ptr<PlatformService>> m_services;
-    mutable std::set<std::string> m_reported;
 };

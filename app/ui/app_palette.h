@@ -29,6 +29,7 @@ class AppPalette : public QObject
     Q_PROPERTY(QColor pressTint READ pressTint NOTIFY changed)
     Q_PROPERTY(QColor selectedTint READ selectedTint NOTIFY changed)
     Q_PROPERTY(bool isDark READ isDark NOTIFY changed)
+    Q_PROPERTY(QList<ThemePreset> presets READ presets CONSTANT)
 
 public:
     AppPalette(const SettingsNotifier &settings, QObject *parent);
@@ -53,6 +54,7 @@ public:
     // Behind the selected entry of a list or menu.
     QColor selectedTint() const { return faded(m_shown.accent, 0.12); }
     bool isDark() const { return m_shown.isDark; }
+    const QList<ThemePreset> &presets() const { return themePresets(); }
     // Text on any other coloured area.
     Q_INVOKABLE QColor textOn(const QColor &background) const { return readableTextOn(background); }
 

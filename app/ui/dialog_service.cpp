@@ -1,5 +1,6 @@
 #include "ui/dialog_service.h"
 
+#include "ui/flow.h"
 #include "ui/module_file.h"
 #include "ui/qml_view.h"
 #include "ui/translator.h"
@@ -76,4 +77,14 @@ QCoro::Task<QVariant> DialogService::open(QUrl file, QVariantMap properties, Can
         QMetaObject::invokeMethod(dialog->object(), "close");
     delete dialog;
     co_return answer;
+}
+
+static QCoro::Task<void> ignoreAnswer(QCoro::Task<QVariant> task)
+{
+    co_await std::move(task);
+}
+
+void DialogService::show(const QUrl &file, const QVariantMap &properties)
+{
+    startFlow("Showing a dialog failed", ignoreAnswer(open(file, properties)));
 }

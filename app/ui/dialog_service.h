@@ -49,6 +49,8 @@ public:
     // A dialog of a room: a QML file whose root is a ConfirmDialog. The token closes it from
     // outside.
     QCoro::Task<QVariant> open(QUrl file, QVariantMap properties = {}, CancelToken closeWhen = {});
+    // For dialogs whose answer nobody needs.
+    Q_INVOKABLE void show(const QUrl &file, const QVariantMap &properties = {});
 
     // The item that dialogs lie in; the root of the window gives it.
     Q_INVOKABLE void setHost(QQuickItem *host) { m_host = host; }

@@ -2,12 +2,25 @@
 
 #include <QColor>
 #include <QList>
+#include <QObject>
+#include <QtQml/qqmlregistration.h>
 
 #include <optional>
 
 // One of the fixed looks of the program: eight colours with fixed roles.
 struct ThemePreset
 {
+    Q_GADGET
+    QML_VALUE_TYPE(themePreset)
+    Q_PROPERTY(QString id MEMBER id CONSTANT)
+    Q_PROPERTY(QString name MEMBER name CONSTANT)
+    Q_PROPERTY(bool isDark MEMBER isDark CONSTANT)
+    Q_PROPERTY(QColor background MEMBER background CONSTANT)
+    Q_PROPERTY(QColor surface MEMBER surface CONSTANT)
+    Q_PROPERTY(QColor accent MEMBER accent CONSTANT)
+    Q_PROPERTY(QColor primaryText MEMBER primaryText CONSTANT)
+
+public:
     QString id;
     QString name;
     bool isDark;

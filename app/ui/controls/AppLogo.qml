@@ -8,7 +8,7 @@ Image {
     width: size
     height: size
     sourceSize: Qt.size(size, size)
-    source: AppPalette.isDark ? "images/logo_white.svg" : "images/logo_color.svg"
+    source: Qt.resolvedUrl(AppPalette.isDark ? "images/logo_white.svg" : "images/logo_color.svg")
     Accessible.role: Accessible.Graphic
     Accessible.name: "KORVEL"
 }

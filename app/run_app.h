@@ -1,0 +1,16 @@
+#pragma once
+
+#include "platform/platform_services.h"
+
+#include <QtGlobal>
+
+class QQuickView;
+
+#ifdef KORVEL_APP
+#define KORVEL_APP_EXPORT Q_DECL_EXPORT
+#else
+#define KORVEL_APP_EXPORT Q_DECL_IMPORT
+#endif
+
+// Fills the window with the program and shows it. The services live as long as the window's engine.
+KORVEL_APP_EXPORT void runApp(QQuickView &window, std::unique_ptr<PlatformServices> services);

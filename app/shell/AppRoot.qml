@@ -1,0 +1,22 @@
+import QtQuick
+import Korvel.Shell
+import Korvel.Ui
+
+// The root of the window's content: what frames every page.
+Item {
+    Loader {
+        id: strip
+
+        width: parent.width
+        // Elsewhere the window keeps the title bar of its system.
+        active: Qt.platform.os === "osx"
+        sourceComponent: WindowTitleStrip { }
+    }
+
+    WindowLayers {
+        anchors.fill: parent
+        anchors.topMargin: strip.height
+
+        HomeScreen { anchors.fill: parent }
+    }
+}

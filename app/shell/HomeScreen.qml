@@ -1,0 +1,75 @@
+import QtQuick
+import Korvel.Shell
+import Korvel.Ui
+
+// The side menu and the section that is selected in it.
+FocusScope {
+    id: root
+
+    readonly property var section: HomeSections.all[HomeSections.current]
+
+    focus: true
+
+    SideMenu {
+        id: menu
+
+        width: 260
+        height: parent.height
+        focus: true
+    }
+
+    FocusScope {
+        anchors.fill: parent
+        anchors.leftMargin: menu.width
+
+        AppText {
+            id: title
+
+            visible: root.section.titleKey !== ""
+            x: Theme.spaceXl
+            width: parent.width - 2 * Theme.spaceXl
+            height: visible ? 64 : 0
+            verticalAlignment: Text.AlignVCenter
+            text: visible ? Tr.text(root.section.titleKey) : ""
+            size: Theme.fontDisplay
+            weight: Font.Bold
+            Accessible.role: Accessible.Heading
+        }
+
+        Repeater {
+            model: HomeSections.all
+
+            // A page is made at its first visit and then keeps its state.
+            Loader {
+                required property var modelData
+                readonly property bool isCurrent: modelData.index === HomeSections.current
+
+                function visit() {
+                    if (isCurrent && !active)
+                        active = true;
+                }
+
+                anchors.fill: parent
+                anchors.topMargin: title.height
+                active: false
+                visible: isCurrent
+                source: modelData.page.toString() !== "" ? modelData.page : "ComingSection.qml"
+                onIsCurrentChanged: visit()
+                Component.onCompleted: visit()
+                onLoaded: {
+                    if (modelData.page.toString() === "")
+                        item.iconName = modelData.iconName;
+                }
+            }
+        }
+
+        AddButton {
+            anchors.right: parent.right
+            anchors.bottom: parent.bottom
+            anchors.margins: Theme.spaceXl
+            visible: root.section.newItemPage.toString() !== ""
+            toolTip: visible ? Tr.text(root.section.newItemKey) : ""
+            onClicked: PageStack.show(root.section.newItemPage)
+        }
+    }
+}

@@ -1,0 +1,22 @@
+#include "shell/app_context.h"
+
+#include "platform/file_dialogs.h"
+#include "platform/package_information.h"
+#include "platform/preferences_store.h"
+#include "platform/url_launcher.h"
+
+AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
+    : m_services(std::move(platformServices))
+    , services(*m_services)
+    , ui(*services.find<PreferencesStore>(), services.find<FileDialogs>(),
+         services.find<UrlLauncher>())
+    , homeSections(nullptr)
+    , about(services.find<PackageInformation>(), nullptr)
+{ }
+
+void AppContext::giveTo(QJSEngine *engine)
+{
+    ui.giveTo(engine);
+    setEngineObject(engine, &homeSections);
+    setEngineObject(engine, &about);
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/app_environment.h"
+#include "platform/platform_services.h"
+#include "shell/about.h"
+#include "shell/home_sections.h"
+#include "ui/ui_holders.h"
+
+// Owns everything that lives as long as the program, in building order: each holder gets what it
+// needs from those above it, by constructor. QML sees the same objects as singletons.
+class AppContext
+{
+public:
+    explicit AppContext(std::unique_ptr<PlatformServices> platformServices);
+
+    // Before the engine loads the first file.
+    void giveTo(QJSEngine *engine);
+
+private:
+    std::unique_ptr<PlatformServices> m_services;
+
+public:
+    const PlatformServices &services;
+    AppEnvironment environment;
+    UiHolders ui;
+    HomeSections homeSections;
+    About about;
+};

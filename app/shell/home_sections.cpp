@@ -1,0 +1,44 @@
+#include "shell/home_sections.h"
+
+#include "ui/module_file.h"
+
+static QList<HomeSection> makeSections()
+{
+    return {
+        {HomeSections::Databases, "databases", "databases", "storage"},
+        {HomeSections::SshTerminals, "ssh_terminals", "ssh_terminals", "terminal"},
+        {HomeSections::SshKeys, "ssh_keys", "ssh_keys", "vpn_key"},
+        {HomeSections::Storage, "storage", "storage", "cloud"},
+        {HomeSections::Settings, "settings", "settings", "settings",
+         moduleFile(u"Shell", u"SettingsScreen")},
+        {HomeSections::Support, {}, "support", "support_agent"},
+        {HomeSections::Account, "account_profile", "account_profile", "person"},
+        {HomeSections::KnownHosts, "ssh_known_hosts", "ssh_known_hosts", "verified_user"},
+        {HomeSections::CloudSync, "cloud_sync", "cloud_sync", "sync"},
+    };
+}
+
+HomeSections::HomeSections(QObject *parent)
+    : QObject(parent)
+    , m_sections(makeSections())
+{ }
+
+QList<int> HomeSections::profileEntries() const
+{
+    return {Databases, SshTerminals, Storage, SshKeys, KnownHosts};
+}
+
+QList<int> HomeSections::fixedEntries() const
+{
+    return {CloudSync, Settings, Support};
+}
+
+void HomeSections::selectSection(int index)
+{
+    if (index < 0 || index >= m_sections.size())
+        return;
+    const int previous = std::exchange(m_current, index);
+    if (previous != index)
+        Q_EMIT currentChanged();
+    Q_EMIT selected(index, previous);
+}

@@ -1,0 +1,86 @@
+#include "shell/start_up.h"
+
+#include "platform/displays.h"
+#include "platform/window_manager.h"
+#include "shell/app_context.h"
+#include "shell/closing_window.h"
+#include "shell/widget_palette.h"
+#include "ui/module_file.h"
+
+#include <QLoggingCategory>
+#include <QQmlEngine>
+#include <QQuickView>
+
+#include <stdexcept>
+
+Q_LOGGING_CATEGORY(startUpLog, "korvel.startup")
+
+QRect mainWindowPlace(const QRect &visibleArea)
+{
+    const QSize size = QSize(1280, 800).boundedTo(visibleArea.size());
+    QRect place({}, size);
+    place.moveCenter(visibleArea.center());
+    return place;
+}
+
+static void setUpMainWindow(WindowManager &manager, const Displays *displays,
+                            const QColor &background)
+{
+    manager.setTitle(QStringLiteral("KORVEL"));
+    manager.hideTitleBar();
+    manager.restoreToNormal();
+    if (displays)
+        manager.setPlace(mainWindowPlace(displays->visibleArea()));
+    manager.setMinimumSize({800, 600});
+    manager.setBackground(background);
+}
+
+static void loadEnvironment(AppEnvironment &environment)
+{
+    const QString error = environment.load(QStringLiteral(":/korvel/.env"));
+    if (!error.isEmpty())
+        qCWarning(startUpLog, "Failed to load .env file: %ls", qUtf16Printable(error));
+}
+
+// No deployment brings the settings of a messaging project.
+static void initCloudMessaging()
+{
+    qCInfo(startUpLog, "Push messaging is not configured");
+}
+
+void initMessagingApp(PushMessaging &platform, const PushMessagingOptions &options)
+{
+    const auto existing = platform.defaultApp();
+    if (!existing)
+        platform.createDefaultApp(options);
+    else if (existing->apiKey != options.apiKey || existing->storageBucket != options.storageBucket)
+        throw std::runtime_error("A default app of another messaging project exists already");
+}
+
+void pushMessageBackgroundHandler(PushMessaging &platform, const PushMessagingOptions &options,
+                                  const PushMessage &message)
+{
+    initMessagingApp(platform, options);
+    qCInfo(startUpLog, "Background push message: %ls — %ls", qUtf16Printable(message.id),
+           qUtf16Printable(message.title.value_or(QStringLiteral("null"))));
+}
+
+void startUp(QQuickView &window, AppContext &context)
+{
+    auto *manager = context.services.find<WindowManager>();
+    if (manager)
+        setUpMainWindow(*manager, context.services.find<Displays>(),
+                        context.ui.palette.background());
+    loadEnvironment(context.environment);
+    initCloudMessaging();
+
+    keepWidgetsInColour(context.ui.palette);
+    new ClosingWindow(window, context.ui.closingSteps);
+    window.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
+    context.giveTo(window.engine());
+    window.setSource(moduleFile(u"Shell", u"AppRoot"));
+    if (manager)
+        manager->showActive();
+    else
+        window.show();
+}

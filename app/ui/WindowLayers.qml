@@ -1,0 +1,40 @@
+import QtQuick
+import Korvel.Ui
+
+// The layers of a window, from below: the content, the pages above it, dialogs, and the snack bar,
+// which no dialog's shade may cover.
+FocusScope {
+    id: root
+
+    default property alias content: base.data
+
+    focus: true
+    Component.onCompleted: {
+        PageStack.setHost(pages);
+        DialogService.setHost(root);
+    }
+
+    Rectangle {
+        anchors.fill: parent
+        color: AppPalette.background
+    }
+
+    FocusScope {
+        id: base
+
+        anchors.fill: parent
+        focus: true
+        visible: PageStack.depth === 0
+    }
+
+    Item {
+        id: pages
+
+        anchors.fill: parent
+    }
+
+    SnackBarView {
+        parent: root.Window.contentItem
+        z: 2000000 // dialogs and their shade lie at 1000001
+    }
+}

@@ -1,0 +1,119 @@
+#include "platform/desktop/desktop_services.h"
+
+#include "platform/desktop/mac_window.h"
+
+#include <QCursor>
+#include <QDesktopServices>
+#include <QFileDialog>
+#include <QGuiApplication>
+#include <QScreen>
+
+static QStringList nameFilters(const QStringList &extensions)
+{
+    const QString allFiles = QStringLiteral("All files (*)");
+    QStringList patterns;
+    for (const QString &extension : extensions) {
+        if (!extension.isEmpty())
+            patterns.append(QLatin1String("*.") + extension);
+    }
+    if (patterns.isEmpty())
+        return {allFiles};
+    const QString allowed
+        = QStringLiteral("%1 (%2)").arg(patterns.join(QLatin1String(", ")), patterns.join(u' '));
+    // No pattern stands for "without extension": such files only show among all.
+    return extensions.contains(QString()) ? QStringList{allFiles, allowed}
+                                          : QStringList{allowed, allFiles};
+}
+
+void DesktopFileDialogs::show(const FileDialogRequest &request,
+                              std::function<void(FileDialogAnswer)> answered)
+{
+    auto *dialog = new QFileDialog(nullptr, request.title);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setWindowModality(Qt::ApplicationModal);
+    const bool saves = request.mode == FileDialogRequest::SaveFile;
+    dialog->setAcceptMode(saves ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    switch (request.mode) {
+    case FileDialogRequest::OpenFile:
+        dialog->setFileMode(QFileDialog::ExistingFile);
+        break;
+    case FileDialogRequest::OpenFiles:
+        dialog->setFileMode(QFileDialog::ExistingFiles);
+        break;
+    case FileDialogRequest::SaveFile:
+        dialog->setFileMode(QFileDialog::AnyFile);
+        break;
+    case FileDialogRequest::Folder:
+        dialog->setFileMode(QFileDialog::Directory);
+        dialog->setOption(QFileDialog::ShowDirsOnly);
+        break;
+    }
+    if (request.mode != FileDialogRequest::Folder)
+        dialog->setNameFilters(nameFilters(request.extensions));
+    if (!request.suggestedPath.isEmpty())
+        dialog->selectFile(request.suggestedPath);
+    QObject::connect(dialog, &QFileDialog::finished, dialog, [dialog, answered](int result) {
+        answered({.paths = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList()});
+    });
+    dialog->winId(); // makes the window that can be tied to the program's own
+    dialog->windowHandle()->setTransientParent(m_window);
+    dialog->open();
+}
+
+QString DesktopPackageInformation::version() const
+{
+    return QStringLiteral(KORVEL_VERSION);
+}
+QString DesktopPackageInformation::buildNumber() const
+{
+    return QStringLiteral(KORVEL_BUILD);
+}
+
+QRect DesktopDisplays::visibleArea() const
+{
+    const QScreen *screen = QGuiApplication::screenAt(QCursor::pos());
+    if (!screen)
+        screen = QGuiApplication::primaryScreen();
+    return screen ? screen->availableGeometry() : QRect();
+}
+
+bool DesktopUrlLauncher::open(const QUrl &address)
+{
+    return QDesktopServices::openUrl(address);
+}
+
+void DesktopWindowManager::setTitle(const QString &title)
+{
+    m_window.setTitle(title);
+}
+
+void DesktopWindowManager::hideTitleBar()
+{
+#ifdef Q_OS_MACOS
+    hideMacTitleBar(m_window);
+#endif
+}
+
+void DesktopWindowManager::restoreToNormal()
+{
+    m_window.setWindowStates(Qt::WindowNoState);
+}
+void DesktopWindowManager::setPlace(const QRect &place)
+{
+    m_window.setGeometry(place);
+}
+void DesktopWindowManager::setMinimumSize(QSize size)
+{
+    m_window.setMinimumSize(size);
+}
+void DesktopWindowManager::setBackground(const QColor &colour)
+{
+    m_window.setColor(colour);
+}
+
+void DesktopWindowManager::showActive()
+{
+    m_window.show();
+    m_window.raise();
+    m_window.requestActivate();
+}

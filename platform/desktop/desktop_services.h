@@ -1,0 +1,62 @@
+#pragma once
+
+#include "platform/displays.h"
+#include "platform/file_dialogs.h"
+#include "platform/package_information.h"
+#include "platform/url_launcher.h"
+#include "platform/window_manager.h"
+
+#include <QPointer>
+#include <QQuickWindow>
+
+// The services that Qt itself has on every desktop.
+
+class DesktopFileDialogs : public FileDialogs
+{
+public:
+    explicit DesktopFileDialogs(QWindow *window)
+        : m_window(window)
+    { }
+    void show(const FileDialogRequest &request,
+              std::function<void(FileDialogAnswer)> answered) override;
+
+private:
+    QPointer<QWindow> m_window;
+};
+
+class DesktopPackageInformation : public PackageInformation
+{
+public:
+    QString version() const override;
+    QString buildNumber() const override;
+};
+
+class DesktopDisplays : public Displays
+{
+public:
+    QRect visibleArea() const override;
+};
+
+class DesktopUrlLauncher : public UrlLauncher
+{
+public:
+    bool open(const QUrl &address) override;
+};
+
+class DesktopWindowManager : public WindowManager
+{
+public:
+    explicit DesktopWindowManager(QQuickWindow &window)
+        : m_window(window)
+    { }
+    void setTitle(const QString &title) override;
+    void hideTitleBar() override;
+    void restoreToNormal() override;
+    void setPlace(const QRect &place) override;
+    void setMinimumSize(QSize size) override;
+    void setBackground(const QColor &colour) override;
+    void showActive() override;
+
+private:
+    QQuickWindow &m_window;
+};

@@ -1,0 +1,27 @@
+#include "platform/desktop/mac_window.h"
+
+#include <QWindow>
+
+#import <AppKit/AppKit.h>
+#import <UserNotifications/UserNotifications.h>
+
+@interface KorvelNotificationDelegate : NSObject <UNUserNotificationCenterDelegate>
+@end
+@implementation KorvelNotificationDelegate
+@end
+
+void hideMacTitleBar(QWindow &window)
+{
+    NSWindow *native = reinterpret_cast<NSView *>(window.winId()).window;
+    native.titlebarAppearsTransparent = YES;
+    native.titleVisibility = NSWindowTitleHidden;
+    native.styleMask |= NSWindowStyleMaskFullSizeContentView;
+}
+
+void askForMacNotifications(unsigned long types)
+{
+    // The centre does not keep its delegate alive.
+    static KorvelNotificationDelegate *delegate = [[KorvelNotificationDelegate alloc] init];
+    UNUserNotificationCenter.currentNotificationCenter.delegate = delegate;
+    [NSApp registerForRemoteNotificationTypes:static_cast<NSRemoteNotificationType>(types)];
+}

@@ -1,0 +1,13 @@
+#include "main_window.h"
+
+#include "plugins.h"
+#include "run_app.h"
+
+void MainWindow::awake()
+{
+    // The content follows the window, never the other way round.
+    setResizeMode(SizeRootObjectToView);
+    auto services = std::make_unique<PlatformServices>();
+    registerPlugins(*services, *this);
+    runApp(*this, std::move(services));
+}

@@ -1,0 +1,76 @@
+#include "plugins.h"
+
+#include "platform/desktop/desktop_services.h"
+#include "platform/desktop/json_preferences.h"
+
+#include <QDir>
+#include <QStandardPaths>
+
+using Registration = void (*)(PlatformServices &services, QQuickWindow &window);
+
+static void fileDialogs(PlatformServices &services, QQuickWindow &window)
+{
+    services.add<FileDialogs>(std::make_unique<DesktopFileDialogs>(&window));
+}
+
+static void packageInformation(PlatformServices &services, QQuickWindow &)
+{
+    services.add<PackageInformation>(std::make_unique<DesktopPackageInformation>());
+}
+
+static void displays(PlatformServices &services, QQuickWindow &)
+{
+    services.add<Displays>(std::make_unique<DesktopDisplays>());
+}
+
+static void preferences(PlatformServices &services, QQuickWindow &)
+{
+    const QDir folder(QStandardPaths::writableLocation(QStandardPaths::AppConfigLocation));
+    services.add<PreferencesStore>(
+        std::make_unique<JsonPreferences>(folder.filePath(QStringLiteral("preferences.json"))));
+}
+
+static void urlLauncher(PlatformServices &services, QQuickWindow &)
+{
+    services.add<UrlLauncher>(std::make_unique<DesktopUrlLauncher>());
+}
+
+static void windowManager(PlatformServices &services, QQuickWindow &window)
+{
+    services.add<WindowManager>(std::make_unique<DesktopWindowManager>(window));
+}
+
+void registerPlugins(PlatformServices &services, QQuickWindow &window)
+{
+    static constexpr struct
+    {
+        const char *service;
+        Registration registerPlugin; // none where nothing serves it here
+    } plugins[] = {
+        {"opening the app by link", nullptr},
+        {"device information", nullptr},
+        {"file dialogs", fileDialogs},
+        {"push-messaging platform", nullptr},
+        {"crash reports", nullptr},
+        {"push messaging", nullptr},
+        {"local notifications", nullptr},
+        {"secure key store", nullptr},
+        {"sign-in service", nullptr},
+        {"local authentication", nullptr},
+        {"package information", packageInformation},
+        {"displays", displays},
+        {"preferences", preferences},
+        {"embedded SQLite", nullptr},
+        {"URL launcher", urlLauncher},
+        {"web view", nullptr},
+        {"window manager", windowManager},
+    };
+    QStringList missing;
+    for (const auto &plugin : plugins) {
+        if (plugin.registerPlugin)
+            plugin.registerPlugin(services, window);
+        else
+            missing.append(QString::fromLatin1(plugin.service));
+    }
+    qInfo("Not available on this machine: %ls", qUtf16Printable(missing.join(QLatin1String(", "))));
+}
