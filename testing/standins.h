@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/file_dialogs.h"
+#include "platform/package_information.h"
 #include "platform/preferences_store.h"
 #include "platform/url_launcher.h"
 
@@ -46,4 +47,10 @@ struct StandInUrlLauncher : UrlLauncher
 
     bool works = true;
     QList<QUrl> opened;
+};
+
+struct StandInPackageInformation : PackageInformation
+{
+    QString version() const override { return QStringLiteral("2.4.0"); }
+    QString buildNumber() const override { return QStringLiteral("17"); }
 };
