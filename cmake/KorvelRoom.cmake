@@ -7,11 +7,13 @@ set(KORVEL_ROOMS sql ui store ssh engines sessions connections editor schema gri
 function(korvel_make_precompiled_header)
     add_library(KorvelPrecompiled STATIC "${CMAKE_SOURCE_DIR}/cmake/precompiled.cpp")
     target_link_libraries(KorvelPrecompiled PRIVATE Qt6::Core)
-    target_precompile_headers(KorvelPrecompiled PRIVATE "${CMAKE_SOURCE_DIR}/cmake/precompiled.h")
-    # ccache would read the whole header, more than 100 MB, before each source.
-    set(header "${CMAKE_BINARY_DIR}/CMakeFiles/KorvelPrecompiled.dir/cmake_pch.hxx.gch")
-    add_custom_command(TARGET KorvelPrecompiled POST_BUILD VERBATIM
-        COMMAND sh -c "test ! -f \"$1\" || cksum <\"$1\" >\"$1.sum\"" sh "${header}")
+    set(headers <QByteArray> <QHash> <QJsonObject> <QList> <QObject> <QString> <QTimer> <QVariant>
+        <chrono> <functional> <memory> <optional> <string_view> <vector>)
+    target_precompile_headers(KorvelPrecompiled PRIVATE ${headers})
+    # No two runs of gcc make the same file. ccache takes this for its sum, so that one checkout is
+    # served what another compiled.
+    file(WRITE "${CMAKE_BINARY_DIR}/CMakeFiles/KorvelPrecompiled.dir/cmake_pch.hxx.gch.sum"
+        "${CMAKE_CXX_COMPILER_ID} ${CMAKE_CXX_COMPILER_VERSION}, Qt ${Qt6_VERSION}, ${headers}")
 endfunction()
 
 # korvel_room(<name> SOURCES ... [QML_FILES ...] [RESOURCES ...] [USES <rooms>] [LIBRARIES ...])
