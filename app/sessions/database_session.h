@@ -1,0 +1,78 @@
+#pragma once
+
+#include "sessions/connect_profile.h"
+
+#include <QObject>
+#include <QtQml/qqmlregistration.h>
+
+// The database session of one workspace tab: made when the tab opens, destroyed when it closes.
+// What other rooms keep for the tab hangs on it as children.
+class DatabaseSession : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("Opened tabs have one")
+    Q_PROPERTY(Status status READ status NOTIFY statusChanged)
+    Q_PROPERTY(QString errorText READ errorText NOTIFY statusChanged)
+    Q_PROPERTY(QString serverVersion READ serverVersion NOTIFY statusChanged)
+    Q_PROPERTY(QString profileId READ profileId CONSTANT)
+    Q_PROPERTY(QString name READ name NOTIFY profileChanged)
+    Q_PROPERTY(QString engineType READ engineType NOTIFY profileChanged)
+    Q_PROPERTY(QString hostLine READ hostLine NOTIFY profileChanged)
+    Q_PROPERTY(bool settingsWait READ settingsWait NOTIFY profileChanged)
+
+public:
+    enum Status { Disconnected, Connecting, Connected, Error };
+    Q_ENUM(Status)
+
+    DatabaseSession(const ConnectionSettings &profile, ConnectServices services, QObject *parent);
+    ~DatabaseSession() override;
+
+    Status status() const { return m_status; }
+    QString errorText() const { return m_errorText; } // with Error
+    QString serverVersion() const; // empty while not connected
+
+    // The one that the session was opened with, under its present name.
+    const ConnectionSettings &profile() const { return m_profile; }
+    QString profileId() const { return m_profile.id; }
+    QString name() const { return m_profile.name; }
+    QString engineType() const { return m_profile.engine.text(); }
+    QString hostLine() const; // host and port, or the path of the file
+    // True when the profile was changed during an open transaction: its new settings hold from the
+    // next connect.
+    bool settingsWait() const { return m_newProfile.has_value(); }
+
+    // Null while not connected. A new connection has a new adapter.
+    DatabaseAdapter *adapter() const { return m_connected.adapter.get(); }
+
+    // Returns when the attempt has ended; a new one cancels the one before.
+    QCoro::Task<void> connectToDatabase();
+    // The same for a button.
+    Q_INVOKABLE void reconnect();
+    // Cancels what runs and lets adapter and route go, without waiting.
+    Q_INVOKABLE void close();
+
+    // The stored profile was changed. New settings end the session, except during an open
+    // transaction; a new name, folder or database does not.
+    void updateProfile(const ConnectionSettings &profile);
+
+Q_SIGNALS:
+    void statusChanged();
+    void profileChanged();
+    // The adapter is about to be replaced or let go.
+    void adapterClosing();
+    // The database, the transaction or the connection of the editor's session changed.
+    void stateChanged();
+
+private:
+    void setStatus(Status status, const QString &errorText = {});
+    void dropConnection();
+
+    const ConnectServices m_services;
+    ConnectionSettings m_profile;
+    std::optional<ConnectionSettings> m_newProfile;
+    ConnectedProfile m_connected;
+    CancelToken m_attempt;
+    Status m_status = Disconnected;
+    QString m_errorText;
+};

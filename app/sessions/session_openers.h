@@ -1,0 +1,39 @@
+#pragma once
+
+#include "ui/engine_objects.h"
+
+#include <QJsonObject>
+#include <QObject>
+#include <QtQml/qqmlregistration.h>
+
+class ConnectionsNotifier;
+class PageStack;
+class WorkspaceSessionsNotifier;
+
+// Puts a connection into the workspace and shows it: in the tab that it has, else in a new one.
+class SessionOpeners : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_SINGLETON
+
+public:
+    SessionOpeners(WorkspaceSessionsNotifier &sessions, ConnectionsNotifier &connections,
+                   PageStack &pages);
+    static SessionOpeners *create(QQmlEngine *, QJSEngine *engine)
+    {
+        return engineObject<SessionOpeners>(engine);
+    }
+
+    // For a page that stays below the workspace.
+    Q_INVOKABLE void openConnectionSession(const QString &profileId);
+    // For the form, which the workspace replaces: it ends itself right after the call.
+    void openSavedConnectionSession(const QJsonObject &profile);
+
+private:
+    void showWorkspace(int sessionIndex);
+
+    WorkspaceSessionsNotifier &m_sessions;
+    ConnectionsNotifier &m_connections;
+    PageStack &m_pages;
+};
