@@ -12,6 +12,10 @@ QmlView *QmlView::create(QQuickItem *host, const QUrl &file, QVariantMap propert
                          const char *answerSignal)
 {
     QQmlComponent component(qmlEngine(host), file);
+    if (component.isError()) { // creating it would drop the reasons
+        qCWarning(viewLog, "%ls", qUtf16Printable(component.errorString()));
+        return nullptr;
+    }
     properties.insert(QStringLiteral("parent"), QVariant::fromValue(host));
     QObject *object = component.createWithInitialProperties(properties, qmlContext(host));
     if (!object) {
