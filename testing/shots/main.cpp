@@ -35,7 +35,9 @@ ShotSource::ShotSource(const char *name, Screen screen)
 
 void ShotStage::showPage(const QUrl &file, const QVariantMap &properties)
 {
+    const int depth = holders.pages.depth();
     holders.pages.show(file, properties);
+    m_failed |= holders.pages.depth() == depth;
 }
 
 void ShotStage::wait(int milliseconds)
@@ -73,6 +75,10 @@ static bool draw(const QString &name, const ShotOptions &options, const QString 
     view.show();
     screens().at(name)(stage);
     stage.wait(400);
+    if (stage.hasFailed()) {
+        std::fprintf(stderr, "%s cannot be shown\n", qPrintable(name));
+        return false;
+    }
 
     const bool saved = view.grabWindow().save(file);
     if (!saved)

@@ -25,12 +25,14 @@ public:
     }
     // Lets timers and flows run on, for screens that need more than their first moments.
     void wait(int milliseconds);
+    bool hasFailed() const { return m_failed; }
 
     UiHolders &holders;
     QQuickView &view;
 
 private:
     QList<std::shared_ptr<void>> m_kept;
+    bool m_failed = false;
 };
 
 // A file of a room adds one of its screens to `./dev shot` by one static object of this type.

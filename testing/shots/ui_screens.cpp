@@ -15,6 +15,11 @@ static QCoro::Task<void> askAway(DialogService *dialogs, DialogQuestion question
 static const ShotSource controls("controls",
                                  [](ShotStage &stage) { stage.showPage(shotFile("Controls")); });
 
+static const ShotSource lists("lists", [](ShotStage &stage) { stage.showPage(shotFile("Lists")); });
+
+static const ShotSource popups("popups",
+                               [](ShotStage &stage) { stage.showPage(shotFile("Popups")); });
+
 static const ShotSource deleteDialog("dialog-delete", [](ShotStage &stage) {
     stage.showPage(shotFile("Controls"));
     const DialogQuestion question{

@@ -56,7 +56,7 @@ Pressable {
     background: Item {
         FocusRing {
             control: root
-            anchors.leftMargin: -Theme.spaceXs
+            anchors.leftMargin: -6
             anchors.topMargin: 2
             anchors.bottomMargin: 2
         }

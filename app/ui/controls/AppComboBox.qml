@@ -94,6 +94,7 @@ FieldFrame {
         closePolicy: T.Popup.CloseOnEscape | T.Popup.CloseOnPressOutsideParent
         onAboutToShow: {
             list.typed = "";
+            list.measure();
             list.currentIndex = root.model.findIndex(entry => entry.value === root.currentValue);
             if (list.currentIndex < 0)
                 list.step(1);
@@ -102,22 +103,22 @@ FieldFrame {
 
         FocusReturn { target: popup }
 
-        background: Rectangle {
-            color: AppPalette.raisedSurface
-            radius: Theme.radiusControl
-            border.color: AppPalette.border
-        }
+        background: PopupGround { }
 
         contentItem: ListView {
             id: list
 
             property string typed
 
-            readonly property real widest: {
-                let most = 0;
-                for (const entry of root.model)
-                    most = Math.max(most, metrics.advanceWidth(entry.text) + (entry.iconName ? 26 : 0));
-                return Math.ceil(most) + 2 * Theme.spaceM + Theme.spaceS;
+            property real widest: 0
+
+            function measure() {
+                widest = 0;
+                for (const entry of root.model) {
+                    const icon = entry.iconName ? 18 + Theme.spaceS : 0;
+                    const width = metrics.advanceWidth(entry.text) + icon + 2 * Theme.spaceM;
+                    widest = Math.max(widest, Math.ceil(width) + Theme.spaceS);
+                }
             }
 
             function isEnabled(index: int): bool {

@@ -27,9 +27,5 @@ T.Menu {
         boundsBehavior: Flickable.StopAtBounds
         T.ScrollBar.vertical: AppScrollBar { }
     }
-    background: Rectangle {
-        color: AppPalette.raisedSurface
-        radius: Theme.radiusControl
-        border.color: AppPalette.border
-    }
+    background: PopupGround { }
 }

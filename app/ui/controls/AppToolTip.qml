@@ -21,9 +21,5 @@ T.ToolTip {
         text: root.text
         size: Theme.fontSmall
     }
-    background: Rectangle {
-        color: AppPalette.raisedSurface
-        radius: Theme.radiusChip
-        border.color: AppPalette.border
-    }
+    background: PopupGround { radius: Theme.radiusChip }
 }

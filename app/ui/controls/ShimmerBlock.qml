@@ -7,6 +7,9 @@ Rectangle {
 
     // Where the band begins, is brightest and ends, in widths of the block.
     readonly property real middle: 2 * ShimmerClock.progress
+    readonly property real start: inside(middle - 0.5)
+    readonly property real peak: inside(middle)
+    readonly property real end: inside(middle + 0.5)
     readonly property color ground: AppPalette.raisedSurface
     readonly property color band: Qt.tint(ground, AppPalette.faded(AppPalette.border, 0.4))
 
@@ -39,18 +42,9 @@ Rectangle {
     gradient: Gradient {
         orientation: Gradient.Horizontal
         GradientStop { position: 0; color: root.colorAt(0) }
-        GradientStop {
-            position: root.inside(root.middle - 0.5)
-            color: root.colorAt(position)
-        }
-        GradientStop {
-            position: root.inside(root.middle)
-            color: root.colorAt(position)
-        }
-        GradientStop {
-            position: root.inside(root.middle + 0.5)
-            color: root.colorAt(position)
-        }
+        GradientStop { position: root.start; color: root.colorAt(root.start) }
+        GradientStop { position: root.peak; color: root.colorAt(root.peak) }
+        GradientStop { position: root.end; color: root.colorAt(root.end) }
         GradientStop { position: 1; color: root.colorAt(1) }
     }
 }
