@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 
 #include <functional>
 
@@ -21,4 +21,10 @@ using Measurement = std::function<QList<Figure>()>;
 struct FigureSource
 {
     FigureSource(const char *name, Measurement measurement);
+};
+
+// What a measurement runs in a process of its own: `korvel-bench --child NAME ARGUMENTS`.
+struct ChildTask
+{
+    ChildTask(const char *name, std::function<void(const QStringList &arguments)> task);
 };

@@ -17,6 +17,28 @@ FigureSource::FigureSource(const char *name, Measurement measurement)
     measurements()[QString::fromLatin1(name)] = std::move(measurement);
 }
 
+static std::map<QString, std::function<void(const QStringList &)>> &childTasks()
+{
+    static std::map<QString, std::function<void(const QStringList &)>> all;
+    return all;
+}
+
+ChildTask::ChildTask(const char *name, std::function<void(const QStringList &)> task)
+{
+    childTasks()[QString::fromLatin1(name)] = std::move(task);
+}
+
+static int runChildTask(const QStringList &arguments)
+{
+    try {
+        childTasks().at(arguments.value(0))(arguments.mid(1));
+        return 0;
+    } catch (const std::exception &error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
+    }
+}
+
 static void print(const Figure &figure)
 {
     const QByteArray name = figure.name.toUtf8();
@@ -40,6 +62,8 @@ int main(int argc, char *argv[])
         qputenv("QT_QPA_PLATFORM", "offscreen");
     QGuiApplication app(argc, argv);
     const QString wanted = app.arguments().value(1);
+    if (wanted == QLatin1String("--child"))
+        return runChildTask(app.arguments().mid(2));
     if (!wanted.isEmpty() && !measurements().contains(wanted)) {
         std::fprintf(stderr, "No figure is called %s. There are:\n", qPrintable(wanted));
         for (const auto &[name, measurement] : measurements())

@@ -1,0 +1,199 @@
+#include "row_figures.h"
+
+#include "sessions/database_adapter.h"
+#include "testing/awaited.h"
+
+#include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QFile>
+#include <QProcess>
+#include <QThread>
+
+#include <malloc.h>
+
+static constexpr int pairs = 5;
+
+static double median(QList<double> values)
+{
+    std::sort(values.begin(), values.end());
+    return values[values.size() / 2];
+}
+
+template <typename Work> static double millisecondsOf(Work work)
+{
+    QElapsedTimer clock;
+    clock.start();
+    work();
+    return double(clock.nsecsElapsed()) / 1e6;
+}
+
+static std::unique_ptr<DatabaseAdapter> connected(const RowSource &source)
+{
+    auto adapter = createDatabaseAdapter(source.engine);
+    awaited(adapter->connect(source.settings));
+    return adapter;
+}
+
+static std::shared_ptr<const ResultTable> read(DatabaseAdapter &adapter, const QString &statement)
+{
+    const QList<StatementOutcome> outcomes = awaited(adapter.run(statement));
+    if (outcomes.isEmpty() || outcomes.last().error || !outcomes.last().table)
+        throw std::runtime_error("the statement gave no rows");
+    return outcomes.last().table;
+}
+
+// The longest time for which the event loop did nothing else.
+class StandStill : public QObject
+{
+public:
+    StandStill()
+    {
+        m_clock.start();
+        startTimer(1, Qt::PreciseTimer);
+    }
+
+    double milliseconds() const { return m_longest; }
+
+protected:
+    void timerEvent(QTimerEvent *) override
+    {
+        m_longest = std::max(m_longest, double(m_clock.nsecsElapsed()) / 1e6);
+        m_clock.start();
+    }
+
+private:
+    QElapsedTimer m_clock;
+    double m_longest = 0;
+};
+
+// Long enough for what the last reference to a large table leaves behind.
+static void letEventsRun()
+{
+    QEventLoop loop;
+    QTimer::singleShot(20, &loop, &QEventLoop::quit);
+    loop.exec();
+}
+
+static qint64 valueBytes(const ResultTable &table)
+{
+    qint64 bytes = 0;
+    for (qint64 row = 0; row < table.rowCount(); ++row) {
+        for (int column = 0; column < int(table.columns().size()); ++column) {
+            const CellView cell = table.cell(row, column);
+            if (cell.kind == ValueKind::Bool)
+                bytes += 1;
+            else if (cell.kind == ValueKind::Int || cell.kind == ValueKind::Double)
+                bytes += 8;
+            else
+                bytes += qint64(cell.bytes.size());
+        }
+    }
+    return bytes;
+}
+
+static qint64 peakKilobytes()
+{
+    QFile status(QStringLiteral("/proc/self/status"));
+    if (status.open(QFile::ReadOnly)) {
+        for (const QByteArray &line : status.readAll().split('\n')) {
+            if (line.startsWith("VmHWM:"))
+                return line.mid(6).chopped(3).trimmed().toLongLong();
+        }
+    }
+    throw std::runtime_error("the peak of the memory is unknown");
+}
+
+static void forgetPeak()
+{
+    malloc_trim(0);
+    QFile peak(QStringLiteral("/proc/self/clear_refs"));
+    if (!peak.open(QFile::WriteOnly) || peak.write("5") != 1)
+        throw std::runtime_error("the peak of the memory cannot be reset");
+}
+
+// In a process of its own, since the bare loops and earlier results would hide the growth.
+static ChildTask memoryTask("row-memory", [](const QStringList &arguments) {
+    const RowSource source{.engine = arguments.value(0),
+                           .settings = {.host = arguments.value(1),
+                                        .port = arguments.value(2).toUShort(),
+                                        .database = arguments.value(3),
+                                        .username = arguments.value(4),
+                                        .password = qEnvironmentVariable("KORVEL_BENCH_PASSWORD")}};
+    const auto adapter = connected(source);
+    read(*adapter, QStringLiteral("SELECT 1"));
+    forgetPeak();
+    const qint64 before = peakKilobytes();
+    const auto table = read(*adapter, arguments.value(5));
+    const double growth = double(peakKilobytes() - before) * 1024;
+    std::printf("%f\n", growth / double(valueBytes(*table)));
+});
+
+static double memoryRatio(const RowSource &source)
+{
+    QProcess child;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(QStringLiteral("KORVEL_BENCH_PASSWORD"), source.settings.password);
+    child.setProcessEnvironment(environment);
+    child.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    child.start(QCoreApplication::applicationFilePath(),
+                {QStringLiteral("--child"), QStringLiteral("row-memory"), source.engine,
+                 source.settings.host, QString::number(source.settings.port),
+                 source.settings.database, source.settings.username, source.statement});
+    if (!child.waitForFinished(600'000) || child.exitCode() != 0)
+        throw std::runtime_error("the process that measures the memory failed");
+    return child.readAllStandardOutput().trimmed().toDouble();
+}
+
+static double cancelMilliseconds(DatabaseAdapter &adapter, const QString &statement)
+{
+    const CancelToken cancel;
+    QElapsedTimer clock;
+    QTimer::singleShot(500, &adapter, [&] {
+        clock.start();
+        cancel.cancel();
+    });
+    const auto outcomes = awaited(adapter.run(statement, {.cancel = cancel}));
+    const double elapsed = double(clock.nsecsElapsed()) / 1e6;
+    const auto error = outcomes.last().error;
+    if (!error || error->kind != EngineError::Cancelled || error->mayHaveRun)
+        throw std::runtime_error("the statement was not cancelled");
+    return elapsed;
+}
+
+QList<Figure> rowFigures(const RowSource &source)
+{
+    const auto adapter = connected(source);
+    QList<double> ratios;
+    double standStill = 0;
+    // How long a thread without work stands still tells what the machine itself is good for.
+    double idleStandStill = 0;
+    const std::unique_ptr<QThread> idle(QThread::create([&idleStandStill] {
+        const StandStill watch;
+        QEventLoop().exec();
+        idleStandStill = watch.milliseconds();
+    }));
+    idle->start();
+    for (int pair = 0; pair < pairs; ++pair) {
+        const double bare = millisecondsOf(source.readBare);
+        const StandStill watch;
+        std::shared_ptr<const ResultTable> table;
+        const double own = millisecondsOf([&] { table = read(*adapter, source.statement); });
+        table.reset();
+        letEventsRun();
+        standStill = std::max(standStill, watch.milliseconds());
+        ratios.append(own / bare);
+    }
+    idle->quit();
+    idle->wait();
+    const QString x = QStringLiteral("x");
+    const QString ms = QStringLiteral("ms");
+    const auto name = [&source](const char *text) {
+        return QStringLiteral("%1: %2").arg(source.engine, QString::fromLatin1(text));
+    };
+    return {{name("time by the bare loop"), median(ratios), x, 1.5},
+            {name("memory by the bytes of the values"), memoryRatio(source), x, 2},
+            {name("longest stand-still of the window"), standStill, ms, 16},
+            {name("the same of an idle thread"), idleStandStill, ms},
+            {name("from Cancel to the end"), cancelMilliseconds(*adapter, source.endlessStatement),
+             ms, 1000}};
+}
