@@ -1,4 +1,5 @@
 #include "app_delegate.h"
+#include "engines/postgres_environment.h"
 #include "main_window.h"
 
 #include <QApplication>
@@ -8,6 +9,7 @@
 
 int main(int argc, char *argv[])
 {
+    forgetPostgresEnvironment();
     // The folders of all stored files hang on this name, so it stands before the first path is
     // asked for. There is no organisation name.
     QCoreApplication::setApplicationName(QStringLiteral("korvel"));

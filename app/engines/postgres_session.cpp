@@ -4,8 +4,6 @@
 #include "engines/table_readings.h"
 #include "sql/statement.h"
 
-#include <QProcessEnvironment>
-
 #include <libpq-fe.h>
 
 #include <charconv>
@@ -188,14 +186,6 @@ PostgresSession::PostgresSession(bool keepsSubqueryOrder)
 PostgresSession::~PostgresSession()
 {
     PostgresSession::closeLink();
-}
-
-void PostgresSession::forgetEnvironment()
-{
-    for (const QString &name : QProcessEnvironment::systemEnvironment().keys()) {
-        if (name.startsWith(QLatin1String("PG")))
-            qunsetenv(name.toLocal8Bit().constData());
-    }
 }
 
 void PostgresSession::open(const ConnectSettings &settings, const QString &database)

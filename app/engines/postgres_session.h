@@ -19,10 +19,6 @@ public:
     bool isOpen() const override { return m_link != nullptr; }
     bool isLinkAlive() override;
 
-    // The client library lets variables of the environment speak for settings that are empty.
-    // Called once, before the first thread starts.
-    static void forgetEnvironment();
-
 protected:
     void open(const ConnectSettings &settings, const QString &database) override;
     void runStatement(const Statement &statement, ResultSink &sink) override;

@@ -1,3 +1,4 @@
+#include "engines/postgres_environment.h"
 #include "test_engine.h"
 #include "testing/awaited.h"
 #include "testing/postgres_server.h"
@@ -28,6 +29,7 @@ private Q_SLOTS:
     void keeps_columns_of_one_name();
     void checks_the_certificate_as_chosen_data();
     void checks_the_certificate_as_chosen();
+    void hears_no_environment();
     void reports_a_commit_that_rolled_back();
     void knows_that_a_deadlock_failed_the_transaction();
     void locks_every_row_under_a_row_limit();
@@ -174,6 +176,18 @@ void PostgresAdapterTest::checks_the_certificate_as_chosen()
                           "SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()"),
                  useSSL ? QStringLiteral("true") : QStringLiteral("false"));
     }
+}
+
+void PostgresAdapterTest::hears_no_environment()
+{
+    qputenv("PGOPTIONS", "-c search_path=elsewhere");
+    qputenv("PGPASSWORD", PostgresServer::instance().password().toUtf8());
+    forgetPostgresEnvironment();
+    const TestEngine server(QStringLiteral("postgresql"));
+    QCOMPARE(lastRows(*server.connect(), "SHOW search_path"), QStringLiteral("\"$user\", public"));
+    ConnectSettings settings = server.settings();
+    settings.password.clear();
+    QVERIFY_THROWS_EXCEPTION(EngineError, server.connect(settings));
 }
 
 void PostgresAdapterTest::reports_a_commit_that_rolled_back()
