@@ -43,6 +43,13 @@ QJsonObject without(QJsonObject map, std::initializer_list<QLatin1StringView> ke
     return map;
 }
 
+QJsonObject overlaid(QJsonObject stored, const QJsonObject &change)
+{
+    for (auto entry = change.begin(); entry != change.end(); ++entry)
+        stored[entry.key()] = entry.value();
+    return stored;
+}
+
 QByteArray toJson(const QJsonObject &map)
 {
     return QJsonDocument(map).toJson(QJsonDocument::Compact);

@@ -20,4 +20,7 @@ QString idOrNew(const QJsonObject &map);
 // What is left of a map for its encrypted column when the keys with columns of their own are out.
 QJsonObject without(QJsonObject map, std::initializer_list<QLatin1StringView> keys);
 
+// The stored map with every value that the change names.
+QJsonObject overlaid(QJsonObject stored, const QJsonObject &change);
+
 QByteArray toJson(const QJsonObject &map);
