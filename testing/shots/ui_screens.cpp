@@ -41,3 +41,10 @@ static const ShotSource longDialog("dialog-long", [](ShotStage &stage) {
                     {QStringLiteral("Try Again"), 2, DialogAction::Main}}};
     startFlow("Asking failed", askAway(&stage.holders.dialogs, question));
 });
+
+static const ShotSource sqlEditor("sql-editor",
+                                  [](ShotStage &stage) { stage.showPage(shotFile("SqlEditor")); });
+
+static const ShotSource findReplace("sql-find", [](ShotStage &stage) {
+    stage.showPage(shotFile("SqlEditor"), {{QStringLiteral("find"), true}});
+});

@@ -1,0 +1,111 @@
+#include "ui/sql_document.h"
+
+#include <QTextBlock>
+#include <QTextCursor>
+#include <QTextDocument>
+
+SqlDocument::SqlDocument(QObject *parent)
+    : SqlDocument(QString(), parent)
+{ }
+
+SqlDocument::SqlDocument(const QString &text, QObject *parent)
+    : QObject(parent)
+    , m_text(text)
+{
+    m_settling.setSingleShot(true);
+    m_settling.setInterval(500);
+    connect(&m_settling, &QTimer::timeout, this, &SqlDocument::settled);
+}
+
+SqlDocument::~SqlDocument() = default;
+
+QString SqlDocument::text() const
+{
+    if (m_textIsOld && m_document) {
+        // toPlainText() would turn non-breaking spaces into blanks and so change literals.
+        m_text = m_document->toRawText();
+        m_text.replace(QChar::ParagraphSeparator, u'\n');
+        m_textIsOld = false;
+    }
+    return m_text;
+}
+
+int SqlDocument::lineCount() const
+{
+    return m_document ? m_document->blockCount() : int(m_text.count(u'\n')) + 1;
+}
+
+int SqlDocument::lineAt(int position) const
+{
+    return m_document ? qMax(0, m_document->findBlock(position).blockNumber())
+                      : int(QStringView(m_text).left(position).count(u'\n'));
+}
+
+int SqlDocument::lineStart(int line) const
+{
+    return m_document ? m_document->findBlockByNumber(line).position() : 0;
+}
+
+void SqlDocument::replaceText(const QString &text)
+{
+    if (!m_document) {
+        m_text = text;
+        noteChange();
+        return;
+    }
+    QTextCursor cursor(m_document);
+    cursor.select(QTextCursor::Document);
+    cursor.insertText(text);
+    Q_EMIT cursorWanted(0);
+}
+
+void SqlDocument::replaceRange(int start, int length, const QString &text)
+{
+    if (!m_document) {
+        replaceText(m_text.replace(start, length, text));
+        return;
+    }
+    QTextCursor cursor(m_document);
+    cursor.setPosition(start);
+    cursor.setPosition(start + length, QTextCursor::KeepAnchor);
+    cursor.insertText(text);
+    Q_EMIT cursorWanted(cursor.position());
+}
+
+void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
+{
+    m_document = document->textDocument();
+    fill(lineHeight);
+    connect(m_document, &QTextDocument::contentsChanged, this, &SqlDocument::noteChange);
+}
+
+void SqlDocument::fill(qreal lineHeight)
+{
+    m_filling = true;
+    m_document->setUndoRedoEnabled(false);
+    QTextCursor cursor(m_document);
+    // Set on the empty document: all later text takes it over, at no cost.
+    QTextBlockFormat format;
+    format.setLineHeight(lineHeight, QTextBlockFormat::FixedHeight);
+    cursor.setBlockFormat(format);
+    cursor.insertText(m_text);
+    m_document->setUndoRedoEnabled(true);
+    m_filling = false;
+}
+
+void SqlDocument::detach()
+{
+    text();
+    if (m_document)
+        disconnect(m_document, nullptr, this, nullptr);
+    m_document = nullptr;
+}
+
+void SqlDocument::noteChange()
+{
+    if (m_filling)
+        return;
+    m_textIsOld = m_document != nullptr;
+    m_settling.start();
+    Q_EMIT edited();
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+#include <QQuickTextDocument>
+#include <QTimer>
+#include <qqmlregistration.h>
+
+class QTextDocument;
+
+// The text of one SQL editor. It belongs to the editor's owner and lives on without a view; while a
+// view shows it, the text is that of the view's own document.
+class SqlDocument : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    Q_PROPERTY(int lineCount READ lineCount NOTIFY edited)
+
+public:
+    explicit SqlDocument(QObject *parent = nullptr);
+    explicit SqlDocument(const QString &text, QObject *parent = nullptr);
+    ~SqlDocument() override;
+
+    // Exactly as it was typed, with line feeds for line ends.
+    Q_INVOKABLE QString text() const;
+    int lineCount() const;
+    Q_INVOKABLE int lineAt(int position) const;
+    int lineStart(int line) const;
+
+    // As one step that Undo takes back. The cursor goes to the given place of the new text.
+    Q_INVOKABLE void replaceText(const QString &text);
+    void replaceRange(int start, int length, const QString &text);
+
+    // The view's document takes the text over; detach() takes it back before the view goes.
+    Q_INVOKABLE void attach(QQuickTextDocument *document, qreal lineHeight);
+    Q_INVOKABLE void detach();
+
+Q_SIGNALS:
+    void edited();
+    // Half a second after the last change: for all that reads the whole text.
+    void settled();
+    // The view puts its cursor there.
+    void cursorWanted(int position);
+
+private:
+    void noteChange();
+    void fill(qreal lineHeight);
+
+    QPointer<QTextDocument> m_document;
+    mutable QString m_text;
+    mutable bool m_textIsOld = false;
+    bool m_filling = false;
+    QTimer m_settling;
+};
