@@ -17,6 +17,11 @@ T.MenuItem {
     rightPadding: Theme.spaceL
     opacity: enabled ? 1 : 0.45
     Accessible.name: text
+    // Before the page hears of it: a dialog that it opens must find the focus where it was.
+    onTriggered: {
+        if (menu)
+            menu.dismiss();
+    }
 
     contentItem: Item {
         implicitWidth: label.implicitWidth + (root.iconName !== "" ? 18 + Theme.spaceM : 0)

@@ -16,6 +16,8 @@ T.Popup {
     default property alias content: slot.data
 
     property bool isAnswered: false
+    // The field of the content that asked for the focus; undefined until the first opening.
+    property var firstField
 
     signal answered(var value)
 
@@ -41,14 +43,20 @@ T.Popup {
         return null;
     }
 
-    function focusFirst() {
+    function focusedField(): Item {
         const now = contentItem.Window.activeFocusItem;
         for (let above = now; above; above = above.parent) {
             if (above === slot)
-                return;
+                return now;
         }
+        return null;
+    }
+
+    function focusFirst() {
+        if (firstField === undefined)
+            firstField = focusedField();
         const safe = buttonOf("destructive") ? buttonOf("dismiss") : buttonOf("main");
-        const first = safe ?? buttonOf("dismiss") ?? buttonOf("plain") ?? contentItem;
+        const first = firstField ?? safe ?? buttonOf("dismiss") ?? buttonOf("plain") ?? contentItem;
         first.forceActiveFocus(Qt.TabFocusReason);
     }
 

@@ -13,6 +13,13 @@ Connections {
         reason = before && before.focusReason !== undefined ? before.focusReason : Qt.OtherFocusReason;
     }
 
+    // What a closing popup has opened itself, a dialog for instance, keeps the focus.
+    function onAboutToHide() {
+        const now = before ? before.Window.activeFocusItem : null;
+        if (now && now !== before.Window.contentItem)
+            before = null;
+    }
+
     function onClosed() {
         if (before && before.visible)
             before.forceActiveFocus(reason);

@@ -14,11 +14,23 @@ Item {
         id: dialog
 
         property alias input: input
+        property alias box: box
 
         title: "Delete"
         text: "Delete <b>it</b>?"
 
-        AppTextField { id: input; width: parent.width }
+        Column {
+            width: parent.width
+
+            AppTextField { id: input; width: parent.width }
+            AppComboBox {
+                id: box
+
+                width: parent.width
+                model: [{text: "One", value: 1}, {text: "Two", value: 2}]
+                onChosen: value => currentValue = value
+            }
+        }
     }
 
     AppMenu {
@@ -26,7 +38,7 @@ Item {
 
         AppMenuItem { id: rename; text: "Rename" }
         AppMenuSeparator { }
-        AppMenuItem { id: remove; text: "Delete"; danger: true }
+        AppMenuItem { id: remove; text: "Delete"; danger: true; onTriggered: dialog.open() }
     }
 
     SignalSpy { id: answers; target: dialog; signalName: "answered" }
@@ -97,14 +109,36 @@ Item {
             compare(answers.signalArguments[0][0], 0);
         }
 
-        function test_menu() {
+        function test_escapeClosesTheTopmostOnly() {
+            dialog.actions = [cancel, save];
+            dialog.open();
+            tryVerify(() => dialog.opened);
+            dialog.box.forceActiveFocus();
+            keyClick(Qt.Key_Down);
+            verify(dialog.box.opened);
+            keyClick(Qt.Key_Escape);
+            verify(!dialog.box.opened);
+            verify(dialog.opened);
+            mouseClick(dialog.box);
+            mouseClick(dialog.box, 20, dialog.box.height + 60);
+            compare(dialog.box.currentValue, 2);
+            keyClick(Qt.Key_Escape);
+            compare(answers.count, 1);
+        }
+
+        // The focus comes back to the page although a menu lay between it and the dialog.
+        function test_menuThatOpensADialog() {
+            dialog.actions = [cancel, drop];
             menu.popup(page, 10, 10);
             tryVerify(() => menu.opened);
             keyClick(Qt.Key_Down);
             keyClick(Qt.Key_Down);
             keyClick(Qt.Key_Return);
             compare(removals.count, 1);
-            tryVerify(() => !menu.visible);
+            verify(!menu.visible);
+            verify(dialog.opened);
+            keyClick(Qt.Key_Return);
+            compare(answers.count, 1);
         }
     }
 }
