@@ -7,9 +7,11 @@
 #include "shell/widget_palette.h"
 #include "ui/module_file.h"
 
+#include <QGuiApplication>
 #include <QLoggingCategory>
 #include <QQmlEngine>
 #include <QQuickView>
+#include <QStyleHints>
 
 #include <stdexcept>
 
@@ -74,6 +76,10 @@ void startUp(QQuickView &window, AppContext &context)
     loadEnvironment(context.environment);
     initCloudMessaging();
 
+    // Scaled glyphs would blur the small sizes.
+    QQuickWindow::setTextRenderType(QQuickWindow::NativeTextRendering);
+    // macOS would let Tab stop at text fields only.
+    QGuiApplication::styleHints()->setTabFocusBehavior(Qt::TabFocusAllControls);
     keepWidgetsInColour(context.ui.palette);
     new ClosingWindow(window, context.ui.closingSteps);
     window.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
