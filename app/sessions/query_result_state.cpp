@@ -1,0 +1,92 @@
+#include "sessions/query_result_state.h"
+
+#include "sql/script.h"
+#include "sql/statement.h"
+
+// A CALL ends with an outcome without a table: of the last statement's outcomes the last one with
+// rows says more.
+static StatementOutcome shownOutcome(const QList<StatementOutcome> &outcomes)
+{
+    if (outcomes.isEmpty())
+        return {};
+    const StatementOutcome &last = outcomes.last();
+    for (auto outcome = outcomes.crbegin();
+         outcome != outcomes.crend() && outcome->statement == last.statement; ++outcome) {
+        if (outcome->table) {
+            StatementOutcome shown = *outcome;
+            shown.database = last.database;
+            return shown;
+        }
+    }
+    return last;
+}
+
+static bool isSinglePlainRead(const Dialect &dialect, const QString &sql)
+{
+    int statements = 0;
+    for (const SqlPiece &piece : splitScript(dialect, sql)) {
+        if (piece.kind == PieceKind::Comment)
+            continue;
+        const StatementInfo info
+            = statementInfo(dialect, QStringView(sql).sliced(piece.start, piece.length));
+        if (++statements > 1 || info.role != StatementRole::PlainRead || info.callsFunction)
+            return false;
+    }
+    return statements == 1;
+}
+
+QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<StatementOutcome> outcomes,
+                                   qint64 milliseconds)
+{
+    auto data = std::make_shared<Data>();
+    data->milliseconds = milliseconds;
+    data->isPlainRead = isSinglePlainRead(dialect, sql);
+    data->sql = std::move(sql);
+    data->shown = shownOutcome(outcomes);
+    if (!outcomes.isEmpty() && outcomes.last().error) {
+        data->error = outcomes.last().error;
+        data->errorPlace = outcomes.last().statement < 0 ? -1 : outcomes.last().start;
+        data->shown.table = nullptr;
+    }
+    m_data = std::move(data);
+}
+
+static QString placeInText(QStringView text, qsizetype position, bool withColumn)
+{
+    const QStringView before = text.left(position);
+    const qsizetype line = before.count(u'\n') + 1;
+    if (!withColumn)
+        return QStringLiteral("Line %1").arg(line);
+    return QStringLiteral("Line %1, column %2").arg(line).arg(position - before.lastIndexOf(u'\n'));
+}
+
+QString QueryResultState::errorText() const
+{
+    if (!failed())
+        return {};
+    const EngineError &error = *m_data->error;
+    QStringList lines{error.message, error.detail, error.hint};
+    if (error.position >= 0)
+        lines.append(placeInText(m_data->sql, error.position, true));
+    else if (m_data->errorPlace >= 0)
+        lines.append(placeInText(m_data->sql, m_data->errorPlace, false));
+    lines.removeAll(QString());
+    return lines.join(u'\n');
+}
+
+const std::optional<EngineError> &QueryResultState::error() const
+{
+    static const std::optional<EngineError> none;
+    return m_data ? m_data->error : none;
+}
+
+std::shared_ptr<const ResultTable> QueryResultState::table() const
+{
+    return m_data ? m_data->shown.table : nullptr;
+}
+
+const StatementOutcome &QueryResultState::outcome() const
+{
+    static const StatementOutcome none;
+    return m_data ? m_data->shown : none;
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "sessions/database_adapter.h"
+
+#include <QtQml/qqmlregistration.h>
+
+// What one run came to, and what the results panel shows of it. A value that never changes; copies
+// share their data, so that each editor tab can keep the one of its last run.
+class QueryResultState
+{
+    Q_GADGET
+    QML_VALUE_TYPE(queryResultState)
+    Q_PROPERTY(bool isEmpty READ isEmpty CONSTANT)
+    Q_PROPERTY(bool failed READ failed CONSTANT)
+    Q_PROPERTY(bool hasRows READ hasRows CONSTANT)
+    Q_PROPERTY(QString errorText READ errorText CONSTANT)
+    Q_PROPERTY(QString sql READ sql CONSTANT)
+    Q_PROPERTY(QString database READ database CONSTANT)
+    Q_PROPERTY(qint64 milliseconds READ milliseconds CONSTANT)
+    Q_PROPERTY(qint64 count READ count CONSTANT)
+    Q_PROPERTY(bool moreRows READ moreRows CONSTANT)
+
+public:
+    QueryResultState() = default; // the tab has not run anything
+    // The outcomes of the whole script; the last statement is the one that is shown.
+    QueryResultState(Dialect dialect, QString sql, QList<StatementOutcome> outcomes,
+                     qint64 milliseconds);
+
+    bool isEmpty() const { return !m_data; }
+    bool failed() const { return m_data && m_data->error.has_value(); }
+    bool hasRows() const { return m_data && m_data->shown.table != nullptr; }
+
+    // The server's message, its detail and hint, and the place in the text, a line each.
+    QString errorText() const;
+    const std::optional<EngineError> &error() const;
+
+    QString sql() const { return m_data ? m_data->sql : QString(); } // as it was sent
+    QString database() const { return m_data ? m_data->shown.database : QString(); }
+    qint64 milliseconds() const { return m_data ? m_data->milliseconds : 0; }
+    // Rows of the table, or rows affected; -1 when the server names none.
+    qint64 count() const { return m_data ? m_data->shown.count : 0; }
+    bool moreRows() const { return m_data && m_data->shown.moreRows; }
+    std::shared_ptr<const ResultTable> table() const;
+
+    // For those who edit rows: the outcome that the table belongs to.
+    const StatementOutcome &outcome() const;
+    // Whether running the text again reads the same rows and does nothing else.
+    bool canBeReadAgain() const { return m_data && m_data->isPlainRead; }
+    // Two states are the same when they come from one run.
+    bool operator==(const QueryResultState &other) const { return m_data == other.m_data; }
+
+private:
+    struct Data
+    {
+        QString sql;
+        StatementOutcome shown;
+        std::optional<EngineError> error;
+        qsizetype errorPlace = -1; // where the failed statement begins
+        qint64 milliseconds = 0;
+        bool isPlainRead = false;
+    };
+    std::shared_ptr<const Data> m_data;
+};

@@ -1,0 +1,218 @@
+#include "sessions/query_results_notifier.h"
+
+#include "sessions/database_session.h"
+#include "sql/script.h"
+#include "sql/statement.h"
+#include "store/query_history_notifier.h"
+#include "ui/flow.h"
+#include "ui/settings_notifier.h"
+
+#include <QCoroSignal>
+#include <QElapsedTimer>
+
+// More than anybody reads; what lies behind it would only fill the memory.
+static constexpr qint64 mostRows = 1'000'000;
+static constexpr qint64 mostBytes = qint64(1) << 30;
+
+// Holds the session's turn; the next text may begin when it is gone.
+class QueryResultsNotifier::Turn
+{
+public:
+    explicit Turn(QueryResultsNotifier &results)
+        : m_results(&results)
+    {
+        results.m_cancel = CancelToken();
+        results.m_running = true;
+        Q_EMIT results.runningChanged();
+    }
+    ~Turn()
+    {
+        if (!m_results)
+            return;
+        m_results->m_running = false;
+        Q_EMIT m_results->runningChanged();
+    }
+    Q_DISABLE_COPY_MOVE(Turn)
+
+private:
+    const QPointer<QueryResultsNotifier> m_results;
+};
+
+static QList<StatementOutcome> failure(EngineError error)
+{
+    StatementOutcome outcome;
+    outcome.error = std::move(error);
+    return {outcome};
+}
+
+QueryResultsNotifier::QueryResultsNotifier(DatabaseSession &session, SettingsNotifier &settings,
+                                           QueryHistoryNotifier &history)
+    : QObject(&session)
+    , m_session(session)
+    , m_settings(settings)
+    , m_history(history)
+{ }
+
+QueryResultsNotifier::~QueryResultsNotifier()
+{
+    m_cancel.cancel();
+}
+
+void QueryResultsNotifier::show(const QueryResultState &state)
+{
+    if (m_shown == state)
+        return;
+    m_shown = state;
+    Q_EMIT shownChanged();
+}
+
+void QueryResultsNotifier::cancel()
+{
+    if (!m_running || m_cancel.isCancelled())
+        return;
+    m_cancel.cancel();
+    Q_EMIT runningChanged();
+}
+
+QCoro::Task<void> QueryResultsNotifier::waitForTurn()
+{
+    const QPointer<QueryResultsNotifier> self(this);
+    while (m_running) {
+        co_await qCoro(this, &QueryResultsNotifier::runningChanged);
+        if (!self)
+            throw FlowAbandoned();
+    }
+}
+
+QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request)
+{
+    try {
+        co_await whileAlive(this, waitForTurn());
+        const Turn turn(*this);
+        const DatabaseAdapter *adapter = m_session.adapter();
+        const Dialect dialect = adapter ? adapter->dialect() : Dialect();
+        const TransactionState before
+            = adapter ? adapter->transactionState() : TransactionState::None;
+        QElapsedTimer clock;
+        clock.start();
+        QList<StatementOutcome> outcomes = co_await whileAlive(this, run(request));
+        const QueryResultState state(dialect, request.sql, outcomes, clock.elapsed());
+        tellAbout(dialect, request.sql, outcomes, before);
+        record(dialect, state);
+        co_return state;
+    } catch (const FlowAbandoned &) {
+        co_return QueryResultState();
+    }
+}
+
+QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest request)
+{
+    const QPointer<DatabaseAdapter> adapter(m_session.adapter());
+    if (!adapter)
+        co_return failure(notConnectedError());
+    const RunOptions options{.rowLimit = mostRows,
+                             .byteLimit = mostBytes,
+                             .lastTableOnly = true,
+                             .timeout = std::chrono::seconds(int(m_settings.queryTimeout())),
+                             .cancel = m_cancel};
+    try {
+        if (!request.database.isEmpty() && request.database != adapter->currentDatabase())
+            co_await adapter->useDatabase(request.database, options.cancel);
+        if (!adapter)
+            co_return failure(notConnectedError());
+        // The tab's switch only decides whether its runs open a transaction. While one is open,
+        // every statement belongs to it.
+        adapter->setAutoCommit(request.autoCommit
+                               && adapter->transactionState() == TransactionState::None);
+        co_return co_await adapter->run(request.sql, options);
+    } catch (const EngineError &error) {
+        co_return failure(error);
+    }
+}
+
+QCoro::Task<QString> QueryResultsNotifier::commit()
+{
+    return endTransaction(QStringLiteral("COMMIT"));
+}
+
+QCoro::Task<QString> QueryResultsNotifier::rollback()
+{
+    return endTransaction(QStringLiteral("ROLLBACK"));
+}
+
+QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString statement)
+{
+    try {
+        co_await whileAlive(this, waitForTurn());
+        const Turn turn(*this);
+        // Where the session stands: another database would be another connection.
+        const QList<StatementOutcome> outcomes
+            = co_await whileAlive(this, run({.sql = std::move(statement), .database = {}}));
+        if (outcomes.isEmpty() || !outcomes.last().error)
+            co_return QString();
+        co_return outcomes.last().error->message;
+    } catch (const FlowAbandoned &) {
+        co_return notConnectedError().message;
+    }
+}
+
+static StatementInfo infoOf(const Dialect &dialect, const QString &sql,
+                            const StatementOutcome &outcome)
+{
+    return statementInfo(dialect, QStringView(sql).sliced(outcome.start, outcome.length));
+}
+
+void QueryResultsNotifier::tellAbout(const Dialect &dialect, const QString &sql,
+                                     const QList<StatementOutcome> &outcomes,
+                                     TransactionState before)
+{
+    bool changesSchema = false;
+    bool endedByStatement = false;
+    QString created;
+    TransactionState open = before;
+    for (const StatementOutcome &outcome : outcomes) {
+        if (outcome.statement < 0)
+            continue;
+        const StatementInfo info = infoOf(dialect, sql, outcome);
+        if (open != TransactionState::None && outcome.transaction == TransactionState::None
+            && info.role != StatementRole::Transaction)
+            endedByStatement = true;
+        open = outcome.transaction;
+        if (outcome.error)
+            continue;
+        // Earlier statements of a failed script stay done.
+        changesSchema = changesSchema || info.changesSchema;
+        const QStringView text = QStringView(sql).sliced(outcome.start, outcome.length);
+        if (const auto name = extractCreatedDatabaseName(dialect, text))
+            created = *name;
+    }
+    if (endedByStatement)
+        Q_EMIT transactionEndedByStatement();
+    if (changesSchema)
+        Q_EMIT schemaChanged();
+    if (!created.isEmpty())
+        Q_EMIT databaseCreated(created);
+}
+
+static bool setsPassword(const Dialect &dialect, const QString &sql)
+{
+    for (const SqlPiece &piece : splitScript(dialect, sql)) {
+        const QStringView text = QStringView(sql).sliced(piece.start, piece.length);
+        if (piece.kind != PieceKind::Comment && statementInfo(dialect, text).setsPassword)
+            return true;
+    }
+    return false;
+}
+
+void QueryResultsNotifier::record(const Dialect &dialect, const QueryResultState &state)
+{
+    // Masked, such a text could be run again and set the mask as the password.
+    if (setsPassword(dialect, state.sql()))
+        return;
+    m_history.addEntry({.connectionName = m_session.name(),
+                        .query = state.sql(),
+                        .succeeded = !state.failed(),
+                        .milliseconds = state.milliseconds(),
+                        .rowCount = state.hasRows() ? state.count() : 0,
+                        .errorMessage = state.failed() ? state.error()->message : QString()});
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "sessions/query_result_state.h"
+
+#include <QPointer>
+
+class DatabaseSession;
+class QueryHistoryNotifier;
+class SettingsNotifier;
+
+// One text to run, and under which rules of its editor tab.
+struct QueryRequest
+{
+    QString sql; // untrimmed: error positions are places in it
+    QString database; // empty: where the session stands
+    bool autoCommit = true; // the tab's switch
+};
+
+// Runs SQL for all editor tabs of a database session, one text at a time, and holds the result that
+// the panel shows. Belongs to its session.
+class QueryResultsNotifier : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("Each database session has one")
+    Q_PROPERTY(bool running READ isRunning NOTIFY runningChanged)
+    Q_PROPERTY(bool cancelling READ isCancelling NOTIFY runningChanged)
+    Q_PROPERTY(QueryResultState shown READ shown NOTIFY shownChanged)
+
+public:
+    QueryResultsNotifier(DatabaseSession &session, SettingsNotifier &settings,
+                         QueryHistoryNotifier &history);
+    ~QueryResultsNotifier() override;
+
+    bool isRunning() const { return m_running; }
+    bool isCancelling() const { return m_running && m_cancel.isCancelled(); }
+
+    // The result of the active editor tab; the editor sets it.
+    QueryResultState shown() const { return m_shown; }
+    void show(const QueryResultState &state);
+
+    // Runs the text when all before it have ended. Never throws: failures are in the state.
+    QCoro::Task<QueryResultState> execute(QueryRequest request);
+    // COMMIT or ROLLBACK where the session stands. Returns the failure, or an empty text.
+    QCoro::Task<QString> commit();
+    QCoro::Task<QString> rollback();
+    // Ends the running statement on the server. What really happened is in the run's state.
+    Q_INVOKABLE void cancel();
+
+Q_SIGNALS:
+    void runningChanged();
+    void shownChanged();
+    void schemaChanged();
+    void databaseCreated(const QString &name);
+    // A statement that is no COMMIT or ROLLBACK ended the open transaction.
+    void transactionEndedByStatement();
+
+private:
+    class Turn;
+
+    QCoro::Task<void> waitForTurn();
+    QCoro::Task<QList<StatementOutcome>> run(QueryRequest request);
+    QCoro::Task<QString> endTransaction(QString statement);
+    void tellAbout(const Dialect &dialect, const QString &sql,
+                   const QList<StatementOutcome> &outcomes, TransactionState before);
+    void record(const Dialect &dialect, const QueryResultState &state);
+
+    DatabaseSession &m_session;
+    SettingsNotifier &m_settings;
+    QueryHistoryNotifier &m_history;
+    QueryResultState m_shown;
+    CancelToken m_cancel;
+    bool m_running = false;
+};
