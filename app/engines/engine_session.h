@@ -24,8 +24,9 @@ struct ConnectSettings
     QString sslMode = QStringLiteral("require");
     std::optional<QString> caCertPath;
     std::optional<QString> caCertText;
-    // Where to dial instead of host and port. Called on the session's thread before every connect;
-    // may wait, and throw a std::runtime_error with the text for the user.
+    // Where to dial instead of host and port. Called before every connect, on a thread of the
+    // session (a second one while a statement is stopped); may wait, and throw a std::runtime_error
+    // with the text for the user.
     std::function<DialAddress()> route;
 };
 

@@ -54,6 +54,7 @@ private Q_SLOTS:
     void reads_values_by_their_type_data();
     void reads_values_by_their_type();
     void writes_whole_files_under_a_row_limit();
+    void locks_all_rows_under_a_row_limit();
     void keeps_what_the_last_statement_left_behind_data();
     void keeps_what_the_last_statement_left_behind();
     void knows_that_a_deadlock_ended_the_transaction();
@@ -135,6 +136,20 @@ void MySqlAdapterTest::writes_whole_files_under_a_row_limit()
     QFile written(file);
     QVERIFY(written.open(QFile::ReadOnly));
     QCOMPARE(written.readAll().count('\n'), 100);
+}
+
+void MySqlAdapterTest::locks_all_rows_under_a_row_limit()
+{
+    const auto adapter = connectedTo(m_database);
+    const auto outcomes = awaited(adapter->run(
+        QStringLiteral("CREATE TABLE t AS SELECT seq FROM seq_1_to_20; SELECT seq FROM t;"
+                       "BEGIN; SELECT seq FROM t FOR UPDATE"),
+        {.rowLimit = 10}));
+    QCOMPARE(outcomes.last().count, 10);
+    QVERIFY(outcomes.last().moreRows);
+    QCOMPARE(MariaDbServer::instance().query(
+                 QStringLiteral("SELECT seq FROM t FOR UPDATE SKIP LOCKED"), m_database),
+             QString());
 }
 
 void MySqlAdapterTest::keeps_what_the_last_statement_left_behind_data()
@@ -235,9 +250,13 @@ void MySqlAdapterTest::checks_the_certificate_as_chosen()
         } catch (const EngineError &) {
             return false;
         }
-        const auto cipher
-            = awaited(adapter->query(QStringLiteral("SHOW STATUS LIKE 'Ssl_cipher'")));
-        return !cipher->cell(0, 1).bytes.empty();
+        const auto ask = [&adapter](const char *statement) {
+            return rowsOf(awaited(adapter->run(QString::fromLatin1(statement))));
+        };
+        // What TLS itself sends on an idle link must not pass for a farewell.
+        const QString session = ask("SELECT CONNECTION_ID()");
+        return ask("SHOW STATUS LIKE 'Ssl_cipher'") != QStringLiteral("Ssl_cipher|")
+            && ask("SELECT CONNECTION_ID()") == session;
     };
     const QString own = certificates.authorityFile();
     const QString foreign = certificates.foreignAuthorityFile();
