@@ -13,6 +13,8 @@ Pressable {
 
     readonly property bool hasLead: busy || iconName !== ""
     readonly property color inkColor: {
+        if (!enabled)
+            return AppPalette.secondaryText;
         switch (kind) {
         case AppButton.Filled: return AppPalette.onAccent;
         case AppButton.Plain: return AppPalette.accent;
@@ -24,7 +26,7 @@ Pressable {
     implicitHeight: Theme.controlHeight
     leftPadding: hasLead ? Theme.spaceM : Theme.spaceL
     rightPadding: Theme.spaceL
-    opacity: enabled ? 1 : 0.45
+    opacity: enabled ? 1 : 0.7
     Accessible.name: text
 
     contentItem: Item {
@@ -70,6 +72,9 @@ Pressable {
     background: Rectangle {
         radius: Theme.radiusControl
         color: {
+            if (!root.enabled)
+                return root.kind === AppButton.Filled || root.kind === AppButton.Danger
+                    ? AppPalette.pressTint : "transparent";
             switch (root.kind) {
             case AppButton.Filled: return Qt.tint(AppPalette.accent, root.stateTint);
             case AppButton.Danger: return Qt.tint(AppPalette.faded(AppPalette.danger, 0.15), root.stateTint);

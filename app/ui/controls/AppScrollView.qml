@@ -42,6 +42,7 @@ T.ScrollView {
     implicitHeight: contentHeight + topPadding + bottomPadding
     contentWidth: availableWidth
     clip: true
+    focus: true // the template is a focus scope: a child that wants the focus gets it through here
 
     // As a property: a child that is no item would part the view from its scroll bars.
     readonly property Connections focusWatch: Connections {

@@ -92,6 +92,7 @@ T.Popup {
     }
 
     contentItem: FocusScope {
+        focus: true
         implicitHeight: heading.height + (body.height > 0 ? body.height + Theme.spaceL : 0)
             + row.room
 

@@ -33,6 +33,12 @@ Item {
         }
     }
 
+    ConfirmDialog {
+        id: form
+
+        AppTextField { id: wanted; width: parent.width; focus: true }
+    }
+
     AppMenu {
         id: menu
 
@@ -93,6 +99,12 @@ Item {
             compare(answers.count, 1);
             compare(answers.signalArguments[0][0], data.answer);
             tryVerify(() => !dialog.visible);
+        }
+
+        function test_aFieldCanHaveTheFocusFirst() {
+            form.open();
+            tryVerify(() => wanted.activeFocus);
+            form.close();
         }
 
         // A list that changes while the dialog is open keeps the focus where it is.

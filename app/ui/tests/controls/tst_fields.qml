@@ -78,6 +78,14 @@ Item {
             verify(box.activeFocus);
         }
 
+        function test_severalLines() {
+            area.forceActiveFocus();
+            keyClick("a");
+            keyClick(Qt.Key_Return);
+            keyClick("b");
+            compare(area.text, "a\nb");
+        }
+
         function test_keysOnAClosedBoxOpenTheList_data() {
             return [{tag: "down", key: Qt.Key_Down}, {tag: "up", key: Qt.Key_Up},
                 {tag: "letter", key: "s"}, {tag: "space", key: Qt.Key_Space},

@@ -25,7 +25,7 @@ Item {
             Column {
                 width: parent.width
 
-                AppTextField { id: top; label: "Top" }
+                AppTextField { id: top; label: "Top"; focus: true }
                 SectionCard {
                     id: section
 
@@ -55,6 +55,11 @@ Item {
         function inSight(item) {
             const y = item.mapToItem(view, 0, 0).y;
             return y >= 0 && y + item.height <= view.height;
+        }
+
+        function test_aFieldThatWantsTheFocusGetsIt() {
+            page.forceActiveFocus();
+            verify(top.activeFocus);
         }
 
         function test_tabEndsOnTheActionsAndTheViewFollows() {
