@@ -27,8 +27,9 @@ Rectangle {
                 root.shownWindow.startSystemMove();
         }
     }
-    TapHandler {
-        onDoubleTapped: {
+    MouseArea {
+        anchors.fill: parent
+        onDoubleClicked: {
             if (root.shownWindow.visibility === Window.Maximized)
                 root.shownWindow.showNormal();
             else
