@@ -58,12 +58,13 @@ static bool draw(const QString &name, const ShotOptions &options, const QString 
 {
     StandInPreferences preferences;
     preferences.values = {{QStringLiteral("activeThemeId"), options.theme},
+                          {QStringLiteral("darkMode"), themePreset(options.theme).isDark},
                           {QStringLiteral("language"), options.language}};
     StandInFileDialogs fileDialogs;
     StandInUrlLauncher urlLauncher;
     UiHolders holders(preferences, &fileDialogs, &urlLauncher);
-    QQuickView view;
-    ShotStage stage(holders, view);
+    ShotStage stage(holders);
+    QQuickView &view = stage.view;
 
     view.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
     holders.giveTo(view.engine());

@@ -10,9 +10,8 @@
 class ShotStage
 {
 public:
-    ShotStage(UiHolders &holders, QQuickView &view)
+    explicit ShotStage(UiHolders &holders)
         : holders(holders)
-        , view(view)
     { }
 
     // Fills the window with a page; the root of the file is any item.
@@ -28,11 +27,13 @@ public:
     bool hasFailed() const { return m_failed; }
 
     UiHolders &holders;
-    QQuickView &view;
 
 private:
     QList<std::shared_ptr<void>> m_kept;
     bool m_failed = false;
+
+public:
+    QQuickView view; // goes before what it shows
 };
 
 // A file of a room adds one of its screens to `./dev shot` by one static object of this type.
