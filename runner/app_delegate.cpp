@@ -1,4 +1,4 @@
-#include "app_delegate.h"
+#include "runner/app_delegate.h"
 
 #include "platform/desktop/mac_window.h"
 

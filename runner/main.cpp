@@ -1,6 +1,6 @@
-#include "app_delegate.h"
 #include "engines/postgres_environment.h"
-#include "main_window.h"
+#include "runner/app_delegate.h"
+#include "runner/main_window.h"
 
 #include <QApplication>
 #include <QLocale>

@@ -1,7 +1,7 @@
-#include "main_window.h"
+#include "runner/main_window.h"
 
-#include "plugins.h"
 #include "run_app.h"
+#include "runner/plugins.h"
 
 void MainWindow::awake()
 {

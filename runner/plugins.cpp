@@ -1,4 +1,4 @@
-#include "plugins.h"
+#include "runner/plugins.h"
 
 #include "platform/desktop/desktop_services.h"
 #include "platform/desktop/json_preferences.h"

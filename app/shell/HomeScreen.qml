@@ -25,6 +25,8 @@ FocusScope {
         AppText {
             id: title
 
+            objectName: "sectionTitle"
+
             visible: root.section.titleKey !== ""
             x: Theme.spaceXl
             width: parent.width - 2 * Theme.spaceXl

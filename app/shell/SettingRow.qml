@@ -9,9 +9,19 @@ Item {
     property string title
     property string description
     default property alias control: end.data
+    // A press on the row does the same as its button.
+    property bool interactive: false
+
+    signal clicked()
 
     width: parent.width
     height: Math.max(texts.height, end.height) + 2 * Theme.spaceS
+
+    MouseArea {
+        anchors.fill: parent
+        enabled: root.interactive
+        onClicked: root.clicked()
+    }
 
     Column {
         id: texts

@@ -119,16 +119,17 @@ AppScrollView {
                 }
                 Divider { }
                 SettingRow {
+                    id: licenses
+
                     title: Tr.text("open_source_licenses")
                     description: Tr.text("open_source_licenses_desc")
+                    interactive: true
+                    onClicked: PageStack.show(Qt.resolvedUrl("LicensesPage.qml"))
 
                     AppButton {
                         text: Tr.text("show_details")
                         kind: AppButton.Plain
-                        onClicked: PageStack.show(Qt.resolvedUrl("LicensesPage.qml"))
-                    }
-                    TapHandler {
-                        onTapped: PageStack.show(Qt.resolvedUrl("LicensesPage.qml"))
+                        onClicked: licenses.clicked()
                     }
                 }
             }

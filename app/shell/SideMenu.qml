@@ -63,14 +63,20 @@ FocusScope {
         }
     }
 
-    AppScrollView {
+    Flickable {
         x: Theme.spaceM
         width: parent.width - 2 * Theme.spaceM
         anchors.top: header.bottom
         anchors.bottom: fixed.top
         anchors.bottomMargin: Theme.spaceM
+        contentHeight: list.height
+        interactive: contentHeight > height
+        boundsBehavior: Flickable.StopAtBounds
+        clip: true
 
         Column {
+            id: list
+
             width: parent.width
             topPadding: Theme.spaceXs
             spacing: Theme.spaceXs

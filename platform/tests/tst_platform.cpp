@@ -1,0 +1,131 @@
+#include "platform/app_environment.h"
+#include "platform/desktop/json_preferences.h"
+
+#include <QDir>
+#include <QJsonDocument>
+#include <QRegularExpression>
+#include <QTemporaryDir>
+#include <QTest>
+
+class TestPlatform : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void keepsPreferencesByType()
+    {
+        const QTemporaryDir folder;
+        const QString file = folder.filePath("new/preferences.json");
+        const QHash<QString, QVariant> values{{"truth", false},
+                                              {"number", 90.5},
+                                              {"whole", 90.0},
+                                              {"text", "1"},
+                                              {"texts", QStringList{"a", ""}},
+                                              {"none", QStringList()}};
+        JsonPreferences written(file);
+        for (auto value = values.begin(); value != values.end(); ++value)
+            written.setValue(value.key(), value.value());
+        QCOMPARE(written.save(), "");
+        const JsonPreferences read(file);
+        for (auto value = values.begin(); value != values.end(); ++value)
+            QCOMPARE(read.value(value.key()), value.value());
+        QVERIFY(!read.value("absent").isValid());
+    }
+
+    void doesNotUndoAnotherProgram()
+    {
+        const QTemporaryDir folder;
+        const QString file = folder.filePath("preferences.json");
+        write(file, R"({"language": "en", "old": true, "later": {"kept": [1, null]}})");
+        JsonPreferences one(file);
+        JsonPreferences other(file);
+        one.setValue("language", "id");
+        QCOMPARE(one.save(), "");
+        other.setValue("autoFormat", false);
+        other.setValue("old", {});
+        QCOMPARE(other.save(), "");
+        QCOMPARE(read(file),
+                 QByteArray(R"({"autoFormat":false,"language":"id","later":{"kept":[1,null]}})"));
+        QCOMPARE(other.value("language"), "id");
+    }
+
+    void setsADamagedFileAside()
+    {
+        const QTemporaryDir folder;
+        const QString file = folder.filePath("preferences.json");
+        write(file, "{\"language\": \"i");
+        QTest::ignoreMessage(QtWarningMsg, QRegularExpression("damaged and are kept as"));
+        JsonPreferences preferences(file);
+        QVERIFY(!preferences.value("language").isValid());
+        preferences.setValue("language", "en");
+        QCOMPARE(preferences.save(), "");
+        QCOMPARE(read(file), QByteArray(R"({"language":"en"})"));
+        const QStringList kept = QDir(folder.path()).entryList({"*damaged*"});
+        QCOMPARE(kept.size(), 1);
+        QFile damaged(folder.filePath(kept.first()));
+        QVERIFY(damaged.open(QIODevice::ReadOnly));
+        QCOMPARE(damaged.readAll(), "{\"language\": \"i");
+    }
+
+    void neverOverwritesWhatItCannotRead()
+    {
+        const QTemporaryDir folder;
+        const QString file = folder.filePath("preferences.json");
+        QVERIFY(QDir().mkpath(file)); // also root cannot read a folder as a file
+        QTest::ignoreMessage(QtWarningMsg, QRegularExpression("cannot be read"));
+        JsonPreferences preferences(file);
+        preferences.setValue("language", "id");
+        QVERIFY(preferences.save().contains("cannot be read"));
+        QVERIFY(QFileInfo(file).isDir());
+        QCOMPARE(preferences.value("language"), "id");
+    }
+
+    void goesOnAfterAFailedWrite()
+    {
+        const QTemporaryDir folder;
+        write(folder.filePath("korvel"), "a file where the folder should be");
+        JsonPreferences preferences(folder.filePath("korvel/preferences.json"));
+        preferences.setValue("language", "id");
+        QVERIFY(preferences.save().contains("cannot be created"));
+        QVERIFY(QFile::remove(folder.filePath("korvel")));
+        QCOMPARE(preferences.save(), "");
+        QCOMPARE(read(folder.filePath("korvel/preferences.json")),
+                 QByteArray(R"({"language":"id"})"));
+    }
+
+    void readsTheEnvironmentFile()
+    {
+        const QTemporaryDir folder;
+        const QString file = folder.filePath(".env");
+        AppEnvironment environment;
+        QVERIFY(!environment.load(file).isEmpty());
+        QVERIFY_EXCEPTION_THROWN((void)environment.value("A"), std::logic_error);
+        write(file, "\n# nothing\n");
+        QVERIFY(!environment.load(file).isEmpty());
+        write(file, "# A=0\n A = 1=2 \r\nB='x y'\nC=\nno value\n");
+        QCOMPARE(environment.load(file), "");
+        QCOMPARE(environment.value("A"), "1=2");
+        QCOMPARE(environment.value("B"), "x y");
+        QCOMPARE(environment.value("C"), "");
+        QVERIFY(!environment.value("no value"));
+    }
+
+private:
+    static void write(const QString &file, const QByteArray &content)
+    {
+        QFile target(file);
+        QVERIFY(target.open(QIODevice::WriteOnly));
+        target.write(content);
+    }
+
+    static QByteArray read(const QString &file)
+    {
+        QFile source(file);
+        return source.open(QIODevice::ReadOnly)
+            ? QJsonDocument::fromJson(source.readAll()).toJson(QJsonDocument::Compact)
+            : QByteArray();
+    }
+};
+
+QTEST_GUILESS_MAIN(TestPlatform)
+#include "tst_platform.moc"
