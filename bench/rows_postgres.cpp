@@ -1,0 +1,63 @@
+#include "row_figures.h"
+#include "testing/postgres_server.h"
+
+#include <libpq-fe.h>
+
+static const char statement[] = "SELECT * FROM mixed";
+
+static void readBare(const ConnectSettings &settings)
+{
+    const QByteArray values[]
+        = {settings.host.toUtf8(), QByteArray::number(settings.port), settings.database.toUtf8(),
+           settings.username.toUtf8(), settings.password.toUtf8()};
+    const char *const names[] = {"host", "port", "dbname", "user", "password", "sslmode", nullptr};
+    const char *const texts[] = {values[0].constData(),
+                                 values[1].constData(),
+                                 values[2].constData(),
+                                 values[3].constData(),
+                                 values[4].constData(),
+                                 "disable",
+                                 nullptr};
+    const std::unique_ptr<PGconn, void (*)(PGconn *)> link(PQconnectdbParams(names, texts, 0),
+                                                           PQfinish);
+    if (!PQsendQuery(link.get(), statement) || !PQsetSingleRowMode(link.get()))
+        throw std::runtime_error(PQerrorMessage(link.get()));
+    volatile quint64 seen = 0;
+    while (PGresult *row = PQgetResult(link.get())) {
+        quint64 sum = 0;
+        if (PQntuples(row) > 0) {
+            for (int column = 0; column < PQnfields(row); ++column)
+                sum += quint64(PQgetlength(row, 0, column)) + quint64(*PQgetvalue(row, 0, column));
+        }
+        seen = seen + sum;
+        PQclear(row);
+    }
+    if (seen == 0)
+        throw std::runtime_error(PQerrorMessage(link.get()));
+}
+
+static FigureSource figures("rows-postgres", [] {
+    PostgresServer &server = PostgresServer::instance();
+    ConnectSettings settings;
+    settings.host = QStringLiteral("127.0.0.1");
+    settings.port = server.port();
+    settings.database = server.createDatabase();
+    settings.username = server.user();
+    settings.password = server.password();
+    server.query(QStringLiteral(R"(
+        CREATE TABLE mixed (id INT PRIMARY KEY, large BIGINT, ratio DOUBLE PRECISION,
+            price NUMERIC(12, 2), flag BOOLEAN, name VARCHAR(40), note TEXT, day DATE,
+            moment TIMESTAMP(3), comment VARCHAR(80));
+        INSERT INTO mixed SELECT i, i * 1000003::bigint, i / 7.0, i / 100.0, i % 2 = 0,
+            'customer ' || i, repeat('note ', i % 20), '2000-01-01'::date + i % 9000,
+            '2000-01-01'::timestamp + i * interval '1 second',
+            CASE WHEN i % 3 > 0 THEN 'comment on ' || i END
+            FROM generate_series(1, 500000) AS i;
+        VACUUM ANALYZE mixed)"),
+                 settings.database);
+    return rowFigures({.engine = QStringLiteral("postgresql"),
+                       .settings = settings,
+                       .statement = QString::fromLatin1(statement),
+                       .readBare = [settings] { readBare(settings); },
+                       .endlessStatement = QStringLiteral("SELECT pg_sleep(600)")});
+});
