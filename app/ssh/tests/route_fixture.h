@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ssh/host_key_verifier.h"
+#include "ssh/route_socket.h"
 #include "ssh/ssh_tunnel_service.h"
 #include "store/encryption_service.h"
 #include "store/local_store.h"
@@ -8,6 +9,8 @@
 #include "testing/ssh_servers.h"
 
 #include <QTemporaryDir>
+
+#include <sys/socket.h>
 
 // A store of its own and a user who answers every question about a host key in the same way.
 struct RouteFixture
@@ -72,3 +75,49 @@ inline ProxySpec testProxy(ProxySpec::Type type)
             type == ProxySpec::Http ? servers.httpPort() : servers.socksPort(), SshServers::user(),
             SshServers::password()};
 }
+
+// A blocking client of a tunnel, as database libraries are.
+class Client
+{
+public:
+    explicit Client(const DialAddress &address)
+    {
+        RouteWait wait(QStringLiteral("Tunnel"), std::chrono::seconds(5), CancelToken());
+        m_socket = connectSshSocket(address.host, address.port, wait);
+        fcntl(m_socket.number(), F_SETFL, 0);
+    }
+
+    void send(const QByteArray &bytes) const
+    {
+        for (qsizetype sent = 0; sent < bytes.size();) {
+            const ssize_t count = ::send(m_socket.number(), bytes.constData() + sent,
+                                         size_t(bytes.size() - sent), MSG_NOSIGNAL);
+            if (count <= 0)
+                return;
+            sent += count;
+        }
+    }
+    // Until nobody has taken more for a moment.
+    void sendWhatFits(const QByteArray &bytes) const
+    {
+        const timeval moment{0, 500'000};
+        setsockopt(m_socket.number(), SOL_SOCKET, SO_SNDTIMEO, &moment, sizeof moment);
+        send(bytes);
+    }
+    void endSending() const { shutdown(m_socket.number(), SHUT_WR); }
+    QByteArray receiveFirst() const
+    {
+        char bytes[100];
+        return {bytes, std::max<ssize_t>(recv(m_socket.number(), bytes, sizeof bytes, 0), 0)};
+    }
+    // Up to this many bytes; fewer only at the end.
+    QByteArray receive(qsizetype most) const
+    {
+        QByteArray bytes(most, Qt::Uninitialized);
+        const ssize_t got = recv(m_socket.number(), bytes.data(), size_t(most), MSG_WAITALL);
+        return bytes.left(std::max<ssize_t>(got, 0));
+    }
+
+private:
+    Descriptor m_socket;
+};

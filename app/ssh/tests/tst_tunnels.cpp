@@ -1,6 +1,5 @@
 #include "route_fixture.h"
 
-#include "ssh/route_socket.h"
 #include "ssh/ssh_route.h"
 #include "testing/scripted_server.h"
 #include "testing/server_sandbox.h"
@@ -9,8 +8,6 @@
 #include <QCryptographicHash>
 #include <QRandomGenerator>
 #include <QTest>
-
-#include <sys/socket.h>
 
 #include <semaphore>
 #include <thread>
@@ -28,45 +25,6 @@ static int openThings()
 {
     return entries("/proc/self/fd") + entries("/proc/self/task");
 }
-
-// A blocking client of a tunnel, as database libraries are.
-class Client
-{
-public:
-    explicit Client(const DialAddress &address)
-    {
-        RouteWait wait(QStringLiteral("Tunnel"), 5s, CancelToken());
-        m_socket = connectSshSocket(address.host, address.port, wait);
-        fcntl(m_socket.number(), F_SETFL, 0);
-    }
-
-    void send(const QByteArray &bytes) const
-    {
-        for (qsizetype sent = 0; sent < bytes.size();) {
-            const ssize_t count = ::send(m_socket.number(), bytes.constData() + sent,
-                                         size_t(bytes.size() - sent), MSG_NOSIGNAL);
-            if (count <= 0)
-                return;
-            sent += count;
-        }
-    }
-    void endSending() const { shutdown(m_socket.number(), SHUT_WR); }
-    QByteArray receiveFirst() const
-    {
-        char bytes[100];
-        return {bytes, std::max<ssize_t>(recv(m_socket.number(), bytes, sizeof bytes, 0), 0)};
-    }
-    // Up to this many bytes; fewer only at the end.
-    QByteArray receive(qsizetype most) const
-    {
-        QByteArray bytes(most, Qt::Uninitialized);
-        const ssize_t got = recv(m_socket.number(), bytes.data(), size_t(most), MSG_WAITALL);
-        return bytes.left(std::max<ssize_t>(got, 0));
-    }
-
-private:
-    Descriptor m_socket;
-};
 
 static QByteArray askedThrough(SshTunnel &tunnel, const QByteArray &question)
 {
