@@ -14,6 +14,7 @@ public:
 
     // A bool, double, QString or QStringList; invalid when the key is absent.
     virtual QVariant value(const QString &name) const = 0;
+    virtual QStringList names() const = 0;
     // Holds at once for value(); save() makes it last. An invalid value removes the key.
     virtual void setValue(const QString &name, const QVariant &value) = 0;
     // Writes what was set since the last save that worked. Answers what failed, or an empty text.

@@ -12,7 +12,14 @@
 struct StandInPreferences : PreferencesStore
 {
     QVariant value(const QString &name) const override { return values.value(name); }
-    void setValue(const QString &name, const QVariant &value) override { values[name] = value; }
+    QStringList names() const override { return values.keys(); }
+    void setValue(const QString &name, const QVariant &value) override
+    {
+        if (value.isValid())
+            values[name] = value;
+        else
+            values.remove(name);
+    }
     QString save() override
     {
         ++saves;

@@ -126,6 +126,8 @@ HostKeyVerifier::askAndSave(HostKey key, std::optional<KnownHostRecord> stored, 
                   qUtf8Printable(hostAndPort(key.host, key.port)));
         co_return HostKeyVerdict{false, QStringLiteral("No window could show the question")};
     }
+    if (*answer == SSHFingerprintResult::cancel && cancel.isCancelled())
+        co_return HostKeyVerdict{}; // closed because nobody waits for it, not by the user
     if (*answer == SSHFingerprintResult::cancel) {
         qCInfo(sshLog, "HostKeyVerifier: User rejected %s host key for %s", state,
                describe(key).constData());

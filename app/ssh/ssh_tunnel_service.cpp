@@ -176,6 +176,10 @@ void SshTunnel::State::close()
     if (status == Open) {
         qCInfo(sshLog, "%s: Closing ServerSocket on port %d for connection %s...", logName(), port,
                qUtf8Printable(connectionId));
+        for (qsizetype hop = route.hops.size(); hop > 0; --hop) {
+            qCInfo(sshLog, "SSH Tunnel: Closing active %s client for connection %s...",
+                   hop == route.hops.size() ? "SSH" : "Jump Host", qUtf8Printable(connectionId));
+        }
     }
     status = Closed;
     closing = std::move(sshRoute);

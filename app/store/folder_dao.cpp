@@ -61,11 +61,12 @@ LoadedRows<FolderRecord> FolderDao::loadAll()
         });
 }
 
-ProfileRepositories::ProfileRepositories(LocalStore &store, EncryptionService &encryption)
+ProfileRepositories::ProfileRepositories(LocalStore &store, EncryptionService &encryption,
+                                         PreferencesStore *preferences)
     : connections(store, encryption)
     , sshClients(store, encryption)
     , sshKeys(store, encryption)
     , storageHosts(store, encryption)
     , folders(store)
-    , knownHosts(store, encryption)
+    , knownHosts(store, encryption, preferences)
 { }

@@ -1,11 +1,17 @@
+#include "platform/preferences_store.h"
 #include "store/encryption_service.h"
 #include "store/local_store.h"
 #include "store/profile_repositories.h"
 #include "store/row_reading.h"
+#include "store/sync_columns.h"
 
-KnownHostDao::KnownHostDao(LocalStore &store, EncryptionService &encryption)
+static const QLatin1String oldPrefix("known_host_");
+
+KnownHostDao::KnownHostDao(LocalStore &store, EncryptionService &encryption,
+                           PreferencesStore *preferences)
     : m_store(store)
     , m_encryption(encryption)
+    , m_preferences(preferences)
 { }
 
 static KnownHostRecord readKnownHost(const SqliteStatement &row,
@@ -24,9 +30,64 @@ static KnownHostRecord readKnownHost(const SqliteStatement &row,
     return record;
 }
 
+// An old entry is "known_host_10_0_0_5_2222" with the MD5 text as its value. A name that does not
+// end in a port is one of port 22.
+static KnownHostRecord fromOldEntry(const QString &name, const QString &fingerprint)
+{
+    KnownHostRecord record;
+    record.fingerprint = fingerprint;
+    const QStringList parts = name.split(QLatin1Char('_'));
+    bool hasPort = false;
+    const int port = parts.last().toInt(&hasPort);
+    if (hasPort) {
+        record.port = port;
+        record.host = parts.mid(2, parts.size() - 3).join(QLatin1Char('.'));
+    }
+    if (record.host.isEmpty())
+        record.host = name.mid(oldPrefix.size());
+    return record;
+}
+
+void KnownHostDao::moveOldEntries()
+{
+    // Not tried again before the next start, whatever happens.
+    PreferencesStore *preferences = std::exchange(m_preferences, nullptr);
+    if (!preferences)
+        return;
+    QStringList names = preferences->names();
+    names.removeIf([](const QString &name) { return !name.startsWith(oldPrefix); });
+    if (names.isEmpty())
+        return;
+    try {
+        const QList<KnownHostRecord> known = readAll().rows;
+        for (const QString &name : std::as_const(names)) {
+            const KnownHostRecord old = fromOldEntry(name, preferences->value(name).toString());
+            // What the user trusted since then holds.
+            const bool isKnown = std::ranges::any_of(known, [&old](const KnownHostRecord &record) {
+                return record.host == old.host && record.port == old.port;
+            });
+            if (!old.fingerprint.isEmpty() && !isKnown)
+                insert(old);
+            preferences->setValue(name, {});
+        }
+        if (const QString error = preferences->save(); !error.isEmpty())
+            throw StoreError(error);
+        qCInfo(storeLog, "Migrated %d known hosts from the preferences to SQLite successfully.",
+               int(names.size()));
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Failed to migrate known hosts: %s", error.what());
+    }
+}
+
 LoadedRows<KnownHostRecord> KnownHostDao::loadAll()
 {
     m_encryption.requireKey();
+    moveOldEntries();
+    return readAll();
+}
+
+LoadedRows<KnownHostRecord> KnownHostDao::readAll()
+{
     SqliteStatement rows = m_store.database().prepare(
         "SELECT id, host, port, fingerprint, key_type, created_at FROM known_hosts_table"
         " ORDER BY rowid");

@@ -4,6 +4,7 @@
 
 class EncryptionService;
 class LocalStore;
+class PreferencesStore;
 
 // Rows of the local store as records and back. All calls are plain functions, so that several make
 // one transaction; they throw StoreError, and VaultLockedException while the device key is missing.
@@ -99,7 +100,9 @@ private:
 class KnownHostDao
 {
 public:
-    KnownHostDao(LocalStore &store, EncryptionService &encryption);
+    // Earlier versions kept trusted hosts in the preferences; they are moved from there once.
+    KnownHostDao(LocalStore &store, EncryptionService &encryption,
+                 PreferencesStore *preferences = nullptr);
 
     LoadedRows<KnownHostRecord> loadAll();
     // The only key of its host and port from now on. Gives a missing id and time.
@@ -109,14 +112,19 @@ public:
     int clearAll();
 
 private:
+    LoadedRows<KnownHostRecord> readAll();
+    void moveOldEntries();
+
     LocalStore &m_store;
     EncryptionService &m_encryption;
+    PreferencesStore *m_preferences; // null once the old entries were moved
 };
 
 // All repositories of one store, as the list holders take them.
 struct ProfileRepositories
 {
-    ProfileRepositories(LocalStore &store, EncryptionService &encryption);
+    ProfileRepositories(LocalStore &store, EncryptionService &encryption,
+                        PreferencesStore *preferences = nullptr);
 
     ConnectionDao connections;
     SshClientDao sshClients;

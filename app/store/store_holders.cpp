@@ -4,7 +4,7 @@ StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
                            PreferencesStore &preferences)
     : store(folder)
     , secrets(secretStore)
-    , repositories(store, encryption)
+    , repositories(store, encryption, &preferences)
     , sync(preferences)
     , writer(store, encryption, sync)
     , connections(repositories, writer)
@@ -12,8 +12,14 @@ StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
     , sshKeys(repositories, writer)
     , storageHosts(repositories, writer)
     , folders(repositories, writer)
+    , knownHosts(repositories.knownHosts)
     , vaultService(store, secrets, encryption, preferences)
     , vault(store, encryption, vaultService,
             {&connections, &folders, &sshKeys, &sshClients, &storageHosts})
     , sections(vault, connections, sshClients, sshKeys, storageHosts, folders)
-{ }
+{
+    QObject::connect(&vault, &VaultNotifier::stateChanged, &knownHosts, [this] {
+        if (vault.state().status == VaultStatus::Unlocked)
+            knownHosts.load();
+    });
+}

@@ -3,6 +3,7 @@
 #include "store/connections_notifier.h"
 #include "store/encryption_service.h"
 #include "store/folders_notifier.h"
+#include "store/known_hosts_notifier.h"
 #include "store/local_store.h"
 #include "store/profile_sections.h"
 #include "store/secure_store.h"
@@ -31,6 +32,7 @@ struct StoreHolders
     SshKeysNotifier sshKeys;
     StorageHostsNotifier storageHosts;
     FoldersNotifier folders;
+    KnownHostsNotifier knownHosts;
     SecurityVaultService vaultService;
     VaultNotifier vault;
     ProfileSections sections;

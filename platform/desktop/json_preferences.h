@@ -13,6 +13,7 @@ public:
     explicit JsonPreferences(const QString &file);
 
     QVariant value(const QString &name) const override;
+    QStringList names() const override { return m_values.keys(); }
     void setValue(const QString &name, const QVariant &value) override;
     QString save() override;
 

@@ -2,6 +2,7 @@
 #include "store/encryption_service.h"
 #include "store/local_store.h"
 #include "store/profile_repositories.h"
+#include "testing/standins.h"
 
 #include <QCoroTimer>
 #include <QTemporaryDir>
@@ -120,6 +121,26 @@ private Q_SLOTS:
         QVERIFY(QCoro::waitFor(std::move(second)).trusted);
         QCOMPARE(m_questions.size(), 1);
         QCOMPARE(describe(m_knownHosts->loadAll().rows), QStringList{"22:a A"});
+    }
+
+    void movesEntriesOfEarlierVersionsOnce()
+    {
+        StandInPreferences preferences;
+        preferences.values = {{"known_host_10_0_0_5_2222", "a"},
+                              {"known_host_db_22", "b"},
+                              {"known_host_my_host", "c"},
+                              {"known_host_x_22", ""},
+                              {"language", "en"}};
+        store("22:a A");
+        KnownHostDao knownHosts(*m_store, m_encryption, &preferences);
+        QStringList hosts;
+        for (const KnownHostRecord &row : knownHosts.loadAll().rows)
+            hosts << QStringLiteral("%1 %2 %3")
+                         .arg(row.host, QString::number(row.port), row.fingerprint);
+        hosts.sort();
+        // The row that the user trusted later stays.
+        QCOMPARE(hosts, (QStringList{"10.0.0.5 2222 a", "db 22 a", "my_host 22 c"}));
+        QCOMPARE(preferences.names(), QStringList{"language"});
     }
 
 private:
