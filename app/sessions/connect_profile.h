@@ -26,9 +26,14 @@ struct ConnectProgress
     QString text; // why it failed
 };
 
-// A live session. Both end when the last holder lets them go; nobody waits for that.
+// A live session with its route. Letting it go closes both, without waiting.
 struct ConnectedProfile
 {
+    ConnectedProfile() = default;
+    ConnectedProfile(ConnectedProfile &&) = default;
+    ConnectedProfile &operator=(ConnectedProfile &&other) noexcept;
+    ~ConnectedProfile();
+
     std::unique_ptr<DatabaseAdapter> adapter;
     std::shared_ptr<SshTunnel> tunnel; // none for a direct connection
 };

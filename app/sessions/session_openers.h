@@ -2,12 +2,13 @@
 
 #include "ui/engine_objects.h"
 
+#include <QCoroTask>
 #include <QJsonObject>
 #include <QObject>
 #include <QtQml/qqmlregistration.h>
 
 class ConnectionsNotifier;
-class PageStack;
+struct UiHolders;
 class WorkspaceSessionsNotifier;
 
 // Puts a connection into the workspace and shows it: in the tab that it has, else in a new one.
@@ -19,7 +20,7 @@ class SessionOpeners : public QObject
 
 public:
     SessionOpeners(WorkspaceSessionsNotifier &sessions, ConnectionsNotifier &connections,
-                   PageStack &pages);
+                   UiHolders &ui);
     static SessionOpeners *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<SessionOpeners>(engine);
@@ -29,11 +30,14 @@ public:
     Q_INVOKABLE void openConnectionSession(const QString &profileId);
     // For the form, which the workspace replaces: it ends itself right after the call.
     void openSavedConnectionSession(const QJsonObject &profile);
+    // Lets the user choose a profile for one more tab of the workspace, which is shown.
+    Q_INVOKABLE void openNewSession();
 
 private:
-    void showWorkspace(int sessionIndex);
+    QCoro::Task<void> chooseSession();
+    void showWorkspace();
 
     WorkspaceSessionsNotifier &m_sessions;
     ConnectionsNotifier &m_connections;
-    PageStack &m_pages;
+    UiHolders &m_ui;
 };

@@ -16,9 +16,10 @@ static qint64 colorValue(const QJsonObject &profile)
 
 static QJsonObject details(const QJsonObject &profile)
 {
-    return without(
-        profile,
-        {"id"_L1, "name"_L1, "type"_L1, "color"_L1, "active"_L1, "folder_id"_L1, "updated_at"_L1});
+    return without(profile,
+                   {"id"_L1, "name"_L1, "type"_L1, "color"_L1, "active"_L1, "folder_id"_L1,
+                    "updated_at"_L1, "sync_dirty"_L1, "sync_deleted"_L1,
+                    "sync_last_local_change_at"_L1, "sync_last_cloud_updated_at"_L1});
 }
 
 static constexpr char selectProfiles[]

@@ -26,7 +26,8 @@ struct ConnectionSettings
     QString caCertPath;
 
     bool useSSH = false;
-    RouteSettings route; // the server counts while useSSH is on, the proxy also without
+    RouteSettings route = RouteSettings::fromConnection(
+        {}); // the server counts while useSSH is on, the proxy also without
     QString linkedSshClientId; // the SSH client that shares the route; empty: none
 
     // Reads profiles of every age. Missing and odd values become defaults: this never fails.

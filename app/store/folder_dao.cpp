@@ -61,6 +61,38 @@ LoadedRows<FolderRecord> FolderDao::loadAll()
         });
 }
 
+static QByteArray tableOf(const QString &type)
+{
+    if (type == "ssh"_L1)
+        return "ssh_clients_table";
+    return type == "storage"_L1 ? "storage_hosts_table" : "connections_table";
+}
+
+int FolderDao::moveProfile(const QString &type, const QString &profileId, const QString &folderId)
+{
+    return m_store.database().run("UPDATE " + tableOf(type)
+                                      + " SET folder_id = ?1, updated_at = ?2, sync_dirty = 1,"
+                                        " sync_last_local_change_at = ?2"
+                                        " WHERE id = ?3 AND sync_deleted = 0",
+                                  folderId.isEmpty() ? QString() : folderId, nowText(), profileId);
+}
+
+FolderDao::Content FolderDao::content(const QString &id)
+{
+    Content content;
+    SqliteDatabase &database = m_store.database();
+    SqliteStatement folder = database.prepare("SELECT type FROM folders_table WHERE id = ?");
+    folder.bind(id);
+    if (folder.next())
+        content.type = folder.text(0);
+    SqliteStatement profiles = database.prepare("SELECT id FROM " + tableOf(content.type)
+                                                + " WHERE folder_id = ? AND sync_deleted = 0");
+    profiles.bind(id);
+    while (profiles.next())
+        content.profileIds.append(profiles.text(0));
+    return content;
+}
+
 ProfileRepositories::ProfileRepositories(LocalStore &store, EncryptionService &encryption,
                                          PreferencesStore *preferences)
     : connections(store, encryption)

@@ -92,6 +92,15 @@ public:
     int deleteFolderRecord(const QString &id);
     LoadedRows<FolderRecord> loadAll();
 
+    // The type says what the folder holds: "connection", "ssh" or "storage".
+    int moveProfile(const QString &type, const QString &profileId, const QString &folderId);
+    struct Content
+    {
+        QString type;
+        QStringList profileIds; // of the folder's type
+    };
+    Content content(const QString &id);
+
 private:
     LocalStore &m_store;
 };

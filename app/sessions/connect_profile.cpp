@@ -1,0 +1,165 @@
+#include "sessions/connect_profile.h"
+
+#include "store/local_store.h"
+#include "store/profile_repositories.h"
+
+ConnectedProfile &ConnectedProfile::operator=(ConnectedProfile &&other) noexcept
+{
+    std::swap(adapter, other.adapter);
+    std::swap(tunnel, other.tunnel);
+    return *this;
+}
+
+ConnectedProfile::~ConnectedProfile()
+{
+    adapter.reset();
+    // The thread of the adapter may be waiting for the route, which keeps the tunnel alive.
+    if (tunnel)
+        tunnel->close();
+}
+
+// Ends the attempt with the text for the user.
+struct ConnectRefused
+{
+    ConnectProgress::Step step;
+    QString text;
+};
+
+static void readCertificate(ConnectSettings &settings, const ConnectionSettings &profile,
+                            const QList<SshKeyRecord> &savedKeys)
+{
+    if (profile.caCertSource != QLatin1String("saved")) {
+        if (!profile.caCertPath.isEmpty())
+            settings.caCertPath = profile.caCertPath;
+        return;
+    }
+    if (profile.caCertId.isEmpty())
+        return;
+    for (const SshKeyRecord &key : savedKeys) {
+        if (key.id == profile.caCertId) {
+            settings.caCertText = key.privateKey;
+            return;
+        }
+    }
+    // Without it the server could be anybody whom this machine trusts.
+    throw ConnectRefused{ConnectProgress::Database,
+                         QStringLiteral("Selected certificate not found")};
+}
+
+static ConnectSettings connectSettings(const ConnectionSettings &profile,
+                                       const QList<SshKeyRecord> &savedKeys)
+{
+    ConnectSettings settings;
+    if (profile.engine.isSqlite()) {
+        settings.database = profile.database;
+        return settings;
+    }
+    if (profile.port < 1 || profile.port > 65535)
+        throw ConnectRefused{ConnectProgress::Database,
+                             QStringLiteral("Invalid port number (1-65535)")};
+    settings.host = profile.host.isEmpty() ? QStringLiteral("localhost") : profile.host;
+    settings.port = quint16(profile.port);
+    settings.database = profile.allDatabases ? QString() : profile.database.trimmed();
+    settings.username = profile.username;
+    settings.password = profile.password;
+    settings.useSSL = profile.useSSL;
+    if (profile.useSSL) {
+        settings.sslMode = sslModeWhileOn(profile.engine, profile.sslMode);
+        readCertificate(settings, profile, savedKeys);
+    }
+    return settings;
+}
+
+// None for a direct connection.
+static std::shared_ptr<SshTunnel> openRoute(const ConnectionSettings &profile,
+                                            const ConnectSettings &target,
+                                            const QList<SshKeyRecord> &savedKeys,
+                                            SshTunnelService &tunnels)
+{
+    const MadeRouteSpec made = profile.useSSH ? makeRouteSpec(profile.route, savedKeys)
+                                              : makeProxyRouteSpec(profile.route);
+    if (!made.error.isEmpty())
+        throw ConnectRefused{ConnectProgress::Route, made.error};
+    const QString id = generateUuidV4();
+    return profile.useSSH ? tunnels.openSshTunnel(id, made.spec, target.host, target.port)
+                          : tunnels.startProxyForwarder(id, made.spec, target.host, target.port);
+}
+
+static QString withForwardError(QString text, const std::shared_ptr<SshTunnel> &tunnel)
+{
+    if (tunnel && !tunnel->lastForwardError().isEmpty())
+        text += QStringLiteral("\n\nSSH Forwarding Error: ") + tunnel->lastForwardError();
+    return text;
+}
+
+// Throws ConnectRefused, RouteError, EngineError and StoreError.
+static QCoro::Task<ConnectedProfile> open(ConnectionSettings profile, ConnectServices services,
+                                          std::function<void(ConnectProgress)> report,
+                                          CancelToken cancel)
+{
+    ConnectedProfile connected;
+    connected.adapter = createDatabaseAdapter(profile.engine.text());
+    if (!connected.adapter) {
+        throw ConnectRefused{
+            ConnectProgress::Database,
+            QStringLiteral("%1 connections are not supported.").arg(profile.engine.text())};
+    }
+    const QList<SshKeyRecord> savedKeys = services.savedKeys.loadAllDecrypted().rows;
+    ConnectSettings settings = connectSettings(profile, savedKeys);
+
+    if (!profile.engine.isSqlite() && (profile.useSSH || profile.route.useProxy)) {
+        report({ConnectProgress::Route, ConnectProgress::Running, {}});
+        const auto tunnel = openRoute(profile, settings, savedKeys, services.tunnels);
+        connected.tunnel = tunnel;
+        const auto watch = cancel.onCancel([tunnel] { tunnel->close(); });
+        if (const std::optional<RouteError> error = co_await tunnel->opened())
+            throw RouteError(*error);
+        report({ConnectProgress::Route, ConnectProgress::Done, {}});
+        settings.route = [tunnel] { return tunnel->dial(); };
+    }
+
+    report({ConnectProgress::Database, ConnectProgress::Running, {}});
+    try {
+        co_await connected.adapter->connect(std::move(settings), cancel);
+    } catch (const EngineError &error) {
+        EngineError told = error;
+        told.message = withForwardError(error.message, connected.tunnel);
+        throw told;
+    }
+    report({ConnectProgress::Database, ConnectProgress::Done, {}});
+    co_return connected;
+}
+
+QCoro::Task<ConnectOutcome> connectProfile(ConnectionSettings profile, ConnectServices services,
+                                           std::function<void(ConnectProgress)> report,
+                                           CancelToken cancel)
+{
+    if (!report)
+        report = [](const ConnectProgress &) {};
+    ConnectFailure failure;
+    try {
+        co_return co_await open(std::move(profile), services, report, cancel);
+    } catch (const ConnectRefused &refused) {
+        failure = {refused.step, refused.text};
+    } catch (const RouteError &error) {
+        failure = {ConnectProgress::Route, error.message, error.kind == RouteError::Cancelled};
+    } catch (const EngineError &error) {
+        failure = {ConnectProgress::Database, error.message, error.kind == EngineError::Cancelled};
+    } catch (const std::exception &error) {
+        failure = {ConnectProgress::Database, QString::fromUtf8(error.what())};
+    }
+    report({failure.step, ConnectProgress::Failed, failure.text});
+    co_return failure;
+}
+
+QList<EngineType> offeredEngines(const EngineType &current, const AppEnvironment &environment)
+{
+    QList<EngineType> engines = allEngines();
+    if (!engines.contains(current))
+        engines.append(current);
+    engines.removeIf([&](const EngineType &engine) {
+        return engine != current
+            && (!engineRow(engine.text()) || !isEngineShown(engine, current, environment));
+    });
+    return engines;
+}

@@ -1,0 +1,102 @@
+#include "sessions/database_session.h"
+
+#include "ui/flow.h"
+
+DatabaseSession::DatabaseSession(const ConnectionSettings &profile, ConnectServices services,
+                                 QObject *parent)
+    : QObject(parent)
+    , m_services(services)
+    , m_profile(profile)
+{ }
+
+DatabaseSession::~DatabaseSession()
+{
+    m_attempt.cancel();
+}
+
+QString DatabaseSession::serverVersion() const
+{
+    return adapter() ? adapter()->serverVersion() : QString();
+}
+
+QString DatabaseSession::hostLine() const
+{
+    if (m_profile.engine.isSqlite())
+        return m_profile.database;
+    return m_profile.host + QLatin1Char(':') + QString::number(m_profile.port);
+}
+
+QCoro::Task<void> DatabaseSession::connectToDatabase()
+{
+    dropConnection();
+    const CancelToken attempt = m_attempt;
+    if (m_newProfile) {
+        m_profile = *std::exchange(m_newProfile, std::nullopt);
+        Q_EMIT profileChanged();
+    }
+    setStatus(Connecting);
+
+    QCoro::Task<ConnectOutcome> connecting = connectProfile(m_profile, m_services, {}, attempt);
+    ConnectOutcome outcome = co_await whileAlive(this, std::move(connecting));
+    if (attempt.isCancelled())
+        co_return;
+    if (const auto *failure = std::get_if<ConnectFailure>(&outcome)) {
+        setStatus(Error, failure->text);
+        co_return;
+    }
+    m_connected = std::move(std::get<ConnectedProfile>(outcome));
+    connect(adapter(), &DatabaseAdapter::stateChanged, this, &DatabaseSession::stateChanged);
+    setStatus(Connected);
+}
+
+void DatabaseSession::reconnect()
+{
+    startFlow("Connecting failed", connectToDatabase());
+}
+
+void DatabaseSession::close()
+{
+    dropConnection();
+    setStatus(Disconnected);
+}
+
+// Ends the attempt that runs, too.
+void DatabaseSession::dropConnection()
+{
+    m_attempt.cancel();
+    m_attempt = CancelToken();
+    if (!adapter())
+        return;
+    Q_EMIT adapterClosing();
+    ConnectedProfile closing;
+    closing = std::move(m_connected);
+    // A signal of the adapter may have brought us here.
+    QObject::disconnect(closing.adapter.get(), nullptr, this, nullptr);
+    closing.adapter.release()->deleteLater();
+}
+
+void DatabaseSession::setStatus(Status status, const QString &errorText)
+{
+    m_status = status;
+    m_errorText = errorText;
+    Q_EMIT statusChanged();
+}
+
+void DatabaseSession::updateProfile(const ConnectionSettings &profile)
+{
+    const bool isOpen = m_status == Connecting || m_status == Connected;
+    const bool staysThere = profile.allDatabases || profile.database == m_profile.database
+        || (adapter() && profile.database == adapter()->currentDatabase());
+    if (isOpen && !(staysThere && profile.connectsLike(m_profile))) {
+        if (adapter() && adapter()->transactionState() != TransactionState::None) {
+            m_profile.name = profile.name;
+            m_newProfile = profile;
+            Q_EMIT profileChanged();
+            return;
+        }
+        close();
+    }
+    m_newProfile.reset();
+    m_profile = profile;
+    Q_EMIT profileChanged();
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "sessions/session_openers.h"
+#include "sessions/workspace_sessions_notifier.h"
+
+struct StoreHolders;
+
+// The holders of this room, in building order. The program owns one set.
+struct SessionHolders
+{
+    SessionHolders(UiHolders &ui, StoreHolders &store, SshTunnelService &tunnels);
+
+    // Before the engine loads the first file.
+    void giveTo(QJSEngine *engine);
+
+    WorkspaceSessionsNotifier sessions;
+    SessionOpeners openers;
+};

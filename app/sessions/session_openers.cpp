@@ -1,0 +1,47 @@
+#include "sessions/session_openers.h"
+
+#include "sessions/workspace_sessions_notifier.h"
+#include "store/connections_notifier.h"
+#include "ui/flow.h"
+#include "ui/module_file.h"
+#include "ui/ui_holders.h"
+
+SessionOpeners::SessionOpeners(WorkspaceSessionsNotifier &sessions,
+                               ConnectionsNotifier &connections, UiHolders &ui)
+    : m_sessions(sessions)
+    , m_connections(connections)
+    , m_ui(ui)
+{ }
+
+void SessionOpeners::openConnectionSession(const QString &profileId)
+{
+    if (const ConnectionProfile *profile = m_connections.find(profileId))
+        openSavedConnectionSession(profile->map());
+}
+
+void SessionOpeners::openSavedConnectionSession(const QJsonObject &profile)
+{
+    m_sessions.setActiveSessionIndex(m_sessions.openSession(profile, false));
+    showWorkspace();
+}
+
+void SessionOpeners::openNewSession()
+{
+    startFlow("Opening a profile failed", chooseSession());
+}
+
+QCoro::Task<void> SessionOpeners::chooseSession()
+{
+    const QUrl switcher = m_ui.pageRegistry.file(QStringLiteral("quickSwitcher"));
+    if (switcher.isEmpty())
+        co_return;
+    const QVariant answer = co_await whileAlive(this, m_ui.dialogs.open(switcher));
+    const QString id = answer.toMap().value(QStringLiteral("id")).toString();
+    if (const ConnectionProfile *profile = m_connections.find(id))
+        m_sessions.setActiveSessionIndex(m_sessions.openSession(profile->map(), false));
+}
+
+void SessionOpeners::showWorkspace()
+{
+    m_ui.pages.show(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
+}
