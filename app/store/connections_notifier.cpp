@@ -183,10 +183,7 @@ WriteResult ConnectionsNotifier::changeKeys(const QString &id, const QJsonObject
         const auto stored = newestOf(m_repositories, id);
         if (!stored)
             return 0;
-        QJsonObject profile = stored->map();
-        for (auto change = changes.begin(); change != changes.end(); ++change)
-            profile[change.key()] = change.value();
-        return m_repositories.connections.updateConnection(id, profile);
+        return m_repositories.connections.updateConnection(id, overlaid(stored->map(), changes));
     });
 }
 
