@@ -98,7 +98,8 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         QList<StatementOutcome> outcomes = co_await whileAlive(this, run(request));
         const QueryResultState state(dialect, request.sql, outcomes, clock.elapsed());
         tellAbout(dialect, request.sql, outcomes, before);
-        record(dialect, state);
+        if (request.keepInHistory)
+            record(dialect, state);
         co_return state;
     } catch (const FlowAbandoned &) {
         co_return QueryResultState();

@@ -14,6 +14,7 @@ struct QueryRequest
     QString sql; // untrimmed: error positions are places in it
     QString database; // empty: where the session stands
     bool autoCommit = true; // the tab's switch
+    bool keepInHistory = true;
 };
 
 // Runs SQL for all editor tabs of a database session, one text at a time, and holds the result that

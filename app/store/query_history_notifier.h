@@ -16,6 +16,7 @@ class QueryHistoryNotifier : public QObject
     Q_OBJECT
     QML_ELEMENT
     QML_SINGLETON
+    Q_PROPERTY(int count READ count NOTIFY changed)
     Q_PROPERTY(int savedQueryCount READ savedQueryCount NOTIFY changed)
 
 public:
@@ -27,6 +28,7 @@ public:
     }
 
     const QList<HistoryEntry> &entries() const { return m_entries; }
+    int count() const { return int(m_entries.size()); }
     int savedQueryCount() const { return m_savedQueryCount; }
 
     Q_INVOKABLE void loadAll();

@@ -35,6 +35,12 @@ int SqlDocument::lineCount() const
     return m_document ? m_document->blockCount() : int(m_text.count(u'\n')) + 1;
 }
 
+int SqlDocument::length() const
+{
+    // A document counts the end of its last line too.
+    return m_document ? m_document->characterCount() - 1 : int(m_text.size());
+}
+
 int SqlDocument::lineAt(int position) const
 {
     return m_document ? qMax(0, m_document->findBlock(position).blockNumber())

@@ -15,6 +15,7 @@ class SqlDocument : public QObject
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(int lineCount READ lineCount NOTIFY edited)
+    Q_PROPERTY(int length READ length NOTIFY edited)
 
 public:
     explicit SqlDocument(QObject *parent = nullptr);
@@ -24,6 +25,7 @@ public:
     // Exactly as it was typed, with line feeds for line ends.
     Q_INVOKABLE QString text() const;
     int lineCount() const;
+    int length() const; // without reading the text
     Q_INVOKABLE int lineAt(int position) const;
     int lineStart(int line) const;
 

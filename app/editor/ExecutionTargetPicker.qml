@@ -1,0 +1,85 @@
+import QtQuick
+import Korvel.Ui
+
+// Chooses in which database of the connection a tab runs: one of them, or wherever the session
+// stands. A session with a single database only shows its name.
+Pressable {
+    id: root
+
+    property var databases: []
+    property string selectedDatabase
+    property bool hasServerLevel: true
+
+    readonly property bool serverLevel: hasServerLevel && selectedDatabase === ""
+    readonly property color tone: serverLevel ? "#FFC107" : AppPalette.accent
+    readonly property string target: serverLevel ? "Server/DDL" : selectedDatabase
+
+    signal selected(string database)
+
+    implicitHeight: 34
+    implicitWidth: row.implicitWidth + 2 * Theme.spaceM
+    enabled: hasServerLevel
+    Accessible.name: target
+    onClicked: menu.openBelow(root)
+
+    contentItem: Item {
+        Row {
+            id: row
+
+            anchors.centerIn: parent
+            spacing: Theme.spaceS
+
+            AppIcon {
+                anchors.verticalCenter: parent.verticalCenter
+                name: root.serverLevel ? "dns" : "storage"
+                size: 16
+                color: root.tone
+            }
+            AppText {
+                anchors.verticalCenter: parent.verticalCenter
+                width: Math.min(implicitWidth, 120)
+                text: root.target
+                size: Theme.fontSmall
+                weight: Font.DemiBold
+            }
+            AppIcon {
+                anchors.verticalCenter: parent.verticalCenter
+                visible: root.hasServerLevel
+                name: "arrow_drop_down"
+                size: 16
+                color: root.tone
+            }
+        }
+    }
+
+    background: Rectangle {
+        radius: Theme.radiusControl
+        color: Qt.tint(AppPalette.faded(root.tone, 0.12), root.stateTint)
+        border.color: AppPalette.faded(root.tone, 0.3)
+
+        FocusRing { control: root }
+    }
+
+    AppMenu {
+        id: menu
+
+        AppMenuItem {
+            iconName: root.serverLevel ? "check" : "dns"
+            text: "Server/DDL (No Database)"
+            onTriggered: root.selected("")
+        }
+        AppMenuSeparator { }
+        Instantiator {
+            model: root.databases
+            delegate: AppMenuItem {
+                required property string modelData
+
+                iconName: modelData === root.selectedDatabase ? "check" : "storage"
+                text: modelData
+                onTriggered: root.selected(modelData)
+            }
+            onObjectAdded: (index, item) => menu.insertItem(index + 2, item)
+            onObjectRemoved: (index, item) => menu.removeItem(item)
+        }
+    }
+}

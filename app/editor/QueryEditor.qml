@@ -1,0 +1,169 @@
+import QtQuick
+import QtQuick.Layouts
+import Korvel.Sessions
+import Korvel.Ui
+
+// The upper pane of a database workspace: tabs of SQL, the toolbar, and the text of the shown tab.
+FocusScope {
+    id: root
+
+    required property DatabaseSession session
+    property var databases: []
+    property bool hasServerLevel: true
+    property string databaseName
+
+    readonly property QueryEditorState editor: QueryEditors.editorOf(session)
+    readonly property Item textEditor: pages.itemAt(editor.currentIndex)?.item ?? null
+
+    function focusText() {
+        if (textEditor)
+            textEditor.focusText();
+    }
+
+    Shortcut {
+        enabled: root.visible && root.activeFocus
+        sequences: ["Ctrl+Return", "Ctrl+Enter"]
+        onActivated: root.editor.runActiveTab()
+    }
+    Shortcut {
+        enabled: root.visible && root.activeFocus
+        sequence: "Ctrl+T"
+        onActivated: root.editor.newTab()
+    }
+    Shortcut {
+        enabled: root.visible && root.activeFocus
+        sequence: "Ctrl+W"
+        onActivated: root.editor.closeTab(root.editor.currentIndex)
+    }
+
+    ColumnLayout {
+        anchors.fill: parent
+        spacing: 0
+
+        OverflowTabRow {
+            id: tabRow
+
+            Layout.fillWidth: true
+            Layout.preferredHeight: 44
+            Layout.leftMargin: Theme.spaceM
+            model: root.editor
+            currentIndex: root.editor.currentIndex
+            reservedWidth: 40
+            onActivated: index => root.editor.selectTab(index)
+            onMoved: (from, to) => root.editor.moveTab(from, to)
+            Keys.onMenuPressed: menu.openAt(currentIndex, this)
+
+            trailing: AppIconButton {
+                implicitWidth: 32
+                implicitHeight: 32
+                iconName: "add"
+                toolTip: "New query tab"
+                onClicked: root.editor.newTab()
+            }
+
+            delegate: QueryTabChip {
+                current: index === root.editor.currentIndex
+                closable: root.editor.count > 1
+                onCloseWanted: root.editor.closeTab(index)
+                onMenuWanted: menu.openAt(index, this)
+            }
+        }
+        Rectangle {
+            Layout.fillWidth: true
+            implicitHeight: 1
+            color: AppPalette.border
+        }
+        EditorToolbar {
+            Layout.fillWidth: true
+            editor: root.editor
+            databases: root.databases
+            hasServerLevel: root.hasServerLevel
+            databaseName: root.databaseName
+            engineName: root.session.engineType
+            hostName: root.session.hostLine
+        }
+
+        Item {
+            Layout.fillWidth: true
+            Layout.fillHeight: true
+
+            Repeater {
+                id: pages
+
+                model: root.editor
+
+                // A text is filled into its view when the tab is first shown: that takes half a
+                // second for a large one.
+                delegate: Loader {
+                    id: page
+
+                    required property int index
+                    required property QueryTab tab
+                    readonly property bool current: index === root.editor.currentIndex
+
+                    anchors.fill: parent
+                    visible: current
+                    active: false
+                    onCurrentChanged: if (current) active = true
+                    Component.onCompleted: if (current) active = true
+                    sourceComponent: SqlTextEditor {
+                        document: page.tab.document
+                        readOnly: root.editor.results.running
+                        showTopBorder: true
+                        focus: page.current
+                    }
+                }
+            }
+        }
+
+        Rectangle {
+            Layout.fillWidth: true
+            implicitHeight: 24
+            color: AppPalette.surface
+
+            AppText {
+                readonly property SqlDocument shown: root.editor.currentTab?.document ?? null
+
+                x: Theme.spaceM
+                height: parent.height
+                verticalAlignment: Text.AlignVCenter
+                text: shown ? "Lines: %1   Chars: %2".arg(shown.lineCount).arg(shown.length) : ""
+                size: Theme.fontCaption
+                secondary: true
+            }
+        }
+    }
+
+    AppMenu {
+        id: menu
+
+        property int index: -1
+
+        function openAt(tab: int, item: Item) {
+            index = tab;
+            popup(item, 0, item.height - 2);
+        }
+
+        AppMenuItem {
+            text: "Rename"
+            iconName: "edit"
+            onTriggered: root.editor.renameTab(menu.index)
+        }
+        AppMenuSeparator { }
+        AppMenuItem {
+            text: "Close"
+            iconName: "close"
+            onTriggered: root.editor.closeTab(menu.index)
+        }
+        AppMenuItem {
+            text: "Close All Except This"
+            enabled: root.editor.count > 1
+            onTriggered: root.editor.closeOtherTabs(menu.index)
+        }
+        AppMenuItem {
+            text: "Close All"
+            enabled: root.editor.count > 1
+            onTriggered: root.editor.closeAllTabs()
+        }
+    }
+}

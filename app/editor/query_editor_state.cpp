@@ -1,0 +1,441 @@
+#include "editor/query_editor_state.h"
+
+#include "editor/tab_titles.h"
+#include "sessions/database_session.h"
+#include "sql/format.h"
+#include "sql/script.h"
+#include "sql/statement.h"
+#include "ui/closing_steps.h"
+#include "ui/dialog_service.h"
+#include "ui/flow.h"
+#include "ui/module_file.h"
+#include "ui/settings_notifier.h"
+#include "ui/snack_bar.h"
+
+QueryEditorState::QueryEditorState(DatabaseSession &session, QueryResultsNotifier &results,
+                                   EditorServices services)
+    : QAbstractListModel(&session)
+    , m_session(session)
+    , m_results(results)
+    , m_services(services)
+    , m_store(services.store, session.profileId())
+{
+    m_saveDelay.setSingleShot(true);
+    m_saveDelay.setInterval(500);
+    connect(&m_saveDelay, &QTimer::timeout, this, &QueryEditorState::save);
+    connect(&session, &DatabaseSession::stateChanged, this, &QueryEditorState::noteSessionState);
+    connect(&session, &DatabaseSession::statusChanged, this, &QueryEditorState::noteSessionState);
+    connect(&results, &QueryResultsNotifier::transactionEndedByStatement, this, [this] {
+        m_services.snackBar.show(QStringLiteral("The statement ended the open transaction."));
+    });
+    services.closingSteps.add(this, [this]() -> QCoro::Task<void> {
+        save();
+        co_return;
+    });
+    restoreTabs();
+}
+
+QueryEditorState::~QueryEditorState()
+{
+    save();
+}
+
+void QueryEditorState::restoreTabs()
+{
+    const auto stored = m_store.load();
+    if (!stored) {
+        m_services.snackBar.show(QStringLiteral("Your saved tabs could not be read. They are kept "
+                                                "and come back as soon as they can be."),
+                                 SnackBar::Danger);
+    }
+    for (const StoredQueryTab &tab : stored.value_or(QList<StoredQueryTab>()))
+        insertTab(count(), tab);
+    if (m_tabs.isEmpty())
+        insertTab(0, {.title = freshTitle(), .database = initialDatabase()});
+    setCurrent(0);
+}
+
+void QueryEditorState::save()
+{
+    m_saveDelay.stop();
+    if (!m_store.isLoaded()) {
+        // Writing now would replace tabs that nobody has seen.
+        const auto stored = m_store.load();
+        if (!stored)
+            return;
+        for (qsizetype i = 0; i < stored->size(); ++i)
+            insertTab(int(i), stored->at(i));
+        setCurrent(m_current + int(stored->size()));
+    }
+    QList<StoredQueryTab> tabs;
+    for (int i = 0; i < count(); ++i)
+        tabs.append(m_tabs.at(i)->toStored(i));
+    m_store.save(tabs);
+}
+
+// An ordinary MySQL account may not open the server's own database, and a SQLite session has one.
+QString QueryEditorState::initialDatabase() const
+{
+    const EngineRow *row = engineRow(m_session.engineType());
+    if (!row || row->family == EngineFamily::Sqlite)
+        return {};
+    const QString named = m_session.profile().database.trimmed();
+    if (!named.isEmpty() || row->family == EngineFamily::MySql)
+        return named;
+    return QString::fromLatin1(row->defaultDatabase);
+}
+
+QString QueryEditorState::freshTitle() const
+{
+    return QStringLiteral("Query %1").arg(count() + 1);
+}
+
+Dialect QueryEditorState::dialect() const
+{
+    if (const DatabaseAdapter *adapter = m_session.adapter())
+        return adapter->dialect();
+    const EngineRow *row = engineRow(m_session.engineType());
+    return row ? dialectFor(QString::fromLatin1(row->engineType)).value_or(Dialect()) : Dialect();
+}
+
+bool QueryEditorState::isTransactionOpen() const
+{
+    const DatabaseAdapter *adapter = m_session.adapter();
+    return adapter && adapter->transactionState() != TransactionState::None;
+}
+
+QString QueryEditorState::sessionDatabase() const
+{
+    const DatabaseAdapter *adapter = m_session.adapter();
+    return adapter ? adapter->currentDatabase() : QString();
+}
+
+void QueryEditorState::noteSessionState()
+{
+    if (!isTransactionOpen()) {
+        for (QueryTab *tab : std::as_const(m_tabs))
+            tab->setHasOpenChanges(false);
+    }
+    Q_EMIT transactionChanged();
+}
+
+void QueryEditorState::insertTab(int index, const StoredQueryTab &stored)
+{
+    auto *tab = new QueryTab(stored, this);
+    connect(tab->document(), &SqlDocument::settled, this, [this, tab] { titleAndSave(tab); });
+    connect(tab, &QueryTab::changed, this, [this] { m_saveDelay.start(); });
+    beginInsertRows({}, index, index);
+    m_tabs.insert(index, tab);
+    endInsertRows();
+    Q_EMIT countChanged();
+}
+
+void QueryEditorState::removeTab(int index)
+{
+    beginRemoveRows({}, index, index);
+    QueryTab *tab = m_tabs.takeAt(index);
+    endRemoveRows();
+    tab->deleteLater(); // its view still lets go of the document
+    Q_EMIT countChanged();
+}
+
+void QueryEditorState::titleAndSave(QueryTab *tab)
+{
+    tab->suggestTitle(
+        suggestTabTitle(dialect(), tab->document()->text(), int(m_tabs.indexOf(tab)) + 1));
+    save();
+}
+
+void QueryEditorState::setCurrent(int index)
+{
+    m_current = index;
+    m_results.show(currentTab() ? currentTab()->result() : QueryResultState());
+    Q_EMIT currentChanged();
+}
+
+void QueryEditorState::selectTab(int index)
+{
+    if (index != m_current && index >= 0 && index < count())
+        setCurrent(index);
+}
+
+void QueryEditorState::appendAndSelect(const QString &text, const QString &database,
+                                       const QString &title, bool hasCustomTitle)
+{
+    insertTab(
+        count(),
+        {.title = title, .text = text, .database = database, .hasCustomTitle = hasCustomTitle});
+    setCurrent(count() - 1);
+    m_saveDelay.start();
+}
+
+void QueryEditorState::newTab()
+{
+    appendAndSelect({}, {}, freshTitle(), false);
+}
+
+void QueryEditorState::closeTab(int index)
+{
+    if (index < 0 || index >= count())
+        return;
+    if (count() == 1) {
+        closeAllTabs();
+        return;
+    }
+    removeTab(index);
+    // The shown tab stays shown; when it is the closed one, its right neighbour follows.
+    const int next = index < m_current ? m_current - 1 : m_current;
+    setCurrent(qMin(next, count() - 1));
+    m_saveDelay.start();
+}
+
+void QueryEditorState::closeOtherTabs(int index)
+{
+    if (index < 0 || index >= count())
+        return;
+    for (int other = count() - 1; other >= 0; --other) {
+        if (other != index)
+            removeTab(other);
+    }
+    setCurrent(0);
+    m_saveDelay.start();
+}
+
+void QueryEditorState::closeAllTabs()
+{
+    while (count() > 0)
+        removeTab(count() - 1);
+    appendAndSelect({}, initialDatabase(), freshTitle(), false);
+}
+
+void QueryEditorState::moveTab(int from, int to)
+{
+    if (from == to || from < 0 || from >= count() || to < 0 || to >= count())
+        return;
+    QueryTab *shown = currentTab();
+    beginMoveRows({}, from, from, {}, to > from ? to + 1 : to);
+    m_tabs.move(from, to);
+    endMoveRows();
+    m_current = int(m_tabs.indexOf(shown));
+    Q_EMIT currentChanged();
+    m_saveDelay.start();
+}
+
+void QueryEditorState::setActiveTabDatabase(const QString &name)
+{
+    if (currentTab())
+        currentTab()->setDatabase(name);
+}
+
+void QueryEditorState::clearActiveEditor()
+{
+    if (currentTab())
+        currentTab()->document()->replaceText({});
+}
+
+void QueryEditorState::addTab(const QString &text, const QString &database, const QString &title)
+{
+    const QString newTitle = title.isEmpty() ? freshTitle() : title;
+    if (!currentTab()->isBlank()) {
+        appendAndSelect(text, database, newTitle, !title.isEmpty());
+        return;
+    }
+    currentTab()->setDatabase(database);
+    if (title.isEmpty())
+        currentTab()->suggestTitle(newTitle);
+    else
+        currentTab()->rename(newTitle);
+    currentTab()->document()->replaceText(text);
+}
+
+void QueryEditorState::updateActiveTab(const QString &text, const QString &database)
+{
+    if (currentTab()->isBlank()) {
+        currentTab()->setDatabase(database);
+        currentTab()->document()->replaceText(text);
+    } else {
+        appendAndSelect(text, database, freshTitle(), false);
+    }
+    runActiveTab();
+}
+
+void QueryEditorState::renameTab(int index)
+{
+    if (tab(index))
+        startFlow("Renaming a tab failed", askForTitle(tab(index)));
+}
+
+QCoro::Task<void> QueryEditorState::askForTitle(QPointer<QueryTab> tab)
+{
+    const QVariantMap properties{{QStringLiteral("currentTitle"), tab->title()}};
+    const QVariant title = co_await whileAlive(
+        this, m_services.dialogs.open(moduleFile(u"Editor", u"RenameTabDialog"), properties));
+    if (tab && !title.toString().trimmed().isEmpty())
+        tab->rename(title.toString().trimmed());
+}
+
+void QueryEditorState::showHistory()
+{
+    startFlow("Showing the history failed", loadFromHistory(currentTab()));
+}
+
+QCoro::Task<void> QueryEditorState::loadFromHistory(QPointer<QueryTab> tab)
+{
+    const QVariant query = co_await whileAlive(
+        this, m_services.dialogs.open(moduleFile(u"Editor", u"QueryHistoryPanel")));
+    if (tab && !query.toString().isEmpty())
+        tab->document()->replaceText(query.toString());
+}
+
+void QueryEditorState::runActiveTab()
+{
+    if (currentTab() && !currentTab()->isBlank() && !m_results.isRunning())
+        startFlow("Running a query failed", run(currentTab()));
+}
+
+QCoro::Task<void> QueryEditorState::run(QPointer<QueryTab> tab)
+{
+    QString sql = tab->document()->text();
+    if (m_services.settings.autoFormat()) {
+        const QString formatted = formatSql(dialect(), sql);
+        if (formatted != sql)
+            tab->document()->replaceText(formatted);
+        sql = formatted;
+    }
+    QueryRequest request{.sql = sql, .database = tab->database(), .autoCommit = tab->autoCommit()};
+    co_await execute(tab, std::move(request));
+}
+
+QCoro::Task<void> QueryEditorState::execute(QPointer<QueryTab> tab, QueryRequest request)
+{
+    const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
+    // The tab may be closed, moved or no longer shown.
+    if (!tab || state.isEmpty())
+        co_return;
+    noteRun(*tab, state);
+    if (tab == currentTab())
+        m_results.show(state);
+}
+
+void QueryEditorState::noteRun(QueryTab &tab, const QueryResultState &state)
+{
+    tab.setResult(state);
+    bool writes = false;
+    bool changesDatabase = false;
+    for (const SqlPiece &piece : splitScript(dialect(), state.sql())) {
+        const StatementInfo info
+            = statementInfo(dialect(), QStringView(state.sql()).sliced(piece.start, piece.length));
+        writes = writes || info.role == StatementRole::Write || info.callsFunction;
+        changesDatabase = changesDatabase || info.verb == QLatin1String("USE");
+    }
+    if (writes && isTransactionOpen())
+        tab.setHasOpenChanges(true);
+    if (changesDatabase && !tab.database().isEmpty() && !state.database().isEmpty())
+        tab.setDatabase(state.database());
+}
+
+void QueryEditorState::explainActiveTab()
+{
+    if (currentTab() && !currentTab()->isBlank() && !m_results.isRunning())
+        startFlow("Explaining a query failed", explain(currentTab()));
+}
+
+QCoro::Task<void> QueryEditorState::explain(QPointer<QueryTab> tab)
+{
+    const QStringList texts = explainSql(dialect(), tab->document()->text());
+    if (texts.isEmpty()) {
+        m_services.snackBar.show(
+            QStringLiteral("Explain failed: only one statement can be explained."),
+            SnackBar::Danger);
+        co_return;
+    }
+    const QString database = tab->database();
+    for (const QString &text : texts) {
+        QueryRequest request{.sql = text, .database = database};
+        co_await execute(tab, std::move(request));
+    }
+}
+
+void QueryEditorState::executeAgain()
+{
+    QueryTab *tab = currentTab();
+    if (!tab || tab->result().sql().isEmpty()) {
+        m_services.snackBar.show(QStringLiteral("No previous query to refresh"));
+        return;
+    }
+    if (!m_results.isRunning()) {
+        startFlow("Running a query again failed",
+                  execute(tab,
+                          {.sql = tab->result().sql(),
+                           .database = tab->result().database(),
+                           .autoCommit = tab->autoCommit()}));
+    }
+}
+
+void QueryEditorState::setAutoCommit(bool autoCommit)
+{
+    if (!currentTab())
+        return;
+    currentTab()->setAutoCommit(autoCommit);
+    if (autoCommit && isTransactionOpen())
+        commitTransaction();
+}
+
+void QueryEditorState::commitTransaction()
+{
+    startFlow("Committing failed", endTransaction(Ending::Commit));
+}
+
+void QueryEditorState::rollbackTransaction()
+{
+    startFlow("Rolling back failed", endTransaction(Ending::Rollback));
+}
+
+QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
+{
+    const QPointer<QueryTab> tab(currentTab());
+    const bool commits = ending == Ending::Commit;
+    const QString failure
+        = co_await whileAlive(this, commits ? m_results.commit() : m_results.rollback());
+    if (!failure.isEmpty()) {
+        m_services.snackBar.show(
+            (commits ? QStringLiteral("Commit failed: ") : QStringLiteral("Rollback failed: "))
+                + failure,
+            SnackBar::Danger);
+        co_return;
+    }
+    if (commits) {
+        m_services.snackBar.show(QStringLiteral("Transaction committed successfully"),
+                                 SnackBar::Success);
+    } else {
+        const DialogQuestion done{
+            .title = QStringLiteral("Transaction Rolled Back"),
+            .text = QStringLiteral(
+                "The transaction has been successfully rolled back. All uncommitted changes have "
+                "been discarded, and the table data has been reverted to its original state."),
+            .actions = {{QStringLiteral("OK"), true, DialogAction::Main}}};
+        co_await whileAlive(this, m_services.dialogs.ask(done));
+    }
+    // The rows on the screen may be those of before; anything but a plain read would act again.
+    if (tab && tab->result().canBeReadAgain() && tab->result().hasRows()) {
+        QueryRequest request{.sql = tab->result().sql(),
+                             .database = tab->result().database(),
+                             .keepInHistory = false};
+        co_await execute(tab, std::move(request));
+    }
+}
+
+int QueryEditorState::rowCount(const QModelIndex &parent) const
+{
+    return parent.isValid() ? 0 : count();
+}
+
+QVariant QueryEditorState::data(const QModelIndex &index, int role) const
+{
+    return role == Tab ? QVariant::fromValue(m_tabs.value(index.row())) : QVariant();
+}
+
+QHash<int, QByteArray> QueryEditorState::roleNames() const
+{
+    return {{Tab, "tab"}};
+}

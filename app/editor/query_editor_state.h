@@ -1,0 +1,118 @@
+#pragma once
+
+#include "editor/query_tab.h"
+#include "editor/query_tab_store.h"
+#include "sessions/query_results_notifier.h"
+
+#include <QAbstractListModel>
+#include <QTimer>
+
+class ClosingSteps;
+class DatabaseSession;
+class DialogService;
+class SettingsNotifier;
+class SnackBar;
+
+// What the editors of all sessions share; alive until the program ends.
+struct EditorServices
+{
+    LocalStore &store;
+    SettingsNotifier &settings;
+    SnackBar &snackBar;
+    DialogService &dialogs;
+    ClosingSteps &closingSteps;
+};
+
+// The editor of one database session: its tabs in their order, which of them is shown, and all that
+// the toolbar does. Belongs to the session. The tabs outlast the program.
+class QueryEditorState : public QAbstractListModel
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("Each database session has one")
+    Q_PROPERTY(int count READ count NOTIFY countChanged)
+    Q_PROPERTY(int currentIndex READ currentIndex NOTIFY currentChanged)
+    Q_PROPERTY(QueryTab *currentTab READ currentTab NOTIFY currentChanged)
+    Q_PROPERTY(QueryResultsNotifier *results READ results CONSTANT)
+    Q_PROPERTY(bool transactionOpen READ isTransactionOpen NOTIFY transactionChanged)
+    Q_PROPERTY(QString sessionDatabase READ sessionDatabase NOTIFY transactionChanged)
+
+public:
+    enum Role { Tab = Qt::UserRole };
+
+    QueryEditorState(DatabaseSession &session, QueryResultsNotifier &results,
+                     EditorServices services);
+    ~QueryEditorState() override;
+
+    int count() const { return int(m_tabs.size()); }
+    int currentIndex() const { return m_current; }
+    QueryTab *currentTab() const { return m_tabs.value(m_current); }
+    QueryTab *tab(int index) const { return m_tabs.value(index); }
+    QueryResultsNotifier *results() const { return &m_results; }
+    bool isTransactionOpen() const;
+    QString sessionDatabase() const; // where tabs without a database run
+
+    Q_INVOKABLE void selectTab(int index);
+    Q_INVOKABLE void newTab();
+    Q_INVOKABLE void closeTab(int index); // the last one is replaced by a fresh one
+    Q_INVOKABLE void closeOtherTabs(int index);
+    Q_INVOKABLE void closeAllTabs();
+    Q_INVOKABLE void moveTab(int from, int to); // `to` is the index that it has in the end
+    Q_INVOKABLE void renameTab(int index);
+    Q_INVOKABLE void setActiveTabDatabase(const QString &name);
+    Q_INVOKABLE void setAutoCommit(bool autoCommit);
+    Q_INVOKABLE void clearActiveEditor();
+    Q_INVOKABLE void showHistory();
+
+    // Puts SQL in front of the user without running it. Without a title the text gives one.
+    void addTab(const QString &text, const QString &database, const QString &title = {});
+    // The same, and runs it. A tab that holds text is never overwritten.
+    void updateActiveTab(const QString &text, const QString &database);
+
+    Q_INVOKABLE void runActiveTab();
+    Q_INVOKABLE void explainActiveTab();
+    Q_INVOKABLE void executeAgain();
+    Q_INVOKABLE void commitTransaction();
+    Q_INVOKABLE void rollbackTransaction();
+
+    int rowCount(const QModelIndex &parent = {}) const override;
+    QVariant data(const QModelIndex &index, int role) const override;
+    QHash<int, QByteArray> roleNames() const override;
+
+Q_SIGNALS:
+    void countChanged();
+    void currentChanged();
+    void transactionChanged();
+
+private:
+    enum class Ending { Commit, Rollback };
+
+    void restoreTabs();
+    void insertTab(int index, const StoredQueryTab &stored);
+    void removeTab(int index);
+    void appendAndSelect(const QString &text, const QString &database, const QString &title,
+                         bool hasCustomTitle);
+    void setCurrent(int index);
+    void titleAndSave(QueryTab *tab);
+    void save();
+    void noteSessionState();
+    QString initialDatabase() const;
+    QString freshTitle() const;
+    Dialect dialect() const;
+
+    QCoro::Task<void> run(QPointer<QueryTab> tab);
+    QCoro::Task<void> explain(QPointer<QueryTab> tab);
+    QCoro::Task<void> execute(QPointer<QueryTab> tab, QueryRequest request);
+    QCoro::Task<void> endTransaction(Ending ending);
+    QCoro::Task<void> askForTitle(QPointer<QueryTab> tab);
+    QCoro::Task<void> loadFromHistory(QPointer<QueryTab> tab);
+    void noteRun(QueryTab &tab, const QueryResultState &state);
+
+    DatabaseSession &m_session;
+    QueryResultsNotifier &m_results;
+    const EditorServices m_services;
+    QueryTabStore m_store;
+    QList<QueryTab *> m_tabs;
+    int m_current = -1;
+    QTimer m_saveDelay;
+};

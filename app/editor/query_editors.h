@@ -1,0 +1,26 @@
+#pragma once
+
+#include "editor/query_editor_state.h"
+#include "sessions/query_runs.h"
+#include "ui/engine_objects.h"
+
+// Gives each database session its editor: made at the first call, gone with the session.
+class QueryEditors : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_SINGLETON
+
+public:
+    QueryEditors(QueryRuns &runs, EditorServices services);
+    static QueryEditors *create(QQmlEngine *, QJSEngine *engine)
+    {
+        return engineObject<QueryEditors>(engine);
+    }
+
+    Q_INVOKABLE QueryEditorState *editorOf(DatabaseSession *session);
+
+private:
+    QueryRuns &m_runs;
+    const EditorServices m_services;
+};

@@ -1,0 +1,57 @@
+#include "editor/query_tab.h"
+
+#include "store/local_store.h"
+
+QueryTab::QueryTab(const StoredQueryTab &stored, QObject *parent)
+    : QObject(parent)
+    , m_id(stored.id.isEmpty() ? generateUuidV4() : stored.id)
+    , m_document(stored.text)
+    , m_title(stored.title)
+    , m_database(stored.database)
+    , m_hasCustomTitle(stored.hasCustomTitle)
+{ }
+
+StoredQueryTab QueryTab::toStored(int index) const
+{
+    return {.id = m_id,
+            .title = m_title,
+            .text = m_document.text(),
+            .database = m_database,
+            .index = index,
+            .hasCustomTitle = m_hasCustomTitle};
+}
+
+template <typename Value> void QueryTab::change(Value &member, const Value &value)
+{
+    if (member == value)
+        return;
+    member = value;
+    Q_EMIT changed();
+}
+
+void QueryTab::rename(const QString &title)
+{
+    m_hasCustomTitle = true;
+    change(m_title, title);
+}
+
+void QueryTab::suggestTitle(const QString &title)
+{
+    if (!m_hasCustomTitle)
+        change(m_title, title);
+}
+
+void QueryTab::setDatabase(const QString &database)
+{
+    change(m_database, database);
+}
+
+void QueryTab::setAutoCommit(bool autoCommit)
+{
+    change(m_autoCommit, autoCommit);
+}
+
+void QueryTab::setHasOpenChanges(bool hasChanges)
+{
+    change(m_hasOpenChanges, hasChanges);
+}

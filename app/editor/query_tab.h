@@ -1,0 +1,55 @@
+#pragma once
+
+#include "sessions/query_result_state.h"
+#include "store/query_tab_dao.h"
+#include "ui/sql_document.h"
+
+// One tab of the query editor: its text, where it runs and what its last run came to.
+class QueryTab : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("The editor makes its tabs")
+    Q_PROPERTY(SqlDocument *document READ document CONSTANT)
+    Q_PROPERTY(QString title READ title NOTIFY changed)
+    Q_PROPERTY(QString database READ database NOTIFY changed)
+    Q_PROPERTY(bool autoCommit READ autoCommit NOTIFY changed)
+    Q_PROPERTY(bool hasOpenChanges READ hasOpenChanges NOTIFY changed)
+
+public:
+    QueryTab(const StoredQueryTab &stored, QObject *parent);
+
+    QString id() const { return m_id; }
+    SqlDocument *document() { return &m_document; }
+    QString title() const { return m_title; }
+    QString database() const { return m_database; } // empty: where the session stands
+    bool autoCommit() const { return m_autoCommit; }
+    // It wrote in the transaction that is open now.
+    bool hasOpenChanges() const { return m_hasOpenChanges; }
+    QueryResultState result() const { return m_result; }
+
+    bool isBlank() const { return m_document.text().trimmed().isEmpty(); }
+    StoredQueryTab toStored(int index) const;
+
+    void rename(const QString &title); // it is never titled by its text again
+    void suggestTitle(const QString &title);
+    void setDatabase(const QString &database);
+    void setAutoCommit(bool autoCommit);
+    void setHasOpenChanges(bool hasChanges);
+    void setResult(const QueryResultState &result) { m_result = result; }
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    template <typename Value> void change(Value &member, const Value &value);
+
+    const QString m_id;
+    SqlDocument m_document;
+    QString m_title;
+    QString m_database;
+    bool m_hasCustomTitle = false;
+    bool m_autoCommit = true;
+    bool m_hasOpenChanges = false;
+    QueryResultState m_result;
+};

@@ -1,0 +1,71 @@
+#include "editor/query_tab_store.h"
+#include "editor/tab_titles.h"
+#include "store/local_store.h"
+
+#include <QTemporaryDir>
+#include <QTest>
+
+class TestEditorTexts : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void titles_data()
+    {
+        QTest::addColumn<QString>("sql");
+        QTest::addColumn<QString>("title");
+        const auto row = [](const char *sql, const char *title) {
+            QTest::newRow(sql) << QString::fromUtf8(sql) << QString::fromUtf8(title);
+        };
+        row("", "Query 3");
+        row("-- only a comment", "Query 3");
+        row("SELECT * FROM public.users", "users");
+        row("select 'a from b' as x, (select 1 from `My Shop`.`Order items`)", "Order items");
+        row("SELECT 1", "SELECT");
+        row("SELECT 1; SELECT * FROM later", "SELECT");
+        row("INSERT INTO shop.item VALUES (1)", "item");
+        row("UPDATE `item` SET a = 1", "item");
+        row("DELETE FROM item WHERE a = 1", "item");
+        row("/* x */ create table x (id int)", "CREATE x");
+        row("CREATE TABLE IF NOT EXISTS a.x (id int)", "CREATE x");
+        row("DROP INDEX", "DDL");
+        row("CREATE USER ada", "DDL");
+        row("vacuum", "VACUUM");
+        row("abcdefghijklmno", "Query 3");
+        row("(SELECT 1)", "Query 3");
+    }
+
+    void titles()
+    {
+        QFETCH(QString, sql);
+        QTEST(suggestTabTitle({EngineId::MySql, true}, sql, 3), "title");
+    }
+
+    void tabsOfOneConnectionAreSaved()
+    {
+        const QTemporaryDir folder;
+        LocalStore store(folder.path());
+        QueryTabStore orders(store, QStringLiteral("orders"));
+        QueryTabStore other(store, QStringLiteral("other"));
+        QVERIFY(orders.load() && other.load());
+        const StoredQueryTab first{.id = QStringLiteral("1"),
+                                   .title = QStringLiteral("A"),
+                                   .text = QStringLiteral("SELECT 'a\u00a0b\u2028\U0001F600\t'"),
+                                   .database = QStringLiteral("shop"),
+                                   .hasCustomTitle = true};
+        StoredQueryTab second{.id = QStringLiteral("2"), .title = QStringLiteral("B"), .index = 1};
+        QVERIFY(orders.save({first, second}));
+        QVERIFY(other.save({{.id = QStringLiteral("3"), .title = QStringLiteral("C")}}));
+        QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
+                 (QList<StoredQueryTab>{first, second}));
+
+        second.index = 0;
+        QVERIFY(orders.save({second}));
+        QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
+                 QList<StoredQueryTab>{second});
+        QCOMPARE(other.load()->size(), 1);
+    }
+};
+
+QTEST_GUILESS_MAIN(TestEditorTexts)
+#include "tst_editor_texts.moc"
