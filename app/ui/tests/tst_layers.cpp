@@ -1,0 +1,175 @@
+#include "testing/standins.h"
+#include "ui/flow.h"
+#include "ui/module_file.h"
+#include "ui/ui_holders.h"
+
+#include <QGuiApplication>
+#include <QQuickView>
+#include <QSignalSpy>
+#include <QTest>
+
+// What a flow gets back from the dialogs and pages that it opens, and the snack bar above them.
+class TestLayers : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        QTest::failOnWarning(QRegularExpression(".*"));
+        m_answer.reset();
+        m_view = std::make_unique<QQuickView>();
+        m_view->engine()->addImportPath("qrc:/qt/qml");
+        m_holders.giveTo(m_view->engine());
+        m_view->setResizeMode(QQuickView::SizeRootObjectToView);
+        m_view->resize(800, 600);
+        m_view->setSource(moduleFile(u"Ui", u"WindowLayers"));
+        m_view->show();
+        QVERIFY(QTest::qWaitForWindowActive(m_view.get()));
+        m_base = m_view->activeFocusItem();
+    }
+
+    void answersQuestions_data()
+    {
+        QTest::addColumn<int>("role");
+        QTest::addColumn<int>("key");
+        QTest::addColumn<bool>("yes");
+        QTest::newRow("Return confirms") << int(DialogAction::Main) << int(Qt::Key_Return) << true;
+        QTest::newRow("Escape dismisses")
+            << int(DialogAction::Main) << int(Qt::Key_Escape) << false;
+        QTest::newRow("Return never destroys")
+            << int(DialogAction::Destructive) << int(Qt::Key_Return) << false;
+    }
+    void answersQuestions()
+    {
+        QFETCH(int, role);
+        QFETCH(int, key);
+        startFlow("Asking failed",
+                  keep(m_holders.dialogs.confirm("Sure?", "It is gone then.", "Yes",
+                                                 DialogAction::Role(role))));
+        pressWhenOpen(key);
+        QTRY_VERIFY(m_answer);
+        QTEST(m_answer->toBool(), "yes");
+    }
+
+    void answersNothingWithoutAWindow()
+    {
+        m_view.reset();
+        startFlow("Asking failed", keep(m_holders.dialogs.confirm("Sure?", "", "Yes")));
+        QTRY_VERIFY(m_answer);
+        QCOMPARE(*m_answer, false);
+        m_answer.reset();
+        startFlow("Opening failed", keep(m_holders.pages.push(moduleFile(u"Ui", u"AppPage"))));
+        QTRY_VERIFY(m_answer);
+        QVERIFY(!m_answer->isValid());
+    }
+
+    void closesTheDialogItOpened()
+    {
+        const CancelToken token;
+        std::optional<QVariant> other;
+        startFlow("Asking failed",
+                  keep(m_holders.dialogs.open(moduleFile(u"Ui", u"ConfirmDialog"),
+                                              {{"title", "lower"}}, token)));
+        startFlow("Asking failed",
+                  keepIn(&other,
+                         m_holders.dialogs.open(moduleFile(u"Ui", u"ConfirmDialog"),
+                                                {{"title", "upper"}})));
+        QTest::qWait(50);
+        token.cancel();
+        QTRY_VERIFY(m_answer);
+        QVERIFY(!m_answer->isValid());
+        QVERIFY(!other);
+        m_view.reset(); // a window that goes takes its dialogs along, and nobody waits for ever
+        QTRY_VERIFY(other);
+        QVERIFY(!other->isValid());
+    }
+
+    void bringsBackWhatAPageFinishedWith()
+    {
+        startFlow("Showing failed",
+                  keep(m_holders.pages.push(moduleFile(u"Ui", u"AppPage"), {{"title", "First"}})));
+        std::optional<QVariant> upper;
+        startFlow(
+            "Showing failed",
+            keepIn(&upper,
+                   m_holders.pages.push(moduleFile(u"Ui", u"AppPage"), {{"title", "Second"}})));
+        QCOMPARE(m_holders.pages.depth(), 2);
+        QTest::keyClick(m_view.get(), Qt::Key_Escape);
+        QTRY_VERIFY(upper);
+        QVERIFY(!m_answer);
+        QCOMPARE(m_holders.pages.depth(), 1);
+        QObject *first = m_view->activeFocusItem();
+        while (first && first->property("title") != "First")
+            first = qobject_cast<QQuickItem *>(first)->parentItem();
+        QVERIFY(first);
+        QMetaObject::invokeMethod(first, "finished", Q_ARG(QVariant, QVariant("saved")));
+        QTRY_VERIFY(m_answer);
+        QCOMPARE(*m_answer, "saved");
+        QTRY_COMPARE(m_holders.pages.depth(), 0);
+        QCOMPARE(m_view->activeFocusItem(), m_base);
+    }
+
+    void keepsTheMessageUnderTheMouse()
+    {
+        SnackBar &bar = m_holders.snackBar;
+        bar.show("one");
+        bar.show("two", SnackBar::Danger);
+        QCOMPARE(bar.text(), "two");
+        bar.setHeld(true);
+        QTest::qWait(4500); // longer than a message stays
+        QVERIFY(bar.isVisible());
+        bar.setHeld(false);
+        QTRY_VERIFY_WITH_TIMEOUT(!bar.isVisible(), 10000);
+    }
+
+    void opensOnlyWebAddresses_data()
+    {
+        QTest::addColumn<QString>("link");
+        QTest::addColumn<bool>("opens");
+        QTest::newRow("https") << "https://example.com/a?b=c" << true;
+        QTest::newRow("http") << "HTTP://example.com" << true;
+        QTest::newRow("file") << "file:///etc/passwd" << false;
+        QTest::newRow("program") << "javascript:alert(1)" << false;
+        QTest::newRow("no scheme") << "example.com" << false;
+        QTest::newRow("no host") << "https://" << false;
+    }
+    void opensOnlyWebAddresses()
+    {
+        QFETCH(QString, link);
+        m_urlLauncher.opened.clear();
+        m_holders.snackBar.hide();
+        m_holders.links.openExternalUrl(link);
+        QTEST(m_urlLauncher.opened.size() == 1, "opens");
+        QTEST(!m_holders.snackBar.isVisible(), "opens");
+        QVERIFY(!m_holders.snackBar.isVisible() || m_holders.snackBar.text().contains(link));
+    }
+
+private:
+    template <typename Value>
+    static QCoro::Task<void> keepIn(std::optional<QVariant> *place, QCoro::Task<Value> task)
+    {
+        *place = QVariant(co_await std::move(task));
+    }
+    template <typename Value> QCoro::Task<void> keep(QCoro::Task<Value> task)
+    {
+        return keepIn(&m_answer, std::move(task));
+    }
+
+    void pressWhenOpen(int key)
+    {
+        QTRY_VERIFY(m_view->activeFocusItem() != m_base);
+        QTest::keyClick(m_view.get(), Qt::Key(key));
+    }
+
+    StandInPreferences m_preferences;
+    StandInFileDialogs m_fileDialogs;
+    StandInUrlLauncher m_urlLauncher;
+    UiHolders m_holders{m_preferences, &m_fileDialogs, &m_urlLauncher};
+    std::unique_ptr<QQuickView> m_view;
+    QQuickItem *m_base = nullptr; // has the focus while nothing is open
+    std::optional<QVariant> m_answer;
+};
+
+QTEST_MAIN(TestLayers)
+#include "tst_layers.moc"
