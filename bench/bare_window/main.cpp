@@ -1,5 +1,6 @@
 // What the program's start is measured against: the least that Qt Quick can show.
 #include <QGuiApplication>
+#include <QQmlEngine>
 #include <QQuickView>
 
 int main(int argc, char *argv[])
