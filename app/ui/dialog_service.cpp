@@ -60,7 +60,7 @@ QCoro::Task<bool> DialogService::confirm(QString title, QString text, QString co
 
 QCoro::Task<QVariant> DialogService::open(QUrl file, QVariantMap properties, CancelToken closeWhen)
 {
-    if (!m_host || !m_host->window() || closeWhen.isCancelled())
+    if (!hasWindow() || closeWhen.isCancelled())
         co_return QVariant();
     const QPointer<QmlView> dialog(
         QmlView::create(m_host, file, std::move(properties), SIGNAL(answered(QVariant))));

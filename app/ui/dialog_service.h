@@ -52,6 +52,9 @@ public:
     // For dialogs whose answer nobody needs.
     Q_INVOKABLE void show(const QUrl &file, const QVariantMap &properties = {});
 
+    // Whether a dialog can be shown now.
+    bool hasWindow() const { return m_host && m_host->window(); }
+
     // The item that dialogs lie in; the root of the window gives it.
     Q_INVOKABLE void setHost(QQuickItem *host) { m_host = host; }
 

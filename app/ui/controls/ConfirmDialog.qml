@@ -9,6 +9,9 @@ T.Popup {
 
     property string title
     property string text
+    property string iconName
+    // Warnings have a title in another colour.
+    property color titleColor: AppPalette.primaryText
     // A list of {text, value, role, enabled?, busy?}; role is "dismiss", "plain", "main" or
     // "destructive".
     property var actions: []
@@ -110,11 +113,22 @@ T.Popup {
                 main.press();
         }
 
+        AppIcon {
+            id: icon
+
+            y: (heading.font.pixelSize * 1.25 - height) / 2
+            visible: name !== ""
+            name: root.iconName
+            size: 22
+            color: root.titleColor === AppPalette.primaryText ? AppPalette.accent : root.titleColor
+        }
         AppText {
             id: heading
 
-            width: parent.width
+            x: root.iconName !== "" ? icon.width + Theme.spaceS : 0
+            width: parent.width - x
             text: root.title
+            color: root.titleColor
             size: Theme.fontHeading
             weight: Font.Bold
             wrapMode: Text.Wrap
