@@ -1,11 +1,14 @@
 #include "ssh/saved_ssh_keys.h"
 
 #include "store/ssh_keys_notifier.h"
+#include "ui/flow.h"
+#include "ui/ui_holders.h"
 
 using namespace Qt::StringLiterals;
 
-SavedSshKeys::SavedSshKeys(SshKeysNotifier &keys)
+SavedSshKeys::SavedSshKeys(SshKeysNotifier &keys, UiHolders &ui)
     : m_keys(keys)
+    , m_ui(ui)
 {
     connect(&keys, &StoredList::listChanged, this, &SavedSshKeys::changed);
 }
@@ -30,4 +33,33 @@ QVariantList SavedSshKeys::choices() const
                                {u"iconName"_s, u"vpn_key"_s}};
     }
     return entries;
+}
+
+void SavedSshKeys::refresh()
+{
+    m_keys.load();
+}
+
+void SavedSshKeys::confirmDeleteSshKey(const QString &id, const QString &name)
+{
+    startFlow("Deleting an SSH key failed", deleteIfConfirmed(id, name));
+}
+
+QCoro::Task<void> SavedSshKeys::deleteIfConfirmed(QString id, QString name)
+{
+    const QString question
+        = u"Are you sure you want to delete the key \"%1\"? Connection profiles referencing this"
+          " key will no longer be able to establish SSH tunnels."_s.arg(name);
+    const bool agreed
+        = co_await whileAlive(this,
+                              m_ui.dialogs.confirm(u"Delete SSH Key"_s, question, u"Delete"_s,
+                                                   DialogAction::Destructive));
+    if (!agreed)
+        co_return;
+    const WriteResult result = m_keys.deleteKey(id);
+    if (result.outcome == WriteResult::Failed)
+        m_ui.snackBar.show(u"SSH Key \"%1\" was not deleted: %2"_s.arg(name, result.errorText),
+                           SnackBar::Danger);
+    else
+        m_ui.snackBar.show(u"SSH Key \"%1\" deleted."_s.arg(name));
 }

@@ -2,11 +2,13 @@
 
 #include "ui/engine_objects.h"
 
+#include <QCoroTask>
 #include <QtQml/qqmlregistration.h>
 
 class SshKeysNotifier;
+struct UiHolders;
 
-// The saved SSH keys as views show them: without their secrets.
+// The saved SSH keys as views show them, without their secrets.
 class SavedSshKeys : public QObject
 {
     Q_OBJECT
@@ -16,7 +18,7 @@ class SavedSshKeys : public QObject
     Q_PROPERTY(QVariantList choices READ choices NOTIFY changed)
 
 public:
-    explicit SavedSshKeys(SshKeysNotifier &keys);
+    SavedSshKeys(SshKeysNotifier &keys, UiHolders &ui);
     static SavedSshKeys *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<SavedSshKeys>(engine);
@@ -27,9 +29,16 @@ public:
     // The private keys as entries of an AppComboBox.
     QVariantList choices() const;
 
+    Q_INVOKABLE void refresh();
+    // Deletes the key when the user agrees.
+    Q_INVOKABLE void confirmDeleteSshKey(const QString &id, const QString &name);
+
 Q_SIGNALS:
     void changed();
 
 private:
+    QCoro::Task<void> deleteIfConfirmed(QString id, QString name);
+
     SshKeysNotifier &m_keys;
+    UiHolders &m_ui;
 };

@@ -1,6 +1,5 @@
 #include "ssh/ssh_hop.h"
 
-#include <QFile>
 #include <QFileInfo>
 
 #include <sys/socket.h>
@@ -19,9 +18,8 @@ QString hopName(const RouteSpec &route, int hop)
         + hostAndPort(server.host, server.port);
 }
 
-static QByteArray readKeyFile(const RouteSpec &route, int hop)
+static QByteArray textOfKeyFile(const RouteSpec &route, int hop)
 {
-    static constexpr qint64 largest = 1024 * 1024;
     const QString path = route.hops[hop].login.keyFile;
     if (!QFileInfo(path).isFile()) {
         throw RouteFailure(RouteError::Failed,
@@ -30,12 +28,11 @@ static QByteArray readKeyFile(const RouteSpec &route, int hop)
                                              : "SSH Private Key file not found at: ")
                                + path);
     }
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly)) {
+    const KeyFileText file = readKeyFile(path);
+    if (!file.error.isEmpty())
         throw RouteFailure(RouteError::Failed,
-                           QStringLiteral("Failed to read key file: ") + file.errorString());
-    }
-    return file.read(largest);
+                           QStringLiteral("Failed to read key file: ") + file.error);
+    return file.text.toUtf8();
 }
 
 SshKey loadPrivateKey(const RouteSpec &route, int hop)
@@ -43,18 +40,12 @@ SshKey loadPrivateKey(const RouteSpec &route, int hop)
     const HopLogin &login = route.hops[hop].login;
     if (login.method != HopLogin::Key)
         return {};
-    QByteArray text = login.keyText.isEmpty() ? readKeyFile(route, hop) : login.keyText;
-    text = text.replace("\r\n", "\n").trimmed() + '\n';
-    if (text == "\n")
+    const QByteArray text = login.keyText.isEmpty() ? textOfKeyFile(route, hop) : login.keyText;
+    if (text.trimmed().isEmpty())
         throw RouteFailure(RouteError::Failed, QStringLiteral("Private key is empty"));
-    // Without any passphrase the library would ask for one on the terminal that started the
-    // program.
-    for (const QString &passphrase : login.passphrases + QStringList{QStringLiteral("")}) {
-        ssh_key key = nullptr;
-        if (ssh_pki_import_privkey_base64(text.constData(), passphrase.toUtf8().constData(),
-                                          nullptr, nullptr, &key)
-            == SSH_OK)
-            return SshKey(key);
+    for (const QString &passphrase : login.passphrases + QStringList{QString()}) {
+        if (SshKey key = parsePrivateKey(text, passphrase))
+            return key;
     }
     throw RouteFailure(
         RouteError::Failed,

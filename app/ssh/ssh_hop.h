@@ -1,17 +1,8 @@
 #pragma once
 
 #include "ssh/host_key_verifier.h"
+#include "ssh/private_key.h"
 #include "ssh/route_socket.h"
-
-#include <libssh/libssh.h>
-
-#include <memory>
-
-struct SshKeyDeleter
-{
-    void operator()(ssh_key key) const { ssh_key_free(key); }
-};
-using SshKey = std::unique_ptr<ssh_key_struct, SshKeyDeleter>;
 
 // "Jump host b.example.com:22", as messages name a hop.
 QString hopName(const RouteSpec &route, int hop);

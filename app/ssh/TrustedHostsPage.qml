@@ -1,0 +1,103 @@
+import QtQuick
+import Korvel.Ssh
+import Korvel.Ui
+
+// The SSH servers whose host keys the user trusts, each with its menu.
+FocusScope {
+    id: root
+
+    readonly property var hosts: TrustedHosts.all
+
+    function showDetails(host: var) {
+        DialogService.show(Qt.resolvedUrl("TrustedHostDetails.qml"), {host: host});
+    }
+
+    // Other sessions may have trusted a key meanwhile.
+    onVisibleChanged: {
+        if (visible)
+            TrustedHosts.refresh();
+    }
+    Component.onCompleted: TrustedHosts.refresh()
+
+    EmptyStatePanel {
+        anchors.centerIn: parent
+        width: Math.min(480, parent.width - 2 * Theme.spaceXl)
+        visible: root.hosts.length === 0
+        iconName: "shield"
+        title: "No Trusted Hosts Yet"
+        description: "When you establish secure SSH connections and explicitly trust the server fingerprint, they will be listed here."
+    }
+
+    CardGrid {
+        anchors.fill: parent
+        visible: root.hosts.length > 0
+        count: root.hosts.length
+        delegate: AppCard {
+            id: card
+
+            readonly property var host: root.hosts[parent.index] ?? {}
+
+            padding: 14
+            interactive: true
+            Accessible.name: host.address ?? ""
+            onClicked: root.showDetails(host)
+
+            Item {
+                anchors.fill: parent
+
+                AppIcon {
+                    id: shield
+
+                    anchors.verticalCenter: parent.verticalCenter
+                    name: "shield"
+                    size: 24
+                    color: AppPalette.accent
+                }
+                Column {
+                    anchors.left: shield.right
+                    anchors.leftMargin: Theme.spaceM
+                    anchors.right: more.left
+                    anchors.verticalCenter: parent.verticalCenter
+                    spacing: 2
+
+                    AppText {
+                        width: parent.width
+                        text: card.host.address ?? ""
+                        weight: Font.Bold
+                    }
+                    AppText {
+                        width: parent.width
+                        text: card.host.summary ?? ""
+                        size: Theme.fontSmall
+                        secondary: true
+                    }
+                }
+                AppIconButton {
+                    id: more
+
+                    anchors.right: parent.right
+                    anchors.verticalCenter: parent.verticalCenter
+                    iconName: "more_vert"
+                    toolTip: Tr.text("more_actions")
+                    onClicked: menu.openBelow(more)
+                }
+            }
+
+            AppMenu {
+                id: menu
+
+                AppMenuItem {
+                    text: Tr.text("details")
+                    iconName: "info"
+                    onTriggered: root.showDetails(card.host)
+                }
+                AppMenuItem {
+                    text: Tr.text("delete")
+                    iconName: "delete"
+                    danger: true
+                    onTriggered: TrustedHosts.confirmRemoval(card.host.id, card.host.address)
+                }
+            }
+        }
+    }
+}

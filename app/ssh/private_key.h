@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+
+#include <libssh/libssh.h>
+
+#include <memory>
+
+struct SshKeyDeleter
+{
+    void operator()(ssh_key key) const { ssh_key_free(key); }
+};
+using SshKey = std::unique_ptr<ssh_key_struct, SshKeyDeleter>;
+
+// The key in the text; none when it does not open with the passphrase.
+SshKey parsePrivateKey(const QByteArray &text, const QString &passphrase);
+
+// What kind of key a text holds, as saved keys name it: "RSA", "OpenSSH", "ECDSA", "DSA" or
+// "ED25519". "OpenSSH" stands for a key that only its passphrase opens.
+QString detectSshKeyType(const QString &keyText);
+
+struct KeyFileText
+{
+    QString text;
+    QString error; // why the file was not read; empty when it was
+};
+
+// The text of a key file, on any thread.
+KeyFileText readKeyFile(const QString &path);

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <QCoroTask>
+#include <QObject>
+#include <QVariantMap>
+#include <QtQml/qqmlregistration.h>
+
+struct KeyFileText;
+
+// The fields of an SshKeyForm, and what its buttons do.
+class SshKeyFormState : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    Q_PROPERTY(QString name MEMBER m_name NOTIFY changed)
+    Q_PROPERTY(QString privateKey MEMBER m_privateKey NOTIFY changed)
+    Q_PROPERTY(QString passphrase MEMBER m_passphrase NOTIFY changed)
+    Q_PROPERTY(QString publicKey MEMBER m_publicKey NOTIFY changed)
+    Q_PROPERTY(QVariantMap errors READ errors NOTIFY errorsChanged)
+
+public:
+    using QObject::QObject;
+
+    // By the name of the property. Only save() looks for them.
+    QVariantMap errors() const { return m_errors; }
+
+    // Fills the fields with a saved key; an empty id stands for a new one.
+    Q_INVOKABLE void edit(const QString &keyId);
+    // Puts the text of a file that the user chooses into the field.
+    Q_INVOKABLE void loadKeyFile(const QString &field);
+    Q_INVOKABLE void save();
+
+Q_SIGNALS:
+    void changed();
+    void errorsChanged();
+    void saved();
+
+private:
+    QCoro::Task<void> loadChosenFile(QByteArray field);
+    QVariantMap findErrors() const;
+    void showFailure(const QString &text) const;
+
+    QString m_keyId;
+    QString m_name;
+    QString m_privateKey;
+    QString m_passphrase;
+    QString m_publicKey;
+    QVariantMap m_errors;
+};

@@ -1,0 +1,106 @@
+#include "shot.h"
+
+#include "ssh/route_form.h"
+#include "ssh/ssh_holders.h"
+#include "store/store_holders.h"
+#include "testing/standins.h"
+#include "ui/module_file.h"
+
+#include <QQuickItem>
+#include <QTemporaryDir>
+
+// Saved keys and trusted hosts, and the holders that show them.
+struct SshStage
+{
+    explicit SshStage(UiHolders &ui)
+        : ssh(store, ui)
+    {
+        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+    }
+
+    QTemporaryDir folder;
+    StandInPreferences preferences;
+    StoreHolders store{folder.path(), nullptr, preferences};
+    SshHolders ssh;
+};
+
+static SshStage &begin(ShotStage &stage)
+{
+    SshStage &own = stage.keep(std::make_shared<SshStage>(stage.holders));
+    own.ssh.giveTo(stage.view.engine());
+    return own;
+}
+
+static void addKeys(SshStage &own)
+{
+    for (const char *key :
+         {"deploy|ED25519", "Production GCP Server of the European region|OpenSSH", "legacy|RSA",
+          "R&D <b>|ECDSA", "Orders CA|CA Certificate"}) {
+        const QStringList parts = QString::fromLatin1(key).split(u'|');
+        own.store.sshKeys.addKey({{QStringLiteral("name"), parts[0]},
+                                  {QStringLiteral("key_type"), parts[1]},
+                                  {QStringLiteral("id"), parts[0]},
+                                  {QStringLiteral("private_key"), QStringLiteral("k")}});
+    }
+}
+
+static const char md5[] = "3f:a1:09:5c:77:d2:4e:10:98:bb:6a:f0:21:c4:8d:e6";
+static const char sha256[] = "SHA256:Jt5q0yG8mU1bq7WkzC1bXvB2nR4sT6uV8wX0yZ2aB4c";
+static const char otherSha256[] = "SHA256:m3N5pQ7rS9tU1vW3xY5zA7bC9dE1fG3hI5jK7lM9nO1";
+
+static const ShotSource newKey("ssh-key-form", [](ShotStage &stage) {
+    begin(stage);
+    stage.showPage(moduleFile(u"Ssh", u"SshKeyForm"));
+});
+
+static void showRoute(ShotStage &stage, const RouteSettings &route)
+{
+    addKeys(begin(stage));
+    stage.showPage(QUrl(QStringLiteral("qrc:/shots/Routes.qml")));
+    auto *form = stage.view.rootObject()->window()->contentItem()->findChild<RouteForm *>();
+    form->setSettings(route, true);
+    form->validateConnectionRoute();
+}
+
+static const ShotSource password("ssh-route", [](ShotStage &stage) {
+    RouteSettings route;
+    route.server.host = QStringLiteral("db1.internal");
+    route.server.port = 0;
+    route.server.username = QStringLiteral("app");
+    route.server.password = QStringLiteral("secret");
+    showRoute(stage, route);
+});
+
+static const ShotSource keys("ssh-route-keys", [](ShotStage &stage) {
+    RouteSettings route;
+    route.server.authMethod = route.jump.authMethod = QStringLiteral("privateKey");
+    route.server.privateKeyId = QStringLiteral("deploy");
+    route.useJumpHost = route.useProxy = true;
+    route.jump.privateKeySource = QStringLiteral("file");
+    route.jump.privateKeyPath = QStringLiteral("/home/ada/.ssh/id_ed25519");
+    showRoute(stage, route);
+});
+
+static void askAboutKey(ShotStage &stage, HostKeyQuestion question)
+{
+    SshStage &own = begin(stage);
+    stage.showPage(moduleFile(u"Ssh", u"SshKeyForm"));
+    question.key = {QStringLiteral("bastion.example.com"), 2222, QStringLiteral("ssh-ed25519"),
+                    QString::fromLatin1(md5), QString::fromLatin1(sha256)};
+    if (question.changed) {
+        KnownHostRecord stored;
+        stored.host = question.key.host;
+        stored.port = question.key.port;
+        stored.fingerprint = QString::fromLatin1(md5).replace(u'a', u'b');
+        stored.fingerprintSha256 = QString::fromLatin1(otherSha256);
+        own.store.repositories.knownHosts.insert(stored);
+    }
+    auto answer = std::make_shared<QCoro::Task<HostKeyVerdict>>(
+        own.ssh.hostKeys.verify(question.key, CancelToken()));
+    stage.keep(answer);
+}
+
+static const ShotSource newHost("ssh-host-new", [](ShotStage &stage) { askAboutKey(stage, {}); });
+static const ShotSource changedHost("ssh-host-changed", [](ShotStage &stage) {
+    askAboutKey(stage, {.key = {}, .changed = true});
+});
