@@ -82,6 +82,7 @@ void EngineSession::connectTo(const ConnectSettings &settings, const QString &da
     if (failure)
         std::rethrow_exception(failure);
     m_state = readState();
+    m_hasState = true;
 }
 
 void EngineSession::close()

@@ -141,6 +141,7 @@ public:
     // As it was after the last statement or connect; the database stays known when the link is
     // lost.
     const SessionState &state() const { return m_state; }
+    bool hasState() const { return m_hasState; } // false before the first connect
     void close(); // never fails
 
     virtual bool isOpen() const = 0;
@@ -188,4 +189,5 @@ private:
     bool m_severed = false;
     std::optional<EngineError> m_interruption;
     SessionState m_state;
+    bool m_hasState = false;
 };

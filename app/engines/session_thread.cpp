@@ -13,7 +13,7 @@ struct SessionStep
     std::function<void(EngineSession &)> work;
     StepOptions options;
     ConnectSettings settings;
-    QString lastDatabase; // where the session stood before its link was lost
+    SessionState lastState; // what the session before this one left behind
     bool connects = false;
     std::exception_ptr error;
 
@@ -130,7 +130,7 @@ public:
         } catch (...) {
             error = std::current_exception();
         }
-        Q_EMIT ended(step, error, m_session->state());
+        Q_EMIT ended(step, error, m_session->hasState() ? m_session->state() : step->lastState);
     }
 
     void close()
@@ -157,7 +157,8 @@ private:
             }
         }
         if (!m_session->isOpen())
-            m_session->connectTo(step.settings, wanted.isEmpty() ? step.lastDatabase : wanted);
+            m_session->connectTo(step.settings,
+                                 wanted.isEmpty() ? step.lastState.database : wanted);
         else if (!wanted.isEmpty() && wanted != m_session->state().database)
             m_session->useDatabase(wanted);
     }
@@ -268,7 +269,7 @@ void SessionThread::startNext()
     m_running = m_waiting.front();
     m_waiting.pop_front();
     m_running->settings = *m_settings;
-    m_running->lastDatabase = m_state.database;
+    m_running->lastState = m_state;
     m_worker->session()->beginStep();
     if (m_running->options.timeout.count() > 0)
         m_timeout.start(m_running->options.timeout);
@@ -324,7 +325,15 @@ void SessionThread::letWorkerGo()
     disconnect(m_worker, nullptr, this, nullptr);
     QMetaObject::invokeMethod(m_worker, &SessionWorker::close, Qt::QueuedConnection);
     m_worker = nullptr;
-    setState({.database = m_state.database});
+    SessionState state = m_state;
+    state.transaction = TransactionState::None;
+    setState(state);
+}
+
+void SessionThread::release()
+{
+    if (m_worker && !m_running && m_state.transaction == TransactionState::None)
+        letWorkerGo();
 }
 
 void SessionThread::shutDown()

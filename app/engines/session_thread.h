@@ -43,6 +43,9 @@ public:
     // second.
     QCoro::Task<void> close();
 
+    // Closes the session if it is idle; the next step opens it again where it was.
+    void release();
+
     // Runs straight-line blocking code as one step and returns what it returns. It may outlive
     // everything on the UI thread, so it owns what it uses.
     template <typename Work>

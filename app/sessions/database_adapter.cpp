@@ -140,13 +140,15 @@ bool DatabaseAdapter::isConnected() const
 
 bool DatabaseAdapter::isSameConnection(const ConnectSettings &settings) const
 {
-    if (!isConnected())
+    if (!isConnected() || databaseOf(settings) != currentDatabase())
         return false;
+    if (m_row.family == EngineFamily::Sqlite)
+        return true;
     const auto endpoint = [](const ConnectSettings &s) {
         return std::tie(s.host, s.port, s.username, s.password, s.useSSL, s.sslMode, s.caCertPath,
                         s.caCertText);
     };
-    return endpoint(settings) == endpoint(m_settings) && databaseOf(settings) == currentDatabase();
+    return endpoint(settings) == endpoint(m_settings);
 }
 
 QCoro::Task<void> DatabaseAdapter::connect(ConnectSettings settings, CancelToken cancel)
@@ -239,6 +241,11 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &s
 
 QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::run(QString script, RunOptions options)
 {
+    // PostgreSQL neither drops, renames nor copies a database that another session stands in. To
+    // let go for a word in a comment costs nothing but a new connect.
+    if (m_row.family == EngineFamily::Postgres
+        && script.contains(QLatin1String("DATABASE"), Qt::CaseInsensitive))
+        m_service.release();
     return runScript(m_editor, {}, std::move(script), std::move(options));
 }
 

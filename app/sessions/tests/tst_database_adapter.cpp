@@ -94,10 +94,21 @@ void DatabaseAdapterTest::connects_again_when_nobody_loses_by_it()
     const QString other = server.anotherDatabase();
     server.look(QStringLiteral("CREATE TABLE t (a INT)"), other);
     Relay relay(server.settings().port);
-    const auto adapter = server.connect(through(relay, server.settings()));
+    ConnectSettings settings = server.settings();
+    const auto isRouteOpen = std::make_shared<std::atomic_bool>(true);
+    settings.route = [isRouteOpen, port = relay.port()] {
+        if (!*isRouteOpen)
+            throw std::runtime_error("The tunnel is closed.");
+        return DialAddress{QStringLiteral("127.0.0.1"), port};
+    };
+    const auto adapter = server.connect(settings);
     awaited(adapter->useDatabase(other));
 
+    *isRouteOpen = false;
     relay.cutAll();
+    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))),
+             QStringLiteral("The tunnel is closed."));
+    *isRouteOpen = true;
     QCOMPARE(awaited(adapter->execute(QStringLiteral("INSERT INTO t VALUES (1)"))), 1);
 
     awaited(adapter->execute(QStringLiteral("BEGIN; INSERT INTO t VALUES (2)")));
@@ -405,6 +416,8 @@ void DatabaseAdapterTest::survives_bad_input()
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
 
     awaited(adapter->connect(server.settings()));
+    QVERIFY(adapter->isSameConnection(server.settings()));
+    QCOMPARE(adapter->isSameConnection(wrong), false);
     const auto unclosed = awaited(adapter->run(QStringLiteral("SELECT 1; SELECT 'it")));
     QCOMPARE(unclosed.size(), 2);
     QCOMPARE(unclosed.last().error->kind, EngineError::Server);
@@ -415,6 +428,7 @@ void DatabaseAdapterTest::survives_bad_input()
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), QStringLiteral("1"));
 
     awaited(adapter->disconnect());
+    QVERIFY(!adapter->isSameConnection(server.settings()));
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
     QCOMPARE(rowsOf(awaited(adapter->runIn({}, QStringLiteral("SELECT 1")))), notConnected);
 }
@@ -459,6 +473,11 @@ void DatabaseAdapterTest::goes_on_in_a_created_database()
                  .last()
                  .error);
     server.look(QStringLiteral("SELECT * FROM t1; SELECT * FROM t2"), name);
+
+    // The service session stands in it, which must not keep the user from dropping it.
+    awaited(adapter->queryIn(name, QStringLiteral("SELECT 1")));
+    awaited(adapter->useDatabase(server.database()));
+    QVERIFY(!awaited(adapter->run(QStringLiteral("DROP DATABASE ") + name)).last().error);
 }
 
 QTEST_GUILESS_MAIN(DatabaseAdapterTest)
