@@ -78,12 +78,12 @@ function(korvel_room name)
     target_precompile_headers(${target} REUSE_FROM KorvelPrecompiled)
 endfunction()
 
-# korvel_test(<name> SOURCES ... ROOMS ... [LIBRARIES ...] [VIRTUAL_DISPLAY])
+# korvel_test(<name> SOURCES ... ROOMS ... [LIBRARIES ...] [VIRTUAL_DISPLAY] [KEYRING])
 #
 # One test program, run by CTest with a home folder of its own. VIRTUAL_DISPLAY runs it under Xvfb
-# with a window manager instead of the offscreen platform.
+# with a window manager instead of the offscreen platform, KEYRING with a real, unlocked keyring.
 function(korvel_test name)
-    cmake_parse_arguments(TEST "VIRTUAL_DISPLAY" "TIMEOUT" "SOURCES;ROOMS;LIBRARIES" ${ARGN})
+    cmake_parse_arguments(TEST "VIRTUAL_DISPLAY;KEYRING" "TIMEOUT" "SOURCES;ROOMS;LIBRARIES" ${ARGN})
     add_executable(${name} ${TEST_SOURCES})
     korvel_link_rooms(${name} ${TEST_ROOMS})
     target_link_libraries(${name} PRIVATE Qt6::Test ${TEST_LIBRARIES})
@@ -96,8 +96,12 @@ function(korvel_test name)
     if(TEST_VIRTUAL_DISPLAY)
         set(mode display)
     endif()
+    set(keyring)
+    if(TEST_KEYRING)
+        set(keyring "${CMAKE_SOURCE_DIR}/testing/with-keyring")
+    endif()
     add_test(NAME ${name}
-        COMMAND "${CMAKE_SOURCE_DIR}/testing/run-test" ${mode} $<TARGET_FILE:${name}>)
+        COMMAND "${CMAKE_SOURCE_DIR}/testing/run-test" ${mode} ${keyring} $<TARGET_FILE:${name}>)
     set_tests_properties(${name} PROPERTIES TIMEOUT ${TEST_TIMEOUT})
 endfunction()
 

@@ -1,0 +1,106 @@
+#include "platform/desktop/keychain_secret_store.h"
+
+#include <qt6keychain/keychain.h>
+
+#ifdef Q_OS_LINUX
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusMetaType>
+#include <QDBusObjectPath>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
+#endif
+
+static const QString service = QStringLiteral("KORVEL Secure Storage");
+
+// What the library's error means. Only its own "not found" may be read as absent.
+static SecretAnswer refusal(const QKeychain::Job &job)
+{
+    switch (job.error()) {
+    case QKeychain::EntryNotFound:
+        return {SecretAnswer::Absent, {}};
+    case QKeychain::AccessDenied:
+    case QKeychain::AccessDeniedByUser:
+        return {SecretAnswer::Locked, job.errorString()};
+    default:
+        return {SecretAnswer::Failed, job.errorString()};
+    }
+}
+
+#ifdef Q_OS_LINUX
+// The library reports an entry of a locked keyring as not found, and its removal as done. The
+// service on the bus tells locked entries apart.
+static void confirmAbsence(const QString &name, const SecretStore::Answered &answered)
+{
+    using Attributes = QMap<QString, QString>;
+    using Paths = QList<QDBusObjectPath>;
+    qDBusRegisterMetaType<Attributes>();
+    QDBusMessage search = QDBusMessage::createMethodCall(
+        QStringLiteral("org.freedesktop.secrets"), QStringLiteral("/org/freedesktop/secrets"),
+        QStringLiteral("org.freedesktop.Secret.Service"), QStringLiteral("SearchItems"));
+    search.setArguments({QVariant::fromValue(
+        Attributes{{QStringLiteral("server"), service}, {QStringLiteral("user"), name}})});
+    auto *watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(search));
+    QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [watcher, answered] {
+        watcher->deleteLater();
+        const QDBusPendingReply<Paths, Paths> found = *watcher;
+        // Another kind of keyring answered the library, and it knows its entries.
+        const bool noSuchService = found.error().type() == QDBusError::ServiceUnknown;
+        if (found.isError() && !noSuchService)
+            answered({SecretAnswer::Failed, found.error().message()});
+        else if (!found.isError() && !found.argumentAt<1>().isEmpty())
+            answered({SecretAnswer::Locked, QStringLiteral("The keyring is locked")});
+        else if (!found.isError() && !found.argumentAt<0>().isEmpty())
+            answered({SecretAnswer::Failed, QStringLiteral("The keyring does not give its entry")});
+        else
+            answered({SecretAnswer::Absent, {}});
+    });
+}
+#else
+static void confirmAbsence(const QString &, const SecretStore::Answered &answered)
+{
+    answered({SecretAnswer::Absent, {}});
+}
+#endif
+
+void KeychainSecretStore::read(const QString &name, Answered answered)
+{
+    auto *job = new QKeychain::ReadPasswordJob(service);
+    job->setKey(name);
+    QObject::connect(job, &QKeychain::Job::finished, job, [job, name, answered] {
+        if (job->error() == QKeychain::NoError)
+            answered({SecretAnswer::Found, job->textData()});
+        else if (job->error() == QKeychain::EntryNotFound)
+            confirmAbsence(name, answered);
+        else
+            answered(refusal(*job));
+    });
+    job->start();
+}
+
+void KeychainSecretStore::write(const QString &name, const QString &text, Answered answered)
+{
+    auto *job = new QKeychain::WritePasswordJob(service);
+    job->setKey(name);
+    job->setTextData(text);
+    QObject::connect(job, &QKeychain::Job::finished, job, [job, text, answered] {
+        if (job->error() == QKeychain::NoError)
+            answered({SecretAnswer::Found, text});
+        else
+            answered(refusal(*job));
+    });
+    job->start();
+}
+
+void KeychainSecretStore::remove(const QString &name, Answered answered)
+{
+    auto *job = new QKeychain::DeletePasswordJob(service);
+    job->setKey(name);
+    QObject::connect(job, &QKeychain::Job::finished, job, [job, name, answered] {
+        if (job->error() == QKeychain::NoError || job->error() == QKeychain::EntryNotFound)
+            confirmAbsence(name, answered);
+        else
+            answered(refusal(*job));
+    });
+    job->start();
+}
