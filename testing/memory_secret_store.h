@@ -30,6 +30,7 @@ struct MemorySecretStore : SecretStore
 
     QHash<QString, QString> entries;
     bool isLocked = false;
+    bool isSilent = false; // never answers, as if the user did not type the password
     bool losesWrites = false;
     int worksFor = std::numeric_limits<int>::max(); // this many calls; all later ones fail
     int calls = 0;
@@ -44,6 +45,8 @@ private:
             good = {SecretAnswer::Locked, QStringLiteral("The keyring is locked")};
         else if (!works)
             good = {SecretAnswer::Failed, QStringLiteral("The keyring does not answer")};
+        if (isSilent)
+            return false;
         QMetaObject::invokeMethod(
             qApp, [answered, good] { answered(good); }, Qt::QueuedConnection);
         return works;

@@ -15,6 +15,9 @@ ProfileSections::ProfileSections(VaultNotifier &vault, StoredList &connections,
     connect(&vault, &VaultNotifier::isPreloadingChanged, this, &ProfileSections::busyChanged);
     for (const StoredList *list : m_lists + QList<StoredList *>{&folders})
         connect(list, &StoredList::isLoadingChanged, this, &ProfileSections::busyChanged);
+    for (const StoredList *list : m_lists)
+        connect(list, &StoredList::unreadableCountChanged, this,
+                &ProfileSections::unreadableChanged);
 }
 
 QList<bool> ProfileSections::busy() const
@@ -34,4 +37,12 @@ bool ProfileSections::isBusy(int section) const
     const StoredList *list = m_lists[section];
     // Keys lie in no folders.
     return list->isLoading() || (list != &m_sshKeys && m_folders.isLoading());
+}
+
+QList<int> ProfileSections::unreadable() const
+{
+    QList<int> counts;
+    for (const StoredList *list : m_lists)
+        counts.append(list->unreadableCount());
+    return counts;
 }

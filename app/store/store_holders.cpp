@@ -17,9 +17,16 @@ StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
     , vault(store, encryption, vaultService,
             {&connections, &folders, &sshKeys, &sshClients, &storageHosts})
     , sections(vault, connections, sshClients, sshKeys, storageHosts, folders)
+    , status(store, vault)
 {
     QObject::connect(&vault, &VaultNotifier::stateChanged, &knownHosts, [this] {
         if (vault.state().status == VaultStatus::Unlocked)
             knownHosts.load();
     });
+}
+
+void StoreHolders::giveTo(QJSEngine *engine)
+{
+    setEngineObject(engine, &sections);
+    setEngineObject(engine, &status);
 }

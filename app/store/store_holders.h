@@ -11,6 +11,7 @@
 #include "store/ssh_clients_notifier.h"
 #include "store/ssh_keys_notifier.h"
 #include "store/storage_hosts_notifier.h"
+#include "store/store_status.h"
 #include "store/unsynced_data_mark.h"
 #include "store/vault_notifier.h"
 
@@ -20,6 +21,9 @@ struct StoreHolders
 {
     // Without a key store the profiles stay closed, and the user learns why.
     StoreHolders(const QString &folder, SecretStore *secretStore, PreferencesStore &preferences);
+
+    // Before the engine loads the first file.
+    void giveTo(QJSEngine *engine);
 
     LocalStore store;
     SecureStore secrets;
@@ -36,4 +40,5 @@ struct StoreHolders
     SecurityVaultService vaultService;
     VaultNotifier vault;
     ProfileSections sections;
+    StoreStatus status;
 };

@@ -1,0 +1,61 @@
+import QtQuick
+import Korvel.Store
+import Korvel.Ui
+
+// Wraps a section that shows saved data: while that is not available, the reason stands in its
+// place, with a way to try again.
+FocusScope {
+    id: root
+
+    // The section's number; those of the profile lists also tell of entries that do not open.
+    required property int section
+    property bool needsStore: true
+    default property alias content: page.data
+
+    readonly property bool hasProblem: needsStore && StoreStatus.problemKey !== ""
+    readonly property string noticeText: {
+        if (!needsStore || hasProblem)
+            return "";
+        if (StoreStatus.isSlow)
+            return Tr.text("store_waiting");
+        const count = ProfileSections.unreadable[section] ?? 0;
+        return count === 0 ? ""
+            : Tr.text(count === 1 ? "store_unreadable_one" : "store_unreadable", {count: count});
+    }
+
+    onHasProblemChanged: {
+        if (root.activeFocus)
+            (hasProblem ? problem : page).forceActiveFocus();
+    }
+
+    AppText {
+        id: notice
+
+        visible: text !== ""
+        x: Theme.spaceXl
+        width: parent.width - 2 * Theme.spaceXl
+        height: visible ? implicitHeight + Theme.spaceM : 0
+        text: root.noticeText
+        size: Theme.fontSmall
+        secondary: true
+        wrapMode: Text.Wrap
+        Accessible.role: Accessible.AlertMessage
+    }
+
+    FocusScope {
+        id: page
+
+        anchors.fill: parent
+        anchors.topMargin: notice.height
+        visible: !root.hasProblem
+        focus: !root.hasProblem
+    }
+
+    StoreProblemPanel {
+        id: problem
+
+        anchors.fill: parent
+        visible: root.hasProblem
+        focus: root.hasProblem
+    }
+}
