@@ -2,6 +2,7 @@
 
 #include "platform/desktop/desktop_services.h"
 #include "platform/desktop/json_preferences.h"
+#include "platform/desktop/keychain_secret_store.h"
 
 #include <QDir>
 #include <QStandardPaths>
@@ -11,6 +12,11 @@ using Registration = void (*)(PlatformServices &services, QQuickWindow &window);
 static void fileDialogs(PlatformServices &services, QQuickWindow &window)
 {
     services.add<FileDialogs>(std::make_unique<DesktopFileDialogs>(&window));
+}
+
+static void secureKeyStore(PlatformServices &services, QQuickWindow &)
+{
+    services.add<SecretStore>(std::make_unique<KeychainSecretStore>());
 }
 
 static void packageInformation(PlatformServices &services, QQuickWindow &)
@@ -54,7 +60,7 @@ void registerPlugins(PlatformServices &services, QQuickWindow &window)
         {"crash reports", nullptr},
         {"push messaging", nullptr},
         {"local notifications", nullptr},
-        {"secure key store", nullptr},
+        {"secure key store", secureKeyStore},
         {"sign-in service", nullptr},
         {"local authentication", nullptr},
         {"package information", packageInformation},

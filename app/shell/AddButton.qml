@@ -10,6 +10,7 @@ Pressable {
 
     implicitWidth: 52
     implicitHeight: 52
+    opacity: enabled ? 1 : 0.45
     Accessible.name: toolTip
 
     contentItem: Item {

@@ -1,5 +1,6 @@
 import QtQuick
 import Korvel.Shell
+import Korvel.Store
 import Korvel.Ui
 
 // The side menu and the section that is selected in it.
@@ -41,26 +42,37 @@ FocusScope {
         Repeater {
             model: HomeSections.all
 
-            // A page is made at its first visit and then keeps its state.
-            Loader {
+            StoreGate {
+                id: gate
+
                 required property var modelData
                 readonly property bool isCurrent: modelData.index === HomeSections.current
 
-                function visit() {
-                    if (isCurrent && !active)
-                        active = true;
-                }
-
                 anchors.fill: parent
                 anchors.topMargin: title.height
-                active: false
                 visible: isCurrent
-                source: modelData.page.toString() !== "" ? modelData.page : "ComingSection.qml"
-                onIsCurrentChanged: visit()
-                Component.onCompleted: visit()
-                onLoaded: {
-                    if (modelData.page.toString() === "")
-                        item.iconName = modelData.iconName;
+                section: modelData.index
+                needsStore: HomeSections.profileEntries.includes(section)
+
+                // A page is made at its first visit and then keeps its state.
+                Loader {
+                    readonly property bool isCurrent: gate.isCurrent
+
+                    function visit() {
+                        if (isCurrent && !active)
+                            active = true;
+                    }
+
+                    anchors.fill: parent
+                    focus: true
+                    active: false
+                    source: gate.modelData.page.toString() !== "" ? gate.modelData.page : "ComingSection.qml"
+                    onIsCurrentChanged: visit()
+                    Component.onCompleted: visit()
+                    onLoaded: {
+                        if (gate.modelData.page.toString() === "")
+                            item.iconName = gate.modelData.iconName;
+                    }
                 }
             }
         }
@@ -70,6 +82,7 @@ FocusScope {
             anchors.bottom: parent.bottom
             anchors.margins: Theme.spaceXl
             visible: root.section.newItemPage.toString() !== ""
+            enabled: StoreStatus.isOpen || !HomeSections.profileEntries.includes(HomeSections.current)
             toolTip: visible ? Tr.text(root.section.newItemKey) : ""
             onClicked: PageStack.show(root.section.newItemPage)
         }

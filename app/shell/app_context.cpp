@@ -10,6 +10,8 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , services(*m_services)
     , ui(*services.find<PreferencesStore>(), services.find<FileDialogs>(),
          services.find<UrlLauncher>())
+    , store(LocalStore::standardFolder(), services.find<SecretStore>(),
+            *services.find<PreferencesStore>())
     , homeSections(nullptr)
     , about(services.find<PackageInformation>(), nullptr)
 { }
@@ -17,6 +19,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
 void AppContext::giveTo(QJSEngine *engine)
 {
     ui.giveTo(engine);
+    store.giveTo(engine);
     setEngineObject(engine, &homeSections);
     setEngineObject(engine, &about);
 }

@@ -4,6 +4,7 @@
 #include "platform/platform_services.h"
 #include "shell/about.h"
 #include "shell/home_sections.h"
+#include "store/store_holders.h"
 #include "ui/ui_holders.h"
 
 // Owns everything that lives as long as the program, in building order: each holder gets what it
@@ -23,6 +24,7 @@ public:
     const PlatformServices &services;
     AppEnvironment environment;
     UiHolders ui;
+    StoreHolders store;
     HomeSections homeSections;
     About about;
 };

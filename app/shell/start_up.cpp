@@ -5,6 +5,7 @@
 #include "shell/app_context.h"
 #include "shell/closing_window.h"
 #include "shell/widget_palette.h"
+#include "ui/flow.h"
 #include "ui/module_file.h"
 
 #include <QGuiApplication>
@@ -89,4 +90,6 @@ void startUp(QQuickView &window, AppContext &context)
         manager->showActive();
     else
         window.show();
+    // Only now: the key store may ask for a password, and the user should see who wants it.
+    startFlow("Opening the saved profiles failed", context.store.vault.refresh());
 }

@@ -8,7 +8,7 @@ FocusScope {
 
     onVisibleChanged: {
         if (visible)
-            retry.forceActiveFocus();
+            retry.forceActiveFocus(Qt.TabFocusReason);
     }
 
     AppScrollView {
