@@ -24,22 +24,29 @@ FocusScope {
     }
 
     onHasProblemChanged: {
-        if (root.activeFocus)
-            (hasProblem ? problem : page).forceActiveFocus();
+        // The button that had the focus is gone.
+        if (!hasProblem && root.activeFocus)
+            page.forceActiveFocus();
     }
 
-    AppText {
+    Item {
         id: notice
 
-        visible: text !== ""
         x: Theme.spaceXl
         width: parent.width - 2 * Theme.spaceXl
-        height: visible ? implicitHeight + Theme.spaceM : 0
-        text: root.noticeText
-        size: Theme.fontSmall
-        secondary: true
-        wrapMode: Text.Wrap
-        Accessible.role: Accessible.AlertMessage
+        height: label.text === "" ? 0 : label.implicitHeight + Theme.spaceM
+
+        AppText {
+            id: label
+
+            width: parent.width
+            text: root.noticeText
+            size: Theme.fontSmall
+            secondary: true
+            wrapMode: Text.Wrap
+            Accessible.role: Accessible.AlertMessage
+            Accessible.ignored: text === ""
+        }
     }
 
     FocusScope {

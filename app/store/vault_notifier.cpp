@@ -60,6 +60,10 @@ void VaultNotifier::markUnlocked()
 {
     preloadUserData();
     setState({VaultStatus::Unlocked, StoreProblem::None, {}});
+    int unreadable = 0;
+    for (const StoredList *list : m_lists)
+        unreadable += list->unreadableCount();
+    qCInfo(storeLog, "The saved profiles are open, %d entries cannot be read", unreadable);
 }
 
 void VaultNotifier::preloadUserData()

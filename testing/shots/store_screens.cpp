@@ -1,8 +1,10 @@
 #include "shot.h"
 
+#include "shell/home_sections.h"
 #include "store/store_holders.h"
 #include "testing/memory_secret_store.h"
 #include "testing/standins.h"
+#include "ui/module_file.h"
 
 #include <QQmlEngine>
 #include <QTemporaryDir>
@@ -39,7 +41,8 @@ static std::function<void(ShotStage &)> gate(std::function<void(ClosedStore &)> 
         store.holders.giveTo(stage.view.engine());
         store.holders.status.retry();
         stage.wait(2500);
-        stage.showPage(QUrl(QStringLiteral("qrc:/shots/Gate.qml")));
+        setEngineObject(stage.view.engine(), &stage.keep(std::make_shared<HomeSections>(nullptr)));
+        stage.showPage(moduleFile(u"Shell", u"HomeScreen"));
     };
 }
 

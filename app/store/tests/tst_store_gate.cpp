@@ -36,6 +36,7 @@ private Q_SLOTS:
         QTRY_COMPARE(store.status.problemKey(), "store_problem_locked");
         QTRY_VERIFY(view.activeFocusItem());
         QTRY_COMPARE(view.activeFocusItem()->property("text"), "Retry");
+        QCOMPARE(view.activeFocusItem()->property("visualFocus"), true);
         QTest::keyClick(&view, Qt::Key_Return);
         QTRY_COMPARE(secrets.calls, 2);
         QTRY_COMPARE(store.status.problemKey(), "store_problem_locked");
