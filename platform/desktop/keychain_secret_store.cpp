@@ -1,5 +1,7 @@
 #include "platform/desktop/keychain_secret_store.h"
 
+#include <QLibrary>
+
 #include <qt6keychain/keychain.h>
 
 #ifdef Q_OS_LINUX
@@ -13,6 +15,19 @@
 
 static const QString service = QStringLiteral("KORVEL Secure Storage");
 
+// The keychain library talks to a keyring through libsecret, whose connection keeps its session
+// when the keyring was restarted: every later call would fail until the program ends.
+static void forgetConnection()
+{
+#ifdef Q_OS_LINUX
+    using Disconnect = void (*)();
+    static const auto disconnect = reinterpret_cast<Disconnect>(
+        QLibrary::resolve(QStringLiteral("secret-1"), 0, "secret_service_disconnect"));
+    if (disconnect)
+        disconnect();
+#endif
+}
+
 // What the library's error means. Only its own "not found" may be read as absent.
 static SecretAnswer refusal(const QKeychain::Job &job)
 {
@@ -23,6 +38,7 @@ static SecretAnswer refusal(const QKeychain::Job &job)
     case QKeychain::AccessDeniedByUser:
         return {SecretAnswer::Locked, job.errorString()};
     default:
+        forgetConnection();
         return {SecretAnswer::Failed, job.errorString()};
     }
 }

@@ -4,6 +4,7 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusObjectPath>
+#include <QProcess>
 #include <QTest>
 
 // Runs with a real, unlocked keyring; see testing/with-keyring.
