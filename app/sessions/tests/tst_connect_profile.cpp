@@ -1,0 +1,278 @@
+#include "profile_fixture.h"
+
+#include "testing/test_certificates.h"
+
+#include <QTcpServer>
+#include <QTest>
+
+using Change = void (*)(ConnectionSettings &);
+Q_DECLARE_METATYPE(Change)
+
+// "route, database" for the steps that succeeded, and "failed: …" for the one that did not.
+struct Attempt
+{
+    Attempt(const ProfileFixture &fixture, const ConnectionSettings &profile,
+            CancelToken cancel = {})
+        : outcome(awaited(connectProfile(
+            profile, fixture.services, [this](const ConnectProgress &progress) { note(progress); },
+            std::move(cancel))))
+    { }
+
+    void note(const ConnectProgress &progress)
+    {
+        const QString step = progress.step == ConnectProgress::Route ? "route" : "database";
+        if (progress.state == ConnectProgress::Done)
+            steps.append(step);
+        else if (progress.state == ConnectProgress::Failed)
+            steps.append(step + " failed: " + progress.text);
+    }
+
+    const ConnectFailure *failure() const { return std::get_if<ConnectFailure>(&outcome); }
+    DatabaseAdapter *adapter() const
+    {
+        const auto *connected = std::get_if<ConnectedProfile>(&outcome);
+        return connected ? connected->adapter.get() : nullptr;
+    }
+
+    QStringList steps;
+    ConnectOutcome outcome;
+};
+
+static int openFiles()
+{
+    return int(QDir("/proc/self/fd").entryList(QDir::AllEntries | QDir::System).size());
+}
+
+class tst_connect_profile : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void tellsEachStep_data()
+    {
+        QTest::addColumn<Change>("change");
+        QTest::addColumn<QString>("steps");
+        const auto row = [](const char *name, Change change, const char *steps) {
+            QTest::newRow(name) << change << steps;
+        };
+        row(
+            "direct", [](ConnectionSettings &) {}, "database");
+        row("tunnel", useTunnel, "route, database");
+        row(
+            "jump host and proxy",
+            [](ConnectionSettings &profile) {
+                useTunnel(profile);
+                profile.route.useJumpHost = profile.route.useProxy = true;
+                profile.route.jump = sshLogin(SshServers::Interactive);
+                useProxy(profile, "socks5");
+            },
+            "route, database");
+        row(
+            "SOCKS5 proxy alone", [](ConnectionSettings &profile) { useProxy(profile, "socks5"); },
+            "route, database");
+        row(
+            "HTTP proxy alone", [](ConnectionSettings &profile) { useProxy(profile, "http"); },
+            "route, database");
+        row(
+            "wrong password at the jump host",
+            [](ConnectionSettings &profile) {
+                useTunnel(profile);
+                profile.route.useJumpHost = true;
+                profile.route.jump = sshLogin(SshServers::Interactive);
+                profile.route.jump.password = "wrong";
+            },
+            "route failed: *");
+        row(
+            "wrong password at the SSH server",
+            [](ConnectionSettings &profile) {
+                useTunnel(profile);
+                profile.route.server.password = "wrong";
+            },
+            "route failed: *");
+        row(
+            "no saved key",
+            [](ConnectionSettings &profile) {
+                useTunnel(profile);
+                profile.route.server.authMethod = "privateKey";
+                profile.route.server.privateKeySource = "saved";
+                profile.route.server.privateKeyId = "gone";
+            },
+            "route failed: Selected SSH key not found");
+        row(
+            "wrong password at the database",
+            [](ConnectionSettings &profile) {
+                useTunnel(profile);
+                profile.password = "wrong";
+            },
+            "route, database failed: *password authentication failed*");
+        row(
+            "no database behind the tunnel",
+            [](ConnectionSettings &profile) {
+                useTunnel(profile);
+                profile.port = 1;
+            },
+            "route, database failed: *\n\nSSH Forwarding Error: *");
+        row(
+            "no port", [](ConnectionSettings &profile) { profile.port = 0; },
+            "database failed: Invalid port number (1-65535)");
+        row(
+            "no certificate",
+            [](ConnectionSettings &profile) {
+                profile.useSSL = true;
+                profile.caCertSource = "saved";
+                profile.caCertId = "gone";
+            },
+            "database failed: Selected certificate not found");
+        row(
+            "SQLite knows no tunnel",
+            [](ConnectionSettings &profile) {
+                useTunnel(profile);
+                profile.engine = EngineType::Sqlite;
+                profile.database = ":memory:";
+            },
+            "database");
+        row(
+            "no such engine",
+            [](ConnectionSettings &profile) { profile.engine = EngineType::Redis; },
+            "database failed: Redis connections are not supported.");
+    }
+    void tellsEachStep()
+    {
+        QFETCH(Change, change);
+        QFETCH(QString, steps);
+        ProfileFixture fixture;
+        ConnectionSettings profile = postgresProfile();
+        change(profile);
+        const Attempt attempt(fixture, profile);
+        const QString told = attempt.steps.join(", ");
+        const QString pattern = QRegularExpression::wildcardToRegularExpression(
+            steps, QRegularExpression::NonPathWildcardConversion);
+        QVERIFY2(QRegularExpression(pattern).match(told).hasMatch(), qPrintable(told));
+        QCOMPARE(attempt.adapter() != nullptr, !steps.contains("failed"));
+    }
+
+    void endsAtOnceWhenCancelled_data()
+    {
+        QTest::addColumn<bool>("byTunnel");
+        QTest::newRow("database") << false;
+        QTest::newRow("SSH server") << true;
+    }
+    void endsAtOnceWhenCancelled()
+    {
+        QFETCH(bool, byTunnel);
+        QTcpServer silent;
+        QVERIFY(silent.listen(QHostAddress::LocalHost));
+        ProfileFixture fixture;
+        ConnectionSettings profile = postgresProfile();
+        profile.host = "127.0.0.1";
+        if (byTunnel) {
+            useTunnel(profile);
+            profile.route.server.port = silent.serverPort();
+        } else {
+            profile.port = silent.serverPort();
+        }
+        const int before = openFiles();
+        const CancelToken cancel;
+        connect(&silent, &QTcpServer::newConnection, this, [&] { cancel.cancel(); });
+        const Attempt attempt(fixture, profile, cancel);
+        QVERIFY(attempt.failure() && attempt.failure()->cancelled);
+        while (QTcpSocket *accepted = silent.nextPendingConnection())
+            delete accepted;
+        QTRY_COMPARE(openFiles(), before);
+    }
+
+    void leavesLiveSessionsAlone()
+    {
+        ProfileFixture fixture;
+        ConnectionSettings profile = postgresProfile();
+        useTunnel(profile);
+        const Attempt live(fixture, profile);
+        QVERIFY(live.adapter());
+        awaited(live.adapter()->execute("BEGIN; CREATE TABLE unsaved (a INT)"));
+
+        ConnectionSettings changed = profile;
+        changed.port = 1;
+        QVERIFY(Attempt(fixture, changed).failure());
+        changed = profile;
+        changed.route.server.password = "wrong";
+        QCOMPARE(Attempt(fixture, changed).failure()->step, ConnectProgress::Route);
+
+        QCOMPARE(awaited(live.adapter()->execute("INSERT INTO unsaved VALUES (1)")), 1);
+        QCOMPARE(live.adapter()->transactionState(), TransactionState::Open);
+    }
+
+    void checksTheServersOwnName_data()
+    {
+        QTest::addColumn<bool>("isPostgres");
+        QTest::addColumn<bool>("byTunnel");
+        QTest::newRow("PostgreSQL") << true << false;
+        QTest::newRow("PostgreSQL through a tunnel") << true << true;
+        QTest::newRow("MariaDB") << false << false;
+        QTest::newRow("MariaDB through a tunnel") << false << true;
+    }
+    void checksTheServersOwnName()
+    {
+        QFETCH(bool, isPostgres);
+        QFETCH(bool, byTunnel);
+        ProfileFixture fixture;
+        const TestCertificates &certificates = TestCertificates::instance();
+        QFile authority(certificates.authorityFile());
+        QVERIFY(authority.open(QFile::ReadOnly));
+        fixture.savedKeys.insertKey({{"id", "own"},
+                                     {"name", "Own"},
+                                     {"private_key", QString::fromUtf8(authority.readAll())}});
+
+        ConnectionSettings profile = isPostgres ? postgresProfile() : mariaDbProfile();
+        if (byTunnel)
+            useTunnel(profile);
+        profile.useSSL = true;
+        profile.sslMode = "verify-full"; // MariaDB calls it otherwise
+        profile.caCertSource = "saved";
+        profile.caCertId = "own";
+        const Attempt encrypted(fixture, profile);
+        QVERIFY2(encrypted.adapter(), qPrintable(encrypted.steps.join(", ")));
+        const auto cipher = awaited(encrypted.adapter()->query(
+            isPostgres ? "SELECT cipher FROM pg_stat_ssl WHERE pid = pg_backend_pid()"
+                       : "SELECT variable_value FROM information_schema.session_status"
+                         " WHERE variable_name = 'Ssl_cipher'"));
+        QVERIFY(!cipher->cell(0, 0).toText().isEmpty());
+
+        ConnectionSettings foreign = profile;
+        foreign.caCertSource = "file";
+        foreign.caCertPath = certificates.foreignAuthorityFile();
+        QVERIFY(Attempt(fixture, foreign).failure());
+        ConnectionSettings otherName = profile;
+        otherName.host = "127.0.0.1";
+        QVERIFY(Attempt(fixture, otherName).failure());
+    }
+
+    void opensWithRightsOnOneDatabase()
+    {
+        const QString database = MariaDbServer::instance().createDatabase();
+        MariaDbServer::instance().query("CREATE USER clerk IDENTIFIED BY 'pw'; GRANT ALL ON "
+                                        + database + ".* TO clerk");
+        ProfileFixture fixture;
+        ConnectionSettings profile = mariaDbProfile();
+        profile.username = "clerk";
+        profile.password = "pw";
+        profile.allDatabases = true;
+        const Attempt attempt(fixture, profile);
+        QVERIFY2(attempt.adapter(), qPrintable(attempt.steps.join(", ")));
+    }
+
+private:
+    static void useProxy(ConnectionSettings &profile, const char *type)
+    {
+        const SshServers &servers = SshServers::instance();
+        profile.route.useProxy = true;
+        profile.route.proxy
+            = {.type = type,
+               .host = "127.0.0.1",
+               .port = QByteArray(type) == "http" ? servers.httpPort() : servers.socksPort(),
+               .username = SshServers::user(),
+               .password = SshServers::password()};
+    }
+};
+
+QTEST_GUILESS_MAIN(tst_connect_profile)
+#include "tst_connect_profile.moc"

@@ -1,0 +1,156 @@
+#include "profile_fixture.h"
+
+#include "sessions/workspace_sessions_notifier.h"
+#include "store/connections_notifier.h"
+#include "store/sync_service.h"
+
+#include <QAbstractItemModelTester>
+#include <QTest>
+
+struct NoSync : SyncService
+{
+    void notifyLocalChange() override { }
+};
+
+struct WorkspaceFixture : ProfileFixture
+{
+    WorkspaceFixture() { connections.load(); }
+
+    ConnectionSettings save(const ConnectionSettings &profile)
+    {
+        return connections.saveConnection({profile}).connection;
+    }
+    DatabaseSession *open(const ConnectionSettings &profile)
+    {
+        const int index = sessions.openSession(connections.find(profile.id)->map(), false);
+        return sessions.sessions()[index].database;
+    }
+
+    NoSync sync;
+    ProfileRepositories repositories{store, encryption};
+    ProfileWriter writer{store, encryption, sync};
+    ConnectionsNotifier connections{repositories, writer};
+    WorkspaceSessionsNotifier sessions{connections, services};
+    QAbstractItemModelTester tester{&sessions};
+};
+
+static QString names(const WorkspaceSessionsNotifier &sessions)
+{
+    QStringList names;
+    for (int i = 0; i < sessions.count(); ++i) {
+        const QString name = sessions.index(i).data(WorkspaceSessionsNotifier::Name).toString();
+        names.append(i == sessions.activeSessionIndex() ? "[" + name + "]" : name);
+    }
+    return names.join(' ');
+}
+
+class tst_workspace_sessions : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void keepsTabsInOrder()
+    {
+        WorkspaceFixture fixture;
+        WorkspaceSessionsNotifier &sessions = fixture.sessions;
+        for (const char *name : {"a", "b", "c", "d"})
+            sessions.openSession({{"id", name}, {"name", name}}, true);
+        QCOMPARE(sessions.openSession({{"id", "b"}}, false), 1);
+        QCOMPARE(names(sessions), "[a] b c d");
+
+        sessions.moveSession(0, 3);
+        QCOMPARE(names(sessions), "b c [a] d");
+        sessions.moveSession(3, 0);
+        QCOMPARE(names(sessions), "d b c [a]");
+        sessions.moveSession(1, 2); // its own place
+        QCOMPARE(names(sessions), "d b c [a]");
+        sessions.removeSessionAt(0);
+        QCOMPARE(names(sessions), "b c [a]");
+        QCOMPARE(sessions.removeSessionAt(2)->profileId(), "a");
+        QCOMPARE(names(sessions), "b [c]");
+        sessions.setActiveSessionIndex(0);
+        sessions.removeSessionAt(0);
+        QCOMPARE(names(sessions), "[c]");
+        QVERIFY(!sessions.removeSessionAt(1) && !sessions.removeSessionAt(-1));
+
+        // Without a profile id every call opens a tab, each with an id of its own.
+        sessions.closeAll();
+        for (int i = 0; i < 3; ++i)
+            QCOMPARE(sessions.openSession({{"type", "MariaDB"}}, false), i);
+        QSet<QString> ids;
+        for (const WorkspaceSession &session : sessions.sessions())
+            ids.insert(session.id);
+        QCOMPARE(ids.size(), 3);
+        QCOMPARE(sessions.sessions().first().kind, "MariaDB");
+    }
+
+    void followsTheStoredProfile()
+    {
+        WorkspaceFixture fixture;
+        ConnectionSettings profile = fixture.save(postgresProfile());
+        const ConnectionSettings twin = fixture.save(postgresProfile());
+        DatabaseSession *session = fixture.open(profile);
+        DatabaseSession *other = fixture.open(twin);
+        awaited(session->connectToDatabase());
+        awaited(other->connectToDatabase());
+        QCOMPARE(session->errorText(), "");
+        QVERIFY(!session->serverVersion().isEmpty());
+
+        // Another name or database is no other connection.
+        profile.name = "Renamed";
+        fixture.save(profile);
+        QCOMPARE(session->name(), "Renamed");
+        awaited(session->adapter()->useDatabase("template1"));
+        fixture.connections.changeKeys(profile.id, {{"dbName", "template1"}});
+        QCOMPARE(session->status(), DatabaseSession::Connected);
+
+        // New settings wait for the end of a transaction.
+        awaited(session->adapter()->execute("BEGIN"));
+        profile.password = "wrong";
+        profile.database = "template1";
+        fixture.save(profile);
+        QVERIFY(session->settingsWait());
+        QCOMPARE(session->status(), DatabaseSession::Connected);
+        awaited(session->connectToDatabase());
+        QVERIFY(!session->settingsWait());
+        QCOMPARE(session->status(), DatabaseSession::Error);
+        QVERIFY(session->errorText().contains("password"));
+
+        profile.password = postgresProfile().password;
+        fixture.save(profile);
+        awaited(session->connectToDatabase());
+        QCOMPARE(session->status(), DatabaseSession::Connected);
+        profile.host = "127.0.0.1";
+        fixture.save(profile);
+        QCOMPARE(session->status(), DatabaseSession::Disconnected);
+
+        // Two profiles may have one name.
+        awaited(session->connectToDatabase());
+        fixture.connections.deleteConnection(profile.id);
+        QCOMPARE(session->status(), DatabaseSession::Disconnected);
+        QCOMPARE(other->status(), DatabaseSession::Connected);
+    }
+
+    void endsTheAttemptBefore()
+    {
+        WorkspaceFixture fixture;
+        DatabaseSession *session = fixture.open(fixture.save(postgresProfile()));
+        QCoro::Task<void> first = session->connectToDatabase();
+        awaited(session->connectToDatabase());
+        DatabaseAdapter *adapter = session->adapter();
+        awaited(std::move(first));
+        QCOMPARE(session->status(), DatabaseSession::Connected);
+        QCOMPARE(session->adapter(), adapter);
+
+        session->reconnect();
+        session->close();
+        QTest::qWait(50);
+        QCOMPARE(session->status(), DatabaseSession::Disconnected);
+        session->reconnect();
+        fixture.sessions.closeAll(); // while it connects
+        QTest::qWait(50);
+    }
+};
+
+QTEST_GUILESS_MAIN(tst_workspace_sessions)
+#include "tst_workspace_sessions.moc"
