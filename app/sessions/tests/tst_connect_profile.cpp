@@ -145,9 +145,9 @@ private Q_SLOTS:
         change(profile);
         const Attempt attempt(fixture, profile);
         const QString told = attempt.steps.join(", ");
-        const QString pattern = QRegularExpression::wildcardToRegularExpression(
-            steps, QRegularExpression::NonPathWildcardConversion);
-        QVERIFY2(QRegularExpression(pattern).match(told).hasMatch(), qPrintable(told));
+        const QString pattern = "^" + QRegularExpression::escape(steps).replace("\\*", ".*") + "$";
+        const QRegularExpression expected(pattern, QRegularExpression::DotMatchesEverythingOption);
+        QVERIFY2(expected.match(told).hasMatch(), qPrintable(told));
         QCOMPARE(attempt.adapter() != nullptr, !steps.contains("failed"));
     }
 
