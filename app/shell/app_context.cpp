@@ -12,6 +12,8 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
          services.find<UrlLauncher>())
     , store(LocalStore::standardFolder(), services.find<SecretStore>(),
             *services.find<PreferencesStore>())
+    , ssh(store, ui)
+    , sessions(ui, store, ssh.tunnels)
     , homeSections(nullptr)
     , about(services.find<PackageInformation>(), nullptr)
 { }
@@ -20,6 +22,8 @@ void AppContext::giveTo(QJSEngine *engine)
 {
     ui.giveTo(engine);
     store.giveTo(engine);
+    ssh.giveTo(engine);
+    sessions.giveTo(engine);
     setEngineObject(engine, &homeSections);
     setEngineObject(engine, &about);
 }

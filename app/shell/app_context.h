@@ -2,8 +2,10 @@
 
 #include "platform/app_environment.h"
 #include "platform/platform_services.h"
+#include "sessions/session_holders.h"
 #include "shell/about.h"
 #include "shell/home_sections.h"
+#include "ssh/ssh_holders.h"
 #include "store/store_holders.h"
 #include "ui/ui_holders.h"
 
@@ -25,6 +27,8 @@ public:
     AppEnvironment environment;
     UiHolders ui;
     StoreHolders store;
+    SshHolders ssh;
+    SessionHolders sessions;
     HomeSections homeSections;
     About about;
 };
