@@ -12,6 +12,9 @@ DatabaseSession::DatabaseSession(const ConnectionSettings &profile, ConnectServi
 DatabaseSession::~DatabaseSession()
 {
     m_attempt.cancel();
+    // Its last signals would reach an object that is half gone.
+    if (adapter())
+        QObject::disconnect(adapter(), nullptr, this, nullptr);
 }
 
 QString DatabaseSession::serverVersion() const
