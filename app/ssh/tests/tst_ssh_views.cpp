@@ -1,0 +1,387 @@
+#include "ssh/private_key.h"
+#include "ssh/route_form.h"
+#include "ssh/ssh_holders.h"
+#include "store/store_holders.h"
+#include "testing/scripted_server.h"
+#include "testing/ssh_servers.h"
+#include "testing/standins.h"
+#include "ui/flow.h"
+#include "ui/module_file.h"
+#include "ui/ui_holders.h"
+
+#include <QProcess>
+#include <QQmlComponent>
+#include <QQuickView>
+#include <QTcpSocket>
+#include <QTemporaryDir>
+#include <QTest>
+
+// A window on a store of its own, used by keyboard.
+class TestWindow
+{
+public:
+    TestWindow()
+        : ssh(store, ui)
+    {
+        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+        QQmlEngine *engine = view.engine();
+        engine->addImportPath("qrc:/qt/qml");
+        ui.giveTo(engine);
+        ssh.giveTo(engine);
+        auto *component = new QQmlComponent(engine, &view);
+        component->setData("import Korvel.Ui\nimport Korvel.Ssh\n"
+                           "WindowLayers { TrustedHostsPage { anchors.fill: parent } }",
+                           QUrl());
+        view.setResizeMode(QQuickView::SizeRootObjectToView);
+        view.resize(800, 600);
+        view.setContent(QUrl(), component, component->create());
+        view.show();
+        view.requestActivate();
+        if (!QTest::qWaitForWindowActive(&view))
+            qFatal("The window gets no focus");
+    }
+
+    template <typename Condition> static QQuickItem *find(QQuickItem *item, const Condition &fits)
+    {
+        if (!item->isVisible())
+            return nullptr;
+        if (fits(item))
+            return item;
+        for (QQuickItem *child : item->childItems()) {
+            if (QQuickItem *found = find(child, fits))
+                return found;
+        }
+        return nullptr;
+    }
+
+    QQuickItem *shown(const char *property, const QString &text)
+    {
+        return find(view.contentItem(),
+                    [&](QQuickItem *item) { return item->property(property) == text; });
+    }
+
+    bool shows(const QString &text) { return shown("text", text); }
+
+    void press(int key, int times = 1)
+    {
+        for (int i = 0; i < times; ++i)
+            QTest::keyClick(&view, Qt::Key(key));
+    }
+
+    // Goes to the field or button with this label.
+    void focus(const QString &label, const char *property = "label")
+    {
+        QTRY_VERIFY2(shown(property, label), qPrintable(label));
+        shown(property, label)->forceActiveFocus(Qt::TabFocusReason);
+    }
+
+    void type(const QString &label, const QString &text)
+    {
+        focus(label);
+        QTest::keyClick(&view, Qt::Key_A, Qt::ControlModifier);
+        for (const QChar letter : text)
+            QTest::keyClick(&view, letter.toLatin1());
+    }
+
+    // Opens the list of a combo box and takes the entry that begins with the letters.
+    void choose(const QString &label, const QString &letters)
+    {
+        type(label, letters);
+        press(Qt::Key_Return);
+    }
+
+    // The text of a read-only field.
+    QString value(const QString &label)
+    {
+        const QQuickItem *field = shown("label", label);
+        return field ? field->property("text").toString() : QString();
+    }
+
+    QTemporaryDir folder;
+    StandInPreferences preferences;
+    StandInFileDialogs fileDialogs;
+    StandInUrlLauncher urlLauncher;
+    UiHolders ui{preferences, &fileDialogs, &urlLauncher};
+    StoreHolders store{folder.path(), nullptr, preferences};
+    SshHolders ssh;
+    QQuickView view;
+};
+
+static QByteArray makeKey(const QStringList &arguments)
+{
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("key");
+    if (QProcess::execute("ssh-keygen", QStringList{"-q", "-f", path} + arguments) != 0)
+        qFatal("ssh-keygen failed");
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+static QString writeFile(const QTemporaryDir &folder, const QByteArray &content)
+{
+    const QString path = folder.filePath("chosen");
+    QFile file(path);
+    if (!file.open(QIODevice::WriteOnly) || file.write(content) != content.size())
+        qFatal("%s cannot be written", qPrintable(path));
+    return path;
+}
+
+// Receives the signal of a page, which has no type in C++.
+class Opener : public QObject
+{
+    Q_OBJECT
+
+public:
+    explicit Opener(std::function<void()> work)
+        : m_work(std::move(work))
+    { }
+
+public Q_SLOTS:
+    void run() { m_work(); }
+
+private:
+    const std::function<void()> m_work;
+};
+
+class TestSshViews : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void tellsKeyTypes_data()
+    {
+        QTest::addColumn<QStringList>("arguments");
+        QTest::addColumn<QString>("type");
+        QTest::addColumn<QString>("passphrase");
+        const QStringList open{"-N", ""};
+        const QStringList locked{"-N", "pass phrase"};
+        QTest::newRow("ed25519") << QStringList{"-t", "ed25519"} + open << "ED25519"
+                                 << "";
+        QTest::newRow("locked ed25519") << QStringList{"-t", "ed25519"} + locked << "OpenSSH"
+                                        << "pass phrase";
+        QTest::newRow("rsa as PEM")
+            << QStringList{"-t", "rsa", "-b", "2048", "-m", "PEM"} + open << "RSA"
+            << "";
+        QTest::newRow("locked rsa as PEM")
+            << QStringList{"-t", "rsa", "-b", "2048", "-m", "PEM"} + locked << "RSA"
+            << "pass phrase";
+        QTest::newRow("locked ecdsa as PEM")
+            << QStringList{"-t", "ecdsa", "-m", "PEM"} + locked << "ECDSA"
+            << "pass phrase";
+        QTest::newRow("ecdsa as PKCS#8")
+            << QStringList{"-t", "ecdsa", "-m", "PKCS8"} + open << "ECDSA"
+            << "";
+    }
+    void tellsKeyTypes()
+    {
+        QFETCH(QStringList, arguments);
+        QFETCH(QString, type);
+        QFETCH(QString, passphrase);
+        const QByteArray key = makeKey(arguments);
+        QCOMPARE(detectSshKeyType(QString::fromLatin1(key)), type);
+        QVERIFY(parsePrivateKey(key, passphrase));
+        if (!passphrase.isEmpty()) {
+            QVERIFY(!parsePrivateKey(key, "wrong"));
+            QVERIFY(!parsePrivateKey(key, {}));
+        }
+    }
+
+    void savesKeys()
+    {
+        TestWindow window;
+        const QByteArray key = makeKey({"-t", "ed25519", "-N", " locked "});
+        window.ui.pages.show(moduleFile(u"Ssh", u"SshKeyForm"));
+        window.focus("Save", "text");
+        window.press(Qt::Key_Return);
+        QTRY_VERIFY(window.shows("Key name is required"));
+        QVERIFY(window.shows("Private key content is required"));
+
+        window.type("Key Name", " deploy ");
+        window.fileDialogs.answer.paths = {writeFile(window.folder, "\n" + key + "\n")};
+        window.focus("Load File", "text");
+        window.press(Qt::Key_Return);
+        QTRY_VERIFY(window.shows("\n" + key + "\n"));
+        window.type("Private Key Passphrase (optional)", " locked ");
+
+        const auto failsWith = [&window](const char *file, const QString &reason) {
+            window.fileDialogs.answer.paths = {file};
+            window.focus("Load File", "text");
+            window.press(Qt::Key_Return);
+            QTRY_COMPARE(window.ui.snackBar.text(), "Failed to read key file: " + reason);
+        };
+        failsWith("/no/such/file", "There is no such file");
+        failsWith(qPrintable(writeFile(window.folder, "\x89PNG\r\n\x1a\n")),
+                  "The file holds no text");
+        failsWith(qPrintable(writeFile(window.folder, QByteArray(1024 * 1024 + 1, 'a'))),
+                  "The file is larger than 1 MB");
+
+        // What the store refuses stays in the form.
+        SqliteDatabase &database = window.store.store.database();
+        database.execute("CREATE TRIGGER full BEFORE INSERT ON ssh_keys_table"
+                         " BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+        window.focus("Save", "text");
+        window.press(Qt::Key_Return);
+        QCOMPARE(window.ui.snackBar.text(), "The key was not saved: disk full");
+        QCOMPARE(window.ui.pages.depth(), 1);
+        QVERIFY(window.shows("\n" + key + "\n"));
+
+        database.execute("DROP TRIGGER full");
+        window.press(Qt::Key_Return);
+        QTRY_COMPARE(window.ui.pages.depth(), 0);
+        const SshKeyRecord saved = window.store.sshKeys.list().value(0);
+        QCOMPARE(saved.name, "deploy");
+        QCOMPARE(saved.keyType, "OpenSSH");
+        QCOMPARE(saved.privateKey, QString::fromLatin1(key.trimmed()));
+        QCOMPARE(saved.passphrase, " locked ");
+        QVERIFY(saved.publicKey.isNull());
+
+        // Deleted while its form is open: the next save makes a new key of it.
+        window.ui.pages.show(moduleFile(u"Ssh", u"SshKeyForm"), {{"keyId", saved.id}});
+        window.store.sshKeys.deleteKey(saved.id);
+        window.type("Key Name", "again");
+        window.focus("Save", "text");
+        window.press(Qt::Key_Return);
+        QVERIFY(window.ui.snackBar.text().startsWith("This key was deleted meanwhile."));
+        QCOMPARE(window.store.sshKeys.list().size(), 0);
+        window.press(Qt::Key_Return);
+        QTRY_COMPARE(window.ui.pages.depth(), 0);
+        QCOMPARE(window.store.sshKeys.list().value(0).name, "again");
+        QCOMPARE(window.store.sshKeys.list().value(0).passphrase, " locked ");
+    }
+
+    void opensARouteFromTheBlocks()
+    {
+        SshServers &servers = SshServers::instance();
+        TestWindow window;
+        QFile key(servers.addKey({"-t", "ed25519", "-N", ""}));
+        QVERIFY(key.open(QIODevice::ReadOnly));
+        window.store.sshKeys.addKey(
+            {{"name", "deploy"}, {"private_key", QString::fromLatin1(key.readAll())}});
+
+        window.ui.pages.show(QUrl::fromLocalFile(KORVEL_ROUTE_PAGE));
+        auto *route = window.view.contentItem()->findChild<RouteForm *>();
+        QVERIFY(route);
+        window.type("SSH Host", "127.0.0.1");
+        window.type("SSH Port", QString::number(servers.port(SshServers::Interactive)));
+        window.type("SSH Username", SshServers::user());
+        window.choose("SSH Auth Method", "Pr");
+        window.choose("Saved Private Key", "dep");
+        window.focus("Use SSH Jump Host (Bastion)", "title");
+        window.press(Qt::Key_Space);
+        window.type("Jump Host", "127.0.0.1");
+        window.type("Jump Port", QString::number(servers.port(SshServers::Password)));
+        window.type("Jump Username", SshServers::user());
+        window.type("Jump Password", SshServers::password());
+
+        const ScriptedServer echo(QList<ScriptedServer::Step>{{ScriptedServer::Step::Echo}});
+        const RouteSettings typed = route->settings();
+        QStringList events;
+        std::shared_ptr<SshTunnel> tunnel;
+        const auto open = [&] {
+            const MadeRouteSpec made = makeRouteSpec(typed, window.store.sshKeys.list());
+            if (!made.error.isEmpty())
+                qFatal("%s", qPrintable(made.error));
+            tunnel = window.ssh.tunnels.openSshTunnel("test", made.spec, "127.0.0.1", echo.port());
+            const auto follow
+                = [](std::shared_ptr<SshTunnel> opening, QStringList *events) -> QCoro::Task<void> {
+                const auto error = co_await opening->opened();
+                events->append(error ? error->message : "open");
+            };
+            startFlow("Opening failed", follow(tunnel, &events));
+        };
+        QObject *page = window.shown("title", "Route");
+        QVERIFY(page);
+        Opener opener(open);
+        connect(page, SIGNAL(openRequested()), &opener, SLOT(run()));
+        const auto pressOpen = [&window] {
+            window.focus("Open", "text");
+            window.press(Qt::Key_Return);
+        };
+        const auto echoes = [&tunnel] {
+            const DialAddress address = tunnel->dial();
+            QTcpSocket socket;
+            socket.connectToHost(address.host, address.port);
+            socket.write("through the tunnel");
+            return socket.waitForReadyRead(10000) && socket.readAll() == "through the tunnel";
+        };
+
+        // The jump host's key is asked about first, then the server's.
+        pressOpen();
+        for (const auto server : {SshServers::Password, SshServers::Interactive}) {
+            const QString address = "127.0.0.1:" + QString::number(servers.port(server));
+            QTRY_VERIFY(
+                window.shows("The authenticity of host " + address + " cannot be established."));
+            QVERIFY(isPrinted(servers, server, window.value("Host Fingerprint (SHA256):"),
+                              window.value("Host Fingerprint (MD5):")));
+            window.press(Qt::Key_Return);
+        }
+        QTRY_COMPARE(events, QStringList{"open"});
+        QVERIFY(echoes());
+
+        // Both are known now.
+        pressOpen();
+        QTRY_COMPARE(events, (QStringList{"open", "open"}));
+        QVERIFY(echoes());
+
+        // Return and Escape never accept a changed key; "Replace" does.
+        events.clear();
+        const QString known = window.store.repositories.knownHosts.loadAll().rows[1].fingerprint;
+        servers.replaceHostKeys(SshServers::Interactive);
+        pressOpen();
+        QTRY_VERIFY(window.shows("The fingerprint for 127.0.0.1 has changed!"));
+        QVERIFY(isPrinted(servers, SshServers::Interactive,
+                          window.value("New Fingerprint (SHA256):"),
+                          window.value("New Fingerprint (MD5):")));
+        QCOMPARE(window.value("Expected Fingerprint (MD5):"), known);
+        window.press(Qt::Key_Return);
+        QTRY_COMPARE(events.size(), 1);
+        QVERIFY2(events.first().endsWith("Host key not trusted"), qPrintable(events.first()));
+        events.clear();
+        pressOpen();
+        window.focus("Replace", "text");
+        window.press(Qt::Key_Return);
+        QTRY_COMPARE(events, QStringList{"open"});
+
+        // A host that is removed from the list is asked about again.
+        window.focus("Route", "title");
+        window.press(Qt::Key_Escape);
+        QTRY_COMPARE(window.ui.pages.depth(), 0);
+        const QString jump = "127.0.0.1:" + QString::number(servers.port(SshServers::Password));
+        const QString server
+            = "127.0.0.1:" + QString::number(servers.port(SshServers::Interactive));
+        QTRY_VERIFY(window.shows(jump) && window.shows(server));
+        removeFirstHost(window);
+        QTRY_COMPARE(window.store.repositories.knownHosts.loadAll().rows.size(), 1);
+        QTRY_VERIFY(window.shows(server) && !window.shows(jump));
+        events.clear();
+        open();
+        QTRY_VERIFY(window.shows("The authenticity of host " + jump + " cannot be established."));
+        window.press(Qt::Key_Escape);
+        QTRY_COMPARE(events.size(), 1);
+    }
+
+private:
+    // ssh-keygen prints "256 SHA256:… comment (ED25519)", and "MD5:" before the other form.
+    static bool isPrinted(const SshServers &servers, SshServers::Server server,
+                          const QString &sha256, const QString &md5)
+    {
+        const QString type = server == SshServers::Password ? "ed25519" : "ecdsa";
+        return !sha256.isEmpty() && !md5.isEmpty()
+            && servers.hostKeyFingerprint(server, type, "sha256").contains(" " + sha256 + " ")
+            && servers.hostKeyFingerprint(server, type, "md5").contains(" MD5:" + md5 + " ");
+    }
+
+    static void removeFirstHost(TestWindow &window)
+    {
+        window.focus("More", "toolTip");
+        window.press(Qt::Key_Return);
+        window.focus("Delete", "text");
+        window.press(Qt::Key_Return);
+        QTRY_VERIFY(window.shows("Remove Trusted Host"));
+        window.focus("Remove", "text");
+        window.press(Qt::Key_Return);
+    }
+};
+
+QTEST_MAIN(TestSshViews)
+#include "tst_ssh_views.moc"
