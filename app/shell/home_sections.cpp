@@ -7,13 +7,15 @@ static QList<HomeSection> makeSections()
     return {
         {HomeSections::Databases, "databases", "databases", "storage"},
         {HomeSections::SshTerminals, "ssh_terminals", "ssh_terminals", "terminal"},
-        {HomeSections::SshKeys, "ssh_keys", "ssh_keys", "vpn_key"},
+        {HomeSections::SshKeys, "ssh_keys", "ssh_keys", "vpn_key",
+         moduleFile(u"Ssh", u"SshKeysPage"), moduleFile(u"Ssh", u"SshKeyForm"), "add_ssh_key"},
         {HomeSections::Storage, "storage", "storage", "cloud"},
         {HomeSections::Settings, "settings", "settings", "settings",
          moduleFile(u"Shell", u"SettingsScreen")},
         {HomeSections::Support, {}, "support", "support_agent"},
         {HomeSections::Account, "account_profile", "account_profile", "person"},
-        {HomeSections::KnownHosts, "ssh_known_hosts", "ssh_known_hosts", "verified_user"},
+        {HomeSections::KnownHosts, "ssh_known_hosts", "ssh_known_hosts", "verified_user",
+         moduleFile(u"Ssh", u"TrustedHostsPage")},
         {HomeSections::CloudSync, "cloud_sync", "cloud_sync", "sync"},
     };
 }

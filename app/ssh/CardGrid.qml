@@ -10,9 +10,12 @@ AppScrollView {
     property real cardHeight: 72
     property Component delegate
 
-    readonly property real gap: Theme.spaceL
+    // The view alone would keep the height of the first, narrow layout.
+    contentHeight: page.implicitHeight
 
     Item {
+        id: page
+
         width: parent.width
         implicitHeight: grid.height + 2 * Theme.spaceXl + 52 // the add button covers nothing
 
@@ -25,7 +28,7 @@ AppScrollView {
             x: Theme.spaceXl
             width: parent.width - 2 * Theme.spaceXl
             columns: isNarrow ? 1 : Math.max(1, Math.ceil((width + spacing) / (380 + spacing)))
-            spacing: root.gap
+            spacing: Theme.spaceL
 
             Repeater {
                 model: root.count

@@ -8,14 +8,12 @@ ConfirmDialog {
 
     required property bool changed
     required property string host
-    required property int port
+    required property string address
     required property string keyType
     required property string fingerprint
     required property string fingerprintSha256
     required property string expectedFingerprint
     required property string expectedFingerprintSha256
-
-    readonly property string address: host.includes(":") ? "[" + host + "]:" + port : host + ":" + port
 
     maximumWidth: 500
     iconName: changed ? "warning" : "vpn_key"

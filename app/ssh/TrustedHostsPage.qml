@@ -76,6 +76,7 @@ FocusScope {
                     id: more
 
                     anchors.right: parent.right
+                    anchors.rightMargin: -Theme.spaceS
                     anchors.verticalCenter: parent.verticalCenter
                     iconName: "more_vert"
                     toolTip: Tr.text("more_actions")

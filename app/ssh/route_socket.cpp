@@ -28,7 +28,9 @@ QString plainText(const QString &text)
 
 QString hostAndPort(const QString &host, quint16 port)
 {
-    return host + QLatin1Char(':') + QString::number(port);
+    const QString name
+        = host.contains(QLatin1Char(':')) ? QLatin1Char('[') + host + QLatin1Char(']') : host;
+    return name + QLatin1Char(':') + QString::number(port);
 }
 
 RouteWait::RouteWait(QString name, std::chrono::milliseconds limit, const CancelToken &cancel)

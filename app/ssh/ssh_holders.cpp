@@ -1,5 +1,6 @@
 #include "ssh/ssh_holders.h"
 
+#include "ssh/route_socket.h"
 #include "store/store_holders.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
@@ -10,7 +11,7 @@ static QVariantMap dialogProperties(const HostKeyQuestion &question)
 {
     return {{u"changed"_s, question.changed},
             {u"host"_s, question.key.host},
-            {u"port"_s, question.key.port},
+            {u"address"_s, hostAndPort(question.key.host, question.key.port)},
             {u"keyType"_s, question.key.keyType},
             {u"fingerprint"_s, question.key.fingerprint},
             {u"fingerprintSha256"_s, question.key.fingerprintSha256},

@@ -1,8 +1,10 @@
 #include "shot.h"
 
+#include "shell/home_sections.h"
 #include "ssh/route_form.h"
 #include "ssh/ssh_holders.h"
 #include "store/store_holders.h"
+#include "testing/memory_secret_store.h"
 #include "testing/standins.h"
 #include "ui/module_file.h"
 
@@ -14,20 +16,23 @@ struct SshStage
 {
     explicit SshStage(UiHolders &ui)
         : ssh(store, ui)
-    {
-        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
-    }
+    { }
 
     QTemporaryDir folder;
     StandInPreferences preferences;
-    StoreHolders store{folder.path(), nullptr, preferences};
+    MemorySecretStore secrets;
+    StoreHolders store{folder.path(), &secrets, preferences};
     SshHolders ssh;
 };
 
 static SshStage &begin(ShotStage &stage)
 {
     SshStage &own = stage.keep(std::make_shared<SshStage>(stage.holders));
+    own.store.giveTo(stage.view.engine());
     own.ssh.giveTo(stage.view.engine());
+    own.store.status.retry();
+    while (!own.store.status.isOpen())
+        stage.wait(20);
     return own;
 }
 
@@ -103,4 +108,49 @@ static void askAboutKey(ShotStage &stage, HostKeyQuestion question)
 static const ShotSource newHost("ssh-host-new", [](ShotStage &stage) { askAboutKey(stage, {}); });
 static const ShotSource changedHost("ssh-host-changed", [](ShotStage &stage) {
     askAboutKey(stage, {.key = {}, .changed = true});
+});
+
+static void showSection(ShotStage &stage, HomeSections::Index section)
+{
+    HomeSections &sections = stage.keep(std::make_shared<HomeSections>(nullptr));
+    setEngineObject(stage.view.engine(), &sections);
+    sections.selectSection(section);
+    stage.showPage(moduleFile(u"Shell", u"HomeScreen"));
+}
+
+static const ShotSource savedKeys("ssh-keys", [](ShotStage &stage) {
+    addKeys(begin(stage));
+    showSection(stage, HomeSections::SshKeys);
+});
+
+static const ShotSource noKeys("ssh-keys-empty", [](ShotStage &stage) {
+    begin(stage).store.sshKeys.load();
+    showSection(stage, HomeSections::SshKeys);
+});
+
+static KnownHostRecord trustedHost(const char *host, const char *sha256)
+{
+    KnownHostRecord record;
+    record.host = QString::fromLatin1(host);
+    record.keyType = QStringLiteral("ssh-ed25519");
+    record.fingerprint = QString::fromLatin1(md5);
+    record.fingerprintSha256 = QString::fromLatin1(sha256);
+    return record;
+}
+
+static const ShotSource trustedHosts("ssh-known-hosts", [](ShotStage &stage) {
+    SshStage &own = begin(stage);
+    for (const char *host : {"bastion.example.com", "2001:db8::5", "db1.internal"})
+        own.store.repositories.knownHosts.insert(trustedHost(host, sha256));
+    own.store.repositories.knownHosts.insert(trustedHost("old.internal", ""));
+    showSection(stage, HomeSections::KnownHosts);
+});
+
+static const ShotSource hostDetails("ssh-known-host", [](ShotStage &stage) {
+    SshStage &own = begin(stage);
+    own.store.repositories.knownHosts.insert(trustedHost("bastion.example.com", sha256));
+    own.ssh.trustedHosts.refresh();
+    showSection(stage, HomeSections::KnownHosts);
+    stage.holders.dialogs.show(moduleFile(u"Ssh", u"TrustedHostDetails"),
+                               {{QStringLiteral("host"), own.ssh.trustedHosts.all().first()}});
 });
