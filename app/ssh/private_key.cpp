@@ -52,7 +52,7 @@ QString detectSshKeyType(const QString &keyText)
     }
 }
 
-KeyFileText readKeyFile(const QString &path)
+SmallFile readSmallFile(const QString &path)
 {
     static constexpr qint64 largest = 1024 * 1024;
     // Reading a pipe or a device might never end.
@@ -66,6 +66,14 @@ KeyFileText readKeyFile(const QString &path)
         return {{}, file.errorString()};
     if (bytes.size() > largest)
         return {{}, u"The file is larger than 1 MB"_s};
+    return {bytes, {}};
+}
+
+KeyFileText readKeyFile(const QString &path)
+{
+    const auto [bytes, error] = readSmallFile(path);
+    if (!error.isEmpty())
+        return {{}, error};
     QStringDecoder decoder(QStringDecoder::Utf8, QStringDecoder::Flag::Stateless);
     const QString text = decoder(bytes);
     if (decoder.hasError() || bytes.contains('\0'))

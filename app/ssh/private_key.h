@@ -20,6 +20,15 @@ SshKey parsePrivateKey(const QByteArray &text, const QString &passphrase);
 // "ED25519". "OpenSSH" stands for a key that only its passphrase opens.
 QString detectSshKeyType(const QString &keyText);
 
+struct SmallFile
+{
+    QByteArray bytes;
+    QString error; // why the file was not read; empty when it was
+};
+
+// A key, certificate or the like, on any thread. Refuses what is too large or no file.
+SmallFile readSmallFile(const QString &path);
+
 struct KeyFileText
 {
     QString text;

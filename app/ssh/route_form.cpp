@@ -74,6 +74,12 @@ void RouteForm::setUseSSH(bool use)
     Q_EMIT changed();
 }
 
+void RouteForm::turnTunnelOff()
+{
+    if (std::exchange(m_useSSH, false))
+        Q_EMIT changed();
+}
+
 void RouteForm::setUseJumpHost(bool use)
 {
     if (m_useJumpHost == use)

@@ -107,6 +107,8 @@ public:
     // The jump host leads to the SSH server: neither is used without the other.
     bool useSSH() const { return m_useSSH; }
     void setUseSSH(bool use);
+    // For a database without a server: the jump host stays chosen for the next one.
+    void turnTunnelOff();
     bool useJumpHost() const { return m_useJumpHost; }
     void setUseJumpHost(bool use);
     bool useProxy() const { return m_useProxy; }

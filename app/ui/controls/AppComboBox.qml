@@ -7,7 +7,7 @@ import Korvel.Ui
 FieldFrame {
     id: root
 
-    // A list of {text, value, iconName?, enabled?}.
+    // A list of {text, value, iconName?, badge?, enabled?}; badge is the typeKey of an EngineBadge.
     property var model: []
     property var currentValue
     property string placeholderText
@@ -20,6 +20,26 @@ FieldFrame {
     function open() {
         if (enabled && model.length > 0)
             popup.open();
+    }
+
+    component EntryPicture: Item {
+        id: picture
+
+        property var entry
+
+        visible: Boolean(entry?.iconName || entry?.badge)
+        width: 18
+        height: 18
+
+        AppIcon {
+            visible: name !== ""
+            name: picture.entry?.iconName ?? ""
+            size: 18
+        }
+        Loader {
+            active: Boolean(picture.entry?.badge)
+            sourceComponent: EngineBadge { iconSize: 18; typeKey: picture.entry.badge }
+        }
     }
 
     implicitWidth: 220
@@ -52,19 +72,17 @@ FieldFrame {
         }
 
         contentItem: Item {
-            AppIcon {
+            EntryPicture {
                 id: icon
 
                 anchors.verticalCenter: parent.verticalCenter
-                visible: name !== ""
-                name: root.currentEntry?.iconName ?? ""
-                size: 18
+                entry: root.currentEntry
             }
             AppText {
                 id: shown
 
                 anchors.fill: parent
-                anchors.leftMargin: icon.name !== "" ? icon.width + Theme.spaceS : 0
+                anchors.leftMargin: icon.visible ? icon.width + Theme.spaceS : 0
                 anchors.rightMargin: arrow.width + Theme.spaceXs
                 verticalAlignment: Text.AlignVCenter
                 text: root.currentEntry?.text ?? root.placeholderText
@@ -115,7 +133,7 @@ FieldFrame {
             function measure() {
                 widest = 0;
                 for (const entry of root.model) {
-                    const icon = entry.iconName ? 18 + Theme.spaceS : 0;
+                    const icon = entry.iconName || entry.badge ? 18 + Theme.spaceS : 0;
                     const width = metrics.advanceWidth(entry.text) + icon + 2 * Theme.spaceM;
                     widest = Math.max(widest, Math.ceil(width) + Theme.spaceS);
                 }
@@ -215,17 +233,15 @@ FieldFrame {
                 Accessible.name: entry.text ?? ""
 
                 contentItem: Item {
-                    AppIcon {
+                    EntryPicture {
                         id: rowIcon
 
                         anchors.verticalCenter: parent.verticalCenter
-                        visible: name !== ""
-                        name: row.entry.iconName ?? ""
-                        size: 18
+                        entry: row.entry
                     }
                     AppText {
                         anchors.fill: parent
-                        anchors.leftMargin: rowIcon.name !== "" ? rowIcon.width + Theme.spaceS : 0
+                        anchors.leftMargin: rowIcon.visible ? rowIcon.width + Theme.spaceS : 0
                         verticalAlignment: Text.AlignVCenter
                         text: row.entry.text ?? ""
                         weight: row.entry.value === root.currentValue ? Font.DemiBold : Font.Normal

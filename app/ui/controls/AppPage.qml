@@ -10,6 +10,8 @@ FocusScope {
     property string backText: Tr.text("back")
     property alias actions: actionRow.children
     default property alias content: body.data
+    // A page with unsaved input is left by its button only.
+    property bool closesOnEscape: true
 
     signal finished(var result)
 
@@ -20,7 +22,10 @@ FocusScope {
 
     implicitWidth: 800
     implicitHeight: 600
-    Keys.onEscapePressed: root.requestClose()
+    Keys.onEscapePressed: {
+        if (closesOnEscape)
+            requestClose();
+    }
     Accessible.role: Accessible.Pane
     Accessible.name: title
 

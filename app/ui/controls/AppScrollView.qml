@@ -38,6 +38,27 @@ T.ScrollView {
             view.contentY = Math.min(lowest, bottom - view.height);
     }
 
+    // Brings an item into sight that may lie in a part which is just opening: its place is known only
+    // when the next frames have been laid out.
+    function reveal(item: Item) {
+        revealed = item;
+        framesLeft = 3;
+        Window.window.update();
+    }
+
+    property Item revealed
+    property int framesLeft: 0
+
+    readonly property Connections frameWatch: Connections {
+        target: root.Window.window
+        enabled: root.framesLeft > 0
+        function onAfterAnimating() {
+            root.show(root.revealed);
+            if (--root.framesLeft > 0)
+                root.Window.window.update();
+        }
+    }
+
     implicitWidth: contentWidth + leftPadding + rightPadding
     implicitHeight: contentHeight + topPadding + bottomPadding
     contentWidth: availableWidth

@@ -12,6 +12,7 @@ FocusScope {
     property Item input
     property real boxHeight: Theme.controlHeight
     property alias boxHovered: hover.hovered
+    readonly property alias labelRoom: box.y
     default property alias content: box.data
 
     // Taken over a moment later: a layout forgets a height that changes while it lays out.
