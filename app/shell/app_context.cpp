@@ -4,6 +4,7 @@
 #include "platform/package_information.h"
 #include "platform/preferences_store.h"
 #include "platform/url_launcher.h"
+#include "ui/module_file.h"
 
 AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     : m_services(std::move(platformServices))
@@ -14,9 +15,13 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
             *services.find<PreferencesStore>())
     , ssh(store, ui)
     , sessions(ui, store, ssh.tunnels)
+    , connectionForm({store, ssh.tunnels, sessions.openers, environment, ui})
     , homeSections(nullptr)
     , about(services.find<PackageInformation>(), nullptr)
-{ }
+{
+    ui.pageRegistry.add(QStringLiteral("connection.form"),
+                        moduleFile(u"Connections", u"ConnectionFormPage"));
+}
 
 void AppContext::giveTo(QJSEngine *engine)
 {
@@ -24,6 +29,7 @@ void AppContext::giveTo(QJSEngine *engine)
     store.giveTo(engine);
     ssh.giveTo(engine);
     sessions.giveTo(engine);
+    setEngineObject(engine, &connectionForm);
     setEngineObject(engine, &homeSections);
     setEngineObject(engine, &about);
 }

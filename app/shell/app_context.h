@@ -1,5 +1,6 @@
 #pragma once
 
+#include "connections/connection_form_actions.h"
 #include "platform/app_environment.h"
 #include "platform/platform_services.h"
 #include "sessions/session_holders.h"
@@ -29,6 +30,7 @@ public:
     StoreHolders store;
     SshHolders ssh;
     SessionHolders sessions;
+    ConnectionFormActions connectionForm;
     HomeSections homeSections;
     About about;
 };

@@ -1,0 +1,153 @@
+#include "connections/save_connection_form.h"
+
+#include "connections/connection_form_state.h"
+#include "connections/form_files.h"
+#include "ssh/private_key.h"
+#include "store/store_holders.h"
+#include "ui/flow.h"
+#include "ui/module_file.h"
+#include "ui/ui_holders.h"
+
+using namespace Qt::StringLiterals;
+
+// Ends the save with a message below the field.
+struct FieldRefused
+{
+    QString field;
+    QString text;
+};
+
+static QString nameOr(const QString &typed, const QString &words, const ConnectionSave &save)
+{
+    return typed.trimmed().isEmpty() ? words + save.connection.name : typed.trimmed();
+}
+
+// The file of a log-in becomes a saved key, when the user wants that.
+static QCoro::Task<void> importKey(const SshLoginForm *login, QString place, ConnectionSave *save)
+{
+    SshLoginSettings &stored
+        = place == "jump"_L1 ? save->connection.route.jump : save->connection.route.server;
+    if (!login->savesKey || stored.usesPassword() || stored.usesSavedKey())
+        co_return;
+    const QString name
+        = nameOr(login->keyName, place == "jump"_L1 ? u"Jump Key for "_s : u"Key for "_s, *save);
+    const QString path = stored.privateKeyPath;
+    const auto read = [path] { return readKeyFile(path); };
+    const KeyFileText file = co_await onWorker(read);
+    const QString field = place + u".privateKeyPath"_s;
+    if (!file.error.isEmpty())
+        throw FieldRefused{field, file.error};
+    if (!file.text.contains("PRIVATE KEY"_L1))
+        throw FieldRefused{field, u"The file holds no private key"_s};
+
+    stored.privateKeySource = u"saved"_s;
+    stored.privateKeyId = generateUuidV4();
+    save->newKeys.append({{"id"_L1, stored.privateKeyId},
+                          {"name"_L1, name},
+                          {"key_type"_L1, detectSshKeyType(file.text)},
+                          {"private_key"_L1, file.text},
+                          {"passphrase"_L1, stored.passphrase}});
+    save->routeChanged = true;
+}
+
+static QCoro::Task<void> importCaCertificate(QString typedName, ConnectionSave *save)
+{
+    ConnectionSettings &connection = save->connection;
+    const QString name = nameOr(typedName, u"Cert for "_s, *save);
+    const QString path = connection.caCertPath;
+    const auto read = [path] { return readCertificateFile(path); };
+    const CertificateFile file = co_await onWorker(read);
+    if (!file.error.isEmpty())
+        throw FieldRefused{u"caCertPath"_s, file.error};
+    connection.caCertSource = u"saved"_s;
+    connection.caCertId = generateUuidV4();
+    save->newKeys.append({{"id"_L1, connection.caCertId},
+                          {"name"_L1, name},
+                          {"key_type"_L1, u"CA Certificate"_s},
+                          {"private_key"_L1, file.pem},
+                          {"passphrase"_L1, u""_s}});
+}
+
+// False when the user cancelled.
+static QCoro::Task<bool> askForLinkedProfiles(ConnectionSave *save, bool importsKey, UiHolders &ui)
+{
+    const RouteSettings &route = save->connection.route;
+    // Only an SSH client can give these to an SFTP profile.
+    const bool needsClient = route.useJumpHost || route.useProxy
+        || !(route.server.usesPassword() || route.server.usesSavedKey() || importsKey);
+    const QVariantMap properties{{u"sftpNeedsClient"_s, needsClient}};
+    const QVariant answer
+        = co_await ui.dialogs.open(moduleFile(u"Connections", u"LinkedProfilesPrompt"), properties);
+    const QVariantMap choices = answer.toMap();
+    save->createSshClient = choices.value(u"ssh"_s).toBool();
+    save->createSftpProfile = choices.value(u"sftp"_s).toBool();
+    co_return !choices.isEmpty();
+}
+
+static QCoro::Task<bool> createNewFile(QString path, UiHolders &ui)
+{
+    const auto create = [path] { return createDatabaseFile(path); };
+    const QString error = co_await onWorker(create);
+    if (error.isEmpty())
+        co_return true;
+    const DialogQuestion report{
+        .title = u"Error Creating Database"_s,
+        .text = u"Failed to create SQLite database file at:\n%1\n\nError: %2"_s.arg(path, error),
+        .actions = {{u"OK"_s, true, DialogAction::Main}}};
+    co_await ui.dialogs.ask(report);
+    co_return false;
+}
+
+static QString store(ConnectionFormState *form, ConnectionSave save,
+                     ConnectionFormServices services)
+{
+    const SavedConnection saved = services.store.connections.saveConnection(std::move(save));
+    switch (saved.result.outcome) {
+    case WriteResult::Ok:
+        return saved.connection.id;
+    case WriteResult::Gone:
+        form->forgetId();
+        services.ui.snackBar.show(
+            u"This connection was deleted meanwhile. Save again to store it as a new one."_s,
+            SnackBar::Danger);
+        break;
+    case WriteResult::Failed:
+        services.ui.snackBar.show(u"The connection was not saved: "_s + saved.result.errorText,
+                                  SnackBar::Danger);
+        break;
+    }
+    return {};
+}
+
+QCoro::Task<QString> saveConnectionForm(ConnectionFormState *form, ConnectionFormServices services)
+{
+    ConnectionSave save;
+    save.connection = form->settings();
+    save.routeChanged = form->isRouteChanged();
+    const ConnectionSettings &connection = save.connection;
+
+    if (connection.engine.isSqlite() && form->createsFile()) {
+        if (!co_await whileAlive(form, createNewFile(connection.database, services.ui)))
+            co_return QString();
+    }
+    if (form->isNew() && connection.useSSH) {
+        save.createSftpProfile = true;
+        if (connection.linkedSshClientId.isEmpty()) {
+            const bool importsKey = form->route()->server()->savesKey;
+            if (!co_await whileAlive(form, askForLinkedProfiles(&save, importsKey, services.ui)))
+                co_return QString();
+        }
+    }
+    try {
+        if (connection.useSSH)
+            co_await whileAlive(form, importKey(form->route()->server(), u"server"_s, &save));
+        if (connection.useSSH && connection.route.useJumpHost)
+            co_await whileAlive(form, importKey(form->route()->jump(), u"jump"_s, &save));
+        if (form->importsCaCert())
+            co_await whileAlive(form, importCaCertificate(form->caCertName(), &save));
+    } catch (const FieldRefused &refused) {
+        form->showProblem(refused.field, refused.text);
+        co_return QString();
+    }
+    co_return store(form, std::move(save), services);
+}

@@ -1,0 +1,117 @@
+#include "shot.h"
+
+#include "connections/connection_form_actions.h"
+#include "platform/app_environment.h"
+#include "sessions/session_holders.h"
+#include "ssh/ssh_holders.h"
+#include "store/store_holders.h"
+#include "testing/standins.h"
+#include "ui/module_file.h"
+
+#include <QQuickItem>
+#include <QTemporaryDir>
+
+using namespace Qt::StringLiterals;
+
+// The form with a store of its own, in which one SSH client is shared.
+struct FormStage
+{
+    explicit FormStage(UiHolders &ui)
+        : ssh(store, ui)
+        , sessions(ui, store, ssh.tunnels)
+        , actions({store, ssh.tunnels, sessions.openers, environment, ui})
+    {
+        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+        store.sshClients.addClient({{u"id"_s, u"bastion"_s},
+                                    {u"name"_s, u"bastion"_s},
+                                    {u"host"_s, u"bastion.internal"_s},
+                                    {u"username"_s, u"ada"_s},
+                                    {u"password"_s, u"secret"_s}});
+    }
+
+    QTemporaryDir folder;
+    StandInPreferences preferences;
+    AppEnvironment environment;
+    StoreHolders store{folder.path(), nullptr, preferences};
+    SshHolders ssh;
+    SessionHolders sessions;
+    ConnectionFormActions actions;
+};
+
+// Opens the form and returns its fields.
+static ConnectionFormState *showForm(ShotStage &stage, const ConnectionSettings &settings = {})
+{
+    auto &own = stage.keep(std::make_shared<FormStage>(stage.holders));
+    own.ssh.giveTo(stage.view.engine());
+    own.sessions.giveTo(stage.view.engine());
+    setEngineObject(stage.view.engine(), &own.actions);
+    stage.showPage(moduleFile(u"Connections", u"ConnectionFormPage"));
+    auto *form = stage.view.contentItem()->findChild<ConnectionFormState *>();
+    form->load(settings);
+    return form;
+}
+
+static ConnectionSettings orders()
+{
+    ConnectionSettings settings;
+    settings.name = u"Orders"_s;
+    settings.host = u"db1.internal"_s;
+    settings.database = u"orders"_s;
+    settings.username = u"app"_s;
+    settings.password = u"secret-key"_s;
+    return settings;
+}
+
+static const ShotSource newForm("connection-form", [](ShotStage &stage) { showForm(stage); });
+
+static const ShotSource wrongForm("connection-form-errors", [](ShotStage &stage) {
+    ConnectionSettings settings = orders();
+    settings.useSSH = true;
+    ConnectionFormState *form = showForm(stage, settings);
+    form->setProperty("name", u""_s);
+    form->setProperty("port", u"54321x"_s);
+    form->validate();
+});
+
+static const ShotSource sslForm("connection-form-ssl", [](ShotStage &stage) {
+    ConnectionSettings settings = orders();
+    settings.host = u"orders.aivencloud.com"_s;
+    settings.sslMode = u"verify-full"_s;
+    settings.caCertPath = u"/home/ada/certificates/orders-ca.pem"_s;
+    ConnectionFormState *form = showForm(stage, settings);
+    form->setProperty("savesCaCert", true);
+    form->setProperty("identityExpanded", false);
+    form->setProperty("serverExpanded", false);
+});
+
+static const ShotSource tunnelForm("connection-form-tunnel", [](ShotStage &stage) {
+    ConnectionSettings settings = orders();
+    settings.useSSH = true;
+    ConnectionFormState *form = showForm(stage, settings);
+    ConnectionFormActions::create(nullptr, stage.view.engine())
+        ->applySshClientProfile(form, u"bastion"_s);
+    form->setProperty("identityExpanded", false);
+    form->setProperty("serverExpanded", false);
+});
+
+static const ShotSource fileForm("connection-form-sqlite", [](ShotStage &stage) {
+    ConnectionFormState *form = showForm(stage);
+    form->onEngineChanged(u"SQLite"_s);
+    form->setFolder(u"/home/ada/Documents"_s);
+    form->setCreatesFile(true);
+});
+
+static const ShotSource linked("connection-linked", [](ShotStage &stage) {
+    showForm(stage, orders());
+    stage.holders.dialogs.show(moduleFile(u"Connections", u"LinkedProfilesPrompt"));
+});
+
+static const ShotSource testFailed("connection-test", [](ShotStage &stage) {
+    ConnectionSettings settings = orders();
+    settings.host = u"127.0.0.1"_s;
+    settings.port = 1;
+    settings.id = u"1"_s; // else the form fills in the usual port
+    ConnectionFormState *form = showForm(stage, settings);
+    ConnectionFormActions::create(nullptr, stage.view.engine())->startConnectionTest(form);
+    stage.wait(1000);
+});
