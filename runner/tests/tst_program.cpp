@@ -106,6 +106,10 @@ private Q_SLOTS:
             QTRY_COMPARE(setting(window, "activeThemeId"), "classic_ice");
             QVERIFY(click(window, "Minty Fresh"));
             QTRY_COMPARE(setting(window, "activeThemeId"), "minty_fresh");
+            act({"key", "Left", "space"});
+            QTRY_COMPARE(setting(window, "activeThemeId"), "minimal_ivory");
+            act({"key", "Right", "Return"});
+            QTRY_COMPARE(setting(window, "activeThemeId"), "minty_fresh");
 
             QVERIFY(click(window, "English"));
             QVERIFY(click(window, "Bahasa Indonesia"));

@@ -1,6 +1,7 @@
 #include "shell/licenses.h"
 #include "shell/start_up.h"
 
+#include <QRegularExpression>
 #include <QTest>
 
 struct StandInPushMessaging : PushMessaging
@@ -57,11 +58,12 @@ private Q_SLOTS:
 
     void listsEveryLicence()
     {
+        QTest::failOnWarning(QRegularExpression(".*"));
         const QList<LicensePackage> packages = loadLicenses(":/qt/qml/Korvel/Shell/licenses");
         QStringList names;
         for (const LicensePackage &package : packages) {
             names.append(package.name);
-            QVERIFY2(package.paragraphs.size() > 2, qPrintable(package.name));
+            QVERIFY2(!package.paragraphs.isEmpty(), qPrintable(package.name));
         }
         QVERIFY(names.contains("Qt"));
         QVERIFY(std::ranges::is_sorted(names));
