@@ -8,6 +8,7 @@ AppScrollView {
     // By number: a list that is read again keeps the cards and their focus.
     property int count
     property real cardHeight: 72
+    property real widestCard: 380
     property Component delegate
 
     // The view alone would keep the height of the first, narrow layout.
@@ -27,7 +28,7 @@ AppScrollView {
 
             x: Theme.spaceXl
             width: parent.width - 2 * Theme.spaceXl
-            columns: isNarrow ? 1 : Math.max(1, Math.ceil((width + spacing) / (380 + spacing)))
+            columns: isNarrow ? 1 : Math.max(1, Math.ceil((width + spacing) / (root.widestCard + spacing)))
             spacing: Theme.spaceL
 
             Repeater {

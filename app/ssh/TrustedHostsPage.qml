@@ -1,5 +1,6 @@
 import QtQuick
 import Korvel.Ssh
+import Korvel.Store
 import Korvel.Ui
 
 // The SSH servers whose host keys the user trusts, each with its menu.
@@ -12,17 +13,18 @@ FocusScope {
         DialogService.show(Qt.resolvedUrl("TrustedHostDetails.qml"), {host: host});
     }
 
-    // Other sessions may have trusted a key meanwhile.
-    onVisibleChanged: {
-        if (visible)
+    // Read at every visit: another copy of the program may have trusted a key meanwhile.
+    readonly property bool isReadable: visible && StoreStatus.isOpen
+
+    onIsReadableChanged: {
+        if (isReadable)
             TrustedHosts.refresh();
     }
-    Component.onCompleted: TrustedHosts.refresh()
 
     EmptyStatePanel {
         anchors.centerIn: parent
         width: Math.min(480, parent.width - 2 * Theme.spaceXl)
-        visible: root.hosts.length === 0
+        visible: StoreStatus.isOpen && root.hosts.length === 0
         iconName: "shield"
         title: "No Trusted Hosts Yet"
         description: "When you establish secure SSH connections and explicitly trust the server fingerprint, they will be listed here."
@@ -32,6 +34,7 @@ FocusScope {
         anchors.fill: parent
         visible: root.hosts.length > 0
         count: root.hosts.length
+        widestCard: 520 // a host and its fingerprint are long
         delegate: AppCard {
             id: card
 

@@ -17,6 +17,9 @@ static const ShotSource controls("controls",
 
 static const ShotSource lists("lists", [](ShotStage &stage) { stage.showPage(shotFile("Lists")); });
 
+static const ShotSource badges("badges",
+                               [](ShotStage &stage) { stage.showPage(shotFile("Badges")); });
+
 static const ShotSource popups("popups",
                                [](ShotStage &stage) { stage.showPage(shotFile("Popups")); });
 

@@ -2,6 +2,8 @@
 #include "ssh/route_form.h"
 #include "ssh/ssh_holders.h"
 #include "store/store_holders.h"
+#include "testing/awaited.h"
+#include "testing/memory_secret_store.h"
 #include "testing/scripted_server.h"
 #include "testing/ssh_servers.h"
 #include "testing/standins.h"
@@ -23,10 +25,11 @@ public:
     TestWindow()
         : ssh(store, ui)
     {
-        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+        awaited(store.vault.refresh());
         QQmlEngine *engine = view.engine();
         engine->addImportPath("qrc:/qt/qml");
         ui.giveTo(engine);
+        store.giveTo(engine);
         ssh.giveTo(engine);
         auto *component = new QQmlComponent(engine, &view);
         component->setData("import Korvel.Ui\nimport Korvel.Ssh\n"
@@ -102,7 +105,8 @@ public:
     StandInFileDialogs fileDialogs;
     StandInUrlLauncher urlLauncher;
     UiHolders ui{preferences, &fileDialogs, &urlLauncher};
-    StoreHolders store{folder.path(), nullptr, preferences};
+    MemorySecretStore secrets;
+    StoreHolders store{folder.path(), &secrets, preferences};
     SshHolders ssh;
     QQuickView view;
 };
@@ -197,6 +201,14 @@ private Q_SLOTS:
         QVERIFY(window.shows("Private key content is required"));
 
         window.type("Key Name", " deploy ");
+        window.fileDialogs.answer.paths = {writeFile(window.folder, "ssh-ed25519 AAAAC3Nz ada")};
+        window.focus("Load File", "text");
+        window.press(Qt::Key_Return);
+        QTRY_VERIFY(window.shows("ssh-ed25519 AAAAC3Nz ada"));
+        window.focus("Save", "text");
+        window.press(Qt::Key_Return);
+        QTRY_VERIFY(window.shows("Does not look like a valid private key PEM format"));
+
         window.fileDialogs.answer.paths = {writeFile(window.folder, "\n" + key + "\n")};
         window.focus("Load File", "text");
         window.press(Qt::Key_Return);
