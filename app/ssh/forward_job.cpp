@@ -4,6 +4,7 @@
 #include "ssh/route_thread.h"
 #include "ssh/ssh_log.h"
 
+#include <libssh/callbacks.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -58,7 +59,22 @@ public:
     EventLoop(const EventLoop &) = delete;
     EventLoop &operator=(const EventLoop &) = delete;
 
-    void wait(std::chrono::milliseconds limit) { ssh_event_dopoll(m_event, int(limit.count())); }
+    void wait(std::chrono::milliseconds limit)
+    {
+        const bool waitsForNothing = m_hasNews || sessionEnded();
+        m_hasNews = false;
+        ssh_event_dopoll(m_event, waitsForNothing ? 0 : int(limit.count()));
+        // One poll reads 4 KB at most; gathering some of them spares as many writes.
+        for (int more = 0; m_hasNews && more < 15; ++more) {
+            m_hasNews = false;
+            ssh_event_dopoll(m_event, 0);
+        }
+        // Whatever came is looked at before the next wait.
+        m_hasNews = false;
+    }
+    // Many calls of the library read from the session, for whichever channel. What comes that way
+    // would not end the next wait.
+    void noteNews() { m_hasNews = true; }
     bool sessionEnded() const { return m_session && !ssh_is_connected(m_session); }
 
     // A descriptor in the loop. `events` tells what came since the last call of expect.
@@ -103,6 +119,7 @@ public:
 private:
     const ssh_session m_session;
     const ssh_event m_event;
+    bool m_hasNews = false;
 };
 
 class SocketEnd : public StreamEnd
@@ -148,20 +165,47 @@ private:
 class ChannelEnd : public StreamEnd
 {
 public:
-    explicit ChannelEnd(ssh_channel channel)
-        : m_channel(channel)
-    { }
-    ~ChannelEnd() override { ssh_channel_free(m_channel); }
+    ChannelEnd(EventLoop &loop, ssh_channel channel)
+        : m_loop(loop)
+        , m_channel(channel)
+    {
+        ssh_callbacks_init(&m_callbacks);
+        m_callbacks.userdata = this;
+        m_callbacks.channel_data_function
+            = [](ssh_session, ssh_channel, void *, uint32_t, int, void *end) {
+                  noteNews(end);
+                  return 0; // read() takes them
+              };
+        m_callbacks.channel_eof_function
+            = [](ssh_session, ssh_channel, void *end) { noteNews(end); };
+        m_callbacks.channel_close_function
+            = [](ssh_session, ssh_channel, void *end) { noteNews(end); };
+        m_callbacks.channel_write_wontblock_function
+            = [](ssh_session, ssh_channel, uint32_t, void *end) {
+                  noteNews(end);
+                  return 0;
+              };
+        ssh_set_channel_callbacks(m_channel, &m_callbacks);
+    }
+    ~ChannelEnd() override
+    {
+        // The library keeps the channel until the server has closed it too.
+        ssh_remove_channel_callbacks(m_channel, &m_callbacks);
+        ssh_channel_free(m_channel);
+    }
 
     int read(char *to, int count) override
     {
+        // Without news it would look into the session, which costs as much as a wait.
+        if (!std::exchange(m_mayRead, false))
+            return Nothing;
         const int got = ssh_channel_read_nonblocking(m_channel, to, uint32_t(count), 0);
-        if (got > 0)
+        const bool isOver = ssh_channel_is_eof(m_channel) || ssh_channel_is_closed(m_channel);
+        if (got > 0) {
+            m_mayRead |= got == count || isOver;
             return got;
-        if (got == SSH_EOF || got == SSH_ERROR || ssh_channel_is_eof(m_channel)
-            || ssh_channel_is_closed(m_channel))
-            return Ended;
-        return Nothing;
+        }
+        return isOver || got == SSH_EOF || got == SSH_ERROR ? Ended : Nothing;
     }
     // May take fewer bytes than given, and none while the session renews its keys.
     int write(const char *from, int count) override
@@ -173,7 +217,17 @@ public:
     void expect(bool, bool) override { }
 
 private:
+    static void noteNews(void *end)
+    {
+        const auto self = static_cast<ChannelEnd *>(end);
+        self->m_mayRead = true;
+        self->m_loop.noteNews();
+    }
+
+    EventLoop &m_loop;
     const ssh_channel m_channel;
+    ssh_channel_callbacks_struct m_callbacks{};
+    bool m_mayRead = true;
 };
 
 // The bytes that go one way. The source is read only when the destination has taken everything
@@ -288,7 +342,7 @@ public:
             waitsForServer |= stream->waitsForServer();
         }
         std::erase_if(m_streams, [](const auto &stream) { return stream->isDone(); });
-        // A channel tells nobody when it takes bytes again after the session renewed its keys.
+        // A channel does not tell that it takes bytes again after the session renewed its keys.
         if (waitsForServer)
             longestWait = std::min(longestWait, 50ms);
         m_loop.wait(more ? 0ms : longestWait);
@@ -320,7 +374,7 @@ bool carryOneStream(ssh_session session, ssh_channel channel, Descriptor socket,
 {
     Forwarder forwarder(session, cancel);
     forwarder.add(std::make_unique<SocketEnd>(forwarder.loop(), std::move(socket)),
-                  std::make_unique<ChannelEnd>(channel));
+                  std::make_unique<ChannelEnd>(forwarder.loop(), channel));
     while (!forwarder.isOver() && !forwarder.isEmpty())
         forwarder.carry(untilSomethingComes);
     forwarder.carryRest();
@@ -399,6 +453,7 @@ public:
     virtual void dial(Descriptor client) = 0;
     // Hands over what is connected by now.
     virtual void addConnected(Forwarder &forwarder) = 0;
+    virtual std::chrono::milliseconds longestWait() const { return untilSomethingComes; }
 };
 
 class ChannelDialler : public TargetDialler
@@ -432,13 +487,19 @@ public:
             if (result == SSH_OK) {
                 forwarder.add(
                     std::make_unique<SocketEnd>(forwarder.loop(), std::move(opening.client)),
-                    std::make_unique<ChannelEnd>(opening.channel));
+                    std::make_unique<ChannelEnd>(forwarder.loop(), opening.channel));
             } else {
                 m_reports.refused(plainText(QString::fromUtf8(ssh_get_error(m_session))));
                 ssh_channel_free(opening.channel);
             }
             return true;
         });
+    }
+
+    // No channel tells that it was opened, and its answer may come while another one is read.
+    std::chrono::milliseconds longestWait() const override
+    {
+        return m_openings.empty() ? untilSomethingComes : 20ms;
     }
 
 private:
@@ -551,7 +612,7 @@ void ForwardJob::run(ssh_session session, const CancelToken &cancel)
             dialler->dial(std::move(client));
         }
         dialler->addConnected(forwarder);
-        forwarder.carry(listener.longestWait());
+        forwarder.carry(std::min(listener.longestWait(), dialler->longestWait()));
     }
     forwarder.carryRest();
 }

@@ -161,6 +161,30 @@ private Q_SLOTS:
         QCOMPARE(received.result(), sent.result());
     }
 
+    // What one connection reads from the session may belong to another.
+    void servesManyAtOnce()
+    {
+        RouteFixture fixture;
+        const ScriptedServer server(m_echo);
+        const auto tunnel = open(fixture, passwordRoute(), server);
+        std::atomic_int answers = 0;
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 8; ++i) {
+            threads.emplace_back([&] {
+                const Client client(tunnel->dial());
+                for (int round = 0; round < 200; ++round) {
+                    client.send("question");
+                    answers += client.receive(8) == "question";
+                }
+            });
+        }
+        const bool allAnswered = QTest::qWaitFor([&] { return answers == 8 * 200; }, 60'000);
+        tunnel->close();
+        for (std::thread &thread : threads)
+            thread.join();
+        QVERIFY(allAnswered);
+    }
+
     void deliversLastWords()
     {
         RouteFixture fixture;
