@@ -312,7 +312,9 @@ void DatabaseAdapterTest::reads_large_results_in_batches()
         }
     }
     QCOMPARE(count, 200000);
+#ifndef __SANITIZE_ADDRESS__ // it holds back what is freed
     QVERIFY(peakMemory() - before < 40 << 10);
+#endif
 
     awaited(awaited(adapter->readRows({}, rows))->next());
     QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, QStringLiteral("SELECT 1")))),
