@@ -3,6 +3,7 @@
 #include "server_sandbox.h"
 
 #include <QCoreApplication>
+#include <QDir>
 #include <QTcpSocket>
 #include <QThread>
 
@@ -55,6 +56,7 @@ void SshServers::start()
 {
     m_servers.closeWriteChannel();
     m_servers.waitForFinished();
+    QDir().mkpath(m_folder.path());
     QStringList arguments{m_folder.path(), QStringLiteral(KORVEL_TEST_PACKAGES)};
     for (quint16 &port : m_ports) {
         port = ServerSandbox::freePort();
