@@ -9,8 +9,9 @@ FocusScope {
 
     required property DatabaseSession session
     property var databases: []
-    property bool hasServerLevel: true
-    property string databaseName
+
+    // A SQLite session is one file: its tabs have nothing to choose.
+    readonly property bool hasServerLevel: WorkspaceParts.databasesOf(session).hasServerLevel
 
     readonly property QueryEditorState editor: QueryEditors.editorOf(session)
     readonly property Item textEditor: pages.itemAt(editor.currentIndex)?.item ?? null
@@ -78,7 +79,7 @@ FocusScope {
             editor: root.editor
             databases: root.databases
             hasServerLevel: root.hasServerLevel
-            databaseName: root.databaseName
+            databaseName: root.databases[0] ?? ""
             engineName: root.session.engineType
             hostName: root.session.hostLine
         }

@@ -1,7 +1,7 @@
 #include "editor/query_editors.h"
 
-QueryEditors::QueryEditors(QueryRuns &runs, EditorServices services)
-    : m_runs(runs)
+QueryEditors::QueryEditors(WorkspaceParts &parts, EditorServices services)
+    : m_parts(parts)
     , m_services(services)
 { }
 
@@ -10,5 +10,6 @@ QueryEditorState *QueryEditors::editorOf(DatabaseSession *session)
     if (!session)
         return nullptr;
     auto *editor = session->findChild<QueryEditorState *>(QString(), Qt::FindDirectChildrenOnly);
-    return editor ? editor : new QueryEditorState(*session, *m_runs.resultsOf(session), m_services);
+    return editor ? editor
+                  : new QueryEditorState(*session, *m_parts.resultsOf(session), m_services);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "editor/query_editor_state.h"
-#include "sessions/query_runs.h"
+#include "sessions/workspace_parts.h"
 #include "ui/engine_objects.h"
 
 // Gives each database session its editor: made at the first call, gone with the session.
@@ -12,7 +12,7 @@ class QueryEditors : public QObject
     QML_SINGLETON
 
 public:
-    QueryEditors(QueryRuns &runs, EditorServices services);
+    QueryEditors(WorkspaceParts &parts, EditorServices services);
     static QueryEditors *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<QueryEditors>(engine);
@@ -21,6 +21,6 @@ public:
     Q_INVOKABLE QueryEditorState *editorOf(DatabaseSession *session);
 
 private:
-    QueryRuns &m_runs;
+    WorkspaceParts &m_parts;
     const EditorServices m_services;
 };

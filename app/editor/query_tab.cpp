@@ -55,3 +55,9 @@ void QueryTab::setHasOpenChanges(bool hasChanges)
 {
     change(m_hasOpenChanges, hasChanges);
 }
+
+void QueryTab::setResult(const QueryResultState &result)
+{
+    m_result = result;
+    Q_EMIT resultChanged();
+}

@@ -15,6 +15,7 @@ class QueryTab : public QObject
     Q_PROPERTY(QString database READ database NOTIFY changed)
     Q_PROPERTY(bool autoCommit READ autoCommit NOTIFY changed)
     Q_PROPERTY(bool hasOpenChanges READ hasOpenChanges NOTIFY changed)
+    Q_PROPERTY(QueryResultState result READ result NOTIFY resultChanged)
 
 public:
     QueryTab(const StoredQueryTab &stored, QObject *parent);
@@ -36,10 +37,11 @@ public:
     void setDatabase(const QString &database);
     void setAutoCommit(bool autoCommit);
     void setHasOpenChanges(bool hasChanges);
-    void setResult(const QueryResultState &result) { m_result = result; }
+    void setResult(const QueryResultState &result);
 
 Q_SIGNALS:
     void changed();
+    void resultChanged();
 
 private:
     template <typename Value> void change(Value &member, const Value &value);

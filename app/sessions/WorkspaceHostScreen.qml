@@ -2,91 +2,62 @@ import QtQuick
 import Korvel.Sessions
 import Korvel.Ui
 
-// The open profiles. Leaving it closes their sessions and routes.
-AppPage {
+// All open sessions: a strip of tabs, and below it the page of the one that is shown. Every tab
+// keeps its page while others are shown.
+FocusScope {
     id: root
 
-    readonly property DatabaseSession session: WorkspaceSessionsNotifier.activeDatabase
+    signal finished(var result)
 
-    function connectNewSession() {
-        if (session && session.status === DatabaseSession.Disconnected)
-            session.reconnect();
+    function requestClose() { SessionClosing.leaveWorkspace(); }
+
+    implicitWidth: 800
+    implicitHeight: 600
+    Keys.onEscapePressed: requestClose()
+
+    Connections {
+        target: SessionClosing
+        function onWorkspaceLeft() { root.finished(undefined); }
     }
 
-    function requestClose() {
-        WorkspaceSessionsNotifier.closeAll();
-        finished(undefined);
+    Rectangle {
+        anchors.fill: parent
+        color: AppPalette.background
     }
 
-    title: session ? session.name : ""
-    actions: AppIconButton {
-        iconName: "add"
-        toolTip: Tr.text("open_profile")
-        onClicked: SessionOpeners.openNewSession()
+    SessionTabStrip {
+        id: strip
+
+        width: parent.width
+        onLeaveWanted: root.requestClose()
     }
-    onSessionChanged: connectNewSession()
-    Component.onCompleted: connectNewSession()
 
-    AppCard {
-        anchors.centerIn: parent
-        width: Math.min(parent.width - 2 * Theme.spaceXl, 520)
-        visible: root.session !== null
+    Repeater {
+        model: WorkspaceSessionsNotifier
 
-        Column {
-            width: parent.width
-            spacing: Theme.spaceM
+        delegate: Loader {
+            id: page
 
-            AppText {
-                width: parent.width
-                text: root.session ? root.session.hostLine : ""
-                size: Theme.fontTitle
-                weight: Font.Bold
-            }
-            Row {
-                spacing: Theme.spaceS
+            required property int index
+            required property string tabId
+            required property bool isSsh
+            required property bool isStorage
+            required property DatabaseSession database
 
-                AppSpinner {
-                    anchors.verticalCenter: parent.verticalCenter
-                    visible: root.session?.status === DatabaseSession.Connecting
-                }
-                AppText {
-                    text: {
-                        switch (root.session?.status) {
-                        case DatabaseSession.Connecting:
-                            return Tr.text("session_connecting");
-                        case DatabaseSession.Connected:
-                            return Tr.text("session_connected");
-                        case DatabaseSession.Error:
-                            return Tr.text("session_failed");
-                        default:
-                            return Tr.text("session_disconnected");
-                        }
-                    }
-                }
-            }
-            AppText {
-                width: parent.width
-                visible: text !== ""
-                text: root.session ? root.session.errorText || root.session.serverVersion : ""
-                secondary: true
-                wrapMode: Text.Wrap
-                elide: Text.ElideNone
-            }
-            AppText {
-                width: parent.width
-                visible: root.session !== null && root.session.settingsWait
-                text: Tr.text("session_settings_wait")
-                secondary: true
-                wrapMode: Text.Wrap
-                elide: Text.ElideNone
-            }
-            AppButton {
-                readonly property bool failed: root.session?.status === DatabaseSession.Error
+            readonly property bool current: index === WorkspaceSessionsNotifier.activeSessionIndex
 
-                visible: failed || root.session?.status === DatabaseSession.Disconnected
-                    || (root.session !== null && root.session.settingsWait)
-                text: failed ? Tr.text("try_again") : Tr.text("reconnect")
-                onClicked: root.session.reconnect()
+            x: 0
+            y: strip.height
+            width: root.width
+            height: root.height - strip.height
+            visible: current
+            focus: current
+            Component.onCompleted: {
+                const name = isSsh ? "workspace.ssh" : isStorage ? "workspace.storage" : "";
+                const properties = isSsh || isStorage ? {tabId: tabId}
+                    : {tabId: tabId, session: database};
+                setSource(name === "" ? Qt.resolvedUrl("DatabaseWorkspaceScreen.qml")
+                                      : PageRegistry.file(name), properties);
             }
         }
     }

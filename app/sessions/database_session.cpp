@@ -29,6 +29,21 @@ QString DatabaseSession::hostLine() const
     return m_profile.host + QLatin1Char(':') + QString::number(m_profile.port);
 }
 
+QVariantMap DatabaseSession::details() const
+{
+    const bool isFile = m_profile.engine.isSqlite();
+    return {
+        {QStringLiteral("type"), m_profile.engine.text()},
+        {QStringLiteral("host"), m_profile.host},
+        {QStringLiteral("port"), isFile ? QString() : QString::number(m_profile.port)},
+        {QStringLiteral("database"), m_profile.database},
+        {QStringLiteral("username"), m_profile.username},
+        {QStringLiteral("ssl"),
+         m_profile.useSSL ? QStringLiteral("Enabled (%1)").arg(m_profile.sslMode)
+                          : QStringLiteral("Disabled")},
+        {QStringLiteral("sshHost"), m_profile.useSSH ? m_profile.route.server.host : QString()}};
+}
+
 QCoro::Task<void> DatabaseSession::connectToDatabase()
 {
     dropConnection();

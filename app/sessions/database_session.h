@@ -19,6 +19,7 @@ class DatabaseSession : public QObject
     Q_PROPERTY(QString name READ name NOTIFY profileChanged)
     Q_PROPERTY(QString engineType READ engineType NOTIFY profileChanged)
     Q_PROPERTY(QString hostLine READ hostLine NOTIFY profileChanged)
+    Q_PROPERTY(QVariantMap details READ details NOTIFY profileChanged)
     Q_PROPERTY(bool settingsWait READ settingsWait NOTIFY profileChanged)
 
 public:
@@ -38,6 +39,8 @@ public:
     QString name() const { return m_profile.name; }
     QString engineType() const { return m_profile.engine.text(); }
     QString hostLine() const; // host and port, or the path of the file
+    // What the user may see of the settings: type, host, port, database, username, ssl, sshHost.
+    QVariantMap details() const;
     // True when the profile was changed during an open transaction: its new settings hold from the
     // next connect.
     bool settingsWait() const { return m_newProfile.has_value(); }

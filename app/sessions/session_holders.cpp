@@ -1,14 +1,22 @@
 #include "sessions/session_holders.h"
 
 #include "store/store_holders.h"
+#include "ui/ui_holders.h"
 
-SessionHolders::SessionHolders(UiHolders &ui, StoreHolders &store, SshTunnelService &tunnels)
+SessionHolders::SessionHolders(UiHolders &ui, StoreHolders &store, SshTunnelService &tunnels,
+                               PreferencesStore &preferences)
     : sessions(store.connections, {store.repositories.sshKeys, tunnels})
     , openers(sessions, store.connections, ui)
+    , history(store.store, preferences, ui.settings, store.sync)
+    , parts(ui.settings, history)
+    , closing(sessions, parts, ui.dialogs, ui.snackBar, ui.closingSteps)
 { }
 
 void SessionHolders::giveTo(QJSEngine *engine)
 {
     setEngineObject(engine, &sessions);
     setEngineObject(engine, &openers);
+    setEngineObject(engine, &history);
+    setEngineObject(engine, &parts);
+    setEngineObject(engine, &closing);
 }

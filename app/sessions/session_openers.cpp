@@ -41,6 +41,22 @@ QCoro::Task<void> SessionOpeners::chooseSession()
         m_sessions.setActiveSessionIndex(m_sessions.openSession(profile->map(), false));
 }
 
+void SessionOpeners::editConnection(const QString &profileId)
+{
+    startFlow("Editing a connection failed", edit(profileId));
+}
+
+QCoro::Task<void> SessionOpeners::edit(QString profileId)
+{
+    const QUrl form = m_ui.pageRegistry.file(QStringLiteral("connection.form"));
+    const QVariantMap properties{{QStringLiteral("profileId"), profileId}};
+    co_await whileAlive(this, m_ui.pages.push(form, properties));
+    const int index = m_sessions.indexOfProfile(profileId);
+    DatabaseSession *session = index < 0 ? nullptr : m_sessions.sessions().at(index).database;
+    if (session && session->status() != DatabaseSession::Connected)
+        session->reconnect();
+}
+
 void SessionOpeners::showWorkspace()
 {
     m_ui.pages.show(moduleFile(u"Sessions", u"WorkspaceHostScreen"));

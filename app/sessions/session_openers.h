@@ -33,8 +33,13 @@ public:
     // Lets the user choose a profile for one more tab of the workspace, which is shown.
     Q_INVOKABLE void openNewSession();
 
+    // Opens the form on the stored profile. A session that its new settings have closed, or that
+    // never stood, connects afterwards.
+    Q_INVOKABLE void editConnection(const QString &profileId);
+
 private:
     QCoro::Task<void> chooseSession();
+    QCoro::Task<void> edit(QString profileId);
     void showWorkspace();
 
     WorkspaceSessionsNotifier &m_sessions;

@@ -14,13 +14,24 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , store(LocalStore::standardFolder(), services.find<SecretStore>(),
             *services.find<PreferencesStore>())
     , ssh(store, ui)
-    , sessions(ui, store, ssh.tunnels)
+    , sessions(ui, store, ssh.tunnels, *services.find<PreferencesStore>())
     , connectionForm({store, ssh.tunnels, sessions.openers, environment, ui})
+    , editors(sessions.parts,
+              {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
     , homeSections(nullptr)
     , about(services.find<PackageInformation>(), nullptr)
 {
+    registerPages();
+}
+
+// What rooms show of rooms that they do not know.
+void AppContext::registerPages()
+{
     ui.pageRegistry.add(QStringLiteral("connection.form"),
                         moduleFile(u"Connections", u"ConnectionFormPage"));
+    ui.pageRegistry.add(QStringLiteral("workspace.editor"), moduleFile(u"Editor", u"QueryEditor"));
+    ui.pageRegistry.add(QStringLiteral("workspace.results"),
+                        moduleFile(u"Grid", u"QueryResultsPanel"));
 }
 
 void AppContext::giveTo(QJSEngine *engine)
@@ -30,6 +41,7 @@ void AppContext::giveTo(QJSEngine *engine)
     ssh.giveTo(engine);
     sessions.giveTo(engine);
     setEngineObject(engine, &connectionForm);
+    setEngineObject(engine, &editors);
     setEngineObject(engine, &homeSections);
     setEngineObject(engine, &about);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "connections/connection_form_actions.h"
+#include "editor/query_editors.h"
 #include "platform/app_environment.h"
 #include "platform/platform_services.h"
 #include "sessions/session_holders.h"
@@ -21,6 +22,8 @@ public:
     void giveTo(QJSEngine *engine);
 
 private:
+    void registerPages();
+
     std::unique_ptr<PlatformServices> m_services;
 
 public:
@@ -31,6 +34,7 @@ public:
     SshHolders ssh;
     SessionHolders sessions;
     ConnectionFormActions connectionForm;
+    QueryEditors editors;
     HomeSections homeSections;
     About about;
 };

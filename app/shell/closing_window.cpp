@@ -14,10 +14,12 @@ ClosingWindow::ClosingWindow(QQuickWindow &window, ClosingSteps &steps)
     window.installEventFilter(this);
 }
 
-static QCoro::Task<void> runThen(ClosingSteps *steps, std::function<void()> closeWindow)
+static QCoro::Task<void> runThen(ClosingSteps *steps, std::function<void(bool)> finish)
 {
-    co_await steps->run();
-    closeWindow();
+    const bool mayClose = co_await steps->askAll();
+    if (mayClose)
+        co_await steps->run();
+    finish(mayClose);
 }
 
 bool ClosingWindow::eventFilter(QObject *, QEvent *event)
@@ -27,9 +29,10 @@ bool ClosingWindow::eventFilter(QObject *, QEvent *event)
     event->ignore();
     if (m_state == Open) {
         m_state = Closing;
-        startFlow("Closing the window failed", runThen(&m_steps, [this] {
-                      m_state = Ready;
-                      m_window.close();
+        startFlow("Closing the window failed", runThen(&m_steps, [this](bool mayClose) {
+                      m_state = mayClose ? Ready : Open;
+                      if (mayClose)
+                          m_window.close();
                   }));
     }
     return true;

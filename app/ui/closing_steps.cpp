@@ -9,6 +9,20 @@ ClosingSteps::ClosingSteps(QObject *parent)
     : QObject(parent)
 { }
 
+void ClosingSteps::addQuestion(const QObject *owner, std::function<QCoro::Task<bool>()> question)
+{
+    m_questions.append({owner, std::move(question)});
+}
+
+QCoro::Task<bool> ClosingSteps::askAll()
+{
+    for (qsizetype i = 0; i < m_questions.size(); ++i) {
+        if (m_questions.at(i).first && !co_await m_questions.at(i).second())
+            co_return false;
+    }
+    co_return true;
+}
+
 void ClosingSteps::add(const QObject *owner, Step step)
 {
     m_steps.append({owner, std::move(step)});

@@ -1,0 +1,47 @@
+import QtQuick
+import Korvel.Ui
+
+// One value in the grid. A click shows all of it.
+Rectangle {
+    id: root
+
+    required property int row
+    required property int column
+    required property string cellText
+    required property bool isNull
+    required property bool isNumber
+    required property bool selected
+    required property bool current
+
+    signal opened()
+
+    implicitHeight: 44
+    color: selected ? AppPalette.faded(AppPalette.accent, 0.1)
+        : row % 2 ? AppPalette.faded(AppPalette.secondaryText, 0.05) : "transparent"
+    border.width: current && TableView.view.activeFocus ? 2 : 0
+    border.color: AppPalette.accent
+    Accessible.role: Accessible.Cell
+    Accessible.name: cellText
+
+    Text {
+        anchors.fill: parent
+        anchors.leftMargin: Theme.spaceS
+        anchors.rightMargin: Theme.spaceS
+        verticalAlignment: Text.AlignVCenter
+        horizontalAlignment: root.isNumber ? Text.AlignRight : Text.AlignLeft
+        textFormat: Text.PlainText
+        elide: Text.ElideRight
+        text: root.cellText
+        font.family: Theme.monoFont
+        font.pixelSize: Theme.fontSmall
+        font.italic: root.isNull
+        color: root.isNull ? AppPalette.secondaryText : AppPalette.primaryText
+    }
+    Rectangle {
+        anchors.right: parent.right
+        width: 1
+        height: parent.height
+        color: AppPalette.faded(AppPalette.border, 0.6)
+    }
+    TapHandler { onTapped: root.opened() }
+}

@@ -1,0 +1,124 @@
+import QtQuick
+import Korvel.Editor
+import Korvel.Sessions
+import Korvel.Ui
+
+// The lower pane of a database workspace: what the last run of the shown editor tab came to.
+FocusScope {
+    id: root
+
+    required property DatabaseSession session
+    property bool editorShown: true
+
+    readonly property QueryEditorState editor: QueryEditors.editorOf(session)
+    readonly property QueryTab tab: editor.currentTab
+    readonly property var result: editor.results.shown
+
+    readonly property string countText: {
+        if (result.isEmpty)
+            return "0 rows";
+        return result.count + (result.moreRows ? " rows, more exist" : " rows");
+    }
+
+    Rectangle {
+        anchors.fill: parent
+        color: AppPalette.background
+    }
+
+    Loader {
+        anchors.fill: parent
+        sourceComponent: root.result.failed ? errorCard
+            : root.result.isEmpty || root.result.hasRows ? rowsView : successCard
+    }
+
+    Component {
+        id: rowsView
+
+        Item {
+            Row {
+                id: summary
+
+                x: Theme.spaceM
+                height: 44
+                spacing: Theme.spaceS
+
+                AppIcon {
+                    anchors.verticalCenter: parent.verticalCenter
+                    name: "table_chart"
+                    size: 18
+                    color: AppPalette.accent
+                }
+                AppText {
+                    anchors.verticalCenter: parent.verticalCenter
+                    text: root.editorShown ? "Results" : "Output"
+                    weight: Font.Bold
+                }
+                AppText {
+                    anchors.verticalCenter: parent.verticalCenter
+                    visible: root.result.database !== ""
+                    text: "· " + root.result.database
+                    size: Theme.fontSmall
+                    color: AppPalette.accent
+                }
+                AppText {
+                    anchors.verticalCenter: parent.verticalCenter
+                    text: root.countText
+                    size: Theme.fontSmall
+                    secondary: true
+                }
+                AppText {
+                    anchors.verticalCenter: parent.verticalCenter
+                    visible: root.result.milliseconds > 0
+                    text: "· " + root.result.milliseconds + "ms"
+                    size: Theme.fontSmall
+                    secondary: true
+                }
+            }
+            AppIconButton {
+                anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: summary.verticalCenter }
+                iconName: "refresh"
+                toolTip: "Re-execute query"
+                onClicked: root.editor.executeAgain()
+            }
+            Rectangle {
+                id: line
+
+                anchors.top: summary.bottom
+                width: parent.width
+                height: 1
+                color: AppPalette.border
+            }
+            ResultGrid {
+                anchors { top: line.bottom; bottom: parent.bottom; left: parent.left; right: parent.right }
+                focus: true
+                model: ResultModels.modelOf(root.tab)
+            }
+        }
+    }
+
+    Component {
+        id: successCard
+
+        ResultCard {
+            tone: AppPalette.accent
+            iconName: "check_circle"
+            title: "SQL Success"
+            database: root.result.database
+            facts: (root.result.count >= 0 ? "Affected rows: " + root.result.count + "   " : "")
+                + (root.result.milliseconds > 0 ? root.result.milliseconds + "ms" : "")
+            text: root.result.sql
+        }
+    }
+
+    Component {
+        id: errorCard
+
+        ResultCard {
+            tone: AppPalette.danger
+            iconName: "error"
+            title: "SQL Error"
+            database: root.result.database
+            text: root.result.errorText
+        }
+    }
+}

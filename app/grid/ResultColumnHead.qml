@@ -1,0 +1,44 @@
+import QtQuick
+import Korvel.Ui
+
+// The name of a column; pressing it sorts by the column.
+Pressable {
+    id: root
+
+    property string text
+    property bool sorted: false
+    property bool ascending: true
+
+    Accessible.role: Accessible.ColumnHeader
+    Accessible.name: text
+
+    contentItem: Item {
+        AppText {
+            anchors.fill: parent
+            anchors.leftMargin: Theme.spaceS
+            anchors.rightMargin: Theme.spaceS + 20
+            verticalAlignment: Text.AlignVCenter
+            text: root.text
+            size: Theme.fontSmall
+            weight: Font.Bold
+        }
+        AppIcon {
+            anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: parent.verticalCenter }
+            name: !root.sorted ? "unfold_more" : root.ascending ? "arrow_upward" : "arrow_downward"
+            size: 16
+            opacity: root.sorted ? 1 : 0.5
+            color: root.sorted ? AppPalette.accent : AppPalette.secondaryText
+        }
+    }
+    background: Rectangle {
+        color: root.stateTint
+
+        Rectangle {
+            anchors.right: parent.right
+            width: 1
+            height: parent.height
+            color: AppPalette.border
+        }
+        FocusRing { control: root }
+    }
+}

@@ -1,0 +1,265 @@
+import QtQuick
+import Korvel.Ui
+
+// The rows of a result: searched, sorted, paged and selected.
+FocusScope {
+    id: root
+
+    required property ResultModel model
+
+    readonly property int leadWidth: 45 + 50
+    // What the columns need, and what is left over, which they share.
+    readonly property var wanted: {
+        root.model.columnNames;
+        return root.model.columnNames.map((name, column) => root.model.columnWidth(column));
+    }
+    readonly property real wantedTotal: wanted.reduce((sum, width) => sum + width, 0)
+    readonly property real extra: wanted.length > 0
+        ? Math.max(0, table.width - wantedTotal - Theme.spaceL) / wanted.length : 0
+
+    function widthOf(column: int): real { return (wanted[column] ?? 100) + extra; }
+
+    function showValue(row: int, column: int) {
+        valueDialog.title = model.columnNames[column];
+        valueDialog.value = model.fullText(row, column);
+        valueDialog.open();
+    }
+
+    onExtraChanged: table.forceLayout()
+
+    ValueDialog { id: valueDialog }
+
+    Column {
+        anchors.centerIn: parent
+        visible: !root.model.hasRows
+        spacing: Theme.spaceS
+
+        AppIcon {
+            anchors.horizontalCenter: parent.horizontalCenter
+            name: "info_outline"
+            size: 32
+            color: AppPalette.secondaryText
+        }
+        AppText {
+            text: "No results"
+            secondary: true
+        }
+    }
+
+    Item {
+        id: filled
+
+        anchors.fill: parent
+        visible: root.model.hasRows
+
+        AppTextField {
+            id: searchField
+
+            x: Theme.spaceM
+            y: Theme.spaceS
+            width: Math.min(320, parent.width - 2 * Theme.spaceM)
+            placeholderText: "Search results..."
+            text: root.model.search
+            onEdited: root.model.search = text
+            trailing: AppIconButton {
+                visible: searchField.text !== ""
+                implicitWidth: 28
+                implicitHeight: 28
+                iconName: root.model.busy ? "hourglass_empty" : "clear"
+                toolTip: "Clear"
+                onClicked: {
+                    searchField.replaceText("");
+                    root.model.search = "";
+                }
+            }
+        }
+
+        Row {
+            anchors { right: parent.right; rightMargin: Theme.spaceM; verticalCenter: searchField.verticalCenter }
+            visible: root.model.selectedCount > 0
+            spacing: Theme.spaceM
+
+            AppText {
+                anchors.verticalCenter: parent.verticalCenter
+                text: root.model.selectedCount + (root.model.selectedCount === 1 ? " row selected"
+                                                                                  : " rows selected")
+                size: Theme.fontSmall
+                weight: Font.DemiBold
+            }
+            AppButton {
+                text: "Deselect"
+                onClicked: root.model.clearSelection()
+            }
+        }
+
+        Rectangle {
+            id: head
+
+            anchors.top: searchField.bottom
+            anchors.topMargin: Theme.spaceS
+            width: parent.width
+            height: 40
+            color: AppPalette.surface
+
+            AppCheckBox {
+                x: 45 + (50 - width) / 2
+                anchors.verticalCenter: parent.verticalCenter
+                checked: root.model.allSelected
+                Accessible.name: "Select all"
+                onToggleRequested: checked => root.model.setAllSelected(checked)
+            }
+            Item {
+                x: root.leadWidth
+                width: parent.width - x
+                height: parent.height
+                clip: true
+
+                Row {
+                    x: -table.contentX
+
+                    Repeater {
+                        model: root.model.columnNames
+                        delegate: ResultColumnHead {
+                            required property int index
+                            required property string modelData
+
+                            width: root.widthOf(index)
+                            height: head.height
+                            text: modelData
+                            sorted: root.model.sortColumn === index
+                            ascending: root.model.sortAscending
+                            onClicked: root.model.sortByColumn(index)
+                        }
+                    }
+                }
+            }
+            Rectangle {
+                anchors.bottom: parent.bottom
+                width: parent.width
+                height: 1
+                color: AppPalette.border
+            }
+        }
+
+        // The rows' numbers and marks stay in sight while the values scroll sideways.
+        ListView {
+            id: lead
+
+            anchors { top: head.bottom; bottom: parent.bottom }
+            width: root.leadWidth
+            clip: true
+            interactive: false
+            model: root.model
+            contentY: table.contentY
+            delegate: Rectangle {
+                id: leadRow
+
+                required property int index
+                required property int number
+                required property bool selected
+
+                width: root.leadWidth
+                height: 44
+                color: selected ? AppPalette.faded(AppPalette.accent, 0.1)
+                    : index % 2 ? AppPalette.faded(AppPalette.secondaryText, 0.05) : "transparent"
+
+                AppText {
+                    width: 45
+                    height: parent.height
+                    horizontalAlignment: Text.AlignHCenter
+                    verticalAlignment: Text.AlignVCenter
+                    text: leadRow.number
+                    size: Theme.fontCaption
+                    secondary: true
+                }
+                AppCheckBox {
+                    x: 45 + (50 - width) / 2
+                    anchors.verticalCenter: parent.verticalCenter
+                    focusPolicy: Qt.NoFocus
+                    checked: leadRow.selected
+                    Accessible.name: "Select row " + leadRow.number
+                    onToggleRequested: checked => root.model.setRowSelected(leadRow.index, checked)
+                }
+            }
+        }
+
+        TableView {
+            id: table
+
+            property point at: Qt.point(0, 0)
+
+            function moveTo(column: int, row: int) {
+                at = Qt.point(Math.max(0, Math.min(columns - 1, column)),
+                              Math.max(0, Math.min(rows - 1, row)));
+                positionViewAtCell(at, TableView.Contain);
+            }
+
+            anchors { left: lead.right; right: parent.right; top: head.bottom; bottom: parent.bottom }
+            clip: true
+            focus: true
+            activeFocusOnTab: true
+            boundsBehavior: Flickable.StopAtBounds
+            // The last row can be scrolled clear of the paging bar.
+            bottomMargin: 56
+            model: root.model
+            columnWidthProvider: column => root.widthOf(column)
+            rowHeightProvider: () => 44
+            reuseItems: true
+            Accessible.role: Accessible.Table
+
+            Keys.onPressed: event => {
+                const steps = {
+                    [Qt.Key_Left]: [-1, 0], [Qt.Key_Right]: [1, 0], [Qt.Key_Up]: [0, -1],
+                    [Qt.Key_Down]: [0, 1], [Qt.Key_PageUp]: [0, -10], [Qt.Key_PageDown]: [0, 10]
+                };
+                const step = steps[event.key];
+                if (step)
+                    moveTo(at.x + step[0], at.y + step[1]);
+                else if (event.key === Qt.Key_Return || event.key === Qt.Key_Enter)
+                    root.showValue(at.y, at.x);
+                else if (event.key === Qt.Key_Space)
+                    root.model.setRowSelected(at.y, !lead.itemAtIndex(at.y)?.selected);
+                else
+                    return;
+                event.accepted = true;
+            }
+
+            delegate: GridValueCell {
+                current: table.at.x === column && table.at.y === row
+                onOpened: {
+                    table.forceActiveFocus();
+                    table.at = Qt.point(column, row);
+                    root.showValue(row, column);
+                }
+            }
+
+            Connections {
+                target: root.model
+                function onPageTurned() {
+                    table.contentY = 0;
+                    table.at = Qt.point(0, 0);
+                }
+            }
+        }
+
+        AppScrollBar {
+            orientation: Qt.Vertical
+            anchors { top: table.top; bottom: table.bottom; right: table.right }
+            size: table.visibleArea.heightRatio
+            position: table.visibleArea.yPosition
+            onPositionChanged: if (pressed) table.contentY = position * table.contentHeight
+        }
+        AppScrollBar {
+            orientation: Qt.Horizontal
+            anchors { left: table.left; right: table.right; bottom: table.bottom }
+            size: table.visibleArea.widthRatio
+            position: table.visibleArea.xPosition
+            onPositionChanged: if (pressed) table.contentX = position * table.contentWidth
+        }
+
+        ResultPagingBar {
+            anchors { horizontalCenter: parent.horizontalCenter; bottom: parent.bottom; bottomMargin: Theme.spaceS }
+            model: root.model
+        }
+    }
+}

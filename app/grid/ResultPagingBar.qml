@@ -1,0 +1,104 @@
+import QtQuick
+import Korvel.Ui
+
+// Turns the pages of a result.
+Rectangle {
+    id: root
+
+    required property ResultModel model
+
+    implicitWidth: row.width + 2 * Theme.spaceM
+    implicitHeight: 40
+    radius: height / 2
+    color: AppPalette.surface
+    border.color: AppPalette.border
+
+    component Turn: AppIconButton {
+        property int page
+
+        implicitWidth: 32
+        implicitHeight: 32
+        onClicked: root.model.page = page
+    }
+
+    Row {
+        id: row
+
+        anchors.centerIn: parent
+        spacing: Theme.spaceXs
+
+        Turn {
+            iconName: "first_page"
+            toolTip: "First Page"
+            page: 0
+            enabled: root.model.page > 0
+        }
+        Turn {
+            iconName: "chevron_left"
+            toolTip: "Previous Page"
+            page: root.model.page - 1
+            enabled: root.model.page > 0
+        }
+        AppComboBox {
+            anchors.verticalCenter: parent.verticalCenter
+            implicitWidth: 132
+            boxHeight: 30
+            enabled: root.model.pageCount > 1
+            placeholderText: root.model.pageText(0)
+            model: {
+                const entries = [];
+                for (let page = 0; page < root.model.pageCount; ++page)
+                    entries.push({text: root.model.pageText(page), value: page});
+                return entries;
+            }
+            currentValue: root.model.page
+            onChosen: value => root.model.page = value
+        }
+        AppText {
+            anchors.verticalCenter: parent.verticalCenter
+            text: "of " + root.model.shownCount
+            size: Theme.fontSmall
+            secondary: true
+        }
+        Turn {
+            iconName: "chevron_right"
+            toolTip: "Next Page"
+            page: root.model.page + 1
+            enabled: root.model.page < root.model.pageCount - 1
+        }
+        Turn {
+            iconName: "last_page"
+            toolTip: "Last Page"
+            page: root.model.pageCount - 1
+            enabled: root.model.page < root.model.pageCount - 1
+        }
+        AppIconButton {
+            id: settings
+
+            implicitWidth: 32
+            implicitHeight: 32
+            iconName: "tune"
+            toolTip: "Pagination Settings"
+            onClicked: menu.openBelow(settings)
+        }
+    }
+
+    AppMenu {
+        id: menu
+
+        AppMenuItem {
+            text: "Rows per page"
+            enabled: false
+        }
+        Repeater {
+            model: [100, 200, 500, 1000]
+            delegate: AppMenuItem {
+                required property int modelData
+
+                text: modelData + " rows"
+                iconName: root.model.rowsPerPage === modelData ? "check" : ""
+                onTriggered: root.model.rowsPerPage = modelData
+            }
+        }
+    }
+}

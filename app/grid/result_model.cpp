@@ -1,0 +1,282 @@
+#include "grid/result_model.h"
+
+#include <QtConcurrent>
+
+// Text lays out all it is given, and one value may have megabytes.
+static constexpr qsizetype longestCell = 300;
+
+static QString shortText(const CellView &cell)
+{
+    CellView part = cell;
+    // A character takes four bytes at most; a cut one at the end is dropped with the rest.
+    part.bytes = cell.bytes.substr(0, size_t(longestCell) * 4);
+    QString text = part.toText();
+    if (text.size() > longestCell)
+        text = text.first(longestCell) + u'…';
+    for (QChar &letter : text) {
+        if (letter == u'\n' || letter == u'\r' || letter == u'\t'
+            || letter == QChar::ParagraphSeparator || letter == QChar::LineSeparator)
+            letter = u' ';
+    }
+    return text;
+}
+
+ResultModel::ResultModel(QObject *parent)
+    : QAbstractTableModel(parent)
+{ }
+
+ResultModel::~ResultModel()
+{
+    if (m_stop)
+        *m_stop = true;
+}
+
+void ResultModel::setTable(std::shared_ptr<const ResultTable> table)
+{
+    if (m_table == table)
+        return;
+    if (m_stop)
+        *m_stop = true;
+    m_stop.reset();
+    beginResetModel();
+    m_table = std::move(table);
+    m_rules = {};
+    m_page = 0;
+    m_selected.clear();
+    m_selectedSet.clear();
+    m_shown.resize(m_table ? size_t(m_table->rowCount()) : 0);
+    std::iota(m_shown.begin(), m_shown.end(), 0);
+    endResetModel();
+    Q_EMIT resultChanged();
+    Q_EMIT viewChanged();
+    Q_EMIT selectionChanged();
+    Q_EMIT pageTurned();
+}
+
+QStringList ResultModel::columnNames() const
+{
+    QStringList names;
+    if (m_table) {
+        for (const ResultColumn &column : m_table->columns())
+            names.append(column.name);
+    }
+    return names;
+}
+
+void ResultModel::setSearch(const QString &search)
+{
+    const QString trimmed = search.trimmed();
+    if (m_rules.search == trimmed)
+        return;
+    m_rules.search = trimmed;
+    reorder();
+}
+
+void ResultModel::sortByColumn(int column)
+{
+    m_rules.ascending = column != m_rules.sortColumn || !m_rules.ascending;
+    m_rules.sortColumn = column;
+    m_page = 0;
+    reorder();
+}
+
+void ResultModel::reorder()
+{
+    if (m_stop)
+        *m_stop = true;
+    if (!m_table)
+        return;
+    m_stop = std::make_shared<std::atomic_bool>(false);
+    Q_EMIT viewChanged();
+    const auto own = m_stop;
+    QFuture<RowOrder> order = QtConcurrent::run(
+        [table = m_table, rules = m_rules, own] { return orderRows(*table, rules, *own); });
+    order.then(this, [this, own](const RowOrder &rows) {
+        // A newer order may be on its way.
+        if (m_stop == own)
+            takeOrder(rows);
+    });
+}
+
+void ResultModel::takeOrder(RowOrder rows)
+{
+    m_stop.reset();
+    const int before = rowCount();
+    m_shown = std::move(rows);
+    m_page = qBound(0, m_page, qMax(0, pageCount() - 1));
+    // A reset costs six times as much as the cells alone.
+    if (rowCount() == before) {
+        Q_EMIT dataChanged(index(0, 0), index(before - 1, columnCount() - 1));
+    } else {
+        beginResetModel();
+        endResetModel();
+    }
+    Q_EMIT viewChanged();
+    Q_EMIT selectionChanged();
+    Q_EMIT pageTurned();
+}
+
+int ResultModel::pageCount() const
+{
+    return (shownCount() + m_rowsPerPage - 1) / m_rowsPerPage;
+}
+
+void ResultModel::setPage(int page)
+{
+    if (page != m_page && page >= 0 && page < pageCount())
+        showPage(page);
+}
+
+void ResultModel::setRowsPerPage(int rows)
+{
+    if (rows == m_rowsPerPage || rows < 1)
+        return;
+    beginResetModel();
+    m_rowsPerPage = rows;
+    m_page = 0;
+    endResetModel();
+    Q_EMIT viewChanged();
+    Q_EMIT pageTurned();
+}
+
+void ResultModel::showPage(int page)
+{
+    const int before = rowCount();
+    const int after = qMin(m_rowsPerPage, shownCount() - page * m_rowsPerPage);
+    if (before == after) {
+        m_page = page;
+        Q_EMIT dataChanged(index(0, 0), index(before - 1, columnCount() - 1));
+    } else {
+        beginResetModel();
+        m_page = page;
+        endResetModel();
+    }
+    Q_EMIT viewChanged();
+    Q_EMIT pageTurned();
+}
+
+QString ResultModel::pageText(int page) const
+{
+    if (shownCount() == 0)
+        return QStringLiteral("0-0");
+    return QStringLiteral("%1-%2")
+        .arg(page * m_rowsPerPage + 1)
+        .arg(qMin((page + 1) * m_rowsPerPage, shownCount()));
+}
+
+int ResultModel::columnWidth(int column) const
+{
+    if (!m_table || column < 0 || column >= m_table->columns().size())
+        return 100;
+    qsizetype longest = m_table->columns().at(column).name.size();
+    for (qint64 row = 0; row < qMin<qint64>(20, m_table->rowCount()); ++row)
+        longest = qMax(longest, shortText(m_table->cell(row, column)).size());
+    return int(std::clamp<qsizetype>(8 * longest + 45, 100, 300));
+}
+
+qint64 ResultModel::tableRow(int row) const
+{
+    return m_shown[size_t(m_page) * size_t(m_rowsPerPage) + size_t(row)];
+}
+
+QString ResultModel::fullText(int row, int column) const
+{
+    return m_table && row >= 0 && row < rowCount() ? m_table->cell(tableRow(row), column).toText()
+                                                   : QString();
+}
+
+void ResultModel::setRowSelected(int row, bool selected)
+{
+    const auto number = quint32(tableRow(row));
+    if (selected == m_selectedSet.contains(number))
+        return;
+    if (selected) {
+        m_selected.append(number);
+        m_selectedSet.insert(number);
+    } else {
+        m_selected.removeOne(number);
+        m_selectedSet.remove(number);
+    }
+    noteSelection();
+}
+
+// Hidden rows keep their state: a later deletion must not take along what nobody sees.
+void ResultModel::setAllSelected(bool selected)
+{
+    if (selected) {
+        for (const quint32 row : m_shown) {
+            if (!m_selectedSet.contains(row)) {
+                m_selected.append(row);
+                m_selectedSet.insert(row);
+            }
+        }
+    } else {
+        for (const quint32 row : m_shown)
+            m_selectedSet.remove(row);
+        m_selected.removeIf([this](quint32 row) { return !m_selectedSet.contains(row); });
+    }
+    noteSelection();
+}
+
+void ResultModel::clearSelection()
+{
+    m_selected.clear();
+    m_selectedSet.clear();
+    noteSelection();
+}
+
+void ResultModel::noteSelection()
+{
+    if (rowCount() > 0)
+        Q_EMIT dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1), {Selected});
+    Q_EMIT selectionChanged();
+}
+
+bool ResultModel::areAllSelected() const
+{
+    return !m_shown.empty() && m_selectedSet.size() >= qsizetype(m_shown.size())
+        && std::all_of(m_shown.begin(), m_shown.end(),
+                       [this](quint32 row) { return m_selectedSet.contains(row); });
+}
+
+int ResultModel::rowCount(const QModelIndex &parent) const
+{
+    return parent.isValid() ? 0 : qBound(0, shownCount() - m_page * m_rowsPerPage, m_rowsPerPage);
+}
+
+int ResultModel::columnCount(const QModelIndex &parent) const
+{
+    return parent.isValid() || !m_table ? 0 : int(m_table->columns().size());
+}
+
+QVariant ResultModel::data(const QModelIndex &index, int role) const
+{
+    if (!index.isValid() || !m_table)
+        return {};
+    if (role == Number)
+        return m_page * m_rowsPerPage + index.row() + 1;
+    const qint64 row = tableRow(index.row());
+    if (role == Selected)
+        return m_selectedSet.contains(quint32(row));
+    const CellView cell = m_table->cell(row, index.column());
+    switch (role) {
+    case Text:
+        return cell.isNull() ? QStringLiteral("NULL") : shortText(cell);
+    case IsNull:
+        return cell.isNull();
+    case IsNumber:
+        return cell.kind == ValueKind::Int || cell.kind == ValueKind::Double
+            || cell.kind == ValueKind::Decimal;
+    default:
+        return {};
+    }
+}
+
+QHash<int, QByteArray> ResultModel::roleNames() const
+{
+    return {{Text, "cellText"},
+            {IsNull, "isNull"},
+            {IsNumber, "isNumber"},
+            {Number, "number"},
+            {Selected, "selected"}};
+}

@@ -1,0 +1,99 @@
+#pragma once
+
+#include "editor/query_tab.h"
+#include "grid/cell_order.h"
+
+#include <QAbstractTableModel>
+#include <QSet>
+
+// One page of a result as the grid shows it, with the search, order, page and selection that belong
+// to the result. Rows are looked at in the shared table; none is copied.
+class ResultModel : public QAbstractTableModel
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("Each editor tab has one")
+    Q_PROPERTY(QStringList columnNames READ columnNames NOTIFY resultChanged)
+    Q_PROPERTY(bool hasRows READ hasRows NOTIFY resultChanged)
+    Q_PROPERTY(QString search READ search WRITE setSearch NOTIFY viewChanged)
+    Q_PROPERTY(int sortColumn READ sortColumn NOTIFY viewChanged)
+    Q_PROPERTY(bool sortAscending READ isSortAscending NOTIFY viewChanged)
+    Q_PROPERTY(bool busy READ isBusy NOTIFY viewChanged)
+    Q_PROPERTY(int page READ page WRITE setPage NOTIFY viewChanged)
+    Q_PROPERTY(int pageCount READ pageCount NOTIFY viewChanged)
+    Q_PROPERTY(int rowsPerPage READ rowsPerPage WRITE setRowsPerPage NOTIFY viewChanged)
+    Q_PROPERTY(int shownCount READ shownCount NOTIFY viewChanged)
+    Q_PROPERTY(int selectedCount READ selectedCount NOTIFY selectionChanged)
+    Q_PROPERTY(bool allSelected READ areAllSelected NOTIFY selectionChanged)
+
+public:
+    enum Role {
+        Text = Qt::UserRole, // short enough to draw
+        IsNull,
+        IsNumber,
+        Number, // of the row, counted across pages
+        Selected
+    };
+
+    explicit ResultModel(QObject *parent = nullptr);
+    ~ResultModel() override;
+
+    void setTable(std::shared_ptr<const ResultTable> table);
+
+    QStringList columnNames() const;
+    bool hasRows() const { return m_table && m_table->rowCount() > 0; }
+    QString search() const { return m_rules.search; }
+    void setSearch(const QString &search);
+    int sortColumn() const { return m_rules.sortColumn; }
+    bool isSortAscending() const { return m_rules.ascending; }
+    bool isBusy() const { return m_stop != nullptr; }
+    int page() const { return m_page; }
+    void setPage(int page);
+    int pageCount() const;
+    int rowsPerPage() const { return m_rowsPerPage; }
+    void setRowsPerPage(int rows);
+    int shownCount() const { return int(m_shown.size()); }
+    int selectedCount() const { return int(m_selected.size()); }
+    // All rows that the search shows.
+    bool areAllSelected() const;
+    // Numbers of rows in the table, in the order in which they were selected.
+    const QList<quint32> &selectedRows() const { return m_selected; }
+
+    // The column's order turns when it is sorted by already.
+    Q_INVOKABLE void sortByColumn(int column);
+    // "501-1000"
+    Q_INVOKABLE QString pageText(int page) const;
+    Q_INVOKABLE int columnWidth(int column) const;
+    Q_INVOKABLE QString fullText(int row, int column) const;
+    Q_INVOKABLE void setRowSelected(int row, bool selected);
+    Q_INVOKABLE void setAllSelected(bool selected);
+    Q_INVOKABLE void clearSelection();
+
+    int rowCount(const QModelIndex &parent = {}) const override;
+    int columnCount(const QModelIndex &parent = {}) const override;
+    QVariant data(const QModelIndex &index, int role) const override;
+    QHash<int, QByteArray> roleNames() const override;
+
+Q_SIGNALS:
+    void resultChanged();
+    void viewChanged();
+    void selectionChanged();
+    // Another page, order or search: the view goes to its top.
+    void pageTurned();
+
+private:
+    void reorder();
+    void takeOrder(RowOrder rows);
+    void showPage(int page);
+    qint64 tableRow(int row) const;
+    void noteSelection();
+
+    std::shared_ptr<const ResultTable> m_table;
+    RowSelectionRules m_rules;
+    RowOrder m_shown;
+    int m_page = 0;
+    int m_rowsPerPage = 500;
+    QList<quint32> m_selected;
+    QSet<quint32> m_selectedSet;
+    std::shared_ptr<std::atomic_bool> m_stop; // of the order that is being made
+};

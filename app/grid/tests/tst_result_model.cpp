@@ -1,0 +1,96 @@
+#include "grid/result_model.h"
+
+#include <QTest>
+
+#include <cmath>
+
+static std::shared_ptr<const ResultTable> mixedTable()
+{
+    ResultTableBuilder rows({{.name = QStringLiteral("mixed")}, {.name = QStringLiteral("n")}});
+    int n = 0;
+    const auto end = [&] {
+        rows.addInt(1, n++);
+        rows.endRow();
+    };
+    const auto addText = [&](ValueKind kind, std::string_view text) {
+        rows.addBytes(0, kind, text);
+        end();
+    };
+    addText(ValueKind::Text, "Zeta");
+    addText(ValueKind::Text, "10");
+    rows.addInt(0, 10);
+    end();
+    rows.addNull(0);
+    end();
+    rows.addDouble(0, std::nan(""));
+    end();
+    addText(ValueKind::Decimal, "9.50");
+    rows.addDouble(0, 9.5);
+    end();
+    addText(ValueKind::Decimal, "-12345678901234567890.1");
+    rows.addInt(0, 9);
+    end();
+    addText(ValueKind::Text, "alpha");
+    addText(ValueKind::Decimal, "NaN");
+    return rows.take();
+}
+
+class TestResultModel : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void ordersMixedColumns()
+    {
+        const auto table = mixedTable();
+        const std::atomic_bool stop = false;
+        QCOMPARE(orderRows(*table, {.sortColumn = 0}, stop),
+                 (RowOrder{3, 7, 8, 5, 6, 2, 4, 10, 1, 0, 9}));
+        QCOMPARE(orderRows(*table, {.sortColumn = 0, .ascending = false}, stop),
+                 (RowOrder{9, 0, 1, 4, 10, 2, 5, 6, 8, 7, 3}));
+        QCOMPARE(orderRows(*table, {.search = QStringLiteral("ALPH")}, stop), RowOrder{9});
+    }
+
+    void pagesSearchesAndSelects()
+    {
+        ResultTableBuilder rows({{.name = QStringLiteral("id"), .kind = ValueKind::Int}});
+        for (int i = 1; i <= 1001; ++i) {
+            rows.addInt(0, i);
+            rows.endRow();
+        }
+        ResultModel model;
+        model.setTable(rows.take());
+        QCOMPARE(model.pageCount(), 3);
+        QCOMPARE(model.pageText(1), QStringLiteral("501-1000"));
+        model.setPage(2);
+        QCOMPARE(model.rowCount(), 1);
+        QCOMPARE(model.data(model.index(0, 0), ResultModel::Text).toString(),
+                 QStringLiteral("1001"));
+        model.setRowSelected(0, true);
+
+        model.setSearch(QStringLiteral(" 99 "));
+        QTRY_VERIFY(!model.isBusy());
+        QCOMPARE(model.shownCount(), 19);
+        QCOMPARE(model.page(), 0);
+        // Hidden rows keep their mark, whatever happens to the shown ones.
+        model.setAllSelected(true);
+        QCOMPARE(model.selectedCount(), 20);
+        QVERIFY(model.areAllSelected());
+        model.setAllSelected(false);
+        QCOMPARE(model.selectedRows(), QList<quint32>{1000});
+
+        model.setSearch(QStringLiteral("nothing"));
+        QTRY_VERIFY(!model.isBusy());
+        QCOMPARE(model.pageText(0), QStringLiteral("0-0"));
+        QVERIFY(!model.areAllSelected());
+        model.setSearch({});
+        model.sortByColumn(0);
+        model.sortByColumn(0);
+        QTRY_VERIFY(!model.isBusy());
+        QCOMPARE(model.fullText(0, 0), QStringLiteral("1001"));
+        QCOMPARE(model.data(model.index(0, 0), ResultModel::Selected).toBool(), true);
+    }
+};
+
+QTEST_GUILESS_MAIN(TestResultModel)
+#include "tst_result_model.moc"

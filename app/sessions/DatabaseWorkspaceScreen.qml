@@ -1,0 +1,197 @@
+import QtQuick
+import QtQuick.Layouts
+import Korvel.Sessions
+import Korvel.Ui
+
+// One open database: the schema beside the editor and its results.
+FocusScope {
+    id: root
+
+    required property string tabId
+    required property DatabaseSession session
+
+    readonly property QueryResultsNotifier results: WorkspaceParts.resultsOf(session)
+    readonly property DatabaseNames databases: WorkspaceParts.databasesOf(session)
+    readonly property bool working: session.status === DatabaseSession.Connected
+        || session.status === DatabaseSession.Disconnected
+    readonly property bool running: results.running
+
+    property bool showSchema: true
+    property bool showEditor: true
+    property bool showResults: true
+    property real resultsShare: 0.35
+
+    function cycleLayout() {
+        if (showEditor && showResults) {
+            showEditor = false;
+        } else if (showResults) {
+            showEditor = true;
+            showResults = false;
+        } else {
+            showResults = true;
+        }
+    }
+
+    // The session may be connected already: its tab was opened before.
+    Component.onCompleted: {
+        if (session.status === DatabaseSession.Disconnected)
+            session.reconnect();
+    }
+
+    ConnectionInfoDialog {
+        id: info
+
+        session: root.session
+        onCloseWanted: SessionClosing.closeConnection(root.tabId)
+        onReconnectWanted: SessionClosing.reconnect(root.session)
+    }
+
+    ColumnLayout {
+        anchors.fill: parent
+        spacing: 0
+
+        Item {
+            Layout.fillWidth: true
+            implicitHeight: 48
+
+            AppIconButton {
+                id: schemaButton
+
+                x: Theme.spaceS
+                anchors.verticalCenter: parent.verticalCenter
+                visible: root.working
+                enabled: !root.running
+                iconName: root.showSchema ? "menu_open" : "menu"
+                toolTip: root.showSchema ? "Hide schema" : "Show schema"
+                onClicked: root.showSchema = !root.showSchema
+            }
+            Column {
+                anchors {
+                    left: schemaButton.visible ? schemaButton.right : parent.left
+                    leftMargin: schemaButton.visible ? Theme.spaceS : Theme.spaceL
+                    right: actions.left
+                    verticalCenter: parent.verticalCenter
+                }
+
+                AppText {
+                    width: parent.width
+                    text: root.session.name || "Connection"
+                    weight: Font.Bold
+                }
+                AppText {
+                    width: parent.width
+                    text: root.session.settingsWait ? "Reconnect to use the changed settings"
+                        : [root.session.hostLine, root.session.serverVersion]
+                            .filter(part => part !== "").join(" · ")
+                    size: Theme.fontCaption
+                    secondary: true
+                }
+            }
+            Row {
+                id: actions
+
+                anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: parent.verticalCenter }
+                spacing: Theme.spaceXs
+
+                ConnectionStateLabel {
+                    anchors.verticalCenter: parent.verticalCenter
+                    status: root.session.status
+                }
+                AppIconButton {
+                    visible: !root.running && root.session.status !== DatabaseSession.Connecting
+                        && (root.session.status !== DatabaseSession.Connected || root.session.settingsWait)
+                    iconName: "refresh"
+                    color: AppPalette.accent
+                    toolTip: "Reconnect"
+                    onClicked: SessionClosing.reconnect(root.session)
+                }
+                AppIconButton {
+                    visible: !root.running && PageRegistry.file("connection.form") != ""
+                    iconName: "edit"
+                    toolTip: "Edit Connection"
+                    onClicked: SessionOpeners.editConnection(root.session.profileId)
+                }
+                AppIconButton {
+                    enabled: !root.running
+                    iconName: "info_outline"
+                    toolTip: "Connection Info"
+                    onClicked: info.open()
+                }
+                AppIconButton {
+                    enabled: !root.running
+                    iconName: root.showEditor && root.showResults ? "splitscreen"
+                        : root.showResults ? "table_chart" : "code"
+                    toolTip: root.showEditor && root.showResults ? "Switch to Results Standalone"
+                        : root.showResults ? "Switch to Editor Standalone" : "Switch to Split View"
+                    onClicked: root.cycleLayout()
+                }
+            }
+            Rectangle {
+                anchors.bottom: parent.bottom
+                width: parent.width
+                height: 1
+                color: AppPalette.border
+            }
+        }
+
+        Item {
+            Layout.fillWidth: true
+            Layout.fillHeight: true
+
+            Column {
+                anchors.centerIn: parent
+                visible: root.session.status === DatabaseSession.Connecting
+                spacing: Theme.spaceL
+
+                AppSpinner {
+                    anchors.horizontalCenter: parent.horizontalCenter
+                    size: 36
+                }
+                AppText {
+                    text: "Connecting & loading database schema..."
+                    secondary: true
+                    weight: Font.Medium
+                }
+            }
+
+            Loader {
+                anchors.fill: parent
+                active: root.session.status === DatabaseSession.Error
+                sourceComponent: ConnectionFailurePage {
+                    session: root.session
+                    onBackWanted: SessionClosing.closeSession(root.tabId)
+                }
+            }
+
+            // Stays alive while the session connects anew: the text must not leave the screen.
+            Loader {
+                id: workArea
+
+                property bool wasShown: false
+
+                anchors.fill: parent
+                visible: root.working
+                active: wasShown || root.working
+                onActiveChanged: wasShown = wasShown || active
+                sourceComponent: WorkspacePanes {
+                    session: root.session
+                    databases: root.databases
+                    showSchema: root.showSchema
+                    showEditor: root.showEditor
+                    showResults: root.showResults
+                    resultsShare: root.resultsShare
+                    onResultsShareWanted: share => root.resultsShare = share
+                }
+            }
+        }
+    }
+
+    RunningQueryOverlay {
+        anchors.fill: parent
+        results: root.results
+        onFinished: {
+            if (workArea.item)
+                workArea.item.focusEditor();
+        }
+    }
+}

@@ -1,0 +1,90 @@
+import QtQuick
+import Korvel.Sessions
+import Korvel.Ui
+
+// Keeps the page from being used while a statement runs, and offers to end the statement. It takes
+// all input at once but shows a little later, so that short runs do not flash.
+FocusScope {
+    id: root
+
+    required property QueryResultsNotifier results
+    property bool drawn: false
+
+    signal finished()
+
+    visible: results.running
+    onVisibleChanged: {
+        drawn = false;
+        if (visible)
+            button.forceActiveFocus();
+        else
+            finished();
+    }
+    Keys.onEscapePressed: results.cancel()
+
+    Timer {
+        running: root.visible
+        interval: 200
+        onTriggered: root.drawn = true
+    }
+
+    MouseArea {
+        anchors.fill: parent
+        hoverEnabled: true
+        acceptedButtons: Qt.AllButtons
+        onWheel: wheel => wheel.accepted = true
+    }
+
+    Rectangle {
+        anchors.fill: parent
+        opacity: root.drawn ? 1 : 0
+        color: Qt.rgba(0, 0, 0, 0.45)
+
+        Rectangle {
+            anchors.centerIn: parent
+            width: Math.min(320, parent.width - 2 * Theme.spaceXl)
+            height: column.height + 2 * Theme.spaceXl
+            radius: Theme.radiusCard
+            color: AppPalette.surface
+            border.color: AppPalette.border
+
+            Column {
+                id: column
+
+                anchors.centerIn: parent
+                width: parent.width - 2 * Theme.spaceL
+                spacing: Theme.spaceM
+
+                AppSpinner {
+                    anchors.horizontalCenter: parent.horizontalCenter
+                    size: 36
+                }
+                AppText {
+                    width: parent.width
+                    horizontalAlignment: Text.AlignHCenter
+                    text: "Executing SQL Query"
+                    size: Theme.fontTitle
+                    weight: Font.Bold
+                }
+                AppText {
+                    width: parent.width
+                    horizontalAlignment: Text.AlignHCenter
+                    wrapMode: Text.Wrap
+                    text: "Processing results, please wait..."
+                    size: Theme.fontSmall
+                    secondary: true
+                }
+                AppButton {
+                    id: button
+
+                    anchors.horizontalCenter: parent.horizontalCenter
+                    focus: true
+                    enabled: !root.results.cancelling
+                    text: "Cancel"
+                    iconName: "close"
+                    onClicked: root.results.cancel()
+                }
+            }
+        }
+    }
+}

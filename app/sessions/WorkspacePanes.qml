@@ -1,0 +1,108 @@
+import QtQuick
+import Korvel.Sessions
+import Korvel.Ui
+
+// The schema, the editor and the results of a connected session, each from its own room.
+Item {
+    id: root
+
+    required property DatabaseSession session
+    required property DatabaseNames databases
+    property bool showSchema: true
+    property bool showEditor: true
+    property bool showResults: true
+    property real resultsShare: 0.35
+
+    readonly property bool split: showEditor && showResults
+    readonly property real resultsHeight: !showResults ? 0 : !showEditor ? height
+        : Math.max(180, Math.min(resultsShare * height, Math.max(180, height - 230)))
+
+    signal resultsShareWanted(real share)
+
+    function focusEditor() {
+        if (editor.item)
+            editor.item.focusText();
+    }
+
+    Loader {
+        id: schema
+
+        width: root.showSchema ? 280 : 0
+        height: parent.height
+        visible: root.showSchema
+        Component.onCompleted: {
+            const page = PageRegistry.file("workspace.schema");
+            if (page != "")
+                setSource(page, {session: root.session});
+            else
+                sourceComponent = placeholder;
+        }
+    }
+    Component {
+        id: placeholder
+
+        Item {
+            Column {
+                anchors.centerIn: parent
+                width: parent.width - 2 * Theme.spaceL
+                spacing: Theme.spaceM
+
+                AppIcon {
+                    anchors.horizontalCenter: parent.horizontalCenter
+                    name: "storage"
+                    size: 32
+                    color: AppPalette.secondaryText
+                }
+                AppText {
+                    width: parent.width
+                    horizontalAlignment: Text.AlignHCenter
+                    wrapMode: Text.Wrap
+                    text: root.databases.errorText || root.databases.names[0] || root.session.name
+                    weight: Font.DemiBold
+                }
+            }
+        }
+    }
+    Rectangle {
+        id: line
+
+        x: schema.width
+        width: root.showSchema ? 1 : 0
+        height: parent.height
+        color: AppPalette.border
+    }
+
+    Loader {
+        id: editor
+
+        x: line.x + line.width
+        width: parent.width - x
+        height: root.height - root.resultsHeight - (root.split ? handle.height : 0)
+        visible: root.showEditor
+        focus: true
+        Component.onCompleted: setSource(PageRegistry.file("workspace.editor"),
+            {session: root.session, databases: Qt.binding(() => root.databases.names)})
+        onLoaded: item.focusText()
+    }
+    PanelResizeHandle {
+        id: handle
+
+        x: editor.x
+        y: editor.height
+        width: editor.width
+        visible: root.split
+        toolTip: "Resize the results"
+        onDragged: distance =>
+            root.resultsShareWanted((root.resultsHeight - distance) / root.height)
+        onResetWanted: root.resultsShareWanted(0.35)
+    }
+    Loader {
+        x: editor.x
+        y: root.height - height
+        width: editor.width
+        height: root.resultsHeight
+        visible: root.showResults
+        Component.onCompleted: setSource(PageRegistry.file("workspace.results"),
+            {session: root.session, editorShown: Qt.binding(() => root.showEditor)})
+    }
+}

@@ -1,0 +1,70 @@
+#include "sessions/database_names.h"
+
+#include "ui/flow.h"
+
+#include <QFileInfo>
+
+DatabaseNames::DatabaseNames(DatabaseSession &session)
+    : QObject(&session)
+    , m_session(session)
+{
+    connect(&session, &DatabaseSession::statusChanged, this, [this] {
+        if (m_session.status() == DatabaseSession::Connected)
+            refreshSchema();
+    });
+    if (session.status() == DatabaseSession::Connected)
+        refreshSchema();
+}
+
+bool DatabaseNames::hasServerLevel() const
+{
+    return !m_session.profile().engine.isSqlite();
+}
+
+void DatabaseNames::refreshSchema()
+{
+    startFlow("Loading the databases failed", load());
+}
+
+void DatabaseNames::set(QStringList names, QString errorText)
+{
+    m_names = std::move(names);
+    m_errorText = std::move(errorText);
+    Q_EMIT changed();
+}
+
+static QStringList namesIn(const ResultTable &table, bool sorted)
+{
+    QStringList names;
+    for (qint64 row = 0; row < table.rowCount(); ++row)
+        names.append(table.cell(row, 0).toText());
+    if (sorted)
+        names.sort(Qt::CaseInsensitive);
+    return names;
+}
+
+QCoro::Task<void> DatabaseNames::load()
+{
+    DatabaseAdapter *adapter = m_session.adapter();
+    if (!adapter)
+        co_return;
+    if (!hasServerLevel()) {
+        set({QFileInfo(m_session.profile().database).fileName()}, {});
+        co_return;
+    }
+    if (!m_session.profile().allDatabases && !m_session.profile().database.isEmpty()) {
+        set({m_session.profile().database}, {});
+        co_return;
+    }
+    const bool isMySql = isMySqlType(adapter->dialect());
+    const QString statement = isMySql
+        ? QStringLiteral("SHOW DATABASES")
+        : QStringLiteral("SELECT datname FROM pg_database WHERE datistemplate = false "
+                         "ORDER BY datname;");
+    try {
+        const auto table = co_await whileAlive(this, adapter->queryIn({}, statement));
+        set(namesIn(*table, isMySql), {});
+    } catch (const EngineError &error) {
+        set({}, error.message);
+    }
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "sessions/database_session.h"
+
+// The databases that the editor's tabs of one session can run in. Belongs to the session; asked on
+// the service session, so it disturbs no open transaction.
+class DatabaseNames : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("Each database session has one")
+    Q_PROPERTY(QStringList names READ names NOTIFY changed)
+    Q_PROPERTY(QString errorText READ errorText NOTIFY changed)
+    Q_PROPERTY(bool hasServerLevel READ hasServerLevel NOTIFY changed)
+
+public:
+    explicit DatabaseNames(DatabaseSession &session);
+
+    QStringList names() const { return m_names; }
+    QString errorText() const { return m_errorText; } // the session stays connected all the same
+    // A SQLite session is one file: its tabs have nothing to choose.
+    bool hasServerLevel() const;
+
+    Q_INVOKABLE void refreshSchema();
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    QCoro::Task<void> load();
+    void set(QStringList names, QString errorText);
+
+    DatabaseSession &m_session;
+    QStringList m_names;
+    QString m_errorText;
+};

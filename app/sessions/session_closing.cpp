@@ -1,0 +1,148 @@
+#include "sessions/session_closing.h"
+
+#include "sessions/workspace_parts.h"
+#include "sessions/workspace_sessions_notifier.h"
+#include "ui/closing_steps.h"
+#include "ui/dialog_service.h"
+#include "ui/flow.h"
+#include "ui/snack_bar.h"
+
+#include <QCoroSignal>
+
+SessionClosing::SessionClosing(WorkspaceSessionsNotifier &sessions, WorkspaceParts &parts,
+                               DialogService &dialogs, SnackBar &snackBar,
+                               ClosingSteps &closingSteps)
+    : m_sessions(sessions)
+    , m_parts(parts)
+    , m_dialogs(dialogs)
+    , m_snackBar(snackBar)
+{
+    closingSteps.addQuestion(this, [this] { return mayEndAll(); });
+}
+
+static bool hasOpenTransaction(const DatabaseSession &session)
+{
+    return session.adapter() && session.adapter()->transactionState() != TransactionState::None;
+}
+
+QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
+{
+    const QPointer<QueryResultsNotifier> results(m_parts.resultsOf(session));
+    results->cancel();
+    while (results && results->isRunning())
+        co_await qCoro(results.data(), &QueryResultsNotifier::runningChanged);
+    if (!session || !results || !hasOpenTransaction(*session))
+        co_return true;
+
+    enum Choice { Commit = 1, Rollback };
+    DialogQuestion question;
+    question.title = QStringLiteral("Open Transaction");
+    question.text = QStringLiteral("%1 has changes that are not committed.").arg(session->name());
+    // The roles give Cancel the focus.
+    question.actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss},
+                        {QStringLiteral("Rollback"), Rollback, DialogAction::Destructive},
+                        {QStringLiteral("Commit"), Commit, DialogAction::Plain}};
+    const QVariant choice = co_await m_dialogs.ask(std::move(question));
+    if (!choice.isValid() || !results)
+        co_return !results;
+    if (choice.toInt() == Rollback)
+        co_return true; // the server does that when the session ends
+    const QString failure = co_await results->commit();
+    if (failure.isEmpty())
+        co_return true;
+    m_snackBar.show(QStringLiteral("Commit failed: ") + failure, SnackBar::Danger);
+    co_return false;
+}
+
+QCoro::Task<bool> SessionClosing::mayEndAll()
+{
+    QList<QPointer<DatabaseSession>> open;
+    for (const WorkspaceSession &session : m_sessions.sessions()) {
+        if (session.database)
+            open.append(session.database);
+    }
+    for (const QPointer<DatabaseSession> &session : std::as_const(open)) {
+        if (session && !co_await mayEnd(session))
+            co_return false;
+    }
+    co_return true;
+}
+
+void SessionClosing::closeSession(const QString &tabId)
+{
+    startFlow("Closing a session failed", close(tabId, false));
+}
+
+void SessionClosing::closeConnection(const QString &tabId)
+{
+    startFlow("Closing a session failed", close(tabId, true));
+}
+
+QCoro::Task<void> SessionClosing::close(QString tabId, bool ask)
+{
+    const auto indexOf = [this, tabId] {
+        const QList<WorkspaceSession> &sessions = m_sessions.sessions();
+        for (int i = 0; i < sessions.size(); ++i) {
+            if (sessions.at(i).id == tabId)
+                return i;
+        }
+        return -1;
+    };
+    if (ask) {
+        DialogQuestion question;
+        question.title = QStringLiteral("Close Connection?");
+        question.text = QStringLiteral("Are you sure you want to close this database connection?");
+        question.actions = {{QStringLiteral("No"), {}, DialogAction::Dismiss},
+                            {QStringLiteral("Yes"), true, DialogAction::Destructive}};
+        const QVariant answer = co_await whileAlive(this, m_dialogs.ask(std::move(question)));
+        if (!answer.toBool())
+            co_return;
+    }
+    const int index = indexOf();
+    if (index < 0)
+        co_return;
+    DatabaseSession *database = m_sessions.sessions().at(index).database;
+    if (database && !co_await whileAlive(this, mayEnd(database)))
+        co_return;
+    m_sessions.removeSessionAt(indexOf());
+    if (m_sessions.count() == 0)
+        Q_EMIT workspaceLeft();
+}
+
+void SessionClosing::leaveWorkspace()
+{
+    startFlow("Leaving the workspace failed", closeAll());
+}
+
+QCoro::Task<void> SessionClosing::closeAll()
+{
+    const bool several = m_sessions.count() > 1;
+    DialogQuestion question;
+    question.title
+        = several ? QStringLiteral("Close All Sessions?") : QStringLiteral("Close Connection?");
+    question.text = several
+        ? QStringLiteral("Are you sure you want to close all database and SSH sessions and return "
+                         "to the home screen?")
+        : QStringLiteral("Are you sure you want to close this database/SSH session and return to "
+                         "the home screen?");
+    question.actions = {{QStringLiteral("No"), {}, DialogAction::Dismiss},
+                        {several ? QStringLiteral("Yes, close all") : QStringLiteral("Yes, close"),
+                         true, DialogAction::Destructive}};
+    const QVariant answer = co_await whileAlive(this, m_dialogs.ask(std::move(question)));
+    if (!answer.toBool() || !co_await whileAlive(this, mayEndAll()))
+        co_return;
+    m_sessions.closeAll();
+    Q_EMIT workspaceLeft();
+}
+
+void SessionClosing::reconnect(DatabaseSession *session)
+{
+    startFlow("Connecting failed", connectAnew(session));
+}
+
+QCoro::Task<void> SessionClosing::connectAnew(DatabaseSession *session)
+{
+    const QPointer<DatabaseSession> guarded(session);
+    if (co_await whileAlive(this, mayEnd(guarded)) && guarded)
+        guarded->reconnect();
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "ui/engine_objects.h"
+
+#include <QCoroTask>
+#include <QObject>
+#include <QtQml/qqmlregistration.h>
+
+class ClosingSteps;
+class DatabaseSession;
+class DialogService;
+class SnackBar;
+class WorkspaceParts;
+class WorkspaceSessionsNotifier;
+
+// Ends sessions, and asks before that throws changes away: no tab, no reconnect and no closing
+// window loses an open transaction silently.
+class SessionClosing : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_SINGLETON
+
+public:
+    SessionClosing(WorkspaceSessionsNotifier &sessions, WorkspaceParts &parts,
+                   DialogService &dialogs, SnackBar &snackBar, ClosingSteps &closingSteps);
+    static SessionClosing *create(QQmlEngine *, QJSEngine *engine)
+    {
+        return engineObject<SessionClosing>(engine);
+    }
+
+    Q_INVOKABLE void closeSession(const QString &tabId);
+    // After "Close Connection?".
+    Q_INVOKABLE void closeConnection(const QString &tabId);
+    // Asks, then closes all sessions.
+    Q_INVOKABLE void leaveWorkspace();
+    // Connects anew with the newest settings.
+    Q_INVOKABLE void reconnect(DatabaseSession *session);
+
+Q_SIGNALS:
+    // The last session is closed.
+    void workspaceLeft();
+
+private:
+    QCoro::Task<void> close(QString tabId, bool ask);
+    QCoro::Task<void> closeAll();
+    QCoro::Task<void> connectAnew(DatabaseSession *session);
+    // False when a session must stay open.
+    QCoro::Task<bool> mayEnd(QPointer<DatabaseSession> session);
+    QCoro::Task<bool> mayEndAll();
+
+    WorkspaceSessionsNotifier &m_sessions;
+    WorkspaceParts &m_parts;
+    DialogService &m_dialogs;
+    SnackBar &m_snackBar;
+};

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "sessions/database_names.h"
+#include "sessions/query_results_notifier.h"
+#include "ui/engine_objects.h"
+
+// Gives each database session what its workspace shows: made at the first call, gone with the
+// session.
+class WorkspaceParts : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_SINGLETON
+
+public:
+    WorkspaceParts(SettingsNotifier &settings, QueryHistoryNotifier &history);
+    static WorkspaceParts *create(QQmlEngine *, QJSEngine *engine)
+    {
+        return engineObject<WorkspaceParts>(engine);
+    }
+
+    Q_INVOKABLE QueryResultsNotifier *resultsOf(DatabaseSession *session);
+    Q_INVOKABLE DatabaseNames *databasesOf(DatabaseSession *session);
+
+private:
+    SettingsNotifier &m_settings;
+    QueryHistoryNotifier &m_history;
+};
