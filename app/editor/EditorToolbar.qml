@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Editor
 import Korvel.Ui
 
 // What can be done with the active tab, and where it runs.
@@ -65,6 +66,7 @@ Column {
             Separator { }
             AppSwitchRow {
                 anchors.verticalCenter: parent.verticalCenter
+                width: 150
                 title: "Auto Commit"
                 checked: root.tab ? root.tab.autoCommit : true
                 onToggleRequested: checked => root.editor.setAutoCommit(checked)

@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Editor
 import Korvel.Ui
 
 // Chooses in which database of the connection a tab runs: one of them, or wherever the session

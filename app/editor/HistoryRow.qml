@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Editor
 import Korvel.Store
 import Korvel.Ui
 

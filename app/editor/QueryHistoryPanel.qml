@@ -1,5 +1,6 @@
 import QtQuick
 import QtQuick.Layouts
+import Korvel.Editor
 import Korvel.Store
 import Korvel.Ui
 

@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Editor
 import Korvel.Ui
 
 // One tab of the query editor in its row.

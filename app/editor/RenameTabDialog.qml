@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Editor
 import Korvel.Ui
 
 // Asks for a tab's own name and answers it, trimmed.

@@ -395,8 +395,8 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
 {
     const QPointer<QueryTab> tab(currentTab());
     const bool commits = ending == Ending::Commit;
-    const QString failure
-        = co_await whileAlive(this, commits ? m_results.commit() : m_results.rollback());
+    QCoro::Task<QString> end = commits ? m_results.commit() : m_results.rollback();
+    const QString failure = co_await whileAlive(this, std::move(end));
     if (!failure.isEmpty()) {
         m_services.snackBar.show(
             (commits ? QStringLiteral("Commit failed: ") : QStringLiteral("Rollback failed: "))

@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Grid
 import Korvel.Ui
 
 // One value in the grid. A click shows all of it.
@@ -15,7 +16,7 @@ Rectangle {
 
     signal opened()
 
-    implicitHeight: 44
+    implicitHeight: 32
     color: selected ? AppPalette.faded(AppPalette.accent, 0.1)
         : row % 2 ? AppPalette.faded(AppPalette.secondaryText, 0.05) : "transparent"
     border.width: current && TableView.view.activeFocus ? 2 : 0

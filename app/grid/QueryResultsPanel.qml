@@ -1,5 +1,6 @@
 import QtQuick
 import Korvel.Editor
+import Korvel.Grid
 import Korvel.Sessions
 import Korvel.Ui
 
@@ -13,6 +14,11 @@ FocusScope {
     readonly property QueryEditorState editor: QueryEditors.editorOf(session)
     readonly property QueryTab tab: editor.currentTab
     readonly property var result: editor.results.shown
+
+    readonly property ResultModel model: ResultModels.modelOf(tab)
+    // A file is known by its name, not by its path.
+    readonly property string databaseName: WorkspaceParts.databasesOf(session).hasServerLevel
+        ? result.database : result.database.replace(/.*[\/\\]/, "")
 
     readonly property string countText: {
         if (result.isEmpty)
@@ -55,8 +61,8 @@ FocusScope {
                 }
                 AppText {
                     anchors.verticalCenter: parent.verticalCenter
-                    visible: root.result.database !== ""
-                    text: "· " + root.result.database
+                    visible: root.databaseName !== ""
+                    text: "· " + root.databaseName
                     size: Theme.fontSmall
                     color: AppPalette.accent
                 }
@@ -74,7 +80,14 @@ FocusScope {
                     secondary: true
                 }
             }
+            ResultSearchField {
+                anchors { right: again.left; rightMargin: Theme.spaceXs; verticalCenter: summary.verticalCenter }
+                visible: root.model.hasRows
+                model: root.model
+            }
             AppIconButton {
+                id: again
+
                 anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: summary.verticalCenter }
                 iconName: "refresh"
                 toolTip: "Re-execute query"
@@ -91,7 +104,7 @@ FocusScope {
             ResultGrid {
                 anchors { top: line.bottom; bottom: parent.bottom; left: parent.left; right: parent.right }
                 focus: true
-                model: ResultModels.modelOf(root.tab)
+                model: root.model
             }
         }
     }
@@ -103,7 +116,7 @@ FocusScope {
             tone: AppPalette.accent
             iconName: "check_circle"
             title: "SQL Success"
-            database: root.result.database
+            database: root.databaseName
             facts: (root.result.count >= 0 ? "Affected rows: " + root.result.count + "   " : "")
                 + (root.result.milliseconds > 0 ? root.result.milliseconds + "ms" : "")
             text: root.result.sql
@@ -117,7 +130,7 @@ FocusScope {
             tone: AppPalette.danger
             iconName: "error"
             title: "SQL Error"
-            database: root.result.database
+            database: root.databaseName
             text: root.result.errorText
         }
     }

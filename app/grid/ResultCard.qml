@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Grid
 import Korvel.Ui
 
 // Tells how a run ended that has no rows to show.

@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Grid
 import Korvel.Ui
 
 // The name of a column; pressing it sorts by the column.

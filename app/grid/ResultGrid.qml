@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Grid
 import Korvel.Ui
 
 // The rows of a result: searched, sorted, paged and selected.
@@ -8,6 +9,7 @@ FocusScope {
     required property ResultModel model
 
     readonly property int leadWidth: 45 + 50
+    readonly property int rowHeight: 32
     // What the columns need, and what is left over, which they share.
     readonly property var wanted: {
         root.model.columnNames;
@@ -52,30 +54,11 @@ FocusScope {
         anchors.fill: parent
         visible: root.model.hasRows
 
-        AppTextField {
-            id: searchField
+        Row {
+            id: selectionBar
 
             x: Theme.spaceM
-            y: Theme.spaceS
-            width: Math.min(320, parent.width - 2 * Theme.spaceM)
-            placeholderText: "Search results..."
-            text: root.model.search
-            onEdited: root.model.search = text
-            trailing: AppIconButton {
-                visible: searchField.text !== ""
-                implicitWidth: 28
-                implicitHeight: 28
-                iconName: root.model.busy ? "hourglass_empty" : "clear"
-                toolTip: "Clear"
-                onClicked: {
-                    searchField.replaceText("");
-                    root.model.search = "";
-                }
-            }
-        }
-
-        Row {
-            anchors { right: parent.right; rightMargin: Theme.spaceM; verticalCenter: searchField.verticalCenter }
+            height: visible ? 40 : 0
             visible: root.model.selectedCount > 0
             spacing: Theme.spaceM
 
@@ -87,6 +70,8 @@ FocusScope {
                 weight: Font.DemiBold
             }
             AppButton {
+                anchors.verticalCenter: parent.verticalCenter
+                implicitHeight: 30
                 text: "Deselect"
                 onClicked: root.model.clearSelection()
             }
@@ -95,10 +80,9 @@ FocusScope {
         Rectangle {
             id: head
 
-            anchors.top: searchField.bottom
-            anchors.topMargin: Theme.spaceS
+            anchors.top: selectionBar.bottom
             width: parent.width
-            height: 40
+            height: 36
             color: AppPalette.surface
 
             AppCheckBox {
@@ -159,7 +143,7 @@ FocusScope {
                 required property bool selected
 
                 width: root.leadWidth
-                height: 44
+                height: root.rowHeight
                 color: selected ? AppPalette.faded(AppPalette.accent, 0.1)
                     : index % 2 ? AppPalette.faded(AppPalette.secondaryText, 0.05) : "transparent"
 
@@ -203,7 +187,7 @@ FocusScope {
             bottomMargin: 56
             model: root.model
             columnWidthProvider: column => root.widthOf(column)
-            rowHeightProvider: () => 44
+            rowHeightProvider: () => root.rowHeight
             reuseItems: true
             Accessible.role: Accessible.Table
 

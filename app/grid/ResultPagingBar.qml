@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Grid
 import Korvel.Ui
 
 // Turns the pages of a result.

@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Grid
 import Korvel.Ui
 
 // Shows the whole of one value, which the grid cuts short.

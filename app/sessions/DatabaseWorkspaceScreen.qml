@@ -16,6 +16,9 @@ FocusScope {
         || session.status === DatabaseSession.Disconnected
     readonly property bool running: results.running
 
+    property bool everWorked: false
+    onWorkingChanged: everWorked = everWorked || working
+
     property bool showSchema: true
     property bool showEditor: true
     property bool showResults: true
@@ -34,6 +37,7 @@ FocusScope {
 
     // The session may be connected already: its tab was opened before.
     Component.onCompleted: {
+        everWorked = working;
         if (session.status === DatabaseSession.Disconnected)
             session.reconnect();
     }
@@ -167,12 +171,9 @@ FocusScope {
             Loader {
                 id: workArea
 
-                property bool wasShown: false
-
                 anchors.fill: parent
                 visible: root.working
-                active: wasShown || root.working
-                onActiveChanged: wasShown = wasShown || active
+                active: root.everWorked
                 sourceComponent: WorkspacePanes {
                     session: root.session
                     databases: root.databases

@@ -147,8 +147,9 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString statement)
         co_await whileAlive(this, waitForTurn());
         const Turn turn(*this);
         // Where the session stands: another database would be another connection.
-        const QList<StatementOutcome> outcomes
-            = co_await whileAlive(this, run({.sql = std::move(statement), .database = {}}));
+        QueryRequest request;
+        request.sql = std::move(statement);
+        const QList<StatementOutcome> outcomes = co_await whileAlive(this, run(std::move(request)));
         if (outcomes.isEmpty() || !outcomes.last().error)
             co_return QString();
         co_return outcomes.last().error->message;

@@ -47,7 +47,7 @@ private Q_SLOTS:
         QCOMPARE(m_ui.pages.depth(), 1);
         const QPointer<DatabaseSession> session = m_sessions.sessions.activeDatabase();
         QTRY_COMPARE(session->status(), DatabaseSession::Connected);
-        QTest::keyClick(&m_view, Qt::Key_Escape);
+        leaveByKeyboard();
         QTRY_COMPARE(m_ui.pages.depth(), 0);
         QCOMPARE(m_sessions.sessions.count(), 0);
         QTRY_VERIFY(!session);
@@ -64,18 +64,27 @@ private Q_SLOTS:
         QMetaObject::invokeMethod(form, "finished", Q_ARG(QVariant, QVariant()));
         QTRY_COMPARE(m_ui.pages.depth(), 1);
         QTRY_COMPARE(m_sessions.sessions.activeDatabase()->status(), DatabaseSession::Connected);
-        QTest::keyClick(&m_view, Qt::Key_Escape);
+        leaveByKeyboard();
         QTRY_COMPARE(m_ui.pages.depth(), 0);
     }
 
 private:
+    // The question opens with the focus on "No".
+    void leaveByKeyboard()
+    {
+        QTest::keyClick(&m_view, Qt::Key_Escape);
+        QTest::qWait(200);
+        QTest::keyClick(&m_view, Qt::Key_Tab);
+        QTest::keyClick(&m_view, Qt::Key_Return);
+    }
+
     QTemporaryDir m_folder;
     StandInPreferences m_preferences;
     MemorySecretStore m_secrets;
     UiHolders m_ui{m_preferences, nullptr, nullptr};
     StoreHolders m_store{m_folder.path(), &m_secrets, m_preferences};
     SshHolders m_ssh{m_store, m_ui};
-    SessionHolders m_sessions{m_ui, m_store, m_ssh.tunnels};
+    SessionHolders m_sessions{m_ui, m_store, m_ssh.tunnels, m_preferences};
     ConnectionSettings m_profile;
     QQuickView m_view;
 };

@@ -50,8 +50,10 @@ Item {
     onWidthChanged: Qt.callLater(showCurrent)
     onCountChanged: Qt.callLater(showCurrent)
     onTrailingChanged: {
-        if (trailing)
-            trailing.parent = end;
+        if (!trailing)
+            return;
+        trailing.parent = end;
+        trailing.anchors.verticalCenter = end.verticalCenter;
     }
 
     Keys.onPressed: event => {

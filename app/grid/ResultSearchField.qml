@@ -1,0 +1,28 @@
+import QtQuick
+import Korvel.Grid
+import Korvel.Ui
+
+// Searches the rows of a result.
+AppTextField {
+    id: root
+
+    required property ResultModel model
+
+    boxHeight: 30
+    implicitWidth: 220
+    placeholderText: "Search results..."
+    text: model.search
+    onEdited: model.search = text
+    trailing: AppIconButton {
+        visible: root.text !== ""
+        implicitWidth: 24
+        implicitHeight: 24
+        iconSize: 16
+        iconName: "clear"
+        toolTip: "Clear"
+        onClicked: {
+            root.replaceText("");
+            root.model.search = "";
+        }
+    }
+}
