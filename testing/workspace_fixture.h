@@ -17,7 +17,7 @@ struct WorkspaceFixture
     WorkspaceFixture(UiHolders &ui, PreferencesStore &preferences)
         : store(folder.path(), &secrets, preferences)
         , ssh(store, ui)
-        , sessions(ui, store, ssh.tunnels, preferences)
+        , sessions(ui, store, ssh.tunnels)
         , editors(sessions.parts,
                   {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
     {

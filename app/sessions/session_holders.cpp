@@ -3,11 +3,10 @@
 #include "store/store_holders.h"
 #include "ui/ui_holders.h"
 
-SessionHolders::SessionHolders(UiHolders &ui, StoreHolders &store, SshTunnelService &tunnels,
-                               PreferencesStore &preferences)
+SessionHolders::SessionHolders(UiHolders &ui, StoreHolders &store, SshTunnelService &tunnels)
     : sessions(store.connections, {store.repositories.sshKeys, tunnels})
     , openers(sessions, store.connections, ui)
-    , history(store.store, preferences, ui.settings, store.sync)
+    , history(store.store, store.preferences, ui.settings, store.sync)
     , parts(ui.settings, history)
     , closing(sessions, parts, ui.dialogs, ui.snackBar, ui.closingSteps)
 { }

@@ -11,8 +11,7 @@ struct StoreHolders;
 // The holders of this room, in building order. The program owns one set.
 struct SessionHolders
 {
-    SessionHolders(UiHolders &ui, StoreHolders &store, SshTunnelService &tunnels,
-                   PreferencesStore &preferences);
+    SessionHolders(UiHolders &ui, StoreHolders &store, SshTunnelService &tunnels);
 
     // Before the engine loads the first file.
     void giveTo(QJSEngine *engine);

@@ -14,10 +14,9 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , store(LocalStore::standardFolder(), services.find<SecretStore>(),
             *services.find<PreferencesStore>())
     , ssh(store, ui)
-    , sessions(ui, store, ssh.tunnels, *services.find<PreferencesStore>())
+    , sessions(ui, store, ssh.tunnels)
     , connectionForm({store, ssh.tunnels, sessions.openers, environment, ui})
-    , editors(sessions.parts,
-              {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
+    , editors(sessions.parts, {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
     , homeSections(nullptr)
     , about(services.find<PackageInformation>(), nullptr)
 {

@@ -2,7 +2,8 @@
 
 StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
                            PreferencesStore &preferences)
-    : store(folder)
+    : preferences(preferences)
+    , store(folder)
     , secrets(secretStore)
     , repositories(store, encryption, &preferences)
     , sync(preferences)

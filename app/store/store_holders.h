@@ -25,6 +25,7 @@ struct StoreHolders
     // Before the engine loads the first file.
     void giveTo(QJSEngine *engine);
 
+    PreferencesStore &preferences;
     LocalStore store;
     SecureStore secrets;
     EncryptionService encryption;

@@ -84,7 +84,7 @@ private:
     UiHolders m_ui{m_preferences, nullptr, nullptr};
     StoreHolders m_store{m_folder.path(), &m_secrets, m_preferences};
     SshHolders m_ssh{m_store, m_ui};
-    SessionHolders m_sessions{m_ui, m_store, m_ssh.tunnels, m_preferences};
+    SessionHolders m_sessions{m_ui, m_store, m_ssh.tunnels};
     ConnectionSettings m_profile;
     QQuickView m_view;
 };
