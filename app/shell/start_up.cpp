@@ -71,9 +71,14 @@ void pushMessageBackgroundHandler(PushMessaging &platform, const PushMessagingOp
 void startUp(QQuickView &window, AppContext &context)
 {
     auto *manager = context.services.find<WindowManager>();
-    if (manager)
-        setUpMainWindow(*manager, context.services.find<Displays>(),
-                        context.ui.palette.background());
+    if (manager) {
+        const AppPalette &palette = context.ui.palette;
+        setUpMainWindow(*manager, context.services.find<Displays>(), palette.background());
+        // It shows at the edges of a window that grows.
+        QObject::connect(&palette, &AppPalette::presetChanged, &window, [manager, &palette] {
+            manager->setBackground(palette.preset().background);
+        });
+    }
     loadEnvironment(context.environment);
     initCloudMessaging();
 

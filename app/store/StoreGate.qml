@@ -24,6 +24,9 @@ FocusScope {
     }
 
     onHasProblemChanged: {
+        // Only when the problem comes up: who walks through the menu keeps the focus there.
+        if (hasProblem && visible)
+            Qt.callLater(problem.takeFocus);
         // The button that had the focus is gone.
         if (!hasProblem && root.activeFocus)
             page.forceActiveFocus();

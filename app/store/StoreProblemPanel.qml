@@ -6,9 +6,8 @@ import Korvel.Ui
 FocusScope {
     id: root
 
-    onVisibleChanged: {
-        if (visible)
-            retry.forceActiveFocus(Qt.TabFocusReason);
+    function takeFocus() {
+        retry.forceActiveFocus(Qt.TabFocusReason);
     }
 
     AppScrollView {

@@ -6,6 +6,7 @@
 #include <QJsonObject>
 #include <QProcess>
 #include <QQmlEngine>
+#include <QQmlProperty>
 #include <QQuickItem>
 #include <QRegularExpression>
 #include <QScreen>
@@ -86,6 +87,7 @@ private Q_SLOTS:
         for (const QString &entry : menu) {
             QVERIFY2(click(window, entry), qPrintable(entry));
             QTRY_COMPARE(title(window), entry == "Support" ? QString() : entry);
+            QVERIFY2(menu.contains(focusedName(window)), qPrintable(focusedName(window)));
         }
         // The focus is on the last entry now.
         for (auto entry = menu.crbegin() + 1; entry != menu.crend(); ++entry) {
@@ -104,6 +106,7 @@ private Q_SLOTS:
             QVERIFY(click(window, "Settings"));
             QVERIFY(click(window, "Dark Mode"));
             QTRY_COMPARE(setting(window, "activeThemeId"), "classic_ice");
+            QCOMPARE(window.color(), QColor(0xF5F7FB));
             QVERIFY(click(window, "Minty Fresh"));
             QTRY_COMPARE(setting(window, "activeThemeId"), "minty_fresh");
             act({"key", "Left", "space"});
@@ -235,6 +238,13 @@ private:
         return find(window.contentItem(), [&type](QQuickItem *item) {
             return QByteArray(item->metaObject()->className()).startsWith(type + "_QMLTYPE");
         });
+    }
+
+    static QString focusedName(MainWindow &window)
+    {
+        QQuickItem *item = window.activeFocusItem();
+        return item ? QQmlProperty(item, "Accessible.name", qmlContext(item)).read().toString()
+                    : QString();
     }
 
     // The heading above the section's page, empty where the page has its own.

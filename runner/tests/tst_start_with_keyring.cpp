@@ -53,6 +53,8 @@ private Q_SLOTS:
         click("Settings");
         QTRY_VERIFY(!shows("Your saved profiles are not available"));
         click("Databases");
+        QTRY_VERIFY(shows("Your saved profiles are not available"));
+        QTest::keyClick(m_window.get(), Qt::Key_Tab);
         QTRY_COMPARE(focusedText(), "Retry");
 
         const QByteArray before = storeFile();
