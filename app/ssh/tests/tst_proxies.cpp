@@ -102,7 +102,7 @@ private Q_SLOTS:
             "SOCKS5 connection failed (status: 5)");
         add("reply's address", socks, "x", {greeting, noLogIn, answer(hex("05000002"))},
             "Unsupported address type in SOCKS5 response: 2");
-        add("hung up", socks, "x", {greeting, noLogIn, end},
+        add("hung up", socks, "x", {greeting, noLogIn, expect(hex("0501000301781538")), end},
             "Socket closed during proxy handshake");
         add("silence", socks, "x", {greeting, expect(QByteArray(100, 'x'))},
             "Proxy p: No answer within 1 seconds");
