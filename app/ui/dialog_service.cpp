@@ -79,12 +79,7 @@ QCoro::Task<QVariant> DialogService::open(QUrl file, QVariantMap properties, Can
     co_return answer;
 }
 
-static QCoro::Task<void> ignoreAnswer(QCoro::Task<QVariant> task)
+void DialogService::show(const QUrl &file, const QVariantMap &properties, const QJSValue &answered)
 {
-    co_await std::move(task);
-}
-
-void DialogService::show(const QUrl &file, const QVariantMap &properties)
-{
-    startFlow("Showing a dialog failed", ignoreAnswer(open(file, properties)));
+    startFlow("Showing a dialog failed", handOn(open(file, properties), m_host, answered));
 }

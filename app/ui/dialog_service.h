@@ -4,6 +4,7 @@
 #include "ui/engine_objects.h"
 
 #include <QCoroTask>
+#include <QJSValue>
 #include <QPointer>
 #include <QQuickItem>
 #include <QUrl>
@@ -49,8 +50,9 @@ public:
     // A dialog of a room: a QML file whose root is a ConfirmDialog. The token closes it from
     // outside.
     QCoro::Task<QVariant> open(QUrl file, QVariantMap properties = {}, CancelToken closeWhen = {});
-    // For dialogs whose answer nobody needs.
-    Q_INVOKABLE void show(const QUrl &file, const QVariantMap &properties = {});
+    // For views: the function gets the answer, once the dialog is gone.
+    Q_INVOKABLE void show(const QUrl &file, const QVariantMap &properties = {},
+                          const QJSValue &answered = {});
 
     // Whether a dialog can be shown now.
     bool hasWindow() const { return m_host && m_host->window(); }

@@ -35,14 +35,9 @@ QCoro::Task<QVariant> PageStack::push(QUrl file, QVariantMap properties)
     co_return result;
 }
 
-static QCoro::Task<void> ignoreResult(QCoro::Task<QVariant> task)
+void PageStack::show(const QUrl &file, const QVariantMap &properties, const QJSValue &finished)
 {
-    co_await std::move(task);
-}
-
-void PageStack::show(const QUrl &file, const QVariantMap &properties)
-{
-    startFlow("Showing a page failed", ignoreResult(push(file, properties)));
+    startFlow("Showing a page failed", handOn(push(file, properties), m_host, finished));
 }
 
 void PageStack::showTopOnly()

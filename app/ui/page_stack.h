@@ -3,6 +3,7 @@
 #include "ui/engine_objects.h"
 
 #include <QCoroTask>
+#include <QJSValue>
 #include <QPointer>
 #include <QQuickItem>
 #include <QUrl>
@@ -32,8 +33,9 @@ public:
     int depth() const { return int(m_pages.size()); }
 
     QCoro::Task<QVariant> push(QUrl file, QVariantMap properties = {});
-    // For pages whose result nobody needs.
-    Q_INVOKABLE void show(const QUrl &file, const QVariantMap &properties = {});
+    // For views: the function gets the result, once the page is gone.
+    Q_INVOKABLE void show(const QUrl &file, const QVariantMap &properties = {},
+                          const QJSValue &finished = {});
 
     // The item that pages fill; the root of the window gives it.
     Q_INVOKABLE void setHost(QQuickItem *host) { m_host = host; }

@@ -47,3 +47,14 @@ void QmlView::take(const QVariant &value)
     const bool fromScript = value.metaType() == QMetaType::fromType<QJSValue>();
     m_answer.give(fromScript ? value.value<QJSValue>().toVariant() : value);
 }
+
+QCoro::Task<void> handOn(QCoro::Task<QVariant> answer, QPointer<QQuickItem> host, QJSValue function)
+{
+    const QVariant value = co_await std::move(answer);
+    if (!host || !function.isCallable())
+        co_return;
+    const QJSValueList arguments{qmlEngine(host)->toScriptValue(value)};
+    const QJSValue result = function.call(arguments);
+    if (result.isError())
+        qCWarning(viewLog, "%ls", qUtf16Printable(result.toString()));
+}

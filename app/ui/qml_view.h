@@ -3,6 +3,8 @@
 #include "platform/cancel_token.h"
 #include "ui/answer.h"
 
+#include <QCoroTask>
+#include <QJSValue>
 #include <QPointer>
 #include <QQuickItem>
 #include <QUrl>
@@ -34,3 +36,7 @@ private:
     QPointer<QQuickItem> m_focusBefore;
     Answer<QVariant> m_answer;
 };
+
+// Waits for a view that a view has opened and calls the function there with its answer.
+QCoro::Task<void> handOn(QCoro::Task<QVariant> answer, QPointer<QQuickItem> host,
+                         QJSValue function);
