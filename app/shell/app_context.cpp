@@ -17,6 +17,8 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , sessions(ui, store, ssh.tunnels)
     , connectionForm({store, ssh.tunnels, sessions.openers, environment, ui})
     , editors(sessions.parts, {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
+    , connectionsPage(store.connections, store.folders, sessions.sessions)
+    , quickSwitcher(store.connections, sessions.sessions, ui.pageRegistry)
     , homeSections(nullptr)
     , about(services.find<PackageInformation>(), nullptr)
 {
@@ -31,6 +33,7 @@ void AppContext::registerPages()
     ui.pageRegistry.add(QStringLiteral("workspace.editor"), moduleFile(u"Editor", u"QueryEditor"));
     ui.pageRegistry.add(QStringLiteral("workspace.results"),
                         moduleFile(u"Grid", u"QueryResultsPanel"));
+    ui.pageRegistry.add(QStringLiteral("quickSwitcher"), moduleFile(u"Shell", u"QuickSwitcher"));
 }
 
 void AppContext::giveTo(QJSEngine *engine)
@@ -41,6 +44,8 @@ void AppContext::giveTo(QJSEngine *engine)
     sessions.giveTo(engine);
     setEngineObject(engine, &connectionForm);
     setEngineObject(engine, &editors);
+    setEngineObject(engine, &connectionsPage);
+    setEngineObject(engine, &quickSwitcher);
     setEngineObject(engine, &homeSections);
     setEngineObject(engine, &about);
 }

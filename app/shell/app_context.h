@@ -1,12 +1,14 @@
 #pragma once
 
 #include "connections/connection_form_actions.h"
+#include "connections/connections_page_state.h"
 #include "editor/query_editors.h"
 #include "platform/app_environment.h"
 #include "platform/platform_services.h"
 #include "sessions/session_holders.h"
 #include "shell/about.h"
 #include "shell/home_sections.h"
+#include "shell/quick_switcher_state.h"
 #include "ssh/ssh_holders.h"
 #include "store/store_holders.h"
 #include "ui/ui_holders.h"
@@ -35,6 +37,8 @@ public:
     SessionHolders sessions;
     ConnectionFormActions connectionForm;
     QueryEditors editors;
+    ConnectionsPageState connectionsPage;
+    QuickSwitcherState quickSwitcher;
     HomeSections homeSections;
     About about;
 };

@@ -5,7 +5,9 @@
 static QList<HomeSection> makeSections()
 {
     return {
-        {HomeSections::Databases, "databases", "databases", "storage"},
+        {HomeSections::Databases, "databases", "databases", "storage",
+         moduleFile(u"Connections", u"ConnectionsPage"),
+         moduleFile(u"Connections", u"ConnectionFormPage"), "add_connection"},
         {HomeSections::SshTerminals, "ssh_terminals", "ssh_terminals", "terminal"},
         {HomeSections::SshKeys, "ssh_keys", "ssh_keys", "vpn_key",
          moduleFile(u"Ssh", u"SshKeysPage"), moduleFile(u"Ssh", u"SshKeyForm"), "add_ssh_key"},

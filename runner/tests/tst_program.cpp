@@ -36,7 +36,7 @@ private Q_SLOTS:
         const QRgb background = 0xFF171A34;
         const auto middle = [] {
             QScreen *screen = QGuiApplication::primaryScreen();
-            const QPoint point = screen->geometry().center() - QPoint(0, 250);
+            const QPoint point = screen->geometry().center() - QPoint(250, 0);
             return screen->grabWindow(0, point.x(), point.y(), 1, 1).toImage().pixel(0, 0);
         };
         QTRY_COMPARE_WITH_TIMEOUT(middle(), background, 60000);
@@ -74,7 +74,7 @@ private Q_SLOTS:
         QTRY_COMPARE(heading, "Database");
         QCOMPARE(ground, QColor(0xF5F7FB));
         QCOMPARE(window.color(), ground);
-        QVERIFY(label(window, "Belum tersedia"));
+        QVERIFY(label(window, "Pengaturan"));
     }
 
     void walksThroughAllSections()

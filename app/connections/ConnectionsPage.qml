@@ -1,0 +1,80 @@
+import QtQuick
+import Korvel.Connections
+import Korvel.Sessions
+import Korvel.Store
+import Korvel.Ui
+
+// The saved database connections, in their folders.
+ProfileListView {
+    id: root
+
+    function edit(profileId: string) {
+        PageStack.show(PageRegistry.file("connection.form"), profileId === "" ? {} : {profileId: profileId});
+    }
+
+    function confirmDeletion(profile: var) {
+        DialogService.show(Qt.resolvedUrl("qrc:/qt/qml/Korvel/Ui/DeleteProfileDialog.qml"), {
+            owner: ConnectionsPageState,
+            profileId: profile.id,
+            title: "Delete Connection",
+            text: "Are you sure you want to delete the connection \"" + profile.name + "\"?"
+        });
+    }
+
+    title: "Your Databases"
+    profiles: ConnectionsPageState.profiles
+    folders: ConnectionsPageState.folders
+    busy: ConnectionsPageState.isRefreshing || ProfileSections.busy[0]
+    texts: ({
+        countWord: " connection",
+        emptyFolder: "This folder is empty. Move connections here to group them.",
+        createHint: "e.g. Staging Databases",
+        moveTitle: "Move Connection to Folder",
+        newFolderHint: "e.g. Production",
+        deleteCount: " database connection profiles.",
+        deleteInstruction: "Choose how you want to proceed with the connection profiles inside this folder:"
+    })
+    onRefreshRequested: ConnectionsPageState.refresh()
+
+    card: ConnectionCard {
+        id: card
+
+        profile: parent.profile
+        onClicked: SessionOpeners.openConnectionSession(profile.id)
+        onMenuRequested: button => {
+            menu.profile = profile;
+            menu.openBelow(button);
+        }
+    }
+    skeleton: ConnectionCardSkeleton { }
+    emptyState: EmptyStatePanel {
+        iconName: "dns"
+        title: "No Connections Yet"
+        description: "Configure your database profiles to run queries, inspect tables, and browse schemas in a beautiful workspace."
+        actionLabel: "Add Connection"
+        onActionTriggered: root.edit("")
+    }
+
+    AppMenu {
+        id: menu
+
+        property var profile: ({})
+
+        AppMenuItem {
+            text: "Edit"
+            iconName: "edit"
+            onTriggered: root.edit(menu.profile.id)
+        }
+        AppMenuItem {
+            text: "Move to Folder"
+            iconName: "drive_file_move"
+            onTriggered: root.moveProfile(menu.profile)
+        }
+        AppMenuItem {
+            text: "Delete"
+            iconName: "delete"
+            danger: true
+            onTriggered: root.confirmDeletion(menu.profile)
+        }
+    }
+}

@@ -1,0 +1,113 @@
+#include "connections/connections_page_state.h"
+
+#include "sessions/workspace_sessions_notifier.h"
+#include "store/connections_notifier.h"
+#include "store/engine_catalogue.h"
+#include "store/folders_notifier.h"
+
+#include <QColor>
+#include <QRegularExpression>
+
+using namespace Qt::StringLiterals;
+
+static EngineType engineOf(const QJsonObject &profile)
+{
+    return EngineType::fromText(profile["type"_L1].toString());
+}
+
+static bool hasOracleDescriptor(const QJsonObject &profile)
+{
+    return engineOf(profile).id() == EngineType::Oracle
+        && profile["useOracleConnectionString"_L1].toBool();
+}
+
+static QString descriptorValue(const QString &descriptor, const QRegularExpression &expression)
+{
+    return expression.match(descriptor).captured(1).remove(u'"').remove(u'\'');
+}
+
+QString connectionHostLabel(const QJsonObject &profile)
+{
+    if (!hasOracleDescriptor(profile))
+        return profile["host"_L1].toString();
+    static const QRegularExpression hostExpression(u"HOST\\s*=\\s*([^)\\s]+)"_s,
+                                                   QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression portExpression(u"PORT\\s*=\\s*([^)\\s]+)"_s,
+                                                   QRegularExpression::CaseInsensitiveOption);
+    const QString descriptor = profile["dbName"_L1].toString();
+    if (!hostExpression.match(descriptor).hasMatch())
+        return u"TNS Connection"_s;
+    const QString port = portExpression.match(descriptor).hasMatch()
+        ? descriptorValue(descriptor, portExpression)
+        : u"1521"_s;
+    return descriptorValue(descriptor, hostExpression) + u':' + port;
+}
+
+QString connectionDatabaseLabel(const QJsonObject &profile)
+{
+    const EngineType engine = engineOf(profile);
+    const QString database = profile["dbName"_L1].toString();
+    if (engine.isSqlite())
+        return {};
+    if (hasOracleDescriptor(profile))
+        return u"TNS Connection"_s;
+    if (engine.id() == EngineType::Oracle)
+        return u"SID: "_s + database;
+    return profile["allDatabases"_L1].toBool() ? u"All Databases"_s : u"Database: "_s + database;
+}
+
+ConnectionsPageState::ConnectionsPageState(ConnectionsNotifier &connections,
+                                           FoldersNotifier &folders,
+                                           WorkspaceSessionsNotifier &sessions)
+    : m_connections(connections)
+    , m_folders(folders)
+    , m_sessions(sessions)
+    , m_ownFolders(folders, u"connection"_s)
+{
+    connect(&connections, &StoredList::listChanged, this, &ConnectionsPageState::profilesChanged);
+    connect(&folders, &StoredList::listChanged, this, &ConnectionsPageState::profilesChanged);
+    connect(&sessions, &WorkspaceSessionsNotifier::countChanged, this,
+            &ConnectionsPageState::profilesChanged);
+}
+
+QVariantList ConnectionsPageState::profiles() const
+{
+    QVariantList entries;
+    for (const ConnectionProfile &profile : m_connections.list())
+        entries << QVariantMap{{u"id"_s, profile.id},
+                               {u"name"_s, profile.name},
+                               {u"type"_s, profile.type},
+                               {u"hostLine"_s, connectionHostLabel(profile.map())},
+                               {u"databaseLine"_s, connectionDatabaseLabel(profile.map())},
+                               {u"color"_s, QColor::fromRgba(profile.color)},
+                               {u"folderId"_s, m_ownFolders.shownFolder(profile.folderId)},
+                               {u"isActive"_s, m_sessions.indexOfProfile(profile.id) >= 0}};
+    return entries;
+}
+
+void ConnectionsPageState::refresh()
+{
+    if (m_isRefreshing)
+        return;
+    setRefreshing(true);
+    // Reading blocks: the user sees first that it runs.
+    QTimer::singleShot(50, this, &ConnectionsPageState::reload);
+}
+
+void ConnectionsPageState::reload()
+{
+    m_connections.load();
+    m_folders.load();
+    setRefreshing(false);
+}
+
+QString ConnectionsPageState::remove(const QString &profileId)
+{
+    return failureOfDeletion(m_connections.deleteConnection(profileId));
+}
+
+void ConnectionsPageState::setRefreshing(bool isRefreshing)
+{
+    m_isRefreshing = isRefreshing;
+    Q_EMIT isRefreshingChanged();
+}

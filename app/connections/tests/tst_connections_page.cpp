@@ -1,0 +1,158 @@
+#include "connections/connections_page_state.h"
+#include "sessions/session_holders.h"
+#include "ssh/ssh_holders.h"
+#include "store/sqlite.h"
+#include "store/store_holders.h"
+#include "testing/memory_secret_store.h"
+#include "testing/standins.h"
+#include "testing/view_window.h"
+
+#include <QTemporaryDir>
+
+// The page in a window, on a store of its own.
+struct PageWindow
+{
+    PageWindow()
+    {
+        QQmlEngine *engine = window.view.engine();
+        store.giveTo(engine);
+        sessions.giveTo(engine);
+        setEngineObject(engine, &state);
+        store.status.retry();
+        window.show("Korvel.Connections", "ConnectionsPage");
+    }
+
+    void addDatabaseFile(const QString &name)
+    {
+        ConnectionSettings settings;
+        settings.id = generateUuidV4();
+        settings.engine = EngineType::Sqlite;
+        settings.name = name;
+        settings.database = folder.filePath(name + ".db");
+        QFile file(settings.database);
+        if (!file.open(QFile::WriteOnly)
+            || !store.connections.addConnection(settings.toMap()).isOk())
+            qFatal("%s was not saved", qPrintable(name));
+    }
+
+    QTemporaryDir folder;
+    StandInPreferences preferences;
+    MemorySecretStore secrets;
+    UiHolders ui{preferences, nullptr, nullptr};
+    StoreHolders store{folder.path(), &secrets, preferences};
+    SshHolders ssh{store, ui};
+    SessionHolders sessions{ui, store, ssh.tunnels};
+    ConnectionsPageState state{store.connections, store.folders, sessions.sessions};
+    ViewWindow window{ui};
+};
+
+class TestConnectionsPage : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void saysWhereConnectionsLead_data()
+    {
+        QTest::addColumn<QJsonObject>("profile");
+        QTest::addColumn<QString>("host");
+        QTest::addColumn<QString>("database");
+
+        const auto oracle = [](const char *descriptor) {
+            return QJsonObject{
+                {"type", "Oracle"}, {"useOracleConnectionString", true}, {"dbName", descriptor}};
+        };
+        QTest::newRow("server") << QJsonObject{{"type", "PostgreSQL"},
+                                               {"host", "db1:5432"},
+                                               {"dbName", "orders"}}
+                                << "db1:5432"
+                                << "Database: orders";
+        QTest::newRow("all databases")
+            << QJsonObject{{"type", "PostgreSQL"}, {"host", "db1:5432"}, {"allDatabases", true}}
+            << "db1:5432"
+            << "All Databases";
+        QTest::newRow("file") << QJsonObject{{"type", "SQLite"}, {"host", "/a/b.db"}} << "/a/b.db"
+                              << "";
+        QTest::newRow("Oracle") << QJsonObject{{"type", "Oracle"},
+                                               {"host", "erp:1521"},
+                                               {"dbName", "orcl"}}
+                                << "erp:1521"
+                                << "SID: orcl";
+        QTest::newRow("descriptor") << oracle("(host='db1')(PORT=1522)") << "db1:1522"
+                                    << "TNS Connection";
+        QTest::newRow("without port") << oracle("(HOST = db1)") << "db1:1521"
+                                      << "TNS Connection";
+        QTest::newRow("without host") << oracle("erp") << "TNS Connection"
+                                      << "TNS Connection";
+        QTest::newRow("nothing stored") << QJsonObject{} << ""
+                                        << "Database: ";
+    }
+    void saysWhereConnectionsLead()
+    {
+        QFETCH(QJsonObject, profile);
+        QTEST(connectionHostLabel(profile), "host");
+        QTEST(connectionDatabaseLabel(profile), "database");
+    }
+
+    void opensAConnectionFromANewFolder()
+    {
+        PageWindow page;
+        QTRY_VERIFY(page.window.shown("No Connections Yet"));
+        page.addDatabaseFile("notes");
+        QTRY_VERIFY(page.window.shown("notes"));
+        QVERIFY(!page.window.shown("Uncategorized"));
+
+        QVERIFY(page.window.press("More"));
+        QVERIFY(page.window.press("Move to Folder"));
+        QVERIFY(page.window.press("Create New Folder..."));
+        QTRY_VERIFY(page.window.shown("New Folder Name"));
+        QTest::qWait(50); // the dialog before may still give the focus back
+        page.window.type(" Work ");
+        page.window.key(Qt::Key_Return);
+        QTRY_VERIFY(page.window.shown("1 connection"));
+        QVERIFY(page.window.shown("Work"));
+        QVERIFY(!page.window.shown("notes"));
+
+        page.state.folders()->toggle(page.store.folders.list().first().id);
+        QTRY_VERIFY(page.window.shown("notes"));
+        page.window.click("notes");
+        QTRY_VERIFY(page.sessions.sessions.activeDatabase());
+        QTRY_COMPARE(page.sessions.sessions.activeDatabase()->status(), DatabaseSession::Connected);
+        QCOMPARE(page.state.profiles().first().toMap()["isActive"], true);
+    }
+
+    void keepsDialogsOpenWhileTheStoreFails()
+    {
+        PageWindow page;
+        QTRY_VERIFY(page.store.status.isOpen());
+        page.addDatabaseFile("notes");
+        page.store.store.database().execute("CREATE TRIGGER full BEFORE UPDATE ON connections_table"
+                                            " BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+        QVERIFY(page.window.press("More"));
+        QVERIFY(page.window.press("Delete"));
+        QTRY_VERIFY(page.window.shown("Delete Connection"));
+        QVERIFY(page.window.press("Delete"));
+        QTRY_VERIFY(page.window.shown("Nothing was deleted: disk full"));
+        QCOMPARE(page.store.connections.list().size(), 1);
+
+        page.store.store.database().execute("DROP TRIGGER full");
+        QVERIFY(page.window.press("Delete"));
+        QTRY_VERIFY(page.window.shown("No Connections Yet"));
+    }
+
+    // A folder of another page, or a deleted one, must not swallow a connection.
+    void showsEveryConnectionSomewhere()
+    {
+        PageWindow page;
+        QTRY_VERIFY(page.store.status.isOpen());
+        page.addDatabaseFile("notes");
+        const QString id = page.store.connections.list().first().id;
+        const QString terminals = page.store.folders.addFolder("Terminals", "ssh").id;
+        QVERIFY(page.store.folders.moveProfile("connection", id, terminals).isOk());
+        QCOMPARE(page.store.connections.find(id)->folderId, terminals);
+        QCOMPARE(page.state.profiles().first().toMap()["folderId"], "");
+        QVERIFY(page.state.folders()->all().isEmpty());
+    }
+};
+
+QTEST_MAIN(TestConnectionsPage)
+#include "tst_connections_page.moc"

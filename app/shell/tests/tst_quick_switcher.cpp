@@ -1,0 +1,111 @@
+#include "sessions/session_holders.h"
+#include "shell/about.h"
+#include "shell/quick_switcher_state.h"
+#include "ssh/ssh_holders.h"
+#include "store/store_holders.h"
+#include "testing/standins.h"
+#include "testing/view_window.h"
+#include "ui/module_file.h"
+
+#include <QTemporaryDir>
+
+class TestQuickSwitcher : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        ui.pageRegistry.add("quickSwitcher", moduleFile(u"Shell", u"QuickSwitcher"));
+        // Stands for the form: a page that ends with the id of what was saved.
+        ui.pageRegistry.add("connection.form", moduleFile(u"Shell", u"LicensesPage"));
+        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+        for (const auto &[id, name, host, type] :
+             {std::array{"1", "Orders", "db1.internal", "PostgreSQL"},
+              std::array{"2", "Billing", "10.2.0.14", "MySQL"}, std::array{"3", "", "", "MySQL"}})
+            store.connections.addConnection(
+                {{"id", id}, {"name", name}, {"dbHost", host}, {"type", type}});
+        sessions.giveTo(window.view.engine());
+        setEngineObject(window.view.engine(), &state);
+        setEngineObject(window.view.engine(), &about);
+        window.show("QtQuick", "Item");
+    }
+
+    void findsConnections_data()
+    {
+        QTest::addColumn<QString>("search");
+        QTest::addColumn<QString>("found");
+        QTest::newRow("all") << ""
+                             << "123";
+        QTest::newRow("blanks") << "  "
+                                << "123";
+        QTest::newRow("name") << "ORD"
+                              << "1";
+        QTest::newRow("host") << " 10.2"
+                              << "2";
+        QTest::newRow("type") << "mysql"
+                              << "23";
+        QTest::newRow("nothing") << "mysql 8"
+                                 << "";
+    }
+    void findsConnections()
+    {
+        QFETCH(QString, search);
+        state.setSearch(search);
+        QString ids;
+        for (const QVariant &group : state.groups()) {
+            for (const QVariant &row : group.toMap()["rows"].toList())
+                ids += row.toMap()["id"].toString();
+        }
+        QTEST(ids, "found");
+    }
+
+    void opensATabByKeyboard()
+    {
+        sessions.openers.openNewSession();
+        QTRY_VERIFY(window.shown("Unnamed Connection"));
+        QVERIFY(window.shown("MySQL • localhost"));
+        QVERIFY(!window.shown("Open"));
+        window.type("mysql");
+        QTRY_VERIFY(!window.shown("Orders"));
+        window.key(Qt::Key_Down);
+        window.key(Qt::Key_Return);
+        QTRY_COMPARE(sessions.sessions.count(), 1);
+        QCOMPARE(sessions.sessions.indexOfProfile("3"), 0);
+    }
+
+    void opensWhatWasJustMade()
+    {
+        sessions.openers.openNewSession();
+        QTRY_VERIFY(window.shown("Open"));
+        for (const char *id : {"", "2"}) {
+            QVERIFY(window.press("Database"));
+            QTRY_COMPARE(ui.pages.depth(), 1);
+            // The page lies open to the mouse, though the dialog waits.
+            QVERIFY(!window.shown("CREATE NEW"));
+            if (*id) {
+                QObject *page = window.shown("Open Source Licenses");
+                QMetaObject::invokeMethod(page, "finished", Q_ARG(QVariant, QString(id)));
+            } else {
+                window.click("Back");
+            }
+            QTRY_COMPARE(ui.pages.depth(), 0);
+        }
+        QTRY_COMPARE(sessions.sessions.indexOfProfile("2"), 1);
+        QTRY_VERIFY(!window.shown("CREATE NEW"));
+    }
+
+private:
+    QTemporaryDir folder;
+    StandInPreferences preferences;
+    UiHolders ui{preferences, nullptr, nullptr};
+    StoreHolders store{folder.path(), nullptr, preferences};
+    SshHolders ssh{store, ui};
+    SessionHolders sessions{ui, store, ssh.tunnels};
+    QuickSwitcherState state{store.connections, sessions.sessions, ui.pageRegistry};
+    About about{nullptr, nullptr};
+    ViewWindow window{ui};
+};
+
+QTEST_MAIN(TestQuickSwitcher)
+#include "tst_quick_switcher.moc"

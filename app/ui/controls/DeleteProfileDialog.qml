@@ -1,0 +1,32 @@
+import QtQuick
+import Korvel.Ui
+
+// Asks before a saved profile is deleted, and stays open when that fails.
+ConfirmDialog {
+    id: root
+
+    property var owner // its remove(id) answers why it failed
+    property string profileId
+
+    function choose(value: var) {
+        if (value === true)
+            failure.text = owner.remove(profileId);
+        if (value !== true || failure.text === "")
+            answer(undefined);
+    }
+
+    actions: [
+        {text: Tr.text("cancel"), role: "dismiss"},
+        {text: "Delete", value: true, role: "destructive"}
+    ]
+
+    AppText {
+        id: failure
+
+        visible: text !== ""
+        width: parent.width
+        color: AppPalette.danger
+        wrapMode: Text.Wrap
+        Accessible.role: Accessible.AlertMessage
+    }
+}

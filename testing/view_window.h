@@ -1,0 +1,82 @@
+#pragma once
+
+#include "ui/ui_holders.h"
+
+#include <QQmlComponent>
+#include <QQmlEngine>
+#include <QQuickView>
+#include <QTest>
+
+// A window of the program's size for the views of a room, used by keyboard.
+class ViewWindow
+{
+public:
+    explicit ViewWindow(UiHolders &ui)
+    {
+        view.engine()->addImportPath("qrc:/qt/qml");
+        ui.giveTo(view.engine());
+    }
+
+    // The type fills the window, below pages and dialogs.
+    void show(const QByteArray &module, const QByteArray &type)
+    {
+        auto *component = new QQmlComponent(view.engine(), &view);
+        component->setData("import Korvel.Ui\nimport " + module + "\nWindowLayers { " + type
+                               + " { anchors.fill: parent; focus: true } }",
+                           QUrl());
+        view.setResizeMode(QQuickView::SizeRootObjectToView);
+        view.resize(800, 600);
+        view.setContent(QUrl(), component, component->create());
+        view.show();
+        view.requestActivate();
+        if (!QTest::qWaitForWindowActive(&view))
+            qFatal("The window gets no focus");
+    }
+
+    // A visible item with this text, label, title or tool tip.
+    QQuickItem *shown(const QString &text) const { return find(view.contentItem(), text); }
+
+    // Goes to an item, as Tab would, and presses Return.
+    bool press(const QString &text)
+    {
+        if (!QTest::qWaitFor([&] { return shown(text); }))
+            return false;
+        shown(text)->forceActiveFocus(Qt::TabFocusReason);
+        key(Qt::Key_Return);
+        return true;
+    }
+
+    void key(Qt::Key key) { QTest::keyClick(&view, key); }
+
+    void type(const QString &text)
+    {
+        for (const QChar character : text)
+            QTest::keyClick(&view, character.toLatin1());
+    }
+
+    void click(const QString &text)
+    {
+        const QQuickItem *item = shown(text);
+        QVERIFY2(item, qPrintable(text));
+        const QPointF centre = item->mapToScene({item->width() / 2, item->height() / 2});
+        QTest::mouseClick(&view, Qt::LeftButton, {}, centre.toPoint());
+    }
+
+    QQuickView view;
+
+private:
+    static QQuickItem *find(QQuickItem *item, const QString &text)
+    {
+        if (!item->isVisible() || item->opacity() == 0)
+            return nullptr;
+        for (const char *property : {"text", "label", "toolTip", "title"}) {
+            if (item->property(property) == text)
+                return item;
+        }
+        for (QQuickItem *child : item->childItems()) {
+            if (QQuickItem *found = find(child, text))
+                return found;
+        }
+        return nullptr;
+    }
+};
