@@ -99,6 +99,7 @@ AppScrollView {
                         to: 600
                         stepSize: 10
                         value: SettingsNotifier.queryTimeout
+                        valueText: Math.round(SettingsNotifier.queryTimeout).toString()
                         onMoved: value => SettingsNotifier.setQueryTimeout(value)
                     }
                 }

@@ -1,23 +1,11 @@
 #include "shot.h"
 
-#include "shell/about.h"
 #include "shell/home_sections.h"
-#include "testing/standins.h"
 #include "ui/module_file.h"
-
-struct ShellStage
-{
-    StandInPackageInformation package;
-    HomeSections sections{nullptr};
-    About about{&package, nullptr};
-};
 
 static void showHome(ShotStage &stage, HomeSections::Index section)
 {
-    auto &shell = stage.keep(std::make_shared<ShellStage>());
-    setEngineObject(stage.view.engine(), &shell.sections);
-    setEngineObject(stage.view.engine(), &shell.about);
-    shell.sections.selectSection(section);
+    engineObject<HomeSections>(stage.view.engine())->selectSection(section);
     stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
 }
 

@@ -42,7 +42,7 @@ static std::function<void(ShotStage &)> gate(std::function<void(ClosedStore &)> 
         store.holders.status.retry();
         stage.wait(2500);
         setEngineObject(stage.view.engine(), &stage.keep(std::make_shared<HomeSections>(nullptr)));
-        stage.showPage(moduleFile(u"Shell", u"HomeScreen"));
+        stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
     };
 }
 

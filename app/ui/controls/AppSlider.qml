@@ -7,6 +7,8 @@ FocusScope {
     id: root
 
     property string label
+    // Shown above the handle while it is dragged.
+    property string valueText
     property alias from: slider.from
     property alias to: slider.to
     property alias stepSize: slider.stepSize
@@ -31,6 +33,15 @@ FocusScope {
         wheelEnabled: false
         onMoved: root.moved(value)
         Accessible.name: root.label
+        Accessible.description: root.valueText
+
+        AppToolTip {
+            parent: handle
+            y: -height - Theme.spaceXs
+            visible: slider.pressed && text !== ""
+            delay: 0
+            text: root.valueText
+        }
 
         background: Rectangle {
             x: slider.leftPadding
@@ -48,6 +59,8 @@ FocusScope {
             }
         }
         handle: Rectangle {
+            id: handle
+
             x: slider.leftPadding + slider.visualPosition * (slider.availableWidth - width)
             anchors.verticalCenter: parent.verticalCenter
             width: 16
