@@ -33,7 +33,7 @@ ConfirmDialog {
     }
 
     title: "Delete Folder"
-    maximumWidth: profileCount > 0 ? 560 : 440
+    maximumWidth: profileCount > 0 ? 640 : 440
     actions: profileCount > 0 ? allActions : emptyActions
 
     Column {
