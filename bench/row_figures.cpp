@@ -1,5 +1,6 @@
 #include "row_figures.h"
 
+#include "bench/stand_still.h"
 #include "sessions/database_adapter.h"
 #include "testing/awaited.h"
 
@@ -41,30 +42,6 @@ static std::shared_ptr<const ResultTable> read(DatabaseAdapter &adapter, const Q
         throw std::runtime_error("the statement gave no rows");
     return outcomes.last().table;
 }
-
-// The longest time for which the event loop did nothing else.
-class StandStill : public QObject
-{
-public:
-    StandStill()
-    {
-        m_clock.start();
-        startTimer(1, Qt::PreciseTimer);
-    }
-
-    double milliseconds() const { return m_longest; }
-
-protected:
-    void timerEvent(QTimerEvent *) override
-    {
-        m_longest = std::max(m_longest, double(m_clock.nsecsElapsed()) / 1e6);
-        m_clock.start();
-    }
-
-private:
-    QElapsedTimer m_clock;
-    double m_longest = 0;
-};
 
 // Long enough for what the last reference to a large table leaves behind.
 static void letEventsRun()

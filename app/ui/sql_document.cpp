@@ -1,5 +1,6 @@
 #include "ui/sql_document.h"
 
+#include <QQuickItem>
 #include <QTextBlock>
 #include <QTextCursor>
 #include <QTextDocument>
@@ -49,7 +50,23 @@ int SqlDocument::lineAt(int position) const
 
 int SqlDocument::lineStart(int line) const
 {
-    return m_document ? m_document->findBlockByNumber(line).position() : 0;
+    if (m_document)
+        return m_document->findBlockByNumber(line).position();
+    return line > 0 ? int(m_text.section(u'\n', 0, line - 1).size()) + 1 : 0;
+}
+
+QString SqlDocument::textOfLines(int first, int last) const
+{
+    if (!m_document)
+        return m_text.section(u'\n', first, last);
+    QString text;
+    QTextBlock line = m_document->findBlockByNumber(first);
+    for (int number = first; number <= last && line.isValid(); ++number, line = line.next()) {
+        if (number > first)
+            text += u'\n';
+        text += line.text();
+    }
+    return text;
 }
 
 void SqlDocument::replaceText(const QString &text)
@@ -81,6 +98,10 @@ void SqlDocument::replaceRange(int start, int length, const QString &text)
 void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
 {
     m_document = document->textDocument();
+    // A TextEdit draws only the lines in sight when its own `text` is set to a long one. Filled
+    // through its document it would draw all of them anew at every key press.
+    if (auto *view = qobject_cast<QQuickItem *>(document->parent()))
+        view->setFlag(QQuickItem::ItemObservesViewport);
     fill(lineHeight);
     connect(m_document, &QTextDocument::contentsChanged, this, &SqlDocument::noteChange);
 }

@@ -28,6 +28,8 @@ public:
     int length() const; // without reading the text
     Q_INVOKABLE int lineAt(int position) const;
     int lineStart(int line) const;
+    // What stands in these lines, without reading the rest of the text.
+    QString textOfLines(int first, int last) const;
 
     // As one step that Undo takes back. The cursor goes to the given place of the new text.
     Q_INVOKABLE void replaceText(const QString &text);

@@ -120,11 +120,9 @@ QVariantList SqlSearch::matchesInLines(int first, int last) const
     QVariantList found;
     if (!m_document || m_query.isEmpty())
         return found;
-    const QString text = m_document->text();
+    const QString text = m_document->textOfLines(first, last);
     const int start = m_document->lineStart(first);
-    const int end
-        = last + 1 < m_document->lineCount() ? m_document->lineStart(last + 1) : int(text.size());
-    for (const int match : search(QStringView(text).sliced(start, end - start), m_query)) {
+    for (const int match : search(text, m_query)) {
         if (found.size() == mostMarks)
             break;
         found.append(start + match);

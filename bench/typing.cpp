@@ -1,0 +1,93 @@
+#include "figure.h"
+
+#include "bench/workspace_window.h"
+
+#include <ctime>
+
+static constexpr int pressesAtPlace = 40;
+
+// What the thread worked, so that a busy machine does not add to it.
+static double workedMilliseconds()
+{
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+}
+
+static void press(QQuickView &view, Qt::Key key, Qt::KeyboardModifiers modifiers = {},
+                  const QString &text = {})
+{
+    QKeyEvent down(QEvent::KeyPress, key, modifiers, text);
+    QKeyEvent up(QEvent::KeyRelease, key, modifiers, text);
+    QCoreApplication::sendEvent(&view, &down);
+    QCoreApplication::sendEvent(&view, &up);
+}
+
+static void click(QQuickView &view, QPointF place)
+{
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+        const bool down = type == QEvent::MouseButtonPress;
+        QMouseEvent event(type, place, view.mapToGlobal(place), Qt::LeftButton,
+                          down ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+        QCoreApplication::sendEvent(&view, &event);
+    }
+}
+
+static QString ordinarySql()
+{
+    QString sql;
+    for (int number = 0; sql.size() < 1 << 20; ++number)
+        sql += QStringLiteral("SELECT name, city FROM customers WHERE id = %1;\n").arg(number);
+    return sql;
+}
+
+static FigureSource figures("typing", [] {
+    WorkspaceWindow window;
+    QueryEditorState &editor
+        = window.open(window.workspace.sqliteProfile(QStringLiteral("Orders")));
+    QQuickView &view = *window.view;
+    editor.addTab(ordinarySql(), {});
+    window.letRun(1000);
+    click(view, {700, 400}); // into the text
+    QQuickItem *input = view.activeFocusItem();
+    if (!input || !input->property("cursorPosition").isValid())
+        throw std::runtime_error("the text has no focus");
+    press(view, Qt::Key_F, Qt::ControlModifier);
+    for (const QChar letter : QStringLiteral("select"))
+        press(view, Qt::Key(letter.toUpper().unicode()), {}, letter);
+    window.letRun(1000);
+
+    QList<Figure> figures;
+    const int length = editor.currentTab()->document()->length();
+    const std::pair<const char *, int> places[]
+        = {{"start", 0}, {"middle", length / 2}, {"end", length}};
+    for (const auto &[name, position] : places) {
+        input->forceActiveFocus();
+        input->setProperty("cursorPosition", position);
+        window.letRun(1000);
+        QList<double> times;
+        for (int number = 0; number < pressesAtPlace; ++number) {
+            const double before = workedMilliseconds();
+            press(view, Qt::Key_X, {}, QStringLiteral("x"));
+            window.waitForFrame();
+            times.append(workedMilliseconds() - before);
+        }
+        if (editor.currentTab()->document()->length() != length + pressesAtPlace)
+            throw std::runtime_error("the keys did not reach the text");
+        const double before = workedMilliseconds();
+        window.letRun(1000);
+        const double settling = workedMilliseconds() - before;
+        for (int number = 0; number < pressesAtPlace; ++number)
+            press(view, Qt::Key_Backspace);
+        std::sort(times.begin(), times.end());
+        const auto title = [name = name](const char *what) {
+            return QStringLiteral("key press in 1 MB of SQL, %1: %2")
+                .arg(QString::fromLatin1(name), QString::fromLatin1(what));
+        };
+        const QString ms = QStringLiteral("ms");
+        figures += {{title("median"), times[times.size() / 2], ms, 50},
+                    {title("longest"), times.last(), ms, 50},
+                    {title("work of the second after it"), settling, ms}};
+    }
+    return figures;
+});
