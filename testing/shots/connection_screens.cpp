@@ -90,6 +90,7 @@ static const ShotSource tunnelForm("connection-form-tunnel", [](ShotStage &stage
     ConnectionFormState *form = showForm(stage, settings);
     ConnectionFormActions::create(nullptr, stage.view.engine())
         ->applySshClientProfile(form, u"bastion"_s);
+    form->route()->setUseJumpHost(true);
     form->setProperty("identityExpanded", false);
     form->setProperty("serverExpanded", false);
 });
@@ -114,4 +115,11 @@ static const ShotSource testFailed("connection-test", [](ShotStage &stage) {
     ConnectionFormState *form = showForm(stage, settings);
     ConnectionFormActions::create(nullptr, stage.view.engine())->startConnectionTest(form);
     stage.wait(1000);
+});
+
+static const ShotSource engines("connection-form-engines", [](ShotStage &stage) {
+    showForm(stage, orders());
+    stage.wait(200);
+    QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+    QCoreApplication::sendEvent(&stage.view, &down);
 });

@@ -105,7 +105,7 @@ FieldFrame {
         y: parent.height + Theme.spaceXs
         width: Math.max(parent.width, list.widest + leftPadding + rightPadding)
         implicitHeight: list.contentHeight + topPadding + bottomPadding
-        height: Math.min(implicitHeight, 320)
+        height: Math.min(implicitHeight, 340)
         margins: Theme.spaceS
         padding: Theme.spaceXs
         focus: true
