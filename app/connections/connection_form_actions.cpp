@@ -91,10 +91,15 @@ void ConnectionFormActions::edit(ConnectionFormState *form, const QString &profi
         return;
     ConnectionSettings settings = ConnectionSettings::fromMap(profile->map());
     if (settings.useSSH && !settings.linkedSshClientId.isEmpty()) {
-        if (const auto route = routeOfClient(m_services.store, settings.linkedSshClientId))
-            settings.route = *route;
-        else
-            settings.linkedSshClientId.clear();
+        try {
+            if (const auto route = routeOfClient(m_services.store, settings.linkedSshClientId))
+                settings.route = *route;
+            else
+                settings.linkedSshClientId.clear();
+        } catch (const StoreError &error) {
+            // The connection has a copy of the route.
+            m_services.ui.snackBar.show(error.text(), SnackBar::Danger);
+        }
     }
     form->load(settings);
 }
@@ -103,9 +108,13 @@ void ConnectionFormActions::applySshClientProfile(ConnectionFormState *form,
                                                   const QString &clientId) const
 {
     if (clientId.isEmpty())
-        form->linkSshClient({}, {});
-    else if (const auto route = routeOfClient(m_services.store, clientId))
-        form->linkSshClient(clientId, *route);
+        return form->linkSshClient({}, {});
+    try {
+        if (const auto route = routeOfClient(m_services.store, clientId))
+            form->linkSshClient(clientId, *route);
+    } catch (const StoreError &error) {
+        m_services.ui.snackBar.show(error.text(), SnackBar::Danger);
+    }
 }
 
 int ConnectionFormActions::countSharedWith(ConnectionFormState *form) const

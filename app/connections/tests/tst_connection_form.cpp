@@ -244,6 +244,17 @@ private Q_SLOTS:
         QVERIFY(clientRoute() == route);
         QCOMPARE(m_window->store.sshClients.list().first().name, "Gate");
 
+        // A store that does not answer is no reason to forget the link.
+        SqliteDatabase &database = m_window->store.store.database();
+        database.execute("ALTER TABLE ssh_clients_table RENAME TO away");
+        open(savedConnection().id);
+        QCOMPARE(form()->linkedSshClientId(), "c");
+        QVERIFY(form()->settings().route == route);
+        QVERIFY(m_window->ui.snackBar.isVisible());
+        database.execute("ALTER TABLE away RENAME TO ssh_clients_table");
+        press(Qt::Key_Escape);
+        QTRY_COMPARE(m_window->ui.pages.depth(), 0);
+
         m_window->store.sshClients.deleteClient("c");
         open(savedConnection().id);
         QCOMPARE(form()->linkedSshClientId(), "");
