@@ -17,7 +17,10 @@ void ClosingSteps::addQuestion(const QObject *owner, std::function<QCoro::Task<b
 QCoro::Task<bool> ClosingSteps::askAll()
 {
     for (qsizetype i = 0; i < m_questions.size(); ++i) {
-        if (m_questions.at(i).first && !co_await m_questions.at(i).second())
+        if (!m_questions.at(i).first)
+            continue;
+        const bool mayClose = co_await m_questions.at(i).second();
+        if (!mayClose)
             co_return false;
     }
     co_return true;

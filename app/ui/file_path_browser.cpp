@@ -81,8 +81,10 @@ QCoro::Task<void> FilePathBrowser::run(QString currentPath)
 
     const QString complete = withAllowedExtension(path, m_extensions);
     // The system has asked about the name as it was typed, not about the completed one.
-    const bool agreed
-        = complete == path || co_await whileAlive(this, mayReplaceFile(dialogs, texts, complete));
-    if (agreed)
-        Q_EMIT picked(complete);
+    if (complete != path) {
+        const bool agreed = co_await whileAlive(this, mayReplaceFile(dialogs, texts, complete));
+        if (!agreed)
+            co_return;
+    }
+    Q_EMIT picked(complete);
 }
