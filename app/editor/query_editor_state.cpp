@@ -92,22 +92,17 @@ QString QueryEditorState::freshTitle() const
 
 Dialect QueryEditorState::dialect() const
 {
-    if (const DatabaseAdapter *adapter = m_session.adapter())
-        return adapter->dialect();
-    const EngineRow *row = engineRow(m_session.engineType());
-    return row ? dialectFor(QString::fromLatin1(row->engineType)).value_or(Dialect()) : Dialect();
+    return m_session.dialect();
 }
 
 bool QueryEditorState::isTransactionOpen() const
 {
-    const DatabaseAdapter *adapter = m_session.adapter();
-    return adapter && adapter->transactionState() != TransactionState::None;
+    return m_session.hasOpenTransaction();
 }
 
 QString QueryEditorState::sessionDatabase() const
 {
-    const DatabaseAdapter *adapter = m_session.adapter();
-    return adapter ? adapter->currentDatabase() : QString();
+    return m_session.currentDatabase();
 }
 
 void QueryEditorState::noteSessionState()

@@ -14,6 +14,8 @@ FocusScope {
     readonly property DatabaseNames databases: WorkspaceParts.databasesOf(session)
     readonly property bool working: session.status === DatabaseSession.Connected
         || session.status === DatabaseSession.Disconnected
+        // A run that connects by itself leaves the text on the screen.
+        || session.status === DatabaseSession.Connecting && results.running
     readonly property bool running: results.running
 
     property bool everWorked: false
@@ -144,7 +146,7 @@ FocusScope {
 
             Column {
                 anchors.centerIn: parent
-                visible: root.session.status === DatabaseSession.Connecting
+                visible: root.session.status === DatabaseSession.Connecting && !root.working
                 spacing: Theme.spaceL
 
                 AppSpinner {

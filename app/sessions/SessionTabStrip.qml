@@ -16,7 +16,7 @@ Rectangle {
 
         x: Theme.spaceS
         anchors.verticalCenter: parent.verticalCenter
-        iconName: "home"
+        iconName: "arrow_back"
         toolTip: Tr.text("back_to_my_connections")
         onClicked: root.leaveWanted()
     }
@@ -44,7 +44,6 @@ Rectangle {
             required property string tabId
             required property string name
             required property string type
-            required property bool isSsh
             readonly property bool current: index === WorkspaceSessionsNotifier.activeSessionIndex
 
             implicitWidth: row.width + 2 * Theme.spaceM
@@ -65,11 +64,10 @@ Rectangle {
                 anchors.centerIn: parent
                 spacing: 6
 
-                AppIcon {
+                EngineBadge {
                     anchors.verticalCenter: parent.verticalCenter
-                    name: tab.isSsh ? "terminal" : "storage"
-                    size: 14
-                    color: tab.current ? AppPalette.accent : AppPalette.secondaryText
+                    typeKey: tab.type
+                    iconSize: 14
                 }
                 AppText {
                     anchors.verticalCenter: parent.verticalCenter

@@ -26,6 +26,13 @@ void DatabaseNames::refreshSchema()
     startFlow("Loading the databases failed", load());
 }
 
+void DatabaseNames::addCreated(const QString &name)
+{
+    if (!m_created.contains(name))
+        m_created.append(name);
+    refreshSchema();
+}
+
 void DatabaseNames::set(QStringList names, QString errorText)
 {
     m_names = std::move(names);
@@ -53,7 +60,10 @@ QCoro::Task<void> DatabaseNames::load()
         co_return;
     }
     if (!m_session.profile().allDatabases && !m_session.profile().database.isEmpty()) {
-        set({m_session.profile().database}, {});
+        QStringList names{m_session.profile().database};
+        names += m_created;
+        names.removeDuplicates();
+        set(names, {});
         co_return;
     }
     const bool isMySql = isMySqlType(adapter->dialect());

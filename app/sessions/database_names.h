@@ -22,6 +22,9 @@ public:
     bool hasServerLevel() const;
 
     Q_INVOKABLE void refreshSchema();
+    // Made by a run of this session, so its tabs can choose it even when the connection is meant
+    // for one database.
+    void addCreated(const QString &name);
 
 Q_SIGNALS:
     void changed();
@@ -32,5 +35,6 @@ private:
 
     DatabaseSession &m_session;
     QStringList m_names;
+    QStringList m_created;
     QString m_errorText;
 };

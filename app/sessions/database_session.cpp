@@ -22,6 +22,24 @@ QString DatabaseSession::serverVersion() const
     return adapter() ? adapter()->serverVersion() : QString();
 }
 
+bool DatabaseSession::hasOpenTransaction() const
+{
+    return adapter() && adapter()->transactionState() != TransactionState::None;
+}
+
+Dialect DatabaseSession::dialect() const
+{
+    if (adapter())
+        return adapter()->dialect();
+    const EngineRow *row = engineRow(engineType());
+    return row ? dialectFor(QString::fromLatin1(row->engineType)).value_or(Dialect()) : Dialect();
+}
+
+QString DatabaseSession::currentDatabase() const
+{
+    return adapter() ? adapter()->currentDatabase() : m_lostDatabase;
+}
+
 QString DatabaseSession::hostLine() const
 {
     if (m_profile.engine.isSqlite())
@@ -54,7 +72,12 @@ QCoro::Task<void> DatabaseSession::connectToDatabase()
     }
     setStatus(Connecting);
 
-    QCoro::Task<ConnectOutcome> connecting = connectProfile(m_profile, m_services, {}, attempt);
+    ConnectionSettings target = m_profile;
+    if (!m_lostDatabase.isEmpty()) {
+        target.database = std::exchange(m_lostDatabase, {});
+        target.allDatabases = false; // else the server's own database is taken
+    }
+    QCoro::Task<ConnectOutcome> connecting = connectProfile(target, m_services, {}, attempt);
     ConnectOutcome outcome = co_await whileAlive(this, std::move(connecting));
     if (attempt.isCancelled())
         co_return;
@@ -75,6 +98,14 @@ void DatabaseSession::reconnect()
 void DatabaseSession::close()
 {
     dropConnection();
+    setStatus(Disconnected);
+}
+
+void DatabaseSession::loseLink()
+{
+    const QString database = m_profile.engine.isSqlite() ? QString() : currentDatabase();
+    dropConnection();
+    m_lostDatabase = database;
     setStatus(Disconnected);
 }
 
@@ -106,7 +137,7 @@ void DatabaseSession::updateProfile(const ConnectionSettings &profile)
     const bool staysThere = profile.allDatabases || profile.database == m_profile.database
         || (adapter() && profile.database == adapter()->currentDatabase());
     if (isOpen && !(staysThere && profile.connectsLike(m_profile))) {
-        if (adapter() && adapter()->transactionState() != TransactionState::None) {
+        if (hasOpenTransaction()) {
             m_profile.name = profile.name;
             m_newProfile = profile;
             Q_EMIT profileChanged();
@@ -114,6 +145,8 @@ void DatabaseSession::updateProfile(const ConnectionSettings &profile)
         }
         close();
     }
+    if (!profile.connectsLike(m_profile) || profile.database != m_profile.database)
+        m_lostDatabase.clear();
     m_newProfile.reset();
     m_profile = profile;
     Q_EMIT profileChanged();

@@ -47,6 +47,10 @@ public:
 
     // Null while not connected. A new connection has a new adapter.
     DatabaseAdapter *adapter() const { return m_connected.adapter.get(); }
+    bool hasOpenTransaction() const;
+    Dialect dialect() const; // the engine's, also while not connected
+    // Where statements run that name no database, or will run once the lost link stands again.
+    QString currentDatabase() const;
 
     // Returns when the attempt has ended; a new one cancels the one before.
     QCoro::Task<void> connectToDatabase();
@@ -54,6 +58,9 @@ public:
     Q_INVOKABLE void reconnect();
     // Cancels what runs and lets adapter and route go, without waiting.
     Q_INVOKABLE void close();
+    // The server or the route is gone. The next connect leads back to the database that the session
+    // stood in.
+    void loseLink();
 
     // The stored profile was changed. New settings end the session, except during an open
     // transaction; a new name, folder or database does not.
@@ -76,6 +83,7 @@ private:
     std::optional<ConnectionSettings> m_newProfile;
     ConnectedProfile m_connected;
     CancelToken m_attempt;
+    QString m_lostDatabase;
     Status m_status = Disconnected;
     QString m_errorText;
 };

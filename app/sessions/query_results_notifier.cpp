@@ -71,6 +71,8 @@ void QueryResultsNotifier::cancel()
     if (!m_running || m_cancel.isCancelled())
         return;
     m_cancel.cancel();
+    if (m_session.status() == DatabaseSession::Connecting)
+        m_session.close();
     Q_EMIT runningChanged();
 }
 
@@ -90,20 +92,55 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         co_await whileAlive(this, waitForTurn());
         const Turn turn(*this);
         const DatabaseAdapter *adapter = m_session.adapter();
-        const Dialect dialect = adapter ? adapter->dialect() : Dialect();
         const TransactionState before
             = adapter ? adapter->transactionState() : TransactionState::None;
         QElapsedTimer clock;
         clock.start();
-        QList<StatementOutcome> outcomes = co_await whileAlive(this, run(request));
+        QList<StatementOutcome> outcomes = co_await whileAlive(this, connectAndRun(request));
+        // What was refused before it reached a database belongs to the one it was meant for:
+        // running it again must not lead elsewhere.
+        if (!outcomes.isEmpty() && outcomes.last().error && outcomes.last().database.isEmpty()) {
+            outcomes.last().database
+                = request.database.isEmpty() ? m_session.currentDatabase() : request.database;
+        }
+        const Dialect dialect = m_session.dialect();
         const QueryResultState state(dialect, request.sql, outcomes, clock.elapsed());
         tellAbout(dialect, request.sql, outcomes, before);
         if (request.keepInHistory)
             record(dialect, state);
+        noteLostLink(outcomes);
         co_return state;
     } catch (const FlowAbandoned &) {
         co_return QueryResultState();
     }
+}
+
+// A failure to connect is the result of the run, never a page in front of the user's text.
+QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::connectAndRun(QueryRequest request)
+{
+    if (!m_session.adapter()) {
+        const CancelToken cancel = m_cancel;
+        co_await whileAlive(this, m_session.connectToDatabase());
+        if (cancel.isCancelled()) {
+            co_return failure(EngineError(EngineError::Cancelled,
+                                          QStringLiteral("The statement was cancelled.")));
+        }
+        if (m_session.status() == DatabaseSession::Error) {
+            const EngineError error(EngineError::ConnectFailed, m_session.errorText());
+            m_session.close();
+            co_return failure(error);
+        }
+    }
+    co_return co_await run(std::move(request));
+}
+
+void QueryResultsNotifier::noteLostLink(const QList<StatementOutcome> &outcomes)
+{
+    if (outcomes.isEmpty() || !outcomes.last().error || !m_session.adapter())
+        return;
+    const EngineError::Kind kind = outcomes.last().error->kind;
+    if (kind == EngineError::LinkLost || kind == EngineError::ConnectFailed)
+        m_session.loseLink();
 }
 
 QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest request)
@@ -111,6 +148,9 @@ QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest requ
     const QPointer<DatabaseAdapter> adapter(m_session.adapter());
     if (!adapter)
         co_return failure(notConnectedError());
+    // The session is its file, whatever path an older tab was saved with.
+    if (m_session.profile().engine.isSqlite())
+        request.database.clear();
     const RunOptions options{.rowLimit = mostRows,
                              .byteLimit = mostBytes,
                              .lastTableOnly = true,
@@ -150,6 +190,7 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString statement)
         QueryRequest request;
         request.sql = std::move(statement);
         const QList<StatementOutcome> outcomes = co_await whileAlive(this, run(std::move(request)));
+        noteLostLink(outcomes);
         if (outcomes.isEmpty() || !outcomes.last().error)
             co_return QString();
         co_return outcomes.last().error->message;

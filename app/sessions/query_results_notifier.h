@@ -60,7 +60,9 @@ private:
     class Turn;
 
     QCoro::Task<void> waitForTurn();
+    QCoro::Task<QList<StatementOutcome>> connectAndRun(QueryRequest request);
     QCoro::Task<QList<StatementOutcome>> run(QueryRequest request);
+    void noteLostLink(const QList<StatementOutcome> &outcomes);
     QCoro::Task<QString> endTransaction(QString statement);
     void tellAbout(const Dialect &dialect, const QString &sql,
                    const QList<StatementOutcome> &outcomes, TransactionState before);

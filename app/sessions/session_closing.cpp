@@ -18,11 +18,10 @@ SessionClosing::SessionClosing(WorkspaceSessionsNotifier &sessions, WorkspacePar
     , m_snackBar(snackBar)
 {
     closingSteps.addQuestion(this, [this] { return mayEndAll(); });
-}
-
-static bool hasOpenTransaction(const DatabaseSession &session)
-{
-    return session.adapter() && session.adapter()->transactionState() != TransactionState::None;
+    connect(&sessions, &WorkspaceSessionsNotifier::deletedWhileOpen, this,
+            [this](DatabaseSession *session) {
+                startFlow("Closing a deleted connection failed", closeDeleted(session));
+            });
 }
 
 QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
@@ -31,7 +30,7 @@ QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
     results->cancel();
     while (results && results->isRunning())
         co_await qCoro(results.data(), &QueryResultsNotifier::runningChanged);
-    if (!session || !results || !hasOpenTransaction(*session))
+    if (!session || !results || !session->hasOpenTransaction())
         co_return true;
 
     enum Choice { Commit = 1, Rollback };
@@ -62,7 +61,10 @@ QCoro::Task<bool> SessionClosing::mayEndAll()
             open.append(session.database);
     }
     for (const QPointer<DatabaseSession> &session : std::as_const(open)) {
-        if (session && !co_await mayEnd(session))
+        if (!session)
+            continue;
+        const bool ends = co_await mayEnd(session);
+        if (!ends)
             co_return false;
     }
     co_return true;
@@ -102,8 +104,11 @@ QCoro::Task<void> SessionClosing::close(QString tabId, bool ask)
     if (index < 0)
         co_return;
     DatabaseSession *database = m_sessions.sessions().at(index).database;
-    if (database && !co_await whileAlive(this, mayEnd(database)))
-        co_return;
+    if (database) {
+        const bool ends = co_await whileAlive(this, mayEnd(database));
+        if (!ends)
+            co_return;
+    }
     m_sessions.removeSessionAt(indexOf());
     if (m_sessions.count() == 0)
         Q_EMIT workspaceLeft();
@@ -129,10 +134,20 @@ QCoro::Task<void> SessionClosing::closeAll()
                         {several ? QStringLiteral("Yes, close all") : QStringLiteral("Yes, close"),
                          true, DialogAction::Destructive}};
     const QVariant answer = co_await whileAlive(this, m_dialogs.ask(std::move(question)));
-    if (!answer.toBool() || !co_await whileAlive(this, mayEndAll()))
+    if (!answer.toBool())
+        co_return;
+    const bool allEnd = co_await whileAlive(this, mayEndAll());
+    if (!allEnd)
         co_return;
     m_sessions.closeAll();
     Q_EMIT workspaceLeft();
+}
+
+QCoro::Task<void> SessionClosing::closeDeleted(QPointer<DatabaseSession> session)
+{
+    const bool ends = co_await whileAlive(this, mayEnd(session));
+    if (ends && session)
+        session->close();
 }
 
 void SessionClosing::reconnect(DatabaseSession *session)
@@ -143,6 +158,7 @@ void SessionClosing::reconnect(DatabaseSession *session)
 QCoro::Task<void> SessionClosing::connectAnew(DatabaseSession *session)
 {
     const QPointer<DatabaseSession> guarded(session);
-    if (co_await whileAlive(this, mayEnd(guarded)) && guarded)
+    const bool ends = co_await whileAlive(this, mayEnd(guarded));
+    if (ends && guarded)
         guarded->reconnect();
 }

@@ -44,6 +44,7 @@ Q_SIGNALS:
 private:
     QCoro::Task<void> close(QString tabId, bool ask);
     QCoro::Task<void> closeAll();
+    QCoro::Task<void> closeDeleted(QPointer<DatabaseSession> session);
     QCoro::Task<void> connectAnew(DatabaseSession *session);
     // False when a session must stay open.
     QCoro::Task<bool> mayEnd(QPointer<DatabaseSession> session);

@@ -7,7 +7,7 @@ SessionHolders::SessionHolders(UiHolders &ui, StoreHolders &store, SshTunnelServ
     : sessions(store.connections, {store.repositories.sshKeys, tunnels})
     , openers(sessions, store.connections, ui)
     , history(store.store, store.preferences, ui.settings, store.sync)
-    , parts(ui.settings, history)
+    , parts(ui, history)
     , closing(sessions, parts, ui.dialogs, ui.snackBar, ui.closingSteps)
 { }
 

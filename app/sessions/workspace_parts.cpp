@@ -1,12 +1,14 @@
 #include "sessions/workspace_parts.h"
 
+#include "ui/ui_holders.h"
+
 template <typename Part> static Part *existing(const DatabaseSession *session)
 {
     return session->findChild<Part *>(QString(), Qt::FindDirectChildrenOnly);
 }
 
-WorkspaceParts::WorkspaceParts(SettingsNotifier &settings, QueryHistoryNotifier &history)
-    : m_settings(settings)
+WorkspaceParts::WorkspaceParts(UiHolders &ui, QueryHistoryNotifier &history)
+    : m_ui(ui)
     , m_history(history)
 { }
 
@@ -15,7 +17,19 @@ QueryResultsNotifier *WorkspaceParts::resultsOf(DatabaseSession *session)
     if (!session)
         return nullptr;
     auto *results = existing<QueryResultsNotifier>(session);
-    return results ? results : new QueryResultsNotifier(*session, m_settings, m_history);
+    if (!results) {
+        results = new QueryResultsNotifier(*session, m_ui.settings, m_history);
+        connect(results, &QueryResultsNotifier::databaseCreated, this,
+                [this, session](const QString &name) { tellOfDatabase(session, name); });
+    }
+    return results;
+}
+
+void WorkspaceParts::tellOfDatabase(DatabaseSession *session, const QString &name)
+{
+    databasesOf(session)->addCreated(name);
+    m_ui.snackBar.show(m_ui.translator.translate(QStringLiteral("db_created_title"))
+                       + QStringLiteral(": \"%1\"").arg(name));
 }
 
 DatabaseNames *WorkspaceParts::databasesOf(DatabaseSession *session)

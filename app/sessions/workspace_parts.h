@@ -4,6 +4,8 @@
 #include "sessions/query_results_notifier.h"
 #include "ui/engine_objects.h"
 
+struct UiHolders;
+
 // Gives each database session what its workspace shows: made at the first call, gone with the
 // session.
 class WorkspaceParts : public QObject
@@ -13,7 +15,7 @@ class WorkspaceParts : public QObject
     QML_SINGLETON
 
 public:
-    WorkspaceParts(SettingsNotifier &settings, QueryHistoryNotifier &history);
+    WorkspaceParts(UiHolders &ui, QueryHistoryNotifier &history);
     static WorkspaceParts *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<WorkspaceParts>(engine);
@@ -23,6 +25,8 @@ public:
     Q_INVOKABLE DatabaseNames *databasesOf(DatabaseSession *session);
 
 private:
-    SettingsNotifier &m_settings;
+    void tellOfDatabase(DatabaseSession *session, const QString &name);
+
+    UiHolders &m_ui;
     QueryHistoryNotifier &m_history;
 };

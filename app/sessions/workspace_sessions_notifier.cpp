@@ -152,10 +152,16 @@ void WorkspaceSessionsNotifier::followStoredConnections()
         const WorkspaceSession session = m_sessions[i];
         if (!session.database || session.profileId().isEmpty())
             continue;
-        if (const ConnectionProfile *stored = m_connections.find(session.profileId()))
+        if (const ConnectionProfile *stored = m_connections.find(session.profileId())) {
+            m_sessions[i].isDeleted = false;
             updateSessionProfile(session.profileId(), stored->map());
-        else if (m_connections.unreadableCount() == 0)
-            session.database->close();
+        } else if (m_connections.unreadableCount() == 0 && !session.isDeleted) {
+            m_sessions[i].isDeleted = true;
+            if (session.database->hasOpenTransaction())
+                Q_EMIT deletedWhileOpen(session.database);
+            else
+                session.database->close();
+        }
     }
 }
 
@@ -177,6 +183,8 @@ QVariant WorkspaceSessionsNotifier::data(const QModelIndex &index, int role) con
     case Name:
         return session.profile.value("name"_L1).toString();
     case Type:
+        if (session.isStorage)
+            return session.profile.value("protocol"_L1).toString(session.kind);
         return session.database ? session.database->engineType() : session.kind;
     case IsSsh:
         return session.isSsh;

@@ -16,13 +16,14 @@ struct WorkspaceSession
     bool isSsh = false;
     bool isStorage = false;
     DatabaseSession *database = nullptr; // of a database tab; owned by the list
+    bool isDeleted = false; // its profile is no longer stored
 
     QString profileId() const;
 };
 
 // The open tabs in their order, and which of them is shown. A profile has one tab at most.
 // Database tabs follow the stored connections: an edited profile reaches its tab, and a deleted one
-// closes its session.
+// closes its session, unless a transaction is open in it.
 class WorkspaceSessionsNotifier : public QAbstractListModel
 {
     Q_OBJECT
@@ -71,6 +72,8 @@ public:
 Q_SIGNALS:
     void countChanged();
     void activeSessionIndexChanged();
+    // The session's profile is deleted, but its open transaction is the user's to end.
+    void deletedWhileOpen(DatabaseSession *session);
 
 private:
     void followStoredConnections();

@@ -1,0 +1,193 @@
+#include "sessions/session_holders.h"
+#include "sessions/tests/profile_fixture.h"
+#include "ssh/ssh_holders.h"
+#include "store/store_holders.h"
+#include "testing/memory_secret_store.h"
+#include "testing/relay.h"
+#include "testing/standins.h"
+#include "ui/module_file.h"
+#include "ui/ui_holders.h"
+
+#include <QQuickView>
+#include <QTemporaryDir>
+#include <QTest>
+
+// Whatever ends a session asks about its open transaction first. Answered by keyboard in a window;
+// a second client tells what became of the rows.
+class TestSessionClosing : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        awaited(m_store.vault.refresh());
+        m_ui.giveTo(m_view.engine());
+        m_store.giveTo(m_view.engine());
+        m_ssh.giveTo(m_view.engine());
+        m_sessions.giveTo(m_view.engine());
+        m_view.engine()->addImportPath("qrc:/qt/qml");
+        m_view.setResizeMode(QQuickView::SizeRootObjectToView);
+        m_view.resize(800, 600);
+        m_view.setSource(moduleFile(u"Ui", u"WindowLayers"));
+        m_view.show();
+        QVERIFY(QTest::qWaitForWindowActive(&m_view));
+        m_database = PostgresServer::instance().createDatabase();
+        PostgresServer::instance().query("CREATE TABLE account (balance int)", m_database);
+    }
+
+    void cleanup()
+    {
+        if (DatabaseSession *session = m_sessions.sessions.activeDatabase()) {
+            awaited(resultsOf(session)->rollback());
+            m_sessions.closing.closeSession(tabId());
+        }
+        QTRY_COMPARE(m_ui.pages.depth(), 0);
+    }
+
+    void asksBeforeChangesAreLost_data()
+    {
+        QTest::addColumn<QString>("confirmed"); // the button of the question before
+        QTest::addColumn<bool>("endsSession");
+        QTest::newRow("cross") << QString() << true;
+        QTest::newRow("way back") << "Yes, close" << true;
+        QTest::newRow("close connection") << "Yes" << true;
+        QTest::newRow("window") << QString() << false; // the process does
+        QTest::newRow("deleted profile") << QString() << true;
+    }
+
+    void asksBeforeChangesAreLost()
+    {
+        QFETCH(QString, confirmed);
+        QFETCH(bool, endsSession);
+        const QString way = QString::fromLatin1(QTest::currentDataTag());
+        for (const QString answer : {"Cancel", "Rollback", "Commit"}) {
+            PostgresServer::instance().query("TRUNCATE account; INSERT INTO account VALUES (500)",
+                                             m_database);
+            const ConnectionSettings profile = open(postgresProfile());
+            const QPointer<DatabaseSession> session = m_sessions.sessions.activeDatabase();
+            const QueryRequest change{.sql = "UPDATE account SET balance = 400",
+                                      .autoCommit = false};
+            QVERIFY(!awaited(resultsOf(session)->execute(change)).failed());
+            QVERIFY(session->hasOpenTransaction());
+
+            std::optional<bool> mayClose;
+            end(way, profile, mayClose);
+            if (!confirmed.isEmpty())
+                choose("No", confirmed);
+            choose("Cancel", answer);
+
+            if (answer == "Cancel") {
+                QTest::qWait(50);
+                QVERIFY(session && session->hasOpenTransaction());
+                QCOMPARE(mayClose.value_or(false), false);
+                cleanup();
+                continue;
+            }
+            if (endsSession)
+                QTRY_VERIFY(!session || !session->adapter());
+            else
+                QTRY_VERIFY(mayClose == true);
+            cleanup();
+            // An error instead of the row would tell of a lock that is left.
+            QTRY_COMPARE(PostgresServer::instance()
+                             .query("SELECT balance FROM account FOR UPDATE NOWAIT", m_database)
+                             .trimmed(),
+                         answer == "Commit" ? "400" : "500");
+        }
+    }
+
+    void staysOpenWhenTheCommitFails()
+    {
+        open(postgresProfile());
+        const QPointer<DatabaseSession> session = m_sessions.sessions.activeDatabase();
+        const QueryRequest slow{.sql = "SELECT pg_sleep(600)", .autoCommit = false};
+        const QCoro::Task<QueryResultState> run = resultsOf(session)->execute(slow);
+        QTRY_COMPARE(
+            PostgresServer::instance()
+                .query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep'")
+                .trimmed(),
+            "1");
+        m_sessions.closing.closeSession(tabId()); // ends the statement, which fails its transaction
+        choose("Cancel", "Commit");
+        QTRY_VERIFY(m_ui.snackBar.text().startsWith("Commit failed: "));
+        QVERIFY(session && session->adapter() && !session->hasOpenTransaction());
+    }
+
+    void closesOnAServerThatNoLongerAnswers()
+    {
+        Relay relay(PostgresServer::instance().port());
+        relay.breakAfter(Relay::ToServer, "pg_sleep", Relay::Stall);
+        ConnectionSettings profile = postgresProfile();
+        profile.port = relay.port();
+        open(profile);
+        const QueryRequest slow{.sql = "SELECT pg_sleep(600)"};
+        const QCoro::Task<QueryResultState> run
+            = resultsOf(m_sessions.sessions.activeDatabase())->execute(slow);
+        QTest::qWait(50);
+        m_sessions.closing.closeSession(tabId());
+        QTRY_COMPARE_WITH_TIMEOUT(m_sessions.sessions.count(), 0, 30000);
+    }
+
+private:
+    QueryResultsNotifier *resultsOf(DatabaseSession *session)
+    {
+        return m_sessions.parts.resultsOf(session);
+    }
+
+    QString tabId() const { return m_sessions.sessions.sessions().first().id; }
+
+    ConnectionSettings open(ConnectionSettings profile)
+    {
+        profile.database = m_database;
+        profile = m_store.connections.saveConnection({profile}).connection;
+        m_sessions.openers.openConnectionSession(profile.id);
+        const DatabaseSession *session = m_sessions.sessions.activeDatabase();
+        if (!QTest::qWaitFor([=] { return session->status() == DatabaseSession::Connected; }))
+            qFatal("The session does not connect");
+        return profile;
+    }
+
+    void end(const QString &way, const ConnectionSettings &profile, std::optional<bool> &mayClose)
+    {
+        if (way == "cross")
+            m_sessions.closing.closeSession(tabId());
+        else if (way == "way back")
+            m_sessions.closing.leaveWorkspace();
+        else if (way == "close connection")
+            m_sessions.closing.closeConnection(tabId());
+        else if (way == "deleted profile")
+            m_store.connections.deleteConnection(profile.id);
+        else
+            m_ui.closingSteps.askAll().then([&mayClose](bool answer) { mayClose = answer; });
+    }
+
+    QString focused() const
+    {
+        const QQuickItem *item = m_view.activeFocusItem();
+        return item ? item->property("text").toString() : QString();
+    }
+
+    // Each question opens with the focus on its harmless answer.
+    void choose(const QString &harmless, const QString &answer)
+    {
+        QTRY_COMPARE(focused(), harmless);
+        for (int i = 0; i < 5 && focused() != answer; ++i)
+            QTest::keyClick(&m_view, Qt::Key_Tab);
+        QCOMPARE(focused(), answer);
+        QTest::keyClick(&m_view, Qt::Key_Return);
+    }
+
+    QTemporaryDir m_folder;
+    StandInPreferences m_preferences;
+    MemorySecretStore m_secrets;
+    UiHolders m_ui{m_preferences, nullptr, nullptr};
+    StoreHolders m_store{m_folder.path(), &m_secrets, m_preferences};
+    SshHolders m_ssh{m_store, m_ui};
+    SessionHolders m_sessions{m_ui, m_store, m_ssh.tunnels};
+    QString m_database;
+    QQuickView m_view;
+};
+
+QTEST_MAIN(TestSessionClosing)
+#include "tst_session_closing.moc"
