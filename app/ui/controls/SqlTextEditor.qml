@@ -199,7 +199,7 @@ FocusScope {
                 readonly property rect end: input.positionToRectangle(modelData + finder.query.length)
 
                 x: start.x
-                y: start.y
+                y: input.y + start.y
                 width: end.y === start.y ? end.x - start.x : Theme.spaceS
                 height: root.lineHeight
                 radius: 2
@@ -221,7 +221,7 @@ FocusScope {
             property int textVersion: 0
 
             function keepCursorInSight() {
-                const cursor = cursorRectangle;
+                const cursor = mapToItem(view.contentItem, cursorRectangle);
                 const room = Theme.spaceL;
                 if (cursor.y < view.contentY)
                     view.contentY = Math.max(0, cursor.y - root.inset);
@@ -240,9 +240,12 @@ FocusScope {
                 return needed <= view.width ? view.width : Math.ceil(needed / 1000) * 1000;
             }
 
-            height: view.contentHeight
+            // Padding above the text would hide the topmost line while it is half in sight.
+            y: root.inset
+            height: view.contentHeight - y
             focus: true
-            padding: root.inset
+            leftPadding: root.inset
+            rightPadding: root.inset
             textFormat: TextEdit.PlainText
             wrapMode: TextEdit.NoWrap
             readOnly: root.readOnly
