@@ -98,19 +98,33 @@ void ResultModel::reorder()
     });
 }
 
+// A reset would make every cell in sight anew, which costs six times as much as new values: rows
+// come and go at the end, and the others change in their place.
+void ResultModel::changeRows(int after, const std::function<void()> &change)
+{
+    const int before = rowCount();
+    if (after < before)
+        beginRemoveRows({}, after, before - 1);
+    else if (after > before)
+        beginInsertRows({}, before, after - 1);
+    change();
+    if (after < before)
+        endRemoveRows();
+    else if (after > before)
+        endInsertRows();
+    if (const int kept = qMin(before, after); kept > 0)
+        Q_EMIT dataChanged(index(0, 0), index(kept - 1, columnCount() - 1));
+}
+
 void ResultModel::takeOrder(RowOrder rows)
 {
     m_stop.reset();
-    const int before = rowCount();
-    m_shown = std::move(rows);
-    m_page = qBound(0, m_page, qMax(0, pageCount() - 1));
-    // A reset costs six times as much as the cells alone.
-    if (rowCount() == before) {
-        Q_EMIT dataChanged(index(0, 0), index(before - 1, columnCount() - 1));
-    } else {
-        beginResetModel();
-        endResetModel();
-    }
+    const int pages = (int(rows.size()) + m_rowsPerPage - 1) / m_rowsPerPage;
+    const int page = qBound(0, m_page, qMax(0, pages - 1));
+    changeRows(qBound(0, int(rows.size()) - page * m_rowsPerPage, m_rowsPerPage), [&] {
+        m_shown = std::move(rows);
+        m_page = page;
+    });
     Q_EMIT viewChanged();
     Q_EMIT selectionChanged();
     Q_EMIT pageTurned();
@@ -141,16 +155,7 @@ void ResultModel::setRowsPerPage(int rows)
 
 void ResultModel::showPage(int page)
 {
-    const int before = rowCount();
-    const int after = qMin(m_rowsPerPage, shownCount() - page * m_rowsPerPage);
-    if (before == after) {
-        m_page = page;
-        Q_EMIT dataChanged(index(0, 0), index(before - 1, columnCount() - 1));
-    } else {
-        beginResetModel();
-        m_page = page;
-        endResetModel();
-    }
+    changeRows(qMin(m_rowsPerPage, shownCount() - page * m_rowsPerPage), [&] { m_page = page; });
     Q_EMIT viewChanged();
     Q_EMIT pageTurned();
 }

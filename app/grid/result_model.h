@@ -6,6 +6,8 @@
 #include <QAbstractTableModel>
 #include <QSet>
 
+#include <functional>
+
 // One page of a result as the grid shows it, with the search, order, page and selection that belong
 // to the result. Rows are looked at in the shared table; none is copied.
 class ResultModel : public QAbstractTableModel
@@ -83,6 +85,7 @@ Q_SIGNALS:
 
 private:
     void reorder();
+    void changeRows(int after, const std::function<void()> &change);
     void takeOrder(RowOrder rows);
     void showPage(int page);
     qint64 tableRow(int row) const;
