@@ -11,6 +11,8 @@ FocusScope {
     required property DatabaseSession session
     property var databases: []
 
+    focus: true
+
     // A SQLite session is one file: its tabs have nothing to choose.
     readonly property bool hasServerLevel: WorkspaceParts.databasesOf(session).hasServerLevel
 
@@ -105,6 +107,7 @@ FocusScope {
 
                     anchors.fill: parent
                     visible: current
+                    focus: current
                     active: false
                     onCurrentChanged: if (current) active = true
                     Component.onCompleted: if (current) active = true

@@ -10,6 +10,8 @@ FocusScope {
     required property string tabId
     required property DatabaseSession session
 
+    focus: true
+
     readonly property QueryResultsNotifier results: WorkspaceParts.resultsOf(session)
     readonly property DatabaseNames databases: WorkspaceParts.databasesOf(session)
     readonly property bool working: session.status === DatabaseSession.Connected
@@ -176,6 +178,7 @@ FocusScope {
                 anchors.fill: parent
                 visible: root.working
                 active: root.everWorked
+                focus: true
                 sourceComponent: WorkspacePanes {
                     session: root.session
                     databases: root.databases

@@ -3,7 +3,7 @@ import Korvel.Sessions
 import Korvel.Ui
 
 // The schema, the editor and the results of a connected session, each from its own room.
-Item {
+FocusScope {
     id: root
 
     required property DatabaseSession session
@@ -12,6 +12,8 @@ Item {
     property bool showEditor: true
     property bool showResults: true
     property real resultsShare: 0.35
+
+    focus: true
 
     readonly property bool split: showEditor && showResults
     readonly property real resultsHeight: !showResults ? 0 : !showEditor ? height
