@@ -1,3 +1,4 @@
+#include "platform/desktop/desktop_services.h"
 #include "runner/main_window.h"
 
 #include <QApplication>
@@ -11,6 +12,7 @@
 #include <QRegularExpression>
 #include <QScreen>
 #include <QStandardPaths>
+#include <QTemporaryDir>
 #include <QTest>
 
 // The program as its user meets it: a real window, and events from the display server.
@@ -161,6 +163,50 @@ private Q_SLOTS:
         QCOMPARE(setting(window, "darkMode"), false);
         QCOMPARE(setting(window, "autoFormat"), false);
         QVERIFY(setting(window, "queryTimeout").toDouble() > 400);
+    }
+
+    void asksForFiles_data()
+    {
+        QTest::addColumn<int>("mode");
+        QTest::addColumn<QString>("typed"); // nothing: Escape
+        QTest::addColumn<QString>("answer");
+        QTest::newRow("open") << int(FileDialogRequest::OpenFile) << "id_ed25519"
+                              << "id_ed25519";
+        QTest::newRow("save as typed") << int(FileDialogRequest::SaveFile) << "dump"
+                                       << "dump";
+        QTest::newRow("cancel") << int(FileDialogRequest::SaveFile) << ""
+                                << "";
+    }
+    void asksForFiles()
+    {
+        QFETCH(int, mode);
+        QFETCH(QString, typed);
+        QFETCH(QString, answer);
+        const QTemporaryDir folder;
+        QVERIFY(QFile(folder.filePath("id_ed25519")).open(QIODevice::WriteOnly));
+        MainWindow window;
+        QVERIFY(open(window));
+        std::optional<FileDialogAnswer> given;
+        DesktopFileDialogs(&window).show({.mode = FileDialogRequest::Mode(mode),
+                                          .title = "Choose",
+                                          .extensions = {"sql", ""},
+                                          .suggestedPath = folder.filePath("old.sql")},
+                                         [&given](const FileDialogAnswer &got) { given = got; });
+        QTRY_VERIFY(QGuiApplication::focusWindow() && QGuiApplication::focusWindow() != &window);
+        if (typed.isEmpty()) {
+            act({"key", "Escape"});
+        } else {
+            act({"key", "ctrl+a"});
+            act({"type", typed});
+            // The first may only close the list of names that fit.
+            for (int presses = 0; presses < 3 && !given; ++presses) {
+                act({"key", "Return"});
+                QTest::qWait(500);
+            }
+        }
+        QTRY_VERIFY(given);
+        QCOMPARE(given->paths,
+                 answer.isEmpty() ? QStringList() : QStringList{folder.filePath(answer)});
     }
 
     void hasEveryTextInBothLanguages()
