@@ -8,8 +8,11 @@
 #include "testing/standins.h"
 #include "ui/module_file.h"
 
+#include <QDir>
 #include <QQuickItem>
+#include <QTcpServer>
 #include <QTemporaryDir>
+#include <QTemporaryFile>
 
 using namespace Qt::StringLiterals;
 
@@ -107,14 +110,44 @@ static const ShotSource linked("connection-linked", [](ShotStage &stage) {
     stage.holders.dialogs.show(moduleFile(u"Connections", u"LinkedProfilesPrompt"));
 });
 
+static void showTest(ShotStage &stage, const ConnectionSettings &settings)
+{
+    ConnectionFormState *form = showForm(stage, settings);
+    ConnectionFormActions::create(nullptr, stage.view.engine())->startConnectionTest(form);
+    stage.wait(1000);
+}
+
 static const ShotSource testFailed("connection-test", [](ShotStage &stage) {
     ConnectionSettings settings = orders();
     settings.host = u"127.0.0.1"_s;
     settings.port = 1;
     settings.id = u"1"_s; // else the form fills in the usual port
-    ConnectionFormState *form = showForm(stage, settings);
-    ConnectionFormActions::create(nullptr, stage.view.engine())->startConnectionTest(form);
-    stage.wait(1000);
+    showTest(stage, settings);
+});
+
+static const ShotSource testRunning("connection-test-running", [](ShotStage &stage) {
+    auto &silent = stage.keep(std::make_shared<QTcpServer>());
+    silent.listen(QHostAddress::LocalHost);
+    ConnectionSettings settings = orders();
+    settings.useSSH = true;
+    settings.route.server.host = u"127.0.0.1"_s;
+    settings.route.server.port = silent.serverPort();
+    settings.route.server.username = u"ada"_s;
+    settings.route.server.password = u"secret"_s;
+    showTest(stage, settings);
+});
+
+static const ShotSource testPassed("connection-test-passed", [](ShotStage &stage) {
+    auto &file
+        = stage.keep(std::make_shared<QTemporaryFile>(QDir::tempPath() + u"/notes-XXXXXX.db"_s));
+    file.open();
+    ConnectionSettings settings;
+    settings.id = u"1"_s;
+    settings.name = u"Field notes"_s;
+    settings.engine = EngineType::Sqlite;
+    settings.host = file.fileName();
+    settings.database = file.fileName();
+    showTest(stage, settings);
 });
 
 static const ShotSource engines("connection-form-engines", [](ShotStage &stage) {
