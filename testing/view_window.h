@@ -34,7 +34,21 @@ public:
     }
 
     // A visible item with this text, label, title or tool tip.
-    QQuickItem *shown(const QString &text) const { return find(view.contentItem(), text); }
+    QQuickItem *shown(const QString &text) const
+    {
+        return find(view.contentItem(), [&text](const QQuickItem &item) {
+            const auto says = [&](const char *name) { return item.property(name) == text; };
+            return says("text") || says("label") || says("toolTip") || says("title");
+        });
+    }
+
+    // The first visible item of a QML type.
+    QQuickItem *shownType(const QByteArray &type) const
+    {
+        return find(view.contentItem(), [&type](const QQuickItem &item) {
+            return QByteArray(item.metaObject()->className()).startsWith(type + "_QML");
+        });
+    }
 
     // Goes to an item, as Tab would, and presses Return.
     bool press(const QString &text)
@@ -44,6 +58,13 @@ public:
         shown(text)->forceActiveFocus(Qt::TabFocusReason);
         key(Qt::Key_Return);
         return true;
+    }
+
+    // The text of the item that has the keyboard.
+    QString focused() const
+    {
+        const QQuickItem *item = view.activeFocusItem();
+        return item ? item->property("text").toString() : QString();
     }
 
     void key(Qt::Key key) { QTest::keyClick(&view, key); }
@@ -65,16 +86,14 @@ public:
     QQuickView view;
 
 private:
-    static QQuickItem *find(QQuickItem *item, const QString &text)
+    static QQuickItem *find(QQuickItem *item, const std::function<bool(const QQuickItem &)> &fits)
     {
         if (!item->isVisible() || item->opacity() == 0)
             return nullptr;
-        for (const char *property : {"text", "label", "toolTip", "title"}) {
-            if (item->property(property) == text)
-                return item;
-        }
+        if (fits(*item))
+            return item;
         for (QQuickItem *child : item->childItems()) {
-            if (QQuickItem *found = find(child, text))
+            if (QQuickItem *found = find(child, fits))
                 return found;
         }
         return nullptr;

@@ -1,16 +1,8 @@
-#include "sessions/session_holders.h"
 #include "sessions/tests/profile_fixture.h"
-#include "ssh/ssh_holders.h"
-#include "store/store_holders.h"
-#include "testing/memory_secret_store.h"
 #include "testing/relay.h"
+#include "testing/sessions_fixture.h"
 #include "testing/standins.h"
-#include "ui/module_file.h"
-#include "ui/ui_holders.h"
-
-#include <QQuickView>
-#include <QTemporaryDir>
-#include <QTest>
+#include "testing/view_window.h"
 
 // Whatever ends a session asks about its open transaction first. Answered by keyboard in a window;
 // a second client tells what became of the rows.
@@ -21,17 +13,8 @@ class TestSessionClosing : public QObject
 private Q_SLOTS:
     void initTestCase()
     {
-        awaited(m_store.vault.refresh());
-        m_ui.giveTo(m_view.engine());
-        m_store.giveTo(m_view.engine());
-        m_ssh.giveTo(m_view.engine());
-        m_sessions.giveTo(m_view.engine());
-        m_view.engine()->addImportPath("qrc:/qt/qml");
-        m_view.setResizeMode(QQuickView::SizeRootObjectToView);
-        m_view.resize(800, 600);
-        m_view.setSource(moduleFile(u"Ui", u"WindowLayers"));
-        m_view.show();
-        QVERIFY(QTest::qWaitForWindowActive(&m_view));
+        m_workspace.giveTo(m_window.view.engine());
+        m_window.show("QtQuick", "Item");
         m_database = PostgresServer::instance().createDatabase();
         PostgresServer::instance().query("CREATE TABLE account (balance int)", m_database);
     }
@@ -140,7 +123,7 @@ private:
     ConnectionSettings open(ConnectionSettings profile)
     {
         profile.database = m_database;
-        profile = m_store.connections.saveConnection({profile}).connection;
+        profile = m_workspace.save(profile);
         m_sessions.openers.openConnectionSession(profile.id);
         const DatabaseSession *session = m_sessions.sessions.activeDatabase();
         if (!QTest::qWaitFor([=] { return session->status() == DatabaseSession::Connected; }))
@@ -157,36 +140,27 @@ private:
         else if (way == "close connection")
             m_sessions.closing.closeConnection(tabId());
         else if (way == "deleted profile")
-            m_store.connections.deleteConnection(profile.id);
+            m_workspace.store.connections.deleteConnection(profile.id);
         else
             m_ui.closingSteps.askAll().then([&mayClose](bool answer) { mayClose = answer; });
-    }
-
-    QString focused() const
-    {
-        const QQuickItem *item = m_view.activeFocusItem();
-        return item ? item->property("text").toString() : QString();
     }
 
     // Each question opens with the focus on its harmless answer.
     void choose(const QString &harmless, const QString &answer)
     {
-        QTRY_COMPARE(focused(), harmless);
-        for (int i = 0; i < 5 && focused() != answer; ++i)
-            QTest::keyClick(&m_view, Qt::Key_Tab);
-        QCOMPARE(focused(), answer);
-        QTest::keyClick(&m_view, Qt::Key_Return);
+        QTRY_COMPARE(m_window.focused(), harmless);
+        for (int i = 0; i < 5 && m_window.focused() != answer; ++i)
+            m_window.key(Qt::Key_Tab);
+        QCOMPARE(m_window.focused(), answer);
+        m_window.key(Qt::Key_Return);
     }
 
-    QTemporaryDir m_folder;
     StandInPreferences m_preferences;
-    MemorySecretStore m_secrets;
     UiHolders m_ui{m_preferences, nullptr, nullptr};
-    StoreHolders m_store{m_folder.path(), &m_secrets, m_preferences};
-    SshHolders m_ssh{m_store, m_ui};
-    SessionHolders m_sessions{m_ui, m_store, m_ssh.tunnels};
+    SessionsFixture m_workspace{m_ui, m_preferences};
+    SessionHolders &m_sessions = m_workspace.sessions;
+    ViewWindow m_window{m_ui};
     QString m_database;
-    QQuickView m_view;
 };
 
 QTEST_MAIN(TestSessionClosing)

@@ -1,15 +1,7 @@
-#include "sessions/session_holders.h"
-#include "ssh/ssh_holders.h"
-#include "store/store_holders.h"
-#include "testing/awaited.h"
-#include "testing/memory_secret_store.h"
+#include "testing/sessions_fixture.h"
 #include "testing/standins.h"
+#include "testing/view_window.h"
 #include "ui/module_file.h"
-#include "ui/ui_holders.h"
-
-#include <QQuickView>
-#include <QTemporaryDir>
-#include <QTest>
 
 // The way into the workspace and out of it, in a window.
 class tst_session_openers : public QObject
@@ -19,24 +11,9 @@ class tst_session_openers : public QObject
 private Q_SLOTS:
     void initTestCase()
     {
-        awaited(m_store.vault.refresh());
-        m_ui.giveTo(m_view.engine());
-        m_store.giveTo(m_view.engine());
-        m_ssh.giveTo(m_view.engine());
-        m_sessions.giveTo(m_view.engine());
-        m_view.engine()->addImportPath("qrc:/qt/qml");
-        m_view.setResizeMode(QQuickView::SizeRootObjectToView);
-        m_view.resize(800, 600);
-        m_view.setSource(moduleFile(u"Ui", u"WindowLayers"));
-        m_view.show();
-        QVERIFY(QTest::qWaitForWindowActive(&m_view));
-
-        ConnectionSettings profile;
-        profile.name = "Shop";
-        profile.engine = EngineType::Sqlite;
-        profile.database = m_folder.filePath("shop.db");
-        QVERIFY(QFile(profile.database).open(QFile::WriteOnly));
-        m_profile = m_store.connections.saveConnection({profile}).connection;
+        m_workspace.giveTo(m_window.view.engine());
+        m_window.show("QtQuick", "Item");
+        m_profile = m_workspace.save(m_workspace.sqliteProfile("shop"));
     }
 
     void init() { QTest::failOnWarning(QRegularExpression(".*")); }
@@ -53,10 +30,42 @@ private Q_SLOTS:
         QTRY_VERIFY(!session);
     }
 
+    // Its button stands on a page of its own tab: the others are none of its business.
+    void leavesOnlyWithTheLastTab()
+    {
+        ConnectionSettings broken;
+        broken.name = "No session";
+        broken.engine = EngineType::Oracle;
+        WorkspaceSessionsNotifier &sessions = m_sessions.sessions;
+        sessions.openSession(m_workspace.save(broken).toMap(), false);
+        sessions.openSession(m_profile.toMap(), false);
+        m_sessions.openers.openConnectionSession(m_workspace.save(broken).id);
+        QCOMPARE(sessions.count(), 3);
+        const auto goBack = [this, &sessions] {
+            QTRY_COMPARE(sessions.activeDatabase()->errorText(),
+                         "Oracle connections are not supported.");
+            QVERIFY(m_window.shown("Try Again"));
+            m_window.shown("Try Again")->forceActiveFocus(Qt::TabFocusReason);
+            m_window.key(Qt::Key_Tab);
+            QCOMPARE(m_window.focused(), "Back to My Connections");
+            m_window.key(Qt::Key_Return);
+        };
+        goBack();
+        QTRY_COMPARE(sessions.count(), 2);
+        QCOMPARE(sessions.activeDatabase()->profileId(), m_profile.id);
+        QTRY_COMPARE(sessions.activeDatabase()->status(), DatabaseSession::Connected);
+        m_sessions.closing.closeSession(sessions.sessions().last().id);
+        QTRY_COMPARE(sessions.count(), 1);
+        QCOMPARE(m_ui.pages.depth(), 1);
+        goBack();
+        QTRY_COMPARE(m_ui.pages.depth(), 0);
+        QCOMPARE(sessions.count(), 0);
+    }
+
     void takesThePlaceOfTheForm()
     {
         m_ui.pages.show(moduleFile(u"Ui", u"AppPage"), {{"title", "Form"}});
-        QQuickItem *form = m_view.activeFocusItem();
+        QQuickItem *form = m_window.view.activeFocusItem();
         while (form && form->property("title") != "Form")
             form = form->parentItem();
         QVERIFY(form);
@@ -72,21 +81,18 @@ private:
     // The question opens with the focus on "No".
     void leaveByKeyboard()
     {
-        QTest::keyClick(&m_view, Qt::Key_Escape);
+        m_window.key(Qt::Key_Escape);
         QTest::qWait(200);
-        QTest::keyClick(&m_view, Qt::Key_Tab);
-        QTest::keyClick(&m_view, Qt::Key_Return);
+        m_window.key(Qt::Key_Tab);
+        m_window.key(Qt::Key_Return);
     }
 
-    QTemporaryDir m_folder;
     StandInPreferences m_preferences;
-    MemorySecretStore m_secrets;
     UiHolders m_ui{m_preferences, nullptr, nullptr};
-    StoreHolders m_store{m_folder.path(), &m_secrets, m_preferences};
-    SshHolders m_ssh{m_store, m_ui};
-    SessionHolders m_sessions{m_ui, m_store, m_ssh.tunnels};
+    SessionsFixture m_workspace{m_ui, m_preferences};
+    SessionHolders &m_sessions = m_workspace.sessions;
+    ViewWindow m_window{m_ui};
     ConnectionSettings m_profile;
-    QQuickView m_view;
 };
 
 QTEST_MAIN(tst_session_openers)

@@ -65,14 +65,23 @@ T.ScrollView {
     clip: true
     focus: true // the template is a focus scope: a child that wants the focus gets it through here
 
+    // A call for later would come even when the view is gone by then.
+    property Item focused
+    readonly property Timer focusDelay: Timer {
+        interval: 0
+        onTriggered: root.show(root.focused)
+    }
+
     // As a property: a child that is no item would part the view from its scroll bars.
     readonly property Connections focusWatch: Connections {
         target: root.Window.window
         function onActiveFocusItemChanged() {
             const item = root.Window.activeFocusItem;
             // A view that moves under a pressed mouse would take the click away.
-            if (item && item.focusReason !== Qt.MouseFocusReason)
-                Qt.callLater(root.show, item);
+            if (item && item.focusReason !== Qt.MouseFocusReason) {
+                root.focused = item;
+                root.focusDelay.restart();
+            }
         }
     }
 
