@@ -46,14 +46,26 @@ void SessionOpeners::editConnection(const QString &profileId)
     startFlow("Editing a connection failed", edit(profileId));
 }
 
+static DatabaseSession *sessionOf(const WorkspaceSessionsNotifier &sessions,
+                                  const QString &profileId)
+{
+    const int index = sessions.indexOfProfile(profileId);
+    return index < 0 ? nullptr : sessions.sessions().at(index).database;
+}
+
 QCoro::Task<void> SessionOpeners::edit(QString profileId)
 {
+    const DatabaseSession *edited = sessionOf(m_sessions, profileId);
+    const ConnectionSettings before = edited ? edited->profile() : ConnectionSettings();
     const QUrl form = m_ui.pageRegistry.file(QStringLiteral("connection.form"));
     const QVariantMap properties{{QStringLiteral("profileId"), profileId}};
     co_await whileAlive(this, m_ui.pages.push(form, properties));
-    const int index = m_sessions.indexOfProfile(profileId);
-    DatabaseSession *session = index < 0 ? nullptr : m_sessions.sessions().at(index).database;
-    if (session && session->status() != DatabaseSession::Connected)
+    DatabaseSession *session = sessionOf(m_sessions, profileId);
+    if (!session || session->status() == DatabaseSession::Connected)
+        co_return;
+    const ConnectionSettings &now = session->profile();
+    if (!now.connectsLike(before) || now.database != before.database
+        || now.allDatabases != before.allDatabases)
         session->reconnect();
 }
 

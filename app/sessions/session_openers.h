@@ -33,8 +33,8 @@ public:
     // Lets the user choose a profile for one more tab of the workspace, which is shown.
     Q_INVOKABLE void openNewSession();
 
-    // Opens the form on the stored profile. A session that its new settings have closed, or that
-    // never stood, connects afterwards.
+    // Opens the form on the stored profile. Its session connects afterwards when the saved settings
+    // lead elsewhere.
     Q_INVOKABLE void editConnection(const QString &profileId);
 
 private:
