@@ -59,11 +59,10 @@ QCoro::Task<void> DatabaseNames::load()
         set({QFileInfo(m_session.profile().database).fileName()}, {});
         co_return;
     }
-    if (!m_session.profile().allDatabases && !m_session.profile().database.isEmpty()) {
-        QStringList names{m_session.profile().database};
-        names += m_created;
-        names.removeDuplicates();
-        set(names, {});
+    const ConnectionSettings &profile = m_session.profile();
+    const QString only = profile.allDatabases ? QString() : profile.database.trimmed();
+    if (!only.isEmpty() && m_created.isEmpty()) {
+        set({only}, {});
         co_return;
     }
     const bool isMySql = isMySqlType(adapter->dialect());
@@ -73,8 +72,16 @@ QCoro::Task<void> DatabaseNames::load()
                          "ORDER BY datname;");
     try {
         const auto table = co_await whileAlive(this, adapter->queryIn({}, statement));
-        set(namesIn(*table, isMySql), {});
+        QStringList names = namesIn(*table, isMySql);
+        if (!only.isEmpty()) {
+            // What was created here may be dropped again, by anybody.
+            names.removeIf([this, &only](const QString &name) {
+                return name == only || !m_created.contains(name, Qt::CaseInsensitive);
+            });
+            names.prepend(only);
+        }
+        set(names, {});
     } catch (const EngineError &error) {
-        set({}, error.message);
+        set(only.isEmpty() ? QStringList() : QStringList(only), error.message);
     }
 }
