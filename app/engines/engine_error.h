@@ -45,3 +45,9 @@ inline EngineError notConnectedError()
     return EngineError(EngineError::NotConnected,
                        QStringLiteral("Database not connected. Please connect first."));
 }
+
+inline EngineError transactionLostError()
+{
+    return EngineError(EngineError::LinkLost,
+                       QStringLiteral("Connection lost. The open transaction was rolled back."));
+}

@@ -150,11 +150,8 @@ private:
         if (m_session->isOpen() && !m_session->isLinkAlive()) {
             const TransactionState transaction = m_session->state().transaction;
             m_session->close();
-            if (transaction != TransactionState::None) {
-                throw EngineError(
-                    EngineError::LinkLost,
-                    QStringLiteral("Connection lost. The open transaction was rolled back."));
-            }
+            if (transaction != TransactionState::None)
+                throw transactionLostError();
         }
         if (!m_session->isOpen())
             m_session->connectTo(step.settings,

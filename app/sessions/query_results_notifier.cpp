@@ -199,6 +199,13 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString statement)
     }
 }
 
+// The session ended, and its transaction with it: no statement's doing.
+static bool lostLink(const StatementOutcome &outcome)
+{
+    return outcome.error
+        && (outcome.error->kind == EngineError::LinkLost || outcome.error->mayHaveRun);
+}
+
 static StatementInfo infoOf(const Dialect &dialect, const QString &sql,
                             const StatementOutcome &outcome)
 {
@@ -218,7 +225,7 @@ void QueryResultsNotifier::tellAbout(const Dialect &dialect, const QString &sql,
             continue;
         const StatementInfo info = infoOf(dialect, sql, outcome);
         if (open != TransactionState::None && outcome.transaction == TransactionState::None
-            && info.role != StatementRole::Transaction)
+            && info.role != StatementRole::Transaction && !lostLink(outcome))
             endedByStatement = true;
         open = outcome.transaction;
         if (outcome.error)

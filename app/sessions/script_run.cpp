@@ -52,6 +52,17 @@ static bool mayWrite(const StatementInfo &info)
     }
 }
 
+// Whether the end of the session undoes the statement together with the open transaction. The MySQL
+// family commits by itself before many kinds of statements.
+static bool staysInTransaction(EngineFamily family, const StatementInfo &info)
+{
+    static const QStringList plainVerbs{QStringLiteral("SELECT"), QStringLiteral("INSERT"),
+                                        QStringLiteral("UPDATE"), QStringLiteral("DELETE"),
+                                        QStringLiteral("REPLACE")};
+    return info.role != StatementRole::Transaction
+        && (family == EngineFamily::Postgres || plainVerbs.contains(info.verb));
+}
+
 void ScriptRun::operator()(EngineSession &session) const
 {
     // Client libraries end there: a DELETE would lose its WHERE.
@@ -95,17 +106,24 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) 
     const StatementInfo info = statementInfo(dialect, text);
     ResultSink sink({options.rowLimit, options.byteLimit, keepRows});
     std::optional<EngineError> error;
+    bool inTransaction = false;
     try {
         if (rules->prepare(session, text, info)) {
             if (!autoCommit && mayWrite(info)
                 && session.state().transaction == TransactionState::None)
                 session.execute(QStringLiteral("BEGIN"));
+            inTransaction = session.state().transaction != TransactionState::None;
             send(session, {.text = text, .plainRead = info.role == StatementRole::PlainRead}, sink);
         }
     } catch (const EngineError &failure) {
         error = failure;
         if (error->position >= 0)
             error->position += place.start;
+        if (error->kind == EngineError::LinkLost && inTransaction
+            && staysInTransaction(row.family, info)) {
+            error->message = transactionLostError().message;
+            error->mayHaveRun = false;
+        }
     }
 
     StatementOutcome outcome = place;
