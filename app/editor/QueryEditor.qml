@@ -19,6 +19,14 @@ FocusScope {
     readonly property QueryEditorState editor: QueryEditors.editorOf(session)
     readonly property Item textEditor: pages.itemAt(editor.currentIndex)?.item ?? null
 
+    // A run or an explanation has ended, and its result is there.
+    signal ran()
+
+    Connections {
+        target: root.editor
+        function onRan() { root.ran(); }
+    }
+
     function focusText() {
         if (textEditor)
             textEditor.focusText();
@@ -67,6 +75,7 @@ FocusScope {
 
             delegate: QueryTabChip {
                 current: index === root.editor.currentIndex
+                showsDatabase: root.hasServerLevel
                 closable: root.editor.count > 1
                 onCloseWanted: root.editor.closeTab(index)
                 onMenuWanted: menu.openAt(index, this)
@@ -84,7 +93,7 @@ FocusScope {
             hasServerLevel: root.hasServerLevel
             databaseName: root.databases[0] ?? ""
             engineName: root.session.engineType
-            hostName: root.session.hostLine
+            hostName: root.hasServerLevel ? root.session.details.host : ""
         }
 
         Item {

@@ -10,6 +10,7 @@ Rectangle {
     required property QueryTab tab
     property bool current: false
     property bool closable: true
+    property bool showsDatabase: true
 
     signal closeWanted()
     signal menuWanted()
@@ -52,7 +53,7 @@ Rectangle {
         }
         Rectangle {
             anchors.verticalCenter: parent.verticalCenter
-            visible: root.tab.database !== ""
+            visible: root.showsDatabase && root.tab.database !== ""
             width: badge.width + 2 * Theme.spaceXs
             height: 16
             radius: Theme.spaceXs

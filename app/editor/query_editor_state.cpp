@@ -299,6 +299,7 @@ QCoro::Task<void> QueryEditorState::run(QPointer<QueryTab> tab)
     }
     QueryRequest request{.sql = sql, .database = tab->database(), .autoCommit = tab->autoCommit()};
     co_await execute(tab, std::move(request));
+    Q_EMIT ran();
 }
 
 QCoro::Task<void> QueryEditorState::execute(QPointer<QueryTab> tab, QueryRequest request)
@@ -349,6 +350,7 @@ QCoro::Task<void> QueryEditorState::explain(QPointer<QueryTab> tab)
         QueryRequest request{.sql = text, .database = database};
         co_await execute(tab, std::move(request));
     }
+    Q_EMIT ran();
 }
 
 void QueryEditorState::executeAgain()

@@ -83,6 +83,8 @@ Q_SIGNALS:
     void countChanged();
     void currentChanged();
     void transactionChanged();
+    // A tab's text was run or explained, with whatever outcome.
+    void ran();
 
 private:
     enum class Ending { Commit, Rollback };

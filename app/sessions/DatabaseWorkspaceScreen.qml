@@ -187,6 +187,8 @@ FocusScope {
                     showResults: root.showResults
                     resultsShare: root.resultsShare
                     onResultsShareWanted: share => root.resultsShare = share
+                    // A result that is hidden would look like a run that did nothing.
+                    onRan: root.showEditor = root.showResults = true
                 }
             }
         }

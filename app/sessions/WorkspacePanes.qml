@@ -20,6 +20,7 @@ FocusScope {
         : Math.max(180, Math.min(resultsShare * height, Math.max(180, height - 230)))
 
     signal resultsShareWanted(real share)
+    signal ran() // the editor's text, with whatever outcome
 
     function focusEditor() {
         if (editor.item)
@@ -84,7 +85,10 @@ FocusScope {
         focus: true
         Component.onCompleted: setSource(PageRegistry.file("workspace.editor"),
             {session: root.session, databases: Qt.binding(() => root.databases.names)})
-        onLoaded: item.focusText()
+        onLoaded: {
+            item.focusText();
+            item.ran.connect(root.ran);
+        }
     }
     PanelResizeHandle {
         id: handle
