@@ -4,6 +4,7 @@
 #include "test_certificates.h"
 
 #include <QCoreApplication>
+#include <QRegularExpression>
 #include <QThread>
 
 #include <csignal>
@@ -71,6 +72,28 @@ QString PostgresServer::query(const QString &sql, const QString &database) const
     return QString::fromUtf8(client.readAllStandardOutput());
 }
 
+void PostgresServer::logStatements(const QString &database)
+{
+    query(QStringLiteral("ALTER DATABASE %1 SET log_statement = 'all'").arg(database));
+}
+
+QStringList PostgresServer::loggedStatements(const QString &database) const
+{
+    // Later lines of a statement begin with a tab.
+    static const QRegularExpression entry(
+        QStringLiteral("^(.*)@(.*) LOG:  (?:statement|execute [^:]*): (.*(?:\\n\\t.*)*)$"),
+        QRegularExpression::MultilineOption);
+    QStringList statements;
+    const QString log = QString::fromUtf8(m_sandbox->serverLog());
+    for (auto found = entry.globalMatch(log); found.hasNext();) {
+        const QRegularExpressionMatch match = found.next();
+        if (match.captured(1) != QLatin1String("psql") && match.captured(2) == database)
+            statements.append(
+                match.captured(3).replace(QLatin1String("\n\t"), QLatin1String("\n")));
+    }
+    return statements;
+}
+
 QString PostgresServer::filePath(const QString &name) const
 {
     return m_sandbox->filePath(name);
@@ -105,6 +128,7 @@ bool PostgresServer::start()
         QStringLiteral("synchronous_commit=off"),
         QStringLiteral("full_page_writes=off"),
         QStringLiteral("deadlock_timeout=100ms"),
+        QStringLiteral("log_line_prefix=%a@%d "),
     };
     for (const QString &setting : settings)
         arguments << QStringLiteral("-c") << setting;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 
 #include <memory>
 
@@ -24,6 +24,11 @@ public:
     // What a second client reads: values as the server writes them, "\t" between columns, a line
     // for each row, NULL as "NULL". Throws std::runtime_error with the server's text.
     QString query(const QString &sql, const QString &database = {}) const;
+
+    // From now on the server notes what other programs run in the database.
+    void logStatements(const QString &database);
+    // In their order, as the server got them. A statement that it cannot read is missing.
+    QStringList loggedStatements(const QString &database) const;
 
     // A path that the server may write to and the tests may read.
     QString filePath(const QString &name) const;

@@ -1,8 +1,10 @@
 #include "sessions/tests/profile_fixture.h"
 #include "testing/standins.h"
+#include "testing/view_window.h"
 #include "testing/workspace_fixture.h"
 
 #include <QProcess>
+#include <QSignalSpy>
 #include <QTest>
 
 // Runs SQL in editor tabs against real servers; a second client tells what is really stored.
@@ -11,6 +13,8 @@ class TestWorkspace : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void cleanup() { m_workspace.sessions.sessions.closeAll(); }
+
     void runsAndEndsTransactions_data()
     {
         QTest::addColumn<QString>("slow");
@@ -152,50 +156,102 @@ private Q_SLOTS:
 
     void runsInTheDatabaseThatIsShown()
     {
-        const MariaDbServer &server = MariaDbServer::instance();
-        ConnectionSettings profile = makeProfile("MariaDB");
+        MariaDbServer &server = MariaDbServer::instance();
+        const ConnectionSettings profile = makeProfile("MariaDB");
         const QString shop = profile.database;
-        const QString trial = MariaDbServer::instance().createDatabase();
+        const QString trial = server.createDatabase(); // the toolbar's list lacks it
         for (const QString &database : {shop, trial})
             server.query("CREATE TABLE item (id int); INSERT INTO item VALUES (1)", database);
-        const auto rows = [&server](const QString &database) {
-            return server.query("SELECT count(*) FROM item", database).trimmed();
+        server.query("CREATE USER reader");
+        // Rows in both databases, and where the reader may read.
+        const auto stored = [&] {
+            QString facts;
+            for (const QString &database : {shop, trial})
+                facts += server.query("SELECT count(*) FROM item", database).trimmed() + ' ';
+            return facts
+                + server.query("SELECT Db FROM mysql.tables_priv WHERE User = 'reader'").trimmed();
         };
-        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
-        QCOMPARE(run(editor, "SELECT id FROM item").database(), shop);
 
-        editor.newTab();
-        editor.setActiveTabDatabase(trial);
-        QCOMPARE(run(editor, "DELETE FROM item").database(), trial);
-        QCOMPARE(rows(shop) + rows(trial), "10");
-        editor.selectTab(0);
+        DatabaseSession *session = m_workspace.open(profile);
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        const auto inNewTab = [&editor](const QString &database) {
+            editor.newTab();
+            editor.setActiveTabDatabase(database);
+        };
+
+        const struct
+        {
+            const char *name;
+            std::function<void()> go;
+            QString picker;
+            QString strip;
+            QString sql;
+            QString stored;
+        } steps[] = {
+            {"first tab", [] {}, shop, shop, "SELECT id FROM item", "1 1 "},
+            {"unlisted database", [&] { inNewTab(trial); }, trial, trial, "DELETE FROM item",
+             "1 0 "},
+            {"behind another tab's run", [&] { editor.selectTab(0); }, shop, shop,
+             "GRANT SELECT ON item TO reader", "1 0 " + shop},
+            {"new tab", [&] { editor.newTab(); }, "Server/DDL", "Server/DDL · " + shop,
+             "INSERT INTO item VALUES (2)", "2 0 " + shop},
+            {"behind USE",
+             [&] {
+                 editor.selectTab(0);
+                 run(editor, "USE " + trial);
+             },
+             trial, trial, "INSERT INTO item VALUES (3)", "2 1 " + shop},
+            {"new tab behind USE", [&] { editor.newTab(); }, "Server/DDL", "Server/DDL · " + trial,
+             "INSERT INTO item VALUES (4)", "2 2 " + shop},
+        };
+        for (const auto &step : steps) {
+            step.go();
+            const QQuickItem *strip = window.shown("Executing on: ")->parentItem();
+            QCOMPARE(strip->childItems().at(1)->property("text").toString(), step.strip);
+            QCOMPARE(window.shownType("ExecutionTargetPicker")->property("target").toString(),
+                     step.picker);
+            const QueryResultState result = run(editor, step.sql);
+            QVERIFY2(!result.failed(), step.name);
+            QCOMPARE(result.database(), step.strip.section(" · ", -1));
+            QCOMPARE(stored(), step.stored);
+        }
+
+        // The result says where it came from, wherever the session stands by now.
+        editor.selectTab(2);
         editor.executeAgain();
         QTRY_VERIFY(!editor.results()->isRunning());
         QCOMPARE(editor.currentTab()->result().database(), shop);
-        QCOMPARE(editor.currentTab()->result().count(), 1);
+        QCOMPARE(stored(), "3 2 " + shop);
 
-        // A tab without a database of its own runs where the session stands.
-        run(editor, "USE " + trial);
-        QCOMPARE(editor.currentTab()->database(), trial);
-        editor.newTab();
-        QCOMPARE(editor.sessionDatabase(), trial);
+        inNewTab(trial);
         editor.setAutoCommit(false);
         QCOMPARE(run(editor, "INSERT INTO item VALUES (2)").database(), trial);
-
-        editor.newTab();
-        editor.setActiveTabDatabase(shop);
+        inNewTab(shop);
         const QueryResultState refused = run(editor, "DELETE FROM item");
         QCOMPARE(refused.errorText(), "Commit or roll back first.");
         QCOMPARE(refused.database(), shop);
-        QCOMPARE(rows(shop), "1");
         editor.rollbackTransaction();
+        QVERIFY(window.press("OK"));
         QTRY_VERIFY(!editor.isTransactionOpen() && !editor.results()->isRunning());
+        QCOMPARE(stored(), "3 2 " + shop);
+    }
 
-        run(editor, "CREATE DATABASE " + trial + "_new");
-        QCOMPARE(m_ui.snackBar.text(), "New Database Created: \"" + trial + "_new\"");
-        const DatabaseNames *names = m_workspace.sessions.parts.databasesOf(
-            m_workspace.sessions.sessions.activeDatabase());
-        QTRY_VERIFY(names->names().contains(trial + "_new"));
+    void listsCreatedDatabasesWhileTheyExist()
+    {
+        const ConnectionSettings profile = makeProfile("MariaDB");
+        const QString created = profile.database + "_new";
+        DatabaseSession *session = m_workspace.open(profile);
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        const DatabaseNames *names = m_workspace.sessions.parts.databasesOf(session);
+        QCOMPARE(names->names(), QStringList(profile.database));
+        run(editor, "CREATE DATABASE " + created);
+        QCOMPARE(m_ui.snackBar.text(), "New Database Created: \"" + created + "\"");
+        QTRY_COMPARE(names->names(), QStringList({profile.database, created}));
+        run(editor, "DROP DATABASE " + created);
+        QTRY_COMPARE(names->names(), QStringList(profile.database));
     }
 
     void connectsAgainForTheNextRun()
@@ -216,6 +272,98 @@ private Q_SLOTS:
         QCOMPARE(next.errorText(), QString());
         QCOMPARE(next.database(), other);
         QCOMPARE(session->status(), DatabaseSession::Connected);
+
+        // The loss is all that is told of an open transaction, too.
+        const QSignalSpy ended(editor.results(),
+                               &QueryResultsNotifier::transactionEndedByStatement);
+        editor.setAutoCommit(false);
+        run(editor, "CREATE TABLE item (id int)");
+        QVERIFY(editor.isTransactionOpen());
+        const QueryResultState undone
+            = run(editor, "SELECT pg_terminate_backend(pg_backend_pid())");
+        QCOMPARE(undone.error()->message, "Connection lost. The open transaction was rolled back.");
+        QVERIFY(!editor.isTransactionOpen());
+        QCOMPARE(ended.count(), 0);
+    }
+
+    // The server's own list of statements tells.
+    void sendsOnlyWhatWasAskedFor()
+    {
+        PostgresServer &server = PostgresServer::instance();
+        ConnectionSettings profile = makeProfile("PostgreSQL");
+        server.query("CREATE TABLE account (id int, balance int);"
+                     "INSERT INTO account VALUES (1, 500)",
+                     profile.database);
+        server.logStatements(profile.database);
+        server.logStatements("postgres");
+        profile.allDatabases = true;
+        m_ui.settings.setAutoFormat(false);
+
+        DatabaseSession *session = m_workspace.open(profile);
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        const DatabaseNames *names = m_workspace.sessions.parts.databasesOf(session);
+        QTRY_VERIFY(!names->names().isEmpty());
+        editor.setActiveTabDatabase(profile.database);
+
+        const QStringList newLink{"SET datestyle TO ISO", "SET extra_float_digits TO 3"};
+        const QString change = "UPDATE account SET balance = balance - 100";
+        const QString mistake = "UPDATE account SET balance = 1 / (balance - balance)";
+        const QString read = "SELECT balance FROM account";
+        const QString limited = "SELECT * FROM (\n" + read + "\n) AS korvel_rows LIMIT 1000001";
+        const auto explain = [&editor](const QString &sql) {
+            editor.currentTab()->document()->replaceText(sql);
+            editor.explainActiveTab();
+        };
+        const struct
+        {
+            const char *name;
+            std::function<void()> act;
+            QStringList sent;
+        } steps[] = {
+            {"read", [&] { run(editor, read); }, newLink + QStringList(limited)},
+            {"new tab", [&] { editor.newTab(); }, {}},
+            {"change",
+             [&] {
+                 editor.setAutoCommit(false);
+                 run(editor, change);
+             },
+             {"BEGIN", change}},
+            {"commit", [&] { editor.commitTransaction(); }, {"COMMIT"}},
+            {"second change", [&] { run(editor, change); }, {"BEGIN", change}},
+            {"another tab", [&] { editor.selectTab(0); }, {}},
+            // Its rows may be those of before.
+            {"rollback beside a plain read",
+             [&] { editor.rollbackTransaction(); },
+             {"ROLLBACK", limited}},
+            {"failed change",
+             [&] {
+                 editor.selectTab(1);
+                 run(editor, change);
+                 run(editor, mistake);
+                 editor.selectTab(0);
+             },
+             {"BEGIN", change, mistake}},
+            {"failed commit", [&] { editor.commitTransaction(); }, {"COMMIT"}},
+            {"two statements explained", [&] { explain(read + ";" + change); }, {}},
+            {"one explained", [&] { explain(change); }, {"EXPLAIN " + change}},
+            {"last read", [&] { run(editor, read); }, {limited}},
+        };
+        QStringList sent;
+        for (const auto &step : steps) {
+            step.act();
+            QTRY_VERIFY(!editor.results()->isRunning());
+            sent += step.sent;
+            QVERIFY2(server.loggedStatements(profile.database) == sent,
+                     qPrintable(step.name
+                                + (":\n" + server.loggedStatements(profile.database).join('\n'))));
+        }
+        QCOMPARE(server.query(read, profile.database).trimmed(), "400");
+        // The session's first place, and the one that lists the databases.
+        QCOMPARE(server.loggedStatements("postgres"),
+                 newLink + newLink
+                     + QStringList("SELECT datname FROM pg_database WHERE datistemplate = false "
+                                   "ORDER BY datname"));
+        m_ui.settings.setAutoFormat(true);
     }
 
     void explainRunsNothingElse()

@@ -3,6 +3,7 @@
 #include "sessions/workspace_sessions_notifier.h"
 #include "store/connections_notifier.h"
 #include "store/sync_service.h"
+#include "testing/relay.h"
 
 #include <QAbstractItemModelTester>
 #include <QTest>
@@ -129,6 +130,52 @@ private Q_SLOTS:
         fixture.connections.deleteConnection(profile.id);
         QCOMPARE(session->status(), DatabaseSession::Disconnected);
         QCOMPARE(other->status(), DatabaseSession::Connected);
+    }
+
+    void staysOnTheCorrectedServer_data()
+    {
+        QTest::addColumn<bool>("throughTunnel");
+        QTest::newRow("slow server") << false;
+        QTest::newRow("slow tunnel") << true;
+    }
+
+    void staysOnTheCorrectedServer()
+    {
+        QFETCH(bool, throughTunnel);
+        WorkspaceFixture fixture;
+        ConnectionSettings profile = postgresProfile();
+        Relay relay(throughTunnel ? SshServers::instance().port(SshServers::Password)
+                                  : profile.port);
+        relay.breakAfter(Relay::ToServer, 1, Relay::Stall);
+        profile.name = "First";
+        profile.port = relay.port();
+        if (throughTunnel) {
+            profile.port = PostgresServer::instance().port();
+            useTunnel(profile);
+            profile.route.server.port = relay.port();
+        }
+        profile = fixture.save(profile);
+        DatabaseSession *session = fixture.open(profile);
+        QCoro::Task<void> first = session->connectToDatabase();
+        QTRY_VERIFY(relay.bytesToServer() > 0);
+        QCOMPARE(session->status(), DatabaseSession::Connecting);
+
+        ConnectionSettings corrected = mariaDbProfile();
+        corrected.id = profile.id;
+        corrected.name = "Second";
+        fixture.save(corrected);
+        awaited(session->connectToDatabase());
+        const QPointer<DatabaseAdapter> adapter(session->adapter());
+        QVERIFY(adapter && adapter->engineType() == "mysql");
+        relay.cutAll();
+        awaited(std::move(first));
+        QTest::qWait(50);
+        QCOMPARE(session->status(), DatabaseSession::Connected);
+        QVERIFY(adapter && session->adapter() == adapter);
+        QCOMPARE(session->name(), "Second");
+        QCOMPARE(session->hostLine(), "localhost:" + QString::number(corrected.port));
+        QCOMPARE(session->details()["type"], "MariaDB");
+        QVERIFY(session->serverVersion().contains("MariaDB"));
     }
 
     void endsTheAttemptBefore()
