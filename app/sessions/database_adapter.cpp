@@ -270,7 +270,14 @@ static void moveTo(EngineSession &session, const QString &database)
         throw EngineError(EngineError::TransactionOpen,
                           QStringLiteral("Commit or roll back first."));
     }
-    session.useDatabase(database);
+    try {
+        session.useDatabase(database);
+    } catch (EngineError &error) {
+        // Only that database is out of reach: the session still stands where it was.
+        if (error.kind == EngineError::ConnectFailed && session.isLinkAlive())
+            error.kind = EngineError::Server;
+        throw;
+    }
 }
 
 QCoro::Task<void> DatabaseAdapter::useDatabase(QString name, CancelToken cancel)
