@@ -97,9 +97,15 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         QElapsedTimer clock;
         clock.start();
         QList<StatementOutcome> outcomes = co_await whileAlive(this, connectAndRun(request));
+        // Comments alone have an empty result.
+        if (outcomes.isEmpty()) {
+            outcomes.append({.table = ResultTableBuilder({}).take(),
+                             .count = 0,
+                             .database = m_session.currentDatabase()});
+        }
         // What was refused before it reached a database belongs to the one it was meant for:
         // running it again must not lead elsewhere.
-        if (!outcomes.isEmpty() && outcomes.last().error && outcomes.last().database.isEmpty()) {
+        if (outcomes.last().error && outcomes.last().database.isEmpty()) {
             outcomes.last().database
                 = request.database.isEmpty() ? m_session.currentDatabase() : request.database;
         }
