@@ -39,6 +39,9 @@ private Q_SLOTS:
                      "INSERT INTO account VALUES (1, 500)")
                      .failed());
         QCOMPARE(run(editor, "SELECT balance FROM account").count(), 1);
+        const QueryResultState nothing = run(editor, "-- SELECT 1;");
+        QVERIFY(!nothing.failed() && nothing.hasRows());
+        QCOMPARE(nothing.count(), 0);
         const QueryResultState mistake = run(editor, "SELECT 1;\nSELECT * FORM account");
         QVERIFY(mistake.failed());
         QVERIFY2(mistake.errorText().contains("Line 2"), qPrintable(mistake.errorText()));
@@ -260,6 +263,11 @@ private Q_SLOTS:
         const QString other = PostgresServer::instance().createDatabase();
         DatabaseSession *session = m_workspace.open(profile);
         QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        editor.setActiveTabDatabase("gone");
+        const QueryResultState refused = run(editor, "SELECT 1");
+        QVERIFY2(refused.errorText().contains("\"gone\" does not exist"),
+                 qPrintable(refused.errorText()));
+        QCOMPARE(session->status(), DatabaseSession::Connected);
         editor.setActiveTabDatabase(other);
         run(editor, "SELECT 1");
         editor.setActiveTabDatabase({});
@@ -364,6 +372,22 @@ private Q_SLOTS:
                      + QStringList("SELECT datname FROM pg_database WHERE datistemplate = false "
                                    "ORDER BY datname"));
         m_ui.settings.setAutoFormat(true);
+    }
+
+    void showsWhatARunCameTo()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("layout"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        QVERIFY(window.press("Switch to Results Standalone"));
+        QVERIFY(window.press("Switch to Editor Standalone"));
+        QVERIFY(!window.shown("Results") && !window.shown("SQL Error"));
+        run(editor, "SELECT * FORM item");
+        QTRY_VERIFY(window.shown("SQL Error"));
+        run(editor, "SELECT 1 AS one");
+        QTRY_VERIFY(window.shown("one"));
     }
 
     void explainRunsNothingElse()

@@ -3,6 +3,8 @@
 #include "testing/view_window.h"
 #include "ui/module_file.h"
 
+#include <QSignalSpy>
+
 // The way into the workspace and out of it, in a window.
 class tst_session_openers : public QObject
 {
@@ -60,6 +62,38 @@ private Q_SLOTS:
         goBack();
         QTRY_COMPARE(m_ui.pages.depth(), 0);
         QCOMPARE(sessions.count(), 0);
+    }
+
+    void connectsOnlyAfterAnEditThatLeadsElsewhere()
+    {
+        QFile form(m_workspace.folder.filePath("Form.qml"));
+        QVERIFY(form.open(QFile::WriteOnly));
+        form.write("import Korvel.Ui\nAppPage { property string profileId; title: 'Form' }");
+        form.close();
+        m_ui.pageRegistry.add("connection.form", QUrl::fromLocalFile(form.fileName()));
+
+        m_sessions.openers.openConnectionSession(m_profile.id);
+        DatabaseSession *session = m_sessions.sessions.activeDatabase();
+        QTRY_COMPARE(session->status(), DatabaseSession::Connected);
+        session->loseLink();
+        const QSignalSpy changes(session, &DatabaseSession::statusChanged);
+        ConnectionSettings profile = m_profile;
+        profile.name = "Renamed";
+        for (const QString &database :
+             {m_profile.database, m_workspace.sqliteProfile("other").database}) {
+            m_sessions.openers.editConnection(m_profile.id);
+            QTRY_COMPARE(m_ui.pages.depth(), 2);
+            profile.database = database;
+            m_workspace.save(profile);
+            m_window.key(Qt::Key_Escape);
+            QTRY_COMPARE(m_ui.pages.depth(), 1);
+        }
+        QTRY_COMPARE(session->status(), DatabaseSession::Connected);
+        QCOMPARE(changes.count(), 2); // for the second edit it began and ended
+        QCOMPARE(session->adapter()->currentDatabase(), profile.database);
+        m_workspace.save(m_profile);
+        leaveByKeyboard();
+        QTRY_COMPARE(m_ui.pages.depth(), 0);
     }
 
     void takesThePlaceOfTheForm()
