@@ -2,6 +2,11 @@
 
 #include <thread>
 
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 // How long a server may take to confirm that a statement has ended before its link is cut.
 static constexpr std::chrono::seconds stopPatience{5};
 
@@ -164,8 +169,37 @@ bool EngineSession::leave()
     // A request to stop that is still on its way would end the next statement.
     m_changed.wait(lock, [this] { return m_stopping == 0 || m_severed; });
     m_phase = Phase::Idle;
+    if (m_connecting >= 0)
+        ::close(std::exchange(m_connecting, -1));
     m_changed.notify_all();
     return m_severed;
+}
+
+EngineSession::ConnectWait EngineSession::waitWhileConnecting(int socket, short events,
+                                                              const QDeadlineTimer &end)
+{
+    const auto isInterrupted = [this] {
+        const std::lock_guard lock(m_mutex);
+        return m_interruption.has_value();
+    };
+    {
+        // A handle of its own: the library may close the socket at any time, and its number could
+        // then be that of another one.
+        const std::lock_guard lock(m_mutex);
+        if (m_connecting >= 0)
+            ::close(m_connecting);
+        m_connecting = fcntl(socket, F_DUPFD_CLOEXEC, 0);
+    }
+    pollfd link{socket, events, 0};
+    int ready = 0;
+    do {
+        if (isInterrupted())
+            return ConnectWait::Interrupted;
+        ready = poll(&link, 1, int(end.remainingTime()));
+    } while (ready < 0 && errno == EINTR);
+    if (isInterrupted())
+        return ConnectWait::Interrupted;
+    return ready == 0 ? ConnectWait::TimedOut : ConnectWait::Ready;
 }
 
 EngineError EngineSession::explain(const EngineError &error, bool severed) const
@@ -195,6 +229,8 @@ bool EngineSession::interrupt(const std::shared_ptr<EngineSession> &session,
     const std::lock_guard lock(session->m_mutex);
     if (!session->m_interruption)
         session->m_interruption = reason;
+    if (session->m_connecting >= 0)
+        shutdown(session->m_connecting, SHUT_RDWR);
     if (session->m_phase != Phase::Running || session->m_stopping != 0)
         return session->m_phase == Phase::Connecting;
 

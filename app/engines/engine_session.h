@@ -4,6 +4,7 @@
 #include "engines/result_table.h"
 #include "platform/dial_address.h"
 
+#include <QDeadlineTimer>
 #include <QStringView>
 
 #include <chrono>
@@ -159,6 +160,11 @@ protected:
     virtual SessionState readState() const = 0;
     virtual void closeLink() = 0;
 
+    // For open(), which lets no library wait for the network: an interruption ends this wait, and
+    // whatever else blocks on the socket until open() returns.
+    enum class ConnectWait { Ready, TimedOut, Interrupted };
+    ConnectWait waitWhileConnecting(int socket, short events, const QDeadlineTimer &end);
+
     // From any thread, while runStatement() runs: asks the server to end the statement, and returns
     // when the request can no longer reach a later one. May block.
     virtual void stop() = 0;
@@ -174,7 +180,7 @@ private:
     // A new step begins: what interrupted the last one no longer counts.
     void beginStep();
     // Ends the step with the given error: what runs is stopped, what would follow does not start.
-    // True while connecting: nobody should wait for that.
+    // True while connecting: nobody should wait for that, since it may be looking up a name.
     static bool interrupt(const std::shared_ptr<EngineSession> &session, const EngineError &reason);
     void enter(Phase phase);
     bool leave(); // true when the link had to be cut
@@ -187,6 +193,7 @@ private:
     quint64 m_stopping = 0; // the phase that a request to stop is on its way for
     bool m_isLeaving = false; // the phase is over but for requests that are still on their way
     bool m_severed = false;
+    int m_connecting = -1; // the socket of the connect that is under way
     std::optional<EngineError> m_interruption;
     SessionState m_state;
     bool m_hasState = false;

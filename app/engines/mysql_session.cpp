@@ -90,6 +90,9 @@ MySqlSession::Link MySqlSession::dial(const ConnectSettings &settings, const QSt
     // Else a server could ask for any file of this machine.
     const unsigned localFiles = 0;
     mysql_options(link.get(), MYSQL_OPT_LOCAL_INFILE, &localFiles);
+    // Connects on a stack of its own, on which the system looks up names too.
+    const size_t connectStack = 1 << 20;
+    mysql_options(link.get(), MYSQL_OPT_NONBLOCK, &connectStack);
     const size_t largestPacket = 1 << 30;
     mysql_options(link.get(), MYSQL_OPT_MAX_ALLOWED_PACKET, &largestPacket);
 
@@ -105,12 +108,18 @@ MySqlSession::Link MySqlSession::dial(const ConnectSettings &settings, const QSt
     }
 
     const QByteArray databaseName = database.toUtf8();
+    const QByteArray host = address.host.toUtf8();
+    const QByteArray username = settings.username.toUtf8();
+    const QByteArray password = settings.password.toUtf8();
+    st_mysql *connected = nullptr;
     // With the found rows an UPDATE to the same value counts as what it is.
-    if (!mysql_real_connect(link.get(), address.host.toUtf8().constData(),
-                            settings.username.toUtf8().constData(),
-                            settings.password.toUtf8().constData(),
-                            databaseName.isEmpty() ? nullptr : databaseName.constData(),
-                            address.port, nullptr, CLIENT_FOUND_ROWS | CLIENT_MULTI_RESULTS))
+    int events = mysql_real_connect_start(
+        &connected, link.get(), host.constData(), username.constData(), password.constData(),
+        databaseName.isEmpty() ? nullptr : databaseName.constData(), address.port, nullptr,
+        CLIENT_FOUND_ROWS | CLIENT_MULTI_RESULTS);
+    while (events != 0)
+        events = mysql_real_connect_cont(&connected, link.get(), waitFor(link.get(), events));
+    if (!connected)
         throw errorOf(link.get(), EngineError::ConnectFailed);
 
     // Behind a route the library knows only the address that was dialled.
@@ -121,6 +130,23 @@ MySqlSession::Link MySqlSession::dial(const ConnectSettings &settings, const QSt
             QStringLiteral("The server's certificate is not for \"%1\".").arg(settings.host));
     }
     return link;
+}
+
+// Returns those of the events that the library is to hear of.
+int MySqlSession::waitFor(st_mysql *link, int events)
+{
+    const auto socketEvents
+        = short((events & MYSQL_WAIT_READ ? POLLIN : 0) | (events & MYSQL_WAIT_WRITE ? POLLOUT : 0)
+                | (events & MYSQL_WAIT_EXCEPT ? POLLPRI : 0));
+    const QDeadlineTimer end = events & MYSQL_WAIT_TIMEOUT
+        ? QDeadlineTimer(qint64(mysql_get_timeout_value_ms(link)))
+        : QDeadlineTimer(QDeadlineTimer::Forever);
+    if (waitWhileConnecting(int(mysql_get_socket(link)), socketEvents, end) == ConnectWait::Ready)
+        return events & ~MYSQL_WAIT_TIMEOUT;
+    // To the library an interruption is a time-out too: it then tidies up and fails. It tells the
+    // user the system's last error.
+    errno = ETIMEDOUT;
+    return MYSQL_WAIT_TIMEOUT;
 }
 
 void MySqlSession::open(const ConnectSettings &settings, const QString &database)
@@ -173,10 +199,9 @@ SessionState MySqlSession::readState() const
 void MySqlSession::stop()
 {
     try {
-        const Link link = dial(m_settings, {});
-        const QByteArray kill
-            = "KILL QUERY " + QByteArray::number(qulonglong(mysql_thread_id(m_link.get())));
-        mysql_real_query(link.get(), kill.constData(), ulong(kill.size()));
+        MySqlSession other;
+        other.connectTo(m_settings, {});
+        other.execute(QStringLiteral("KILL QUERY %1").arg(mysql_thread_id(m_link.get())));
     } catch (const std::exception &) {
         // The statement then ends by itself, or with its link.
     }

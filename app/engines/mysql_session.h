@@ -31,7 +31,8 @@ private:
     };
     using Link = std::unique_ptr<st_mysql, Close>;
 
-    static Link dial(const ConnectSettings &settings, const QString &database);
+    Link dial(const ConnectSettings &settings, const QString &database);
+    int waitFor(st_mysql *link, int events);
     void limitSelects(const Statement &statement, const ResultSink &sink);
     void send(const QByteArray &sql);
     void readResults(const Statement &statement, ResultSink &sink);

@@ -19,6 +19,8 @@ static constexpr char syntaxErrorState[] = "42601";
 // A file that cannot exist: it keeps the library from reading one in the user's home.
 static constexpr char noFile[] = "/dev/null/none";
 
+static constexpr std::chrono::seconds connectPatience{10}; // for each address of a name
+
 static const QByteArray limitHead = "SELECT * FROM (\n";
 
 struct PostgresType
@@ -202,7 +204,6 @@ void PostgresSession::open(const ConnectSettings &settings, const QString &datab
         {"sslrootcert", noFile},
         {"sslmode", settings.useSSL ? "require" : "disable"},
         {"gssencmode", "disable"},
-        {"connect_timeout", "10"},
         {"client_encoding", "UTF8"},
         {"fallback_application_name", "KORVEL"},
     };
@@ -217,20 +218,7 @@ void PostgresSession::open(const ConnectSettings &settings, const QString &datab
         parameters["hostaddr"] = numericAddress(address.host);
         parameters["port"] = QByteArray::number(address.port);
     }
-
-    std::vector<const char *> names;
-    std::vector<const char *> values;
-    for (const auto &[name, value] : parameters) {
-        names.push_back(name.constData());
-        values.push_back(value.constData());
-    }
-    names.push_back(nullptr);
-    values.push_back(nullptr);
-    Link link(PQconnectdbParams(names.data(), values.data(), 0));
-    if (PQstatus(link.get()) != CONNECTION_OK) {
-        throw EngineError(EngineError::ConnectFailed,
-                          QString::fromUtf8(PQerrorMessage(link.get())).trimmed());
-    }
+    Link link = dial(parameters);
     // Some relatives of the server know fewer digits and keep their own setting then.
     for (const char *setting : {"SET datestyle TO ISO", "SET extra_float_digits TO 3"})
         PQclear(PQexec(link.get(), setting));
@@ -243,6 +231,42 @@ void PostgresSession::open(const ConnectSettings &settings, const QString &datab
     }
     m_settings = settings;
     takeLink(std::move(link));
+}
+
+PostgresSession::Link PostgresSession::dial(const std::map<QByteArray, QByteArray> &parameters)
+{
+    std::vector<const char *> names;
+    std::vector<const char *> values;
+    for (const auto &[name, value] : parameters) {
+        names.push_back(name.constData());
+        values.push_back(value.constData());
+    }
+    names.push_back(nullptr);
+    values.push_back(nullptr);
+    Link link(PQconnectStartParams(names.data(), values.data(), 0));
+    auto wait = ConnectWait::Ready;
+    auto step
+        = PQstatus(link.get()) == CONNECTION_BAD ? PGRES_POLLING_FAILED : PGRES_POLLING_WRITING;
+    QDeadlineTimer end(connectPatience);
+    while (step == PGRES_POLLING_READING || step == PGRES_POLLING_WRITING) {
+        const int socket = PQsocket(link.get());
+        wait = waitWhileConnecting(socket, step == PGRES_POLLING_READING ? POLLIN : POLLOUT, end);
+        if (wait == ConnectWait::Interrupted)
+            throw EngineError(EngineError::Cancelled);
+        if (wait == ConnectWait::TimedOut) {
+            // The library takes it for a refusal and goes on to the next address of the name.
+            shutdown(socket, SHUT_RDWR);
+            end.setRemainingTime(connectPatience);
+        }
+        step = PQconnectPoll(link.get());
+    }
+    if (step == PGRES_POLLING_OK)
+        return link;
+    const QString reason = wait == ConnectWait::TimedOut
+        ? QStringLiteral("connection to server at \"%1\", port %2 failed: timeout expired")
+              .arg(QString::fromUtf8(PQhost(link.get())), QString::fromUtf8(PQport(link.get())))
+        : QString::fromUtf8(PQerrorMessage(link.get())).trimmed();
+    throw EngineError(EngineError::ConnectFailed, reason);
 }
 
 void PostgresSession::takeLink(Link link)

@@ -40,6 +40,7 @@ private:
     using Result = std::unique_ptr<pg_result, Clear>;
     struct Reading;
 
+    Link dial(const std::map<QByteArray, QByteArray> &parameters);
     void send(const QByteArray &sql);
     void readResults(Reading &reading);
     void beginTable(Reading &reading, const pg_result *result) const;
