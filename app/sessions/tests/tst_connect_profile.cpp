@@ -4,6 +4,7 @@
 
 #include <QTcpServer>
 #include <QTest>
+#include <QTimer>
 
 using Change = void (*)(ConnectionSettings &);
 Q_DECLARE_METATYPE(Change)
@@ -41,6 +42,17 @@ struct Attempt
 static int openFiles()
 {
     return int(QDir("/proc/self/fd").entryList(QDir::AllEntries | QDir::System).size());
+}
+
+// How many connections to a port of this machine stand or are being made.
+static int linksTo(quint16 port)
+{
+    QFile table("/proc/self/net/tcp");
+    if (!table.open(QFile::ReadOnly))
+        return 0;
+    const QByteArray sockets = table.readAll();
+    const QByteArray server = ':' + QByteArray::number(port, 16).toUpper().rightJustified(4, '0');
+    return int(sockets.count(server + " 01 ") + sockets.count(server + " 02 "));
 }
 
 class tst_connect_profile : public QObject
@@ -153,32 +165,52 @@ private Q_SLOTS:
 
     void endsAtOnceWhenCancelled_data()
     {
-        QTest::addColumn<bool>("byTunnel");
-        QTest::newRow("database") << false;
-        QTest::newRow("SSH server") << true;
+        QTest::addColumn<Change>("change");
+        QTest::addColumn<bool>("hasRoom");
+        const std::pair<const char *, Change> changes[] = {
+            {"PostgreSQL", [](ConnectionSettings &) {}},
+            {"MariaDB", [](ConnectionSettings &profile) { profile.engine = EngineType::MariaDb; }},
+            {"SSH server",
+             [](ConnectionSettings &profile) {
+                 useTunnel(profile);
+                 profile.route.server.port = profile.port;
+             }},
+        };
+        for (const auto &[name, change] : changes) {
+            QTest::addRow("%s that says nothing", name) << change << true;
+            QTest::addRow("%s that cannot be reached", name) << change << false;
+        }
     }
     void endsAtOnceWhenCancelled()
     {
-        QFETCH(bool, byTunnel);
+        QFETCH(Change, change);
+        QFETCH(bool, hasRoom);
         QTcpServer silent;
+        silent.setListenBacklogSize(hasRoom ? 10 : 0);
         QVERIFY(silent.listen(QHostAddress::LocalHost));
+        silent.pauseAccepting();
+        QTcpSocket first; // takes the only place where there is no room
+        first.connectToHost(silent.serverAddress(), silent.serverPort());
+        QVERIFY(first.waitForConnected());
+
         ProfileFixture fixture;
         ConnectionSettings profile = postgresProfile();
         profile.host = "127.0.0.1";
-        if (byTunnel) {
-            useTunnel(profile);
-            profile.route.server.port = silent.serverPort();
-        } else {
-            profile.port = silent.serverPort();
-        }
+        profile.port = silent.serverPort();
+        change(profile);
         const int before = openFiles();
         const CancelToken cancel;
-        connect(&silent, &QTcpServer::newConnection, this, [&] { cancel.cancel(); });
+        QTimer watch;
+        watch.callOnTimeout([&] {
+            if (linksTo(silent.serverPort()) > 1)
+                cancel.cancel();
+        });
+        watch.start(10);
         const Attempt attempt(fixture, profile, cancel);
+        watch.stop();
         QVERIFY(attempt.failure() && attempt.failure()->cancelled);
-        while (QTcpSocket *accepted = silent.nextPendingConnection())
-            delete accepted;
-        QTRY_COMPARE(openFiles(), before);
+        // Half the time after which it would give up by itself.
+        QTRY_COMPARE_WITH_TIMEOUT(openFiles(), before, 5000);
     }
 
     void leavesLiveSessionsAlone()
@@ -201,19 +233,53 @@ private Q_SLOTS:
         QCOMPARE(live.adapter()->transactionState(), TransactionState::Open);
     }
 
-    void checksTheServersOwnName_data()
+    void encryptsAndChecksAsTold_data()
     {
         QTest::addColumn<bool>("isPostgres");
         QTest::addColumn<bool>("byTunnel");
-        QTest::newRow("PostgreSQL") << true << false;
-        QTest::newRow("PostgreSQL through a tunnel") << true << true;
-        QTest::newRow("MariaDB") << false << false;
-        QTest::newRow("MariaDB through a tunnel") << false << true;
+        QTest::addColumn<QString>("mode");
+        QTest::addColumn<QStringList>("links");
+        struct Case
+        {
+            bool isPostgres;
+            const char *mode;
+            QStringList links; // with a certificate that fits, for another name, by a stranger
+        };
+        const QStringList plain(3, "plain");
+        const QStringList encrypted(3, "encrypted");
+        const QStringList chainChecked{"encrypted", "encrypted", "refused"};
+        const QStringList allChecked{"encrypted", "refused", "refused"};
+        const Case cases[] = {
+            {true, "off", plain},
+            {true, "disable", encrypted},
+            {true, "allow", encrypted},
+            {true, "prefer", encrypted},
+            {true, "require", encrypted},
+            {true, "verify-ca", allChecked},
+            {true, "verify-full", allChecked},
+            {true, "verify_identity", allChecked}, // of a profile that was MariaDB's
+            {false, "off", plain},
+            {false, "disabled", encrypted},
+            {false, "preferred", encrypted},
+            {false, "required", encrypted},
+            {false, "verify_ca", chainChecked},
+            {false, "verify_identity", allChecked},
+            {false, "verify-full", allChecked},
+        };
+        for (const bool byTunnel : {false, true}) {
+            for (const Case &c : cases) {
+                QTest::addRow("%s, %s%s", c.isPostgres ? "PostgreSQL" : "MariaDB", c.mode,
+                              byTunnel ? " through a tunnel" : "")
+                    << c.isPostgres << byTunnel << c.mode << c.links;
+            }
+        }
     }
-    void checksTheServersOwnName()
+    void encryptsAndChecksAsTold()
     {
         QFETCH(bool, isPostgres);
         QFETCH(bool, byTunnel);
+        QFETCH(QString, mode);
+        QFETCH(QStringList, links);
         ProfileFixture fixture;
         const TestCertificates &certificates = TestCertificates::instance();
         QFile authority(certificates.authorityFile());
@@ -222,28 +288,22 @@ private Q_SLOTS:
                                      {"name", "Own"},
                                      {"private_key", QString::fromUtf8(authority.readAll())}});
 
-        ConnectionSettings profile = isPostgres ? postgresProfile() : mariaDbProfile();
+        ConnectionSettings fitting = isPostgres ? postgresProfile() : mariaDbProfile();
         if (byTunnel)
-            useTunnel(profile);
-        profile.useSSL = true;
-        profile.sslMode = "verify-full"; // MariaDB calls it otherwise
-        profile.caCertSource = "saved";
-        profile.caCertId = "own";
-        const Attempt encrypted(fixture, profile);
-        QVERIFY2(encrypted.adapter(), qPrintable(encrypted.steps.join(", ")));
-        const auto cipher = awaited(encrypted.adapter()->query(
-            isPostgres ? "SELECT cipher FROM pg_stat_ssl WHERE pid = pg_backend_pid()"
-                       : "SELECT variable_value FROM information_schema.session_status"
-                         " WHERE variable_name = 'Ssl_cipher'"));
-        QVERIFY(!cipher->cell(0, 0).toText().isEmpty());
-
-        ConnectionSettings foreign = profile;
+            useTunnel(fitting);
+        fitting.useSSL = mode != "off";
+        fitting.sslMode = mode;
+        fitting.caCertSource = "saved";
+        fitting.caCertId = "own";
+        ConnectionSettings otherName = fitting;
+        otherName.host = "127.0.0.1";
+        ConnectionSettings foreign = fitting;
         foreign.caCertSource = "file";
         foreign.caCertPath = certificates.foreignAuthorityFile();
-        QVERIFY(Attempt(fixture, foreign).failure());
-        ConnectionSettings otherName = profile;
-        otherName.host = "127.0.0.1";
-        QVERIFY(Attempt(fixture, otherName).failure());
+        QStringList seen;
+        for (const ConnectionSettings &profile : {fitting, otherName, foreign})
+            seen.append(linkOf(Attempt(fixture, profile)));
+        QCOMPARE(seen, links);
     }
 
     void opensWithRightsOnOneDatabase()
@@ -261,6 +321,21 @@ private Q_SLOTS:
     }
 
 private:
+    // What the server itself says of the link.
+    static QString linkOf(const Attempt &attempt)
+    {
+        if (!attempt.adapter()) {
+            const QString reason = attempt.failure()->text;
+            return reason.contains("certificate") ? "refused" : reason;
+        }
+        const bool isPostgres = attempt.adapter()->engineType() == "postgres";
+        const auto answer = awaited(attempt.adapter()->query(
+            isPostgres ? "SELECT cipher FROM pg_stat_ssl WHERE pid = pg_backend_pid()"
+                       : "SELECT variable_value FROM information_schema.session_status"
+                         " WHERE variable_name = 'Ssl_cipher'"));
+        return answer->cell(0, 0).toText().isEmpty() ? "plain" : "encrypted";
+    }
+
     static void useProxy(ConnectionSettings &profile, const char *type)
     {
         const SshServers &servers = SshServers::instance();
