@@ -32,6 +32,9 @@ QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
         co_await qCoro(results.data(), &QueryResultsNotifier::runningChanged);
     if (!session || !results || !session->hasOpenTransaction())
         co_return true;
+    // Asked for twice, while the statement was still being cancelled.
+    if (m_asked.contains(session))
+        co_return false;
 
     enum Choice { Commit = 1, Rollback };
     DialogQuestion question;
@@ -41,7 +44,10 @@ QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
     question.actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss},
                         {QStringLiteral("Rollback"), Rollback, DialogAction::Destructive},
                         {QStringLiteral("Commit"), Commit, DialogAction::Plain}};
+    const DatabaseSession *asked = session;
+    m_asked.insert(asked);
     const QVariant choice = co_await m_dialogs.ask(std::move(question));
+    m_asked.remove(asked);
     if (!choice.isValid() || !results)
         co_return !results;
     if (choice.toInt() == Rollback)

@@ -4,6 +4,7 @@
 
 #include <QCoroTask>
 #include <QObject>
+#include <QSet>
 #include <QtQml/qqmlregistration.h>
 
 class ClosingSteps;
@@ -54,4 +55,5 @@ private:
     WorkspaceParts &m_parts;
     DialogService &m_dialogs;
     SnackBar &m_snackBar;
+    QSet<const DatabaseSession *> m_asked; // whose question is open
 };

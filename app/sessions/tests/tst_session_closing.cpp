@@ -36,6 +36,7 @@ private Q_SLOTS:
         QTest::newRow("way back") << "Yes, close" << true;
         QTest::newRow("close connection") << "Yes" << true;
         QTest::newRow("window") << QString() << false; // the process does
+        QTest::newRow("reconnect") << QString() << true;
         QTest::newRow("deleted profile") << QString() << true;
     }
 
@@ -53,6 +54,7 @@ private Q_SLOTS:
                                       .autoCommit = false};
             QVERIFY(!awaited(resultsOf(session)->execute(change)).failed());
             QVERIFY(session->hasOpenTransaction());
+            const QPointer<DatabaseAdapter> adapter(session->adapter());
 
             std::optional<bool> mayClose;
             end(way, profile, mayClose);
@@ -63,12 +65,13 @@ private Q_SLOTS:
             if (answer == "Cancel") {
                 QTest::qWait(50);
                 QVERIFY(session && session->hasOpenTransaction());
+                QVERIFY(m_window.focused() != "Cancel"); // asked once
                 QCOMPARE(mayClose.value_or(false), false);
                 cleanup();
                 continue;
             }
             if (endsSession)
-                QTRY_VERIFY(!session || !session->adapter());
+                QTRY_VERIFY(!adapter);
             else
                 QTRY_VERIFY(mayClose == true);
             cleanup();
@@ -133,12 +136,15 @@ private:
 
     void end(const QString &way, const ConnectionSettings &profile, std::optional<bool> &mayClose)
     {
-        if (way == "cross")
+        if (way == "cross") {
             m_sessions.closing.closeSession(tabId());
-        else if (way == "way back")
+            m_sessions.closing.closeSession(tabId());
+        } else if (way == "way back")
             m_sessions.closing.leaveWorkspace();
         else if (way == "close connection")
             m_sessions.closing.closeConnection(tabId());
+        else if (way == "reconnect")
+            m_sessions.closing.reconnect(m_sessions.sessions.activeDatabase());
         else if (way == "deleted profile")
             m_workspace.store.connections.deleteConnection(profile.id);
         else
