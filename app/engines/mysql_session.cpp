@@ -151,13 +151,23 @@ int MySqlSession::waitFor(st_mysql *link, int events)
 
 void MySqlSession::open(const ConnectSettings &settings, const QString &database)
 {
-    m_link = dial(settings, database);
-    m_settings = settings;
+    Link link = dial(settings, database);
+    {
+        const std::lock_guard lock(m_linkMutex);
+        m_settings = settings;
+        m_threadId = mysql_thread_id(link.get());
+        m_socket = int(mysql_get_socket(link.get()));
+    }
+    m_link = std::move(link);
     m_selectLimit = 0;
 }
 
 void MySqlSession::closeLink()
 {
+    {
+        const std::lock_guard lock(m_linkMutex);
+        m_socket = -1;
+    }
     m_link.reset();
 }
 
@@ -198,10 +208,17 @@ SessionState MySqlSession::readState() const
 
 void MySqlSession::stop()
 {
+    ConnectSettings settings;
+    unsigned long threadId = 0;
+    {
+        const std::lock_guard lock(m_linkMutex);
+        settings = m_settings;
+        threadId = m_threadId;
+    }
     try {
         MySqlSession other;
-        other.connectTo(m_settings, {});
-        other.execute(QStringLiteral("KILL QUERY %1").arg(mysql_thread_id(m_link.get())));
+        other.connectTo(settings, {});
+        other.execute(QStringLiteral("KILL QUERY %1").arg(threadId));
     } catch (const std::exception &) {
         // The statement then ends by itself, or with its link.
     }
@@ -209,7 +226,9 @@ void MySqlSession::stop()
 
 void MySqlSession::sever()
 {
-    shutdown(int(mysql_get_socket(m_link.get())), SHUT_RDWR);
+    const std::lock_guard lock(m_linkMutex);
+    if (m_socket >= 0)
+        shutdown(m_socket, SHUT_RDWR);
 }
 
 // What the client library reports by itself leaves the conversation in an unknown state.

@@ -41,7 +41,13 @@ private:
     EngineError lastError() const;
     Dialect dialect() const;
 
-    ConnectSettings m_settings;
     Link m_link;
     qint64 m_selectLimit = 0; // sql_select_limit as this session last set it; 0: the default
+
+    // Guards what other threads take, the three below: while they ask the server to stop, the link
+    // may be cut and closed.
+    std::mutex m_linkMutex;
+    ConnectSettings m_settings;
+    unsigned long m_threadId = 0;
+    int m_socket = -1;
 };
