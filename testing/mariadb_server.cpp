@@ -3,32 +3,20 @@
 #include "server_sandbox.h"
 #include "test_certificates.h"
 
-#include <QCoreApplication>
 #include <QStandardPaths>
-#include <QThread>
 
 #include <csignal>
 
 MariaDbServer &MariaDbServer::instance()
 {
-    static MariaDbServer *server = nullptr;
-    if (!server) {
-        server = new MariaDbServer;
-        // Not a static object: the process that guards the server needs the application.
-        qAddPostRoutine([] { delete std::exchange(server, nullptr); });
-    }
-    return *server;
+    return ServerSandbox::shared<MariaDbServer>([] { return new MariaDbServer; });
 }
 
 MariaDbServer::MariaDbServer()
-{
-    // Another program may take the free port before the server does.
-    for (int attempt = 0; attempt < 5; ++attempt) {
-        if (start())
-            return;
-    }
-    throw std::runtime_error("MariaDB does not start: " + m_sandbox->serverLog().toStdString());
-}
+    : m_sandbox(ServerSandbox::withServer(
+        QStringLiteral("mariadb"), [this](ServerSandbox &sandbox) { start(sandbox); },
+        [this] { query(QStringLiteral("SELECT 1")); }))
+{ }
 
 MariaDbServer::~MariaDbServer() = default;
 
@@ -63,48 +51,37 @@ QString MariaDbServer::filePath(const QString &name) const
     return m_sandbox->filePath(name);
 }
 
-bool MariaDbServer::start()
+void MariaDbServer::start(ServerSandbox &sandbox)
 {
-    m_sandbox = std::make_unique<ServerSandbox>(QStringLiteral("mariadb"));
-    const QString data = QStringLiteral("--datadir=") + m_sandbox->filePath(QStringLiteral("data"));
-    m_sandbox->run(QStringLiteral("mariadb-install-db"),
-                   {QStringLiteral("--no-defaults"), data, QStringLiteral("--skip-test-db"),
-                    QStringLiteral("--auth-root-authentication-method=normal")});
+    const QString data = QStringLiteral("--datadir=") + sandbox.filePath(QStringLiteral("data"));
+    sandbox.run(QStringLiteral("mariadb-install-db"),
+                {QStringLiteral("--no-defaults"), data, QStringLiteral("--skip-test-db"),
+                 QStringLiteral("--auth-root-authentication-method=normal")});
 
     const TestCertificates &certificates = TestCertificates::instance();
-    m_sandbox->writeFile(QStringLiteral("server.pem"), certificates.serverCertificate());
-    m_sandbox->writeFile(QStringLiteral("server.key"), certificates.serverKey());
+    sandbox.writeFile(QStringLiteral("server.pem"), certificates.serverCertificate());
+    sandbox.writeFile(QStringLiteral("server.key"), certificates.serverKey());
     QString quotedPassword = password();
     quotedPassword.replace(QLatin1Char('\''), QStringLiteral("''"));
-    m_sandbox->writeFile(QStringLiteral("init.sql"),
-                         QStringLiteral("GRANT ALL ON *.* TO %1@'%' IDENTIFIED BY '%2' "
-                                        "WITH GRANT OPTION;\n")
-                             .arg(user(), quotedPassword)
-                             .toUtf8());
+    sandbox.writeFile(QStringLiteral("init.sql"),
+                      QStringLiteral("GRANT ALL ON *.* TO %1@'%' IDENTIFIED BY '%2' "
+                                     "WITH GRANT OPTION;\n")
+                          .arg(user(), quotedPassword)
+                          .toUtf8());
 
     m_port = ServerSandbox::freePort();
     // The data may be lost with the machine: nothing waits for the disk.
-    m_sandbox->startServer(
+    sandbox.startServer(
         QStandardPaths::findExecutable(QStringLiteral("mariadbd"),
                                        {QStringLiteral("/usr/sbin"), QStringLiteral("/usr/bin")}),
         {QStringLiteral("--no-defaults"), data,
-         QStringLiteral("--init-file=") + m_sandbox->filePath(QStringLiteral("init.sql")),
-         QStringLiteral("--socket=") + m_sandbox->filePath(QStringLiteral("socket")),
+         QStringLiteral("--init-file=") + sandbox.filePath(QStringLiteral("init.sql")),
+         QStringLiteral("--socket=") + sandbox.filePath(QStringLiteral("socket")),
          QStringLiteral("--bind-address=127.0.0.1"), QStringLiteral("--port=%1").arg(m_port),
-         QStringLiteral("--ssl-cert=") + m_sandbox->filePath(QStringLiteral("server.pem")),
-         QStringLiteral("--ssl-key=") + m_sandbox->filePath(QStringLiteral("server.key")),
+         QStringLiteral("--ssl-cert=") + sandbox.filePath(QStringLiteral("server.pem")),
+         QStringLiteral("--ssl-key=") + sandbox.filePath(QStringLiteral("server.key")),
          QStringLiteral("--skip-name-resolve"), QStringLiteral("--character-set-server=utf8mb4"),
          QStringLiteral("--innodb-flush-log-at-trx-commit=0"),
          QStringLiteral("--innodb-fast-shutdown=2")},
         SIGKILL);
-
-    while (m_sandbox->isServerRunning()) {
-        try {
-            query(QStringLiteral("SELECT 1"));
-            return true;
-        } catch (const std::runtime_error &) {
-            QThread::msleep(50);
-        }
-    }
-    return false;
 }

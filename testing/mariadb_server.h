@@ -29,9 +29,9 @@ public:
 
 private:
     MariaDbServer();
-    bool start();
+    void start(ServerSandbox &sandbox);
 
+    quint16 m_port = 0; // before the sandbox, whose making sets it
     std::unique_ptr<ServerSandbox> m_sandbox;
-    quint16 m_port = 0;
     int m_databases = 0;
 };

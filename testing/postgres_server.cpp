@@ -3,9 +3,7 @@
 #include "server_sandbox.h"
 #include "test_certificates.h"
 
-#include <QCoreApplication>
 #include <QRegularExpression>
-#include <QThread>
 
 #include <csignal>
 
@@ -22,24 +20,14 @@ static QString serverProgram(const QString &name)
 
 PostgresServer &PostgresServer::instance()
 {
-    static PostgresServer *server = nullptr;
-    if (!server) {
-        server = new PostgresServer;
-        // Not a static object: the process that guards the server needs the application.
-        qAddPostRoutine([] { delete std::exchange(server, nullptr); });
-    }
-    return *server;
+    return ServerSandbox::shared<PostgresServer>([] { return new PostgresServer; });
 }
 
 PostgresServer::PostgresServer()
-{
-    // Another program may take the free port before the server does.
-    for (int attempt = 0; attempt < 5; ++attempt) {
-        if (start())
-            return;
-    }
-    throw std::runtime_error("PostgreSQL does not start: " + m_sandbox->serverLog().toStdString());
-}
+    : m_sandbox(ServerSandbox::withServer(
+        QStringLiteral("postgres"), [this](ServerSandbox &sandbox) { start(sandbox); },
+        [this] { query(QStringLiteral("SELECT 1")); }))
+{ }
 
 PostgresServer::~PostgresServer() = default;
 
@@ -99,20 +87,19 @@ QString PostgresServer::filePath(const QString &name) const
     return m_sandbox->filePath(name);
 }
 
-bool PostgresServer::start()
+void PostgresServer::start(ServerSandbox &sandbox)
 {
-    m_sandbox = std::make_unique<ServerSandbox>(QStringLiteral("postgres"));
-    const QString data = m_sandbox->filePath(QStringLiteral("data"));
-    m_sandbox->writeFile(QStringLiteral("password"), password().toUtf8());
-    m_sandbox->run(serverProgram(QStringLiteral("initdb")),
-                   {QStringLiteral("--pgdata=") + data, QStringLiteral("--username=") + user(),
-                    QStringLiteral("--pwfile=") + m_sandbox->filePath(QStringLiteral("password")),
-                    QStringLiteral("--auth=scram-sha-256"), QStringLiteral("--encoding=UTF8"),
-                    QStringLiteral("--locale=C"), QStringLiteral("--no-sync")});
+    const QString data = sandbox.filePath(QStringLiteral("data"));
+    sandbox.writeFile(QStringLiteral("password"), password().toUtf8());
+    sandbox.run(serverProgram(QStringLiteral("initdb")),
+                {QStringLiteral("--pgdata=") + data, QStringLiteral("--username=") + user(),
+                 QStringLiteral("--pwfile=") + sandbox.filePath(QStringLiteral("password")),
+                 QStringLiteral("--auth=scram-sha-256"), QStringLiteral("--encoding=UTF8"),
+                 QStringLiteral("--locale=C"), QStringLiteral("--no-sync")});
 
     const TestCertificates &certificates = TestCertificates::instance();
-    m_sandbox->writeFile(QStringLiteral("server.pem"), certificates.serverCertificate());
-    m_sandbox->writeFile(QStringLiteral("server.key"), certificates.serverKey());
+    sandbox.writeFile(QStringLiteral("server.pem"), certificates.serverCertificate());
+    sandbox.writeFile(QStringLiteral("server.key"), certificates.serverKey());
 
     m_port = ServerSandbox::freePort();
     QStringList arguments{QStringLiteral("-D"), data, QStringLiteral("-p"),
@@ -122,8 +109,8 @@ bool PostgresServer::start()
         QStringLiteral("listen_addresses=127.0.0.1"),
         QStringLiteral("unix_socket_directories="),
         QStringLiteral("ssl=on"),
-        QStringLiteral("ssl_cert_file=") + m_sandbox->filePath(QStringLiteral("server.pem")),
-        QStringLiteral("ssl_key_file=") + m_sandbox->filePath(QStringLiteral("server.key")),
+        QStringLiteral("ssl_cert_file=") + sandbox.filePath(QStringLiteral("server.pem")),
+        QStringLiteral("ssl_key_file=") + sandbox.filePath(QStringLiteral("server.key")),
         QStringLiteral("fsync=off"),
         QStringLiteral("synchronous_commit=off"),
         QStringLiteral("full_page_writes=off"),
@@ -132,15 +119,5 @@ bool PostgresServer::start()
     };
     for (const QString &setting : settings)
         arguments << QStringLiteral("-c") << setting;
-    m_sandbox->startServer(serverProgram(QStringLiteral("postgres")), arguments, SIGQUIT);
-
-    while (m_sandbox->isServerRunning()) {
-        try {
-            query(QStringLiteral("SELECT 1"));
-            return true;
-        } catch (const std::runtime_error &) {
-            QThread::msleep(50);
-        }
-    }
-    return false;
+    sandbox.startServer(serverProgram(QStringLiteral("postgres")), arguments, SIGQUIT);
 }

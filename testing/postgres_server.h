@@ -35,9 +35,9 @@ public:
 
 private:
     PostgresServer();
-    bool start();
+    void start(ServerSandbox &sandbox);
 
+    quint16 m_port = 0; // before the sandbox, whose making sets it
     std::unique_ptr<ServerSandbox> m_sandbox;
-    quint16 m_port = 0;
     int m_databases = 0;
 };

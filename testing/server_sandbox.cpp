@@ -1,6 +1,7 @@
 #include "server_sandbox.h"
 
 #include <QTcpServer>
+#include <QThread>
 
 #include <grp.h>
 #include <unistd.h>
@@ -21,6 +22,27 @@ ServerSandbox::ServerSandbox(const QString &name)
     if (!m_folder.isValid())
         throw std::runtime_error(m_folder.errorString().toStdString());
     giveToOrdinaryUser(m_folder.path());
+}
+
+std::unique_ptr<ServerSandbox>
+ServerSandbox::withServer(const QString &name, const std::function<void(ServerSandbox &)> &start,
+                          const std::function<void()> &ask)
+{
+    QByteArray log;
+    for (int attempt = 0; attempt < 5; ++attempt) {
+        auto sandbox = std::make_unique<ServerSandbox>(name);
+        start(*sandbox);
+        while (sandbox->isServerRunning()) {
+            try {
+                ask();
+                return sandbox;
+            } catch (const std::runtime_error &) {
+                QThread::msleep(50);
+            }
+        }
+        log = sandbox->serverLog();
+    }
+    throw std::runtime_error(name.toStdString() + " does not start: " + log.toStdString());
 }
 
 ServerSandbox::~ServerSandbox()

@@ -2,7 +2,6 @@
 
 #include "server_sandbox.h"
 
-#include <QCoreApplication>
 #include <QDir>
 #include <QTcpSocket>
 #include <QThread>
@@ -23,12 +22,7 @@ static QByteArray output(const QString &program, const QStringList &arguments)
 
 SshServers &SshServers::instance()
 {
-    static SshServers *servers = nullptr;
-    if (!servers) {
-        servers = new SshServers;
-        qAddPostRoutine([] { delete std::exchange(servers, nullptr); });
-    }
-    return *servers;
+    return ServerSandbox::shared<SshServers>([] { return new SshServers; });
 }
 
 SshServers::SshServers()
