@@ -190,6 +190,14 @@ PostgresSession::~PostgresSession()
     PostgresSession::closeLink();
 }
 
+// The library indents what it adds in further lines.
+static QString messageOf(const PGconn *link)
+{
+    return QString::fromUtf8(PQerrorMessage(link))
+        .replace(QLatin1String("\n\t"), QLatin1String("\n"))
+        .trimmed();
+}
+
 void PostgresSession::open(const ConnectSettings &settings, const QString &database)
 {
     std::map<QByteArray, QByteArray> parameters{
@@ -225,10 +233,8 @@ void PostgresSession::open(const ConnectSettings &settings, const QString &datab
     // A database without an encoding holds whatever bytes it was given, and sends them only so.
     if (hasParameter(link.get(), "server_encoding", "SQL_ASCII"))
         PQsetClientEncoding(link.get(), "SQL_ASCII");
-    if (PQstatus(link.get()) != CONNECTION_OK) {
-        throw EngineError(EngineError::ConnectFailed,
-                          QString::fromUtf8(PQerrorMessage(link.get())).trimmed());
-    }
+    if (PQstatus(link.get()) != CONNECTION_OK)
+        throw EngineError(EngineError::ConnectFailed, messageOf(link.get()));
     m_settings = settings;
     takeLink(std::move(link));
 }
@@ -265,7 +271,7 @@ PostgresSession::Link PostgresSession::dial(const std::map<QByteArray, QByteArra
     const QString reason = wait == ConnectWait::TimedOut
         ? QStringLiteral("connection to server at \"%1\", port %2 failed: timeout expired")
               .arg(QString::fromUtf8(PQhost(link.get())), QString::fromUtf8(PQport(link.get())))
-        : QString::fromUtf8(PQerrorMessage(link.get())).trimmed();
+        : messageOf(link.get());
     throw EngineError(EngineError::ConnectFailed, reason);
 }
 
@@ -384,7 +390,7 @@ void PostgresSession::send(const QByteArray &sql)
     // With parameters, even none, the server takes one statement only: what was cut too late is an
     // error and not a second statement.
     if (!PQsendQueryParams(m_link.get(), sql.constData(), 0, nullptr, nullptr, nullptr, nullptr, 0))
-        throw lostLink(QString::fromUtf8(PQerrorMessage(m_link.get())).trimmed());
+        throw lostLink(messageOf(m_link.get()));
     PQsetSingleRowMode(m_link.get());
 }
 
@@ -550,8 +556,7 @@ void PostgresSession::readResults(Reading &reading)
         }
     }
     if (PQstatus(link) != CONNECTION_OK) {
-        reading.error = lostLink(reading.error ? reading.error->message
-                                               : QString::fromUtf8(PQerrorMessage(link)).trimmed());
+        reading.error = lostLink(reading.error ? reading.error->message : messageOf(link));
     } else if (reading.stopped && reading.error && reading.error->kind == EngineError::Cancelled) {
         reading.error.reset();
         reading.sink.endTable();
