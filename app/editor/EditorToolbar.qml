@@ -2,11 +2,13 @@ import QtQuick
 import Korvel.Editor
 import Korvel.Ui
 
-// What can be done with the active tab, and where it runs.
+// What can be done with the active tab, and where it runs. In a narrow window the buttons lose
+// their labels: first those of the lesser actions, then the others.
 Column {
     id: root
 
     required property QueryEditorState editor
+    property bool busy: false
     property var databases: []
     property bool hasServerLevel: true
     property string databaseName // the only one of a session without a server level
@@ -14,18 +16,42 @@ Column {
     property string hostName
 
     readonly property QueryTab tab: editor.currentTab
-    readonly property bool busy: editor.results.running
     readonly property string chosen: tab ? tab.database : ""
     readonly property bool serverLevel: hasServerLevel && chosen === ""
+    readonly property bool manual: !tab?.autoCommit || editor.transactionOpen
+
+    readonly property real room: width - 2 * Theme.spaceM
+    // Measured by their texts: the buttons' own widths follow from the answer.
+    readonly property real greaterWidth: widthOf([picker.target, "Execute", "Auto Commit"]
+        .concat(manual ? ["Commit", "Rollback"] : [])) + (hasServerLevel ? 16 + 6 : 0)
+    readonly property real linesWidth: 3 * (1 + Theme.spaceS)
+    readonly property bool narrow:
+        greaterWidth + widthOf(["Clear", "Explain", "History"]) + linesWidth > room
+    readonly property bool tight: greaterWidth + 3 * (32 + Theme.spaceS) > room
+
+    // Of buttons with these labels, each with its icon and the gap behind it.
+    function widthOf(labels: var): real {
+        return labels.reduce((sum, label) => sum + Math.min(120, metrics.advanceWidth(label))
+            + 16 + 6 + 2 * Theme.spaceM + Theme.spaceS, 0);
+    }
+
+    FontMetrics {
+        id: metrics
+
+        font.family: Theme.uiFont
+        font.pixelSize: Theme.fontSmall
+        font.weight: Font.DemiBold
+    }
 
     component Separator: Rectangle {
         anchors.verticalCenter: parent.verticalCenter
+        visible: !root.narrow
         width: 1
         height: 22
         color: AppPalette.border
     }
     component Action: AppButton {
-        implicitHeight: 34
+        dense: true
     }
 
     Flickable {
@@ -41,18 +67,20 @@ Column {
 
             x: Theme.spaceM
             y: Theme.spaceS
-            spacing: Theme.spaceS
+            spacing: root.tight ? Theme.spaceXs : Theme.spaceS
 
             ExecutionTargetPicker {
+                id: picker
+
+                tight: root.tight
                 databases: root.databases
                 hasServerLevel: root.hasServerLevel
                 selectedDatabase: root.hasServerLevel ? root.chosen : root.databaseName
                 onSelected: database => root.editor.setActiveTabDatabase(database)
             }
-            Separator { }
             Action {
                 text: root.busy ? "Executing..." : "Execute"
-                iconName: "play_arrow"
+                iconName: root.tight ? "" : "play_arrow"
                 kind: AppButton.Filled
                 busy: root.busy
                 onClicked: root.editor.runActiveTab()
@@ -60,41 +88,48 @@ Column {
             Action {
                 text: "Clear"
                 iconName: "clear"
+                iconOnly: root.narrow
                 enabled: !root.busy
                 onClicked: root.editor.clearActiveEditor()
             }
             Separator { }
             AppSwitchRow {
                 anchors.verticalCenter: parent.verticalCenter
-                width: 150
+                dense: true
                 title: "Auto Commit"
                 checked: root.tab ? root.tab.autoCommit : true
                 onToggleRequested: checked => root.editor.setAutoCommit(checked)
             }
             Action {
-                visible: !root.tab?.autoCommit || root.editor.transactionOpen
+                visible: root.manual
                 enabled: root.editor.transactionOpen && !root.busy
                 text: "Commit"
                 iconName: "check_circle"
+                iconOnly: root.tight
+                tone: "#4CAF50"
                 onClicked: root.editor.commitTransaction()
             }
             Action {
-                visible: !root.tab?.autoCommit || root.editor.transactionOpen
+                visible: root.manual
                 enabled: root.editor.transactionOpen && !root.busy
                 text: "Rollback"
                 iconName: "history_toggle_off"
+                iconOnly: root.tight
+                tone: "#FF9800"
                 onClicked: root.editor.rollbackTransaction()
             }
             Separator { }
             Action {
                 text: "Explain"
                 iconName: "explore"
+                iconOnly: root.narrow
                 enabled: !root.busy
                 onClicked: root.editor.explainActiveTab()
             }
             Action {
                 text: "History"
                 iconName: "history"
+                iconOnly: root.narrow
                 onClicked: root.editor.showHistory()
             }
         }
@@ -117,36 +152,39 @@ Column {
         height: 26
         color: AppPalette.faded(tone, 0.08)
 
-        Row {
+        Rectangle {
+            id: dot
+
             x: Theme.spaceM
             anchors.verticalCenter: parent.verticalCenter
-            spacing: Theme.spaceS
+            width: 7
+            height: 7
+            radius: 3.5
+            color: strip.tone
+        }
+        AppText {
+            id: lead
 
-            Rectangle {
-                anchors.verticalCenter: parent.verticalCenter
-                width: 7
-                height: 7
-                radius: 3.5
-                color: strip.tone
-            }
-            Row {
-                AppText {
-                    text: "Executing on: "
-                    size: Theme.fontCaption
-                    secondary: true
-                }
-                AppText {
-                    text: strip.target
-                    size: Theme.fontCaption
-                    weight: Font.Bold
-                }
-                AppText {
-                    text: [root.engineName, root.hostName].filter(part => part !== "")
-                        .map(part => " · " + part).join("")
-                    size: Theme.fontCaption
-                    secondary: true
-                }
-            }
+            anchors { left: dot.right; leftMargin: Theme.spaceS; verticalCenter: parent.verticalCenter }
+            text: "Executing on: "
+            size: Theme.fontCaption
+            secondary: true
+        }
+        HintedText {
+            id: target
+
+            anchors { left: lead.right; verticalCenter: parent.verticalCenter }
+            width: Math.min(Math.ceil(implicitWidth), strip.width - x - Theme.spaceM)
+            text: strip.target
+            size: Theme.fontCaption
+            weight: Font.Bold
+        }
+        HintedText {
+            anchors { left: target.right; right: parent.right; rightMargin: Theme.spaceM; verticalCenter: parent.verticalCenter }
+            text: [root.engineName, root.hostName].filter(part => part !== "")
+                .map(part => " · " + part).join("")
+            size: Theme.fontCaption
+            secondary: true
         }
     }
 }

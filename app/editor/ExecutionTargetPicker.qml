@@ -10,6 +10,8 @@ Pressable {
     property var databases: []
     property string selectedDatabase
     property bool hasServerLevel: true
+    // Without the icon, whose colour the frame has too.
+    property bool tight: false
 
     readonly property bool serverLevel: hasServerLevel && selectedDatabase === ""
     readonly property color tone: serverLevel ? "#FFC107" : AppPalette.accent
@@ -17,8 +19,8 @@ Pressable {
 
     signal selected(string database)
 
-    implicitHeight: 34
-    implicitWidth: row.implicitWidth + 2 * Theme.spaceM
+    implicitHeight: 32
+    implicitWidth: row.implicitWidth + 2 * (tight ? Theme.spaceS : Theme.spaceM)
     enabled: hasServerLevel
     Accessible.name: target
     onClicked: menu.openBelow(root)
@@ -28,17 +30,18 @@ Pressable {
             id: row
 
             anchors.centerIn: parent
-            spacing: Theme.spaceS
+            spacing: 6
 
             AppIcon {
                 anchors.verticalCenter: parent.verticalCenter
+                visible: !root.tight
                 name: root.serverLevel ? "dns" : "storage"
                 size: 16
                 color: root.tone
             }
-            AppText {
+            HintedText {
                 anchors.verticalCenter: parent.verticalCenter
-                width: Math.min(implicitWidth, 120)
+                width: Math.min(Math.ceil(implicitWidth), 120)
                 text: root.target
                 size: Theme.fontSmall
                 weight: Font.DemiBold

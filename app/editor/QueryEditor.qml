@@ -27,6 +27,25 @@ FocusScope {
         function onRan() { root.ran(); }
     }
 
+    // A short run leaves the look of the editor alone. Nothing can be typed meanwhile: the page takes
+    // all input from the start.
+    property bool lasting: true
+    readonly property bool busy: editor.results.running && lasting
+
+    Timer {
+        id: wait
+
+        interval: 200
+        onTriggered: root.lasting = true
+    }
+    Connections {
+        target: root.editor.results
+        function onRunningChanged() {
+            root.lasting = false;
+            wait.restart();
+        }
+    }
+
     function focusText() {
         if (textEditor)
             textEditor.focusText();
@@ -89,6 +108,7 @@ FocusScope {
         EditorToolbar {
             Layout.fillWidth: true
             editor: root.editor
+            busy: root.busy
             databases: root.databases
             hasServerLevel: root.hasServerLevel
             databaseName: root.databases[0] ?? ""
@@ -122,7 +142,7 @@ FocusScope {
                     Component.onCompleted: if (current) active = true
                     sourceComponent: SqlTextEditor {
                         document: page.tab.document
-                        readOnly: root.editor.results.running
+                        readOnly: root.busy
                         showTopBorder: true
                         focus: page.current
                     }
@@ -130,10 +150,9 @@ FocusScope {
             }
         }
 
-        Rectangle {
+        Item {
             Layout.fillWidth: true
             implicitHeight: 24
-            color: AppPalette.surface
 
             AppText {
                 readonly property SqlDocument shown: root.editor.currentTab?.document ?? null

@@ -43,9 +43,9 @@ Rectangle {
             color: root.tab.hasOpenChanges ? "#FFC107"
                 : root.current ? AppPalette.accent : AppPalette.secondaryText
         }
-        AppText {
+        HintedText {
             anchors.verticalCenter: parent.verticalCenter
-            width: Math.min(implicitWidth, 120)
+            width: Math.min(Math.ceil(implicitWidth), 120)
             text: root.tab.title
             size: Theme.fontSmall
             weight: root.current ? Font.DemiBold : Font.Medium
@@ -59,11 +59,11 @@ Rectangle {
             radius: Theme.spaceXs
             color: AppPalette.raisedSurface
 
-            AppText {
+            HintedText {
                 id: badge
 
                 anchors.centerIn: parent
-                width: Math.min(implicitWidth, 80)
+                width: Math.min(Math.ceil(implicitWidth), 80)
                 text: root.tab.database
                 size: Theme.fontCaption
                 secondary: true

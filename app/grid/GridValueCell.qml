@@ -16,7 +16,7 @@ Rectangle {
 
     signal opened()
 
-    implicitHeight: 32
+    implicitHeight: 30
     color: selected ? AppPalette.faded(AppPalette.accent, 0.1)
         : row % 2 ? AppPalette.faded(AppPalette.secondaryText, 0.05) : "transparent"
     border.width: current && TableView.view.activeFocus ? 2 : 0
@@ -26,8 +26,8 @@ Rectangle {
 
     Text {
         anchors.fill: parent
-        anchors.leftMargin: Theme.spaceS
-        anchors.rightMargin: Theme.spaceS
+        anchors.leftMargin: Theme.spaceM
+        anchors.rightMargin: Theme.spaceM
         verticalAlignment: Text.AlignVCenter
         horizontalAlignment: root.isNumber ? Text.AlignRight : Text.AlignLeft
         textFormat: Text.PlainText
@@ -37,12 +37,6 @@ Rectangle {
         font.pixelSize: Theme.fontSmall
         font.italic: root.isNull
         color: root.isNull ? AppPalette.secondaryText : AppPalette.primaryText
-    }
-    Rectangle {
-        anchors.right: parent.right
-        width: 1
-        height: parent.height
-        color: AppPalette.faded(AppPalette.border, 0.6)
     }
     TapHandler { onTapped: root.opened() }
 }

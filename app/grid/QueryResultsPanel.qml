@@ -1,4 +1,5 @@
 import QtQuick
+import QtQuick.Layouts
 import Korvel.Editor
 import Korvel.Grid
 import Korvel.Sessions
@@ -41,39 +42,40 @@ FocusScope {
         id: rowsView
 
         Item {
-            Row {
+            RowLayout {
                 id: summary
 
                 x: Theme.spaceM
-                height: 44
+                width: Math.min(implicitWidth, (search.visible ? search.x : again.x) - x - Theme.spaceM)
+                height: 40
                 spacing: Theme.spaceS
 
                 AppIcon {
-                    anchors.verticalCenter: parent.verticalCenter
                     name: "table_chart"
                     size: 18
                     color: AppPalette.accent
                 }
                 AppText {
-                    anchors.verticalCenter: parent.verticalCenter
                     text: root.editorShown ? "Results" : "Output"
                     weight: Font.Bold
                 }
-                AppText {
-                    anchors.verticalCenter: parent.verticalCenter
+                HintedText {
+                    Layout.fillWidth: true
                     visible: root.databaseName !== ""
                     text: "· " + root.databaseName
                     size: Theme.fontSmall
                     color: AppPalette.accent
                 }
                 AppText {
-                    anchors.verticalCenter: parent.verticalCenter
+                    id: count
+
                     text: root.countText
                     size: Theme.fontSmall
                     secondary: true
                 }
                 AppText {
-                    anchors.verticalCenter: parent.verticalCenter
+                    id: time
+
                     visible: root.result.milliseconds > 0
                     text: "· " + root.result.milliseconds + "ms"
                     size: Theme.fontSmall
@@ -81,7 +83,13 @@ FocusScope {
                 }
             }
             ResultSearchField {
+                id: search
+
+                // The database's name may be cut short for it, the figures never.
+                readonly property real room: parent.width - count.implicitWidth - time.implicitWidth - 250
+
                 anchors { right: again.left; rightMargin: Theme.spaceXs; verticalCenter: summary.verticalCenter }
+                width: Math.max(120, Math.min(220, room))
                 visible: root.model.hasRows
                 model: root.model
             }
@@ -117,8 +125,9 @@ FocusScope {
             iconName: "check_circle"
             title: "SQL Success"
             database: root.databaseName
-            facts: (root.result.count >= 0 ? "Affected rows: " + root.result.count + "   " : "")
-                + (root.result.milliseconds > 0 ? root.result.milliseconds + "ms" : "")
+            facts: [root.result.count >= 0 ? "Affected rows: " + root.result.count : "",
+                    root.result.milliseconds > 0 ? root.result.milliseconds + "ms" : ""]
+                .filter(fact => fact !== "").join(" · ")
             text: root.result.sql
         }
     }

@@ -3,7 +3,7 @@ import Korvel.Grid
 import Korvel.Ui
 
 // Tells how a run ended that has no rows to show.
-Rectangle {
+Item {
     id: root
 
     property color tone
@@ -13,51 +13,53 @@ Rectangle {
     property string facts
     property alias text: body.text
 
-    color: AppPalette.faded(tone, 0.06)
-    border.color: AppPalette.faded(tone, 0.5)
+    Rectangle {
+        anchors.fill: parent
+        anchors.margins: Theme.spaceM
+        radius: Theme.radiusControl
+        color: AppPalette.faded(root.tone, 0.06)
+        border.color: AppPalette.faded(root.tone, 0.4)
 
-    Column {
-        id: head
+        AppIcon {
+            id: icon
 
-        x: Theme.spaceL
-        y: Theme.spaceM
-        width: parent.width - 2 * x
-        spacing: Theme.spaceXs
+            x: Theme.spaceM
+            y: Theme.spaceM
+            name: root.iconName
+            color: root.tone
+        }
+        Column {
+            id: head
 
-        Row {
-            spacing: Theme.spaceS
+            anchors { left: icon.right; right: parent.right; top: parent.top }
+            anchors { leftMargin: Theme.spaceS; rightMargin: Theme.spaceM; topMargin: Theme.spaceM }
+            spacing: Theme.spaceXs
 
-            AppIcon {
-                name: root.iconName
-                color: root.tone
-            }
             AppText {
+                height: icon.height
+                verticalAlignment: Text.AlignVCenter
                 text: root.title
                 weight: Font.Bold
             }
+            HintedText {
+                width: parent.width
+                text: ["Executed on: " + (root.database || "Server/DDL (no database selected)"), root.facts]
+                    .filter(part => part !== "").join(" · ")
+                size: Theme.fontSmall
+                secondary: true
+            }
         }
-        AppText {
-            width: parent.width
-            text: root.database !== "" ? "Executed on: " + root.database
-                : "Executed on: Server/DDL (no database selected)"
-            size: Theme.fontSmall
-            secondary: true
-        }
-        AppText {
-            visible: text !== ""
-            width: parent.width
-            text: root.facts
-            size: Theme.fontSmall
-        }
-    }
 
-    AppTextArea {
-        id: body
+        AppTextArea {
+            id: body
 
-        anchors { left: parent.left; right: parent.right; top: head.bottom; margins: Theme.spaceL; topMargin: Theme.spaceM }
-        boxHeight: Math.max(60, root.height - head.height - 2 * Theme.spaceL - Theme.spaceM)
-        mono: true
-        readOnly: true
-        Accessible.name: root.title
+            // Its letters stand below those of the title.
+            anchors { left: head.left; right: parent.right; top: head.bottom; leftMargin: -Theme.spaceM; topMargin: Theme.spaceXs }
+            boxHeight: parent.height - y
+            flat: true
+            mono: true
+            readOnly: true
+            Accessible.name: root.title
+        }
     }
 }

@@ -9,22 +9,23 @@ Pressable {
     property string text
     property bool sorted: false
     property bool ascending: true
+    property bool last: false
 
     Accessible.role: Accessible.ColumnHeader
     Accessible.name: text
 
     contentItem: Item {
-        AppText {
+        HintedText {
             anchors.fill: parent
-            anchors.leftMargin: Theme.spaceS
-            anchors.rightMargin: Theme.spaceS + 20
+            anchors.leftMargin: Theme.spaceM
+            anchors.rightMargin: Theme.spaceM + 20
             verticalAlignment: Text.AlignVCenter
             text: root.text
             size: Theme.fontSmall
             weight: Font.Bold
         }
         AppIcon {
-            anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: parent.verticalCenter }
+            anchors { right: parent.right; rightMargin: Theme.spaceM; verticalCenter: parent.verticalCenter }
             name: !root.sorted ? "unfold_more" : root.ascending ? "arrow_upward" : "arrow_downward"
             size: 16
             opacity: root.sorted ? 1 : 0.5
@@ -35,6 +36,7 @@ Pressable {
         color: root.stateTint
 
         Rectangle {
+            visible: !root.last
             anchors.right: parent.right
             width: 1
             height: parent.height

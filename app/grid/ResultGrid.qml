@@ -8,8 +8,8 @@ FocusScope {
 
     required property ResultModel model
 
-    readonly property int leadWidth: 45 + 50
-    readonly property int rowHeight: 32
+    readonly property int leadWidth: 45 + 40
+    readonly property int rowHeight: 30
     // What the columns need, and what is left over, which they share.
     readonly property var wanted: {
         root.model.columnNames;
@@ -17,9 +17,14 @@ FocusScope {
     }
     readonly property real wantedTotal: wanted.reduce((sum, width) => sum + width, 0)
     readonly property real extra: wanted.length > 0
-        ? Math.max(0, table.width - wantedTotal - Theme.spaceL) / wanted.length : 0
+        ? Math.max(0, Math.floor((table.width - wantedTotal) / wanted.length)) : 0
 
-    function widthOf(column: int): real { return (wanted[column] ?? 100) + extra; }
+    // The last one ends where the table does.
+    function widthOf(column: int): real {
+        const width = (wanted[column] ?? 100) + extra;
+        return column < wanted.length - 1 ? width
+            : Math.max(width, table.width - wantedTotal - extra * (wanted.length - 1) + wanted[column]);
+    }
 
     function showValue(row: int, column: int) {
         valueDialog.title = model.columnNames[column];
@@ -58,7 +63,7 @@ FocusScope {
             id: selectionBar
 
             x: Theme.spaceM
-            height: visible ? 40 : 0
+            height: visible ? 32 : 0
             visible: root.model.selectedCount > 0
             spacing: Theme.spaceM
 
@@ -71,7 +76,8 @@ FocusScope {
             }
             AppButton {
                 anchors.verticalCenter: parent.verticalCenter
-                implicitHeight: 30
+                implicitHeight: 24
+                dense: true
                 text: "Deselect"
                 onClicked: root.model.clearSelection()
             }
@@ -82,12 +88,13 @@ FocusScope {
 
             anchors.top: selectionBar.bottom
             width: parent.width
-            height: 36
+            height: 30
             color: AppPalette.surface
 
             AppCheckBox {
-                x: 45 + (50 - width) / 2
+                x: 45 + (40 - width) / 2
                 anchors.verticalCenter: parent.verticalCenter
+                boxSize: 16
                 checked: root.model.allSelected
                 Accessible.name: "Select all"
                 onToggleRequested: checked => root.model.setAllSelected(checked)
@@ -110,6 +117,7 @@ FocusScope {
                             width: root.widthOf(index)
                             height: head.height
                             text: modelData
+                            last: index === root.model.columnNames.length - 1
                             sorted: root.model.sortColumn === index
                             ascending: root.model.sortAscending
                             onClicked: root.model.sortByColumn(index)
@@ -133,6 +141,7 @@ FocusScope {
             width: root.leadWidth
             clip: true
             interactive: false
+            cacheBuffer: 0 // its rows are made later, when another result may have come
             model: root.model
             contentY: table.contentY
             delegate: Rectangle {
@@ -157,9 +166,10 @@ FocusScope {
                     secondary: true
                 }
                 AppCheckBox {
-                    x: 45 + (50 - width) / 2
+                    x: 45 + (40 - width) / 2
                     anchors.verticalCenter: parent.verticalCenter
                     focusPolicy: Qt.NoFocus
+                    boxSize: 16
                     checked: leadRow.selected
                     Accessible.name: "Select row " + leadRow.number
                     onToggleRequested: checked => root.model.setRowSelected(leadRow.index, checked)
@@ -184,7 +194,7 @@ FocusScope {
             activeFocusOnTab: true
             boundsBehavior: Flickable.StopAtBounds
             // The last row can be scrolled clear of the paging bar.
-            bottomMargin: 56
+            bottomMargin: 48
             model: root.model
             columnWidthProvider: column => root.widthOf(column)
             rowHeightProvider: () => root.rowHeight
@@ -202,7 +212,7 @@ FocusScope {
                 else if (event.key === Qt.Key_Return || event.key === Qt.Key_Enter)
                     root.showValue(at.y, at.x);
                 else if (event.key === Qt.Key_Space)
-                    root.model.setRowSelected(at.y, !lead.itemAtIndex(at.y)?.selected);
+                    root.model.toggleRow(at.y);
                 else
                     return;
                 event.accepted = true;

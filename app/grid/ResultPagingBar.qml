@@ -9,7 +9,7 @@ Rectangle {
     required property ResultModel model
 
     implicitWidth: row.width + 2 * Theme.spaceM
-    implicitHeight: 40
+    implicitHeight: 36
     radius: height / 2
     color: AppPalette.surface
     border.color: AppPalette.border
@@ -17,8 +17,9 @@ Rectangle {
     component Turn: AppIconButton {
         property int page
 
-        implicitWidth: 32
-        implicitHeight: 32
+        implicitWidth: 28
+        implicitHeight: 28
+        iconSize: 18
         onClicked: root.model.page = page
     }
 
@@ -42,8 +43,8 @@ Rectangle {
         }
         AppComboBox {
             anchors.verticalCenter: parent.verticalCenter
-            implicitWidth: 132
-            boxHeight: 30
+            implicitWidth: 118
+            boxHeight: 28
             enabled: root.model.pageCount > 1
             placeholderText: root.model.pageText(0)
             model: {
@@ -76,8 +77,8 @@ Rectangle {
         AppIconButton {
             id: settings
 
-            implicitWidth: 32
-            implicitHeight: 32
+            implicitWidth: 28
+            implicitHeight: 28
             iconName: "tune"
             toolTip: "Pagination Settings"
             onClicked: menu.openBelow(settings)

@@ -206,6 +206,12 @@ void ResultModel::setRowSelected(int row, bool selected)
 }
 
 // Hidden rows keep their state: a later deletion must not take along what nobody sees.
+void ResultModel::toggleRow(int row)
+{
+    if (row >= 0 && row < rowCount())
+        setRowSelected(row, !m_selectedSet.contains(quint32(tableRow(row))));
+}
+
 void ResultModel::setAllSelected(bool selected)
 {
     if (selected) {

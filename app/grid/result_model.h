@@ -68,6 +68,7 @@ public:
     Q_INVOKABLE int columnWidth(int column) const;
     Q_INVOKABLE QString fullText(int row, int column) const;
     Q_INVOKABLE void setRowSelected(int row, bool selected);
+    Q_INVOKABLE void toggleRow(int row);
     Q_INVOKABLE void setAllSelected(bool selected);
     Q_INVOKABLE void clearSelection();
 

@@ -12,7 +12,7 @@ AppScrollView {
 
     Item {
         width: parent.width
-        implicitHeight: column.height + 2 * Theme.spaceXl
+        implicitHeight: column.height + Theme.spaceXl + Theme.spaceL
 
         Column {
             id: column
@@ -22,25 +22,30 @@ AppScrollView {
             width: Math.min(parent.width - 2 * Theme.spaceXl, 560)
             spacing: Theme.spaceL
 
-            AppIcon {
-                anchors.horizontalCenter: parent.horizontalCenter
-                name: "wifi_off"
-                size: 48
-                color: AppPalette.danger
-            }
-            AppText {
+            Column {
                 width: parent.width
-                horizontalAlignment: Text.AlignHCenter
-                text: Tr.text("connection_failed")
-                size: Theme.fontDisplay
-                weight: Font.Bold
-            }
-            AppText {
-                width: parent.width
-                horizontalAlignment: Text.AlignHCenter
-                wrapMode: Text.Wrap
-                text: Tr.text("unable_to_connect_db", {dbName: root.session.name})
-                secondary: true
+                spacing: Theme.spaceS
+
+                AppIcon {
+                    anchors.horizontalCenter: parent.horizontalCenter
+                    name: "wifi_off"
+                    size: 40
+                    color: AppPalette.danger
+                }
+                AppText {
+                    width: parent.width
+                    horizontalAlignment: Text.AlignHCenter
+                    text: Tr.text("connection_failed")
+                    size: Theme.fontDisplay
+                    weight: Font.Bold
+                }
+                AppText {
+                    width: parent.width
+                    horizontalAlignment: Text.AlignHCenter
+                    wrapMode: Text.Wrap
+                    text: Tr.text("unable_to_connect_db", {dbName: root.session.name})
+                    secondary: true
+                }
             }
             AppCard {
                 width: parent.width
@@ -80,7 +85,7 @@ AppScrollView {
             }
             AppTextArea {
                 width: parent.width
-                boxHeight: 150
+                boxHeight: Math.min(150, wholeHeight)
                 label: Tr.text("error_details")
                 mono: true
                 readOnly: true

@@ -12,6 +12,7 @@ ConfirmDialog {
     signal reconnectWanted()
 
     title: session.name || "Connection"
+    badge: session.engineType.toLowerCase()
     maximumWidth: 400
     actions: {
         const list = [{text: "Close Connection", value: "close", role: "destructive"},
@@ -32,7 +33,9 @@ ConfirmDialog {
         spacing: Theme.spaceS
 
         Repeater {
-            model: ["Type", "Host", "Port", "Database", "Username", "SSL"]
+            // A file has no host, no port and no log-in.
+            model: !WorkspaceParts.databasesOf(root.session).hasServerLevel ? ["Type", "Database"]
+                : ["Type", "Host", "Port", "Database", "Username", "SSL"]
 
             DetailRow {
                 required property string modelData
@@ -48,6 +51,19 @@ ConfirmDialog {
             height: 1
             color: AppPalette.border
         }
-        ConnectionStateLabel { status: root.session.status }
+        Row {
+            spacing: Theme.spaceM
+
+            AppText {
+                width: 90
+                text: "Status"
+                size: Theme.fontSmall
+                secondary: true
+            }
+            ConnectionStateLabel {
+                anchors.verticalCenter: parent.verticalCenter
+                status: root.session.status
+            }
+        }
     }
 }

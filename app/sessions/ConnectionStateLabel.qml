@@ -25,6 +25,7 @@ Row {
         }
     }
     AppText {
+        anchors.verticalCenter: parent.verticalCenter
         text: {
             switch (root.status) {
             case DatabaseSession.Connected: return "CONNECTED";

@@ -18,7 +18,9 @@ FocusScope {
         || session.status === DatabaseSession.Disconnected
         // A run that connects by itself leaves the text on the screen.
         || session.status === DatabaseSession.Connecting && results.running
-    readonly property bool running: results.running
+    // Follows the overlay, which takes all input from the start but shows later: a short run must
+    // not flash.
+    readonly property bool running: overlay.drawn
 
     property bool everWorked: false
     onWorkingChanged: everWorked = everWorked || working
@@ -78,19 +80,20 @@ FocusScope {
                     left: schemaButton.visible ? schemaButton.right : parent.left
                     leftMargin: schemaButton.visible ? Theme.spaceS : Theme.spaceL
                     right: actions.left
+                    rightMargin: Theme.spaceL
                     verticalCenter: parent.verticalCenter
                 }
+                spacing: 2
 
-                AppText {
+                HintedText {
                     width: parent.width
                     text: root.session.name || "Connection"
                     weight: Font.Bold
                 }
-                AppText {
+                HintedText {
                     width: parent.width
                     text: root.session.settingsWait ? "Reconnect to use the changed settings"
-                        : [root.session.hostLine, root.session.serverVersion]
-                            .filter(part => part !== "").join(" · ")
+                        : [root.session.hostLine, root.session.engineLine].join(" · ")
                     size: Theme.fontCaption
                     secondary: true
                 }
@@ -103,6 +106,7 @@ FocusScope {
 
                 ConnectionStateLabel {
                     anchors.verticalCenter: parent.verticalCenter
+                    rightPadding: Theme.spaceS
                     status: root.session.status
                 }
                 AppIconButton {
@@ -114,7 +118,8 @@ FocusScope {
                     onClicked: SessionClosing.reconnect(root.session)
                 }
                 AppIconButton {
-                    visible: !root.running && PageRegistry.file("connection.form") != ""
+                    visible: PageRegistry.file("connection.form") != ""
+                    enabled: !root.running
                     iconName: "edit"
                     toolTip: "Edit Connection"
                     onClicked: SessionOpeners.editConnection(root.session.profileId)
@@ -126,7 +131,7 @@ FocusScope {
                     onClicked: info.open()
                 }
                 AppIconButton {
-                    enabled: !root.running
+                    enabled: root.working && !root.running
                     iconName: root.showEditor && root.showResults ? "splitscreen"
                         : root.showResults ? "table_chart" : "code"
                     toolTip: root.showEditor && root.showResults ? "Switch to Results Standalone"
@@ -195,6 +200,8 @@ FocusScope {
     }
 
     RunningQueryOverlay {
+        id: overlay
+
         anchors.fill: parent
         results: root.results
         onFinished: {

@@ -69,9 +69,9 @@ Rectangle {
                     typeKey: tab.type
                     iconSize: 14
                 }
-                AppText {
+                HintedText {
                     anchors.verticalCenter: parent.verticalCenter
-                    width: Math.min(implicitWidth, 140)
+                    width: Math.min(Math.ceil(implicitWidth), 140)
                     text: tab.name || "Connection"
                     size: Theme.fontSmall
                     weight: tab.current ? Font.DemiBold : Font.Normal

@@ -2,6 +2,8 @@
 
 #include "ui/flow.h"
 
+#include <QRegularExpression>
+
 DatabaseSession::DatabaseSession(const ConnectionSettings &profile, ConnectServices services,
                                  QObject *parent)
     : QObject(parent)
@@ -20,6 +22,13 @@ DatabaseSession::~DatabaseSession()
 QString DatabaseSession::serverVersion() const
 {
     return adapter() ? adapter()->serverVersion() : QString();
+}
+
+QString DatabaseSession::engineLine() const
+{
+    // The build and the package that some servers add say nothing to the user.
+    static const QRegularExpression number(QStringLiteral("^[0-9.]+"));
+    return (engineType() + QLatin1Char(' ') + number.match(serverVersion()).captured()).trimmed();
 }
 
 bool DatabaseSession::hasOpenTransaction() const

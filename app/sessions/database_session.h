@@ -14,7 +14,7 @@ class DatabaseSession : public QObject
     QML_UNCREATABLE("Opened tabs have one")
     Q_PROPERTY(Status status READ status NOTIFY statusChanged)
     Q_PROPERTY(QString errorText READ errorText NOTIFY statusChanged)
-    Q_PROPERTY(QString serverVersion READ serverVersion NOTIFY statusChanged)
+    Q_PROPERTY(QString engineLine READ engineLine NOTIFY statusChanged)
     Q_PROPERTY(QString profileId READ profileId CONSTANT)
     Q_PROPERTY(QString name READ name NOTIFY profileChanged)
     Q_PROPERTY(QString engineType READ engineType NOTIFY profileChanged)
@@ -32,6 +32,7 @@ public:
     Status status() const { return m_status; }
     QString errorText() const { return m_errorText; } // with Error
     QString serverVersion() const; // empty while not connected
+    QString engineLine() const; // "PostgreSQL 15.8", without the number while not connected
 
     // The one that the session was opened with, under its present name.
     const ConnectionSettings &profile() const { return m_profile; }

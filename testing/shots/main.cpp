@@ -6,6 +6,7 @@
 #include "testing/standins.h"
 #include "ui/flow.h"
 
+#include <QAccessible>
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QDir>
@@ -42,6 +43,38 @@ void ShotStage::showPage(const QUrl &file, const QVariantMap &properties)
     const int depth = holders.pages.depth();
     holders.pages.show(file, properties);
     m_failed |= holders.pages.depth() == depth;
+}
+
+static QQuickItem *findShown(QQuickItem *item, const QString &name)
+{
+    if (!item->isVisible())
+        return nullptr;
+    const QAccessibleInterface *described = QAccessible::queryAccessibleInterface(item);
+    const bool canBePressed = item->metaObject()->indexOfMethod("press()") >= 0;
+    if (canBePressed && described && described->text(QAccessible::Name) == name)
+        return item;
+    for (QQuickItem *child : item->childItems()) {
+        if (QQuickItem *found = findShown(child, name))
+            return found;
+    }
+    return nullptr;
+}
+
+void ShotStage::press(const QString &name)
+{
+    wait(50); // the page is laid out
+    QQuickItem *item = findShown(view.contentItem(), name);
+    m_failed |= !item || !QMetaObject::invokeMethod(item, "press");
+}
+
+void ShotStage::type(const QString &text)
+{
+    for (const QChar character : text) {
+        for (const QEvent::Type step : {QEvent::KeyPress, QEvent::KeyRelease}) {
+            QKeyEvent event(step, 0, {}, QString(character));
+            QCoreApplication::sendEvent(&view, &event);
+        }
+    }
 }
 
 void ShotStage::wait(int milliseconds)
@@ -91,6 +124,8 @@ static bool draw(const QString &name, const ShotOptions &options, const QString 
     view.setSource(QUrl(QStringLiteral("qrc:/shots/Stage.qml")));
     if (!view.rootObject())
         return false;
+    // Else it lies on the first button, which shows its tool tip.
+    QCursor::setPos(options.size.width() + 100, options.size.height() + 100);
     view.show();
     screens().at(name)(stage);
     stage.wait(400);

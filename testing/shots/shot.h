@@ -22,6 +22,10 @@ public:
         m_kept.append(thing);
         return *thing;
     }
+    // Presses what goes by this name for screen readers.
+    void press(const QString &name);
+    // Goes to the input that has the focus.
+    void type(const QString &text);
     // Lets timers and flows run on, for screens that need more than their first moments.
     void wait(int milliseconds);
     bool hasFailed() const { return m_failed; }

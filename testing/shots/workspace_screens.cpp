@@ -4,6 +4,7 @@
 #include "testing/workspace_fixture.h"
 
 #include <QQmlEngine>
+#include <QTcpServer>
 
 static void runAndWait(ShotStage &stage, QueryEditorState &editor, const QString &sql)
 {
@@ -27,59 +28,133 @@ static QueryEditorState &openShop(ShotStage &stage)
     WorkspaceFixture &workspace = makeWorkspace(stage);
     DatabaseSession *session = workspace.open(workspace.sqliteProfile(QStringLiteral("Orders")));
     QueryEditorState &editor = *workspace.editors.editorOf(session);
-    runAndWait(stage, editor,
-               QStringLiteral("CREATE TABLE customers (id INTEGER PRIMARY KEY, name TEXT, city "
-                              "TEXT, revenue NUMERIC, note TEXT);"
-                              "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
-                              "WHERE i < 1284) INSERT INTO customers SELECT i, 'Customer ' || i, "
-                              "'Harbour', i * 12.5, iif(i % 3, NULL, 'asked for a call') FROM n"));
+    runAndWait(stage, editor, QString::fromLatin1(R"(
+CREATE TABLE customers (id INTEGER PRIMARY KEY, name TEXT, city TEXT, orders INTEGER,
+    revenue NUMERIC, note TEXT);
+WITH place(a) AS (VALUES ('Harbour'), ('Lime Street'), ('Hilltop'), ('Green Valley'), ('Old Mill'),
+        ('Riverside'), ('Studio North'), ('Bluebird')),
+    trade(b) AS (VALUES ('Bikes'), ('Books'), ('Bakery'), ('Farm'), ('Clinic'), ('Coffee')),
+    branch(c) AS (SELECT 1 UNION ALL SELECT c + 1 FROM branch WHERE c < 27)
+INSERT INTO customers (name, city, orders, revenue, note)
+SELECT a || ' ' || b || ' ' || c, a, (c * length(a) * 7) % 215,
+    round((c * length(a) * length(b) * 977) % 98431 / 1.3, 2),
+    iif((c * length(b)) % 5, NULL, 'Asked for a call about the open invoices from last autumn')
+FROM place, trade, branch)"));
+    editor.closeTab(0);
     stage.showPage(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
     return editor;
 }
 
+static const QString bestCustomers
+    = QStringLiteral("-- who buys most?\nSELECT name, city, orders, revenue, note\nFROM customers\n"
+                     "WHERE revenue >= 100\nORDER BY revenue DESC;");
+
 static const ShotSource rows("workspace", [](ShotStage &stage) {
     QueryEditorState &editor = openShop(stage);
-    runAndWait(
-        stage, editor,
-        QStringLiteral("-- who buys most?\nSELECT name, city, revenue, note\nFROM customers\n"
-                       "WHERE revenue >= 100\nORDER BY revenue DESC;"));
+    runAndWait(stage, editor, bestCustomers);
+    stage.press(QStringLiteral("Select row 1"));
+    stage.press(QStringLiteral("Select row 3"));
+});
+
+static const ShotSource empty("workspace-empty", [](ShotStage &stage) {
+    runAndWait(stage, openShop(stage),
+               QStringLiteral("SELECT name, revenue FROM customers WHERE revenue < 0"));
 });
 
 static const ShotSource success("workspace-success", [](ShotStage &stage) {
-    QueryEditorState &editor = openShop(stage);
-    editor.newTab();
-    editor.setAutoCommit(false);
-    runAndWait(stage, editor, QStringLiteral("UPDATE customers SET city = 'Lime Street'"));
+    runAndWait(stage, openShop(stage),
+               QStringLiteral("UPDATE customers SET note = NULL WHERE orders < 20"));
 });
 
 static const ShotSource failure("workspace-error", [](ShotStage &stage) {
-    QueryEditorState &editor = openShop(stage);
-    for (int tab = 0; tab < 10; ++tab)
-        editor.newTab();
-    runAndWait(stage, editor, QStringLiteral("SELECT *\nFORM customers"));
+    runAndWait(stage, openShop(stage),
+               QStringLiteral("SELECT name, revenue\nFORM customers\nWHERE orders > 20"));
 });
 
 static const ShotSource running("workspace-running", [](ShotStage &stage) {
     QueryEditorState &editor = openShop(stage);
+    runAndWait(stage, editor, bestCustomers);
     editor.currentTab()->document()->replaceText(QStringLiteral(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n"));
     editor.runActiveTab();
 });
 
+static QueryEditorState &changeWithoutCommit(ShotStage &stage)
+{
+    QueryEditorState &editor = openShop(stage);
+    runAndWait(stage, editor, bestCustomers);
+    editor.newTab();
+    editor.setAutoCommit(false);
+    runAndWait(stage, editor,
+               QStringLiteral("UPDATE customers SET revenue = revenue - 100 WHERE id = 7"));
+    return editor;
+}
+
+static const ShotSource transaction("workspace-transaction",
+                                    [](ShotStage &stage) { changeWithoutCommit(stage); });
+
+static const ShotSource openTransaction("workspace-open-transaction", [](ShotStage &stage) {
+    changeWithoutCommit(stage);
+    stage.press(QStringLiteral("Connection Info"));
+    stage.press(QStringLiteral("Close Connection"));
+    stage.press(QStringLiteral("Yes"));
+});
+
+static const ShotSource find("workspace-find", [](ShotStage &stage) {
+    runAndWait(stage, openShop(stage), bestCustomers);
+    stage.press(QStringLiteral("Find & Replace (Ctrl+F)"));
+    stage.type(QStringLiteral("revenue"));
+    stage.press(QStringLiteral("Toggle Replace"));
+    stage.press(QStringLiteral("Next match"));
+});
+
 static const ShotSource history("workspace-history", [](ShotStage &stage) {
     QueryEditorState &editor = openShop(stage);
+    runAndWait(stage, editor, bestCustomers);
     runAndWait(stage, editor, QStringLiteral("SELECT count(*) FROM customers"));
     runAndWait(stage, editor, QStringLiteral("SELECT * FORM customers"));
     editor.showHistory();
 });
 
+static const ShotSource information("workspace-info", [](ShotStage &stage) {
+    runAndWait(stage, openShop(stage), bestCustomers);
+    stage.press(QStringLiteral("Connection Info"));
+});
+
+static const ShotSource tabs("workspace-tabs", [](ShotStage &stage) {
+    QueryEditorState &editor = openShop(stage);
+    runAndWait(stage, editor, bestCustomers);
+    for (int tab = 1; tab < 10; ++tab)
+        editor.newTab();
+});
+
+static ConnectionSettings postgresProfile(const QString &name, int port)
+{
+    ConnectionSettings profile;
+    profile.name = name;
+    profile.host = QStringLiteral("127.0.0.1");
+    profile.port = port;
+    profile.database = QStringLiteral("shop");
+    return profile;
+}
+
+static const ShotSource connecting("workspace-connecting", [](ShotStage &stage) {
+    // Takes the call and never says a word.
+    auto &server = stage.keep(std::make_shared<QTcpServer>());
+    server.listen(QHostAddress::LocalHost);
+    WorkspaceFixture &workspace = makeWorkspace(stage);
+    workspace.open(workspace.sqliteProfile(QStringLiteral("Orders")));
+    const ConnectionSettings profile
+        = postgresProfile(QStringLiteral("Staging"), server.serverPort());
+    WorkspaceSessionsNotifier &sessions = workspace.sessions.sessions;
+    sessions.setActiveSessionIndex(sessions.openSession(
+        workspace.store.connections.saveConnection({profile}).connection.toMap(), false));
+    stage.showPage(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
+});
+
 static const ShotSource failed("workspace-failed", [](ShotStage &stage) {
     WorkspaceFixture &workspace = makeWorkspace(stage);
     workspace.open(workspace.sqliteProfile(QStringLiteral("Orders")));
-    ConnectionSettings profile;
-    profile.name = QStringLiteral("Staging");
-    profile.host = QStringLiteral("127.0.0.1");
-    profile.port = 1;
-    workspace.open(profile);
+    workspace.open(postgresProfile(QStringLiteral("Staging"), 1));
     stage.showPage(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
 });

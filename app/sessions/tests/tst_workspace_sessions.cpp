@@ -95,7 +95,9 @@ private Q_SLOTS:
         awaited(session->connectToDatabase());
         awaited(other->connectToDatabase());
         QCOMPARE(session->errorText(), "");
-        QVERIFY(!session->serverVersion().isEmpty());
+        const QString line = session->engineLine();
+        QVERIFY2(QRegularExpression("^PostgreSQL [0-9.]+$").match(line).hasMatch(),
+                 qPrintable(line));
 
         // Another name or database is no other connection.
         profile.name = "Renamed";

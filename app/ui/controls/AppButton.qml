@@ -10,8 +10,17 @@ Pressable {
     property string text
     property string iconName
     property int kind: AppButton.Outlined
+    // For bars above a panel.
+    property bool dense: false
+    // Where there is no room for the label, a tool tip says it.
+    property bool iconOnly: false
+    // Icon and border say what the button does, where the letters would be hard to read.
+    property color tone: "transparent"
 
     readonly property bool hasLead: busy || iconName !== ""
+    readonly property bool toned: enabled && tone.a > 0
+    readonly property int leadSize: dense ? 16 : 18
+    readonly property int gap: dense ? 6 : Theme.spaceS
     readonly property color inkColor: {
         if (!enabled)
             return AppPalette.secondaryText;
@@ -23,46 +32,51 @@ Pressable {
         }
     }
 
-    implicitHeight: Theme.controlHeight
-    leftPadding: hasLead ? Theme.spaceM : Theme.spaceL
-    rightPadding: Theme.spaceL
+    implicitHeight: dense ? 32 : Theme.controlHeight
+    leftPadding: iconOnly ? (implicitHeight - leadSize) / 2
+        : dense || hasLead ? Theme.spaceM : Theme.spaceL
+    rightPadding: iconOnly ? leftPadding : dense ? Theme.spaceM : Theme.spaceL
     opacity: enabled ? 1 : 0.7
     Accessible.name: text
 
     contentItem: Item {
-        implicitWidth: (root.hasLead ? lead.width + Theme.spaceS : 0) + label.implicitWidth
+        implicitWidth: root.iconOnly ? lead.width
+            : (root.hasLead ? lead.width + root.gap : 0) + label.implicitWidth
         implicitHeight: label.implicitHeight
 
         Row {
             anchors.centerIn: parent
-            spacing: Theme.spaceS
+            spacing: root.gap
 
             Item {
                 id: lead
 
                 anchors.verticalCenter: parent.verticalCenter
                 visible: root.hasLead
-                width: 18
-                height: 18
+                width: root.leadSize
+                height: root.leadSize
 
                 AppIcon {
                     visible: !root.busy
                     name: root.iconName
-                    size: 18
-                    color: root.kind === AppButton.Outlined ? AppPalette.secondaryText : root.inkColor
+                    size: root.leadSize
+                    color: root.toned ? root.tone : root.kind === AppButton.Outlined
+                        ? AppPalette.secondaryText : root.inkColor
                 }
                 Loader {
                     active: root.busy
-                    sourceComponent: AppSpinner { size: 18; color: root.inkColor }
+                    sourceComponent: AppSpinner { size: root.leadSize; color: root.inkColor }
                 }
             }
             AppText {
                 id: label
 
                 anchors.verticalCenter: parent.verticalCenter
+                visible: !root.iconOnly
                 width: Math.min(implicitWidth,
-                    root.availableWidth - (root.hasLead ? lead.width + Theme.spaceS : 0))
+                    root.availableWidth - (root.hasLead ? lead.width + root.gap : 0))
                 text: root.text
+                size: root.dense ? Theme.fontSmall : Theme.fontBody
                 weight: Font.DemiBold
                 color: root.inkColor
             }
@@ -82,8 +96,13 @@ Pressable {
             }
         }
         border.width: root.kind === AppButton.Outlined ? 1 : 0
-        border.color: AppPalette.border
+        border.color: root.toned ? AppPalette.faded(root.tone, 0.5) : AppPalette.border
 
         FocusRing { control: root; apart: root.kind === AppButton.Filled }
+    }
+
+    HoverTip {
+        text: root.iconOnly ? root.text : ""
+        wanted: (root.hovered || root.visualFocus) && !root.down
     }
 }

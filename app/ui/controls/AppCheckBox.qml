@@ -7,6 +7,7 @@ Pressable {
 
     property string text
     property bool checked: false
+    property int boxSize: 18
 
     signal toggleRequested(bool checked)
 
@@ -27,18 +28,18 @@ Pressable {
             id: box
 
             anchors.verticalCenter: parent.verticalCenter
-            width: 18
-            height: 18
-            radius: 5
+            width: root.boxSize
+            height: root.boxSize
+            radius: 4
             color: root.checked ? Qt.tint(AppPalette.accent, root.stateTint) : root.stateTint
-            border.width: root.checked ? 0 : 2
+            border.width: root.checked ? 0 : 1
             border.color: AppPalette.faded(AppPalette.secondaryText, 0.7)
 
             AppIcon {
                 anchors.centerIn: parent
                 visible: root.checked
                 name: "check"
-                size: 16
+                size: root.boxSize - 2
                 color: AppPalette.onAccent
             }
         }

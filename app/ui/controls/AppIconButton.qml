@@ -37,14 +37,8 @@ Pressable {
         FocusRing { control: root }
     }
 
-    Loader {
-        anchors.fill: parent
-        active: (root.hovered || root.visualFocus) && root.toolTip !== ""
-        sourceComponent: Item {
-            AppToolTip {
-                visible: !root.down
-                text: root.toolTip
-            }
-        }
+    HoverTip {
+        text: root.toolTip
+        wanted: (root.hovered || root.visualFocus) && !root.down
     }
 }

@@ -10,12 +10,14 @@ Pressable {
     property string description
     property string iconName
     property bool checked: false
+    // As wide as its title, for bars above a panel.
+    property bool dense: false
 
     signal toggleRequested(bool checked)
 
-    implicitWidth: 320
-    topPadding: Theme.spaceS
-    bottomPadding: Theme.spaceS
+    implicitWidth: dense ? Math.ceil(label.implicitWidth) + Theme.spaceS + toggle.width : 320
+    topPadding: dense ? Theme.spaceXs : Theme.spaceS
+    bottomPadding: topPadding
     opacity: enabled ? 1 : 0.45
     onClicked: toggleRequested(!checked)
     Accessible.role: Accessible.CheckBox
@@ -40,14 +42,18 @@ Pressable {
             anchors.left: parent.left
             anchors.leftMargin: root.iconName !== "" ? icon.width + Theme.spaceM : 0
             anchors.right: toggle.left
-            anchors.rightMargin: Theme.spaceL
+            anchors.rightMargin: root.dense ? 0 : Theme.spaceL
             anchors.verticalCenter: parent.verticalCenter
             spacing: 2
 
             AppText {
+                id: label
+
                 width: parent.width
                 text: root.title
+                size: root.dense ? Theme.fontSmall : Theme.fontBody
                 weight: Font.Medium
+                secondary: root.dense
                 wrapMode: Text.Wrap
             }
             AppText {

@@ -10,6 +10,8 @@ FieldFrame {
     property string placeholderText
     property bool mono: false
     property alias readOnly: area.readOnly
+    // How high the box must be to show all of the text.
+    readonly property real wholeHeight: area.implicitHeight + 2 * view.anchors.margins
 
     signal edited()
 
@@ -40,6 +42,7 @@ FieldFrame {
             selectByMouse: true
             font.family: root.mono ? Theme.monoFont : Theme.uiFont
             font.pixelSize: root.mono ? Theme.fontSmall : Theme.fontBody
+            tabStopDistance: 32
 
             // The template does not tell an edit from a text that the program sets.
             onTextChanged: {

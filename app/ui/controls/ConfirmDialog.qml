@@ -10,6 +10,7 @@ T.Popup {
     property string title
     property string text
     property string iconName
+    property string badge // the typeKey of an EngineBadge, in place of the icon
     // Warnings have a title in another colour.
     property color titleColor: AppPalette.primaryText
     // A list of {text, value, role, enabled?, busy?}; role is "dismiss", "plain", "main" or
@@ -122,10 +123,15 @@ T.Popup {
             size: 22
             color: root.titleColor === AppPalette.primaryText ? AppPalette.accent : root.titleColor
         }
+        Loader {
+            y: (heading.font.pixelSize * 1.25 - height) / 2
+            active: root.badge !== ""
+            sourceComponent: EngineBadge { iconSize: 20; typeKey: root.badge }
+        }
         AppText {
             id: heading
 
-            x: root.iconName !== "" ? icon.width + Theme.spaceS : 0
+            x: root.iconName !== "" || root.badge !== "" ? icon.width + Theme.spaceS : 0
             width: parent.width - x
             text: root.title
             color: root.titleColor

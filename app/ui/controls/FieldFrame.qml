@@ -11,6 +11,8 @@ FocusScope {
     // The input inside the box; its focus colours the box.
     property Item input
     property real boxHeight: Theme.controlHeight
+    // Without a box of its own, for a text that lies on a card and is only read.
+    property bool flat: false
     property alias boxHovered: hover.hovered
     readonly property alias labelRoom: box.y
     default property alias content: box.data
@@ -48,9 +50,9 @@ FocusScope {
         width: parent.width
         height: root.boxHeight
         radius: Theme.radiusControl
-        color: hover.hovered && root.enabled
+        color: root.flat ? "transparent" : hover.hovered && root.enabled
             ? Qt.tint(AppPalette.raisedSurface, AppPalette.hoverTint) : AppPalette.raisedSurface
-        border.width: focused ? 2 : 1
+        border.width: focused ? 2 : root.flat ? 0 : 1
         border.color: root.errorText !== "" ? AppPalette.danger
             : focused ? AppPalette.accent : AppPalette.border
         opacity: root.enabled ? 1 : 0.45

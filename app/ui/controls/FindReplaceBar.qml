@@ -37,6 +37,12 @@ Rectangle {
         color: AppPalette.border
     }
 
+    component Tool: AppIconButton {
+        implicitWidth: 30
+        implicitHeight: 30
+        iconSize: 18
+    }
+
     GridLayout {
         id: rows
 
@@ -47,7 +53,7 @@ Rectangle {
         columnSpacing: Theme.spaceXs
         rowSpacing: Theme.spaceXs
 
-        AppIconButton {
+        Tool {
             visible: !root.readOnly
             iconName: root.replaceVisible ? "keyboard_arrow_down" : "keyboard_arrow_right"
             toolTip: "Toggle Replace"
@@ -57,6 +63,7 @@ Rectangle {
             id: findField
 
             Layout.fillWidth: true
+            boxHeight: 30
             placeholderText: "Find..."
             onEdited: root.find(text)
             onAccepted: {
@@ -72,7 +79,7 @@ Rectangle {
             size: Theme.fontSmall
             secondary: true
         }
-        AppIconButton {
+        Tool {
             iconName: "keyboard_arrow_up"
             toolTip: "Previous match"
             onClicked: {
@@ -80,7 +87,7 @@ Rectangle {
                 root.showMatch();
             }
         }
-        AppIconButton {
+        Tool {
             iconName: "keyboard_arrow_down"
             toolTip: "Next match"
             onClicked: {
@@ -88,7 +95,7 @@ Rectangle {
                 root.showMatch();
             }
         }
-        AppIconButton {
+        Tool {
             iconName: "close"
             toolTip: "Close"
             onClicked: root.closeWanted()
@@ -104,6 +111,7 @@ Rectangle {
 
             visible: root.replaceVisible && !root.readOnly
             Layout.fillWidth: true
+            boxHeight: 30
             placeholderText: "Replace with..."
         }
         RowLayout {
@@ -112,14 +120,17 @@ Rectangle {
             spacing: Theme.spaceXs
 
             AppButton {
+                implicitHeight: 30
+                dense: true
                 text: "Replace"
-                kind: AppButton.Outlined
                 onClicked: {
                     root.search.replaceCurrent(replaceField.text);
                     root.showMatch();
                 }
             }
             AppButton {
+                implicitHeight: 30
+                dense: true
                 text: "Replace All"
                 onClicked: root.search.replaceAll(replaceField.text)
             }

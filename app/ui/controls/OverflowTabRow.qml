@@ -105,6 +105,8 @@ Item {
                 height: childrenRect.height
                 anchors.verticalCenter: parent.verticalCenter
                 spacing: root.gap
+                // A new tab has its place only now.
+                onWidthChanged: Qt.callLater(root.showCurrent)
 
                 Repeater { id: tabs }
             }

@@ -157,6 +157,11 @@ FocusScope {
         }
     }
 
+    Rectangle {
+        anchors.fill: view
+        color: AppPalette.surface
+    }
+
     Flickable {
         id: view
 
