@@ -162,29 +162,30 @@ Column {
             radius: 3.5
             color: strip.tone
         }
-        AppText {
-            id: lead
+        Row {
+            id: line
 
-            anchors { left: dot.right; leftMargin: Theme.spaceS; verticalCenter: parent.verticalCenter }
-            text: "Executing on: "
-            size: Theme.fontCaption
-            secondary: true
-        }
-        HintedText {
-            id: target
+            anchors { left: dot.right; leftMargin: Theme.spaceS; right: parent.right; rightMargin: Theme.spaceM }
+            anchors.verticalCenter: parent.verticalCenter
 
-            anchors { left: lead.right; verticalCenter: parent.verticalCenter }
-            width: Math.min(Math.ceil(implicitWidth), strip.width - x - Theme.spaceM)
-            text: strip.target
-            size: Theme.fontCaption
-            weight: Font.Bold
-        }
-        HintedText {
-            anchors { left: target.right; right: parent.right; rightMargin: Theme.spaceM; verticalCenter: parent.verticalCenter }
-            text: [root.engineName, root.hostName].filter(part => part !== "")
-                .map(part => " · " + part).join("")
-            size: Theme.fontCaption
-            secondary: true
+            AppText {
+                text: "Executing on: "
+                size: Theme.fontCaption
+                secondary: true
+            }
+            HintedText {
+                width: Math.min(Math.ceil(implicitWidth), line.width - x)
+                text: strip.target
+                size: Theme.fontCaption
+                weight: Font.Bold
+            }
+            HintedText {
+                width: line.width - x
+                text: [root.engineName, root.hostName].filter(part => part !== "")
+                    .map(part => " · " + part).join("")
+                size: Theme.fontCaption
+                secondary: true
+            }
         }
     }
 }
