@@ -49,7 +49,9 @@ FocusScope {
     Component.onCompleted: {
         document.attach(input.textDocument, lineHeight);
         input.cursorPosition = 0;
+        input.setReadOnly(readOnly);
     }
+    onReadOnlyChanged: input.setReadOnly(readOnly)
     Component.onDestruction: if (document) document.detach()
 
     Keys.onPressed: event => {
@@ -225,6 +227,13 @@ FocusScope {
             }
             property int textVersion: 0
 
+            // When it can be written again, the text sends the cursor to its end.
+            function setReadOnly(locked: bool) {
+                const [start, end, place] = [selectionStart, selectionEnd, cursorPosition];
+                readOnly = locked;
+                select(place === start ? end : start, place);
+            }
+
             function keepCursorInSight() {
                 const cursor = mapToItem(view.contentItem, cursorRectangle);
                 const room = Theme.spaceL;
@@ -253,7 +262,6 @@ FocusScope {
             rightPadding: root.inset
             textFormat: TextEdit.PlainText
             wrapMode: TextEdit.NoWrap
-            readOnly: root.readOnly
             selectByMouse: true
             selectByKeyboard: true
             persistentSelection: true

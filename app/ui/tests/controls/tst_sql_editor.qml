@@ -99,6 +99,16 @@ Item {
             return ownSearch;
         }
 
+        function test_aRunLeavesTheCursor() {
+            sql.replaceText("one two\ntwo");
+            editor.cursorPosition = 3;
+            editor.readOnly = true;
+            keyClick(Qt.Key_X);
+            editor.readOnly = false;
+            keyClick(Qt.Key_X);
+            compare(sql.text(), "onex two\ntwo");
+        }
+
         function test_barByKeyboard() {
             sql.replaceText("one two\ntwo");
             typeQuery("two");

@@ -18,6 +18,7 @@ Item {
         delegate: Rectangle {
             required property string modelData
 
+            objectName: modelData
             width: 60 + 10 * modelData.length
             height: 32
         }
@@ -56,6 +57,19 @@ Item {
                     verify(left >= 0 && left + add.width <= width, `${count} tabs in ${width}`);
                 }
             }
+        }
+
+        function test_aNewTabComesIntoSight() {
+            row.width = 300;
+            fill(9);
+            row.names = row.names.concat("new");
+            row.currentIndex = 9;
+            tryVerify(() => {
+                const tab = findChild(row, "new");
+                const left = tab.mapToItem(row, 0, 0).x;
+                return left > 0 && left + tab.width <= 256;
+            });
+            row.currentIndex = 0;
         }
 
         // Tabs that just fit do not scroll: 3 of 80 with 2 gaps of 4, the trailing control and 4.
