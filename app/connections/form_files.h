@@ -1,16 +1,6 @@
 #pragma once
 
-#include "ui/answer.h"
-
-#include <QThreadPool>
-
-// What the form does with files runs here: one on a network drive may keep its reader waiting.
-template <typename Work> auto onWorker(Work work) -> QCoro::Task<decltype(work())>
-{
-    const Answer<decltype(work())> answer;
-    QThreadPool::globalInstance()->start([answer, work] { answer.give(work()); });
-    return answer.wait();
-}
+#include <QString>
 
 // Makes an empty database file with the folders above it, unless there is a file. Answers what
 // failed, else an empty text.

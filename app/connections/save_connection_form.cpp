@@ -6,6 +6,7 @@
 #include "store/store_holders.h"
 #include "ui/flow.h"
 #include "ui/module_file.h"
+#include "ui/on_worker.h"
 #include "ui/ui_holders.h"
 
 using namespace Qt::StringLiterals;

@@ -2,12 +2,10 @@
 
 #include "ssh/private_key.h"
 #include "store/ssh_keys_notifier.h"
-#include "ui/answer.h"
 #include "ui/file_picker.h"
 #include "ui/flow.h"
+#include "ui/on_worker.h"
 #include "ui/snack_bar.h"
-
-#include <QThreadPool>
 
 using namespace Qt::StringLiterals;
 
@@ -35,14 +33,6 @@ void SshKeyFormState::loadKeyFile(const QString &field)
     startFlow("Loading a key file failed", loadChosenFile(field.toLatin1()));
 }
 
-// A file on a network drive may keep its reader waiting.
-static QCoro::Task<KeyFileText> readOnWorker(QString path)
-{
-    const Answer<KeyFileText> answer;
-    QThreadPool::globalInstance()->start([answer, path] { answer.give(readKeyFile(path)); });
-    return answer.wait();
-}
-
 QCoro::Task<void> SshKeyFormState::loadChosenFile(QByteArray field)
 {
     auto *picker = engineObject<FilePicker>(qmlEngine(this));
@@ -51,8 +41,9 @@ QCoro::Task<void> SshKeyFormState::loadChosenFile(QByteArray field)
     if (path.isEmpty() && chosen.error.isEmpty())
         co_return;
     KeyFileText file{{}, chosen.error};
+    const auto read = [path] { return readKeyFile(path); };
     if (!path.isEmpty())
-        file = co_await whileAlive(this, readOnWorker(path));
+        file = co_await whileAlive(this, onWorker(read));
     if (file.error.isEmpty())
         setProperty(field.constData(), file.text);
     else
