@@ -10,11 +10,12 @@ static const QLatin1String databaseExistsState("42P04");
 void OutcomeLog::begin(const StatementOutcome &place, bool dropTables)
 {
     const std::lock_guard lock(m_mutex);
+    // Only the statement before can still have tables; a script may have 100,000 of them.
+    for (auto outcome = m_outcomes.rbegin();
+         dropTables && outcome != m_outcomes.rend() && outcome->statement == m_current.statement;
+         ++outcome)
+        outcome->table.reset();
     m_current = place;
-    if (!dropTables)
-        return;
-    for (StatementOutcome &outcome : m_outcomes)
-        outcome.table.reset();
 }
 
 void OutcomeLog::append(const StatementOutcome &outcome)
