@@ -18,29 +18,43 @@ QueryHistoryNotifier::QueryHistoryNotifier(LocalStore &store, PreferencesStore &
     , m_sync(sync)
 { }
 
-void QueryHistoryNotifier::replaceEntries(const QList<HistoryEntry> &entries)
+const QList<HistoryEntry> &QueryHistoryNotifier::entries()
 {
-    m_entries = entries;
-    m_savedQueryCount = m_rows.countBookmarked();
-    Q_EMIT changed();
+    if (!m_isOld)
+        return m_entries;
+    m_isOld = false;
+    try {
+        m_entries = m_connectionName.isEmpty() ? m_rows.loadRecent()
+                                               : m_rows.loadRecentForConnection(m_connectionName);
+        m_savedQueryCount = m_rows.countBookmarked();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Failed to load query history: %s", error.what());
+    }
+    return m_entries;
+}
+
+int QueryHistoryNotifier::savedQueryCount()
+{
+    entries();
+    return m_savedQueryCount;
 }
 
 void QueryHistoryNotifier::loadAll()
 {
-    try {
-        replaceEntries(m_rows.loadRecent());
-    } catch (const StoreError &error) {
-        qCWarning(storeLog, "Failed to load query history: %s", error.what());
-    }
+    loadForConnection({});
 }
 
 void QueryHistoryNotifier::loadForConnection(const QString &connectionName)
 {
-    try {
-        replaceEntries(m_rows.loadRecentForConnection(connectionName));
-    } catch (const StoreError &error) {
-        qCWarning(storeLog, "Failed to load query history: %s", error.what());
-    }
+    m_connectionName = connectionName;
+    readAgain();
+}
+
+// Whoever shows the entries asks for them now; else they are read when somebody does.
+void QueryHistoryNotifier::readAgain()
+{
+    m_isOld = true;
+    Q_EMIT changed();
 }
 
 void QueryHistoryNotifier::addEntry(const HistoryEntry &entry)
@@ -49,14 +63,21 @@ void QueryHistoryNotifier::addEntry(const HistoryEntry &entry)
         return;
     try {
         m_rows.insertEntry(entry);
-        replaceEntries(m_rows.loadRecentForConnection(entry.connectionName));
+        readAgain();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Failed to add history entry: %s", error.what());
     }
 }
 
+void QueryHistoryNotifier::tellChange()
+{
+    m_savedQueryCount = m_rows.countBookmarked();
+    Q_EMIT changed();
+}
+
 HistoryEntry *QueryHistoryNotifier::entry(qint64 id)
 {
+    entries();
     const auto found = std::find_if(m_entries.begin(), m_entries.end(),
                                     [id](const HistoryEntry &entry) { return entry.id == id; });
     return found == m_entries.end() ? nullptr : &*found;
@@ -70,9 +91,8 @@ void QueryHistoryNotifier::deleteEntry(qint64 id)
     try {
         recordSavedQueryDeletion(known->uuid);
         m_rows.deleteById(id);
-        QList<HistoryEntry> others = m_entries;
-        others.removeIf([id](const HistoryEntry &entry) { return entry.id == id; });
-        replaceEntries(others);
+        m_entries.removeIf([id](const HistoryEntry &entry) { return entry.id == id; });
+        tellChange();
         m_sync.notifyLocalChange();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Failed to delete history entry: %s", error.what());
@@ -89,7 +109,7 @@ void QueryHistoryNotifier::setBookmarked(qint64 id, bool bookmarked)
             recordSavedQueryDeletion(known->uuid);
         m_rows.setBookmarked(id, bookmarked);
         known->bookmarked = bookmarked;
-        replaceEntries(m_entries);
+        tellChange();
         m_sync.notifyLocalChange();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Failed to toggle bookmark: %s", error.what());

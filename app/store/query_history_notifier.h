@@ -27,9 +27,10 @@ public:
         return engineObject<QueryHistoryNotifier>(engine);
     }
 
-    const QList<HistoryEntry> &entries() const { return m_entries; }
-    int count() const { return int(m_entries.size()); }
-    int savedQueryCount() const { return m_savedQueryCount; }
+    // Read from the store when they are asked for, not after each run.
+    const QList<HistoryEntry> &entries();
+    int count() { return int(entries().size()); }
+    int savedQueryCount();
 
     Q_INVOKABLE void loadAll();
     void loadForConnection(const QString &connectionName);
@@ -45,7 +46,8 @@ Q_SIGNALS:
     void changed();
 
 private:
-    void replaceEntries(const QList<HistoryEntry> &entries);
+    void readAgain();
+    void tellChange();
     void recordSavedQueryDeletion(const QString &uuid);
     HistoryEntry *entry(qint64 id);
 
@@ -53,6 +55,8 @@ private:
     PreferencesStore &m_preferences;
     SettingsNotifier &m_settings;
     SyncService &m_sync;
+    QString m_connectionName; // whose entries are listed; empty: those of all connections
     QList<HistoryEntry> m_entries;
     int m_savedQueryCount = 0;
+    bool m_isOld = true;
 };
