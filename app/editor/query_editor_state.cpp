@@ -2,8 +2,6 @@
 
 #include "editor/tab_titles.h"
 #include "sessions/database_session.h"
-#include "sql/format.h"
-#include "sql/script.h"
 #include "sql/statement.h"
 #include "ui/closing_steps.h"
 #include "ui/dialog_service.h"
@@ -290,15 +288,16 @@ void QueryEditorState::runActiveTab()
 
 QCoro::Task<void> QueryEditorState::run(QPointer<QueryTab> tab)
 {
-    QString sql = tab->document()->text();
-    if (m_services.settings.autoFormat()) {
-        const QString formatted = formatSql(dialect(), sql);
-        if (formatted != sql)
-            tab->document()->replaceText(formatted);
-        sql = formatted;
-    }
-    QueryRequest request{.sql = sql, .database = tab->database(), .autoCommit = tab->autoCommit()};
+    const QString typed = tab->document()->text();
+    QueryRequest request{.sql = typed,
+                         .database = tab->database(),
+                         .autoCommit = tab->autoCommit(),
+                         .format = m_services.settings.autoFormat()};
     co_await execute(tab, std::move(request));
+    // The places in the result are those of the text that was sent.
+    const QString sent = tab ? tab->result().sql() : typed;
+    if (sent != typed && tab->document()->text() == typed)
+        tab->document()->replaceText(sent);
     Q_EMIT ran();
 }
 
@@ -316,17 +315,9 @@ QCoro::Task<void> QueryEditorState::execute(QPointer<QueryTab> tab, QueryRequest
 void QueryEditorState::noteRun(QueryTab &tab, const QueryResultState &state)
 {
     tab.setResult(state);
-    bool writes = false;
-    bool changesDatabase = false;
-    for (const SqlPiece &piece : splitScript(dialect(), state.sql())) {
-        const StatementInfo info
-            = statementInfo(dialect(), QStringView(state.sql()).sliced(piece.start, piece.length));
-        writes = writes || info.role == StatementRole::Write || info.callsFunction;
-        changesDatabase = changesDatabase || info.verb == QLatin1String("USE");
-    }
-    if (writes && isTransactionOpen())
+    if (state.effects().mayHaveWritten && isTransactionOpen())
         tab.setHasOpenChanges(true);
-    if (changesDatabase && !tab.database().isEmpty() && !state.database().isEmpty())
+    if (state.effects().usedDatabase && !tab.database().isEmpty() && !state.database().isEmpty())
         tab.setDatabase(state.database());
 }
 
@@ -414,7 +405,7 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
         co_await whileAlive(this, m_services.dialogs.ask(done));
     }
     // The rows on the screen may be those of before; anything but a plain read would act again.
-    if (tab && tab->result().canBeReadAgain() && tab->result().hasRows()) {
+    if (tab && tab->result().effects().isPlainRead && tab->result().hasRows()) {
         QueryRequest request{.sql = tab->result().sql(),
                              .database = tab->result().database(),
                              .keepInHistory = false};

@@ -1,8 +1,5 @@
 #include "sessions/query_result_state.h"
 
-#include "sql/script.h"
-#include "sql/statement.h"
-
 // A CALL ends with an outcome without a table: of the last statement's outcomes the last one with
 // rows says more.
 static StatementOutcome shownOutcome(const QList<StatementOutcome> &outcomes)
@@ -21,26 +18,12 @@ static StatementOutcome shownOutcome(const QList<StatementOutcome> &outcomes)
     return last;
 }
 
-static bool isSinglePlainRead(const Dialect &dialect, const QString &sql)
-{
-    int statements = 0;
-    for (const SqlPiece &piece : splitScript(dialect, sql)) {
-        if (piece.kind == PieceKind::Comment)
-            continue;
-        const StatementInfo info
-            = statementInfo(dialect, QStringView(sql).sliced(piece.start, piece.length));
-        if (++statements > 1 || info.role != StatementRole::PlainRead || info.callsFunction)
-            return false;
-    }
-    return statements == 1;
-}
-
 QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<StatementOutcome> outcomes,
-                                   qint64 milliseconds)
+                                   qint64 milliseconds, TransactionState before)
 {
     auto data = std::make_shared<Data>();
     data->milliseconds = milliseconds;
-    data->isPlainRead = isSinglePlainRead(dialect, sql);
+    data->effects = effectsOfRun(dialect, sql, outcomes, before);
     data->sql = std::move(sql);
     data->shown = shownOutcome(outcomes);
     if (!outcomes.isEmpty() && outcomes.last().error) {
@@ -83,6 +66,12 @@ const std::optional<EngineError> &QueryResultState::error() const
 std::shared_ptr<const ResultTable> QueryResultState::table() const
 {
     return m_data ? m_data->shown.table : nullptr;
+}
+
+const RunEffects &QueryResultState::effects() const
+{
+    static const RunEffects none;
+    return m_data ? m_data->effects : none;
 }
 
 const StatementOutcome &QueryResultState::outcome() const

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sessions/database_adapter.h"
+#include "sessions/run_effects.h"
 
 #include <QtQml/qqmlregistration.h>
 
@@ -22,9 +22,10 @@ class QueryResultState
 
 public:
     QueryResultState() = default; // the tab has not run anything
-    // The outcomes of the whole script; the last statement is the one that is shown.
+    // The outcomes of the whole script; the last statement is the one that is shown. Reads all of
+    // the text: make it beside the UI thread.
     QueryResultState(Dialect dialect, QString sql, QList<StatementOutcome> outcomes,
-                     qint64 milliseconds);
+                     qint64 milliseconds, TransactionState before);
 
     bool isEmpty() const { return !m_data; }
     bool failed() const { return m_data && m_data->error.has_value(); }
@@ -44,8 +45,7 @@ public:
 
     // For those who edit rows: the outcome that the table belongs to.
     const StatementOutcome &outcome() const;
-    // Whether running the text again reads the same rows and does nothing else.
-    bool canBeReadAgain() const { return m_data && m_data->isPlainRead; }
+    const RunEffects &effects() const;
     // Two states are the same when they come from one run.
     bool operator==(const QueryResultState &other) const { return m_data == other.m_data; }
 
@@ -57,7 +57,7 @@ private:
         std::optional<EngineError> error;
         qsizetype errorPlace = -1; // where the failed statement begins
         qint64 milliseconds = 0;
-        bool isPlainRead = false;
+        RunEffects effects;
     };
     std::shared_ptr<const Data> m_data;
 };

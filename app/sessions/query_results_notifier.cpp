@@ -1,10 +1,10 @@
 #include "sessions/query_results_notifier.h"
 
 #include "sessions/database_session.h"
-#include "sql/script.h"
-#include "sql/statement.h"
+#include "sql/format.h"
 #include "store/query_history_notifier.h"
 #include "ui/flow.h"
+#include "ui/on_worker.h"
 #include "ui/settings_notifier.h"
 
 #include <QCoroSignal>
@@ -91,6 +91,12 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
     try {
         co_await whileAlive(this, waitForTurn());
         const Turn turn(*this);
+        if (request.format) {
+            const auto format = [dialect = m_session.dialect(), sql = request.sql] {
+                return formatSql(dialect, sql);
+            };
+            request.sql = co_await whileAlive(this, onWorker(format));
+        }
         const DatabaseAdapter *adapter = m_session.adapter();
         const TransactionState before
             = adapter ? adapter->transactionState() : TransactionState::None;
@@ -109,11 +115,14 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
             outcomes.last().database
                 = request.database.isEmpty() ? m_session.currentDatabase() : request.database;
         }
-        const Dialect dialect = m_session.dialect();
-        const QueryResultState state(dialect, request.sql, outcomes, clock.elapsed());
-        tellAbout(dialect, request.sql, outcomes, before);
+        const auto read = [dialect = m_session.dialect(), sql = request.sql, outcomes,
+                           milliseconds = clock.elapsed(), before] {
+            return QueryResultState(dialect, sql, outcomes, milliseconds, before);
+        };
+        const QueryResultState state = co_await whileAlive(this, onWorker(read));
+        tellAbout(state.effects());
         if (request.keepInHistory)
-            record(dialect, state);
+            record(state);
         noteLostLink(outcomes);
         co_return state;
     } catch (const FlowAbandoned &) {
@@ -205,65 +214,20 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString statement)
     }
 }
 
-// The session ended, and its transaction with it: no statement's doing.
-static bool lostLink(const StatementOutcome &outcome)
+void QueryResultsNotifier::tellAbout(const RunEffects &effects)
 {
-    return outcome.error
-        && (outcome.error->kind == EngineError::LinkLost || outcome.error->mayHaveRun);
-}
-
-static StatementInfo infoOf(const Dialect &dialect, const QString &sql,
-                            const StatementOutcome &outcome)
-{
-    return statementInfo(dialect, QStringView(sql).sliced(outcome.start, outcome.length));
-}
-
-void QueryResultsNotifier::tellAbout(const Dialect &dialect, const QString &sql,
-                                     const QList<StatementOutcome> &outcomes,
-                                     TransactionState before)
-{
-    bool changesSchema = false;
-    bool endedByStatement = false;
-    QString created;
-    TransactionState open = before;
-    for (const StatementOutcome &outcome : outcomes) {
-        if (outcome.statement < 0)
-            continue;
-        const StatementInfo info = infoOf(dialect, sql, outcome);
-        if (open != TransactionState::None && outcome.transaction == TransactionState::None
-            && info.role != StatementRole::Transaction && !lostLink(outcome))
-            endedByStatement = true;
-        open = outcome.transaction;
-        if (outcome.error)
-            continue;
-        // Earlier statements of a failed script stay done.
-        changesSchema = changesSchema || info.changesSchema;
-        const QStringView text = QStringView(sql).sliced(outcome.start, outcome.length);
-        if (const auto name = extractCreatedDatabaseName(dialect, text))
-            created = *name;
-    }
-    if (endedByStatement)
+    if (effects.endedTransaction)
         Q_EMIT transactionEndedByStatement();
-    if (changesSchema)
+    if (effects.changedSchema)
         Q_EMIT schemaChanged();
-    if (!created.isEmpty())
-        Q_EMIT databaseCreated(created);
+    if (!effects.createdDatabase.isEmpty())
+        Q_EMIT databaseCreated(effects.createdDatabase);
 }
 
-static bool setsPassword(const Dialect &dialect, const QString &sql)
-{
-    for (const SqlPiece &piece : splitScript(dialect, sql)) {
-        const QStringView text = QStringView(sql).sliced(piece.start, piece.length);
-        if (piece.kind != PieceKind::Comment && statementInfo(dialect, text).setsPassword)
-            return true;
-    }
-    return false;
-}
-
-void QueryResultsNotifier::record(const Dialect &dialect, const QueryResultState &state)
+void QueryResultsNotifier::record(const QueryResultState &state)
 {
     // Masked, such a text could be run again and set the mask as the password.
-    if (setsPassword(dialect, state.sql()))
+    if (state.effects().setsPassword)
         return;
     m_history.addEntry({.connectionName = m_session.name(),
                         .query = state.sql(),

@@ -14,6 +14,7 @@ struct QueryRequest
     QString sql; // untrimmed: error positions are places in it
     QString database; // empty: where the session stands
     bool autoCommit = true; // the tab's switch
+    bool format = false; // first; the state holds the text that was sent
     bool keepInHistory = true;
 };
 
@@ -64,9 +65,8 @@ private:
     QCoro::Task<QList<StatementOutcome>> run(QueryRequest request);
     void noteLostLink(const QList<StatementOutcome> &outcomes);
     QCoro::Task<QString> endTransaction(QString statement);
-    void tellAbout(const Dialect &dialect, const QString &sql,
-                   const QList<StatementOutcome> &outcomes, TransactionState before);
-    void record(const Dialect &dialect, const QueryResultState &state);
+    void tellAbout(const RunEffects &effects);
+    void record(const QueryResultState &state);
 
     DatabaseSession &m_session;
     SettingsNotifier &m_settings;

@@ -1,0 +1,57 @@
+#include "sessions/run_effects.h"
+
+#include "sql/script.h"
+
+// The session ended, and its transaction with it: no statement's doing.
+static bool lostLink(const StatementOutcome &outcome)
+{
+    return outcome.error
+        && (outcome.error->kind == EngineError::LinkLost || outcome.error->mayHaveRun);
+}
+
+static void noteSuccess(RunEffects &effects, const Dialect &dialect, QStringView statement,
+                        const StatementInfo &info)
+{
+    effects.changedSchema = effects.changedSchema || info.changesSchema;
+    if (const auto name = extractCreatedDatabaseName(dialect, statement))
+        effects.createdDatabase = *name;
+}
+
+RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
+                        const QList<StatementOutcome> &outcomes, TransactionState before)
+{
+    RunEffects effects;
+    TransactionState transaction = before;
+    auto outcome = outcomes.cbegin();
+    int statement = -1;
+    for (const SqlPiece &piece : splitScript(dialect, sql)) {
+        if (piece.kind == PieceKind::Comment)
+            continue;
+        ++statement;
+        const QStringView text = sql.sliced(piece.start, piece.length);
+        const StatementInfo info = statementInfo(dialect, text);
+        effects.setsPassword = effects.setsPassword || info.setsPassword;
+        effects.isPlainRead
+            = statement == 0 && info.role == StatementRole::PlainRead && !info.callsFunction;
+        bool wasSent = false;
+        bool succeeded = true;
+        for (; outcome != outcomes.cend() && outcome->statement == statement; ++outcome) {
+            wasSent = true;
+            succeeded = succeeded && !outcome->error;
+            effects.endedTransaction = effects.endedTransaction
+                || (transaction != TransactionState::None
+                    && outcome->transaction == TransactionState::None
+                    && info.role != StatementRole::Transaction && !lostLink(*outcome));
+            transaction = outcome->transaction;
+        }
+        if (!wasSent)
+            continue;
+        effects.mayHaveWritten
+            = effects.mayHaveWritten || info.role == StatementRole::Write || info.callsFunction;
+        effects.usedDatabase = effects.usedDatabase || info.verb == QLatin1String("USE");
+        // What came before a failure stays done.
+        if (succeeded)
+            noteSuccess(effects, dialect, text, info);
+    }
+    return effects;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "sessions/database_adapter.h"
+
+// What a run means beside the result that it shows.
+struct RunEffects
+{
+    bool isPlainRead = false; // running the text again reads the same rows and does nothing else
+    bool setsPassword = false; // anywhere in the text, sent or not
+    bool mayHaveWritten = false;
+    bool usedDatabase = false; // by a typed USE
+    bool changedSchema = false;
+    bool endedTransaction = false; // by a statement that is no COMMIT or ROLLBACK
+    QString createdDatabase;
+};
+
+// Reads the text once, statement by statement with what became of each. `before` is the state of
+// the transaction at the beginning.
+RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
+                        const QList<StatementOutcome> &outcomes, TransactionState before);
