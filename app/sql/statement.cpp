@@ -144,7 +144,7 @@ template <class Unit> void StatementJudge<Unit>::lookForPasswords(const CodeRead
 {
     const std::string_view keyword = code.keyword();
     if (m_head.size() == 1 || isSqlServerType(m_dialect))
-        m_concernsUsers |= isOneOf(keyword, {"CREATE", "ALTER", "GRANT"})
+        m_concernsUsers |= isOneOf(keyword, {"CREATE", "ALTER", "GRANT", "CHANGE"})
             || (keyword == "SET" && m_head.size() == 1);
     if (!m_concernsUsers)
         return;
@@ -155,7 +155,7 @@ template <class Unit> void StatementJudge<Unit>::lookForPasswords(const CodeRead
         m_setsPassword |= m_isBehindPassword || m_isBehindIdentified;
     else if (isName && isOracleType(m_dialect) && keyword != "BY")
         m_setsPassword |= m_isBehindIdentified;
-    m_isBehindPassword |= keyword == "PASSWORD";
+    m_isBehindPassword |= isOneOf(keyword, {"PASSWORD", "MASTER_PASSWORD", "SOURCE_PASSWORD"});
     m_isBehindIdentified |= keyword == "IDENTIFIED";
 }
 

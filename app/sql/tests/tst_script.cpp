@@ -208,6 +208,7 @@ void TestScript::effects_data()
     row(postgres, "CREATE TABLE t (password text)", "changes");
     row(mySql, "/*!50001 CREATE VIEW v AS SELECT 1 */", "changes");
     row(mySql, "GRANT ALL ON a.* TO b IDENTIFIED BY \"x\"", "password");
+    row(mySql, "CHANGE MASTER TO MASTER_PASSWORD = 'x'", "password");
     row(mySql, "SELECT 'x' AS password", "");
     row(sqlServer, "IF 1 = 1 DROP TABLE t", "changes");
     row(sqlServer, "EXEC sys.sp_rename 'a', 'b'", "changes");
