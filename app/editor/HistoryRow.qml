@@ -1,54 +1,74 @@
 import QtQuick
 import Korvel.Editor
-import Korvel.Store
 import Korvel.Ui
 
-// One run of the past with what can be done with it.
+// One run of the past with what can be done with it. Its buttons are in reach of the Tab key while
+// it is the current row.
 Rectangle {
     id: root
 
     required property int index
-    required property var entryId
-    required property string query
+    required property string beginning
     required property bool succeeded
     required property string errorMessage
     required property string summary
     required property bool bookmarked
 
-    signal loadWanted()
+    readonly property bool isCurrent: ListView.isCurrentItem
 
-    implicitHeight: texts.height + 2 * Theme.spaceS
+    signal loadWanted()
+    signal copyWanted()
+    signal bookmarkWanted()
+    signal deleteWanted()
+
+    implicitHeight: Math.max(texts.height, buttons.height) + 2 * Theme.spaceS
     radius: Theme.radiusControl
-    color: ListView.isCurrentItem && ListView.view.activeFocus ? AppPalette.selectedTint
+    color: isCurrent && ListView.view.activeFocus ? AppPalette.selectedTint
         : hover.hovered ? AppPalette.hoverTint : "transparent"
     Accessible.role: Accessible.ListItem
-    Accessible.name: query
+    Accessible.name: beginning
+    Accessible.description: summary
+
+    // Keys act on the current row: it must be the one that was clicked.
+    function makeCurrent() {
+        ListView.view.currentIndex = index;
+    }
+
+    component RowButton: AppIconButton {
+        focusPolicy: root.isCurrent || activeFocus ? Qt.TabFocus : Qt.NoFocus
+        onClicked: root.makeCurrent()
+    }
 
     HoverHandler { id: hover }
+    TapHandler {
+        onTapped: {
+            root.makeCurrent();
+            root.forceActiveFocus(Qt.MouseFocusReason);
+        }
+    }
 
-    TextEdit {
-        id: clipboard
-
-        visible: false
-        text: root.query
-        textFormat: TextEdit.PlainText
+    Rectangle { // in the gap to the next row
+        y: parent.height
+        width: parent.width
+        height: 1
+        color: AppPalette.border
     }
 
     Column {
         id: texts
 
         x: Theme.spaceM
-        y: Theme.spaceS
+        anchors.verticalCenter: parent.verticalCenter
         width: buttons.x - x - Theme.spaceS
         spacing: Theme.spaceXs
 
         AppText {
             width: parent.width
-            text: root.query
+            text: root.beginning
             mono: true
             size: Theme.fontSmall
             maximumLineCount: 4
-            wrapMode: Text.WrapAnywhere
+            wrapMode: Text.Wrap
         }
         AppText {
             visible: !root.succeeded && text !== ""
@@ -80,31 +100,27 @@ Rectangle {
 
         anchors { right: parent.right; rightMargin: Theme.spaceM; verticalCenter: parent.verticalCenter }
 
-        AppIconButton {
+        RowButton {
             iconName: root.bookmarked ? "bookmark" : "bookmark_border"
             color: root.bookmarked ? "#FFC107" : AppPalette.secondaryText
             toolTip: root.bookmarked ? "Remove Bookmark" : "Add Bookmark"
-            onClicked: QueryHistoryNotifier.setBookmarked(root.entryId, !root.bookmarked)
+            onClicked: root.bookmarkWanted()
         }
-        AppIconButton {
+        RowButton {
             iconName: "content_copy"
             toolTip: "Copy"
-            onClicked: {
-                clipboard.selectAll();
-                clipboard.copy();
-                SnackBar.show("Copied");
-            }
+            onClicked: root.copyWanted()
         }
-        AppIconButton {
+        RowButton {
             iconName: "input"
             color: AppPalette.accent
             toolTip: "Load to Editor"
             onClicked: root.loadWanted()
         }
-        AppIconButton {
+        RowButton {
             iconName: "delete_outline"
             toolTip: "Delete"
-            onClicked: QueryHistoryNotifier.deleteEntry(root.entryId)
+            onClicked: root.deleteWanted()
         }
     }
 }

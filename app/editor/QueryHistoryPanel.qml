@@ -8,6 +8,11 @@ import Korvel.Ui
 ConfirmDialog {
     id: root
 
+    function copy(row: int) {
+        entries.copyQuery(row);
+        SnackBar.show("Copied");
+    }
+
     title: "Query History"
     maximumWidth: 700
     actions: [{text: "Close", role: "dismiss"}]
@@ -34,6 +39,8 @@ ConfirmDialog {
                 Layout.fillWidth: true
                 focus: true
                 placeholderText: "Search queries..."
+                trailing: AppIcon { name: "search" }
+                Keys.onDownPressed: list.forceActiveFocus(Qt.TabFocusReason)
             }
             AppIconButton {
                 visible: QueryHistoryNotifier.count > 0
@@ -46,7 +53,19 @@ ConfirmDialog {
 
         Item {
             width: parent.width
-            height: Math.max(160, (root.parent ? root.parent.height : 600) - 330)
+            height: Math.max(160, Math.min(600, (root.parent ? root.parent.height : 600) - 80) - 230)
+
+            Rectangle {
+                width: parent.width
+                height: 1
+                color: AppPalette.border
+            }
+            Rectangle {
+                anchors.bottom: parent.bottom
+                width: parent.width
+                height: 1
+                color: AppPalette.border
+            }
 
             Column {
                 anchors.centerIn: parent
@@ -68,18 +87,30 @@ ConfirmDialog {
             AppListView {
                 id: list
 
-                anchors.fill: parent
+                anchors { fill: parent; topMargin: 1; bottomMargin: 1 }
                 model: entries
                 spacing: 1
-                onActivated: index => root.answer(itemAtIndex(index).query)
-                Keys.onDeletePressed: {
-                    if (currentItem)
-                        QueryHistoryNotifier.deleteEntry(currentItem.entryId);
+                onActivated: index => root.answer(entries.query(index))
+                Keys.onPressed: event => {
+                    if (currentIndex < 0)
+                        return;
+                    if (event.key === Qt.Key_Delete)
+                        entries.deleteEntry(currentIndex);
+                    else if (event.key === Qt.Key_D && event.modifiers === Qt.ControlModifier)
+                        entries.toggleBookmark(currentIndex);
+                    else if (event.matches(StandardKey.Copy))
+                        root.copy(currentIndex);
+                    else
+                        return;
+                    event.accepted = true;
                 }
 
                 delegate: HistoryRow {
                     width: ListView.view.width
-                    onLoadWanted: root.answer(query)
+                    onLoadWanted: root.answer(entries.query(index))
+                    onCopyWanted: root.copy(index)
+                    onBookmarkWanted: entries.toggleBookmark(index)
+                    onDeleteWanted: entries.deleteEntry(index)
                 }
             }
         }
@@ -105,8 +136,10 @@ ConfirmDialog {
             {text: "Clear All", value: true, role: "destructive"}
         ]
         onAnswered: value => {
-            if (value === true)
-                QueryHistoryNotifier.clearUnbookmarkedHistory();
+            if (value !== true)
+                return;
+            QueryHistoryNotifier.clearUnbookmarkedHistory();
+            searchField.focus = true; // the button hides when nothing is left
         }
     }
 }

@@ -1,5 +1,9 @@
 #include "editor/history_model.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QSet>
+
 QString relativeTimeText(const QString &executedAt, const QDateTime &now)
 {
     const QDateTime time = QDateTime::fromString(executedAt, Qt::ISODateWithMs);
@@ -25,6 +29,13 @@ static QString summaryOf(const HistoryEntry &entry)
              entry.succeeded ? QStringLiteral("%1 rows").arg(entry.rowCount)
                              : QStringLiteral("Error"),
              relativeTimeText(entry.executedAt, QDateTime::currentDateTime()));
+}
+
+// A label lays out all that it is given, and a script may have megabytes. This is more than a row
+// shows, so that the label still marks where it cuts.
+static QString beginningOf(const QString &query)
+{
+    return QStringView(query).trimmed().left(600).toString().section(u'\n', 0, 4);
 }
 
 HistoryModel::HistoryModel(QObject *parent)
@@ -53,14 +64,55 @@ void HistoryModel::setSearch(const QString &search)
     filter();
 }
 
+// Rows that stay keep their place in the view, and with it the focus.
 void HistoryModel::filter()
 {
-    beginResetModel();
-    m_rows = m_history ? m_history->entries() : QList<HistoryEntry>();
-    m_rows.removeIf([this](const HistoryEntry &entry) {
+    QList<HistoryEntry> wanted = m_history ? m_history->entries() : QList<HistoryEntry>();
+    wanted.removeIf([this](const HistoryEntry &entry) {
         return !entry.query.contains(m_search, Qt::CaseInsensitive);
     });
-    endResetModel();
+    QSet<qint64> ids;
+    for (const HistoryEntry &entry : std::as_const(wanted))
+        ids.insert(entry.id);
+    for (qsizetype row = m_rows.size() - 1; row >= 0; --row) {
+        if (!ids.contains(m_rows.at(row).id))
+            takeRow(row);
+    }
+    for (qsizetype row = 0; row < wanted.size(); ++row) {
+        if (row < m_rows.size() && m_rows.at(row).id == wanted.at(row).id)
+            continue;
+        beginInsertRows({}, int(row), int(row));
+        m_rows.insert(row, wanted.at(row));
+        endInsertRows();
+    }
+    while (m_rows.size() > wanted.size()) // their order has changed
+        takeRow(m_rows.size() - 1);
+    m_rows = wanted;
+    if (!m_rows.isEmpty())
+        Q_EMIT dataChanged(index(0), index(int(m_rows.size()) - 1));
+}
+
+void HistoryModel::takeRow(qsizetype row)
+{
+    beginRemoveRows({}, int(row), int(row));
+    m_rows.removeAt(row);
+    endRemoveRows();
+}
+
+void HistoryModel::copyQuery(int row) const
+{
+    QGuiApplication::clipboard()->setText(query(row));
+}
+
+void HistoryModel::toggleBookmark(int row)
+{
+    const HistoryEntry entry = m_rows.value(row);
+    m_history->setBookmarked(entry.id, !entry.bookmarked);
+}
+
+void HistoryModel::deleteEntry(int row)
+{
+    m_history->deleteEntry(m_rows.value(row).id);
 }
 
 int HistoryModel::rowCount(const QModelIndex &parent) const
@@ -74,10 +126,8 @@ QVariant HistoryModel::data(const QModelIndex &index, int role) const
         return {};
     const HistoryEntry &entry = m_rows.at(index.row());
     switch (role) {
-    case Id:
-        return entry.id;
-    case Query:
-        return entry.query;
+    case Beginning:
+        return beginningOf(entry.query);
     case Succeeded:
         return entry.succeeded;
     case ErrorMessage:
@@ -93,7 +143,9 @@ QVariant HistoryModel::data(const QModelIndex &index, int role) const
 
 QHash<int, QByteArray> HistoryModel::roleNames() const
 {
-    return {{Id, "entryId"},          {Query, "query"},
-            {Succeeded, "succeeded"}, {ErrorMessage, "errorMessage"},
-            {Summary, "summary"},     {Bookmarked, "bookmarked"}};
+    return {{Beginning, "beginning"},
+            {Succeeded, "succeeded"},
+            {ErrorMessage, "errorMessage"},
+            {Summary, "summary"},
+            {Bookmarked, "bookmarked"}};
 }

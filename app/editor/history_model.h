@@ -17,7 +17,7 @@ class HistoryModel : public QAbstractListModel
     Q_PROPERTY(QString search READ search WRITE setSearch NOTIFY searchChanged)
 
 public:
-    enum Role { Id = Qt::UserRole, Query, Succeeded, ErrorMessage, Summary, Bookmarked };
+    enum Role { Beginning = Qt::UserRole, Succeeded, ErrorMessage, Summary, Bookmarked };
 
     explicit HistoryModel(QObject *parent = nullptr);
 
@@ -25,6 +25,11 @@ public:
     void setHistory(QueryHistoryNotifier *history);
     QString search() const { return m_search; }
     void setSearch(const QString &search);
+
+    Q_INVOKABLE QString query(int row) const { return m_rows.value(row).query; }
+    Q_INVOKABLE void copyQuery(int row) const;
+    Q_INVOKABLE void toggleBookmark(int row);
+    Q_INVOKABLE void deleteEntry(int row);
 
     int rowCount(const QModelIndex &parent = {}) const override;
     QVariant data(const QModelIndex &index, int role) const override;
@@ -36,6 +41,7 @@ Q_SIGNALS:
 
 private:
     void filter();
+    void takeRow(qsizetype row);
 
     QueryHistoryNotifier *m_history = nullptr;
     QString m_search;
