@@ -1,3 +1,4 @@
+#include "editor/history_model.h"
 #include "editor/query_tab_store.h"
 #include "editor/tab_titles.h"
 #include "store/local_store.h"
@@ -41,6 +42,30 @@ private Q_SLOTS:
         QTEST(suggestTabTitle({EngineId::MySql, true}, sql, 3), "title");
     }
 
+    void times_data()
+    {
+        QTest::addColumn<QString>("stored");
+        QTest::addColumn<QString>("shown");
+        const auto row = [](const char *stored, const char *shown) {
+            QTest::newRow(stored) << stored << shown;
+        };
+        row("2025-04-10T12:00:30.000", "Just now"); // another device's clock
+        row("2025-04-10T11:59:01.000", "Just now");
+        row("2025-04-10T11:58:30.123456", "1 min ago");
+        row("2025-04-10T11:00:01.000", "59 min ago");
+        row("2025-04-09T12:01:00.000", "23h ago");
+        row("2025-04-03T13:00:00.000", "6d ago");
+        row("2025-04-03T12:00:00", "3/4/2025");
+        row("10 April 2025", "10 April 2025");
+    }
+
+    void times()
+    {
+        QFETCH(QString, stored);
+        const QDateTime now({2025, 4, 10}, {12, 0});
+        QTEST(relativeTimeText(stored, now), "shown");
+    }
+
     void tabsOfOneConnectionAreSaved()
     {
         const QTemporaryDir folder;
@@ -50,7 +75,8 @@ private Q_SLOTS:
         QVERIFY(orders.load() && other.load());
         const StoredQueryTab first{.id = QStringLiteral("1"),
                                    .title = QStringLiteral("A"),
-                                   .text = QStringLiteral("SELECT 'a\u00a0b\u2028\U0001F600\t'"),
+                                   .text
+                                   = QStringLiteral("SELECT 'a\u00a0b\u2028\U0001F600\t'\r\n"),
                                    .database = QStringLiteral("shop"),
                                    .hasCustomTitle = true};
         StoredQueryTab second{.id = QStringLiteral("2"), .title = QStringLiteral("B"), .index = 1};

@@ -5,11 +5,21 @@
 #include "testing/standins.h"
 #include "ui/settings_notifier.h"
 
-class CountingSync : public SyncService
+static const QString deletedQueriesKey = QStringLiteral("sync_deleted_saved_query_ids");
+
+// Notes which deletions are recorded when a sync may begin.
+struct NotedSync : SyncService
 {
-public:
-    void notifyLocalChange() override { ++notices; }
-    int notices = 0;
+    explicit NotedSync(const PreferencesStore &preferences)
+        : preferences(preferences)
+    { }
+    void notifyLocalChange() override
+    {
+        notices.append(preferences.value(deletedQueriesKey).toStringList());
+    }
+
+    const PreferencesStore &preferences;
+    QList<QStringList> notices;
 };
 
 class TestQueryHistory : public QObject
@@ -43,7 +53,7 @@ private Q_SLOTS:
         StoreFixture fixture;
         StandInPreferences preferences;
         SettingsNotifier settings(preferences, nullptr);
-        CountingSync sync;
+        NotedSync sync(preferences);
         QueryHistoryNotifier history(fixture.store, preferences, settings, sync);
         for (const char *query : {"SELECT 1", "SELECT 2"})
             history.addEntry(
@@ -52,13 +62,10 @@ private Q_SLOTS:
         const HistoryEntry second = history.entries().last();
         history.setBookmarked(first.id, true);
         QCOMPARE(history.savedQueryCount(), 1);
-        QVERIFY(!preferences.value(QStringLiteral("sync_deleted_saved_query_ids")).isValid());
-
         history.setBookmarked(first.id, false);
         history.deleteEntry(second.id);
-        QCOMPARE(preferences.value(QStringLiteral("sync_deleted_saved_query_ids")).toStringList(),
-                 (QStringList{first.uuid, second.uuid}));
-        QCOMPARE(sync.notices, 3);
+        const QList<QStringList> expected{{}, {first.uuid}, {first.uuid, second.uuid}};
+        QCOMPARE(sync.notices, expected);
         QCOMPARE(history.entries().size(), 1);
 
         settings.setSaveHistory(false);

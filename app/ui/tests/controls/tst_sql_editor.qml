@@ -41,7 +41,7 @@ Item {
 
         function test_textIsKeptToTheLetter() {
             const text = "SELECT 'a\u00a0b',\t'\u{1F600}' -- x\u2028y\n\nFROM t";
-            sql.replaceText(text);
+            sql.replaceText(text.replace("\n", "\r\n"));
             compare(sql.text(), text);
             keyClick(Qt.Key_Tab);
             compare(sql.text(), "\t" + text);
@@ -82,6 +82,9 @@ Item {
         function test_findAndReplace(row) {
             const search = searchOf(row.text, row.find);
             compare(search.count, row.count);
+            search.previousMatch(); // round to the last one
+            compare(search.current, row.count - 1);
+            search.nextMatch();
             search.nextMatch();
             compare(search.current, row.next);
             search.replaceCurrent(row.with);

@@ -1,0 +1,134 @@
+#include "editor/history_model.h"
+#include "sessions/tests/profile_fixture.h"
+#include "testing/standins.h"
+#include "testing/view_window.h"
+#include "testing/workspace_fixture.h"
+
+#include <QClipboard>
+
+// What runs leave in the history: in the store on disk, and in the panel that shows it.
+class TestHistory : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init() { m_store.run("DELETE FROM query_history"); }
+
+    void listsSavedQueriesAndTheNewestRuns()
+    {
+        QueryEditorState &editor = open(m_workspace.sqliteProfile("many"));
+        for (int i = 0; i < 60; ++i) {
+            run(editor, QString("SELECT 'saved %1'").arg(i));
+            m_history.setBookmarked(m_history.entries().at(i).id, true);
+        }
+        for (int i = 0; i < 60; ++i)
+            run(editor, QString("SELECT 'run %1'").arg(i));
+
+        HistoryModel list;
+        list.setHistory(&m_history);
+        QCOMPARE(list.rowCount(), 110);
+        QCOMPARE(list.query(0), "SELECT 'saved 59'");
+        QCOMPARE(list.query(60), "SELECT 'run 59'");
+        QCOMPARE(list.query(109), "SELECT 'run 10'");
+        list.setSearch("SAVED 0");
+        QCOMPARE(list.rowCount(), 1);
+        list.setSearch("run 9'");
+        QCOMPARE(list.rowCount(), 0);
+        list.setSearch({});
+        QCOMPARE(list.query(109), "SELECT 'run 10'");
+
+        m_history.clearUnbookmarkedHistory();
+        QCOMPARE(list.rowCount(), 60);
+        LocalStore onDisk(m_workspace.folder.path());
+        QCOMPARE(QueryHistoryDao(onDisk).loadRecent().last().query, "SELECT 'saved 0'");
+    }
+
+    void recordsNoPassword_data()
+    {
+        QTest::addColumn<ConnectionSettings>("profile");
+        QTest::addColumn<QString>("sql");
+        const ConnectionSettings postgres = postgresProfile();
+        const ConnectionSettings mariaDb = mariaDbProfile();
+        QTest::newRow("role") << postgres << "CREATE ROLE app; ALTER ROLE app PASSWORD 's3cret'";
+        QTest::newRow("never sent")
+            << postgres << "SELECT * FORM item; ALTER ROLE app PASSWORD 's3cret'";
+        QTest::newRow("user") << mariaDb << "CREATE USER app IDENTIFIED BY 's3cret'";
+        QTest::newRow("SET") << mariaDb << "SET PASSWORD FOR app = PASSWORD('s3cret')";
+        QTest::newRow("quoted by the server")
+            << mariaDb << "ALTER USER app IDENTIFIED BY 's3cret' oops";
+    }
+
+    void recordsNoPassword()
+    {
+        QFETCH(ConnectionSettings, profile);
+        QFETCH(QString, sql);
+        QueryEditorState &editor = open(profile);
+        const bool fails = QString(QTest::currentDataTag()).contains(' ');
+        QCOMPARE(run(editor, sql).failed(), fails);
+        run(editor, "SELECT 1");
+        SqliteStatement rows = m_store.prepare("SELECT query, error_message FROM query_history");
+        QVERIFY(rows.next());
+        QCOMPARE(rows.text(0), "SELECT 1");
+        QVERIFY(rows.isNull(1));
+        QVERIFY(!rows.next());
+    }
+
+    void panelByKeyboard()
+    {
+        QueryEditorState &editor = open(m_workspace.sqliteProfile("keys"));
+        for (const char *sql : {"SELECT 1", "SELECT 2", "SELECT 3"})
+            run(editor, sql);
+        m_store.run("UPDATE query_history SET duration_ms = 5, executed_at = 'a spring day'"
+                    " WHERE query = 'SELECT 1'");
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("QtQuick", "Item");
+        editor.showHistory();
+        QTRY_VERIFY(window.shown("5ms · 1 rows · a spring day"));
+
+        window.type("select");
+        window.key(Qt::Key_Down); // into the list
+        window.key(Qt::Key_Down);
+        QTest::keyClick(&window.view, Qt::Key_D, Qt::ControlModifier);
+        QCOMPARE(m_history.savedQueryCount(), 1);
+        window.key(Qt::Key_Up);
+        window.key(Qt::Key_Delete);
+        QCOMPARE(m_history.count(), 2);
+        QTest::keyClick(&window.view, Qt::Key_C, Qt::ControlModifier);
+        QCOMPARE(QGuiApplication::clipboard()->text(), "SELECT 3");
+
+        window.click("SELECT 2");
+        for (int button = 0; button < 4; ++button)
+            window.key(Qt::Key_Tab);
+        QCOMPARE(window.view.activeFocusItem()->property("toolTip"), "Delete");
+        window.key(Qt::Key_Return);
+        QCOMPARE(m_history.count(), 1);
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(!window.shown("Query History"));
+        QCOMPARE(editor.currentTab()->document()->text(), "SELECT 3");
+    }
+
+private:
+    QueryEditorState &open(const ConnectionSettings &profile)
+    {
+        return *m_workspace.editors.editorOf(m_workspace.open(profile));
+    }
+
+    static QueryResultState run(QueryEditorState &editor, const QString &sql)
+    {
+        editor.currentTab()->document()->replaceText(sql);
+        editor.runActiveTab();
+        if (!QTest::qWaitFor([&editor] { return !editor.results()->isRunning(); }, 30000))
+            qFatal("A statement does not end");
+        return editor.currentTab()->result();
+    }
+
+    StandInPreferences m_preferences;
+    UiHolders m_ui{m_preferences, nullptr, nullptr};
+    WorkspaceFixture m_workspace{m_ui, m_preferences};
+    QueryHistoryNotifier &m_history = m_workspace.sessions.history;
+    SqliteDatabase &m_store = m_workspace.store.store.database();
+};
+
+QTEST_MAIN(TestHistory)
+#include "tst_history.moc"
