@@ -7,99 +7,18 @@
 #include "testing/scripted_server.h"
 #include "testing/ssh_servers.h"
 #include "testing/standins.h"
+#include "testing/view_window.h"
 #include "ui/flow.h"
 #include "ui/module_file.h"
-#include "ui/ui_holders.h"
 
 #include <QProcess>
-#include <QQmlComponent>
-#include <QQuickView>
 #include <QTcpSocket>
 #include <QTemporaryDir>
 #include <QTest>
 
-// A window on a store of its own, used by keyboard.
-class TestWindow
+// What the views stand on: a store of their own, and the answers of the system's dialogs.
+struct ViewHolders
 {
-public:
-    TestWindow()
-        : ssh(store, ui)
-    {
-        awaited(store.vault.refresh());
-        QQmlEngine *engine = view.engine();
-        engine->addImportPath("qrc:/qt/qml");
-        ui.giveTo(engine);
-        store.giveTo(engine);
-        ssh.giveTo(engine);
-        auto *component = new QQmlComponent(engine, &view);
-        component->setData("import Korvel.Ui\nimport Korvel.Ssh\n"
-                           "WindowLayers { TrustedHostsPage { anchors.fill: parent } }",
-                           QUrl());
-        view.setResizeMode(QQuickView::SizeRootObjectToView);
-        view.resize(800, 600);
-        view.setContent(QUrl(), component, component->create());
-        view.show();
-        view.requestActivate();
-        if (!QTest::qWaitForWindowActive(&view))
-            qFatal("The window gets no focus");
-    }
-
-    template <typename Condition> static QQuickItem *find(QQuickItem *item, const Condition &fits)
-    {
-        if (!item->isVisible())
-            return nullptr;
-        if (fits(item))
-            return item;
-        for (QQuickItem *child : item->childItems()) {
-            if (QQuickItem *found = find(child, fits))
-                return found;
-        }
-        return nullptr;
-    }
-
-    QQuickItem *shown(const char *property, const QString &text)
-    {
-        return find(view.contentItem(),
-                    [&](QQuickItem *item) { return item->property(property) == text; });
-    }
-
-    bool shows(const QString &text) { return shown("text", text); }
-
-    void press(int key, int times = 1)
-    {
-        for (int i = 0; i < times; ++i)
-            QTest::keyClick(&view, Qt::Key(key));
-    }
-
-    // Goes to the field or button with this label.
-    void focus(const QString &label, const char *property = "label")
-    {
-        QTRY_VERIFY2(shown(property, label), qPrintable(label));
-        shown(property, label)->forceActiveFocus(Qt::TabFocusReason);
-    }
-
-    void type(const QString &label, const QString &text)
-    {
-        focus(label);
-        QTest::keyClick(&view, Qt::Key_A, Qt::ControlModifier);
-        for (const QChar letter : text)
-            QTest::keyClick(&view, letter.toLatin1());
-    }
-
-    // Opens the list of a combo box and takes the entry that begins with the letters.
-    void choose(const QString &label, const QString &letters)
-    {
-        type(label, letters);
-        press(Qt::Key_Return);
-    }
-
-    // The text of a read-only field.
-    QString value(const QString &label)
-    {
-        const QQuickItem *field = shown("label", label);
-        return field ? field->property("text").toString() : QString();
-    }
-
     QTemporaryDir folder;
     StandInPreferences preferences;
     StandInFileDialogs fileDialogs;
@@ -107,8 +26,41 @@ public:
     UiHolders ui{preferences, &fileDialogs, &urlLauncher};
     MemorySecretStore secrets;
     StoreHolders store{folder.path(), &secrets, preferences};
-    SshHolders ssh;
-    QQuickView view;
+    SshHolders ssh{store, ui};
+};
+
+struct TestWindow : ViewHolders, ViewWindow
+{
+    TestWindow()
+        : ViewWindow(ui)
+    {
+        awaited(store.vault.refresh());
+        store.giveTo(view.engine());
+        ssh.giveTo(view.engine());
+        show("Korvel.Ssh", "TrustedHostsPage");
+    }
+
+    void fill(const QString &label, const QString &text)
+    {
+        QTRY_VERIFY2(shown(label), qPrintable(label));
+        shown(label)->forceActiveFocus(Qt::TabFocusReason);
+        QTest::keyClick(&view, Qt::Key_A, Qt::ControlModifier);
+        type(text);
+    }
+
+    // Opens the list of a combo box and takes the entry that begins with the letters.
+    void choose(const QString &label, const QString &letters)
+    {
+        fill(label, letters);
+        key(Qt::Key_Return);
+    }
+
+    // The text of a read-only field.
+    QString value(const QString &label) const
+    {
+        const QQuickItem *field = shown(label);
+        return field ? field->property("text").toString() : QString();
+    }
 };
 
 static QByteArray makeKey(const QStringList &arguments)
@@ -195,30 +147,25 @@ private Q_SLOTS:
         TestWindow window;
         const QByteArray key = makeKey({"-t", "ed25519", "-N", " locked "});
         window.ui.pages.show(moduleFile(u"Ssh", u"SshKeyForm"));
-        window.focus("Save", "text");
-        window.press(Qt::Key_Return);
-        QTRY_VERIFY(window.shows("Key name is required"));
-        QVERIFY(window.shows("Private key content is required"));
+        QVERIFY(window.press("Save"));
+        QTRY_VERIFY(window.shown("Key name is required"));
+        QVERIFY(window.shown("Private key content is required"));
 
-        window.type("Key Name", " deploy ");
+        window.fill("Key Name", " deploy ");
         window.fileDialogs.answer.paths = {writeFile(window.folder, "ssh-ed25519 AAAAC3Nz ada")};
-        window.focus("Load File", "text");
-        window.press(Qt::Key_Return);
-        QTRY_VERIFY(window.shows("ssh-ed25519 AAAAC3Nz ada"));
-        window.focus("Save", "text");
-        window.press(Qt::Key_Return);
-        QTRY_VERIFY(window.shows("Does not look like a valid private key PEM format"));
+        QVERIFY(window.press("Load File"));
+        QTRY_VERIFY(window.shown("ssh-ed25519 AAAAC3Nz ada"));
+        QVERIFY(window.press("Save"));
+        QTRY_VERIFY(window.shown("Does not look like a valid private key PEM format"));
 
         window.fileDialogs.answer.paths = {writeFile(window.folder, "\n" + key + "\n")};
-        window.focus("Load File", "text");
-        window.press(Qt::Key_Return);
-        QTRY_VERIFY(window.shows("\n" + key + "\n"));
-        window.type("Private Key Passphrase (optional)", " locked ");
+        QVERIFY(window.press("Load File"));
+        QTRY_VERIFY(window.shown("\n" + key + "\n"));
+        window.fill("Private Key Passphrase (optional)", " locked ");
 
         const auto failsWith = [&window](const char *file, const QString &reason) {
             window.fileDialogs.answer.paths = {file};
-            window.focus("Load File", "text");
-            window.press(Qt::Key_Return);
+            QVERIFY(window.press("Load File"));
             QTRY_COMPARE(window.ui.snackBar.text(), "Failed to read key file: " + reason);
         };
         failsWith("/no/such/file", "There is no such file");
@@ -231,14 +178,13 @@ private Q_SLOTS:
         SqliteDatabase &database = window.store.store.database();
         database.execute("CREATE TRIGGER full BEFORE INSERT ON ssh_keys_table"
                          " BEGIN SELECT RAISE(ABORT, 'disk full'); END");
-        window.focus("Save", "text");
-        window.press(Qt::Key_Return);
+        QVERIFY(window.press("Save"));
         QCOMPARE(window.ui.snackBar.text(), "The key was not saved: disk full");
         QCOMPARE(window.ui.pages.depth(), 1);
-        QVERIFY(window.shows("\n" + key + "\n"));
+        QVERIFY(window.shown("\n" + key + "\n"));
 
         database.execute("DROP TRIGGER full");
-        window.press(Qt::Key_Return);
+        window.key(Qt::Key_Return);
         QTRY_COMPARE(window.ui.pages.depth(), 0);
         const SshKeyRecord saved = window.store.sshKeys.list().value(0);
         QCOMPARE(saved.name, "deploy");
@@ -250,12 +196,11 @@ private Q_SLOTS:
         // Deleted while its form is open: the next save makes a new key of it.
         window.ui.pages.show(moduleFile(u"Ssh", u"SshKeyForm"), {{"keyId", saved.id}});
         window.store.sshKeys.deleteKey(saved.id);
-        window.type("Key Name", "again");
-        window.focus("Save", "text");
-        window.press(Qt::Key_Return);
+        window.fill("Key Name", "again");
+        QVERIFY(window.press("Save"));
         QVERIFY(window.ui.snackBar.text().startsWith("This key was deleted meanwhile."));
         QCOMPARE(window.store.sshKeys.list().size(), 0);
-        window.press(Qt::Key_Return);
+        window.key(Qt::Key_Return);
         QTRY_COMPARE(window.ui.pages.depth(), 0);
         QCOMPARE(window.store.sshKeys.list().value(0).name, "again");
         QCOMPARE(window.store.sshKeys.list().value(0).passphrase, " locked ");
@@ -273,17 +218,16 @@ private Q_SLOTS:
         window.ui.pages.show(QUrl::fromLocalFile(KORVEL_ROUTE_PAGE));
         auto *route = window.view.contentItem()->findChild<RouteForm *>();
         QVERIFY(route);
-        window.type("SSH Host", "127.0.0.1");
-        window.type("SSH Port", QString::number(servers.port(SshServers::Interactive)));
-        window.type("SSH Username", SshServers::user());
+        window.fill("SSH Host", "127.0.0.1");
+        window.fill("SSH Port", QString::number(servers.port(SshServers::Interactive)));
+        window.fill("SSH Username", SshServers::user());
         window.choose("SSH Auth Method", "Pr");
         window.choose("Saved Private Key", "dep");
-        window.focus("Use SSH Jump Host (Bastion)", "title");
-        window.press(Qt::Key_Space);
-        window.type("Jump Host", "127.0.0.1");
-        window.type("Jump Port", QString::number(servers.port(SshServers::Password)));
-        window.type("Jump Username", SshServers::user());
-        window.type("Jump Password", SshServers::password());
+        QVERIFY(window.press("Use SSH Jump Host (Bastion)"));
+        window.fill("Jump Host", "127.0.0.1");
+        window.fill("Jump Port", QString::number(servers.port(SshServers::Password)));
+        window.fill("Jump Username", SshServers::user());
+        window.fill("Jump Password", SshServers::password());
 
         const ScriptedServer echo(QList<ScriptedServer::Step>{{ScriptedServer::Step::Echo}});
         const RouteSettings typed = route->settings();
@@ -301,14 +245,11 @@ private Q_SLOTS:
             };
             startFlow("Opening failed", follow(tunnel, &events));
         };
-        QObject *page = window.shown("title", "Route");
+        QObject *page = window.shown("Route");
         QVERIFY(page);
         Opener opener(open);
         connect(page, SIGNAL(openRequested()), &opener, SLOT(run()));
-        const auto pressOpen = [&window] {
-            window.focus("Open", "text");
-            window.press(Qt::Key_Return);
-        };
+        const auto pressOpen = [&window] { QVERIFY(window.press("Open")); };
         const auto echoes = [&tunnel] {
             const DialAddress address = tunnel->dial();
             QTcpSocket socket;
@@ -322,10 +263,10 @@ private Q_SLOTS:
         for (const auto server : {SshServers::Password, SshServers::Interactive}) {
             const QString address = "127.0.0.1:" + QString::number(servers.port(server));
             QTRY_VERIFY(
-                window.shows("The authenticity of host " + address + " cannot be established."));
+                window.shown("The authenticity of host " + address + " cannot be established."));
             QVERIFY(isPrinted(servers, server, window.value("Host Fingerprint (SHA256):"),
                               window.value("Host Fingerprint (MD5):")));
-            window.press(Qt::Key_Return);
+            window.key(Qt::Key_Return);
         }
         QTRY_COMPARE(events, QStringList{"open"});
         QVERIFY(echoes());
@@ -340,35 +281,34 @@ private Q_SLOTS:
         const QString known = window.store.repositories.knownHosts.loadAll().rows[1].fingerprint;
         servers.replaceHostKeys(SshServers::Interactive);
         pressOpen();
-        QTRY_VERIFY(window.shows("The fingerprint for 127.0.0.1 has changed!"));
+        QTRY_VERIFY(window.shown("The fingerprint for 127.0.0.1 has changed!"));
         QVERIFY(isPrinted(servers, SshServers::Interactive,
                           window.value("New Fingerprint (SHA256):"),
                           window.value("New Fingerprint (MD5):")));
         QCOMPARE(window.value("Expected Fingerprint (MD5):"), known);
-        window.press(Qt::Key_Return);
+        window.key(Qt::Key_Return);
         QTRY_COMPARE(events.size(), 1);
         QVERIFY2(events.first().endsWith("Host key not trusted"), qPrintable(events.first()));
         events.clear();
         pressOpen();
-        window.focus("Replace", "text");
-        window.press(Qt::Key_Return);
+        QVERIFY(window.press("Replace"));
         QTRY_COMPARE(events, QStringList{"open"});
 
         // A host that is removed from the list is asked about again.
-        window.focus("Route", "title");
-        window.press(Qt::Key_Escape);
+        window.shown("Route")->forceActiveFocus();
+        window.key(Qt::Key_Escape);
         QTRY_COMPARE(window.ui.pages.depth(), 0);
         const QString jump = "127.0.0.1:" + QString::number(servers.port(SshServers::Password));
         const QString server
             = "127.0.0.1:" + QString::number(servers.port(SshServers::Interactive));
-        QTRY_VERIFY(window.shows(jump) && window.shows(server));
+        QTRY_VERIFY(window.shown(jump) && window.shown(server));
         removeFirstHost(window);
         QTRY_COMPARE(window.store.repositories.knownHosts.loadAll().rows.size(), 1);
-        QTRY_VERIFY(window.shows(server) && !window.shows(jump));
+        QTRY_VERIFY(window.shown(server) && !window.shown(jump));
         events.clear();
         open();
-        QTRY_VERIFY(window.shows("The authenticity of host " + jump + " cannot be established."));
-        window.press(Qt::Key_Escape);
+        QTRY_VERIFY(window.shown("The authenticity of host " + jump + " cannot be established."));
+        window.key(Qt::Key_Escape);
         QTRY_COMPARE(events.size(), 1);
     }
 
@@ -385,13 +325,10 @@ private:
 
     static void removeFirstHost(TestWindow &window)
     {
-        window.focus("More", "toolTip");
-        window.press(Qt::Key_Return);
-        window.focus("Delete", "text");
-        window.press(Qt::Key_Return);
-        QTRY_VERIFY(window.shows("Remove Trusted Host"));
-        window.focus("Remove", "text");
-        window.press(Qt::Key_Return);
+        QVERIFY(window.press("More"));
+        QVERIFY(window.press("Delete"));
+        QTRY_VERIFY(window.shown("Remove Trusted Host"));
+        QVERIFY(window.press("Remove"));
     }
 };
 
