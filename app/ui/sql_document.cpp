@@ -1,5 +1,7 @@
 #include "ui/sql_document.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
 #include <QQuickItem>
 #include <QTextBlock>
 #include <QTextCursor>
@@ -67,6 +69,11 @@ QString SqlDocument::textOfLines(int first, int last) const
         text += line.text();
     }
     return text;
+}
+
+void SqlDocument::copy(int start, int end) const
+{
+    QGuiApplication::clipboard()->setText(text().sliced(start, end - start));
 }
 
 void SqlDocument::replaceText(const QString &text)

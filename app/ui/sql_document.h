@@ -31,6 +31,9 @@ public:
     // What stands in these lines, without reading the rest of the text.
     QString textOfLines(int first, int last) const;
 
+    // To the clipboard, exactly as it was typed.
+    Q_INVOKABLE void copy(int start, int end) const;
+
     // As one step that Undo takes back. The cursor goes to the given place of the new text.
     Q_INVOKABLE void replaceText(const QString &text);
     void replaceRange(int start, int length, const QString &text);

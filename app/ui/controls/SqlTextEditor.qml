@@ -276,8 +276,23 @@ FocusScope {
 
             Accessible.name: root.readOnly ? "DDL VIEW" : "SQL EDITOR"
 
+            // The item's own copy turns non-breaking spaces into blanks and so changes literals.
+            function copyByKey(event: var): bool {
+                const cuts = event.matches(StandardKey.Cut) && !readOnly;
+                if (selectionStart === selectionEnd || !(cuts || event.matches(StandardKey.Copy)))
+                    return false;
+                root.document.copy(selectionStart, selectionEnd);
+                if (cuts)
+                    remove(selectionStart, selectionEnd);
+                return true;
+            }
+
             // Tab writes a tab, so another key must lead out of the text.
             Keys.onPressed: event => {
+                if (copyByKey(event)) {
+                    event.accepted = true;
+                    return;
+                }
                 const leaves = event.modifiers & Qt.ControlModifier
                     && (event.key === Qt.Key_Tab || event.key === Qt.Key_Backtab);
                 if (!leaves)

@@ -45,6 +45,9 @@ Item {
             compare(sql.text(), text);
             keyClick(Qt.Key_Tab);
             compare(sql.text(), "\t" + text);
+            for (const key of [Qt.Key_A, Qt.Key_X, Qt.Key_V])
+                keyClick(key, Qt.ControlModifier);
+            compare(sql.text(), "\t" + text);
 
             // The text outlives the view, and the next view shows it.
             holder.active = false;
