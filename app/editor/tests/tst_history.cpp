@@ -94,15 +94,19 @@ private Q_SLOTS:
         window.key(Qt::Key_Up);
         window.key(Qt::Key_Delete);
         QCOMPARE(m_history.count(), 2);
+        QTRY_VERIFY(!window.shown("SELECT 1"));
         QTest::keyClick(&window.view, Qt::Key_C, Qt::ControlModifier);
         QCOMPARE(QGuiApplication::clipboard()->text(), "SELECT 3");
 
         window.click("SELECT 2");
         for (int button = 0; button < 4; ++button)
             window.key(Qt::Key_Tab);
-        QCOMPARE(window.view.activeFocusItem()->property("toolTip"), "Delete");
+        const auto focused
+            = [&window] { return window.view.activeFocusItem()->property("toolTip"); };
+        QCOMPARE(focused(), "Delete");
         window.key(Qt::Key_Return);
         QCOMPARE(m_history.count(), 1);
+        QTRY_VERIFY(!focused().isValid()); // the row that follows has the focus
         window.key(Qt::Key_Return);
         QTRY_VERIFY(!window.shown("Query History"));
         QCOMPARE(editor.currentTab()->document()->text(), "SELECT 3");
