@@ -200,7 +200,9 @@ void Formatter::separate(qsizetype next)
     const QStringView lineBreak = firstLineBreak(space);
     // PostgreSQL joins two texts only across a line break.
     const bool areTexts = last.kind == TokenKind::Text && piece.kind == TokenKind::Text;
-    if (!lineBreak.isEmpty() && (areTexts || endsWithItsLine(last.kind, last.text)))
+    // Behind the line before, a comment would speak of another statement.
+    const bool isComment = piece.kind == TokenKind::Comment;
+    if (!lineBreak.isEmpty() && (areTexts || isComment || endsWithItsLine(last.kind, last.text)))
         m_out += lineBreak;
     else if (piece.kind == TokenKind::ClientLine || (piece.beginsLine && mayBreakLine()))
         m_out += u'\n';

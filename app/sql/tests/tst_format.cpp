@@ -83,6 +83,8 @@ void TestFormat::formats_data()
     row("a comment ends with its line", "mysql",
         u"select a from t where year = 2020 # old ones\nand void = 1"_qs,
         u"SELECT a\nFROM t\nWHERE year = 2020 # old ones\nAND void = 1"_qs);
+    row("a comment keeps its line", "postgres", u"update t set a = 1;  \n\n  -- new\nselect a"_qs,
+        u"UPDATE t\nSET a = 1;\n-- new\nSELECT a"_qs);
     row("names", "mssql", u"select t.from, t . set, @from, #set from #set"_qs,
         u"SELECT t.from, t . set, @from, #set\nFROM #set"_qs);
     row("parameters", "postgres", u"select :limit, $1"_qs, u"SELECT :limit, $1"_qs);
