@@ -16,6 +16,8 @@
 using uchar = unsigned char;
 #include <ma_pvio.h>
 
+#include <QRegularExpression>
+
 #include <charconv>
 #include <span>
 
@@ -258,15 +260,36 @@ void MySqlSession::send(const QByteArray &sql)
         throw lastError();
 }
 
+// The server quotes the text from the mistake on, or its beginning when it is long, and counts the
+// lines of the statement, not those of the user's script.
+static qsizetype syntaxErrorPosition(QStringView sql, const QString &message)
+{
+    static const QRegularExpression quote(
+        QStringLiteral("near '(.*?)(?:\\.\\.\\.)?' at line (\\d+)$"),
+        QRegularExpression::DotMatchesEverythingOption);
+    const QRegularExpressionMatch match = quote.match(message);
+    if (!match.hasMatch())
+        return -1;
+    const QStringView rest = match.capturedView(1);
+    if (sql.endsWith(rest))
+        return sql.size() - rest.size();
+    qsizetype lineStart = 0;
+    for (int line = match.capturedView(2).toInt(); line > 1; --line)
+        lineStart = sql.indexOf(u'\n', lineStart) + 1;
+    return sql.indexOf(rest, lineStart);
+}
+
 void MySqlSession::runStatement(const Statement &statement, ResultSink &sink)
 {
     try {
         limitSelects(statement, sink);
         send(statement.text.toUtf8());
         readResults(statement, sink);
-    } catch (const EngineError &error) {
+    } catch (EngineError &error) {
         if (error.kind != EngineError::LinkLost)
             refreshStatus();
+        if (error.number == ER_PARSE_ERROR)
+            error.position = syntaxErrorPosition(statement.text, error.message);
         throw;
     }
 }

@@ -1,5 +1,7 @@
 #include "sessions/query_result_state.h"
 
+#include "sql/script.h"
+
 // A CALL ends with an outcome without a table: of the last statement's outcomes the last one with
 // rows says more.
 static StatementOutcome shownOutcome(const QList<StatementOutcome> &outcomes)
@@ -18,6 +20,16 @@ static StatementOutcome shownOutcome(const QList<StatementOutcome> &outcomes)
     return last;
 }
 
+// Where the statement begins for its reader: behind the comments above it.
+static qsizetype placeOfCode(const Dialect &dialect, const QString &sql,
+                             const StatementOutcome &outcome)
+{
+    if (outcome.statement < 0)
+        return -1;
+    const QStringView text = QStringView(sql).mid(outcome.start, outcome.length);
+    return outcome.start + text.size() - stripLeadingComments(dialect, text).size();
+}
+
 QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<StatementOutcome> outcomes,
                                    qint64 milliseconds, TransactionState before)
 {
@@ -28,7 +40,7 @@ QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<Statement
     data->shown = shownOutcome(outcomes);
     if (!outcomes.isEmpty() && outcomes.last().error) {
         data->error = outcomes.last().error;
-        data->errorPlace = outcomes.last().statement < 0 ? -1 : outcomes.last().start;
+        data->errorPlace = placeOfCode(dialect, data->sql, outcomes.last());
         data->shown.table = nullptr;
     }
     m_data = std::move(data);

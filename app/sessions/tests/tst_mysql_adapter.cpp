@@ -53,6 +53,8 @@ private Q_SLOTS:
 
     void reads_values_by_their_type_data();
     void reads_values_by_their_type();
+    void points_at_a_syntax_error_data();
+    void points_at_a_syntax_error();
     void writes_whole_files_under_a_row_limit();
     void locks_all_rows_under_a_row_limit();
     void keeps_what_the_last_statement_left_behind_data();
@@ -116,6 +118,26 @@ void MySqlAdapterTest::reads_values_by_their_type()
     QTEST(cell.kind, "kind");
     const bool isNumber = cell.kind == ValueKind::Int || cell.kind == ValueKind::Double;
     QTEST(isNumber ? cell.toText().toUtf8() : cell.toValue().bytes, "text");
+}
+
+void MySqlAdapterTest::points_at_a_syntax_error_data()
+{
+    QTest::addColumn<QString>("script");
+    QTest::newRow("in the second statement")
+        << QStringLiteral("SELECT 1;\n-- '🐘'\nSELECT 't t', a t ^t");
+    QTest::newRow("before a long rest") << QStringLiteral("SELECT 1,\n2 FRM ^t")
+            + QStringLiteral(" WHERE a = 'it''s' AND\n b = 1").repeated(5);
+    QTest::newRow("at the end") << QStringLiteral("SELECT\n1 +^");
+}
+
+void MySqlAdapterTest::points_at_a_syntax_error()
+{
+    QFETCH(QString, script);
+    const qsizetype place = script.indexOf(u'^');
+    const auto adapter = connectedTo(m_database);
+    const auto outcomes = awaited(adapter->run(script.remove(place, 1)));
+    QVERIFY(outcomes.last().error);
+    QVERIFY2(outcomes.last().error->position == place, qPrintable(outcomes.last().error->message));
 }
 
 void MySqlAdapterTest::writes_whole_files_under_a_row_limit()
