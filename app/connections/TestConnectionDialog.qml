@@ -46,7 +46,7 @@ ConfirmDialog {
             visible: root.test.errorText !== ""
             width: parent.width
             boxHeight: 120
-            Accessible.name: "Error Details"
+            spokenName: "Error Details"
             text: root.test.errorText
             mono: true
             readOnly: true

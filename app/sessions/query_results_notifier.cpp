@@ -115,8 +115,9 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
             outcomes.last().database
                 = request.database.isEmpty() ? m_session.currentDatabase() : request.database;
         }
+        // Rounded up: 0 means that nobody knows.
         const auto read = [dialect = m_session.dialect(), sql = request.sql, outcomes,
-                           milliseconds = clock.elapsed(), before] {
+                           milliseconds = clock.nsecsElapsed() / 1'000'000 + 1, before] {
             return QueryResultState(dialect, sql, outcomes, milliseconds, before);
         };
         const QueryResultState state = co_await whileAlive(this, onWorker(read));
