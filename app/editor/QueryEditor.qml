@@ -17,7 +17,6 @@ FocusScope {
     readonly property bool hasServerLevel: WorkspaceParts.databasesOf(session).hasServerLevel
 
     readonly property QueryEditorState editor: QueryEditors.editorOf(session)
-    readonly property Item textEditor: pages.itemAt(editor.currentIndex)?.item ?? null
 
     // A run or an explanation has ended, and its result is there.
     signal ran()
@@ -47,8 +46,14 @@ FocusScope {
     }
 
     function focusText() {
-        if (textEditor)
-            textEditor.focusText();
+        const page = pages.itemAt(editor.currentIndex);
+        if (page?.item)
+            page.item.focusText();
+    }
+
+    Connections {
+        target: root.editor
+        function onTextReplaced() { root.focusText(); }
     }
 
     Shortcut {

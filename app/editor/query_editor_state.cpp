@@ -222,8 +222,10 @@ void QueryEditorState::setActiveTabDatabase(const QString &name)
 
 void QueryEditorState::clearActiveEditor()
 {
-    if (currentTab())
-        currentTab()->document()->replaceText({});
+    if (!currentTab())
+        return;
+    currentTab()->document()->replaceText({});
+    Q_EMIT textReplaced();
 }
 
 void QueryEditorState::addTab(const QString &text, const QString &database, const QString &title)
@@ -276,8 +278,10 @@ QCoro::Task<void> QueryEditorState::loadFromHistory(QPointer<QueryTab> tab)
 {
     const QVariant query = co_await whileAlive(
         this, m_services.dialogs.open(moduleFile(u"Editor", u"QueryHistoryPanel")));
-    if (tab && !query.toString().isEmpty())
-        tab->document()->replaceText(query.toString());
+    if (!tab || query.toString().isEmpty())
+        co_return;
+    tab->document()->replaceText(query.toString());
+    Q_EMIT textReplaced();
 }
 
 void QueryEditorState::runActiveTab()

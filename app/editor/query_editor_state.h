@@ -85,6 +85,7 @@ Q_SIGNALS:
     void transactionChanged();
     // A tab's text was run or explained, with whatever outcome.
     void ran();
+    void textReplaced(); // at the user's wish, who goes on writing there
 
 private:
     enum class Ending { Commit, Rollback };
