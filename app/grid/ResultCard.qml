@@ -59,7 +59,7 @@ Item {
             flat: true
             mono: true
             readOnly: true
-            Accessible.name: root.title
+            spokenName: root.title
         }
     }
 }

@@ -16,4 +16,8 @@ Text {
     font.family: mono ? Theme.monoFont : Theme.uiFont
     font.pixelSize: size
     font.weight: weight
+
+    // Else a screen reader passes over all that is neither a button nor a field.
+    Accessible.role: Accessible.StaticText
+    Accessible.name: text
 }

@@ -8,6 +8,7 @@ FieldFrame {
 
     property alias text: area.text
     property string placeholderText
+    property string spokenName: label || placeholderText
     property bool mono: false
     property alias readOnly: area.readOnly
     // How high the box must be to show all of the text.
@@ -50,7 +51,7 @@ FieldFrame {
                     root.edited();
             }
 
-            Accessible.name: root.label || root.placeholderText
+            Accessible.name: root.spokenName
             Accessible.description: root.errorText || root.supportingText
 
             Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)

@@ -101,6 +101,7 @@ FocusScope {
             weight: Font.Bold
             font.letterSpacing: 1.2
             secondary: true
+            Accessible.ignored: true // it is the name of the text below
         }
         AppIconButton {
             visible: !bar.active
@@ -274,6 +275,8 @@ FocusScope {
             onTextChanged: ++textVersion
             onCursorRectangleChanged: if (activeFocus) keepCursorInSight()
 
+            // Without its role a screen reader cannot read the text.
+            Accessible.role: Accessible.EditableText
             Accessible.name: root.readOnly ? "DDL VIEW" : "SQL EDITOR"
 
             // The item's own copy turns non-breaking spaces into blanks and so changes literals.
