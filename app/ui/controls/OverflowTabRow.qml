@@ -158,6 +158,8 @@ Item {
                     return;
                 grip = position - tabs.itemAt(from).x;
                 tabs.itemAt(from).z = 1;
+                // A quick drag may come as a single move, which has begun it.
+                follow();
             }
 
             // Lays the tabs out as a drop would leave them, with the dragged one at the mouse.

@@ -82,7 +82,9 @@ Item {
         }
 
         function test_dragging_data() {
-            return [{tag: "fits", count: 4, width: 600}, {tag: "scrolls", count: 12, width: 400}];
+            return [{tag: "fits", count: 4, width: 600, step: 10},
+                    {tag: "in one move", count: 4, width: 600, step: 600},
+                    {tag: "scrolls", count: 12, width: 400, step: 10}];
         }
 
         function test_dragging(data) {
@@ -91,7 +93,7 @@ Item {
             row.currentIndex = 0;
             const end = Math.min(data.width, data.count * 84) - 50;
             mousePress(row, 20, 16);
-            for (let x = 20; x < end; x += 10)
+            for (let x = 20; x < end; x += data.step)
                 mouseMove(row, x, 16);
             mouseMove(row, data.width - 46, 16);
             if (row.overflowing)
