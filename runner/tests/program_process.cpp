@@ -1,0 +1,294 @@
+#include "program_process.h"
+
+#include <QDBusArgument>
+#include <QDBusMessage>
+#include <QDBusObjectPath>
+#include <QDBusVariant>
+#include <QStandardPaths>
+#include <QTest>
+
+static constexpr int patience = 30000;
+static constexpr auto accessible = "org.a11y.atspi.Accessible";
+
+// Bits of org.a11y.atspi.Accessible.GetState
+static constexpr uint focusedState = 1u << 12;
+static constexpr uint showingState = 1u << 25;
+static constexpr uint visibleState = 1u << 30;
+
+static bool fits(const QString &name, const QString &wanted)
+{
+    const qsizetype star = wanted.indexOf('*');
+    return star < 0 ? name == wanted
+                    : name.size() >= wanted.size() - 1 && name.startsWith(wanted.left(star))
+            && name.endsWith(wanted.mid(star + 1));
+}
+
+ProgramProcess::ProgramProcess(const QString &program)
+{
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1");
+    environment.insert("QT_MESSAGE_PATTERN", "%{type}: %{message}");
+    m_program.setProcessEnvironment(environment);
+    m_program.setProgram(program);
+    m_program.setProcessChannelMode(QProcess::MergedChannels);
+    QObject::connect(&m_program, &QProcess::readyRead,
+                     [this] { m_log += QString::fromUtf8(m_program.readAll()); });
+}
+
+ProgramProcess::~ProgramProcess()
+{
+    for (QProcess *process : {&m_program, &m_launcher}) {
+        if (process->state() == QProcess::NotRunning)
+            continue;
+        process->terminate();
+        if (!process->waitForFinished(5000))
+            process->kill();
+        process->waitForFinished();
+    }
+    QDBusConnection::disconnectFromBus(m_bus);
+}
+
+bool ProgramProcess::start()
+{
+    const QString launcher = QStandardPaths::findExecutable(
+        "at-spi-bus-launcher", {"/usr/libexec", "/usr/lib/at-spi2-core", "/usr/lib"});
+    m_launcher.start(launcher, {"--launch-immediately"});
+    QString address;
+    const auto hasBus = [&address] {
+        const QDBusMessage reply
+            = QDBusConnection::sessionBus().call(QDBusMessage::createMethodCall(
+                "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress"));
+        address = reply.arguments().value(0).toString();
+        return reply.type() == QDBusMessage::ReplyMessage;
+    };
+    if (!QTest::qWaitFor(hasBus, patience))
+        return false;
+    m_bus = address;
+    QDBusConnection::connectToBus(address, m_bus);
+
+    m_program.start();
+    const Item registry{"org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root", {}};
+    return QTest::qWaitFor(
+        [&] {
+            const QList<Item> programs = childrenOf(registry);
+            if (programs.isEmpty())
+                return false;
+            m_root = programs.first();
+            return true;
+        },
+        patience);
+}
+
+bool ProgramProcess::closeWindow()
+{
+    press({"alt+F4"});
+    return QTest::qWaitFor([this] { return m_program.state() == QProcess::NotRunning; }, patience)
+        && m_program.exitStatus() == QProcess::NormalExit && m_program.exitCode() == 0
+        && !m_log.contains("warning:") && !m_log.contains("critical:");
+}
+
+bool ProgramProcess::shows(const QString &name)
+{
+    if (QTest::qWaitFor([&] { return find(name).isValid(); }, patience))
+        return true;
+    qInfo() << "Not" << name << "but" << names();
+    return false;
+}
+
+bool ProgramProcess::hides(const QString &name)
+{
+    return QTest::qWaitFor([&] { return !find(name).isValid(); }, patience);
+}
+
+bool ProgramProcess::focuses(const QString &name)
+{
+    const auto hasFocus = [&] {
+        bool focused = false;
+        walk(m_root, [&](const Item &item) {
+            focused = item.focused && fits(item.name, name);
+            return focused ? Walk::Stop : Walk::On;
+        });
+        return focused;
+    };
+    return QTest::qWaitFor(hasFocus, patience);
+}
+
+bool ProgramProcess::holds(const QString &field, const QString &text)
+{
+    QStringList held;
+    const auto isHeld = [&] {
+        held.clear();
+        walk(m_root, [&](const Item &item) {
+            if (item.name == field) {
+                QString content
+                    = ask(item, "org.a11y.atspi.Text", "GetText", {0, -1}).value(0).toString();
+                held.append(content.replace(QChar::ParagraphSeparator, '\n'));
+            }
+            return held.contains(text) ? Walk::Stop : Walk::On;
+        });
+        return held.contains(text);
+    };
+    if (QTest::qWaitFor(isHeld, patience))
+        return true;
+    qInfo() << field << "holds" << held;
+    return false;
+}
+
+bool ProgramProcess::click(const QString &name, const QString &within)
+{
+    const QRect frame = within.isEmpty() ? QRect() : placeOf(within);
+    return (within.isEmpty() || frame.isValid()) && use(placeOf(name, frame), {"click", "1"});
+}
+
+bool ProgramProcess::openMenu(const QString &name)
+{
+    return use(placeOf(name), {"click", "3"});
+}
+
+bool ProgramProcess::scrollDown(const QString &over, int notches)
+{
+    return use(placeOf(over), {"click", "--repeat", QString::number(notches), "5"});
+}
+
+bool ProgramProcess::drag(const QString &name, const QString &onto)
+{
+    const QPoint to = placeOf(onto).center();
+    const QRect place = placeOf(name);
+    QStringList events{"mousedown", "1"};
+    for (int step = 1; step <= 10; ++step) {
+        const QPoint on = place.center() + (to - place.center()) * step / 10;
+        events += {"mousemove", QString::number(on.x()), QString::number(on.y())};
+    }
+    return use(place, events + QStringList{"mouseup", "1"});
+}
+
+bool ProgramProcess::use(const QRect &place, const QStringList &events) const
+{
+    const QPoint at = place.center();
+    const QStringList move{"mousemove", QString::number(at.x()), QString::number(at.y())};
+    return place.isValid() && QProcess::execute("xdotool", move + events) == 0;
+}
+
+void ProgramProcess::press(const QStringList &keys)
+{
+    QProcess::execute("xdotool", QStringList{"key", "--delay", "30"} + keys);
+}
+
+void ProgramProcess::type(const QString &text)
+{
+    // xdotool leaves line breaks out.
+    const QStringList lines = text.split('\n');
+    for (qsizetype i = 0; i < lines.size(); ++i) {
+        if (i > 0)
+            press({"Return"});
+        if (!lines.at(i).isEmpty())
+            QProcess::execute("xdotool", {"type", "--delay", "5", "--", lines.at(i)});
+    }
+}
+
+QRect ProgramProcess::placeOf(const QString &name, const QRect &within)
+{
+    QRect place;
+    // Views may still be placing what they show.
+    const auto rests = [&] {
+        const QRect before = std::exchange(place, find(name, within));
+        return place.isValid() && place == before;
+    };
+    if (QTest::qWaitFor(rests, patience))
+        return place;
+    qInfo() << "Not" << name << "but" << names();
+    return {};
+}
+
+QStringList ProgramProcess::names() const
+{
+    QStringList all;
+    walk(m_root, [&all](const Item &item) {
+        if (!item.name.isEmpty())
+            all.append(item.name);
+        return Walk::On;
+    });
+    return all;
+}
+
+QVariantList ProgramProcess::ask(const Item &item, const char *interface, const char *method,
+                                 const QVariantList &arguments) const
+{
+    QDBusMessage call = QDBusMessage::createMethodCall(item.service, item.path, interface, method);
+    call.setArguments(arguments);
+    return QDBusConnection(m_bus).call(call).arguments();
+}
+
+QList<ProgramProcess::Item> ProgramProcess::childrenOf(const Item &item) const
+{
+    const QVariantList answer = ask(item, accessible, "GetChildren");
+    if (!answer.value(0).canConvert<QDBusArgument>())
+        return {};
+    QList<Item> children;
+    const auto list = answer.first().value<QDBusArgument>();
+    list.beginArray();
+    while (!list.atEnd()) {
+        QDBusObjectPath path;
+        Item child;
+        list.beginStructure();
+        list >> child.service >> path;
+        list.endStructure();
+        child.path = path.path();
+        children.append(child);
+    }
+    return children;
+}
+
+ProgramProcess::Walk ProgramProcess::walk(const Item &item, const Visit &visit) const
+{
+    for (Item child : childrenOf(item)) {
+        const auto states
+            = qdbus_cast<QList<uint>>(ask(child, accessible, "GetState").value(0)).value(0);
+        if (!(states & visibleState))
+            continue;
+        if (states & showingState) {
+            child.focused = states & focusedState;
+            child.name = ask(child, "org.freedesktop.DBus.Properties", "Get", {accessible, "Name"})
+                             .value(0)
+                             .value<QDBusVariant>()
+                             .variant()
+                             .toString();
+            if (visit(child) == Walk::Stop)
+                return Walk::Stop;
+        }
+        if (walk(child, visit) == Walk::Stop)
+            return Walk::Stop;
+    }
+    return Walk::On;
+}
+
+QRect ProgramProcess::find(const QString &name, const QRect &within) const
+{
+    QRect found;
+    walk(m_root, [&](const Item &item) {
+        if (!fits(item.name, name))
+            return Walk::On;
+        const QRect place = extentsOf(item);
+        if (within.isValid() && !within.contains(place))
+            return Walk::On;
+        found = place;
+        return Walk::Stop;
+    });
+    return found;
+}
+
+QRect ProgramProcess::extentsOf(const Item &item) const
+{
+    const QVariantList answer = ask(item, "org.a11y.atspi.Component", "GetExtents", {0u});
+    if (!answer.value(0).canConvert<QDBusArgument>())
+        return {};
+    int x = 0;
+    int y = 0;
+    int width = 0;
+    int height = 0;
+    const auto extents = answer.first().value<QDBusArgument>();
+    extents.beginStructure();
+    extents >> x >> y >> width >> height;
+    extents.endStructure();
+    return {x, y, width, height};
+}

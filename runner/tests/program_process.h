@@ -1,0 +1,67 @@
+#pragma once
+
+#include <QDBusConnection>
+#include <QProcess>
+#include <QRect>
+
+#include <functional>
+
+// The process korvel and somebody who sits in front of it: reads its windows as a screen reader
+// does, and uses a mouse and a keyboard that the display server knows.
+class ProgramProcess
+{
+public:
+    explicit ProgramProcess(const QString &program);
+    ~ProgramProcess();
+
+    // Until its window can be read.
+    bool start();
+    // By the window manager's key. False unless the program ends well and had nothing to warn of.
+    bool closeWindow();
+    QString log() const { return m_log; }
+
+    // These wait until the window shows, or no longer shows, an item whose name is the text.
+    // A "*" stands for any text.
+    bool shows(const QString &name);
+    bool hides(const QString &name);
+    bool focuses(const QString &name);
+    // The text in a field.
+    bool holds(const QString &field, const QString &text);
+
+    // With the mouse, where `within` can tell one of several items of that name.
+    bool click(const QString &name, const QString &within = {});
+    bool openMenu(const QString &name);
+    bool scrollDown(const QString &over, int notches);
+    bool drag(const QString &name, const QString &onto);
+    static void press(const QStringList &keys);
+    static void type(const QString &text);
+
+    // On the screen, once the item rests; else null.
+    QRect placeOf(const QString &name, const QRect &within = {});
+    QStringList names() const; // all that is in sight, from top to bottom of its tree
+
+private:
+    struct Item
+    {
+        QString service;
+        QString path;
+        QString name;
+        bool focused = false;
+    };
+    enum class Walk { On, Stop };
+    using Visit = std::function<Walk(const Item &)>;
+
+    QVariantList ask(const Item &item, const char *interface, const char *method,
+                     const QVariantList &arguments = {}) const;
+    QList<Item> childrenOf(const Item &item) const;
+    Walk walk(const Item &item, const Visit &visit) const;
+    QRect extentsOf(const Item &item) const;
+    QRect find(const QString &name, const QRect &within = {}) const;
+    bool use(const QRect &place, const QStringList &events) const;
+
+    QProcess m_launcher; // of the bus on which programs tell screen readers what they show
+    QProcess m_program;
+    QString m_bus;
+    Item m_root;
+    QString m_log;
+};

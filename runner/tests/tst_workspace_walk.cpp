@@ -1,0 +1,347 @@
+#include "platform/desktop/keychain_secret_store.h"
+#include "program_process.h"
+#include "store/store_holders.h"
+#include "testing/mariadb_server.h"
+#include "testing/postgres_server.h"
+#include "testing/standins.h"
+
+#include <QDir>
+#include <QGuiApplication>
+#include <QStandardPaths>
+#include <QTest>
+
+// A server or file with a saved profile, and a second client that sees what is really stored.
+struct Place
+{
+    QString address() const
+    {
+        return profile.engine.isSqlite() ? profile.database
+                                         : QString("%1:%2").arg(profile.host).arg(profile.port);
+    }
+
+    ConnectionSettings profile;
+    std::function<QString(const QString &sql)> witness;
+    QString slowDelete; // takes a minute
+    QString running; // lists the statements that run, but for this one
+    QString typingError; // what the server says to FORM in place of FROM
+};
+
+// A day in the workspace of the real program, with mouse and keyboard.
+class TestWorkspaceWalk : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase();
+    void runsStatementsAndKeepsThem_data();
+    void runsStatementsAndKeepsThem();
+    void keepsSessionsSideBySide();
+
+private:
+    static void runScript(ProgramProcess &program, const Place &place);
+    static void mistype(ProgramProcess &program, const Place &place);
+    static void cancelDelete(ProgramProcess &program, const Place &place);
+    static void endTransactions(ProgramProcess &program, const Place &place);
+    static void loadFromHistory(ProgramProcess &program, const QString &textBefore);
+
+    QMap<QString, Place> m_places;
+};
+
+// Steps check for themselves; a failed one ends the walk.
+#define STEP(step) \
+    do { \
+        step; \
+        if (QTest::currentTestFailed()) \
+            return; \
+    } while (false)
+
+static const QString editor("SQL EDITOR");
+
+static QString formattedUpdate(int amount)
+{
+    return QString("UPDATE account\nSET balance = balance - %1").arg(amount);
+}
+
+static QString formattedScript(const Place &place)
+{
+    return QString("UPDATE item\nSET price = price + 1\nWHERE id = 1;\n"
+                   "-- first; then read %1\nSELECT *\nFROM item\nORDER BY id;")
+        .arg(place.profile.name);
+}
+
+template <typename Server> static Place placeOn(Server &server, const char *engine)
+{
+    Place place;
+    place.profile.name = QString("%1 shop").arg(engine);
+    place.profile.engine = EngineType::fromText(engine);
+    place.profile.host = "127.0.0.1";
+    place.profile.port = server.port();
+    place.profile.database = server.createDatabase();
+    place.profile.username = server.user();
+    place.profile.password = server.password();
+    place.witness = [&server, database = place.profile.database](const QString &sql) {
+        return server.query(sql, database).trimmed();
+    };
+    return place;
+}
+
+static Place postgres()
+{
+    Place place = placeOn(PostgresServer::instance(), "PostgreSQL");
+    place.slowDelete = "DELETE FROM item WHERE pg_sleep(20) IS NOT NULL";
+    place.running = "SELECT count(*) FROM pg_stat_activity WHERE query LIKE 'DELETE%' "
+                    "AND state <> 'idle'";
+    place.typingError = "syntax error at or near \"FORM\"";
+    return place;
+}
+
+static Place mariaDb()
+{
+    Place place = placeOn(MariaDbServer::instance(), "MariaDB");
+    place.slowDelete = "DELETE FROM item WHERE sleep(20) = 0";
+    place.running = "SELECT count(*) FROM information_schema.processlist "
+                    "WHERE info LIKE 'DELETE%'";
+    place.typingError = "You have an error in your SQL syntax; check the manual that corresponds "
+                        "to your MariaDB server version for the right syntax to use near "
+                        "'FORM item' at line 3";
+    return place;
+}
+
+static Place sqliteFile()
+{
+    Place place;
+    place.profile.name = "SQLite shop";
+    place.profile.engine = EngineType::Sqlite;
+    place.profile.database = QDir::home().filePath("shop.db");
+    place.witness = [file = place.profile.database](const QString &sql) {
+        QProcess client;
+        client.start("sqlite3", {"-bail", "-cmd", ".timeout 0", file, sql});
+        client.waitForFinished();
+        return QString::fromUtf8(client.readAllStandardOutput() + client.readAllStandardError())
+            .trimmed();
+    };
+    place.slowDelete = "DELETE FROM item WHERE (WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL "
+                       "SELECT i + 1 FROM n WHERE i < 1000000000) SELECT count(*) FROM n) > id";
+    place.running = "BEGIN IMMEDIATE; ROLLBACK; SELECT 0"; // only one may write at a time
+    place.typingError = "near \"FORM\": syntax error";
+    return place;
+}
+
+void TestWorkspaceWalk::initTestCase()
+{
+    m_places = {{"PostgreSQL", postgres()}, {"MariaDB", mariaDb()}, {"SQLite", sqliteFile()}};
+    KeychainSecretStore secrets;
+    StandInPreferences preferences;
+    StoreHolders store(LocalStore::standardFolder(), &secrets, preferences);
+    QCoro::waitFor(store.vault.refresh());
+    QStringList mails;
+    for (int id = 1; id <= 200; ++id)
+        mails += QString("(%1, 'mail %1')").arg(id);
+    for (const Place &place : std::as_const(m_places)) {
+        place.witness("CREATE TABLE item (id INT PRIMARY KEY, name VARCHAR(20), price INT);"
+                      "INSERT INTO item VALUES (1, 'pen', 2), (2, 'ink', 7), (3, 'paper', 4);"
+                      "CREATE TABLE account (id INT PRIMARY KEY, balance INT);"
+                      "INSERT INTO account VALUES (1, 500);"
+                      "CREATE TABLE mail (id INT PRIMARY KEY, subject VARCHAR(20));"
+                      "INSERT INTO mail VALUES "
+                      + mails.join(","));
+        QVERIFY(store.connections.saveConnection({place.profile}).result.isOk());
+    }
+}
+
+void TestWorkspaceWalk::runsStatementsAndKeepsThem_data()
+{
+    QTest::addColumn<QString>("engine");
+    for (const char *engine : {"PostgreSQL", "MariaDB", "SQLite"})
+        QTest::newRow(engine) << QString(engine);
+}
+
+void TestWorkspaceWalk::runsStatementsAndKeepsThem()
+{
+    QFETCH(QString, engine);
+    const Place place = m_places[engine];
+    const QString lastWords("-- to do\n\tselect 1  ");
+    {
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(program.click(place.profile.name));
+        QVERIFY(program.shows("CONNECTED"));
+        QVERIFY(program.focuses(editor));
+        STEP(runScript(program, place));
+        STEP(mistype(program, place));
+        STEP(cancelDelete(program, place));
+        STEP(endTransactions(program, place));
+
+        QVERIFY(program.click("New query tab"));
+        QVERIFY(program.focuses(editor));
+        QVERIFY(program.openMenu("Query 2"));
+        QVERIFY(program.click("Rename"));
+        QVERIFY(program.focuses("Tab name"));
+        program.type("Tomorrow");
+        program.press({"Return"});
+        QVERIFY(program.shows("Tomorrow"));
+        QVERIFY(program.focuses(editor));
+        program.type(lastWords);
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    }
+    ProgramProcess program(KORVEL_PROGRAM);
+    QVERIFY(program.start());
+    QVERIFY(program.click(place.profile.name));
+    QVERIFY(program.shows("CONNECTED"));
+    QVERIFY(program.holds(editor, formattedUpdate(50)));
+    QVERIFY(program.click("Tomorrow"));
+    QVERIFY(program.holds(editor, lastWords));
+    QVERIFY(program.focuses(editor));
+    STEP(loadFromHistory(program, lastWords));
+    QCOMPARE(place.witness("SELECT balance FROM account"), "400");
+}
+
+void TestWorkspaceWalk::runScript(ProgramProcess &program, const Place &place)
+{
+    const QString script = QString("update item set price = price + 1 where id = 1;\n"
+                                   "-- first; then read %1\n"
+                                   "select * from item order by id;")
+                               .arg(place.profile.name);
+    program.type(script);
+    QVERIFY(program.holds(editor, script));
+    QVERIFY(program.click("Execute"));
+    QVERIFY(program.shows("3 rows"));
+    QVERIFY(program.shows("· " + QFileInfo(place.profile.database).fileName()));
+    QVERIFY(program.shows("· *ms"));
+    QCOMPARE(place.witness("SELECT price FROM item WHERE id = 1"), "3");
+    QVERIFY(program.holds(editor, formattedScript(place)));
+    QVERIFY(program.focuses(editor));
+    program.press({"ctrl+z"});
+    QVERIFY(program.holds(editor, script));
+}
+
+void TestWorkspaceWalk::mistype(ProgramProcess &program, const Place &place)
+{
+    program.press({"ctrl+a"});
+    program.type("-- all\n-- of it\nSELECT * FORM item");
+    program.press({"ctrl+Return"});
+    QVERIFY(program.holds("SQL Error", place.typingError + "\nLine 3, column 10"));
+}
+
+void TestWorkspaceWalk::cancelDelete(ProgramProcess &program, const Place &place)
+{
+    QVERIFY(program.focuses(editor));
+    program.press({"ctrl+a"});
+    program.type(place.slowDelete);
+    program.press({"ctrl+Return"});
+    QTRY_VERIFY(place.witness(place.running) != "0");
+    QVERIFY(program.click("Cancel"));
+    QVERIFY(program.hides("Executing SQL Query"));
+    QCOMPARE(place.witness(place.running), "0");
+    QCOMPARE(place.witness("SELECT count(*) FROM item"), "3");
+}
+
+void TestWorkspaceWalk::endTransactions(ProgramProcess &program, const Place &place)
+{
+    const QString balance("SELECT balance FROM account");
+    QVERIFY(program.click("Auto Commit"));
+    QVERIFY(program.focuses("Auto Commit"));
+    QVERIFY(program.click(editor));
+    program.press({"ctrl+a"});
+    program.type("UPDATE account SET balance = balance - 100");
+    program.press({"ctrl+Return"});
+    QVERIFY(program.holds("SQL Success", formattedUpdate(100)));
+    QCOMPARE(place.witness(balance), "500");
+    QVERIFY(program.click("Commit"));
+    QVERIFY(program.shows("Transaction committed successfully"));
+    QCOMPARE(place.witness(balance), "400");
+
+    QVERIFY(program.focuses(editor));
+    program.press({"ctrl+a"});
+    program.type("UPDATE account SET balance = balance - 50");
+    program.press({"ctrl+Return"});
+    QVERIFY(program.holds("SQL Success", formattedUpdate(50)));
+    QVERIFY(program.click("Rollback"));
+    QVERIFY(program.shows("Transaction Rolled Back"));
+    program.press({"Return"});
+    QVERIFY(program.hides("Transaction Rolled Back"));
+    QCOMPARE(place.witness(balance), "400"); // and once more when the walk ends
+}
+
+void TestWorkspaceWalk::loadFromHistory(ProgramProcess &program, const QString &textBefore)
+{
+    QVERIFY(program.click("History"));
+    QVERIFY(program.focuses("Search queries..."));
+    program.type("then read ");
+    QVERIFY(program.click("Add Bookmark"));
+    QVERIFY(program.shows("Remove Bookmark"));
+    QVERIFY(program.click("Load to Editor"));
+    QVERIFY(program.hides("Query History"));
+    QVERIFY(program.focuses(editor));
+    program.press({"ctrl+z"});
+    QVERIFY(program.holds(editor, textBefore));
+}
+
+static QStringList shownMails(const ProgramProcess &program)
+{
+    QStringList mails;
+    const auto rest = [&] {
+        QStringList now = program.names().filter("mail ");
+        now.sort();
+        return now == std::exchange(mails, now);
+    };
+    return QTest::qWaitFor(rest) ? mails : QStringList();
+}
+
+void TestWorkspaceWalk::keepsSessionsSideBySide()
+{
+    ProgramProcess program(KORVEL_PROGRAM);
+    QVERIFY(program.start());
+    struct Tab
+    {
+        QString name;
+        QString text;
+        QStringList rows; // of its result, as far as they are in sight
+    };
+    QList<Tab> tabs;
+    for (const Place &place : std::as_const(m_places)) {
+        Tab tab{place.profile.name,
+                QString("SELECT *\nFROM mail\nWHERE id < %1").arg(200 - tabs.size()),
+                {}};
+        if (tabs.isEmpty()) {
+            QVERIFY(program.click(tab.name));
+        } else {
+            QVERIFY(program.click("Open new connection"));
+            QVERIFY(program.focuses("Search databases, SSH, storage..."));
+            program.type(tab.name);
+            program.press({"Return"});
+        }
+        QVERIFY(program.shows(place.address() + " · *"));
+        QVERIFY(program.focuses(editor));
+        program.press({"ctrl+a"});
+        program.type(tab.text);
+        program.press({"ctrl+Return"});
+        QVERIFY(program.shows(QString("%1 rows").arg(199 - tabs.size())));
+        QVERIFY(program.scrollDown("mail 2", 3 + int(tabs.size())));
+        tab.rows = shownMails(program);
+        QVERIFY(!tab.rows.contains("mail 1") && tab.rows.size() > 2);
+        tabs.append(tab);
+    }
+    const auto isAsLeft = [&](const Tab &tab) {
+        return program.click(tab.name) && program.holds(editor, tab.text)
+            && shownMails(program) == tab.rows && program.focuses(editor);
+    };
+    for (const Tab &tab : tabs)
+        QVERIFY2(isAsLeft(tab), qPrintable(tab.name));
+
+    QVERIFY(program.drag(tabs[0].name, tabs[2].name));
+    QTRY_VERIFY(program.placeOf(tabs[0].name).x() > program.placeOf(tabs[2].name).x());
+    QVERIFY(program.click("Close", tabs[1].name));
+    QVERIFY(program.hides(tabs[1].name));
+    QVERIFY(isAsLeft(tabs[2]));
+    QVERIFY(isAsLeft(tabs[0]));
+}
+
+int main(int argc, char *argv[])
+{
+    QCoreApplication::setApplicationName("korvel"); // the program's own folders
+    QGuiApplication application(argc, argv);
+    TestWorkspaceWalk test;
+    return QTest::qExec(&test, argc, argv);
+}
+#include "tst_workspace_walk.moc"
