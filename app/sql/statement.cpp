@@ -152,7 +152,7 @@ template <class Unit> void StatementJudge<Unit>::lookForPasswords(const CodeRead
         && (code.text()[1] | 0x20) == 'x';
     const bool isName = code.kind() == TokenKind::Word || code.kind() == TokenKind::QuotedName;
     if (code.kind() == TokenKind::Text || isHash)
-        m_setsPassword |= m_isBehindPassword || m_isBehindIdentified;
+        m_setsPassword |= m_isBehindPassword || m_isBehindIdentified || m_previous == "CONNECTION";
     else if (isName && isOracleType(m_dialect) && keyword != "BY")
         m_setsPassword |= m_isBehindIdentified;
     m_isBehindPassword |= isOneOf(keyword, {"PASSWORD", "MASTER_PASSWORD", "SOURCE_PASSWORD"});

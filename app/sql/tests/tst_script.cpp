@@ -205,6 +205,8 @@ void TestScript::effects_data()
     row(postgres, "/* x */ COMMENT ON TABLE t IS 'a'", "changes");
     row(postgres, "ALTER ROLE app PASSWORD 's3cret'", "changes password");
     row(postgres, "ALTER ROLE app PASSWORD NULL", "changes");
+    row(postgres, "CREATE SUBSCRIPTION s CONNECTION 'password=x' PUBLICATION p",
+        "changes password");
     row(postgres, "CREATE TABLE t (password text)", "changes");
     row(mySql, "/*!50001 CREATE VIEW v AS SELECT 1 */", "changes");
     row(mySql, "GRANT ALL ON a.* TO b IDENTIFIED BY \"x\"", "password");
