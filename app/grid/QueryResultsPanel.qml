@@ -21,6 +21,7 @@ FocusScope {
     readonly property string databaseName: WorkspaceParts.databasesOf(session).hasServerLevel
         ? result.database : result.database.replace(/.*[\/\\]/, "")
 
+    readonly property int selected: model.selectedCount
     readonly property string countText: {
         if (result.isEmpty)
             return "0 rows";
@@ -66,9 +67,27 @@ FocusScope {
                     size: Theme.fontSmall
                     color: AppPalette.accent
                 }
+                // What is selected takes the place of the figures: a bar of its own would push the
+                // rows away from under the mouse.
+                AppText {
+                    visible: root.selected > 0
+                    text: root.selected + (root.selected === 1 ? " row selected" : " rows selected")
+                    size: Theme.fontSmall
+                    weight: Font.DemiBold
+                }
+                AppButton {
+                    visible: root.selected > 0
+                    implicitHeight: 26
+                    dense: true
+                    iconOnly: root.width < 640
+                    iconName: iconOnly ? "clear" : ""
+                    text: "Deselect"
+                    onClicked: root.model.clearSelection()
+                }
                 AppText {
                     id: count
 
+                    visible: root.selected === 0
                     text: root.countText
                     size: Theme.fontSmall
                     secondary: true
@@ -76,7 +95,7 @@ FocusScope {
                 AppText {
                     id: time
 
-                    visible: root.result.milliseconds > 0
+                    visible: root.result.milliseconds > 0 && root.selected === 0
                     text: "· " + root.result.milliseconds + "ms"
                     size: Theme.fontSmall
                     secondary: true

@@ -59,34 +59,9 @@ FocusScope {
         anchors.fill: parent
         visible: root.model.hasRows
 
-        Row {
-            id: selectionBar
-
-            x: Theme.spaceM
-            height: visible ? 32 : 0
-            visible: root.model.selectedCount > 0
-            spacing: Theme.spaceM
-
-            AppText {
-                anchors.verticalCenter: parent.verticalCenter
-                text: root.model.selectedCount + (root.model.selectedCount === 1 ? " row selected"
-                                                                                  : " rows selected")
-                size: Theme.fontSmall
-                weight: Font.DemiBold
-            }
-            AppButton {
-                anchors.verticalCenter: parent.verticalCenter
-                implicitHeight: 24
-                dense: true
-                text: "Deselect"
-                onClicked: root.model.clearSelection()
-            }
-        }
-
         Rectangle {
             id: head
 
-            anchors.top: selectionBar.bottom
             width: parent.width
             height: 30
             color: AppPalette.surface

@@ -28,8 +28,10 @@ static QueryEditorState &openShop(ShotStage &stage)
     WorkspaceFixture &workspace = makeWorkspace(stage);
     DatabaseSession *session = workspace.open(workspace.sqliteProfile(QStringLiteral("Orders")));
     QueryEditorState &editor = *workspace.editors.editorOf(session);
-    runAndWait(stage, editor, QString::fromLatin1(R"(
-CREATE TABLE customers (id INTEGER PRIMARY KEY, name TEXT, city TEXT, orders INTEGER,
+    runAndWait(
+        stage, editor,
+        QString::fromLatin1(
+            R"(CREATE TABLE customers (id INTEGER PRIMARY KEY, name TEXT, city TEXT, orders INTEGER,
     revenue NUMERIC, note TEXT);
 WITH place(a) AS (VALUES ('Harbour'), ('Lime Street'), ('Hilltop'), ('Green Valley'), ('Old Mill'),
         ('Riverside'), ('Studio North'), ('Bluebird')),
