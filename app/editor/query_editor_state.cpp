@@ -301,7 +301,7 @@ QCoro::Task<void> QueryEditorState::run(QPointer<QueryTab> tab)
     // The places in the result are those of the text that was sent.
     const QString sent = tab ? tab->result().sql() : typed;
     if (sent != typed && tab->document()->text() == typed)
-        tab->document()->replaceText(sent);
+        tab->document()->replaceLayout(sent);
     Q_EMIT ran();
 }
 

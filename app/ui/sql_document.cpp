@@ -7,6 +7,8 @@
 #include <QTextCursor>
 #include <QTextDocument>
 
+#include <algorithm>
+
 SqlDocument::SqlDocument(QObject *parent)
     : SqlDocument(QString(), parent)
 { }
@@ -89,6 +91,19 @@ void SqlDocument::replaceText(const QString &text)
     Q_EMIT cursorWanted(0);
 }
 
+void SqlDocument::replaceLayout(const QString &text)
+{
+    const auto isInk = [](QChar character) { return !character.isSpace(); };
+    const int cursor = m_view ? m_view->property("cursorPosition").toInt() : 0;
+    const QString before = this->text().left(cursor);
+    auto inkLeft = std::count_if(before.begin(), before.end(), isInk);
+    replaceText(text);
+    int place = 0;
+    for (; inkLeft > 0 && place < text.size(); ++place)
+        inkLeft -= isInk(text.at(place));
+    Q_EMIT cursorWanted(place);
+}
+
 void SqlDocument::replaceRange(int start, int length, const QString &text)
 {
     if (!m_document) {
@@ -105,9 +120,10 @@ void SqlDocument::replaceRange(int start, int length, const QString &text)
 void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
 {
     m_document = document->textDocument();
+    m_view = document->parent();
     // A TextEdit draws only the lines in sight when its own `text` is set to a long one. Filled
     // through its document it would draw all of them anew at every key press.
-    if (auto *view = qobject_cast<QQuickItem *>(document->parent()))
+    if (auto *view = qobject_cast<QQuickItem *>(m_view))
         view->setFlag(QQuickItem::ItemObservesViewport);
     fill(lineHeight);
     connect(m_document, &QTextDocument::contentsChanged, this, &SqlDocument::noteChange);

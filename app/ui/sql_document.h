@@ -36,6 +36,8 @@ public:
 
     // As one step that Undo takes back. The cursor goes to the given place of the new text.
     Q_INVOKABLE void replaceText(const QString &text);
+    // The same for a text that differs in white space only: the cursor stays behind its word.
+    Q_INVOKABLE void replaceLayout(const QString &text);
     void replaceRange(int start, int length, const QString &text);
 
     // The view's document takes the text over; detach() takes it back before the view goes.
@@ -54,6 +56,7 @@ private:
     void fill(qreal lineHeight);
 
     QPointer<QTextDocument> m_document;
+    QPointer<QObject> m_view; // knows the cursor
     mutable QString m_text;
     mutable bool m_textIsOld = false;
     bool m_filling = false;

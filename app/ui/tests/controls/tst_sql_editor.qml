@@ -105,6 +105,16 @@ Item {
             return ownSearch;
         }
 
+        function test_aNewLayoutLeavesTheCursor() {
+            const places = {0: 0, 6: 6, 8: 6, 9: 10, 10: 10, 14: 14, 17: 17};
+            for (const place in places) {
+                sql.replaceText("select  a  from b");
+                editor.cursorPosition = place;
+                sql.replaceLayout("SELECT\n  a\nFROM b");
+                compare(editor.cursorPosition, places[place], `from ${place}`);
+            }
+        }
+
         function test_aRunLeavesTheCursor() {
             sql.replaceText("one two\ntwo");
             editor.cursorPosition = 3;
