@@ -117,6 +117,7 @@ Rectangle {
         RowLayout {
             visible: replaceField.visible
             Layout.columnSpan: 4
+            Layout.alignment: Qt.AlignRight
             spacing: Theme.spaceXs
 
             AppButton {
