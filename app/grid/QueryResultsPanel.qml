@@ -105,7 +105,7 @@ FocusScope {
                 id: search
 
                 // The database's name may be cut short for it, the figures never.
-                readonly property real room: parent.width - count.implicitWidth - time.implicitWidth - 270
+                readonly property real room: parent.width - count.implicitWidth - time.implicitWidth - 285
 
                 anchors { right: again.left; rightMargin: Theme.spaceXs; verticalCenter: summary.verticalCenter }
                 width: Math.max(120, Math.min(220, room))
