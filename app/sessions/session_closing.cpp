@@ -46,7 +46,7 @@ QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
                         {QStringLiteral("Commit"), Commit, DialogAction::Plain}};
     const DatabaseSession *asked = session;
     m_asked.insert(asked);
-    const QVariant choice = co_await m_dialogs.ask(std::move(question));
+    const QVariant choice = co_await whileAlive(this, m_dialogs.ask(std::move(question)));
     m_asked.remove(asked);
     if (!choice.isValid() || !results)
         co_return !results;
