@@ -211,7 +211,9 @@ void TestWorkspaceWalk::runScript(ProgramProcess &program, const Place &place)
     QCOMPARE(place.witness("SELECT price FROM item WHERE id = 1"), "3");
     QVERIFY(program.holds(editor, formattedScript(place)));
     QVERIFY(program.focuses(editor));
-    program.press({"ctrl+z"});
+    program.type(" -- "); // goes on where it was left
+    QVERIFY(program.holds(editor, formattedScript(place) + " -- "));
+    program.press({"ctrl+z", "ctrl+z"});
     QVERIFY(program.holds(editor, script));
 }
 
