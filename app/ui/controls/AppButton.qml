@@ -76,6 +76,7 @@ Pressable {
                 width: Math.min(implicitWidth,
                     root.availableWidth - (root.hasLead ? lead.width + root.gap : 0))
                 text: root.text
+                Accessible.ignored: true
                 size: root.dense ? Theme.fontSmall : Theme.fontBody
                 weight: Font.DemiBold
                 color: root.inkColor

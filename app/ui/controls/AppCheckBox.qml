@@ -51,6 +51,7 @@ Pressable {
             anchors.right: parent.right
             anchors.verticalCenter: parent.verticalCenter
             text: root.text
+            Accessible.ignored: true
         }
     }
 

@@ -40,6 +40,7 @@ T.MenuItem {
             anchors.leftMargin: root.iconName !== "" ? 18 + Theme.spaceM : 0
             verticalAlignment: Text.AlignVCenter
             text: root.text
+            Accessible.ignored: true
             color: root.inkColor
         }
     }

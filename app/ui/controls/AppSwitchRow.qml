@@ -51,6 +51,7 @@ Pressable {
 
                 width: parent.width
                 text: root.title
+                Accessible.ignored: true
                 size: root.dense ? Theme.fontSmall : Theme.fontBody
                 weight: Font.Medium
                 secondary: root.dense
@@ -60,6 +61,7 @@ Pressable {
                 visible: text !== ""
                 width: parent.width
                 text: root.description
+                Accessible.ignored: true
                 size: Theme.fontSmall
                 secondary: true
                 wrapMode: Text.Wrap
