@@ -23,7 +23,7 @@ Pressable {
     implicitWidth: row.implicitWidth + 2 * (tight ? Theme.spaceS : Theme.spaceM)
     enabled: hasServerLevel
     Accessible.name: target
-    onClicked: menu.openBelow(root)
+    onClicked: menu.popup(root, 0, height + Theme.spaceXs)
 
     contentItem: Item {
         Row {

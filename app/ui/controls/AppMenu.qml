@@ -10,7 +10,15 @@ T.Menu {
         popup(item, item.width - width, item.height + Theme.spaceXs);
     }
 
-    implicitWidth: Math.max(180, contentWidth + leftPadding + rightPadding)
+    // The template asks only the first entry, and only before it is laid out.
+    readonly property real widestEntry: {
+        let widest = 0;
+        for (let i = 0; i < count; ++i)
+            widest = Math.max(widest, itemAt(i)?.implicitWidth ?? 0);
+        return widest;
+    }
+
+    implicitWidth: Math.max(180, Math.min(400, widestEntry + leftPadding + rightPadding))
     implicitHeight: contentHeight + topPadding + bottomPadding
     margins: Theme.spaceXs
     padding: Theme.spaceXs
