@@ -1,5 +1,7 @@
 #include "ui/ui_holders.h"
 
+#include "ui/fonts.h"
+
 static QCoro::Task<void> save(SettingsNotifier *settings)
 {
     settings->saveSettings();
@@ -24,6 +26,7 @@ UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
 
 void UiHolders::giveTo(QJSEngine *engine)
 {
+    loadFonts();
     setEngineObject(engine, &settings);
     setEngineObject(engine, &palette);
     setEngineObject(engine, &translator);

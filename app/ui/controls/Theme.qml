@@ -22,19 +22,8 @@ QtObject {
     readonly property int radiusChip: 6
     readonly property int controlHeight: 36
 
-    readonly property string uiFont: uiFonts[0].name
-    readonly property string monoFont: monoFonts[0].name
-    readonly property string iconFont: icons.name
-
-    readonly property list<FontLoader> uiFonts: [
-        FontLoader { source: "fonts/Inter-Regular.otf" },
-        FontLoader { source: "fonts/Inter-Medium.otf" },
-        FontLoader { source: "fonts/Inter-SemiBold.otf" },
-        FontLoader { source: "fonts/Inter-Bold.otf" }
-    ]
-    readonly property list<FontLoader> monoFonts: [
-        FontLoader { source: "fonts/JetBrainsMono-Regular.ttf" },
-        FontLoader { source: "fonts/JetBrainsMono-Bold.ttf" }
-    ]
-    readonly property FontLoader icons: FontLoader { source: "fonts/MaterialIcons-Regular.ttf" }
+    // As the files in fonts/ name themselves.
+    readonly property string uiFont: "Korvel Inter"
+    readonly property string monoFont: "Korvel JetBrains Mono"
+    readonly property string iconFont: "Korvel Icons"
 }

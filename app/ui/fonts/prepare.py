@@ -7,7 +7,6 @@ statement must look like what is stored and sent. Their families get names of th
 installed font of the same name never takes their place.
 """
 import os
-import shutil
 
 from fontTools import subset
 from fontTools.ttLib import TTFont
@@ -21,6 +20,15 @@ TEXT_FONTS = [
 ICON_FONT = "truetype/material-design-icons-iconfont/MaterialIcons-Regular.ttf"
 
 
+def rename(font, family, weight):
+    values = {1: family, 2: weight, 4: f"{family} {weight}", 16: family, 17: weight,
+              6: f"{family} {weight}".replace(" ", "")}
+    for record in list(font["name"].names):
+        if record.nameID in values:
+            font["name"].setName(values[record.nameID], record.nameID, record.platformID,
+                                 record.platEncID, record.langID)
+
+
 def prepare(path, family, weight):
     font = TTFont(path)
     options = subset.Options(layout_features=["ccmp", "locl", "kern", "mark", "mkmk"],
@@ -29,16 +37,13 @@ def prepare(path, family, weight):
     subsetter = subset.Subsetter(options)
     subsetter.populate(unicodes=font.getBestCmap())
     subsetter.subset(font)
-    for record in list(font["name"].names):
-        values = {1: family, 2: weight, 4: f"{family} {weight}", 16: family, 17: weight,
-                  6: f"{family} {weight}".replace(" ", "")}
-        if record.nameID in values:
-            font["name"].setName(values[record.nameID], record.nameID, record.platformID,
-                                 record.platEncID, record.langID)
+    rename(font, family, weight)
     font.save(os.path.join(FOLDER, os.path.basename(path)))
 
 
 for pattern, family, weights in TEXT_FONTS:
     for weight in weights:
         prepare(os.path.join(SOURCES, pattern % weight), family, weight)
-shutil.copy(os.path.join(SOURCES, ICON_FONT), FOLDER)
+icons = TTFont(os.path.join(SOURCES, ICON_FONT))
+rename(icons, "Korvel Icons", "Regular")
+icons.save(os.path.join(FOLDER, os.path.basename(ICON_FONT)))
