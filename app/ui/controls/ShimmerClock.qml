@@ -9,6 +9,10 @@ QtObject {
     property real progress: 0
     property int watchers: 0
 
+    // What all blocks are filled with. By its file's name: singletons of one module that import one
+    // another go round in circles.
+    readonly property Gradient band: Qt.createComponent("ShimmerBand.qml").createObject(root, {clock: root})
+
     readonly property NumberAnimation sweep: NumberAnimation {
         target: root
         property: "progress"
