@@ -67,6 +67,7 @@ public:
     QList<int> profileEntries() const;
     QList<int> fixedEntries() const;
     int current() const { return m_current; }
+    const QUrl &currentPage() const { return m_sections[m_current].page; }
     Q_INVOKABLE void selectSection(int index);
 
 Q_SIGNALS:

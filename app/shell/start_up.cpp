@@ -10,6 +10,7 @@
 
 #include <QGuiApplication>
 #include <QLoggingCategory>
+#include <QQmlComponent>
 #include <QQmlEngine>
 #include <QQuickView>
 #include <QStyleHints>
@@ -70,6 +71,13 @@ void pushMessageBackgroundHandler(PushMessaging &platform, const PushMessagingOp
 
 void startUp(QQuickView &window, AppContext &context)
 {
+    // The engine's own thread reads the first files while this one prepares the rest.
+    window.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
+    const QUrl root = moduleFile(u"Shell", u"AppRoot");
+    const QQmlComponent rootAhead(window.engine(), root, QQmlComponent::Asynchronous);
+    const QQmlComponent sectionAhead(window.engine(), context.homeSections.currentPage(),
+                                     QQmlComponent::Asynchronous);
+
     auto *manager = context.services.find<WindowManager>();
     if (manager) {
         const AppPalette &palette = context.ui.palette;
@@ -88,13 +96,18 @@ void startUp(QQuickView &window, AppContext &context)
     QGuiApplication::styleHints()->setTabFocusBehavior(Qt::TabFocusAllControls);
     keepWidgetsInColour(context.ui.palette);
     new ClosingWindow(window, context.ui.closingSteps);
-    window.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
     context.giveTo(window.engine());
-    window.setSource(moduleFile(u"Shell", u"AppRoot"));
+    window.setSource(root);
+    // Only behind the first frame: opening them takes time, and when the key store asks for a
+    // password the user should see who wants it.
+    QObject::connect(
+        &window, &QQuickWindow::frameSwapped, &window,
+        [&context] {
+            startFlow("Opening the saved profiles failed", context.store.vault.refresh());
+        },
+        Qt::SingleShotConnection);
     if (manager)
         manager->showActive();
     else
         window.show();
-    // Only now: the key store may ask for a password, and the user should see who wants it.
-    startFlow("Opening the saved profiles failed", context.store.vault.refresh());
 }
