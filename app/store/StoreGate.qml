@@ -26,29 +26,24 @@ FocusScope {
     onHasProblemChanged: {
         // Only when the problem comes up: who walks through the menu keeps the focus there.
         if (hasProblem && visible)
-            Qt.callLater(problem.takeFocus);
+            Qt.callLater(() => problem.item?.takeFocus());
         // The button that had the focus is gone.
         if (!hasProblem && root.activeFocus)
             page.forceActiveFocus();
     }
 
-    Item {
+    Loader {
         id: notice
 
         x: Theme.spaceXl
         width: parent.width - 2 * Theme.spaceXl
-        height: label.text === "" ? 0 : label.implicitHeight + Theme.spaceM
-
-        AppText {
-            id: label
-
-            width: parent.width
+        active: root.noticeText !== ""
+        sourceComponent: AppText {
             text: root.noticeText
             size: Theme.fontSmall
             secondary: true
             wrapMode: Text.Wrap
             Accessible.role: Accessible.AlertMessage
-            Accessible.ignored: text === ""
         }
     }
 
@@ -56,16 +51,18 @@ FocusScope {
         id: page
 
         anchors.fill: parent
-        anchors.topMargin: notice.height
+        anchors.topMargin: notice.active ? notice.height + Theme.spaceM : 0
         visible: !root.hasProblem
         focus: !root.hasProblem
     }
 
-    StoreProblemPanel {
+    // Made when it is needed: every section has a gate, and hardly any ever shows this.
+    Loader {
         id: problem
 
         anchors.fill: parent
-        visible: root.hasProblem
+        active: root.hasProblem
         focus: root.hasProblem
+        sourceComponent: StoreProblemPanel { }
     }
 }
