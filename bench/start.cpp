@@ -92,6 +92,8 @@ public:
         environment.insert("QT_FORCE_STDERR_LOGGING", "1");
         environment.insert("QT_LOGGING_RULES", "qt.scenegraph.time.renderloop=true");
         environment.insert("HOME", home);
+        // A desktop has this bus; without one, programs search for it in vain.
+        environment.insert("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + home + "/no-bus");
         for (const char *folder : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
             environment.insert(folder, home + '/' + folder);
         process.setProcessEnvironment(environment);
@@ -165,8 +167,9 @@ static QList<Figure> measureStart()
 {
     const QTemporaryDir home;
     const Display display;
-    // The selected entry of the side menu, and the section beside it.
-    Candidate korvel{KORVEL_PROGRAM, {{20, 90, 220, 26}, {280, 10, 980, 780}}, {}, {}};
+    // The sign and the selected entry of the side menu, and the section beside it.
+    Candidate korvel{
+        KORVEL_PROGRAM, {{20, 22, 36, 36}, {20, 90, 220, 26}, {280, 10, 980, 780}}, {}, {}};
     Candidate bare{KORVEL_BARE_WINDOW, {{500, 300, 280, 200}}, {}, {}};
     for (int round = 0; round < rounds; ++round) {
         for (Candidate *candidate : {&bare, &korvel}) {
