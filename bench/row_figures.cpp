@@ -137,11 +137,60 @@ static double cancelMilliseconds(DatabaseAdapter &adapter, const QString &statem
     return elapsed;
 }
 
-QList<Figure> rowFigures(const RowSource &source)
+static Figure figureOf(const RowSource &source, const char *text, double value, const char *unit,
+                       double bound)
+{
+    return {QStringLiteral("%1: %2").arg(source.engine, QString::fromLatin1(text)), value,
+            QString::fromLatin1(unit), bound};
+}
+
+static QList<Figure> measureRows(const RowSource &source)
 {
     const auto adapter = connected(source);
     QList<double> ratios;
-    double standStill = 0;
+    for (int pair = 0; pair < pairs; ++pair) {
+        const double bare = millisecondsOf(source.readBare);
+        ratios.append(millisecondsOf([&] { read(*adapter, source.statement); }) / bare);
+        letEventsRun();
+    }
+    return {figureOf(source, "time by the bare loop", median(ratios), "x", 1.5),
+            figureOf(source, "memory by the bytes of the values", memoryRatio(source), "x", 2)};
+}
+
+using Rows = std::function<const RowSource &()>;
+
+static QList<Rows> &allRows()
+{
+    static QList<Rows> all;
+    return all;
+}
+
+RowFigures::RowFigures(const char *name, const std::function<RowSource()> &makeRows)
+{
+    const auto made = std::make_shared<std::optional<RowSource>>();
+    const Rows rows = [makeRows, made]() -> const RowSource & {
+        if (!*made)
+            *made = makeRows();
+        return **made;
+    };
+    allRows().append(rows);
+    FigureSource(name, [rows] { return measureRows(rows()); });
+}
+
+static double longestStandStill(const RowSource &source)
+{
+    const auto adapter = connected(source);
+    const StandStill watch;
+    for (int round = 0; round < pairs; ++round) {
+        read(*adapter, source.statement);
+        letEventsRun();
+    }
+    return watch.milliseconds();
+}
+
+static const FigureSource standStill("stand-still", [] {
+    for (const Rows &rows : allRows())
+        rows();
     // How long a thread without work stands still tells what the machine itself is good for.
     double idleStandStill = 0;
     const std::unique_ptr<QThread> idle(QThread::create([&idleStandStill] {
@@ -150,27 +199,22 @@ QList<Figure> rowFigures(const RowSource &source)
         idleStandStill = watch.milliseconds();
     }));
     idle->start();
-    for (int pair = 0; pair < pairs; ++pair) {
-        const double bare = millisecondsOf(source.readBare);
-        const StandStill watch;
-        std::shared_ptr<const ResultTable> table;
-        const double own = millisecondsOf([&] { table = read(*adapter, source.statement); });
-        table.reset();
-        letEventsRun();
-        standStill = std::max(standStill, watch.milliseconds());
-        ratios.append(own / bare);
-    }
+    QList<Figure> figures;
+    for (const Rows &rows : allRows())
+        figures.append(figureOf(rows(), "longest stand-still of the window",
+                                longestStandStill(rows()), "ms", 16));
     idle->quit();
     idle->wait();
-    const QString x = QStringLiteral("x");
-    const QString ms = QStringLiteral("ms");
-    const auto name = [&source](const char *text) {
-        return QStringLiteral("%1: %2").arg(source.engine, QString::fromLatin1(text));
-    };
-    return {{name("time by the bare loop"), median(ratios), x, 1.5},
-            {name("memory by the bytes of the values"), memoryRatio(source), x, 2},
-            {name("longest stand-still of the window"), standStill, ms, 16},
-            {name("the same of an idle thread"), idleStandStill, ms},
-            {name("from Cancel to the end"), cancelMilliseconds(*adapter, source.endlessStatement),
-             ms, 1000}};
-}
+    return figures << Figure{QStringLiteral("the same of an idle thread"), idleStandStill,
+                             QStringLiteral("ms")};
+});
+
+static const FigureSource cancelling("cancel", [] {
+    QList<Figure> figures;
+    for (const Rows &rows : allRows()) {
+        const auto adapter = connected(rows());
+        figures.append(figureOf(rows(), "from Cancel to the end",
+                                cancelMilliseconds(*adapter, rows().endlessStatement), "ms", 1000));
+    }
+    return figures;
+});

@@ -13,6 +13,10 @@ struct RowSource
     QString endlessStatement; // to be cancelled
 };
 
-// Time and memory of the adapter against the bare loop and the bytes of the values, the longest
-// stand-still of the event loop meanwhile, and the time from Cancel to the end of a statement.
-QList<Figure> rowFigures(const RowSource &source);
+// Adds the figures of one engine's rows: time and memory of the adapter against the bare loop and
+// the bytes of the values. "stand-still" and "cancel" take theirs from the rows of all engines,
+// which are made at their first use.
+struct RowFigures
+{
+    RowFigures(const char *name, const std::function<RowSource()> &makeRows);
+};

@@ -28,7 +28,7 @@ static void readBare(const ConnectSettings &settings)
     mysql_free_result(result);
 }
 
-static FigureSource figures("rows-mariadb", [] {
+static const RowFigures figures("rows-mariadb", [] {
     MariaDbServer &server = MariaDbServer::instance();
     ConnectSettings settings;
     settings.host = QStringLiteral("127.0.0.1");
@@ -46,10 +46,10 @@ static FigureSource figures("rows-mariadb", [] {
             IF(seq % 3, CONCAT('comment on ', seq), NULL)
             FROM seq_1_to_500000)"),
                  settings.database);
-    return rowFigures({.engine = QStringLiteral("mariadb"),
-                       .settings = settings,
-                       .statement = QString::fromLatin1(statement),
-                       .readBare = [settings] { readBare(settings); },
-                       .endlessStatement = QStringLiteral(
-                           "SELECT COUNT(*) FROM mixed a, mixed b WHERE a.large + b.large = 1")});
+    return RowSource{.engine = QStringLiteral("mariadb"),
+                     .settings = settings,
+                     .statement = QString::fromLatin1(statement),
+                     .readBare = [settings] { readBare(settings); },
+                     .endlessStatement = QStringLiteral(
+                         "SELECT COUNT(*) FROM mixed a, mixed b WHERE a.large + b.large = 1")};
 });

@@ -36,7 +36,7 @@ static void readBare(const ConnectSettings &settings)
         throw std::runtime_error(PQerrorMessage(link.get()));
 }
 
-static FigureSource figures("rows-postgres", [] {
+static const RowFigures figures("rows-postgres", [] {
     PostgresServer &server = PostgresServer::instance();
     ConnectSettings settings;
     settings.host = QStringLiteral("127.0.0.1");
@@ -55,9 +55,9 @@ static FigureSource figures("rows-postgres", [] {
             FROM generate_series(1, 500000) AS i;
         VACUUM ANALYZE mixed)"),
                  settings.database);
-    return rowFigures({.engine = QStringLiteral("postgresql"),
-                       .settings = settings,
-                       .statement = QString::fromLatin1(statement),
-                       .readBare = [settings] { readBare(settings); },
-                       .endlessStatement = QStringLiteral("SELECT pg_sleep(600)")});
+    return RowSource{.engine = QStringLiteral("postgresql"),
+                     .settings = settings,
+                     .statement = QString::fromLatin1(statement),
+                     .readBare = [settings] { readBare(settings); },
+                     .endlessStatement = QStringLiteral("SELECT pg_sleep(600)")};
 });

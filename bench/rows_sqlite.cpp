@@ -45,9 +45,9 @@ static void readBare(const QString &path)
     sqlite3_finalize(rows);
 }
 
-static FigureSource figures("rows-sqlite", [] {
-    const QTemporaryDir folder;
-    const QString path = folder.filePath(QStringLiteral("rows.db"));
+static const RowFigures figures("rows-sqlite", [] {
+    const auto folder = std::make_shared<QTemporaryDir>();
+    const QString path = folder->filePath(QStringLiteral("rows.db"));
     const char *const make = R"(
         CREATE TABLE mixed (id INTEGER PRIMARY KEY, large INTEGER, ratio REAL, price NUMERIC,
             flag INTEGER, name TEXT, note TEXT, day TEXT, moment TEXT, comment TEXT);
@@ -60,10 +60,10 @@ static FigureSource figures("rows-sqlite", [] {
         throw std::runtime_error("the rows cannot be made");
     ConnectSettings settings;
     settings.database = path;
-    return rowFigures({.engine = QStringLiteral("sqlite"),
-                       .settings = settings,
-                       .statement = QString::fromLatin1(statement),
-                       .readBare = [path] { readBare(path); },
-                       .endlessStatement = QStringLiteral(
-                           "SELECT COUNT(*) FROM mixed a, mixed b WHERE a.large + b.large = 1")});
+    return RowSource{.engine = QStringLiteral("sqlite"),
+                     .settings = settings,
+                     .statement = QString::fromLatin1(statement),
+                     .readBare = [path, folder] { readBare(path); },
+                     .endlessStatement = QStringLiteral(
+                         "SELECT COUNT(*) FROM mixed a, mixed b WHERE a.large + b.large = 1")};
 });
