@@ -78,6 +78,8 @@ FieldFrame {
 
         Accessible.name: root.label || root.placeholderText
         Accessible.description: root.errorText || root.supportingText
+        // Qt hides the name of a field marked so. The echo mode alone tells that it is a password.
+        Accessible.onPasswordEditChanged: Accessible.passwordEdit = false
 
         AppText {
             visible: field.length === 0 && field.preeditText === ""
