@@ -23,6 +23,12 @@ static bool fits(const QString &name, const QString &wanted)
             && name.endsWith(wanted.mid(star + 1));
 }
 
+static bool oneFits(const QStringList &names, const QString &wanted)
+{
+    return std::any_of(names.begin(), names.end(),
+                       [&wanted](const QString &name) { return fits(name, wanted); });
+}
+
 ProgramProcess::ProgramProcess(const QString &program)
 {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
@@ -102,15 +108,20 @@ bool ProgramProcess::hides(const QString &name)
 
 bool ProgramProcess::focuses(const QString &name)
 {
-    const auto hasFocus = [&] {
-        bool focused = false;
-        walk(m_root, [&](const Item &item) {
-            focused = item.focused && fits(item.name, name);
-            return focused ? Walk::Stop : Walk::On;
-        });
-        return focused;
-    };
-    return QTest::qWaitFor(hasFocus, patience);
+    return QTest::qWaitFor([&] { return oneFits(namesAtFocus(), name); }, patience);
+}
+
+bool ProgramProcess::tabTo(const QString &name)
+{
+    for (int tries = 0; tries < 30; ++tries) {
+        const QStringList before = namesAtFocus();
+        press({"Tab"});
+        if (!QTest::qWaitFor([&] { return namesAtFocus() != before; }, patience))
+            return false;
+        if (oneFits(namesAtFocus(), name))
+            return true;
+    }
+    return false;
 }
 
 bool ProgramProcess::holds(const QString &field, const QString &text)
@@ -260,6 +271,18 @@ ProgramProcess::Walk ProgramProcess::walk(const Item &item, const Visit &visit) 
             return Walk::Stop;
     }
     return Walk::On;
+}
+
+// Those of what is around the item with the focus come first.
+QStringList ProgramProcess::namesAtFocus() const
+{
+    QStringList found;
+    walk(m_root, [&found](const Item &item) {
+        if (item.focused)
+            found.append(item.name);
+        return Walk::On;
+    });
+    return found;
 }
 
 QRect ProgramProcess::find(const QString &name, const QRect &within) const

@@ -33,6 +33,7 @@ public:
     bool openMenu(const QString &name);
     bool scrollDown(const QString &over, int notches);
     bool drag(const QString &name, const QString &onto);
+    bool tabTo(const QString &name);
     static void press(const QStringList &keys);
     static void type(const QString &text);
 
@@ -56,6 +57,7 @@ private:
     QList<Item> childrenOf(const Item &item) const;
     Walk walk(const Item &item, const Visit &visit) const;
     QRect extentsOf(const Item &item) const;
+    QStringList namesAtFocus() const;
     QRect find(const QString &name, const QRect &within = {}) const;
     bool use(const QRect &place, const QStringList &events) const;
 

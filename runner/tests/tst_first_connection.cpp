@@ -1,10 +1,11 @@
-#include "program_user.h"
+#include "program_process.h"
 #include "testing/postgres_server.h"
 #include "testing/ssh_servers.h"
 
-#include <QApplication>
+#include <QCoreApplication>
 #include <QDir>
 #include <QStandardPaths>
+#include <QTest>
 
 // How somebody with an empty program comes to an open session, with nothing but the keyboard.
 class TestFirstConnection : public QObject
@@ -12,28 +13,34 @@ class TestFirstConnection : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void init()
+    {
+        QDir(QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation))
+            .removeRecursively();
+    }
+
     void toANewFile()
     {
         const QDir documents(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
-        ProgramUser user;
-        QVERIFY(user.open());
-        QVERIFY(user.tabTo("Add Connection"));
-        user.press({"Return"});
-        QTRY_VERIFY(user.isFocused("Database Type"));
-        user.press({"Down"});
-        user.type("sqli");
-        user.press({"Return"});
-        QTRY_VERIFY(user.shows("SQLite Setup"));
-        QVERIFY(user.fill("Connection Name", "Notes"));
-        QVERIFY(user.tabTo("Create New DB"));
-        user.press({"space"});
-        QVERIFY(user.fill("Database Name", "notes.db"));
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(program.tabTo("Add Connection"));
+        program.press({"Return"});
+        QVERIFY(program.focuses("Database Type"));
+        program.press({"Down"});
+        program.type("sqli");
+        program.press({"Return"});
+        QVERIFY(program.shows("SQLite Setup"));
+        QVERIFY(fill(program, "Connection Name", "Notes"));
+        QVERIFY(program.tabTo("Create New DB"));
+        program.press({"space"});
+        QVERIFY(fill(program, "Database Name", "notes.db"));
         QVERIFY(!documents.exists("notes.db"));
-        user.press({"Return"});
-        QTRY_VERIFY(user.shows("CONNECTED"));
+        program.press({"Return"});
+        QVERIFY(program.shows("CONNECTED"));
         QVERIFY(documents.exists("notes.db"));
-        leave(user);
-        QTRY_VERIFY(user.shows("Notes")); // on its card
+        leave(program);
+        QVERIFY(program.shows("Notes")); // on its card
     }
 
     void toAServerBehindAJumpHost()
@@ -41,94 +48,104 @@ private Q_SLOTS:
         const SshServers &ssh = SshServers::instance();
         const PostgresServer &server = PostgresServer::instance();
         {
-            ProgramUser user;
-            QVERIFY(user.open());
-            QVERIFY(user.tabTo("Add Connection"));
-            user.press({"Return"});
-            QTRY_VERIFY(user.isFocused("Database Type"));
-            QVERIFY(user.fill("Connection Name", "Orders"));
-            QVERIFY(user.fill("Host", "localhost"));
-            QVERIFY(user.fill("Port", QString::number(server.port())));
-            QVERIFY(user.fill("Database Name", "postgres"));
-            QVERIFY(user.fill("Username", server.user()));
-            QVERIFY(user.fill("Password", server.password()));
-            QVERIFY(user.tabTo("SSH Tunnel"));
-            user.press({"space"});
-            QVERIFY(user.tabTo("Use SSH Tunnel"));
-            user.press({"space"});
-            QVERIFY(user.fill("SSH Host", "127.0.0.1"));
-            QVERIFY(user.fill("SSH Port", QString::number(ssh.port(SshServers::Password))));
-            QVERIFY(user.fill("SSH Username", SshServers::user()));
-            QVERIFY(user.fill("SSH Password", SshServers::password()));
-            QVERIFY(user.tabTo("Use SSH Jump Host (Bastion)"));
-            user.press({"space"});
-            QVERIFY(user.fill("Jump Host", "127.0.0.1"));
-            QVERIFY(user.fill("Jump Port", QString::number(ssh.port(SshServers::Interactive))));
-            QVERIFY(user.fill("Jump Username", SshServers::user()));
-            QVERIFY(user.fill("Jump Password", SshServers::password()));
+            ProgramProcess program(KORVEL_PROGRAM);
+            QVERIFY(program.start());
+            QVERIFY(program.tabTo("Add Connection"));
+            program.press({"Return"});
+            QVERIFY(program.focuses("Database Type"));
+            QVERIFY(fill(program, "Connection Name", "Orders"));
+            QVERIFY(fill(program, "Host", "localhost"));
+            QVERIFY(fill(program, "Port", QString::number(server.port())));
+            QVERIFY(fill(program, "Database Name", "postgres"));
+            QVERIFY(fill(program, "Username", server.user()));
+            QVERIFY(fill(program, "Password", server.password()));
+            QVERIFY(program.tabTo("SSH Tunnel"));
+            program.press({"space"});
+            QVERIFY(program.tabTo("Use SSH Tunnel"));
+            program.press({"space"});
+            QVERIFY(fill(program, "SSH Host", "127.0.0.1"));
+            QVERIFY(fill(program, "SSH Port", QString::number(ssh.port(SshServers::Password))));
+            QVERIFY(fill(program, "SSH Username", SshServers::user()));
+            QVERIFY(fill(program, "SSH Password", SshServers::password()));
+            QVERIFY(program.tabTo("Use SSH Jump Host (Bastion)"));
+            program.press({"space"});
+            QVERIFY(fill(program, "Jump Host", "127.0.0.1"));
+            QVERIFY(fill(program, "Jump Port", QString::number(ssh.port(SshServers::Interactive))));
+            QVERIFY(fill(program, "Jump Username", SshServers::user()));
+            QVERIFY(fill(program, "Jump Password", SshServers::password()));
 
-            user.press({"ctrl+t"});
+            program.press({"ctrl+t"});
             for (const auto hop : {SshServers::Interactive, SshServers::Password}) {
                 const QString address = QString("127.0.0.1:%1").arg(ssh.port(hop));
-                QTRY_VERIFY(user.shows(address));
-                QTRY_VERIFY(user.isFocused("Trust & Connect"));
-                user.press({"Return"});
-                QTRY_VERIFY(!user.shows(address));
+                QVERIFY(program.shows(address));
+                QVERIFY(program.focuses("Trust & Connect"));
+                program.press({"Return"});
+                QVERIFY(program.hides(address));
             }
-            QTRY_VERIFY_WITH_TIMEOUT(user.shows("Connection Successful"), 20000);
-            QVERIFY(user.shows("Successfully connected to SSH tunnel"));
+            QVERIFY(program.shows("Connection Successful"));
+            QVERIFY(program.shows("Successfully connected to SSH tunnel"));
             for (const auto hop : {SshServers::Interactive, SshServers::Password})
                 QVERIFY(ssh.log(hop).contains("Accepted "));
-            QTRY_VERIFY(user.isFocused("Close"));
-            user.press({"Return"});
-            QTRY_VERIFY(user.isFocused("Jump Password"));
+            QVERIFY(program.focuses("Close"));
+            program.press({"Return"});
+            QVERIFY(program.focuses("Jump Password"));
 
-            user.press({"ctrl+s"});
-            QTRY_VERIFY(user.shows("Create Linked Profiles?"));
-            QTRY_VERIFY(user.isFocused("Save"));
-            user.press({"Return"});
-            QTRY_VERIFY_WITH_TIMEOUT(user.shows("CONNECTED"), 20000);
-            leave(user);
-            QTRY_VERIFY(user.shows("Orders"));
+            program.press({"ctrl+s"});
+            QVERIFY(program.shows("Create Linked Profiles?"));
+            QVERIFY(program.focuses("Save"));
+            program.press({"Return"});
+            QVERIFY(program.shows("CONNECTED"));
+            leave(program);
+            QVERIFY(program.shows("Orders"));
+            QVERIFY2(program.closeWindow(), qPrintable(program.log()));
         }
-        ProgramUser user;
-        QVERIFY(user.open());
-        QTRY_VERIFY(user.shows("Orders"));
-        QVERIFY(user.tabTo("Orders"));
-        QVERIFY(user.tabTo("More"));
-        user.press({"Return"});
-        QTRY_VERIFY(user.shows("Move to Folder"));
-        user.press({"Down", "Down", "Return"});
-        QTRY_VERIFY(user.shows("Move Connection to Folder"));
-        QVERIFY(user.tabTo("Create New Folder..."));
-        user.press({"Return"});
-        QTRY_VERIFY(user.isFocused("New Folder Name"));
-        user.type("Production");
-        user.press({"Return"});
-        QTRY_VERIFY(user.shows("1 connection"));
-        QVERIFY(user.tabTo("Production"));
-        user.press({"Return"});
-        QVERIFY(user.tabTo("Orders"));
-        user.press({"Return"});
-        QTRY_VERIFY_WITH_TIMEOUT(user.shows("CONNECTED"), 20000);
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(program.shows("Orders"));
+        QVERIFY(program.tabTo("Orders"));
+        QVERIFY(program.tabTo("More"));
+        program.press({"Return"});
+        QVERIFY(program.shows("Move to Folder"));
+        program.press({"Down", "Down", "Return"});
+        QVERIFY(program.shows("Move Connection to Folder"));
+        QVERIFY(program.tabTo("Create New Folder..."));
+        program.press({"Return"});
+        QVERIFY(program.focuses("New Folder Name"));
+        program.type("Production");
+        program.press({"Return"});
+        QVERIFY(program.shows("1 connection"));
+        QVERIFY(program.tabTo("Production"));
+        program.press({"Return"});
+        QVERIFY(program.tabTo("Orders"));
+        program.press({"Return"});
+        QVERIFY(program.shows("CONNECTED"));
     }
 
 private:
-    static void leave(ProgramUser &user)
+    // Replaces what stands in a field further on.
+    static bool fill(ProgramProcess &program, const QString &name, const QString &text)
     {
-        user.press({"Escape"});
-        QTRY_VERIFY(user.isFocused("No"));
-        QVERIFY(user.tabTo("Yes, close"));
-        user.press({"Return"});
-        QTRY_VERIFY(!user.shows("CONNECTED"));
+        if (!program.tabTo(name))
+            return false;
+        program.press({"ctrl+a"});
+        program.type(text);
+        return true;
+    }
+
+    static void leave(ProgramProcess &program)
+    {
+        program.press({"Escape"});
+        QVERIFY(program.focuses("No"));
+        QVERIFY(program.tabTo("Yes, close"));
+        program.press({"Return"});
+        QVERIFY(program.hides("CONNECTED"));
     }
 };
 
 int main(int argc, char *argv[])
 {
-    QCoreApplication::setApplicationName("korvel");
-    QGuiApplication::setQuitOnLastWindowClosed(false);
-    QApplication application(argc, argv);
+    QCoreApplication::setApplicationName("korvel"); // the program's own folders
+    QCoreApplication application(argc, argv);
     TestFirstConnection test;
     return QTest::qExec(&test, argc, argv);
 }
