@@ -86,6 +86,21 @@ private Q_SLOTS:
             "HTTP proxy alone", [](ConnectionSettings &profile) { useProxy(profile, "http"); },
             "route, database");
         row(
+            "tunnel behind an HTTP proxy",
+            [](ConnectionSettings &profile) {
+                useTunnel(profile);
+                useProxy(profile, "http");
+            },
+            "route, database");
+        row(
+            "wrong password at the proxy",
+            [](ConnectionSettings &profile) {
+                useTunnel(profile);
+                useProxy(profile, "socks5");
+                profile.route.proxy.password = "wrong";
+            },
+            "route failed: *");
+        row(
             "wrong password at the jump host",
             [](ConnectionSettings &profile) {
                 useTunnel(profile);
