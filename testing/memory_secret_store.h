@@ -48,7 +48,8 @@ private:
         if (isSilent)
             return false;
         QMetaObject::invokeMethod(
-            qApp, [answered, good] { answered(good); }, Qt::QueuedConnection);
+            QCoreApplication::instance(), [answered, good] { answered(good); },
+            Qt::QueuedConnection);
         return works;
     }
 };

@@ -292,26 +292,25 @@ void QueryEditorState::runActiveTab()
 
 QCoro::Task<void> QueryEditorState::run(QPointer<QueryTab> tab)
 {
-    const QString typed = tab->document()->text();
-    QueryRequest request{.sql = typed,
+    QueryRequest request{.sql = tab->document()->text(),
                          .database = tab->database(),
                          .autoCommit = tab->autoCommit(),
                          .format = m_services.settings.autoFormat()};
     co_await execute(tab, std::move(request));
-    // The places in the result are those of the text that was sent.
-    const QString sent = tab ? tab->result().sql() : typed;
-    if (sent != typed && tab->document()->text() == typed)
-        tab->document()->replaceLayout(sent);
     Q_EMIT ran();
 }
 
 QCoro::Task<void> QueryEditorState::execute(QPointer<QueryTab> tab, QueryRequest request)
 {
+    const QString typed = request.format ? request.sql : QString();
     const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
     // The tab may be closed, moved or no longer shown.
     if (!tab || state.isEmpty())
         co_return;
     noteRun(*tab, state);
+    // The places in the result are those of the text that was sent.
+    if (!typed.isEmpty() && state.sql() != typed && tab->document()->text() == typed)
+        tab->document()->replaceLayout(state.sql());
     if (tab == currentTab())
         m_results.show(state);
 }
