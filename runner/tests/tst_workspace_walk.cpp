@@ -42,7 +42,7 @@ private:
     static void mistype(ProgramProcess &program, const Place &place);
     static void cancelDelete(ProgramProcess &program, const Place &place);
     static void endTransactions(ProgramProcess &program, const Place &place);
-    static void loadFromHistory(ProgramProcess &program, const QString &textBefore);
+    static void loadFromHistory(ProgramProcess &program, const Place &place);
 
     QMap<QString, Place> m_places;
 };
@@ -192,7 +192,9 @@ void TestWorkspaceWalk::runsStatementsAndKeepsThem()
     QVERIFY(program.click("Tomorrow"));
     QVERIFY(program.holds(editor, lastWords));
     QVERIFY(program.focuses(editor));
-    STEP(loadFromHistory(program, lastWords));
+    STEP(loadFromHistory(program, place));
+    program.press({"ctrl+z"});
+    QVERIFY(program.holds(editor, lastWords));
     QCOMPARE(place.witness("SELECT balance FROM account"), "400");
 }
 
@@ -206,6 +208,7 @@ void TestWorkspaceWalk::runScript(ProgramProcess &program, const Place &place)
     QVERIFY(program.holds(editor, script));
     QVERIFY(program.click("Execute"));
     QVERIFY(program.shows("3 rows"));
+    QVERIFY(program.shows("paper"));
     QVERIFY(program.shows("· " + QFileInfo(place.profile.database).fileName()));
     QVERIFY(program.shows("· *ms"));
     QCOMPARE(place.witness("SELECT price FROM item WHERE id = 1"), "3");
@@ -265,18 +268,19 @@ void TestWorkspaceWalk::endTransactions(ProgramProcess &program, const Place &pl
     QCOMPARE(place.witness(balance), "400"); // and once more when the walk ends
 }
 
-void TestWorkspaceWalk::loadFromHistory(ProgramProcess &program, const QString &textBefore)
+void TestWorkspaceWalk::loadFromHistory(ProgramProcess &program, const Place &place)
 {
     QVERIFY(program.click("History"));
     QVERIFY(program.focuses("Search queries..."));
-    program.type("then read ");
+    QVERIFY(program.shows("UPDATE account*"));
+    program.type("read " + place.profile.name);
+    QVERIFY(program.hides("UPDATE account*"));
     QVERIFY(program.click("Add Bookmark"));
     QVERIFY(program.shows("Remove Bookmark"));
     QVERIFY(program.click("Load to Editor"));
     QVERIFY(program.hides("Query History"));
+    QVERIFY(program.holds(editor, formattedScript(place)));
     QVERIFY(program.focuses(editor));
-    program.press({"ctrl+z"});
-    QVERIFY(program.holds(editor, textBefore));
 }
 
 static QStringList shownMails(const ProgramProcess &program)
