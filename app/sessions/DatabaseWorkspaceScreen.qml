@@ -30,6 +30,16 @@ FocusScope {
     property bool showResults: true
     property real resultsShare: 0.35
 
+    // A run that ends behind another session must not take the focus from there.
+    property bool textWaits: false
+    onVisibleChanged: if (visible && textWaits) goOnInText()
+
+    function goOnInText() {
+        textWaits = !visible;
+        if (visible && workArea.item)
+            workArea.item.focusEditor();
+    }
+
     function cycleLayout() {
         if (showEditor && showResults) {
             showEditor = false;
@@ -204,9 +214,6 @@ FocusScope {
 
         anchors.fill: parent
         results: root.results
-        onFinished: {
-            if (workArea.item)
-                workArea.item.focusEditor();
-        }
+        onFinished: root.goOnInText()
     }
 }

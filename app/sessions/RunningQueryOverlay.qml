@@ -17,10 +17,17 @@ FocusScope {
         drawn = false;
         if (visible)
             button.forceActiveFocus();
-        else
-            finished();
     }
     Keys.onEscapePressed: results.cancel()
+
+    // Not by `visible`, which also goes with the page when another session is shown.
+    Connections {
+        target: root.results
+        function onRunningChanged() {
+            if (!root.results.running)
+                root.finished();
+        }
+    }
 
     Timer {
         running: root.visible
