@@ -70,6 +70,8 @@ Item {
             moved(currentIndex, next);
         else
             activated(next);
+        // The page of the next tab takes the focus; the keys are for the row until it is left.
+        forceActiveFocus(Qt.TabFocusReason);
     }
 
     Item {

@@ -23,7 +23,10 @@ Item {
             height: 32
         }
         trailing: AppIconButton { id: add; iconName: "add"; toolTip: "New" }
-        onActivated: index => currentIndex = index
+        onActivated: index => {
+            currentIndex = index;
+            add.forceActiveFocus(); // as the page of a tab does
+        }
         onMoved: (from, to) => {
             const changed = names.slice();
             changed.splice(to, 0, ...changed.splice(from, 1));
