@@ -337,10 +337,20 @@ void TestWorkspaceWalk::keepsSessionsSideBySide()
 
     QVERIFY(program.drag(tabs[0].name, tabs[2].name));
     QTRY_VERIFY(program.placeOf(tabs[0].name).x() > program.placeOf(tabs[2].name).x());
-    QVERIFY(program.click("Close", tabs[1].name));
-    QVERIFY(program.hides(tabs[1].name));
+
+    // What runs in one never holds up the others, and ends with its tab.
+    const Place &busy = m_places.last();
     QVERIFY(isAsLeft(tabs[2]));
+    program.press({"ctrl+a"});
+    program.type(busy.slowDelete);
+    program.press({"ctrl+Return"});
+    QVERIFY(program.shows("Executing SQL Query"));
     QVERIFY(isAsLeft(tabs[0]));
+    QVERIFY(program.click("Close", tabs[2].name));
+    QVERIFY(program.hides(tabs[2].name));
+    QVERIFY(isAsLeft(tabs[1]));
+    QVERIFY(isAsLeft(tabs[0]));
+    QTRY_COMPARE(busy.witness(busy.running), "0");
 }
 
 int main(int argc, char *argv[])
