@@ -8,6 +8,15 @@ import Korvel.Ui
 ProfileListView {
     id: root
 
+    property AppMenu menu
+
+    function showMenu(profile: var, button: Item) {
+        if (!menu)
+            menu = profileMenu.createObject(root);
+        menu.profile = profile;
+        menu.openBelow(button);
+    }
+
     function edit(profileId: string) {
         PageStack.show(PageRegistry.file("connection.form"), profileId === "" ? {} : {profileId: profileId});
     }
@@ -41,10 +50,7 @@ ProfileListView {
 
         profile: parent.profile
         onClicked: SessionOpeners.openConnectionSession(profile.id)
-        onMenuRequested: button => {
-            menu.profile = profile;
-            menu.openBelow(button);
-        }
+        onMenuRequested: button => root.showMenu(profile, button)
     }
     skeleton: ConnectionCardSkeleton { }
     emptyState: EmptyStatePanel {
@@ -55,26 +61,30 @@ ProfileListView {
         onActionTriggered: root.edit("")
     }
 
-    AppMenu {
-        id: menu
+    Component {
+        id: profileMenu
 
-        property var profile: ({})
+        AppMenu {
+            id: menu
 
-        AppMenuItem {
-            text: "Edit"
-            iconName: "edit"
-            onTriggered: root.edit(menu.profile.id)
-        }
-        AppMenuItem {
-            text: "Move to Folder"
-            iconName: "drive_file_move"
-            onTriggered: root.moveProfile(menu.profile)
-        }
-        AppMenuItem {
-            text: "Delete"
-            iconName: "delete"
-            danger: true
-            onTriggered: root.confirmDeletion(menu.profile)
+            property var profile
+
+            AppMenuItem {
+                text: "Edit"
+                iconName: "edit"
+                onTriggered: root.edit(menu.profile.id)
+            }
+            AppMenuItem {
+                text: "Move to Folder"
+                iconName: "drive_file_move"
+                onTriggered: root.moveProfile(menu.profile)
+            }
+            AppMenuItem {
+                text: "Delete"
+                iconName: "delete"
+                danger: true
+                onTriggered: root.confirmDeletion(menu.profile)
+            }
         }
     }
 }
