@@ -16,7 +16,7 @@
 // against a bare window that is started in turn with it. The frame is seen where a user would see
 // it: in the memory of the display.
 
-static constexpr int rounds = 9;
+static constexpr int rounds = 15;
 
 // A display of our own, whose picture lies in a file.
 class Display
