@@ -324,13 +324,21 @@ void TestWorkspaceWalk::keepsSessionsSideBySide()
         program.press({"ctrl+Return"});
         QVERIFY(program.shows(QString("%1 rows").arg(199 - tabs.size())));
         QVERIFY(program.scrollDown("mail 2", 3 + int(tabs.size())));
+        // Heard behind the wheel, so that all of it has been heard.
+        for (const QString &field : {QString("Search results..."), editor})
+            QVERIFY(program.click(field) && program.focuses(field));
         tab.rows = shownMails(program);
         QVERIFY(!tab.rows.contains("mail 1") && tab.rows.size() > 2);
         tabs.append(tab);
     }
     const auto isAsLeft = [&](const Tab &tab) {
-        return program.click(tab.name) && program.holds(editor, tab.text)
-            && shownMails(program) == tab.rows && program.focuses(editor);
+        if (!program.click(tab.name) || !program.holds(editor, tab.text)
+            || !program.focuses(editor))
+            return false;
+        const QStringList rows = shownMails(program);
+        if (rows != tab.rows)
+            qInfo() << rows << "in place of" << tab.rows;
+        return rows == tab.rows;
     };
     for (const Tab &tab : tabs)
         QVERIFY2(isAsLeft(tab), qPrintable(tab.name));

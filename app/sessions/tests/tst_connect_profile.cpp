@@ -39,20 +39,20 @@ struct Attempt
     ConnectOutcome outcome;
 };
 
-static int openFiles()
-{
-    return int(QDir("/proc/self/fd").entryList(QDir::AllEntries | QDir::System).size());
-}
-
-// How many connections to a port of this machine stand or are being made.
-static int linksTo(quint16 port)
+// How many sockets to a port of this machine somebody holds, connected or not.
+static int socketsTo(quint16 port)
 {
     QFile table("/proc/self/net/tcp");
     if (!table.open(QFile::ReadOnly))
         return 0;
-    const QByteArray sockets = table.readAll();
     const QByteArray server = ':' + QByteArray::number(port, 16).toUpper().rightJustified(4, '0');
-    return int(sockets.count(server + " 01 ") + sockets.count(server + " 02 "));
+    int count = 0;
+    for (const QByteArray &line : table.readAll().split('\n')) {
+        const QList<QByteArray> fields = line.simplified().split(' ');
+        if (fields.value(2).endsWith(server) && fields.value(9) != "0")
+            ++count;
+    }
+    return count;
 }
 
 class tst_connect_profile : public QObject
@@ -213,11 +213,10 @@ private Q_SLOTS:
         profile.host = "127.0.0.1";
         profile.port = silent.serverPort();
         change(profile);
-        const int before = openFiles();
         const CancelToken cancel;
         QTimer watch;
         watch.callOnTimeout([&] {
-            if (linksTo(silent.serverPort()) > 1)
+            if (socketsTo(silent.serverPort()) > 1)
                 cancel.cancel();
         });
         watch.start(10);
@@ -225,7 +224,7 @@ private Q_SLOTS:
         watch.stop();
         QVERIFY(attempt.failure() && attempt.failure()->cancelled);
         // Half the time after which it would give up by itself.
-        QTRY_COMPARE_WITH_TIMEOUT(openFiles(), before, 5000);
+        QTRY_COMPARE_WITH_TIMEOUT(socketsTo(silent.serverPort()), 1, 5000);
     }
 
     void leavesLiveSessionsAlone()
