@@ -172,6 +172,8 @@ void TestWorkspaceWalk::runsStatementsAndKeepsThem()
         STEP(cancelDelete(program, place));
         STEP(endTransactions(program, place));
 
+        // The button beside the tab moves when the tab takes its title from the text.
+        QVERIFY(program.shows("account"));
         QVERIFY(program.click("New query tab"));
         QVERIFY(program.focuses(editor));
         QVERIFY(program.openMenu("Query 2"));
