@@ -1,7 +1,9 @@
-#include "program_user.h"
+#include "program_process.h"
 #include "testing/ssh_servers.h"
 
-#include <QApplication>
+#include <QCoreApplication>
+#include <QProcess>
+#include <QTest>
 
 // Saves an SSH key in the real program with nothing but the keyboard. What it stored, in the user's
 // folder and keyring, then opens a tunnel.
@@ -14,27 +16,28 @@ private Q_SLOTS:
     {
         SshServers &servers = SshServers::instance();
         const QString file = servers.addKey({"-t", "ed25519", "-N", "pass phrase"});
-        ProgramUser user;
-        QVERIFY(user.open());
-
-        user.press({"Down", "Down", "Down", "Return"});
-        QTRY_VERIFY(user.shows("No Keys Yet"));
-        QVERIFY(user.tabTo("Add SSH Key"));
-        user.press({"Return"});
-        QTRY_VERIFY(user.isFocused("Key Name"));
-        user.type("deploy");
-        QVERIFY(user.tabTo("Load File"));
-        user.press({"Return"});
-        QTRY_VERIFY(QApplication::activeModalWidget()
-                    && QApplication::activeModalWidget()->isActiveWindow());
-        user.type(file);
-        user.press({"Return"});
-        QTRY_VERIFY(!QApplication::activeModalWidget() && user.window.isActive());
-        QVERIFY(user.tabTo("Private Key Passphrase (optional)"));
-        user.type("pass phrase");
-        QVERIFY(user.tabTo("Save"));
-        user.press({"Return"});
-        QTRY_VERIFY(user.shows("deploy") && user.shows("Type OpenSSH"));
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(program.focuses("Databases"));
+        program.press({"Down", "Down", "Down", "Return"});
+        QVERIFY(program.shows("No Keys Yet"));
+        QVERIFY(program.tabTo("Add SSH Key"));
+        program.press({"Return"});
+        QVERIFY(program.focuses("Key Name"));
+        program.type("deploy");
+        QVERIFY(program.tabTo("Load File"));
+        program.press({"Return"});
+        QVERIFY(program.focuses("File name:"));
+        program.type(file);
+        program.press({"Return"});
+        QVERIFY(program.focuses("Load File"));
+        QVERIFY(program.tabTo("Private Key Passphrase (optional)"));
+        program.type("pass phrase");
+        QVERIFY(program.tabTo("Save"));
+        program.press({"Return"});
+        QVERIFY(program.shows("deploy"));
+        QVERIFY(program.shows("Type OpenSSH"));
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
     }
 
     void opensATunnelAfterwards()
@@ -44,12 +47,5 @@ private Q_SLOTS:
     }
 };
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel");
-    QGuiApplication::setQuitOnLastWindowClosed(false);
-    QApplication application(argc, argv);
-    TestSavingAKey test;
-    return QTest::qExec(&test, argc, argv);
-}
+QTEST_GUILESS_MAIN(TestSavingAKey)
 #include "tst_saving_a_key.moc"

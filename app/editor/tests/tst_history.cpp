@@ -1,5 +1,6 @@
 #include "editor/history_model.h"
 #include "sessions/tests/profile_fixture.h"
+#include "testing/run_in_tab.h"
 #include "testing/standins.h"
 #include "testing/view_window.h"
 #include "testing/workspace_fixture.h"
@@ -116,15 +117,6 @@ private:
     QueryEditorState &open(const ConnectionSettings &profile)
     {
         return *m_workspace.editors.editorOf(m_workspace.open(profile));
-    }
-
-    static QueryResultState run(QueryEditorState &editor, const QString &sql)
-    {
-        editor.currentTab()->document()->replaceText(sql);
-        editor.runActiveTab();
-        if (!QTest::qWaitFor([&editor] { return !editor.results()->isRunning(); }, 30000))
-            qFatal("A statement does not end");
-        return editor.currentTab()->result();
     }
 
     StandInPreferences m_preferences;

@@ -1,4 +1,5 @@
 #include "sessions/tests/profile_fixture.h"
+#include "testing/run_in_tab.h"
 #include "testing/standins.h"
 #include "testing/view_window.h"
 #include "testing/workspace_fixture.h"
@@ -435,15 +436,6 @@ private:
         client.start("sqlite3", {profile.database, sql});
         client.waitForFinished();
         return QString::fromUtf8(client.readAllStandardOutput()).trimmed();
-    }
-
-    static QueryResultState run(QueryEditorState &editor, const QString &sql)
-    {
-        editor.currentTab()->document()->replaceText(sql);
-        editor.runActiveTab();
-        if (!QTest::qWaitFor([&editor] { return !editor.results()->isRunning(); }, 30000))
-            qFatal("A statement does not end");
-        return editor.currentTab()->result();
     }
 
     StandInPreferences m_preferences;
