@@ -106,7 +106,7 @@ Column {
                 text: "Commit"
                 iconName: "check_circle"
                 iconOnly: root.tight
-                tone: "#4CAF50"
+                tone: Theme.green
                 onClicked: root.editor.commitTransaction()
             }
             Action {
@@ -115,7 +115,7 @@ Column {
                 text: "Rollback"
                 iconName: "history_toggle_off"
                 iconOnly: root.tight
-                tone: "#FF9800"
+                tone: Theme.orange
                 onClicked: root.editor.rollbackTransaction()
             }
             Separator { }
@@ -138,7 +138,7 @@ Column {
     Rectangle {
         id: strip
 
-        readonly property color tone: root.serverLevel ? "#FFC107" : AppPalette.accent
+        readonly property color tone: root.serverLevel ? Theme.amber : AppPalette.accent
         readonly property string target: {
             if (!root.hasServerLevel)
                 return root.databaseName;

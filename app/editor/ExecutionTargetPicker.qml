@@ -14,7 +14,7 @@ Pressable {
     property bool tight: false
 
     readonly property bool serverLevel: hasServerLevel && selectedDatabase === ""
-    readonly property color tone: serverLevel ? "#FFC107" : AppPalette.accent
+    readonly property color tone: serverLevel ? Theme.amber : AppPalette.accent
     readonly property string target: serverLevel ? "Server/DDL" : selectedDatabase
 
     signal selected(string database)

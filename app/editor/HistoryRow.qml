@@ -102,7 +102,7 @@ Rectangle {
 
         RowButton {
             iconName: root.bookmarked ? "bookmark" : "bookmark_border"
-            color: root.bookmarked ? "#FFC107" : AppPalette.secondaryText
+            color: root.bookmarked ? Theme.amber : AppPalette.secondaryText
             toolTip: root.bookmarked ? "Remove Bookmark" : "Add Bookmark"
             onClicked: root.bookmarkWanted()
         }

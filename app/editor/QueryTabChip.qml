@@ -40,7 +40,7 @@ Rectangle {
             anchors.verticalCenter: parent.verticalCenter
             name: root.tab.hasOpenChanges ? "pending_actions" : "code"
             size: 16
-            color: root.tab.hasOpenChanges ? "#FFC107"
+            color: root.tab.hasOpenChanges ? Theme.amber
                 : root.current ? AppPalette.accent : AppPalette.secondaryText
         }
         HintedText {

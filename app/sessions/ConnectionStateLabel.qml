@@ -18,7 +18,7 @@ Row {
         color: {
             switch (root.status) {
             case DatabaseSession.Connected: return AppPalette.accent;
-            case DatabaseSession.Connecting: return "#FF9800";
+            case DatabaseSession.Connecting: return Theme.orange;
             case DatabaseSession.Error: return AppPalette.danger;
             default: return AppPalette.secondaryText;
             }

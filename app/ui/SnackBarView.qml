@@ -15,7 +15,7 @@ Rectangle {
     width: Math.min(message.implicitWidth + message.x + Theme.spaceXl, (parent?.width ?? 0) - 2 * Theme.spaceXl)
     height: message.height + 2 * Theme.spaceM
     radius: Theme.radiusCard
-    color: SnackBar.kind === SnackBar.Success ? "#4CAF50"
+    color: SnackBar.kind === SnackBar.Success ? Theme.green
         : SnackBar.kind === SnackBar.Danger ? AppPalette.danger : AppPalette.raisedSurface
     border.width: SnackBar.kind === SnackBar.Plain ? 1 : 0
     border.color: AppPalette.border

@@ -214,7 +214,7 @@ FocusScope {
                 // A stronger filling would drown light letters, so a frame marks the current one.
                 color: Qt.rgba(1, 0.757, 0.027, 0.4)
                 border.width: modelData === finder.currentPosition() ? 2 : 0
-                border.color: "#FFC107"
+                border.color: Theme.amber
             }
         }
 
