@@ -26,24 +26,8 @@ FocusScope {
         function onRan() { root.ran(); }
     }
 
-    // A short run leaves the look of the editor alone. Nothing can be typed meanwhile: the page takes
-    // all input from the start.
-    property bool lasting: true
-    readonly property bool busy: editor.results.running && lasting
-
-    Timer {
-        id: wait
-
-        interval: 200
-        onTriggered: root.lasting = true
-    }
-    Connections {
-        target: root.editor.results
-        function onRunningChanged() {
-            root.lasting = false;
-            wait.restart();
-        }
-    }
+    // Nothing can be typed during a short run either: the page takes all input from the start.
+    readonly property bool busy: editor.results.runningLong
 
     function focusText() {
         const page = pages.itemAt(editor.currentIndex);

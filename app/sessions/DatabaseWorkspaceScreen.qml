@@ -18,9 +18,7 @@ FocusScope {
         || session.status === DatabaseSession.Disconnected
         // A run that connects by itself leaves the text on the screen.
         || session.status === DatabaseSession.Connecting && results.running
-    // Follows the overlay, which takes all input from the start but shows later: a short run must
-    // not flash.
-    readonly property bool running: overlay.drawn
+    readonly property bool running: results.runningLong
 
     property bool everWorked: false
     onWorkingChanged: everWorked = everWorked || working
@@ -210,8 +208,6 @@ FocusScope {
     }
 
     RunningQueryOverlay {
-        id: overlay
-
         anchors.fill: parent
         results: root.results
         onFinished: root.goOnInText()

@@ -8,16 +8,11 @@ FocusScope {
     id: root
 
     required property QueryResultsNotifier results
-    property bool drawn: false
 
     signal finished()
 
     visible: results.running
-    onVisibleChanged: {
-        drawn = false;
-        if (visible)
-            button.forceActiveFocus();
-    }
+    onVisibleChanged: if (visible) button.forceActiveFocus()
     Keys.onEscapePressed: results.cancel()
 
     // Not by `visible`, which also goes with the page when another session is shown.
@@ -29,12 +24,6 @@ FocusScope {
         }
     }
 
-    Timer {
-        running: root.visible
-        interval: 200
-        onTriggered: root.drawn = true
-    }
-
     MouseArea {
         anchors.fill: parent
         hoverEnabled: true
@@ -44,7 +33,7 @@ FocusScope {
 
     Rectangle {
         anchors.fill: parent
-        opacity: root.drawn ? 1 : 0
+        opacity: root.results.runningLong ? 1 : 0
         color: Qt.rgba(0, 0, 0, 0.45)
 
         Rectangle {

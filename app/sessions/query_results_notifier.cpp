@@ -23,6 +23,7 @@ public:
     {
         results.m_cancel = CancelToken();
         results.m_running = true;
+        results.m_shortRun.start();
         Q_EMIT results.runningChanged();
     }
     ~Turn()
@@ -30,6 +31,8 @@ public:
         if (!m_results)
             return;
         m_results->m_running = false;
+        m_results->m_shortRun.stop();
+        Q_EMIT m_results->runningLongChanged();
         Q_EMIT m_results->runningChanged();
     }
     Q_DISABLE_COPY_MOVE(Turn)
@@ -51,7 +54,11 @@ QueryResultsNotifier::QueryResultsNotifier(DatabaseSession &session, SettingsNot
     , m_session(session)
     , m_settings(settings)
     , m_history(history)
-{ }
+{
+    m_shortRun.setSingleShot(true);
+    m_shortRun.setInterval(200);
+    connect(&m_shortRun, &QTimer::timeout, this, &QueryResultsNotifier::runningLongChanged);
+}
 
 QueryResultsNotifier::~QueryResultsNotifier()
 {

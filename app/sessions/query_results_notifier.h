@@ -3,6 +3,7 @@
 #include "sessions/query_result_state.h"
 
 #include <QPointer>
+#include <QTimer>
 
 class DatabaseSession;
 class QueryHistoryNotifier;
@@ -26,6 +27,7 @@ class QueryResultsNotifier : public QObject
     QML_ELEMENT
     QML_UNCREATABLE("Each database session has one")
     Q_PROPERTY(bool running READ isRunning NOTIFY runningChanged)
+    Q_PROPERTY(bool runningLong READ isRunningLong NOTIFY runningLongChanged)
     Q_PROPERTY(bool cancelling READ isCancelling NOTIFY runningChanged)
     Q_PROPERTY(QueryResultState shown READ shown NOTIFY shownChanged)
 
@@ -35,6 +37,8 @@ public:
     ~QueryResultsNotifier() override;
 
     bool isRunning() const { return m_running; }
+    // Views change their look only now, else every short run would flash.
+    bool isRunningLong() const { return m_running && !m_shortRun.isActive(); }
     bool isCancelling() const { return m_running && m_cancel.isCancelled(); }
 
     // The result of the active editor tab; the editor sets it.
@@ -51,6 +55,7 @@ public:
 
 Q_SIGNALS:
     void runningChanged();
+    void runningLongChanged();
     void shownChanged();
     void schemaChanged();
     void databaseCreated(const QString &name);
@@ -74,4 +79,5 @@ private:
     QueryResultState m_shown;
     CancelToken m_cancel;
     bool m_running = false;
+    QTimer m_shortRun;
 };
