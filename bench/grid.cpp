@@ -3,6 +3,7 @@
 #include "bench/stand_still.h"
 #include "bench/workspace_window.h"
 #include "grid/result_models.h"
+#include "testing/new_database.h"
 #include "testing/postgres_server.h"
 
 static constexpr int runs = 7;
@@ -10,13 +11,8 @@ static constexpr int runs = 7;
 static ConnectionSettings serverProfile()
 {
     PostgresServer &server = PostgresServer::instance();
-    ConnectionSettings profile;
+    auto profile = newDatabaseOn<ConnectionSettings>(server);
     profile.name = QStringLiteral("Orders");
-    profile.host = QStringLiteral("127.0.0.1");
-    profile.port = server.port();
-    profile.database = server.createDatabase();
-    profile.username = server.user();
-    profile.password = server.password();
     QString columns;
     for (int column = 0; column < 6; ++column)
         columns += QStringLiteral(", i * %1 AS n%1, i / %1.5 AS d%1, 'customer ' || i * %2 % 99991 "

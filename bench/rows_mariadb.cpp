@@ -1,5 +1,6 @@
 #include "row_figures.h"
 #include "testing/mariadb_server.h"
+#include "testing/new_database.h"
 
 #include <mysql.h>
 
@@ -30,12 +31,7 @@ static void readBare(const ConnectSettings &settings)
 
 static const RowFigures figures("rows-mariadb", [] {
     MariaDbServer &server = MariaDbServer::instance();
-    ConnectSettings settings;
-    settings.host = QStringLiteral("127.0.0.1");
-    settings.port = server.port();
-    settings.database = server.createDatabase();
-    settings.username = server.user();
-    settings.password = server.password();
+    const auto settings = newDatabaseOn<ConnectSettings>(server);
     server.query(QStringLiteral(R"(
         CREATE TABLE mixed (id INT PRIMARY KEY, large BIGINT, ratio DOUBLE, price DECIMAL(12, 2),
             flag TINYINT, name VARCHAR(40), note TEXT, day DATE, moment DATETIME(3),

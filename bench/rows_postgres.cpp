@@ -1,4 +1,5 @@
 #include "row_figures.h"
+#include "testing/new_database.h"
 #include "testing/postgres_server.h"
 
 #include <libpq-fe.h>
@@ -38,12 +39,7 @@ static void readBare(const ConnectSettings &settings)
 
 static const RowFigures figures("rows-postgres", [] {
     PostgresServer &server = PostgresServer::instance();
-    ConnectSettings settings;
-    settings.host = QStringLiteral("127.0.0.1");
-    settings.port = server.port();
-    settings.database = server.createDatabase();
-    settings.username = server.user();
-    settings.password = server.password();
+    const auto settings = newDatabaseOn<ConnectSettings>(server);
     server.query(QStringLiteral(R"(
         CREATE TABLE mixed (id INT PRIMARY KEY, large BIGINT, ratio DOUBLE PRECISION,
             price NUMERIC(12, 2), flag BOOLEAN, name VARCHAR(40), note TEXT, day DATE,

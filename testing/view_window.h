@@ -69,6 +69,16 @@ public:
 
     void key(Qt::Key key) { QTest::keyClick(&view, key); }
 
+    // Answers a dialog, which opens with the focus on its harmless answer.
+    void choose(const QString &harmless, const QString &answer)
+    {
+        QTRY_COMPARE(focused(), harmless);
+        for (int i = 0; i < 5 && focused() != answer; ++i)
+            key(Qt::Key_Tab);
+        QCOMPARE(focused(), answer);
+        key(Qt::Key_Return);
+    }
+
     void type(const QString &text)
     {
         for (const QChar character : text)

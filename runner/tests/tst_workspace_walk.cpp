@@ -2,6 +2,7 @@
 #include "program_process.h"
 #include "store/store_holders.h"
 #include "testing/mariadb_server.h"
+#include "testing/new_database.h"
 #include "testing/postgres_server.h"
 #include "testing/standins.h"
 
@@ -72,13 +73,9 @@ static QString formattedScript(const Place &place)
 template <typename Server> static Place placeOn(Server &server, const char *engine)
 {
     Place place;
+    place.profile = newDatabaseOn<ConnectionSettings>(server);
     place.profile.name = QString("%1 shop").arg(engine);
     place.profile.engine = EngineType::fromText(engine);
-    place.profile.host = "127.0.0.1";
-    place.profile.port = server.port();
-    place.profile.database = server.createDatabase();
-    place.profile.username = server.user();
-    place.profile.password = server.password();
     place.witness = [&server, database = place.profile.database](const QString &sql) {
         return server.query(sql, database).trimmed();
     };

@@ -2,28 +2,18 @@
 
 #include "testing/awaited.h"
 #include "testing/mariadb_server.h"
+#include "testing/new_database.h"
 #include "testing/postgres_server.h"
 
 #include <QProcess>
-
-template <class Server> static ConnectSettings settingsOf(Server &server)
-{
-    ConnectSettings settings;
-    settings.host = QStringLiteral("127.0.0.1");
-    settings.port = server.port();
-    settings.username = server.user();
-    settings.password = server.password();
-    settings.database = server.createDatabase();
-    return settings;
-}
 
 TestEngine::TestEngine(const QString &type)
     : m_type(type)
 {
     if (type == QLatin1String("postgresql"))
-        m_settings = settingsOf(PostgresServer::instance());
+        m_settings = newDatabaseOn<ConnectSettings>(PostgresServer::instance());
     else if (type == QLatin1String("mariadb"))
-        m_settings = settingsOf(MariaDbServer::instance());
+        m_settings = newDatabaseOn<ConnectSettings>(MariaDbServer::instance());
     else
         m_settings.database = anotherDatabase();
 }

@@ -59,8 +59,8 @@ private Q_SLOTS:
             std::optional<bool> mayClose;
             end(way, profile, mayClose);
             if (!confirmed.isEmpty())
-                choose("No", confirmed);
-            choose("Cancel", answer);
+                m_window.choose("No", confirmed);
+            m_window.choose("Cancel", answer);
 
             if (answer == "Cancel") {
                 QTest::qWait(50);
@@ -95,7 +95,7 @@ private Q_SLOTS:
                 .trimmed(),
             "1");
         m_sessions.closing.closeSession(tabId()); // ends the statement, which fails its transaction
-        choose("Cancel", "Commit");
+        m_window.choose("Cancel", "Commit");
         QTRY_VERIFY(m_ui.snackBar.text().startsWith("Commit failed: "));
         QVERIFY(session && session->adapter() && !session->hasOpenTransaction());
     }
@@ -149,16 +149,6 @@ private:
             m_workspace.store.connections.deleteConnection(profile.id);
         else
             m_ui.closingSteps.askAll().then([&mayClose](bool answer) { mayClose = answer; });
-    }
-
-    // Each question opens with the focus on its harmless answer.
-    void choose(const QString &harmless, const QString &answer)
-    {
-        QTRY_COMPARE(m_window.focused(), harmless);
-        for (int i = 0; i < 5 && m_window.focused() != answer; ++i)
-            m_window.key(Qt::Key_Tab);
-        QCOMPARE(m_window.focused(), answer);
-        m_window.key(Qt::Key_Return);
     }
 
     StandInPreferences m_preferences;

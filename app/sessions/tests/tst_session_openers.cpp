@@ -112,13 +112,10 @@ private Q_SLOTS:
     }
 
 private:
-    // The question opens with the focus on "No".
     void leaveByKeyboard()
     {
         m_window.key(Qt::Key_Escape);
-        QTest::qWait(200);
-        m_window.key(Qt::Key_Tab);
-        m_window.key(Qt::Key_Return);
+        m_window.choose("No", "Yes, close");
     }
 
     StandInPreferences m_preferences;
