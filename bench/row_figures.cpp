@@ -1,7 +1,7 @@
 #include "row_figures.h"
 
 #include "bench/stand_still.h"
-#include "sessions/database_adapter.h"
+#include "engines/database_adapter.h"
 #include "testing/awaited.h"
 
 #include <QCoreApplication>

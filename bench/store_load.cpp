@@ -1,8 +1,8 @@
 #include "figure.h"
 
-#include "store/encryption_service.h"
-#include "store/local_store.h"
-#include "store/profile_repositories.h"
+#include "store/file/local_store.h"
+#include "store/profiles/profile_repositories.h"
+#include "store/vault/encryption_service.h"
 
 #include <QElapsedTimer>
 #include <QTemporaryDir>

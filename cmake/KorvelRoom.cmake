@@ -1,6 +1,6 @@
 # The rooms of the house, in the order in which they may use one another: a room uses only rooms
 # that stand before it.
-set(KORVEL_ROOMS sql ui store ssh engines sessions connections editor schema grid designer transfer
+set(KORVEL_ROOMS flow sql engines ui store ssh sessions connections editor schema grid designer transfer
     storage account sync support shell)
 
 # Making a precompiled header takes as long as five sources save by it: one serves all rooms.
@@ -72,8 +72,13 @@ function(korvel_room name)
     set_property(GLOBAL APPEND PROPERTY KORVEL_BUILT_ROOMS ${name})
 
     # Other rooms write "room/header.h"; the type registration that Qt generates names bare headers.
-    target_include_directories(${target} PUBLIC "${CMAKE_SOURCE_DIR}/app"
-        PRIVATE "${CMAKE_CURRENT_SOURCE_DIR}")
+    set(folders)
+    foreach(source IN LISTS ROOM_SOURCES)
+        get_filename_component(folder "${source}" DIRECTORY)
+        list(APPEND folders "${CMAKE_CURRENT_SOURCE_DIR}/${folder}")
+    endforeach()
+    list(REMOVE_DUPLICATES folders)
+    target_include_directories(${target} PUBLIC "${CMAKE_SOURCE_DIR}/app" PRIVATE ${folders})
     target_link_libraries(${target} PUBLIC Qt6::Core ${used_targets} ${ROOM_LIBRARIES})
     target_precompile_headers(${target} REUSE_FROM KorvelPrecompiled)
 endfunction()

@@ -1,4 +1,4 @@
-#include "engines/postgres_environment.h"
+#include "engines/postgres/postgres_environment.h"
 #include "runner/app_delegate.h"
 #include "runner/main_window.h"
 

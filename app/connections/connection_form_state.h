@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ssh/route_form.h"
-#include "store/connection_settings.h"
+#include "store/profiles/connection_settings.h"
 
 #include <QSet>
 

@@ -1,6 +1,6 @@
 #include "connections/connection_test.h"
 
-#include "ui/flow.h"
+#include "flow/flow.h"
 
 using namespace Qt::StringLiterals;
 

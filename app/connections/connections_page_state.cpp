@@ -1,9 +1,9 @@
 #include "connections/connections_page_state.h"
 
 #include "sessions/workspace_sessions_notifier.h"
-#include "store/connections_notifier.h"
-#include "store/engine_catalogue.h"
-#include "store/folders_notifier.h"
+#include "store/profiles/connections_notifier.h"
+#include "store/profiles/engine_catalogue.h"
+#include "store/profiles/folders_notifier.h"
 
 #include <QColor>
 #include <QRegularExpression>

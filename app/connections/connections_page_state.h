@@ -1,6 +1,6 @@
 #pragma once
 
-#include "store/profile_folders.h"
+#include "store/profiles/profile_folders.h"
 #include "ui/engine_objects.h"
 
 #include <QCoroTask>

@@ -2,11 +2,11 @@
 
 #include "connections/connection_form_state.h"
 #include "connections/form_files.h"
+#include "flow/flow.h"
+#include "flow/on_worker.h"
 #include "ssh/private_key.h"
 #include "store/store_holders.h"
-#include "ui/flow.h"
 #include "ui/module_file.h"
-#include "ui/on_worker.h"
 #include "ui/ui_holders.h"
 
 using namespace Qt::StringLiterals;

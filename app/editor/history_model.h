@@ -1,6 +1,6 @@
 #pragma once
 
-#include "store/query_history_notifier.h"
+#include "store/history/query_history_notifier.h"
 
 #include <QAbstractListModel>
 #include <QDateTime>

@@ -1,11 +1,11 @@
 #include "editor/query_editor_state.h"
 
 #include "editor/tab_titles.h"
+#include "flow/flow.h"
 #include "sessions/database_session.h"
 #include "sql/statement.h"
 #include "ui/closing_steps.h"
 #include "ui/dialog_service.h"
-#include "ui/flow.h"
 #include "ui/module_file.h"
 #include "ui/settings_notifier.h"
 #include "ui/snack_bar.h"

@@ -1,6 +1,6 @@
 #include "editor/query_tab.h"
 
-#include "store/local_store.h"
+#include "store/file/local_store.h"
 
 QueryTab::QueryTab(const StoredQueryTab &stored, QObject *parent)
     : QObject(parent)

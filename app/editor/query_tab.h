@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sessions/query_result_state.h"
-#include "store/query_tab_dao.h"
+#include "store/history/query_tab_dao.h"
 #include "ui/sql_document.h"
 
 // One tab of the query editor: its text, where it runs and what its last run came to.

@@ -1,7 +1,7 @@
 #include "editor/query_tab_store.h"
 
 #include "editor/editor_log.h"
-#include "store/store_error.h"
+#include "store/file/store_error.h"
 
 #include <QSet>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "store/query_tab_dao.h"
+#include "store/history/query_tab_dao.h"
 
 #include <optional>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engines/engine_session.h"
-#include "platform/cancel_token.h"
+#include "flow/cancel_token.h"
 
 #include <QCoroTask>
 #include <QObject>

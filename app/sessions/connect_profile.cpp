@@ -1,7 +1,7 @@
 #include "sessions/connect_profile.h"
 
-#include "store/local_store.h"
-#include "store/profile_repositories.h"
+#include "store/file/local_store.h"
+#include "store/profiles/profile_repositories.h"
 
 ConnectedProfile &ConnectedProfile::operator=(ConnectedProfile &&other) noexcept
 {

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "platform/cancel_token.h"
-#include "sessions/database_adapter.h"
+#include "engines/database_adapter.h"
+#include "flow/cancel_token.h"
 #include "ssh/ssh_tunnel_service.h"
-#include "store/connection_settings.h"
+#include "store/profiles/connection_settings.h"
 
 #include <variant>
 

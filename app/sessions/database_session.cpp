@@ -1,6 +1,6 @@
 #include "sessions/database_session.h"
 
-#include "ui/flow.h"
+#include "flow/flow.h"
 
 #include <QRegularExpression>
 

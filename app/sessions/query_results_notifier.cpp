@@ -1,10 +1,10 @@
 #include "sessions/query_results_notifier.h"
 
+#include "flow/flow.h"
+#include "flow/on_worker.h"
 #include "sessions/database_session.h"
 #include "sql/format.h"
-#include "store/query_history_notifier.h"
-#include "ui/flow.h"
-#include "ui/on_worker.h"
+#include "store/history/query_history_notifier.h"
 #include "ui/settings_notifier.h"
 
 #include <QCoroSignal>

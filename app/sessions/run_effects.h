@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sessions/database_adapter.h"
+#include "engines/database_adapter.h"
 
 // What a run means beside the result that it shows.
 struct RunEffects

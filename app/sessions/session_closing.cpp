@@ -1,10 +1,10 @@
 #include "sessions/session_closing.h"
 
+#include "flow/flow.h"
 #include "sessions/workspace_parts.h"
 #include "sessions/workspace_sessions_notifier.h"
 #include "ui/closing_steps.h"
 #include "ui/dialog_service.h"
-#include "ui/flow.h"
 #include "ui/snack_bar.h"
 
 #include <QCoroSignal>

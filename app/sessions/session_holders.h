@@ -4,7 +4,7 @@
 #include "sessions/session_openers.h"
 #include "sessions/workspace_parts.h"
 #include "sessions/workspace_sessions_notifier.h"
-#include "store/query_history_notifier.h"
+#include "store/history/query_history_notifier.h"
 
 struct StoreHolders;
 

@@ -1,8 +1,8 @@
 #include "sessions/session_openers.h"
 
+#include "flow/flow.h"
 #include "sessions/workspace_sessions_notifier.h"
-#include "store/connections_notifier.h"
-#include "ui/flow.h"
+#include "store/profiles/connections_notifier.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 

@@ -1,6 +1,6 @@
 #include "sessions/workspace_sessions_notifier.h"
 
-#include "store/connections_notifier.h"
+#include "store/profiles/connections_notifier.h"
 
 #include <QDateTime>
 

@@ -1,7 +1,7 @@
 #include "shell/closing_window.h"
 
+#include "flow/flow.h"
 #include "ui/closing_steps.h"
-#include "ui/flow.h"
 
 #include <QEvent>
 #include <QQuickWindow>

@@ -1,7 +1,7 @@
 #include "shell/quick_switcher_state.h"
 
 #include "sessions/workspace_sessions_notifier.h"
-#include "store/connections_notifier.h"
+#include "store/profiles/connections_notifier.h"
 #include "ui/page_registry.h"
 
 using namespace Qt::StringLiterals;

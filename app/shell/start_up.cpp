@@ -1,11 +1,11 @@
 #include "shell/start_up.h"
 
+#include "flow/flow.h"
 #include "platform/displays.h"
 #include "platform/window_manager.h"
 #include "shell/app_context.h"
 #include "shell/closing_window.h"
 #include "shell/widget_palette.h"
-#include "ui/flow.h"
 #include "ui/module_file.h"
 
 #include <QGuiApplication>

@@ -1,9 +1,9 @@
 #include "ssh/host_key_verifier.h"
 
+#include "flow/flow.h"
 #include "ssh/route_socket.h"
 #include "ssh/ssh_log.h"
-#include "store/profile_repositories.h"
-#include "ui/flow.h"
+#include "store/profiles/profile_repositories.h"
 
 #include <QCoroFuture>
 #include <QPromise>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "store/route_settings.h"
+#include "store/profiles/route_settings.h"
 
 #include <QObject>
 #include <QVariantMap>

@@ -1,6 +1,6 @@
 #include "ssh/route_spec.h"
 
-#include "store/profile_records.h"
+#include "store/profiles/profile_records.h"
 
 #include <stdexcept>
 

@@ -1,7 +1,7 @@
 #include "ssh/saved_ssh_keys.h"
 
-#include "store/ssh_keys_notifier.h"
-#include "ui/flow.h"
+#include "flow/flow.h"
+#include "store/profiles/ssh_keys_notifier.h"
 #include "ui/ui_holders.h"
 
 using namespace Qt::StringLiterals;

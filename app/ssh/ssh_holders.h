@@ -4,7 +4,7 @@
 #include "ssh/saved_ssh_keys.h"
 #include "ssh/ssh_tunnel_service.h"
 #include "ssh/trusted_hosts.h"
-#include "store/known_hosts_notifier.h"
+#include "store/profiles/known_hosts_notifier.h"
 
 struct StoreHolders;
 struct UiHolders;

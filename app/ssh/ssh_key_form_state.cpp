@@ -1,10 +1,10 @@
 #include "ssh/ssh_key_form_state.h"
 
+#include "flow/flow.h"
+#include "flow/on_worker.h"
 #include "ssh/private_key.h"
-#include "store/ssh_keys_notifier.h"
+#include "store/profiles/ssh_keys_notifier.h"
 #include "ui/file_picker.h"
-#include "ui/flow.h"
-#include "ui/on_worker.h"
 #include "ui/snack_bar.h"
 
 using namespace Qt::StringLiterals;

@@ -1,10 +1,10 @@
 #include "ssh/ssh_route.h"
 
+#include "flow/flow.h"
 #include "ssh/forward_job.h"
 #include "ssh/host_key_verifier.h"
 #include "ssh/route_thread.h"
 #include "ssh/ssh_hop.h"
-#include "ui/flow.h"
 
 #include <QCoreApplication>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/cancel_token.h"
+#include "flow/cancel_token.h"
 #include "ssh/route_spec.h"
 
 #include <QPointer>

@@ -1,8 +1,8 @@
 #include "ssh/trusted_hosts.h"
 
+#include "flow/flow.h"
 #include "ssh/route_socket.h"
-#include "store/known_hosts_notifier.h"
-#include "ui/flow.h"
+#include "store/profiles/known_hosts_notifier.h"
 #include "ui/ui_holders.h"
 
 #include <QDateTime>

@@ -1,19 +1,19 @@
 #pragma once
 
-#include "store/connections_notifier.h"
-#include "store/encryption_service.h"
-#include "store/folders_notifier.h"
-#include "store/known_hosts_notifier.h"
-#include "store/local_store.h"
-#include "store/profile_sections.h"
-#include "store/secure_store.h"
-#include "store/security_vault_service.h"
-#include "store/ssh_clients_notifier.h"
-#include "store/ssh_keys_notifier.h"
-#include "store/storage_hosts_notifier.h"
-#include "store/store_status.h"
-#include "store/unsynced_data_mark.h"
-#include "store/vault_notifier.h"
+#include "store/file/local_store.h"
+#include "store/file/store_status.h"
+#include "store/file/unsynced_data_mark.h"
+#include "store/profiles/connections_notifier.h"
+#include "store/profiles/folders_notifier.h"
+#include "store/profiles/known_hosts_notifier.h"
+#include "store/profiles/profile_sections.h"
+#include "store/profiles/ssh_clients_notifier.h"
+#include "store/profiles/ssh_keys_notifier.h"
+#include "store/profiles/storage_hosts_notifier.h"
+#include "store/vault/encryption_service.h"
+#include "store/vault/secure_store.h"
+#include "store/vault/security_vault_service.h"
+#include "store/vault/vault_notifier.h"
 
 // All objects of this room, in building order. The program owns one set; a test may make two on one
 // folder.

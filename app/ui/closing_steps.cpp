@@ -1,7 +1,7 @@
 #include "ui/closing_steps.h"
 
-#include "ui/answer.h"
-#include "ui/flow.h"
+#include "flow/answer.h"
+#include "flow/flow.h"
 
 #include <QTimer>
 

@@ -1,6 +1,6 @@
 #include "ui/dialog_service.h"
 
-#include "ui/flow.h"
+#include "flow/flow.h"
 #include "ui/module_file.h"
 #include "ui/qml_view.h"
 #include "ui/translator.h"

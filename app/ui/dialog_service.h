@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/cancel_token.h"
+#include "flow/cancel_token.h"
 #include "ui/engine_objects.h"
 
 #include <QCoroTask>

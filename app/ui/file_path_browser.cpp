@@ -1,9 +1,9 @@
 #include "ui/file_path_browser.h"
 
+#include "flow/flow.h"
 #include "ui/dialog_service.h"
 #include "ui/file_paths.h"
 #include "ui/file_picker.h"
-#include "ui/flow.h"
 #include "ui/snack_bar.h"
 #include "ui/translator.h"
 

@@ -1,6 +1,6 @@
 #include "ui/file_picker.h"
 
-#include "ui/answer.h"
+#include "flow/answer.h"
 
 FilePicker::FilePicker(FileDialogs *dialogs, QObject *parent)
     : QObject(parent)

@@ -1,6 +1,6 @@
 #include "ui/page_stack.h"
 
-#include "ui/flow.h"
+#include "flow/flow.h"
 #include "ui/qml_view.h"
 
 #include <QQmlProperty>

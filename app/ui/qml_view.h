@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/cancel_token.h"
-#include "ui/answer.h"
+#include "flow/answer.h"
+#include "flow/cancel_token.h"
 
 #include <QCoroTask>
 #include <QJSValue>

@@ -1,10 +1,10 @@
 // The program behind `./dev shot`: draws screens as pictures, without a display.
 #include "shot.h"
 
+#include "flow/flow.h"
 #include "shell/app_context.h"
 #include "testing/memory_secret_store.h"
 #include "testing/standins.h"
-#include "ui/flow.h"
 
 #include <QAccessible>
 #include <QApplication>

@@ -1,6 +1,6 @@
 #include "shot.h"
 
-#include "ui/flow.h"
+#include "flow/flow.h"
 
 static QUrl shotFile(const char *name)
 {

@@ -1,5 +1,6 @@
 #include "connections/connection_form_actions.h"
 #include "connections/connection_test.h"
+#include "flow/flow.h"
 #include "platform/app_environment.h"
 #include "sessions/session_holders.h"
 #include "ssh/ssh_holders.h"
@@ -7,7 +8,6 @@
 #include "testing/awaited.h"
 #include "testing/standins.h"
 #include "testing/test_certificates.h"
-#include "ui/flow.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 

@@ -1,7 +1,7 @@
 #include "connections/connections_page_state.h"
 #include "sessions/session_holders.h"
 #include "ssh/ssh_holders.h"
-#include "store/sqlite.h"
+#include "store/file/sqlite.h"
 #include "store/store_holders.h"
 #include "testing/memory_secret_store.h"
 #include "testing/standins.h"

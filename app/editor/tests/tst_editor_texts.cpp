@@ -1,7 +1,7 @@
 #include "editor/history_model.h"
 #include "editor/query_tab_store.h"
 #include "editor/tab_titles.h"
-#include "store/local_store.h"
+#include "store/file/local_store.h"
 
 #include <QTemporaryDir>
 #include <QTest>

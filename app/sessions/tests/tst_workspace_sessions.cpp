@@ -1,7 +1,7 @@
 #include "profile_fixture.h"
 
 #include "sessions/workspace_sessions_notifier.h"
-#include "store/connections_notifier.h"
+#include "store/profiles/connections_notifier.h"
 #include "store/sync_service.h"
 #include "testing/relay.h"
 

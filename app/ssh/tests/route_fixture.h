@@ -3,9 +3,9 @@
 #include "ssh/host_key_verifier.h"
 #include "ssh/route_socket.h"
 #include "ssh/ssh_tunnel_service.h"
-#include "store/encryption_service.h"
-#include "store/local_store.h"
-#include "store/profile_repositories.h"
+#include "store/file/local_store.h"
+#include "store/profiles/profile_repositories.h"
+#include "store/vault/encryption_service.h"
 #include "testing/ssh_servers.h"
 
 #include <QTemporaryDir>

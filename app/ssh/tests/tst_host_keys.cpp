@@ -1,7 +1,7 @@
 #include "ssh/host_key_verifier.h"
-#include "store/encryption_service.h"
-#include "store/local_store.h"
-#include "store/profile_repositories.h"
+#include "store/file/local_store.h"
+#include "store/profiles/profile_repositories.h"
+#include "store/vault/encryption_service.h"
 #include "testing/standins.h"
 
 #include <QCoroTimer>

@@ -1,5 +1,5 @@
 #include "ssh/route_spec.h"
-#include "store/profile_records.h"
+#include "store/profiles/profile_records.h"
 
 #include <QTest>
 

@@ -1,3 +1,4 @@
+#include "flow/flow.h"
 #include "ssh/private_key.h"
 #include "ssh/route_form.h"
 #include "ssh/ssh_holders.h"
@@ -8,7 +9,6 @@
 #include "testing/ssh_servers.h"
 #include "testing/standins.h"
 #include "testing/view_window.h"
-#include "ui/flow.h"
 #include "ui/module_file.h"
 
 #include <QProcess>

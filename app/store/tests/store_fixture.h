@@ -1,8 +1,8 @@
 #pragma once
 
-#include "store/encryption_service.h"
-#include "store/local_store.h"
-#include "store/profile_repositories.h"
+#include "store/file/local_store.h"
+#include "store/profiles/profile_repositories.h"
+#include "store/vault/encryption_service.h"
 
 #include <QProcess>
 #include <QTemporaryDir>

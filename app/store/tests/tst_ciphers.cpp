@@ -1,7 +1,7 @@
 #include "store_fixture.h"
 
-#include "store/passphrase_cipher.h"
-#include "store/recovery_code.h"
+#include "store/vault/passphrase_cipher.h"
+#include "store/vault/recovery_code.h"
 
 class TestCiphers : public QObject
 {

@@ -1,9 +1,9 @@
 #include "store_fixture.h"
 
+#include "flow/flow.h"
 #include "store/store_holders.h"
 #include "testing/memory_secret_store.h"
 #include "testing/standins.h"
-#include "ui/flow.h"
 
 #include <QCoroTask>
 

@@ -1,5 +1,5 @@
 #include "platform/desktop/keychain_secret_store.h"
-#include "store/secure_store.h"
+#include "store/vault/secure_store.h"
 
 #include <QDBusConnection>
 #include <QDBusMessage>

@@ -1,6 +1,6 @@
 #include "store_fixture.h"
 
-#include "store/ssh_clients_notifier.h"
+#include "store/profiles/ssh_clients_notifier.h"
 #include "store/sync_service.h"
 
 struct SilentSync : SyncService

@@ -1,6 +1,6 @@
 #include "store_fixture.h"
 
-#include "store/old_values.h"
+#include "store/file/old_values.h"
 
 // Files as earlier versions left them. What the tables held then is known only in part.
 static const char version1[] = R"(

@@ -1,8 +1,8 @@
 #include "store_fixture.h"
 
-#include "store/connections_notifier.h"
-#include "store/folders_notifier.h"
-#include "store/ssh_clients_notifier.h"
+#include "store/profiles/connections_notifier.h"
+#include "store/profiles/folders_notifier.h"
+#include "store/profiles/ssh_clients_notifier.h"
 #include "store/sync_service.h"
 
 #include <QJsonArray>

@@ -1,6 +1,6 @@
 #include "store_fixture.h"
 
-#include "store/query_history_notifier.h"
+#include "store/history/query_history_notifier.h"
 #include "store/sync_service.h"
 #include "testing/standins.h"
 #include "ui/settings_notifier.h"

@@ -1,5 +1,5 @@
+#include "flow/flow.h"
 #include "testing/standins.h"
-#include "ui/flow.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 

@@ -1,0 +1,359 @@
+#include "engines/database_adapter.h"
+
+#include "engines/mysql/mysql_adapter.h"
+#include "engines/postgres/postgres_adapter.h"
+#include "engines/script_run.h"
+#include "engines/sqlite/sqlite_adapter.h"
+
+static const QLatin1String memoryPath(":memory:");
+
+template <class Adapter> static std::unique_ptr<DatabaseAdapter> create(const EngineRow &row)
+{
+    return std::make_unique<Adapter>(row);
+}
+
+static constexpr EngineRow engineRows[] = {
+    {.type = "postgresql",
+     .create = create<PostgresAdapter>,
+     .engineType = "postgres",
+     .defaultDatabase = "postgres",
+     .family = EngineFamily::Postgres,
+     .uuidHelpers = true},
+    {.type = "cockroachdb",
+     .create = create<CockroachAdapter>,
+     .engineType = "cockroachdb",
+     .defaultDatabase = "defaultdb",
+     .family = EngineFamily::Postgres,
+     .uuidHelpers = true,
+     .skipsReplicationRole = true,
+     .keepsSubqueryOrder = false},
+    {.type = "yugabytedb",
+     .create = create<YugabyteAdapter>,
+     .engineType = "yugabytedb",
+     .defaultDatabase = "yugabyte",
+     .family = EngineFamily::Postgres,
+     .uuidHelpers = true},
+    {.type = "amazon aurora postgresql",
+     .create = create<AuroraPostgresAdapter>,
+     .engineType = "postgres",
+     .defaultDatabase = "postgres",
+     .family = EngineFamily::Postgres,
+     .uuidHelpers = true},
+    {.type = "aws redshift",
+     .create = create<RedshiftAdapter>,
+     .engineType = "postgres",
+     .defaultDatabase = "dev",
+     .family = EngineFamily::Postgres,
+     .keepsSubqueryOrder = false},
+    {.type = "mysql",
+     .create = create<MySqlAdapter>,
+     .engineType = "mysql",
+     .defaultDatabase = "",
+     .family = EngineFamily::MySql},
+    {.type = "mariadb",
+     .create = create<MySqlAdapter>,
+     .engineType = "mysql",
+     .defaultDatabase = "",
+     .family = EngineFamily::MySql},
+    {.type = "amazon aurora mysql",
+     .create = create<AuroraMySqlAdapter>,
+     .engineType = "mysql",
+     .defaultDatabase = "",
+     .family = EngineFamily::MySql},
+    {.type = "sqlite",
+     .create = create<SqliteAdapter>,
+     .engineType = "sqlite",
+     .defaultDatabase = "",
+     .family = EngineFamily::Sqlite},
+};
+
+const EngineRow *engineRow(QStringView type)
+{
+    for (const EngineRow &row : engineRows) {
+        if (type.compare(QLatin1String(row.type), Qt::CaseInsensitive) == 0)
+            return &row;
+    }
+    return nullptr;
+}
+
+std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type)
+{
+    const EngineRow *row = engineRow(type);
+    return row ? row->create(*row) : nullptr;
+}
+
+bool EngineRules::prepare(EngineSession &, QStringView, const StatementInfo &) const
+{
+    return true;
+}
+
+DatabaseAdapter::DatabaseAdapter(const EngineRow &row, SessionThread::SessionFactory session,
+                                 std::shared_ptr<const EngineRules> rules)
+    : m_row(row)
+    , m_rules(std::move(rules))
+    , m_editor(session)
+    , m_service(session)
+{
+    QObject::connect(&m_editor, &SessionThread::stateChanged, this, &DatabaseAdapter::stateChanged);
+}
+
+DatabaseAdapter::~DatabaseAdapter() = default;
+
+QString DatabaseAdapter::engineType() const
+{
+    return QString::fromLatin1(m_row.engineType);
+}
+
+QString DatabaseAdapter::defaultDatabase() const
+{
+    return QString::fromLatin1(m_row.defaultDatabase);
+}
+
+Dialect DatabaseAdapter::dialect() const
+{
+    Dialect dialect = *dialectFor(engineType());
+    // Until the server has told, the engine's usual reading holds.
+    if (!serverVersion().isEmpty())
+        dialect.backslashEscapes = m_editor.state().backslashEscapes;
+    return dialect;
+}
+
+QString DatabaseAdapter::serverVersion() const
+{
+    return m_editor.state().serverVersion;
+}
+
+QString DatabaseAdapter::currentDatabase() const
+{
+    return m_editor.state().database;
+}
+
+TransactionState DatabaseAdapter::transactionState() const
+{
+    return m_editor.state().transaction;
+}
+
+bool DatabaseAdapter::isConnected() const
+{
+    return m_editor.isConnected();
+}
+
+bool DatabaseAdapter::isSameConnection(const ConnectSettings &settings) const
+{
+    if (!isConnected() || databaseOf(settings) != currentDatabase())
+        return false;
+    if (m_row.family == EngineFamily::Sqlite)
+        return true;
+    const auto endpoint = [](const ConnectSettings &s) {
+        return std::tie(s.host, s.port, s.username, s.password, s.useSSL, s.sslMode, s.caCertPath,
+                        s.caCertText);
+    };
+    return endpoint(settings) == endpoint(m_settings);
+}
+
+QCoro::Task<void> DatabaseAdapter::connect(ConnectSettings settings, CancelToken cancel)
+{
+    settings.database = databaseOf(settings);
+    m_settings = settings;
+    m_service.close();
+    return m_editor.connectTo(std::move(settings), std::move(cancel));
+}
+
+static QCoro::Task<void> bothOf(QCoro::Task<void> first, QCoro::Task<void> second)
+{
+    co_await std::move(first);
+    co_await std::move(second);
+}
+
+QCoro::Task<void> DatabaseAdapter::disconnect()
+{
+    return bothOf(m_editor.close(), m_service.close());
+}
+
+QString DatabaseAdapter::databaseOf(const ConnectSettings &settings) const
+{
+    return settings.database.isEmpty() ? defaultDatabase() : settings.database;
+}
+
+// A database in memory exists for one handle only, so the editor's serves both.
+SessionThread &DatabaseAdapter::serviceSession()
+{
+    if (m_row.family == EngineFamily::Sqlite
+        && (m_settings.database.isEmpty() || m_settings.database == memoryPath))
+        return m_editor;
+    if (m_editor.isConnected() && !m_service.isConnected())
+        m_service.connectLater(m_settings);
+    return m_service;
+}
+
+// The functions below own what they need: the adapter may be gone when they go on.
+
+static QCoro::Task<QList<StatementOutcome>> outcomesOf(QCoro::Task<void> step,
+                                                       std::shared_ptr<OutcomeLog> log)
+{
+    try {
+        co_await std::move(step);
+    } catch (const EngineError &error) {
+        co_return log->takeFailed(error);
+    } catch (const std::exception &error) {
+        co_return log->takeFailed(
+            EngineError(EngineError::Server, QString::fromUtf8(error.what())));
+    }
+    co_return log->take();
+}
+
+static StatementOutcome lastOf(QList<StatementOutcome> outcomes)
+{
+    if (outcomes.isEmpty())
+        return {};
+    if (outcomes.last().error)
+        throw EngineError(*outcomes.last().error);
+    return outcomes.takeLast();
+}
+
+static QCoro::Task<std::shared_ptr<const ResultTable>>
+lastTableOf(QCoro::Task<QList<StatementOutcome>> run)
+{
+    const StatementOutcome last = lastOf(co_await std::move(run));
+    co_return last.table ? last.table : ResultTableBuilder({}).take();
+}
+
+static QCoro::Task<qint64> lastCountOf(QCoro::Task<QList<StatementOutcome>> run)
+{
+    const StatementOutcome last = lastOf(co_await std::move(run));
+    co_return std::max(qint64(0), last.count);
+}
+
+QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &session,
+                                                                QString database, QString script,
+                                                                RunOptions options, bool keepRows)
+{
+    const auto log = std::make_shared<OutcomeLog>();
+    StepOptions step{.timeout = options.timeout, .cancel = options.cancel};
+    if (!database.isEmpty())
+        step.database = std::move(database);
+    const bool autoCommit = m_autoCommit || &session != &m_editor;
+    return outcomesOf(session.run(ScriptRun{m_row, m_rules, std::move(script), std::move(options),
+                                            autoCommit, keepRows, log},
+                                  std::move(step)),
+                      log);
+}
+
+QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::run(QString script, RunOptions options)
+{
+    // PostgreSQL neither drops, renames nor copies a database that another session stands in. To
+    // let go for a word in a comment costs nothing but a new connect.
+    if (m_row.family == EngineFamily::Postgres
+        && script.contains(QLatin1String("DATABASE"), Qt::CaseInsensitive))
+        m_service.release();
+    return runScript(m_editor, {}, std::move(script), std::move(options));
+}
+
+QCoro::Task<std::shared_ptr<const ResultTable>> DatabaseAdapter::query(QString script,
+                                                                       CancelToken cancel)
+{
+    return lastTableOf(
+        run(std::move(script), {.lastTableOnly = true, .cancel = std::move(cancel)}));
+}
+
+QCoro::Task<qint64> DatabaseAdapter::execute(QString script, CancelToken cancel)
+{
+    return lastCountOf(
+        runScript(m_editor, {}, std::move(script), {.cancel = std::move(cancel)}, false));
+}
+
+static void moveTo(EngineSession &session, const QString &database)
+{
+    if (database == session.state().database)
+        return;
+    if (session.state().transaction != TransactionState::None) {
+        throw EngineError(EngineError::TransactionOpen,
+                          QStringLiteral("Commit or roll back first."));
+    }
+    try {
+        session.useDatabase(database);
+    } catch (EngineError &error) {
+        // Only that database is out of reach: the session still stands where it was.
+        if (error.kind == EngineError::ConnectFailed && session.isLinkAlive())
+            error.kind = EngineError::Server;
+        throw;
+    }
+}
+
+QCoro::Task<void> DatabaseAdapter::useDatabase(QString name, CancelToken cancel)
+{
+    return m_editor.run([name = std::move(name)](EngineSession &session) { moveTo(session, name); },
+                        {.timeout = catalogTimeout, .cancel = std::move(cancel)});
+}
+
+void DatabaseAdapter::setAutoCommit(bool autoCommit)
+{
+    m_autoCommit = autoCommit;
+}
+
+QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runIn(QString database, QString script,
+                                                            RunOptions options)
+{
+    return runScript(serviceSession(), std::move(database), std::move(script), std::move(options));
+}
+
+QCoro::Task<std::shared_ptr<const ResultTable>>
+DatabaseAdapter::queryIn(QString database, QString script, CancelToken cancel)
+{
+    return lastTableOf(
+        runIn(std::move(database), std::move(script),
+              {.lastTableOnly = true, .timeout = catalogTimeout, .cancel = std::move(cancel)}));
+}
+
+QCoro::Task<qint64> DatabaseAdapter::executeIn(QString database, QString script, CancelToken cancel)
+{
+    return lastCountOf(runScript(serviceSession(), std::move(database), std::move(script),
+                                 {.cancel = std::move(cancel)}, false));
+}
+
+static QCoro::Task<void> feed(std::shared_ptr<BatchChannel> channel, QCoro::Task<void> step)
+{
+    try {
+        co_await std::move(step);
+        channel->finish({});
+    } catch (...) {
+        channel->finish(std::current_exception());
+    }
+}
+
+QCoro::Task<std::unique_ptr<BatchReader>>
+DatabaseAdapter::readRows(QString database, QString statement, CancelToken cancel)
+{
+    const auto channel = std::make_shared<BatchChannel>(cancel);
+    const auto work = [channel, statement = std::move(statement)](EngineSession &session) {
+        ResultSink sink([&channel](std::shared_ptr<const ResultTable> table) {
+            channel->put(std::move(table));
+        });
+        session.run({.text = statement}, sink);
+    };
+    feed(channel,
+         serviceSession().run(work,
+                              {.database = std::move(database), .cancel = channel->cancelToken()}));
+    return BatchReader::open(channel);
+}
+
+QCoro::Task<qint64> DatabaseAdapter::insertRows(QString, QString, QString, QStringList,
+                                                QList<QList<SqlValue>>, InsertMode, CancelToken)
+{
+    throw EngineError(EngineError::NotSupported,
+                      QStringLiteral("This engine does not import rows yet."));
+    co_return 0;
+}
+
+QCoro::Task<std::optional<EditSource>> DatabaseAdapter::editSource(StatementOutcome outcome)
+{
+    // A SQLite file that the editor has attached is known to its session alone.
+    SessionThread &session = m_row.family == EngineFamily::Sqlite ? m_editor : serviceSession();
+    const QString database = outcome.database;
+    return session.run(
+        [rules = m_rules, outcome = std::move(outcome)](EngineSession &session) {
+            return outcome.table ? rules->editSource(session, *outcome.table)
+                                 : std::optional<EditSource>();
+        },
+        {.database = database, .timeout = catalogTimeout});
+}

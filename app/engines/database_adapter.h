@@ -1,0 +1,161 @@
+#pragma once
+
+#include "engines/batch_reader.h"
+#include "engines/session_thread.h"
+#include "sql/statement.h"
+
+class DatabaseAdapter;
+
+enum class EngineFamily { Postgres, MySql, Sqlite };
+
+// One engine type of a profile and what sets it apart within its family. All decisions read this.
+struct EngineRow
+{
+    const char *type; // as profiles store it, in lower case
+    std::unique_ptr<DatabaseAdapter> (*create)(const EngineRow &row);
+    const char *engineType; // the id that the rest of the program compares
+    const char *defaultDatabase;
+    EngineFamily family;
+    bool uuidHelpers = false; // scripts may use UUID functions of extensions that are not there yet
+    bool skipsReplicationRole = false; // a SET of session_replication_role is left out
+    bool keepsSubqueryOrder = true; // a limit around an ordered SELECT returns its first rows
+};
+
+struct RunOptions
+{
+    qint64 rowLimit = 0; // for each result; 0: none
+    qint64 byteLimit = 0; // likewise, of values; the rows behind it are read and dropped
+    bool lastTableOnly = false; // a new statement drops the tables of those before it
+    std::chrono::seconds timeout{0}; // from the start of the step; 0: none
+    CancelToken cancel;
+    bool acceptExistingDatabase = false; // imports only
+};
+
+// What one statement of a script came to. A statement with several results has several of them.
+struct StatementOutcome
+{
+    int statement = -1; // its number in the script; -1: the run failed before the first
+    qsizetype start = 0; // its place in the script
+    qsizetype length = 0;
+    std::shared_ptr<const ResultTable> table; // none for a statement without columns
+    qint64 count = -1; // rows in the table, or rows affected; -1: the server names none
+    bool moreRows = false; // a limit cut the result
+    std::optional<EngineError> error; // ends the run: only in the last outcome
+    QString database; // after the statement
+    TransactionState transaction = TransactionState::None; // likewise
+    qint64 milliseconds = 0;
+};
+
+// The one table that the rows of a result come from.
+struct EditSource
+{
+    QString database;
+    QString schema;
+    QString table;
+    QStringList primaryKey;
+    QStringList columns; // for each result column its name there; empty for an expression
+};
+
+enum class InsertMode { Append, Ignore, Update };
+
+// What an engine adds to the plain run of a script. Called on the session's thread, maybe after the
+// adapter is gone: it knows nothing but its row.
+class EngineRules
+{
+public:
+    virtual ~EngineRules() = default;
+
+    // Before a statement is sent. False leaves it out; an EngineError refuses it.
+    virtual bool prepare(EngineSession &session, QStringView statement,
+                         const StatementInfo &info) const;
+    // Asks the catalogue for the table behind a result whose columns tell their origin.
+    virtual std::optional<EditSource> editSource(EngineSession &session,
+                                                 const ResultTable &table) const = 0;
+};
+
+// A database server or file as the rest of the program sees it. It has two sessions: the editor's,
+// whose database and transaction are the user's, and a service session for everything else. Lives
+// on the UI thread. Operations raise EngineError at the co_await, but for run() and runIn(), which
+// put it into the last outcome. They may outlast the adapter: then they end with an error too.
+class DatabaseAdapter : public QObject
+{
+    Q_OBJECT
+
+public:
+    static constexpr std::chrono::seconds catalogTimeout{120};
+
+    ~DatabaseAdapter() override;
+
+    const EngineRow &row() const { return m_row; }
+    QString engineType() const;
+    QString defaultDatabase() const;
+    Dialect dialect() const;
+    QString serverVersion() const;
+    QString currentDatabase() const;
+    TransactionState transactionState() const;
+    bool isConnected() const;
+    bool
+    isSameConnection(const ConnectSettings &settings) const; // and connected; ignores the route
+
+    QCoro::Task<void> connect(ConnectSettings settings, CancelToken cancel = {});
+    QCoro::Task<void> disconnect();
+
+    // In the editor's session.
+    QCoro::Task<QList<StatementOutcome>> run(QString script, RunOptions options = {});
+    QCoro::Task<std::shared_ptr<const ResultTable>> query(QString script, CancelToken cancel = {});
+    QCoro::Task<qint64> execute(QString script, CancelToken cancel = {});
+    QCoro::Task<void> useDatabase(QString name, CancelToken cancel = {});
+    void setAutoCommit(bool autoCommit); // false: run() opens a transaction before what may write
+
+    // In the service session, on the named database; an empty name stays where the session is.
+    QCoro::Task<QList<StatementOutcome>> runIn(QString database, QString script,
+                                               RunOptions options = {});
+    QCoro::Task<std::shared_ptr<const ResultTable>> queryIn(QString database, QString script,
+                                                            CancelToken cancel = {});
+    QCoro::Task<qint64> executeIn(QString database, QString script, CancelToken cancel = {});
+    QCoro::Task<std::unique_ptr<BatchReader>> readRows(QString database, QString statement,
+                                                       CancelToken cancel = {});
+    virtual QCoro::Task<qint64> insertRows(QString database, QString schema, QString table,
+                                           QStringList columns, QList<QList<SqlValue>> rows,
+                                           InsertMode mode, CancelToken cancel = {});
+    QCoro::Task<std::optional<EditSource>> editSource(StatementOutcome outcome);
+
+    // Runs straight-line blocking code as one step of the service session and returns what it
+    // returns. The code may outlive the adapter, so it owns what it uses.
+    template <typename Work>
+    QCoro::Task<std::invoke_result_t<Work, EngineSession &>>
+    runExclusive(QString database, Work work, std::chrono::seconds timeout = catalogTimeout,
+                 CancelToken cancel = {})
+    {
+        return serviceSession().run(std::move(work),
+                                    {std::move(database), timeout, std::move(cancel)});
+    }
+
+Q_SIGNALS:
+    // The editor's database, transaction or connection changed.
+    void stateChanged();
+
+protected:
+    DatabaseAdapter(const EngineRow &row, SessionThread::SessionFactory session,
+                    std::shared_ptr<const EngineRules> rules);
+
+private:
+    SessionThread &serviceSession();
+    QCoro::Task<QList<StatementOutcome>> runScript(SessionThread &session, QString database,
+                                                   QString script, RunOptions options,
+                                                   bool keepRows = true);
+    QString databaseOf(const ConnectSettings &settings) const;
+
+    const EngineRow &m_row;
+    const std::shared_ptr<const EngineRules> m_rules;
+    SessionThread m_editor;
+    SessionThread m_service;
+    ConnectSettings m_settings; // of the last connect
+    bool m_autoCommit = true;
+};
+
+// The row of a profile's engine type in any letter case; none for an unknown type.
+const EngineRow *engineRow(QStringView type);
+
+// A disconnected adapter; none for an unknown type.
+std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type);

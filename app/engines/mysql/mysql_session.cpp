@@ -1,0 +1,603 @@
+#include "engines/mysql/mysql_session.h"
+
+#include "engines/authority_file.h"
+#include "engines/table_readings.h"
+#include "sql/lexer.h"
+#include "sql/names.h"
+
+#include <errmsg.h>
+#include <mysql.h>
+#include <mysqld_error.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+
+// Behind <mysql.h>; without these two the header says nothing of TLS.
+#define HAVE_TLS 1
+using uchar = unsigned char;
+#include <ma_pvio.h>
+
+#include <QRegularExpression>
+
+#include <charconv>
+#include <span>
+
+#include <poll.h>
+#include <sys/socket.h>
+
+static constexpr unsigned connectSeconds = 10;
+static constexpr unsigned binaryCharacterSet = 63;
+
+// A server drops a reader that pauses longer than this, and a reader of batches does pause.
+static constexpr char initialStatement[]
+    = "SET net_write_timeout = GREATEST(@@net_write_timeout, 600)";
+
+static bool checksChain(const ConnectSettings &settings)
+{
+    static const QStringList modes{QStringLiteral("verify-ca"), QStringLiteral("verify_ca"),
+                                   QStringLiteral("verify-full"),
+                                   QStringLiteral("verify_identity")};
+    return settings.useSSL && modes.contains(settings.sslMode);
+}
+
+static bool checksName(const ConnectSettings &settings)
+{
+    return checksChain(settings)
+        && (settings.sslMode == QStringLiteral("verify-full")
+            || settings.sslMode == QStringLiteral("verify_identity"));
+}
+
+static bool certificateIsFor(st_mysql *link, const QByteArray &name)
+{
+    const auto *tls = link->net.pvio->ctls;
+    if (!tls)
+        return false;
+    const std::unique_ptr<X509, void (*)(X509 *)> certificate(
+        SSL_get1_peer_certificate(static_cast<SSL *>(tls->ssl)), X509_free);
+    return certificate
+        && (X509_check_host(certificate.get(), name.constData(), size_t(name.size()), 0, nullptr)
+                == 1
+            || X509_check_ip_asc(certificate.get(), name.constData(), 0) == 1);
+}
+
+void MySqlSession::Close::operator()(st_mysql *link) const
+{
+    mysql_close(link);
+}
+
+MySqlSession::~MySqlSession() = default;
+
+static EngineError errorOf(st_mysql *link, EngineError::Kind kind)
+{
+    EngineError error(kind, QString::fromUtf8(mysql_error(link)));
+    error.number = int(mysql_errno(link));
+    error.sqlState = QString::fromLatin1(mysql_sqlstate(link));
+    return error;
+}
+
+MySqlSession::Link MySqlSession::dial(const ConnectSettings &settings, const QString &database)
+{
+    const DialAddress address
+        = settings.route ? settings.route() : DialAddress{settings.host, settings.port};
+    const bool dialsByName = address.host == settings.host;
+
+    Link link(mysql_init(nullptr));
+    if (!link)
+        throw std::bad_alloc();
+    // "localhost" would mean a Unix socket and ignore the port.
+    const unsigned protocol = MYSQL_PROTOCOL_TCP;
+    mysql_options(link.get(), MYSQL_OPT_PROTOCOL, &protocol);
+    mysql_options(link.get(), MYSQL_OPT_CONNECT_TIMEOUT, &connectSeconds);
+    mysql_options(link.get(), MYSQL_SET_CHARSET_NAME, "utf8mb4");
+    mysql_options(link.get(), MYSQL_INIT_COMMAND, initialStatement);
+    // Else a server could ask for any file of this machine.
+    const unsigned localFiles = 0;
+    mysql_options(link.get(), MYSQL_OPT_LOCAL_INFILE, &localFiles);
+    // Connects on a stack of its own, on which the system looks up names too.
+    const size_t connectStack = 1 << 20;
+    mysql_options(link.get(), MYSQL_OPT_NONBLOCK, &connectStack);
+    const size_t largestPacket = 1 << 30;
+    mysql_options(link.get(), MYSQL_OPT_MAX_ALLOWED_PACKET, &largestPacket);
+
+    // Both in both directions: versions of the library differ in what they do unasked.
+    const my_bool encrypts = settings.useSSL;
+    const my_bool libraryChecksName = checksName(settings) && dialsByName;
+    mysql_options(link.get(), MYSQL_OPT_SSL_ENFORCE, &encrypts);
+    mysql_options(link.get(), MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &libraryChecksName);
+    std::optional<AuthorityFile> authorities;
+    if (checksChain(settings)) {
+        authorities.emplace(settings);
+        mysql_options(link.get(), MYSQL_OPT_SSL_CA, authorities->path().constData());
+    }
+
+    const QByteArray databaseName = database.toUtf8();
+    const QByteArray host = address.host.toUtf8();
+    const QByteArray username = settings.username.toUtf8();
+    const QByteArray password = settings.password.toUtf8();
+    st_mysql *connected = nullptr;
+    // With the found rows an UPDATE to the same value counts as what it is.
+    int events = mysql_real_connect_start(
+        &connected, link.get(), host.constData(), username.constData(), password.constData(),
+        databaseName.isEmpty() ? nullptr : databaseName.constData(), address.port, nullptr,
+        CLIENT_FOUND_ROWS | CLIENT_MULTI_RESULTS);
+    while (events != 0)
+        events = mysql_real_connect_cont(&connected, link.get(), waitFor(link.get(), events));
+    if (!connected)
+        throw errorOf(link.get(), EngineError::ConnectFailed);
+
+    // Behind a route the library knows only the address that was dialled.
+    if (checksName(settings) && !dialsByName
+        && !certificateIsFor(link.get(), settings.host.toUtf8())) {
+        throw EngineError(
+            EngineError::ConnectFailed,
+            QStringLiteral("The server's certificate is not for \"%1\".").arg(settings.host));
+    }
+    return link;
+}
+
+// Returns those of the events that the library is to hear of.
+int MySqlSession::waitFor(st_mysql *link, int events)
+{
+    const auto socketEvents
+        = short((events & MYSQL_WAIT_READ ? POLLIN : 0) | (events & MYSQL_WAIT_WRITE ? POLLOUT : 0)
+                | (events & MYSQL_WAIT_EXCEPT ? POLLPRI : 0));
+    const QDeadlineTimer end = events & MYSQL_WAIT_TIMEOUT
+        ? QDeadlineTimer(qint64(mysql_get_timeout_value_ms(link)))
+        : QDeadlineTimer(QDeadlineTimer::Forever);
+    if (waitWhileConnecting(int(mysql_get_socket(link)), socketEvents, end) == ConnectWait::Ready)
+        return events & ~MYSQL_WAIT_TIMEOUT;
+    // To the library an interruption is a time-out too: it then tidies up and fails. It tells the
+    // user the system's last error.
+    errno = ETIMEDOUT;
+    return MYSQL_WAIT_TIMEOUT;
+}
+
+void MySqlSession::open(const ConnectSettings &settings, const QString &database)
+{
+    Link link = dial(settings, database);
+    {
+        const std::lock_guard lock(m_linkMutex);
+        m_settings = settings;
+        m_threadId = mysql_thread_id(link.get());
+        m_socket = int(mysql_get_socket(link.get()));
+    }
+    m_link = std::move(link);
+    m_selectLimit = 0;
+}
+
+void MySqlSession::closeLink()
+{
+    {
+        const std::lock_guard lock(m_linkMutex);
+        m_socket = -1;
+    }
+    m_link.reset();
+}
+
+void MySqlSession::useDatabase(const QString &name)
+{
+    execute(QStringLiteral("USE ") + quoteIdentifier(dialect(), name));
+}
+
+bool MySqlSession::isLinkAlive()
+{
+    // The library closes the socket itself when a statement finds the link broken.
+    const auto handle = mysql_get_socket(m_link.get());
+    // An idle server has nothing to say but farewell.
+    pollfd socket{.fd = int(handle), .events = POLLIN};
+    return handle != MARIADB_INVALID_SOCKET && poll(&socket, 1, 0) == 0;
+}
+
+Dialect MySqlSession::dialect() const
+{
+    return {EngineId::MySql, state().backslashEscapes};
+}
+
+SessionState MySqlSession::readState() const
+{
+    const char *database = nullptr;
+    unsigned status = 0;
+    mariadb_get_infov(m_link.get(), MARIADB_CONNECTION_SCHEMA, &database);
+    mariadb_get_infov(m_link.get(), MARIADB_CONNECTION_SERVER_STATUS, &status);
+    SessionState state;
+    state.database = QString::fromUtf8(database);
+    state.transaction = status & (SERVER_STATUS_IN_TRANS | SERVER_STATUS_IN_TRANS_READONLY)
+        ? TransactionState::Open
+        : TransactionState::None;
+    state.backslashEscapes = !(status & SERVER_STATUS_NO_BACKSLASH_ESCAPES);
+    state.serverVersion = QString::fromUtf8(mysql_get_server_info(m_link.get()));
+    return state;
+}
+
+void MySqlSession::stop()
+{
+    ConnectSettings settings;
+    unsigned long threadId = 0;
+    {
+        const std::lock_guard lock(m_linkMutex);
+        settings = m_settings;
+        threadId = m_threadId;
+    }
+    try {
+        MySqlSession other;
+        other.connectTo(settings, {});
+        other.execute(QStringLiteral("KILL QUERY %1").arg(threadId));
+    } catch (const std::exception &) {
+        // The statement then ends by itself, or with its link.
+    }
+}
+
+void MySqlSession::sever()
+{
+    const std::lock_guard lock(m_linkMutex);
+    if (m_socket >= 0)
+        shutdown(m_socket, SHUT_RDWR);
+}
+
+// What the client library reports by itself leaves the conversation in an unknown state.
+static bool isClientError(unsigned number)
+{
+    return IS_MYSQL_ERROR(number) || IS_MARIADB_ERROR(number);
+}
+
+EngineError MySqlSession::lastError() const
+{
+    const unsigned number = mysql_errno(m_link.get());
+    if (!isClientError(number)) {
+        return errorOf(m_link.get(),
+                       number == ER_QUERY_INTERRUPTED ? EngineError::Cancelled
+                                                      : EngineError::Server);
+    }
+    EngineError error = errorOf(m_link.get(), EngineError::LinkLost);
+    error.detail = std::exchange(
+        error.message, QStringLiteral("Connection lost. The statement may have been carried out."));
+    error.mayHaveRun = true;
+    return error;
+}
+
+void MySqlSession::send(const QByteArray &sql)
+{
+    if (mysql_real_query(m_link.get(), sql.constData(), ulong(sql.size())) != 0)
+        throw lastError();
+}
+
+// The server quotes the text from the mistake on, or its beginning when it is long, and counts the
+// lines of the statement, not those of the user's script.
+static qsizetype syntaxErrorPosition(QStringView sql, const QString &message)
+{
+    static const QRegularExpression quote(
+        QStringLiteral("near '(.*?)(?:\\.\\.\\.)?' at line (\\d+)$"),
+        QRegularExpression::DotMatchesEverythingOption);
+    const QRegularExpressionMatch match = quote.match(message);
+    if (!match.hasMatch())
+        return -1;
+    const QStringView rest = match.capturedView(1);
+    if (sql.endsWith(rest))
+        return sql.size() - rest.size();
+    qsizetype lineStart = 0;
+    for (int line = match.capturedView(2).toInt(); line > 1; --line)
+        lineStart = sql.indexOf(u'\n', lineStart) + 1;
+    return sql.indexOf(rest, lineStart);
+}
+
+void MySqlSession::runStatement(const Statement &statement, ResultSink &sink)
+{
+    try {
+        limitSelects(statement, sink);
+        send(statement.text.toUtf8());
+        readResults(statement, sink);
+    } catch (EngineError &error) {
+        if (error.kind != EngineError::LinkLost)
+            refreshStatus();
+        if (error.number == ER_PARSE_ERROR)
+            error.position = syntaxErrorPosition(statement.text, error.message);
+        throw;
+    }
+}
+
+// An error carries no status: after a deadlock, which rolled everything back, the last one still
+// says that a transaction is open. Only a statement that keeps the warnings may ask again, and only
+// now, since it resets ROW_COUNT() and FOUND_ROWS().
+void MySqlSession::refreshStatus()
+{
+    // A request to stop the failed statement may hit this one instead.
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        if (mysql_query(m_link.get(), "SHOW WARNINGS") == 0) {
+            mysql_free_result(mysql_store_result(m_link.get()));
+            return;
+        }
+    }
+}
+
+enum class Diagnostics { None, Listed, Selected };
+
+// Whether a statement reads what the one before it left behind: SHOW WARNINGS, SELECT ROW_COUNT().
+static Diagnostics diagnosticsReadBy(const Dialect &dialect, QStringView sql)
+{
+    static const QStringList listed{QStringLiteral("WARNINGS"), QStringLiteral("ERRORS"),
+                                    QStringLiteral("COUNT"), QStringLiteral("DIAGNOSTICS")};
+    static const QStringList selected{
+        QStringLiteral("ROW_COUNT"),       QStringLiteral("FOUND_ROWS"),
+        QStringLiteral("WARNING_COUNT"),   QStringLiteral("ERROR_COUNT"),
+        QStringLiteral("@@WARNING_COUNT"), QStringLiteral("@@ERROR_COUNT")};
+    SqlLexer<char16_t> lexer(dialect, {sql.utf16(), size_t(sql.size())});
+    SqlToken token;
+    QStringView first;
+    for (int words = 0; lexer.next(token);) {
+        if (token.kind != TokenKind::Word)
+            continue;
+        const QStringView word = sql.mid(token.start, token.length);
+        ++words;
+        if (words == 1)
+            first = word;
+        const bool lists = first.compare(QLatin1String("SHOW"), Qt::CaseInsensitive) == 0
+            || first.compare(QLatin1String("GET"), Qt::CaseInsensitive) == 0;
+        if (lists && words > 1)
+            return listed.contains(word, Qt::CaseInsensitive) ? Diagnostics::Listed
+                                                              : Diagnostics::None;
+        if (selected.contains(word, Qt::CaseInsensitive))
+            return Diagnostics::Selected;
+    }
+    return Diagnostics::None;
+}
+
+void MySqlSession::limitSelects(const Statement &statement, const ResultSink &sink)
+{
+    const qint64 rows = sink.limits().rows;
+    const qint64 limit = statement.plainRead && rows > 0 ? rows + 1 : 0;
+    if (limit == m_selectLimit)
+        return;
+    // A SET would wipe what such a statement asks for. Its few rows may keep the limit of before;
+    // without one, the surplus is read and dropped.
+    const Diagnostics diagnostics = diagnosticsReadBy(dialect(), statement.text);
+    if (diagnostics == (m_selectLimit == 0 ? Diagnostics::Selected : Diagnostics::Listed))
+        return;
+    send("SET sql_select_limit = " + (limit ? QByteArray::number(limit) : "DEFAULT"));
+    m_selectLimit = limit;
+}
+
+// How the cells of one column are written, decided once for a result.
+enum class CellForm { Int, Bits, Double, Plain };
+
+static ValueKind kindOf(const MYSQL_FIELD &field)
+{
+    switch (field.type) {
+    case MYSQL_TYPE_NULL:
+        return ValueKind::Null;
+    case MYSQL_TYPE_TINY:
+    case MYSQL_TYPE_SHORT:
+    case MYSQL_TYPE_INT24:
+    case MYSQL_TYPE_LONG:
+    case MYSQL_TYPE_LONGLONG:
+    case MYSQL_TYPE_YEAR:
+    case MYSQL_TYPE_BIT:
+        return ValueKind::Int;
+    case MYSQL_TYPE_FLOAT:
+    case MYSQL_TYPE_DOUBLE:
+        return ValueKind::Double;
+    case MYSQL_TYPE_DECIMAL:
+    case MYSQL_TYPE_NEWDECIMAL:
+        return ValueKind::Decimal;
+    case MYSQL_TYPE_DATE:
+    case MYSQL_TYPE_NEWDATE:
+        return ValueKind::Date;
+    case MYSQL_TYPE_TIME:
+    case MYSQL_TYPE_TIME2:
+        return ValueKind::Time;
+    case MYSQL_TYPE_DATETIME:
+    case MYSQL_TYPE_DATETIME2:
+    case MYSQL_TYPE_TIMESTAMP:
+    case MYSQL_TYPE_TIMESTAMP2:
+        return ValueKind::DateTime;
+    case MYSQL_TYPE_JSON: // in the character set of bytes, although it is text
+        return ValueKind::Text;
+    default:
+        return field.charsetnr == binaryCharacterSet ? ValueKind::Bytes : ValueKind::Text;
+    }
+}
+
+static CellForm formOf(const MYSQL_FIELD &field)
+{
+    if (field.type == MYSQL_TYPE_BIT)
+        return CellForm::Bits;
+    switch (kindOf(field)) {
+    case ValueKind::Int:
+        return CellForm::Int;
+    case ValueKind::Double:
+        return CellForm::Double;
+    default:
+        return CellForm::Plain;
+    }
+}
+
+static QString textTypeName(const MYSQL_FIELD &field)
+{
+    const bool isBinary = field.charsetnr == binaryCharacterSet;
+    if (field.flags & ENUM_FLAG)
+        return QStringLiteral("enum");
+    if (field.flags & SET_FLAG)
+        return QStringLiteral("set");
+    switch (field.type) {
+    case MYSQL_TYPE_STRING:
+        return isBinary ? QStringLiteral("binary") : QStringLiteral("char");
+    case MYSQL_TYPE_TINY_BLOB:
+    case MYSQL_TYPE_BLOB:
+    case MYSQL_TYPE_MEDIUM_BLOB:
+    case MYSQL_TYPE_LONG_BLOB: {
+        // The length tells the four sizes apart; for texts it counts four bytes a character.
+        const ulong length = isBinary ? field.length : field.length / 4;
+        const QString size = length <= 0xff ? QStringLiteral("tiny")
+            : length <= 0xffff              ? QString()
+            : length <= 0xffffff            ? QStringLiteral("medium")
+                                            : QStringLiteral("long");
+        return size + (isBinary ? QStringLiteral("blob") : QStringLiteral("text"));
+    }
+    default:
+        return isBinary ? QStringLiteral("varbinary") : QStringLiteral("varchar");
+    }
+}
+
+static QString typeNameOf(const MYSQL_FIELD &field)
+{
+    // MariaDB names the types that the protocol has no number for: uuid, inet6, json, point.
+    for (const auto attribute :
+         {MARIADB_FIELD_ATTR_FORMAT_NAME, MARIADB_FIELD_ATTR_DATA_TYPE_NAME}) {
+        MARIADB_CONST_STRING name{};
+        if (mariadb_field_attr(&name, &field, attribute) == 0 && name.length > 0)
+            return QString::fromUtf8(name.str, qsizetype(name.length));
+    }
+    static const QHash<int, QString> names{
+        {MYSQL_TYPE_TINY, QStringLiteral("tinyint")},
+        {MYSQL_TYPE_SHORT, QStringLiteral("smallint")},
+        {MYSQL_TYPE_INT24, QStringLiteral("mediumint")},
+        {MYSQL_TYPE_LONG, QStringLiteral("int")},
+        {MYSQL_TYPE_LONGLONG, QStringLiteral("bigint")},
+        {MYSQL_TYPE_YEAR, QStringLiteral("year")},
+        {MYSQL_TYPE_BIT, QStringLiteral("bit")},
+        {MYSQL_TYPE_FLOAT, QStringLiteral("float")},
+        {MYSQL_TYPE_DOUBLE, QStringLiteral("double")},
+        {MYSQL_TYPE_DECIMAL, QStringLiteral("decimal")},
+        {MYSQL_TYPE_NEWDECIMAL, QStringLiteral("decimal")},
+        {MYSQL_TYPE_DATE, QStringLiteral("date")},
+        {MYSQL_TYPE_NEWDATE, QStringLiteral("date")},
+        {MYSQL_TYPE_TIME, QStringLiteral("time")},
+        {MYSQL_TYPE_DATETIME, QStringLiteral("datetime")},
+        {MYSQL_TYPE_TIMESTAMP, QStringLiteral("timestamp")},
+        {MYSQL_TYPE_JSON, QStringLiteral("json")},
+        {MYSQL_TYPE_GEOMETRY, QStringLiteral("geometry")},
+        {MYSQL_TYPE_NULL, QString()},
+    };
+    const auto known = names.constFind(field.type);
+    if (known == names.cend())
+        return textTypeName(field);
+    const bool showsSign = (field.flags & UNSIGNED_FLAG) && field.type != MYSQL_TYPE_YEAR
+        && field.type != MYSQL_TYPE_BIT && kindOf(field) != ValueKind::DateTime;
+    return showsSign ? *known + QStringLiteral(" unsigned") : *known;
+}
+
+static QList<ResultColumn> columnsOf(const Dialect &dialect, QStringView sql, MYSQL_RES *result)
+{
+    const TableReadings readings(dialect, sql);
+    QList<ResultColumn> columns;
+    const std::span fields(mysql_fetch_fields(result), mysql_num_fields(result));
+    for (const MYSQL_FIELD &field : fields) {
+        ResultColumn column{.name = QString::fromUtf8(field.name, field.name_length),
+                            .typeName = typeNameOf(field),
+                            .kind = kindOf(field)};
+        const QString table = QString::fromUtf8(field.org_table);
+        if (field.db_length > 0 && field.org_name_length > 0 && readings.isReadOnce(table)) {
+            column.origin.database = QString::fromUtf8(field.db);
+            column.origin.table = table;
+            column.origin.column = QString::fromUtf8(field.org_name);
+        }
+        columns.append(column);
+    }
+    return columns;
+}
+
+static void addWholeNumber(ResultTableBuilder &rows, int column, std::string_view digits)
+{
+    qint64 number = 0;
+    const char *const end = digits.data() + digits.size();
+    const auto [rest, error] = std::from_chars(digits.data(), end, number);
+    if (error == std::errc() && rest == end) [[likely]]
+        rows.addInt(column, number);
+    else
+        rows.addBytes(column, ValueKind::Decimal, digits); // unsigned, beyond the signed range
+}
+
+static void addBits(ResultTableBuilder &rows, int column, std::string_view bytes)
+{
+    quint64 number = 0;
+    for (const char byte : bytes)
+        number = number << 8 | uchar(byte);
+    if (number <= quint64(std::numeric_limits<qint64>::max()))
+        rows.addInt(column, qint64(number));
+    else
+        rows.addBytes(column, ValueKind::Decimal, std::to_string(number));
+}
+
+static void addDouble(ResultTableBuilder &rows, int column, std::string_view digits)
+{
+    double number = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    rows.addDouble(column, number);
+}
+
+void MySqlSession::readRows(MYSQL_RES *result, ResultTableBuilder &rows, ResultSink &sink)
+{
+    struct Column
+    {
+        CellForm form;
+        ValueKind kind;
+    };
+    std::vector<Column> columns;
+    const std::span fields(mysql_fetch_fields(result), mysql_num_fields(result));
+    for (const MYSQL_FIELD &field : fields)
+        columns.push_back({formOf(field), kindOf(field)});
+
+    while (const MYSQL_ROW cells = mysql_fetch_row(result)) {
+        if (!sink.wantsRow())
+            continue;
+        const unsigned long *const lengths = mysql_fetch_lengths(result);
+        for (int i = 0; i < int(columns.size()); ++i) {
+            if (!cells[i]) {
+                rows.addNull(i);
+                continue;
+            }
+            const std::string_view cell(cells[i], lengths[i]);
+            switch (columns[i].form) {
+            case CellForm::Int:
+                addWholeNumber(rows, i, cell);
+                break;
+            case CellForm::Bits:
+                addBits(rows, i, cell);
+                break;
+            case CellForm::Double:
+                addDouble(rows, i, cell);
+                break;
+            case CellForm::Plain:
+                rows.addBytes(i, columns[i].kind, cell);
+                break;
+            }
+        }
+        rows.endRow();
+    }
+    // The end of the rows and an error among them look alike.
+    if (mysql_errno(m_link.get()) != 0)
+        throw lastError();
+}
+
+void MySqlSession::readResults(const Statement &statement, ResultSink &sink)
+{
+    // Whatever ends the reading: results left behind would be taken for those of the next
+    // statement.
+    struct Rest
+    {
+        st_mysql *link;
+        ~Rest()
+        {
+            while (mysql_next_result(link) == 0)
+                mysql_free_result(mysql_use_result(link));
+        }
+    };
+    const Rest rest{m_link.get()};
+
+    int next = 0;
+    do {
+        const std::unique_ptr<MYSQL_RES, void (*)(MYSQL_RES *)> result(
+            mysql_use_result(m_link.get()), mysql_free_result);
+        if (result) {
+            ResultTableBuilder &rows
+                = sink.beginTable(columnsOf(dialect(), statement.text, result.get()));
+            readRows(result.get(), rows, sink);
+            sink.endTable();
+        } else if (mysql_field_count(m_link.get()) != 0) {
+            throw lastError();
+        } else {
+            sink.addCount(qint64(mysql_affected_rows(m_link.get())));
+        }
+        next = mysql_next_result(m_link.get());
+    } while (next == 0);
+    if (next > 0)
+        throw lastError();
+}

@@ -1,0 +1,23 @@
+#include "engines/named_source.h"
+
+std::optional<EditSource> namedSource(const ResultTable &table)
+{
+    std::optional<EditSource> source;
+    QStringList columns;
+    for (const ResultColumn &column : table.columns()) {
+        const ColumnOrigin &origin = column.origin;
+        columns.append(origin.column);
+        if (origin.isEmpty())
+            continue;
+        if (!source) {
+            source = EditSource{
+                .database = origin.database, .schema = origin.schema, .table = origin.table};
+        } else if (source->database != origin.database || source->schema != origin.schema
+                   || source->table != origin.table) {
+            return std::nullopt;
+        }
+    }
+    if (source)
+        source->columns = columns;
+    return source;
+}

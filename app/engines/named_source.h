@@ -1,0 +1,7 @@
+#pragma once
+
+#include "engines/database_adapter.h"
+
+// The one table that all columns with an origin name; none for a join or where no column has one.
+// The key is left to the engine's catalogue.
+std::optional<EditSource> namedSource(const ResultTable &table);

@@ -1,0 +1,163 @@
+#include "engines/postgres/postgres_adapter.h"
+
+#include "engines/postgres/postgres_session.h"
+#include "sql/lexer.h"
+
+// The words of a statement's code, in lower case.
+static QStringList wordsOf(const Dialect &dialect, QStringView statement)
+{
+    QStringList words;
+    SqlLexer<char16_t> lexer(dialect,
+                             std::u16string_view(statement.utf16(), size_t(statement.size())));
+    SqlToken token;
+    while (lexer.next(token)) {
+        if (token.kind == TokenKind::Word)
+            words.append(statement.mid(token.start, token.length).toString().toLower());
+    }
+    return words;
+}
+
+static bool setsReplicationRole(const QStringList &words)
+{
+    if (words.value(0) != QLatin1String("set"))
+        return false;
+    const bool hasScope
+        = words.value(1) == QLatin1String("session") || words.value(1) == QLatin1String("local");
+    return words.value(hasScope ? 2 : 1) == QLatin1String("session_replication_role");
+}
+
+static bool functionExists(EngineSession &session, const QString &name)
+{
+    const auto table
+        = session.query(QStringLiteral("SELECT to_regproc('%1') IS NOT NULL").arg(name));
+    return table->rowCount() > 0 && table->cell(0, 0).integer != 0;
+}
+
+// Dumps of other servers use functions of extensions that may not be installed here. What the
+// server refuses is left to the statement itself to report.
+static void tryTo(EngineSession &session, const char *statement)
+{
+    try {
+        session.execute(QString::fromLatin1(statement));
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server)
+            throw;
+    }
+}
+
+static void provideRandomUuid(EngineSession &session)
+{
+    if (!functionExists(session, QStringLiteral("gen_random_uuid")))
+        tryTo(session, "CREATE EXTENSION IF NOT EXISTS \"pgcrypto\"");
+}
+
+static void provideGeneratedUuid(EngineSession &session)
+{
+    const QString name = QStringLiteral("uuid_generate_v4");
+    if (functionExists(session, name))
+        return;
+    tryTo(session, "CREATE EXTENSION IF NOT EXISTS \"uuid-ossp\"");
+    if (functionExists(session, name))
+        return;
+    if (functionExists(session, QStringLiteral("extensions.uuid_generate_v4"))) {
+        tryTo(session,
+              "SELECT set_config('search_path', current_setting('search_path') || ', extensions', "
+              "false)");
+        return;
+    }
+    tryTo(session,
+          "CREATE OR REPLACE FUNCTION uuid_generate_v4() RETURNS uuid LANGUAGE plpgsql AS "
+          "$BODY$ BEGIN RETURN gen_random_uuid(); END $BODY$");
+}
+
+class PostgresRules : public EngineRules
+{
+public:
+    explicit PostgresRules(const EngineRow &row)
+        : m_row(row)
+    { }
+
+    bool prepare(EngineSession &session, QStringView statement,
+                 const StatementInfo &info) const override
+    {
+        const bool reads
+            = info.role == StatementRole::PlainRead || info.role == StatementRole::OtherRead;
+        if (reads || (!m_row.skipsReplicationRole && !m_row.uuidHelpers))
+            return true;
+        // A data load of many megabytes has no use for a second reading.
+        static const QLatin1String marks[]
+            = {QLatin1String("session_replication_role"), QLatin1String("gen_random_uuid"),
+               QLatin1String("uuid_generate_v4")};
+        if (std::none_of(std::begin(marks), std::end(marks), [statement](QLatin1String mark) {
+                return statement.contains(mark, Qt::CaseInsensitive);
+            }))
+            return true;
+
+        const QStringList words
+            = wordsOf({EngineId::Postgres, session.state().backslashEscapes}, statement);
+        if (m_row.skipsReplicationRole && setsReplicationRole(words))
+            return false;
+        if (m_row.uuidHelpers && session.state().transaction == TransactionState::None) {
+            if (words.contains(marks[1]))
+                provideRandomUuid(session);
+            if (words.contains(marks[2]))
+                provideGeneratedUuid(session);
+        }
+        return true;
+    }
+
+    std::optional<EditSource> editSource(EngineSession &session,
+                                         const ResultTable &result) const override
+    {
+        quint32 table = 0;
+        for (const ResultColumn &column : result.columns()) {
+            const quint32 number = column.origin.tableNumber;
+            if (number != 0 && table != 0 && number != table)
+                return {};
+            table = std::max(table, number);
+        }
+        if (table == 0)
+            return {};
+
+        const auto names = session.query(QStringLiteral(R"(
+            SELECT n.nspname, c.relname
+            FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace
+            WHERE c.oid = %1 AND c.relkind IN ('r', 'p', 'f'))")
+                                             .arg(table));
+        if (names->rowCount() == 0)
+            return {};
+        EditSource source;
+        source.database = session.state().database;
+        source.schema = names->cell(0, 0).toText();
+        source.table = names->cell(0, 1).toText();
+
+        const auto attributes = session.query(QStringLiteral(R"(
+            SELECT a.attnum, a.attname, array_position(i.indkey::int2[], a.attnum)
+            FROM pg_catalog.pg_attribute a
+            LEFT JOIN pg_catalog.pg_index i ON i.indrelid = a.attrelid AND i.indisprimary
+            WHERE a.attrelid = %1 AND a.attnum > 0 AND NOT a.attisdropped)")
+                                                  .arg(table));
+        QHash<int, QString> columns;
+        std::map<qint64, QString> key;
+        for (qint64 row = 0; row < attributes->rowCount(); ++row) {
+            const QString name = attributes->cell(row, 1).toText();
+            columns.insert(int(attributes->cell(row, 0).integer), name);
+            if (const CellView place = attributes->cell(row, 2); !place.isNull())
+                key[place.integer] = name;
+        }
+        for (const auto &[place, name] : key)
+            source.primaryKey.append(name);
+        for (const ResultColumn &column : result.columns())
+            source.columns.append(columns.value(column.origin.columnNumber));
+        return source;
+    }
+
+private:
+    const EngineRow &m_row;
+};
+
+PostgresAdapter::PostgresAdapter(const EngineRow &row)
+    : DatabaseAdapter(
+        row, [&row] { return std::make_shared<PostgresSession>(row.keepsSubqueryOrder); },
+        std::make_shared<PostgresRules>(row))
+{ }

@@ -1,0 +1,168 @@
+#include "engines/script_run.h"
+
+#include "sql/script.h"
+
+#include <QElapsedTimer>
+
+static constexpr int databaseExists = 1007;
+static const QLatin1String databaseExistsState("42P04");
+
+void OutcomeLog::begin(const StatementOutcome &place, bool dropTables)
+{
+    const std::lock_guard lock(m_mutex);
+    // Only the statement before can still have tables; a script may have 100,000 of them.
+    for (auto outcome = m_outcomes.rbegin();
+         dropTables && outcome != m_outcomes.rend() && outcome->statement == m_current.statement;
+         ++outcome)
+        outcome->table.reset();
+    m_current = place;
+}
+
+void OutcomeLog::append(const StatementOutcome &outcome)
+{
+    const std::lock_guard lock(m_mutex);
+    m_outcomes.append(outcome);
+}
+
+QList<StatementOutcome> OutcomeLog::take()
+{
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_outcomes, {});
+}
+
+QList<StatementOutcome> OutcomeLog::takeFailed(const EngineError &error)
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_outcomes.isEmpty() || !m_outcomes.last().error) {
+        m_current.error = error;
+        m_outcomes.append(m_current);
+    }
+    return std::exchange(m_outcomes, {});
+}
+
+static bool mayWrite(const StatementInfo &info)
+{
+    switch (info.role) {
+    case StatementRole::Write:
+        return true;
+    case StatementRole::PlainRead:
+    case StatementRole::OtherRead:
+        return info.callsFunction;
+    default:
+        return false;
+    }
+}
+
+// Whether the end of the session undoes the statement together with the open transaction. The MySQL
+// family commits by itself before many kinds of statements.
+static bool staysInTransaction(EngineFamily family, const StatementInfo &info)
+{
+    static const QStringList plainVerbs{QStringLiteral("SELECT"), QStringLiteral("INSERT"),
+                                        QStringLiteral("UPDATE"), QStringLiteral("DELETE"),
+                                        QStringLiteral("REPLACE")};
+    return info.role != StatementRole::Transaction
+        && (family == EngineFamily::Postgres || plainVerbs.contains(info.verb));
+}
+
+void ScriptRun::operator()(EngineSession &session) const
+{
+    // Client libraries end there: a DELETE would lose its WHERE.
+    if (script.contains(QChar::Null)) {
+        throw EngineError(EngineError::NotSupported,
+                          QStringLiteral("The script contains a character U+0000."));
+    }
+    StatementOutcome place;
+    for (const SqlPiece &piece : splitScript(dialectOf(session), script)) {
+        if (piece.kind == PieceKind::Comment)
+            continue;
+        ++place.statement;
+        place.start = piece.start;
+        place.length = piece.length;
+        log->begin(place, options.lastTableOnly);
+        if (piece.kind != PieceKind::Statement) {
+            throw EngineError(EngineError::NotSupported,
+                              piece.kind == PieceKind::CopyFromStdin
+                                  ? QStringLiteral("COPY FROM STDIN is not supported here.")
+                                  : QStringLiteral("Commands of the server's own command-line "
+                                                   "client are not supported here."));
+        }
+        if (!runPiece(session, place))
+            return;
+    }
+}
+
+Dialect ScriptRun::dialectOf(const EngineSession &session) const
+{
+    return {dialectFor(QString::fromLatin1(row.engineType))->engine,
+            session.state().backslashEscapes};
+}
+
+// False when an error ended the run.
+bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) const
+{
+    QElapsedTimer clock;
+    clock.start();
+    const Dialect dialect = dialectOf(session);
+    const QStringView text = QStringView(script).mid(place.start, place.length);
+    const StatementInfo info = statementInfo(dialect, text);
+    ResultSink sink({options.rowLimit, options.byteLimit, keepRows});
+    std::optional<EngineError> error;
+    bool inTransaction = false;
+    try {
+        if (rules->prepare(session, text, info)) {
+            if (!autoCommit && mayWrite(info)
+                && session.state().transaction == TransactionState::None)
+                session.execute(QStringLiteral("BEGIN"));
+            inTransaction = session.state().transaction != TransactionState::None;
+            send(session, {.text = text, .plainRead = info.role == StatementRole::PlainRead}, sink);
+        }
+    } catch (const EngineError &failure) {
+        error = failure;
+        if (error->position >= 0)
+            error->position += place.start;
+        if (error->kind == EngineError::LinkLost && inTransaction
+            && staysInTransaction(row.family, info)) {
+            error->message = transactionLostError().message;
+            error->mayHaveRun = false;
+        }
+    }
+
+    StatementOutcome outcome = place;
+    outcome.database = session.state().database;
+    outcome.transaction = session.state().transaction;
+    outcome.milliseconds = clock.elapsed();
+    for (const StatementResult &result : sink.results()) {
+        outcome.table = result.table;
+        outcome.count = result.count;
+        outcome.moreRows = result.moreRows;
+        log->append(outcome);
+    }
+    if (error || sink.results().isEmpty()) {
+        StatementOutcome end = place;
+        end.database = outcome.database;
+        end.transaction = outcome.transaction;
+        end.milliseconds = outcome.milliseconds;
+        end.error = error;
+        log->append(end);
+    }
+    return !error;
+}
+
+// A script that creates a database goes on inside it.
+void ScriptRun::send(EngineSession &session, const EngineSession::Statement &statement,
+                     ResultSink &sink) const
+{
+    const std::optional<QString> created = row.family == EngineFamily::Sqlite
+        ? std::nullopt
+        : extractCreatedDatabaseName(dialectOf(session), statement.text);
+    try {
+        session.run(statement, sink);
+    } catch (const EngineError &error) {
+        const bool exists = error.sqlState == databaseExistsState
+            || (row.family == EngineFamily::MySql && error.number == databaseExists);
+        if (!created || !exists || !options.acceptExistingDatabase)
+            throw;
+    }
+    if (created)
+        session.useDatabase(*created);
+}

@@ -1,0 +1,239 @@
+#include "engines/sqlite/sqlite_session.h"
+
+#include "engines/table_readings.h"
+
+#include <QFile>
+#include <QThread>
+
+#include <sqlite3.h>
+
+// How long a statement waits for another session's lock.
+static constexpr int lockMilliseconds = 5000;
+static constexpr int lockPauseMilliseconds = 20;
+
+void SqliteSession::Close::operator()(sqlite3 *handle) const
+{
+    sqlite3_close(handle);
+}
+
+SqliteSession::~SqliteSession() = default;
+
+void SqliteSession::open(const ConnectSettings &settings, const QString &path)
+{
+    const bool isTemporary = path.isEmpty() || path == QLatin1String(":memory:");
+    if (!isTemporary && !QFile::exists(path)) {
+        throw EngineError(
+            EngineError::ConnectFailed,
+            QStringLiteral("Database file not found at \"%1\". The file may have been "
+                           "deleted, moved, or is inaccessible.")
+                .arg(path));
+    }
+    // Without SQLITE_OPEN_CREATE a file that vanishes just now is not made anew, and empty. The
+    // handle serves one thread, and locks around every cell cost a third of the time of a large
+    // result.
+    const int flags
+        = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | (isTemporary ? SQLITE_OPEN_CREATE : 0);
+    sqlite3 *opened = nullptr;
+    const int result = sqlite3_open_v2(path.toUtf8().constData(), &opened, flags, nullptr);
+    std::unique_ptr<sqlite3, Close> handle(opened);
+    if (!handle)
+        throw std::bad_alloc();
+    sqlite3_extended_result_codes(opened, 1);
+    m_stopped = false;
+    sqlite3_busy_handler(opened, waitForLock, this);
+    // Opening reads nothing: only a first look tells whether the file is a database.
+    if (result != SQLITE_OK
+        || sqlite3_exec(opened, "PRAGMA schema_version", nullptr, nullptr, nullptr) != SQLITE_OK) {
+        EngineError error(EngineError::ConnectFailed,
+                          QStringLiteral("Failed to open SQLite database at \"%1\": %2")
+                              .arg(path, QString::fromUtf8(sqlite3_errmsg(opened))));
+        error.number = sqlite3_extended_errcode(opened);
+        throw error;
+    }
+    m_handle = std::move(handle);
+    m_settings = settings;
+    m_path = path;
+}
+
+void SqliteSession::closeLink()
+{
+    m_handle.reset();
+}
+
+void SqliteSession::useDatabase(const QString &path)
+{
+    if (path != m_path)
+        connectTo(m_settings, path);
+}
+
+SessionState SqliteSession::readState() const
+{
+    SessionState state;
+    state.database = m_path;
+    // A failed statement may have ended the transaction: ON CONFLICT ROLLBACK, a full disk.
+    if (!sqlite3_get_autocommit(m_handle.get()))
+        state.transaction = TransactionState::Open;
+    state.serverVersion = QString::fromLatin1(sqlite3_libversion());
+    return state;
+}
+
+void SqliteSession::stop()
+{
+    m_stopped = true;
+    sqlite3_interrupt(m_handle.get());
+}
+
+// SQLite's own wait does not end when the statement is interrupted.
+int SqliteSession::waitForLock(void *session, int attempt)
+{
+    if (static_cast<SqliteSession *>(session)->m_stopped
+        || attempt >= lockMilliseconds / lockPauseMilliseconds)
+        return 0;
+    QThread::msleep(lockPauseMilliseconds);
+    return 1;
+}
+
+EngineError SqliteSession::lastError(const QByteArray &sql) const
+{
+    const int code = sqlite3_extended_errcode(m_handle.get());
+    const bool interrupted
+        = (code & 0xff) == SQLITE_INTERRUPT || ((code & 0xff) == SQLITE_BUSY && m_stopped);
+    EngineError error(interrupted ? EngineError::Cancelled : EngineError::Server,
+                      QString::fromUtf8(sqlite3_errmsg(m_handle.get())));
+    error.number = code;
+    if (const int offset = sqlite3_error_offset(m_handle.get()); offset >= 0)
+        error.position = QString::fromUtf8(sql.first(offset)).size();
+    return error;
+}
+
+void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
+{
+    m_stopped = false;
+    const QByteArray sql = statement.text.toUtf8();
+    sqlite3_stmt *prepared = nullptr;
+    if (sqlite3_prepare_v2(m_handle.get(), sql.constData(), int(sql.size()), &prepared, nullptr)
+        != SQLITE_OK)
+        throw lastError(sql);
+    const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt *)> owner(prepared, sqlite3_finalize);
+    if (!prepared)
+        return; // nothing but comments
+
+    if (sqlite3_column_count(prepared) > 0) {
+        readRows(prepared, statement, sink);
+        return;
+    }
+    const qint64 changesBefore = sqlite3_total_changes64(m_handle.get());
+    if (sqlite3_step(prepared) != SQLITE_DONE)
+        throw lastError(sql);
+    // The last count stays until another statement changes rows, and the totals count those that
+    // triggers changed.
+    const bool changed = sqlite3_total_changes64(m_handle.get()) != changesBefore;
+    sink.addCount(changed ? sqlite3_changes64(m_handle.get()) : 0);
+}
+
+static ValueKind kindOfCell(sqlite3_stmt *statement, int column)
+{
+    switch (sqlite3_column_type(statement, column)) {
+    case SQLITE_INTEGER:
+        return ValueKind::Int;
+    case SQLITE_FLOAT:
+        return ValueKind::Double;
+    case SQLITE_BLOB:
+        return ValueKind::Bytes;
+    default:
+        return ValueKind::Text;
+    }
+}
+
+// By the affinity of the declared type. Where that says nothing, as for DATE, BOOLEAN and
+// expressions, the first row is the best guess.
+static ValueKind kindOfColumn(sqlite3_stmt *statement, int column, const QString &type, bool hasRow)
+{
+    const auto contains = [&type](const char *part) {
+        return type.contains(QLatin1String(part), Qt::CaseInsensitive);
+    };
+    if (contains("INT"))
+        return ValueKind::Int;
+    if (contains("CHAR") || contains("CLOB") || contains("TEXT"))
+        return ValueKind::Text;
+    if (contains("BLOB"))
+        return ValueKind::Bytes;
+    if (contains("REAL") || contains("FLOA") || contains("DOUB"))
+        return ValueKind::Double;
+    return hasRow ? kindOfCell(statement, column) : ValueKind::Text;
+}
+
+static QList<ResultColumn> columnsOf(QStringView sql, sqlite3_stmt *statement, bool hasRow)
+{
+    const TableReadings readings({EngineId::Sqlite}, sql);
+    QList<ResultColumn> columns;
+    for (int i = 0; i < sqlite3_column_count(statement); ++i) {
+        ResultColumn column;
+        column.name = QString::fromUtf8(sqlite3_column_name(statement, i));
+        column.typeName = QString::fromUtf8(sqlite3_column_decltype(statement, i));
+        column.kind = kindOfColumn(statement, i, column.typeName, hasRow);
+        const QString table = QString::fromUtf8(sqlite3_column_table_name(statement, i));
+        if (readings.isReadOnce(table)) {
+            column.origin.database = QString::fromUtf8(sqlite3_column_database_name(statement, i));
+            column.origin.table = table;
+            column.origin.column = QString::fromUtf8(sqlite3_column_origin_name(statement, i));
+        }
+        columns.append(column);
+    }
+    return columns;
+}
+
+static void addText(ResultTableBuilder &rows, int column, std::string_view text)
+{
+    // A column may hold any bytes as text; as text they would be lost on the screen.
+    const bool isText = QByteArrayView(text.data(), qsizetype(text.size())).isValidUtf8();
+    rows.addBytes(column, isText ? ValueKind::Text : ValueKind::Bytes, text);
+}
+
+static void addCell(ResultTableBuilder &rows, int column, sqlite3_value *cell)
+{
+    switch (sqlite3_value_type(cell)) {
+    case SQLITE_NULL:
+        rows.addNull(column);
+        return;
+    case SQLITE_INTEGER:
+        rows.addInt(column, sqlite3_value_int64(cell));
+        return;
+    case SQLITE_FLOAT:
+        rows.addDouble(column, sqlite3_value_double(cell));
+        return;
+    case SQLITE_BLOB: {
+        const auto *bytes = static_cast<const char *>(sqlite3_value_blob(cell));
+        rows.addBytes(column, ValueKind::Bytes, {bytes, size_t(sqlite3_value_bytes(cell))});
+        return;
+    }
+    default: {
+        const auto *bytes = reinterpret_cast<const char *>(sqlite3_value_text(cell));
+        addText(rows, column, {bytes, size_t(sqlite3_value_bytes(cell))});
+    }
+    }
+}
+
+void SqliteSession::readRows(sqlite3_stmt *prepared, const Statement &statement, ResultSink &sink)
+{
+    int result = sqlite3_step(prepared);
+    if (result != SQLITE_ROW && result != SQLITE_DONE)
+        throw lastError({});
+    const QList<ResultColumn> columns = columnsOf(statement.text, prepared, result == SQLITE_ROW);
+    ResultTableBuilder &rows = sink.beginTable(columns);
+    const int columnCount = int(columns.size());
+    for (; result == SQLITE_ROW; result = sqlite3_step(prepared)) {
+        if (!sink.wantsRow()) {
+            // Anything but a plain read does its work while it is stepped.
+            if (statement.plainRead)
+                break;
+            continue;
+        }
+        for (int i = 0; i < columnCount; ++i)
+            addCell(rows, i, sqlite3_column_value(prepared, i));
+        rows.endRow();
+    }
+    if (result != SQLITE_ROW && result != SQLITE_DONE)
+        throw lastError({});
+    sink.endTable();
+}

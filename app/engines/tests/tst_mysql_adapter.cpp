@@ -1,0 +1,329 @@
+#include "engines/database_adapter.h"
+#include "testing/awaited.h"
+#include "testing/mariadb_server.h"
+#include "testing/test_certificates.h"
+
+#include <QTest>
+
+static ConnectSettings settingsFor(const QString &database)
+{
+    const MariaDbServer &server = MariaDbServer::instance();
+    ConnectSettings settings;
+    settings.host = QStringLiteral("127.0.0.1");
+    settings.port = server.port();
+    settings.database = database;
+    settings.username = server.user();
+    settings.password = server.password();
+    return settings;
+}
+
+static std::unique_ptr<DatabaseAdapter> connectedTo(const QString &database)
+{
+    auto adapter = createDatabaseAdapter(u"mariadb");
+    awaited(adapter->connect(settingsFor(database)));
+    return adapter;
+}
+
+// The rows of the last statement, "|" between cells and "/" between rows.
+static QString rowsOf(const QList<StatementOutcome> &outcomes)
+{
+    if (outcomes.isEmpty())
+        return {};
+    const StatementOutcome &last = outcomes.last();
+    if (last.error)
+        return last.error->message;
+    if (!last.table)
+        return QString::number(last.count);
+    QStringList rows;
+    for (qint64 row = 0; row < last.table->rowCount(); ++row) {
+        QStringList cells;
+        for (int column = 0; column < int(last.table->columns().size()); ++column)
+            cells.append(last.table->cell(row, column).toText());
+        rows.append(cells.join(QLatin1Char('|')));
+    }
+    return rows.join(QLatin1Char('/'));
+}
+
+class MySqlAdapterTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init() { m_database = MariaDbServer::instance().createDatabase(); }
+
+    void reads_values_by_their_type_data();
+    void reads_values_by_their_type();
+    void points_at_a_syntax_error_data();
+    void points_at_a_syntax_error();
+    void writes_whole_files_under_a_row_limit();
+    void locks_all_rows_under_a_row_limit();
+    void keeps_what_the_last_statement_left_behind_data();
+    void keeps_what_the_last_statement_left_behind();
+    void knows_that_a_deadlock_ended_the_transaction();
+    void keeps_the_transaction_of_a_cancelled_statement();
+    void checks_the_certificate_as_chosen_data();
+    void checks_the_certificate_as_chosen();
+    void takes_no_subquery_for_a_table_data();
+    void takes_no_subquery_for_a_table();
+    void sends_no_local_file();
+
+private:
+    QString m_database;
+};
+
+void MySqlAdapterTest::reads_values_by_their_type_data()
+{
+    QTest::addColumn<QString>("type");
+    QTest::addColumn<QString>("literal");
+    QTest::addColumn<ValueKind>("kind");
+    QTest::addColumn<QByteArray>("text");
+
+    const auto row = [](const char *type, const char *literal, ValueKind kind, QByteArray text) {
+        QTest::addRow("%s %s", type, literal)
+            << QString::fromLatin1(type) << QString::fromUtf8(literal) << kind << text;
+    };
+    row("BIGINT", "-9223372036854775808", ValueKind::Int, "-9223372036854775808");
+    row("BIGINT UNSIGNED", "9223372036854775807", ValueKind::Int, "9223372036854775807");
+    row("BIGINT UNSIGNED", "18446744073709551615", ValueKind::Decimal, "18446744073709551615");
+    row("BIT(1)", "b'1'", ValueKind::Int, "1");
+    row("BIT(64)", "0xFFFFFFFFFFFFFFFF", ValueKind::Decimal, "18446744073709551615");
+    row("YEAR", "2024", ValueKind::Int, "2024");
+    row("DOUBLE", "0.1", ValueKind::Double, "0.1");
+    row("DECIMAL(40, 20)", "12345678901234567890.12345678901234567890", ValueKind::Decimal,
+        "12345678901234567890.12345678901234567890");
+    row("VARCHAR(20)", "'Zoë 🐘'", ValueKind::Text, "Zoë 🐘");
+    row("VARCHAR(20) CHARACTER SET latin1", "'Zoë'", ValueKind::Text, "Zoë");
+    row("VARCHAR(20)", "''", ValueKind::Text, "");
+    row("VARCHAR(20)", "NULL", ValueKind::Null, "");
+    row("JSON", "'{\"a\": null}'", ValueKind::Text, "{\"a\": null}");
+    row("UUID", "'123e4567-e89b-12d3-a456-426655440000'", ValueKind::Text,
+        "123e4567-e89b-12d3-a456-426655440000");
+    row("BLOB", "x'410042'", ValueKind::Bytes, QByteArray("A\0B", 3));
+    row("DATE", "'9999-12-31'", ValueKind::Date, "9999-12-31");
+    row("TIME(3)", "'-838:59:59.5'", ValueKind::Time, "-838:59:59.500");
+    row("DATETIME(6)", "'2024-03-31 02:30:00.000001'", ValueKind::DateTime,
+        "2024-03-31 02:30:00.000001");
+}
+
+void MySqlAdapterTest::reads_values_by_their_type()
+{
+    QFETCH(QString, type);
+    QFETCH(QString, literal);
+    const auto adapter = connectedTo(m_database);
+    const auto table = awaited(adapter->query(
+        QStringLiteral("CREATE TABLE t (v %1); INSERT INTO t VALUES (%2); SELECT v FROM t")
+            .arg(type, literal)));
+    QCOMPARE(table->rowCount(), 1);
+    const CellView cell = table->cell(0, 0);
+    QTEST(cell.kind, "kind");
+    const bool isNumber = cell.kind == ValueKind::Int || cell.kind == ValueKind::Double;
+    QTEST(isNumber ? cell.toText().toUtf8() : cell.toValue().bytes, "text");
+}
+
+void MySqlAdapterTest::points_at_a_syntax_error_data()
+{
+    QTest::addColumn<QString>("script");
+    QTest::newRow("in the second statement")
+        << QStringLiteral("SELECT 1;\n-- '🐘'\nSELECT 't t', a t ^t");
+    QTest::newRow("before a long rest") << QStringLiteral("SELECT 1,\n2 FRM ^t")
+            + QStringLiteral(" WHERE a = 'it''s' AND\n b = 1").repeated(5);
+    QTest::newRow("at the end") << QStringLiteral("SELECT\n1 +^");
+}
+
+void MySqlAdapterTest::points_at_a_syntax_error()
+{
+    QFETCH(QString, script);
+    const qsizetype place = script.indexOf(u'^');
+    const auto adapter = connectedTo(m_database);
+    const auto outcomes = awaited(adapter->run(script.remove(place, 1)));
+    QVERIFY(outcomes.last().error);
+    QVERIFY2(outcomes.last().error->position == place, qPrintable(outcomes.last().error->message));
+}
+
+void MySqlAdapterTest::writes_whole_files_under_a_row_limit()
+{
+    const auto adapter = connectedTo(m_database);
+    const QString file = MariaDbServer::instance().filePath(m_database);
+    const auto outcomes
+        = awaited(adapter->run(QStringLiteral("SELECT seq FROM seq_1_to_100;"
+                                              "SELECT seq FROM seq_1_to_100 INTO OUTFILE '%1';"
+                                              "SHOW CHARACTER SET")
+                                   .arg(file),
+                               {.rowLimit = 10}));
+    QCOMPARE(outcomes.size(), 3);
+    QCOMPARE(outcomes[0].count, 10);
+    QVERIFY(outcomes[0].moreRows);
+    QCOMPARE(outcomes[1].count, 100);
+    QVERIFY(outcomes[2].moreRows);
+    QFile written(file);
+    QVERIFY(written.open(QFile::ReadOnly));
+    QCOMPARE(written.readAll().count('\n'), 100);
+}
+
+void MySqlAdapterTest::locks_all_rows_under_a_row_limit()
+{
+    const auto adapter = connectedTo(m_database);
+    const auto outcomes = awaited(adapter->run(
+        QStringLiteral("CREATE TABLE t AS SELECT seq FROM seq_1_to_20; SELECT seq FROM t;"
+                       "BEGIN; SELECT seq FROM t FOR UPDATE"),
+        {.rowLimit = 10}));
+    QCOMPARE(outcomes.last().count, 10);
+    QVERIFY(outcomes.last().moreRows);
+    QCOMPARE(MariaDbServer::instance().query(
+                 QStringLiteral("SELECT seq FROM t FOR UPDATE SKIP LOCKED"), m_database),
+             QString());
+}
+
+void MySqlAdapterTest::keeps_what_the_last_statement_left_behind_data()
+{
+    QTest::addColumn<QString>("script");
+    QTest::addColumn<QString>("rows");
+    QTest::newRow("affected rows") << "DELETE FROM t WHERE a < 3; SELECT ROW_COUNT()"
+                                   << "2";
+    QTest::newRow("found rows") << "SELECT SQL_CALC_FOUND_ROWS a FROM t LIMIT 1;"
+                                   "SELECT FOUND_ROWS()"
+                                << "3";
+    QTest::newRow("warnings") << "SELECT 1 / 0; SHOW WARNINGS"
+                              << "Warning|1365|Division by 0";
+    QTest::newRow("warning count") << "INSERT IGNORE INTO t VALUES ('x'); SELECT @@warning_count"
+                                   << "1";
+}
+
+void MySqlAdapterTest::keeps_what_the_last_statement_left_behind()
+{
+    QFETCH(QString, script);
+    const auto adapter = connectedTo(m_database);
+    awaited(adapter->execute(
+        QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (1), (2), (3)")));
+    QTEST(rowsOf(awaited(adapter->run(script, {.rowLimit = 10}))), "rows");
+}
+
+void MySqlAdapterTest::knows_that_a_deadlock_ended_the_transaction()
+{
+    const auto first = connectedTo(m_database);
+    const auto second = connectedTo(m_database);
+    awaited(first->execute(QStringLiteral(
+        "CREATE TABLE t (id INT PRIMARY KEY, a INT); INSERT INTO t VALUES (1, 0), (2, 0)")));
+    // The server ends the transaction that changed less.
+    awaited(first->execute(QStringLiteral("BEGIN; UPDATE t SET a = 1 WHERE id = 1")));
+    awaited(second->execute(QStringLiteral("BEGIN; UPDATE t SET a = 2 WHERE id = 2;"
+                                           "INSERT INTO t VALUES (3, 0), (4, 0), (5, 0)")));
+    auto waiting = second->run(QStringLiteral("UPDATE t SET a = 2 WHERE id = 1"));
+    while (MariaDbServer::instance().query(
+               QStringLiteral("SELECT COUNT(*) FROM information_schema.innodb_lock_waits"))
+           != QStringLiteral("1\n"))
+        QTest::qWait(10);
+
+    const auto outcome = awaited(first->run(QStringLiteral("UPDATE t SET a = 1 WHERE id = 2")));
+    QCOMPARE(outcome.last().error->number, 1213);
+    QCOMPARE(outcome.last().transaction, TransactionState::None);
+    QVERIFY(!awaited(std::move(waiting)).last().error);
+    QCOMPARE(second->transactionState(), TransactionState::Open);
+}
+
+void MySqlAdapterTest::keeps_the_transaction_of_a_cancelled_statement()
+{
+    const auto adapter = connectedTo(m_database);
+    awaited(adapter->execute(
+        QStringLiteral("CREATE TABLE t (a INT); BEGIN; INSERT INTO t VALUES (1)")));
+    const CancelToken cancel;
+    auto run = adapter->run(QStringLiteral("SELECT SLEEP(60)"), {.cancel = cancel});
+    cancel.cancel();
+    const auto outcome = awaited(std::move(run));
+    QCOMPARE(outcome.last().error->kind, EngineError::Cancelled);
+    QVERIFY(!outcome.last().error->mayHaveRun);
+    QCOMPARE(outcome.last().transaction, TransactionState::Open);
+    awaited(adapter->execute(QStringLiteral("COMMIT")));
+    QCOMPARE(MariaDbServer::instance().query(QStringLiteral("SELECT a FROM t"), m_database),
+             QStringLiteral("1\n"));
+}
+
+void MySqlAdapterTest::checks_the_certificate_as_chosen_data()
+{
+    QTest::addColumn<QString>("mode");
+    QTest::addColumn<bool>("checksChain");
+    QTest::addColumn<bool>("checksName");
+    QTest::newRow("require") << "require" << false << false;
+    QTest::newRow("disabled") << "disabled" << false << false;
+    QTest::newRow("verify-ca") << "verify-ca" << true << false;
+    QTest::newRow("verify_ca") << "verify_ca" << true << false;
+    QTest::newRow("verify-full") << "verify-full" << true << true;
+    QTest::newRow("verify_identity") << "verify_identity" << true << true;
+}
+
+void MySqlAdapterTest::checks_the_certificate_as_chosen()
+{
+    QFETCH(QString, mode);
+    QFETCH(bool, checksChain);
+    QFETCH(bool, checksName);
+    const TestCertificates &certificates = TestCertificates::instance();
+    const quint16 port = MariaDbServer::instance().port();
+    const auto connects = [&](const QString &name, bool byRoute, const QString &authority) {
+        ConnectSettings settings = settingsFor(m_database);
+        settings.host = name;
+        settings.useSSL = true;
+        settings.sslMode = mode;
+        settings.caCertPath = authority;
+        if (byRoute)
+            settings.route = [port] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
+        const auto adapter = createDatabaseAdapter(u"mysql");
+        try {
+            awaited(adapter->connect(settings));
+        } catch (const EngineError &) {
+            return false;
+        }
+        const auto ask = [&adapter](const char *statement) {
+            return rowsOf(awaited(adapter->run(QString::fromLatin1(statement))));
+        };
+        // What TLS itself sends on an idle link must not pass for a farewell.
+        const QString session = ask("SELECT CONNECTION_ID()");
+        return ask("SHOW STATUS LIKE 'Ssl_cipher'") != QStringLiteral("Ssl_cipher|")
+            && ask("SELECT CONNECTION_ID()") == session;
+    };
+    const QString own = certificates.authorityFile();
+    const QString foreign = certificates.foreignAuthorityFile();
+    QVERIFY(connects(QStringLiteral("localhost"), false, own));
+    QVERIFY(connects(QStringLiteral("db.test"), true, own));
+    QCOMPARE(connects(QStringLiteral("localhost"), false, foreign), !checksChain);
+    QCOMPARE(connects(QStringLiteral("db.test"), true, foreign), !checksChain);
+    QCOMPARE(connects(QStringLiteral("127.0.0.1"), false, own), !checksName);
+    QCOMPARE(connects(QStringLiteral("other.test"), true, own), !checksName);
+    QCOMPARE(connects(QStringLiteral("localhost"), false, QStringLiteral("/missing.pem")),
+             !checksChain);
+}
+
+void MySqlAdapterTest::takes_no_subquery_for_a_table_data()
+{
+    QTest::addColumn<QString>("statement");
+    QTest::addColumn<QString>("table");
+    QTest::newRow("table") << "SELECT b.a FROM orders b"
+                           << "orders";
+    QTest::newRow("subquery") << "SELECT a FROM (SELECT a FROM archive) orders"
+                              << "";
+    QTest::newRow("WITH") << "WITH orders AS (SELECT a FROM archive) SELECT a FROM orders"
+                          << "";
+}
+
+void MySqlAdapterTest::takes_no_subquery_for_a_table()
+{
+    QFETCH(QString, statement);
+    const auto adapter = connectedTo(m_database);
+    const auto outcomes = awaited(adapter->run(
+        QStringLiteral("CREATE TABLE orders (a INT PRIMARY KEY); CREATE TABLE archive (a INT); ")
+        + statement));
+    const auto source = awaited(adapter->editSource(outcomes.last()));
+    QTEST(source ? source->table : QString(), "table");
+}
+
+void MySqlAdapterTest::sends_no_local_file()
+{
+    const auto adapter = connectedTo(m_database);
+    const auto outcomes = awaited(adapter->run(QStringLiteral(
+        "CREATE TABLE t (a TEXT); LOAD DATA LOCAL INFILE '/etc/hostname' INTO TABLE t")));
+    QVERIFY(outcomes.last().error);
+    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT COUNT(*) FROM t")))),
+             QStringLiteral("0"));
+}
+
+QTEST_GUILESS_MAIN(MySqlAdapterTest)
+#include "tst_mysql_adapter.moc"

@@ -1,0 +1,329 @@
+#include "engines/postgres/postgres_environment.h"
+#include "test_engine.h"
+#include "testing/awaited.h"
+#include "testing/postgres_server.h"
+#include "testing/test_certificates.h"
+
+#include <QTest>
+
+static QString lastRows(DatabaseAdapter &adapter, const char *script, RunOptions options = {})
+{
+    return rowsOf(awaited(adapter.run(QString::fromUtf8(script), std::move(options))));
+}
+
+static std::unique_ptr<DatabaseAdapter> connectAs(QStringView type, const TestEngine &server)
+{
+    auto adapter = createDatabaseAdapter(type);
+    awaited(adapter->connect(server.settings()));
+    return adapter;
+}
+
+class PostgresAdapterTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void reads_values_by_their_type_data();
+    void reads_values_by_their_type();
+    void reads_bytes_that_are_no_text();
+    void keeps_columns_of_one_name();
+    void checks_the_certificate_as_chosen_data();
+    void checks_the_certificate_as_chosen();
+    void hears_no_environment();
+    void reports_a_commit_that_rolled_back();
+    void knows_that_a_deadlock_failed_the_transaction();
+    void locks_every_row_under_a_row_limit();
+    void points_at_the_error_data();
+    void points_at_the_error();
+    void ends_the_run_at_what_only_a_client_can_do_data();
+    void ends_the_run_at_what_only_a_client_can_do();
+    void follows_the_rows_of_its_relatives();
+    void provides_missing_uuid_functions();
+};
+
+void PostgresAdapterTest::reads_values_by_their_type_data()
+{
+    QTest::addColumn<QString>("type");
+    QTest::addColumn<QString>("literal");
+    QTest::addColumn<ValueKind>("kind");
+    QTest::addColumn<QByteArray>("text");
+    const auto row = [](const char *type, const char *literal, ValueKind kind, QByteArray text) {
+        QTest::addRow("%s %s", type, literal)
+            << QString::fromLatin1(type) << QString::fromUtf8(literal) << kind << text;
+    };
+    row("boolean", "true", ValueKind::Bool, "true");
+    row("bigint", "-9223372036854775808", ValueKind::Int, "-9223372036854775808");
+    row("double precision", "0.1", ValueKind::Double, "0.1");
+    row("double precision", "'NaN'", ValueKind::Double, "NaN");
+    row("real", "'-Infinity'", ValueKind::Double, "-Infinity");
+    row("numeric", "12345678901234567890.123456789012345678900", ValueKind::Decimal,
+        "12345678901234567890.123456789012345678900");
+    row("text", "'Zoë 🐘'", ValueKind::Text, "Zoë 🐘");
+    row("text", "''", ValueKind::Text, "");
+    row("text", "NULL", ValueKind::Null, "");
+    row("char(3)", "'a'", ValueKind::Text, "a  ");
+    row("bytea", "'\\x00ff41'", ValueKind::Bytes,
+        QByteArray("\0\xff"
+                   "A",
+                   3));
+    row("date", "'infinity'", ValueKind::Date, "infinity");
+    row("date", "'0044-03-15 BC'", ValueKind::Date, "0044-03-15 BC");
+    row("time", "'23:59:59.999999'", ValueKind::Time, "23:59:59.999999");
+    row("timestamptz", "'2024-03-31 02:30:00.5+00'", ValueKind::DateTime,
+        "2024-03-31 02:30:00.5+00");
+    row("json", "'{\"a\": null}'", ValueKind::Text, "{\"a\": null}");
+    row("integer[]", "'{1,NULL}'", ValueKind::Text, "{1,NULL}");
+    row("uuid", "'123e4567-e89b-12d3-a456-426655440000'", ValueKind::Text,
+        "123e4567-e89b-12d3-a456-426655440000");
+}
+
+void PostgresAdapterTest::reads_values_by_their_type()
+{
+    QFETCH(QString, type);
+    QFETCH(QString, literal);
+    const TestEngine server(QStringLiteral("postgresql"));
+    const auto adapter = server.connect();
+    const auto table = awaited(adapter->query(
+        QStringLiteral("SET TIME ZONE 'UTC'; CREATE TABLE t (v %1); INSERT INTO t VALUES (%2);"
+                       "SELECT v FROM t")
+            .arg(type, literal)));
+    const CellView cell = table->cell(0, 0);
+    QTEST(cell.kind, "kind");
+    QTEST(cell.bytes.empty() ? cell.toText().toUtf8() : cell.toValue().bytes, "text");
+    if (cell.kind != ValueKind::Null)
+        QCOMPARE(table->columns()[0].kind, cell.kind);
+}
+
+void PostgresAdapterTest::reads_bytes_that_are_no_text()
+{
+    TestEngine server(QStringLiteral("postgresql"));
+    ConnectSettings settings = server.settings();
+    settings.database = PostgresServer::instance().createDatabase(
+        QStringLiteral("ENCODING 'SQL_ASCII' TEMPLATE template0"));
+    const auto adapter = server.connect(settings);
+    const auto table = awaited(adapter->query(QStringLiteral("SELECT E'a\\xff', 'ü'")));
+    QCOMPARE(table->cell(0, 0).kind, ValueKind::Bytes);
+    QVERIFY(table->cell(0, 0).bytes == "a\xff");
+    QCOMPARE(table->cell(0, 1).kind, ValueKind::Text);
+
+    // The user's own setting, which changes how bytes arrive.
+    const auto escaped = awaited(
+        adapter->query(QStringLiteral("SET bytea_output = escape; SELECT '\\x00415c'::bytea")));
+    QVERIFY(escaped->cell(0, 0).bytes == std::string_view("\0A\\", 3));
+}
+
+void PostgresAdapterTest::keeps_columns_of_one_name()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    const auto adapter = server.connect();
+    QCOMPARE(lastRows(*adapter, "SELECT 1 AS id, 2 AS id", {.rowLimit = 5}), QStringLiteral("1|2"));
+}
+
+void PostgresAdapterTest::checks_the_certificate_as_chosen_data()
+{
+    QTest::addColumn<QString>("mode");
+    QTest::addColumn<bool>("checks");
+    for (const char *mode : {"require", "prefer", "disabled", ""})
+        QTest::addRow("\"%s\"", mode) << QString::fromLatin1(mode) << false;
+    for (const char *mode : {"verify-ca", "verify_ca", "verify-full", "verify_identity"})
+        QTest::addRow("\"%s\"", mode) << QString::fromLatin1(mode) << true;
+}
+
+void PostgresAdapterTest::checks_the_certificate_as_chosen()
+{
+    QFETCH(QString, mode);
+    QFETCH(bool, checks);
+    const TestCertificates &certificates = TestCertificates::instance();
+    const TestEngine server(QStringLiteral("postgresql"));
+    const quint16 port = server.settings().port;
+    const auto connects = [&](const char *name, bool byRoute, const QString &authority) {
+        ConnectSettings settings = server.settings();
+        settings.host = QString::fromLatin1(name);
+        settings.useSSL = true;
+        settings.sslMode = mode;
+        settings.caCertPath = authority;
+        if (byRoute) {
+            settings.port = 1;
+            settings.route = [port] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
+        }
+        try {
+            const auto adapter = server.connect(settings);
+            return lastRows(*adapter, "SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()")
+                == QLatin1String("true");
+        } catch (const EngineError &error) {
+            return error.kind != EngineError::ConnectFailed;
+        }
+    };
+    const QString own = certificates.authorityFile();
+    const QString foreign = certificates.foreignAuthorityFile();
+    QVERIFY(connects("localhost", false, own));
+    QVERIFY(connects("db.test", true, own));
+    QCOMPARE(connects("localhost", false, foreign), !checks);
+    QCOMPARE(connects("db.test", true, foreign), !checks);
+    QCOMPARE(connects("127.0.0.1", false, own), !checks);
+    QCOMPARE(connects("other.test", true, own), !checks);
+    QCOMPARE(connects("localhost", false, QStringLiteral("/missing.pem")), !checks);
+
+    QFile authority(own);
+    QVERIFY(authority.open(QFile::ReadOnly));
+    ConnectSettings settings = server.settings();
+    settings.host = QStringLiteral("localhost");
+    settings.sslMode = mode;
+    settings.caCertText = QString::fromUtf8(authority.readAll());
+    for (const bool useSSL : {true, false}) {
+        settings.useSSL = useSSL;
+        QCOMPARE(lastRows(*server.connect(settings),
+                          "SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()"),
+                 useSSL ? QStringLiteral("true") : QStringLiteral("false"));
+    }
+}
+
+void PostgresAdapterTest::hears_no_environment()
+{
+    qputenv("PGOPTIONS", "-c search_path=elsewhere");
+    qputenv("PGPASSWORD", PostgresServer::instance().password().toUtf8());
+    forgetPostgresEnvironment();
+    const TestEngine server(QStringLiteral("postgresql"));
+    QCOMPARE(lastRows(*server.connect(), "SHOW search_path"), QStringLiteral("\"$user\", public"));
+    ConnectSettings settings = server.settings();
+    settings.password.clear();
+    QVERIFY_THROWS_EXCEPTION(EngineError, server.connect(settings));
+}
+
+void PostgresAdapterTest::reports_a_commit_that_rolled_back()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    const auto adapter = server.connect();
+    awaited(adapter->run(QStringLiteral("CREATE TABLE t (a INT); BEGIN; INSERT INTO t VALUES (1);"
+                                        "SELECT 1 / 0")));
+    QCOMPARE(adapter->transactionState(), TransactionState::Failed);
+    const auto outcomes = awaited(adapter->run(QStringLiteral("COMMIT")));
+    QCOMPARE(outcomes.last().error->kind, EngineError::RolledBack);
+    QCOMPARE(outcomes.last().error->message,
+             QStringLiteral("The server rolled back the transaction because a statement in it had "
+                            "failed."));
+    QCOMPARE(outcomes.last().transaction, TransactionState::None);
+
+    awaited(adapter->run(QStringLiteral("BEGIN; SELECT 1 / 0")));
+    QVERIFY(!awaited(adapter->run(QStringLiteral("/* give up */ ABORT"))).last().error);
+}
+
+void PostgresAdapterTest::knows_that_a_deadlock_failed_the_transaction()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    server.look(QStringLiteral("CREATE TABLE t (id INT, a INT); INSERT INTO t VALUES (1), (2)"));
+    const auto first = server.connect();
+    const auto second = server.connect();
+    awaited(first->execute(QStringLiteral("BEGIN; UPDATE t SET a = 1 WHERE id = 1")));
+    awaited(second->execute(QStringLiteral("BEGIN; UPDATE t SET a = 2 WHERE id = 2")));
+    auto waiting = first->run(QStringLiteral("UPDATE t SET a = 1 WHERE id = 2"));
+    const auto other = awaited(second->run(QStringLiteral("UPDATE t SET a = 2 WHERE id = 1")));
+    // The server chooses which of the two it gives up.
+    if (!other.last().error)
+        awaited(second->execute(QStringLiteral("ROLLBACK")));
+    const auto outcome = awaited(std::move(waiting));
+    const StatementOutcome &loser = other.last().error ? other.last() : outcome.last();
+    QCOMPARE(loser.error->sqlState, QStringLiteral("40P01"));
+    QCOMPARE(loser.transaction, TransactionState::Failed);
+}
+
+void PostgresAdapterTest::locks_every_row_under_a_row_limit()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    const auto adapter = server.connect();
+    const QString rows = QStringLiteral("SELECT a FROM t ORDER BY a");
+    awaited(adapter->execute(
+        QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t SELECT generate_series(1, 20)")));
+    const auto outcomes = awaited(adapter->run(
+        QStringLiteral("BEGIN; ") + rows + QStringLiteral(" FOR UPDATE"), {.rowLimit = 10}));
+    QCOMPARE(outcomes.last().count, 10);
+    QVERIFY(outcomes.last().moreRows);
+    QCOMPARE(server.look(rows + QStringLiteral(" FOR UPDATE SKIP LOCKED")), QString());
+}
+
+void PostgresAdapterTest::points_at_the_error_data()
+{
+    QTest::addColumn<QString>("script");
+    QTest::addColumn<QString>("message");
+    QTest::newRow("before it an elephant") << QStringLiteral("SELECT 1; SELECT '🐘', ^nothing")
+                                           << QStringLiteral("column \"nothing\" does not exist");
+    QTest::newRow("syntax") << QStringLiteral("SELECT 1 FRM ^t")
+                            << QStringLiteral("syntax error at or near \"t\"");
+    QTest::newRow("at the end") << QStringLiteral("SELECT 1 +^")
+                                << QStringLiteral("syntax error at end of input");
+}
+
+void PostgresAdapterTest::points_at_the_error()
+{
+    QFETCH(QString, script);
+    const qsizetype place = script.indexOf(u'^');
+    const TestEngine server(QStringLiteral("postgresql"));
+    const auto adapter = server.connect();
+    for (const qint64 limit : {0, 10}) {
+        const auto outcomes
+            = awaited(adapter->run(QString(script).remove(place, 1), {.rowLimit = limit}));
+        QTEST(outcomes.last().error->message, "message");
+        QCOMPARE(outcomes.last().error->position, place);
+    }
+}
+
+void PostgresAdapterTest::ends_the_run_at_what_only_a_client_can_do_data()
+{
+    QTest::addColumn<QString>("script");
+    for (const char *script : {"COPY t FROM STDIN;\n1\n\\.\n", "\\connect other\nDELETE FROM t",
+                               "COPY t TO STDOUT; DELETE FROM t"})
+        QTest::newRow(script) << QString::fromLatin1(script);
+}
+
+void PostgresAdapterTest::ends_the_run_at_what_only_a_client_can_do()
+{
+    QFETCH(QString, script);
+    const TestEngine server(QStringLiteral("postgresql"));
+    const auto adapter = server.connect();
+    awaited(adapter->execute(QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (7)")));
+    const auto outcomes = awaited(adapter->run(script));
+    QCOMPARE(outcomes.size(), 1);
+    QCOMPARE(outcomes.last().error->kind, EngineError::NotSupported);
+    QCOMPARE(lastRows(*adapter, "SELECT * FROM t"), QStringLiteral("7"));
+}
+
+void PostgresAdapterTest::follows_the_rows_of_its_relatives()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    const char script[] = "SET session_replication_role = replica; SHOW session_replication_role";
+    QCOMPARE(lastRows(*connectAs(u"PostgreSQL", server), script), QStringLiteral("replica"));
+    const auto cockroach = connectAs(u"cockroachdb", server);
+    QCOMPARE(lastRows(*cockroach, script), QStringLiteral("origin"));
+    QCOMPARE(lastRows(*cockroach,
+                      "CREATE TABLE t (a TEXT); INSERT INTO t VALUES "
+                      "('session_replication_role'); SELECT a FROM t"),
+             QStringLiteral("session_replication_role"));
+
+    // Their row limit ends the statement on the server, but never a transaction.
+    const auto redshift = connectAs(u"AWS Redshift", server);
+    for (const char *begin : {"", "BEGIN; "}) {
+        const auto outcomes = awaited(redshift->run(
+            QString::fromLatin1(begin) + QStringLiteral("SELECT generate_series(1, 200000)"),
+            {.rowLimit = 10}));
+        QVERIFY(!outcomes.last().error);
+        QCOMPARE(outcomes.last().count, 10);
+        QVERIFY(outcomes.last().moreRows);
+    }
+    QCOMPARE(redshift->transactionState(), TransactionState::Open);
+
+    QVERIFY(!createDatabaseAdapter(u"MongoDB"));
+    QCOMPARE(redshift->defaultDatabase(), QStringLiteral("dev"));
+}
+
+void PostgresAdapterTest::provides_missing_uuid_functions()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    const char script[] = "CREATE TABLE t (id uuid DEFAULT uuid_generate_v4(), a INT);"
+                          "INSERT INTO t (a) VALUES (1); SELECT length(id::text) FROM t";
+    QVERIFY(
+        awaited(connectAs(u"aws redshift", server)->run(QString::fromLatin1(script))).last().error);
+    QCOMPARE(lastRows(*server.connect(), script), QStringLiteral("36"));
+}
+
+QTEST_GUILESS_MAIN(PostgresAdapterTest)
+#include "tst_postgres_adapter.moc"

@@ -1,0 +1,147 @@
+#include "engines/database_adapter.h"
+#include "testing/awaited.h"
+
+#include <QTest>
+
+static std::unique_ptr<DatabaseAdapter> connectedTo(const QString &path)
+{
+    auto adapter = createDatabaseAdapter(u"SQLite");
+    ConnectSettings settings;
+    settings.database = path;
+    awaited(adapter->connect(settings));
+    return adapter;
+}
+
+class SqliteAdapterTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void reads_each_cell_by_its_own_type_data();
+    void reads_each_cell_by_its_own_type();
+    void counts_the_rows_that_the_statement_changed();
+    void refuses_to_drop_a_database();
+    void does_not_open_what_is_no_database_data();
+    void does_not_open_what_is_no_database();
+    void shares_a_database_in_memory();
+    void stops_waiting_for_a_lock_when_cancelled();
+};
+
+void SqliteAdapterTest::reads_each_cell_by_its_own_type_data()
+{
+    QTest::addColumn<QString>("expression");
+    QTest::addColumn<ValueKind>("kind");
+    QTest::addColumn<QByteArray>("text");
+    QTest::newRow("largest integer")
+        << "9223372036854775807" << ValueKind::Int << QByteArray("9223372036854775807");
+    QTest::newRow("infinity") << "9e999" << ValueKind::Double << QByteArray("Infinity");
+    QTest::newRow("text") << "'Zoë'" << ValueKind::Text << QByteArray("Zoë");
+    QTest::newRow("text with a 0 byte")
+        << "'a' || char(0) || 'b'" << ValueKind::Text << QByteArray("a\0b", 3);
+    QTest::newRow("empty text") << "''" << ValueKind::Text << QByteArray();
+    QTest::newRow("NULL") << "NULL" << ValueKind::Null << QByteArray();
+    QTest::newRow("bytes") << "x'00ff'" << ValueKind::Bytes << QByteArray("\0\xff", 2);
+    QTest::newRow("text that is none") << "CAST(x'fe41' AS TEXT)" << ValueKind::Bytes
+                                       << QByteArray("\xfe"
+                                                     "A");
+}
+
+void SqliteAdapterTest::reads_each_cell_by_its_own_type()
+{
+    QFETCH(QString, expression);
+    const auto adapter = connectedTo(QStringLiteral(":memory:"));
+    // The row before has another type in the same column.
+    const auto table
+        = awaited(adapter->query(QStringLiteral("SELECT 1.5 UNION ALL SELECT %1").arg(expression)));
+    const CellView cell = table->cell(1, 0);
+    QTEST(cell.kind, "kind");
+    const bool isNumber = cell.kind == ValueKind::Int || cell.kind == ValueKind::Double;
+    QTEST(isNumber ? cell.toText().toUtf8() : cell.toValue().bytes, "text");
+}
+
+void SqliteAdapterTest::counts_the_rows_that_the_statement_changed()
+{
+    const auto adapter = connectedTo(QStringLiteral(":memory:"));
+    const auto outcomes = awaited(adapter->run(QStringLiteral(R"(
+        CREATE TABLE t (a); CREATE TABLE log (a);
+        CREATE TRIGGER keep AFTER INSERT ON t BEGIN
+            INSERT INTO log VALUES (new.a); INSERT INTO log VALUES (new.a);
+        END;
+        INSERT INTO t VALUES (1), (2), (3);
+        CREATE TABLE u (a);
+        UPDATE t SET a = 0 WHERE a > 1)")));
+    QList<qint64> counts;
+    for (const StatementOutcome &outcome : outcomes)
+        counts.append(outcome.count);
+    QCOMPARE(counts, QList<qint64>({0, 0, 0, 3, 0, 2}));
+}
+
+void SqliteAdapterTest::refuses_to_drop_a_database()
+{
+    const auto adapter = connectedTo(QStringLiteral(":memory:"));
+    const auto outcomes
+        = awaited(adapter->run(QStringLiteral("CREATE TABLE t (a); drop /* it */ schema main")));
+    QCOMPARE(outcomes.last().error->message,
+             QStringLiteral("SQLite does not support DROP DATABASE or DROP SCHEMA. To delete an "
+                            "SQLite database, please delete the database file from your device "
+                            "storage."));
+    QCOMPARE(awaited(adapter->execute(QStringLiteral("DROP TABLE t"))), 0);
+}
+
+void SqliteAdapterTest::does_not_open_what_is_no_database_data()
+{
+    QTest::addColumn<QString>("path");
+    QTest::addColumn<QString>("message");
+    const QString missing = QDir::tempPath() + QStringLiteral("/missing.db");
+    QTest::newRow("missing") << missing
+                             << QStringLiteral(
+                                    "Database file not found at \"%1\". The file may have "
+                                    "been deleted, moved, or is inaccessible.")
+                                    .arg(missing);
+    const QString program = QCoreApplication::applicationFilePath();
+    QTest::newRow("another file") << program
+                                  << QStringLiteral(
+                                         "Failed to open SQLite database at \"%1\": file "
+                                         "is not a database")
+                                         .arg(program);
+}
+
+void SqliteAdapterTest::does_not_open_what_is_no_database()
+{
+    QFETCH(QString, path);
+    try {
+        connectedTo(path);
+        QFAIL("opened");
+    } catch (const EngineError &error) {
+        QCOMPARE(error.kind, EngineError::ConnectFailed);
+        QTEST(error.message, "message");
+    }
+    QVERIFY(!QFile::exists(QDir::tempPath() + QStringLiteral("/missing.db")));
+}
+
+void SqliteAdapterTest::shares_a_database_in_memory()
+{
+    const auto adapter = connectedTo(QStringLiteral(":memory:"));
+    awaited(adapter->execute(QStringLiteral("CREATE TABLE t (a); INSERT INTO t VALUES (7)")));
+    QCOMPARE(awaited(adapter->queryIn({}, QStringLiteral("SELECT a FROM t")))->cell(0, 0).integer,
+             7);
+}
+
+void SqliteAdapterTest::stops_waiting_for_a_lock_when_cancelled()
+{
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(QStringLiteral("shop.db"));
+    QVERIFY(QFile(path).open(QFile::WriteOnly));
+    const auto holder = connectedTo(path);
+    const auto other = connectedTo(path);
+    awaited(holder->execute(QStringLiteral("CREATE TABLE t (a); BEGIN IMMEDIATE")));
+    const CancelToken cancel;
+    auto run = other->run(QStringLiteral("INSERT INTO t VALUES (1)"), {.cancel = cancel});
+    cancel.cancel();
+    QCOMPARE(awaited(std::move(run)).last().error->kind, EngineError::Cancelled);
+    awaited(holder->execute(QStringLiteral("COMMIT")));
+    QCOMPARE(awaited(other->execute(QStringLiteral("INSERT INTO t VALUES (2)"))), 1);
+}
+
+QTEST_GUILESS_MAIN(SqliteAdapterTest)
+#include "tst_sqlite_adapter.moc"

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "flow/answer.h"
+
+#include <QThreadPool>
+
+// Runs straight-line code beside the UI thread and answers what it returns: for long texts and for
+// files, which on a network drive may keep their reader waiting. The code may outlive its asker, so
+// it owns what it uses, and it never throws.
+template <typename Work> auto onWorker(Work work) -> QCoro::Task<decltype(work())>
+{
+    const Answer<decltype(work())> answer;
+    QThreadPool::globalInstance()->start([answer, work] { answer.give(work()); });
+    return answer.wait();
+}

@@ -1,7 +1,0 @@
-#pragma once
-
-#include "sessions/database_adapter.h"
-
-// The one table that all columns with an origin name; none for a join or where no column has one.
-// The key is left to the engine's catalogue.
-std::optional<EditSource> namedSource(const ResultTable &table);

@@ -1,0 +1,211 @@
+#include "store/file/local_store.h"
+
+#include <QSet>
+
+static constexpr int schemaVersion = 5;
+
+struct Column
+{
+    const char *name;
+    const char *definition;
+};
+
+struct Table
+{
+    const char *name;
+    bool isSynced;
+    std::vector<Column> columns;
+};
+
+// One list for new files and for those of every earlier version: what a file lacks is added.
+static const std::vector<Table> &tables()
+{
+    static const std::vector<Table> all = {
+        {"connections_table",
+         true,
+         {{"id", "TEXT PRIMARY KEY"},
+          {"name", "TEXT NOT NULL"},
+          {"type", "TEXT NOT NULL"},
+          {"color_value", "INTEGER NOT NULL"},
+          {"is_active", "INTEGER NOT NULL"},
+          {"folder_id", "TEXT"},
+          {"encrypted_details", "TEXT NOT NULL"},
+          {"updated_at", "TEXT"}}},
+        {"folders_table",
+         true,
+         {{"id", "TEXT PRIMARY KEY"},
+          {"name", "TEXT NOT NULL"},
+          {"type", "TEXT DEFAULT 'connection'"},
+          {"updated_at", "TEXT"}}},
+        {"ssh_clients_table",
+         true,
+         {{"id", "TEXT PRIMARY KEY"},
+          {"name", "TEXT NOT NULL"},
+          {"encrypted_details", "TEXT NOT NULL"},
+          {"folder_id", "TEXT"},
+          {"created_at", "TEXT NOT NULL"},
+          {"updated_at", "TEXT"}}},
+        {"ssh_keys_table",
+         true,
+         {{"id", "TEXT PRIMARY KEY"},
+          {"name", "TEXT NOT NULL"},
+          {"key_type", "TEXT NOT NULL"},
+          {"encrypted_private_key", "TEXT NOT NULL"},
+          {"encrypted_passphrase", "TEXT"},
+          {"public_key", "TEXT"},
+          {"created_at", "TEXT NOT NULL"}}},
+        {"storage_hosts_table",
+         true,
+         {{"id", "TEXT PRIMARY KEY"},
+          {"name", "TEXT NOT NULL"},
+          {"protocol", "TEXT NOT NULL"},
+          {"encrypted_fields", "TEXT NOT NULL"},
+          {"folder_id", "TEXT"},
+          {"created_at", "TEXT NOT NULL"},
+          {"updated_at", "TEXT"}}},
+        {"query_tabs_table",
+         false,
+         {{"id", "TEXT PRIMARY KEY"},
+          {"connection_id", "TEXT NOT NULL"},
+          {"title", "TEXT NOT NULL"},
+          {"query_text", "TEXT NOT NULL"},
+          {"database", "TEXT"},
+          {"tab_index", "INTEGER NOT NULL"},
+          {"created_at", "TEXT NOT NULL"},
+          {"is_custom_title", "INTEGER NOT NULL DEFAULT 0"}}},
+        {"query_history",
+         false,
+         {{"id", "INTEGER PRIMARY KEY AUTOINCREMENT"},
+          {"uuid", "TEXT"},
+          {"connection_name", "TEXT NOT NULL"},
+          {"query", "TEXT NOT NULL"},
+          {"status", "TEXT NOT NULL"},
+          {"duration_ms", "INTEGER NOT NULL"},
+          {"error_message", "TEXT"},
+          {"row_count", "INTEGER DEFAULT 0"},
+          {"bookmarked", "INTEGER DEFAULT 0"},
+          {"executed_at", "TEXT NOT NULL"}}},
+        {"known_hosts_table",
+         false,
+         {{"id", "TEXT PRIMARY KEY"},
+          {"host", "TEXT NOT NULL"},
+          {"port", "INTEGER NOT NULL"},
+          {"fingerprint", "TEXT NOT NULL"},
+          {"key_type", "TEXT NOT NULL"},
+          {"created_at", "TEXT NOT NULL"}}},
+        {"security_vault",
+         false,
+         {{"id", "INTEGER PRIMARY KEY CHECK (id = 1)"},
+          {"encrypted_payload", "TEXT NOT NULL"},
+          {"updated_at", "TEXT NOT NULL"},
+          {"recovery_encrypted_payload", "TEXT"}}},
+    };
+    return all;
+}
+
+static std::vector<Column> columnsOf(const Table &table)
+{
+    std::vector<Column> columns = table.columns;
+    if (table.isSynced) {
+        columns.insert(columns.end(),
+                       {{"sync_dirty", "INTEGER NOT NULL DEFAULT 0"},
+                        {"sync_deleted", "INTEGER NOT NULL DEFAULT 0"},
+                        {"sync_last_local_change_at", "TEXT"},
+                        {"sync_last_cloud_updated_at", "TEXT"}});
+    }
+    return columns;
+}
+
+static QSet<QByteArray> existingColumns(SqliteDatabase &database, const Table &table)
+{
+    QSet<QByteArray> names;
+    SqliteStatement info
+        = database.prepare(QByteArray("SELECT name FROM pragma_table_info('") + table.name + "')");
+    while (info.next())
+        names.insert(info.bytes(0).toByteArray().toLower());
+    return names;
+}
+
+static QByteArray createStatement(const Table &table)
+{
+    QByteArrayList columns;
+    for (const Column &column : columnsOf(table))
+        columns.append(QByteArray(column.name) + ' ' + column.definition);
+    return QByteArray("CREATE TABLE ") + table.name + " (" + columns.join(", ") + ')';
+}
+
+static QByteArray addStatement(const Table &table, const Column &column)
+{
+    QByteArray definition = column.definition;
+    // Rows that exist need a value at once.
+    if (definition.endsWith("NOT NULL"))
+        definition += definition.startsWith("INTEGER") ? " DEFAULT 0" : " DEFAULT ''";
+    return QByteArray("ALTER TABLE ") + table.name + " ADD COLUMN " + column.name + ' '
+        + definition;
+}
+
+static QByteArrayList missingParts(SqliteDatabase &database)
+{
+    QByteArrayList statements;
+    for (const Table &table : tables()) {
+        const QSet<QByteArray> existing = existingColumns(database, table);
+        if (existing.isEmpty()) {
+            statements.append(createStatement(table));
+            continue;
+        }
+        for (const Column &column : columnsOf(table)) {
+            if (!existing.contains(column.name))
+                statements.append(addStatement(table, column));
+        }
+    }
+    return statements;
+}
+
+static QList<qint64> historyWithoutId(SqliteDatabase &database)
+{
+    QList<qint64> rows;
+    SqliteStatement select = database.prepare("SELECT id FROM query_history WHERE uuid IS NULL");
+    while (select.next())
+        rows.append(select.integer(0));
+    return rows;
+}
+
+static int versionOf(SqliteDatabase &database)
+{
+    SqliteStatement version = database.prepare("PRAGMA user_version");
+    version.next();
+    return int(version.integer(0));
+}
+
+static void refuseNewerFile(SqliteDatabase &database)
+{
+    const int version = versionOf(database);
+    if (version > schemaVersion)
+        throw StoreOpenError(StoreOpenError::NewerFile,
+                             QStringLiteral("The file has version %1, this program knows %2")
+                                 .arg(version)
+                                 .arg(schemaVersion));
+}
+
+void LocalStore::ensureSchema(SqliteDatabase &database)
+{
+    refuseNewerFile(database);
+    // One file, no side files that a copy would miss, and nothing deleted left in free pages.
+    database.execute("PRAGMA journal_mode = DELETE; PRAGMA secure_delete = ON");
+
+    // A complete file is only read.
+    if (versionOf(database) == schemaVersion && missingParts(database).isEmpty()
+        && historyWithoutId(database).isEmpty())
+        return;
+
+    // After a failure the caller closes the handle, which rolls back.
+    database.execute("BEGIN EXCLUSIVE");
+    // Another copy of the program may have been here in between.
+    refuseNewerFile(database);
+    for (const QByteArray &statement : missingParts(database))
+        database.execute(statement);
+    for (const qint64 row : historyWithoutId(database))
+        database.run("UPDATE query_history SET uuid = ? WHERE id = ?", generateUuidV4(), row);
+    database.execute(QByteArray("PRAGMA user_version = ") + QByteArray::number(schemaVersion));
+    database.execute("COMMIT");
+}

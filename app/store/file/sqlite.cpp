@@ -1,0 +1,120 @@
+#include "store/file/sqlite.h"
+
+#include "store/file/store_error.h"
+
+#include <QFile>
+
+#include <sqlite3.h>
+
+[[noreturn]] static void fail(sqlite3 *handle)
+{
+    throw StoreError(QString::fromUtf8(sqlite3_errmsg(handle)));
+}
+
+SqliteStatement::SqliteStatement(sqlite3 *handle, const QByteArray &sql)
+    : m_handle(handle)
+{
+    if (sqlite3_prepare_v2(handle, sql.constData(), int(sql.size()), &m_statement, nullptr)
+        != SQLITE_OK)
+        fail(handle);
+}
+
+SqliteStatement::~SqliteStatement()
+{
+    sqlite3_finalize(m_statement);
+}
+
+SqliteStatement &SqliteStatement::bind(const QString &text)
+{
+    return bind(text.isNull() ? QByteArray() : text.toUtf8());
+}
+
+SqliteStatement &SqliteStatement::bind(const QByteArray &utf8)
+{
+    const int place = ++m_bound;
+    const int answer = utf8.isNull()
+        ? sqlite3_bind_null(m_statement, place)
+        : sqlite3_bind_text64(m_statement, place, utf8.constData(), sqlite3_uint64(utf8.size()),
+                              SQLITE_TRANSIENT, SQLITE_UTF8);
+    if (answer != SQLITE_OK)
+        fail(m_handle);
+    return *this;
+}
+
+SqliteStatement &SqliteStatement::bind(qint64 number)
+{
+    if (sqlite3_bind_int64(m_statement, ++m_bound, number) != SQLITE_OK)
+        fail(m_handle);
+    return *this;
+}
+
+bool SqliteStatement::next()
+{
+    switch (sqlite3_step(m_statement)) {
+    case SQLITE_ROW:
+        return true;
+    case SQLITE_DONE:
+        return false;
+    default:
+        fail(m_handle);
+    }
+}
+
+int SqliteStatement::run()
+{
+    while (next()) { }
+    return sqlite3_changes(m_handle);
+}
+
+bool SqliteStatement::isNull(int column) const
+{
+    return sqlite3_column_type(m_statement, column) == SQLITE_NULL;
+}
+
+QString SqliteStatement::text(int column) const
+{
+    return QString::fromUtf8(bytes(column));
+}
+
+qint64 SqliteStatement::integer(int column) const
+{
+    return sqlite3_column_int64(m_statement, column);
+}
+
+QByteArrayView SqliteStatement::bytes(int column) const
+{
+    // The order matters: only the text call brings other types into the form that is counted.
+    const auto *text = reinterpret_cast<const char *>(sqlite3_column_text(m_statement, column));
+    return QByteArrayView(text, sqlite3_column_bytes(m_statement, column));
+}
+
+SqliteDatabase::SqliteDatabase(const QString &path)
+{
+    const QByteArray name = QFile::encodeName(path);
+    if (sqlite3_open_v2(name.constData(), &m_handle, SQLITE_OPEN_READWRITE, nullptr) == SQLITE_OK)
+        return;
+    const StoreError error(QString::fromUtf8(sqlite3_errmsg(m_handle)));
+    sqlite3_close(m_handle);
+    throw error;
+}
+
+SqliteDatabase::~SqliteDatabase()
+{
+    sqlite3_close_v2(m_handle);
+}
+
+void SqliteDatabase::execute(const QByteArray &sql)
+{
+    if (sqlite3_exec(m_handle, sql.constData(), nullptr, nullptr, nullptr) != SQLITE_OK)
+        fail(m_handle);
+}
+
+qint64 SqliteDatabase::lastInsertId() const
+{
+    return sqlite3_last_insert_rowid(m_handle);
+}
+
+bool SqliteDatabase::isInTransaction() const
+{
+    return sqlite3_get_autocommit(m_handle) == 0;
+}

@@ -1,0 +1,3 @@
+#include "store/file/store_log.h"
+
+Q_LOGGING_CATEGORY(storeLog, "korvel.store")

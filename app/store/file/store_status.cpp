@@ -1,0 +1,70 @@
+#include "store/file/store_status.h"
+
+#include "flow/flow.h"
+#include "store/file/local_store.h"
+#include "store/vault/vault_notifier.h"
+
+#include <QDir>
+
+StoreStatus::StoreStatus(const LocalStore &store, VaultNotifier &vault)
+    : m_store(store)
+    , m_vault(vault)
+{
+    m_patience.setSingleShot(true);
+    m_patience.setInterval(2000);
+    connect(&m_patience, &QTimer::timeout, this, [this] {
+        m_isSlow = true;
+        Q_EMIT changed();
+    });
+    connect(&vault, &VaultNotifier::stateChanged, this, &StoreStatus::onStateChanged);
+    m_patience.start();
+}
+
+bool StoreStatus::isOpen() const
+{
+    return m_vault.state().status == VaultStatus::Unlocked;
+}
+
+QString StoreStatus::problemKey() const
+{
+    switch (m_vault.state().problem) {
+    case StoreProblem::None:
+        return {};
+    case StoreProblem::KeyStoreFails:
+        return QStringLiteral("store_problem_key_store");
+    case StoreProblem::KeyStoreLocked:
+        return QStringLiteral("store_problem_locked");
+    case StoreProblem::KeyMissing:
+        return QStringLiteral("store_problem_key_missing");
+    case StoreProblem::FileUnusable:
+        return QStringLiteral("store_problem_file");
+    case StoreProblem::FileNewer:
+        return QStringLiteral("store_problem_newer");
+    }
+    Q_UNREACHABLE();
+}
+
+QString StoreStatus::errorText() const
+{
+    return m_vault.state().errorText;
+}
+
+QString StoreStatus::filePath() const
+{
+    return QDir::toNativeSeparators(m_store.filePath());
+}
+
+void StoreStatus::retry()
+{
+    startFlow("Opening the saved profiles failed", m_vault.refresh());
+}
+
+void StoreStatus::onStateChanged()
+{
+    m_isSlow = false;
+    if (isOpen() || !problemKey().isEmpty())
+        m_patience.stop();
+    else
+        m_patience.start();
+    Q_EMIT changed();
+}

@@ -1,0 +1,36 @@
+#include "store/file/stored_list.h"
+
+#include "store/file/store_error.h"
+#include "store/file/store_log.h"
+
+StoredList::StoredList(ProfileList kind, const char *failureText, ProfileWriter &writer)
+    : m_failureText(failureText)
+{
+    connect(&writer, &ProfileWriter::written, this, [this, kind](ProfileLists touched) {
+        if (touched.testFlag(kind))
+            load();
+    });
+}
+
+QString StoredList::load()
+{
+    QString failure;
+    setLoading(true);
+    try {
+        const int unreadable = readRows();
+        Q_EMIT listChanged();
+        if (std::exchange(m_unreadableCount, unreadable) != unreadable)
+            Q_EMIT unreadableCountChanged();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "%s: %s", m_failureText, error.what());
+        failure = error.text();
+    }
+    setLoading(false);
+    return failure;
+}
+
+void StoredList::setLoading(bool isLoading)
+{
+    if (std::exchange(m_isLoading, isLoading) != isLoading)
+        Q_EMIT isLoadingChanged();
+}

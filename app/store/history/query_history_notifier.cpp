@@ -1,0 +1,140 @@
+#include "store/history/query_history_notifier.h"
+
+#include "platform/preferences_store.h"
+#include "store/file/store_error.h"
+#include "store/file/store_log.h"
+#include "store/sync_service.h"
+#include "ui/settings_notifier.h"
+
+#include <algorithm>
+
+static const QString deletedQueriesKey = QStringLiteral("sync_deleted_saved_query_ids");
+
+QueryHistoryNotifier::QueryHistoryNotifier(LocalStore &store, PreferencesStore &preferences,
+                                           SettingsNotifier &settings, SyncService &sync)
+    : m_rows(store)
+    , m_preferences(preferences)
+    , m_settings(settings)
+    , m_sync(sync)
+{ }
+
+const QList<HistoryEntry> &QueryHistoryNotifier::entries()
+{
+    if (!m_isOld)
+        return m_entries;
+    m_isOld = false;
+    try {
+        m_entries = m_connectionName.isEmpty() ? m_rows.loadRecent()
+                                               : m_rows.loadRecentForConnection(m_connectionName);
+        m_savedQueryCount = m_rows.countBookmarked();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Failed to load query history: %s", error.what());
+    }
+    return m_entries;
+}
+
+int QueryHistoryNotifier::savedQueryCount()
+{
+    entries();
+    return m_savedQueryCount;
+}
+
+void QueryHistoryNotifier::loadAll()
+{
+    loadForConnection({});
+}
+
+void QueryHistoryNotifier::loadForConnection(const QString &connectionName)
+{
+    m_connectionName = connectionName;
+    readAgain();
+}
+
+// Whoever shows the entries asks for them now; else they are read when somebody does.
+void QueryHistoryNotifier::readAgain()
+{
+    m_isOld = true;
+    Q_EMIT changed();
+}
+
+void QueryHistoryNotifier::addEntry(const HistoryEntry &entry)
+{
+    if (!m_settings.saveHistory() || entry.connectionName.isEmpty())
+        return;
+    try {
+        m_rows.insertEntry(entry);
+        readAgain();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Failed to add history entry: %s", error.what());
+    }
+}
+
+void QueryHistoryNotifier::tellChange()
+{
+    m_savedQueryCount = m_rows.countBookmarked();
+    Q_EMIT changed();
+}
+
+HistoryEntry *QueryHistoryNotifier::entry(qint64 id)
+{
+    entries();
+    const auto found = std::find_if(m_entries.begin(), m_entries.end(),
+                                    [id](const HistoryEntry &entry) { return entry.id == id; });
+    return found == m_entries.end() ? nullptr : &*found;
+}
+
+void QueryHistoryNotifier::deleteEntry(qint64 id)
+{
+    const HistoryEntry *known = entry(id);
+    if (!known)
+        return;
+    try {
+        recordSavedQueryDeletion(known->uuid);
+        m_rows.deleteById(id);
+        m_entries.removeIf([id](const HistoryEntry &entry) { return entry.id == id; });
+        tellChange();
+        m_sync.notifyLocalChange();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Failed to delete history entry: %s", error.what());
+    }
+}
+
+void QueryHistoryNotifier::setBookmarked(qint64 id, bool bookmarked)
+{
+    HistoryEntry *known = entry(id);
+    if (!known)
+        return;
+    try {
+        if (!bookmarked)
+            recordSavedQueryDeletion(known->uuid);
+        m_rows.setBookmarked(id, bookmarked);
+        known->bookmarked = bookmarked;
+        tellChange();
+        m_sync.notifyLocalChange();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Failed to toggle bookmark: %s", error.what());
+    }
+}
+
+void QueryHistoryNotifier::clearUnbookmarkedHistory()
+{
+    try {
+        m_rows.clearUnbookmarked();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Failed to clear the query history: %s", error.what());
+    }
+    loadAll();
+}
+
+// Without this record the next sync would bring the query back.
+void QueryHistoryNotifier::recordSavedQueryDeletion(const QString &uuid)
+{
+    QStringList deleted = m_preferences.value(deletedQueriesKey).toStringList();
+    if (uuid.isEmpty() || deleted.contains(uuid))
+        return;
+    deleted.append(uuid);
+    m_preferences.setValue(deletedQueriesKey, deleted);
+    const QString failure = m_preferences.save();
+    if (!failure.isEmpty())
+        qCWarning(storeLog, "Failed to record a deleted query: %s", qPrintable(failure));
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "store/history/query_history_dao.h"
+#include "ui/engine_objects.h"
+
+#include <QObject>
+#include <QtQml/qqmlregistration.h>
+
+class PreferencesStore;
+class SettingsNotifier;
+class SyncService;
+
+// The runs of SQL that the history panel lists.
+class QueryHistoryNotifier : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_SINGLETON
+    Q_PROPERTY(int count READ count NOTIFY changed)
+    Q_PROPERTY(int savedQueryCount READ savedQueryCount NOTIFY changed)
+
+public:
+    QueryHistoryNotifier(LocalStore &store, PreferencesStore &preferences,
+                         SettingsNotifier &settings, SyncService &sync);
+    static QueryHistoryNotifier *create(QQmlEngine *, QJSEngine *engine)
+    {
+        return engineObject<QueryHistoryNotifier>(engine);
+    }
+
+    // Read from the store when they are asked for, not after each run.
+    const QList<HistoryEntry> &entries();
+    int count() { return int(entries().size()); }
+    int savedQueryCount();
+
+    Q_INVOKABLE void loadAll();
+    void loadForConnection(const QString &connectionName);
+    // Does nothing while the user keeps no history.
+    void addEntry(const HistoryEntry &entry);
+
+    Q_INVOKABLE void deleteEntry(qint64 id);
+    Q_INVOKABLE void setBookmarked(qint64 id, bool bookmarked);
+    // Saved queries stay.
+    Q_INVOKABLE void clearUnbookmarkedHistory();
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    void readAgain();
+    void tellChange();
+    void recordSavedQueryDeletion(const QString &uuid);
+    HistoryEntry *entry(qint64 id);
+
+    QueryHistoryDao m_rows;
+    PreferencesStore &m_preferences;
+    SettingsNotifier &m_settings;
+    SyncService &m_sync;
+    QString m_connectionName; // whose entries are listed; empty: those of all connections
+    QList<HistoryEntry> m_entries;
+    int m_savedQueryCount = 0;
+    bool m_isOld = true;
+};

@@ -1,0 +1,53 @@
+#include "store/history/query_tab_dao.h"
+
+#include "store/file/local_store.h"
+
+#include <QDateTime>
+
+QueryTabDao::QueryTabDao(LocalStore &store)
+    : m_store(store)
+{ }
+
+QList<StoredQueryTab> QueryTabDao::loadTabs(const QString &connectionId)
+{
+    SqliteStatement select = m_store.database().prepare(
+        "SELECT id, title, query_text, database, tab_index, is_custom_title FROM query_tabs_table"
+        " WHERE connection_id = ? ORDER BY tab_index");
+    select.bind(connectionId);
+    QList<StoredQueryTab> tabs;
+    while (select.next()) {
+        StoredQueryTab tab{.id = select.text(0),
+                           .title = select.text(1),
+                           .text = select.text(2),
+                           .database = select.text(3),
+                           .index = int(select.integer(4)),
+                           .hasCustomTitle = select.integer(5) == 1};
+        // Earlier versions marked tabs without a database in this way.
+        if (tab.database == QLatin1String("__server__"))
+            tab.database.clear();
+        tabs.append(tab);
+    }
+    return tabs;
+}
+
+void QueryTabDao::saveTabs(const QString &connectionId, const QList<StoredQueryTab> &changed,
+                           const QStringList &removedIds)
+{
+    m_store.transaction([&] {
+        SqliteDatabase &database = m_store.database();
+        for (const QString &id : removedIds)
+            database.run("DELETE FROM query_tabs_table WHERE id = ?", id);
+        const QString now = QDateTime::currentDateTime().toString(Qt::ISODateWithMs);
+        // A null text would be stored as NULL.
+        const auto notNull
+            = [](const QString &text) { return text.isNull() ? QStringLiteral("") : text; };
+        for (const StoredQueryTab &tab : changed) {
+            database.run("INSERT OR REPLACE INTO query_tabs_table (id, connection_id, title,"
+                         " query_text, database, tab_index, created_at, is_custom_title)"
+                         " VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+                         tab.id, connectionId, notNull(tab.title), notNull(tab.text),
+                         tab.database.isEmpty() ? QString() : tab.database, tab.index, now,
+                         tab.hasCustomTitle);
+        }
+    });
+}

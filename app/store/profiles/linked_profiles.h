@@ -1,0 +1,21 @@
+#pragma once
+
+#include "store/profiles/route_settings.h"
+
+#include <QMap>
+
+struct ProfileRepositories;
+
+// Connections and SFTP profiles may be linked to an SSH client: they carry copies of its route.
+// These are steps of a transaction, so they throw like the repositories.
+
+// Stores the client's new map and gives its whole route to everything linked to it. Returns 0 when
+// the client was deleted meanwhile.
+int writeSshClientWithLinked(ProfileRepositories &repositories, const QString &clientId,
+                             const QJsonObject &client);
+
+// Takes the links to a client away; the copies of its route stay.
+void unlinkSshClient(ProfileRepositories &repositories, const QString &clientId);
+
+// The fields by which an SFTP profile reaches the server of an SSH client.
+QMap<QString, QString> linkedSftpStorageFields(const RouteSettings &route, const QString &clientId);

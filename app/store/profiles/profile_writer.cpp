@@ -1,0 +1,36 @@
+#include "store/profiles/profile_writer.h"
+
+#include "store/file/local_store.h"
+#include "store/sync_service.h"
+#include "store/vault/encryption_service.h"
+
+ProfileWriter::ProfileWriter(LocalStore &store, EncryptionService &encryption, SyncService &sync)
+    : m_store(store)
+    , m_encryption(encryption)
+    , m_sync(sync)
+{ }
+
+// Thrown through the transaction so that it is rolled back.
+struct RowGone
+{ };
+
+WriteResult ProfileWriter::write(ProfileLists touched, const std::function<qint64()> &work)
+{
+    WriteResult result;
+    try {
+        if (!m_encryption.isLoaded())
+            throw VaultLockedException();
+        m_store.transaction([&work] {
+            if (work() == 0)
+                throw RowGone();
+        });
+    } catch (const RowGone &) {
+        result.outcome = WriteResult::Gone;
+    } catch (const std::exception &error) {
+        return {WriteResult::Failed, QString::fromUtf8(error.what())};
+    }
+    Q_EMIT written(touched);
+    if (result.isOk())
+        m_sync.notifyLocalChange();
+    return result;
+}

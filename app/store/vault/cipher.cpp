@@ -1,0 +1,54 @@
+#include "store/vault/cipher.h"
+
+#include "store/file/store_error.h"
+
+#include <openssl/rand.h>
+
+QByteArray randomBytes(int count)
+{
+    QByteArray bytes(count, Qt::Uninitialized);
+    if (RAND_bytes(reinterpret_cast<uchar *>(bytes.data()), count) != 1)
+        throw StoreError(QStringLiteral("The system's random source does not answer"));
+    return bytes;
+}
+
+bool decodeBase64(QByteArrayView text, QVarLengthArray<uchar, 4096> &bytes)
+{
+    if (text.isEmpty() || text.size() % 4 != 0)
+        return false;
+    const qsizetype padding = text.endsWith("==") ? 2 : text.endsWith('=') ? 1 : 0;
+    // The decoder would take a padding character anywhere for the letter A, and skip blanks around
+    // the text.
+    if (text.first(text.size() - padding).contains('=') || text.front() <= ' '
+        || text.back() <= ' ')
+        return false;
+    bytes.resize(text.size() / 4 * 3);
+    if (EVP_DecodeBlock(bytes.data(), reinterpret_cast<const uchar *>(text.data()),
+                        int(text.size()))
+        < 0)
+        return false;
+    bytes.resize(bytes.size() - padding);
+    return true;
+}
+
+static constexpr int blockSize = 16;
+
+QByteArray withPadding(QByteArrayView text)
+{
+    const int count = blockSize - int(text.size() % blockSize);
+    return text.toByteArray() + QByteArray(count, char(count));
+}
+
+std::optional<QByteArray> withoutPadding(QByteArrayView padded)
+{
+    if (padded.isEmpty() || padded.size() % blockSize != 0)
+        return std::nullopt;
+    const int count = uchar(padded.back());
+    if (count < 1 || count > blockSize)
+        return std::nullopt;
+    for (const char byte : padded.last(count)) {
+        if (byte != padded.back())
+            return std::nullopt;
+    }
+    return padded.chopped(count).toByteArray();
+}

@@ -1,0 +1,56 @@
+#include "store/vault/secure_store.h"
+
+#include "flow/answer.h"
+
+SecureStore::SecureStore(SecretStore *secrets)
+    : m_secrets(secrets)
+{ }
+
+QCoro::Task<SecretAnswer> SecureStore::read(QString name)
+{
+    return enqueue([name](SecretStore &secrets, SecretStore::Answered answered) {
+        secrets.read(name, std::move(answered));
+    });
+}
+
+QCoro::Task<SecretAnswer> SecureStore::write(QString name, QString text)
+{
+    return enqueue([name, text](SecretStore &secrets, SecretStore::Answered answered) {
+        secrets.write(name, text, std::move(answered));
+    });
+}
+
+QCoro::Task<SecretAnswer> SecureStore::remove(QString name)
+{
+    return enqueue([name](SecretStore &secrets, SecretStore::Answered answered) {
+        secrets.remove(name, std::move(answered));
+    });
+}
+
+QCoro::Task<SecretAnswer> SecureStore::enqueue(Call call)
+{
+    const Answer<SecretAnswer> answer;
+    if (m_secrets) {
+        m_queue.enqueue(
+            {std::move(call), [answer](const SecretAnswer &given) { answer.give(given); }});
+        startNext();
+    } else {
+        answer.give({SecretAnswer::Failed, QStringLiteral("This system has no key store")});
+    }
+    return answer.wait();
+}
+
+void SecureStore::startNext()
+{
+    if (m_isRunning || m_queue.isEmpty())
+        return;
+    m_isRunning = true;
+    const QueuedCall next = m_queue.dequeue();
+    next.call(*m_secrets, [self = QPointer(this), answered = next.answered](SecretAnswer answer) {
+        answered(std::move(answer));
+        if (!self)
+            return;
+        self->m_isRunning = false;
+        self->startNext();
+    });
+}
