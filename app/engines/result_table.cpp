@@ -1,10 +1,11 @@
 #include "engines/result_table.h"
 
+#include "engines/cell_text.h"
+
 #include <QCoreApplication>
 #include <QThreadPool>
 
 #include <bit>
-#include <charconv>
 
 #ifdef Q_OS_LINUX
 #include <sys/mman.h>
@@ -137,25 +138,8 @@ SqlValue CellView::toValue() const
 
 QString CellView::toText() const
 {
-    switch (kind) {
-    case ValueKind::Null:
-        return {};
-    case ValueKind::Bool:
-        return integer ? QStringLiteral("true") : QStringLiteral("false");
-    case ValueKind::Int:
-        return QString::number(integer);
-    case ValueKind::Double: {
-        if (std::isnan(real))
-            return QStringLiteral("NaN");
-        if (std::isinf(real))
-            return real > 0 ? QStringLiteral("Infinity") : QStringLiteral("-Infinity");
-        char digits[32];
-        const auto end = std::to_chars(digits, digits + sizeof digits, real).ptr;
-        return QString::fromLatin1(digits, end - digits);
-    }
-    default:
-        return QString::fromUtf8(bytes.data(), qsizetype(bytes.size()));
-    }
+    return kind == ValueKind::Bytes ? QString::fromUtf8(bytes.data(), qsizetype(bytes.size()))
+                                    : cellText(*this);
 }
 
 ResultTable::ResultTable(QList<ResultColumn> columns)

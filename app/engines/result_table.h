@@ -43,7 +43,8 @@ struct CellView
 
     bool isNull() const { return kind == ValueKind::Null; }
     SqlValue toValue() const;
-    // Texts as they are, numbers as digits, truth values as "true" and "false", NULL as "".
+    // For names and other facts that we asked for: servers give some of them as bytes. Values that
+    // belong to the user are read with cellText().
     QString toText() const;
 };
 

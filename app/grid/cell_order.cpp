@@ -1,5 +1,7 @@
 #include "grid/cell_order.h"
 
+#include "engines/cell_text.h"
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -96,7 +98,7 @@ int compareCells(const CellView &left, const CellView &right)
     if (leftRank == TextRank) {
         if (left.kind != ValueKind::Bool && right.kind != ValueKind::Bool)
             return sign(left.bytes.compare(right.bytes));
-        return left.toText().compare(right.toText());
+        return sign(cellText(left).compare(cellText(right)));
     }
     if (leftRank != NumberRank)
         return 0;
@@ -121,24 +123,26 @@ public:
                                 [](QChar letter) { return letter.unicode() < 128; }))
     { }
 
-    bool matches(const CellView &cell) const
+    bool matches(const CellView &cell)
     {
         if (cell.isNull())
             return false;
-        if (!m_isAscii || cell.kind <= ValueKind::Double)
-            return cell.toText().contains(m_search, Qt::CaseInsensitive);
+        if (!m_isAscii)
+            return cellText(cell).contains(m_search, Qt::CaseInsensitive);
         const auto lower = [](char letter) {
             return letter >= 'A' && letter <= 'Z' ? char(letter + 32) : letter;
         };
-        return std::search(cell.bytes.begin(), cell.bytes.end(), m_bytes.begin(), m_bytes.end(),
+        const std::string_view text = cellText(cell, m_space);
+        return std::search(text.begin(), text.end(), m_bytes.begin(), m_bytes.end(),
                            [lower](char one, char other) { return lower(one) == other; })
-            != cell.bytes.end();
+            != text.end();
     }
 
 private:
     const QString m_search;
     const std::string m_bytes;
     const bool m_isAscii;
+    std::string m_space;
 };
 
 static RowOrder findRows(const ResultTable &table, const QString &search,
@@ -146,7 +150,7 @@ static RowOrder findRows(const ResultTable &table, const QString &search,
 {
     RowOrder rows;
     const int columns = int(table.columns().size());
-    const CellSearch finder(search);
+    CellSearch finder(search);
     for (qint64 row = 0; row < table.rowCount() && !stop; ++row) {
         bool found = search.isEmpty();
         for (int column = 0; column < columns && !found; ++column)

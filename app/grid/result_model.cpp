@@ -1,5 +1,7 @@
 #include "grid/result_model.h"
 
+#include "engines/cell_text.h"
+
 #include <QtConcurrent>
 
 // Text lays out all it is given, and one value may have megabytes.
@@ -7,12 +9,7 @@ static constexpr qsizetype longestCell = 300;
 
 static QString shortText(const CellView &cell)
 {
-    CellView part = cell;
-    // A character takes four bytes at most; a cut one at the end is dropped with the rest.
-    part.bytes = cell.bytes.substr(0, size_t(longestCell) * 4);
-    QString text = part.toText();
-    if (text.size() > longestCell)
-        text = text.first(longestCell) + u'…';
+    QString text = beginningOfCellText(cell, longestCell);
     for (QChar &letter : text) {
         if (letter == u'\n' || letter == u'\r' || letter == u'\t'
             || letter == QChar::ParagraphSeparator || letter == QChar::LineSeparator)
@@ -186,7 +183,7 @@ qint64 ResultModel::tableRow(int row) const
 
 QString ResultModel::fullText(int row, int column) const
 {
-    return m_table && row >= 0 && row < rowCount() ? m_table->cell(tableRow(row), column).toText()
+    return m_table && row >= 0 && row < rowCount() ? cellText(m_table->cell(tableRow(row), column))
                                                    : QString();
 }
 

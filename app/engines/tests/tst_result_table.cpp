@@ -1,4 +1,4 @@
-#include "engines/result_table.h"
+#include "engines/cell_text.h"
 
 #include <QRandomGenerator>
 #include <QTest>
@@ -10,6 +10,8 @@ class ResultTableTest : public QObject
 private Q_SLOTS:
     void gives_back_what_was_written();
     void finds_columns_by_name();
+    void shows_every_kind_of_value_data();
+    void shows_every_kind_of_value();
 };
 
 static SqlValue randomValue(QRandomGenerator &random, ValueKind kind)
@@ -91,6 +93,52 @@ void ResultTableTest::finds_columns_by_name()
     QCOMPARE(table->column(u"id"), 1);
     QCOMPARE(table->column(u"Id"), 0);
     QCOMPARE(table->column(u"i"), -1);
+}
+
+void ResultTableTest::shows_every_kind_of_value_data()
+{
+    QTest::addColumn<SqlValue>("value");
+    QTest::addColumn<QString>("text");
+    QTest::addColumn<QString>("beginning"); // four characters of it
+
+    const auto row = [](const char *name, const SqlValue &value, const char *text,
+                        const char *beginning) {
+        QTest::newRow(name) << value << QString::fromUtf8(text) << QString::fromUtf8(beginning);
+    };
+    const auto real = [&row](double number, const char *text, const char *beginning) {
+        row(text, {.kind = ValueKind::Double, .real = number}, text, beginning);
+    };
+    const auto bytes = [&row](const char *name, ValueKind kind, const QByteArray &bytes,
+                              const char *text, const char *beginning) {
+        row(name, {.kind = kind, .bytes = bytes}, text, beginning);
+    };
+    row("NULL", {}, "", "");
+    row("true", {.kind = ValueKind::Bool, .integer = 1}, "true", "true");
+    row("integer", {.kind = ValueKind::Int, .integer = std::numeric_limits<qint64>::min()},
+        "-9223372036854775808", "-922…");
+    real(100000, "100000", "1000…");
+    real(0.1, "0.1", "0.1");
+    real(-0.0001, "-0.0001", "-0.0…");
+    real(1e15, "1e+15", "1e+1…");
+    real(std::numeric_limits<double>::quiet_NaN(), "NaN", "NaN");
+    real(-std::numeric_limits<double>::infinity(), "-Infinity", "-Inf…");
+    bytes("decimal", ValueKind::Decimal, "9.50", "9.50", "9.50");
+    bytes("text", ValueKind::Text, "Zoë's", "Zoë's", "Zoë'…");
+    bytes("text of pairs", ValueKind::Text, "a😀b😀", "a😀b😀", "a😀b…");
+    bytes("picture", ValueKind::Bytes, "\x89PNG", "0x89504e47", "0x89…");
+    bytes("no bytes", ValueKind::Bytes, "", "0x", "0x");
+    bytes("day", ValueKind::Date, "2026-12-31", "2026-12-31", "2026…");
+}
+
+void ResultTableTest::shows_every_kind_of_value()
+{
+    QFETCH(SqlValue, value);
+    ResultTableBuilder builder(QList<ResultColumn>(1));
+    write(builder, 0, value);
+    builder.endRow();
+    const auto table = builder.take();
+    QTEST(cellText(table->cell(0, 0)), "text");
+    QTEST(beginningOfCellText(table->cell(0, 0), 4), "beginning");
 }
 
 QTEST_GUILESS_MAIN(ResultTableTest)

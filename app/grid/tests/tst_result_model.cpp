@@ -49,6 +49,13 @@ private Q_SLOTS:
         QCOMPARE(orderRows(*table, {.sortColumn = 0, .ascending = false}, stop),
                  (RowOrder{9, 0, 1, 4, 10, 2, 5, 6, 8, 7, 3}));
         QCOMPARE(orderRows(*table, {.search = QStringLiteral("ALPH")}, stop), RowOrder{9});
+        // Bytes are found as they are shown.
+        ResultTableBuilder pictures({{.name = QStringLiteral("picture")}});
+        pictures.addBytes(0, ValueKind::Bytes, "\x89PNG");
+        pictures.endRow();
+        const auto files = pictures.take();
+        QCOMPARE(orderRows(*files, {.search = QStringLiteral("0X8950")}, stop), RowOrder{0});
+        QCOMPARE(orderRows(*files, {.search = QStringLiteral("PNG")}, stop), RowOrder());
     }
 
     void pagesSearchesAndSelects()
