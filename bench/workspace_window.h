@@ -1,6 +1,5 @@
 #pragma once
 
-#include "testing/standins.h"
 #include "testing/workspace_fixture.h"
 
 #include <QQmlEngine>
@@ -13,13 +12,11 @@ class WorkspaceWindow
 {
 public:
     WorkspaceWindow()
-        : holders(preferences, &fileDialogs, &urlLauncher)
-        , workspace(holders, preferences)
     {
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
         view = std::make_unique<QQuickView>();
         view->engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
-        holders.giveTo(view->engine());
+        workspace.ui.giveTo(view->engine());
         workspace.giveTo(view->engine());
         view->setResizeMode(QQuickView::SizeRootObjectToView);
         view->resize(1280, 800);
@@ -57,10 +54,6 @@ public:
             throw std::runtime_error("the window draws no frame");
     }
 
-    StandInPreferences preferences;
-    StandInFileDialogs fileDialogs;
-    StandInUrlLauncher urlLauncher;
-    UiHolders holders;
     WorkspaceFixture workspace;
     std::unique_ptr<QQuickView> view; // goes before what it shows
 };

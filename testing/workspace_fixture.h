@@ -7,10 +7,7 @@
 // The whole workspace of the program: open sessions with their editors and results.
 struct WorkspaceFixture : SessionsFixture
 {
-    WorkspaceFixture(UiHolders &ui, PreferencesStore &preferences)
-        : SessionsFixture(ui, preferences)
-        , editors(sessions.parts,
-                  {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
+    WorkspaceFixture()
     {
         ui.pageRegistry.add(QStringLiteral("workspace.editor"),
                             moduleFile(u"Editor", u"QueryEditor"));
@@ -24,5 +21,6 @@ struct WorkspaceFixture : SessionsFixture
         setEngineObject(engine, &editors);
     }
 
-    QueryEditors editors;
+    QueryEditors editors{sessions.parts,
+                         {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps}};
 };

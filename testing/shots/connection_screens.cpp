@@ -1,53 +1,22 @@
 #include "shot.h"
 
-#include "connections/connection_form_actions.h"
-#include "platform/app_environment.h"
-#include "sessions/session_holders.h"
-#include "ssh/ssh_holders.h"
-#include "store/store_holders.h"
-#include "testing/standins.h"
 #include "ui/module_file.h"
 
 #include <QDir>
 #include <QQuickItem>
 #include <QTcpServer>
-#include <QTemporaryDir>
 #include <QTemporaryFile>
 
 using namespace Qt::StringLiterals;
 
-// The form with a store of its own, in which one SSH client is shared.
-struct FormStage
-{
-    explicit FormStage(UiHolders &ui)
-        : ssh(store, ui)
-        , sessions(ui, store, ssh.tunnels)
-        , actions({store, ssh.tunnels, sessions.openers, environment, ui})
-    {
-        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
-        store.sshClients.addClient({{u"id"_s, u"bastion"_s},
-                                    {u"name"_s, u"bastion"_s},
-                                    {u"host"_s, u"bastion.internal"_s},
-                                    {u"username"_s, u"ada"_s},
-                                    {u"password"_s, u"secret"_s}});
-    }
-
-    QTemporaryDir folder;
-    StandInPreferences preferences;
-    AppEnvironment environment;
-    StoreHolders store{folder.path(), nullptr, preferences};
-    SshHolders ssh;
-    SessionHolders sessions;
-    ConnectionFormActions actions;
-};
-
-// Opens the form and returns its fields.
+// Opens the form beside a shared SSH client, and returns its fields.
 static ConnectionFormState *showForm(ShotStage &stage, const ConnectionSettings &settings = {})
 {
-    auto &own = stage.keep(std::make_shared<FormStage>(stage.holders));
-    own.ssh.giveTo(stage.view.engine());
-    own.sessions.giveTo(stage.view.engine());
-    setEngineObject(stage.view.engine(), &own.actions);
+    stage.program.store.sshClients.addClient({{u"id"_s, u"bastion"_s},
+                                              {u"name"_s, u"bastion"_s},
+                                              {u"host"_s, u"bastion.internal"_s},
+                                              {u"username"_s, u"ada"_s},
+                                              {u"password"_s, u"secret"_s}});
     stage.showPage(moduleFile(u"Connections", u"ConnectionFormPage"));
     auto *form = stage.view.contentItem()->findChild<ConnectionFormState *>();
     form->load(settings);
@@ -91,8 +60,7 @@ static const ShotSource tunnelForm("connection-form-tunnel", [](ShotStage &stage
     ConnectionSettings settings = orders();
     settings.useSSH = true;
     ConnectionFormState *form = showForm(stage, settings);
-    ConnectionFormActions::create(nullptr, stage.view.engine())
-        ->applySshClientProfile(form, u"bastion"_s);
+    stage.program.connectionForm.applySshClientProfile(form, u"bastion"_s);
     form->route()->setUseJumpHost(true);
     form->setProperty("identityExpanded", false);
     form->setProperty("serverExpanded", false);
@@ -113,7 +81,7 @@ static const ShotSource linked("connection-linked", [](ShotStage &stage) {
 static void showTest(ShotStage &stage, const ConnectionSettings &settings)
 {
     ConnectionFormState *form = showForm(stage, settings);
-    ConnectionFormActions::create(nullptr, stage.view.engine())->startConnectionTest(form);
+    stage.program.connectionForm.startConnectionTest(form);
     stage.wait(1000);
 }
 

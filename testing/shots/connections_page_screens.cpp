@@ -1,47 +1,10 @@
 #include "shot.h"
 
-#include "connections/connections_page_state.h"
-#include "sessions/session_holders.h"
-#include "shell/home_sections.h"
-#include "shell/quick_switcher_state.h"
-#include "ssh/ssh_holders.h"
-#include "store/store_holders.h"
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
 #include "ui/module_file.h"
-
-#include <QTemporaryDir>
 
 using namespace Qt::StringLiterals;
 
-// What the home screen shows of saved connections, with a store to fill.
-struct HomeStage
-{
-    explicit HomeStage(UiHolders &ui)
-        : ssh(store, ui)
-        , sessions(ui, store, ssh.tunnels)
-        , quickSwitcher(store.connections, sessions.sessions, ui.pageRegistry)
-    { }
-
-    void giveTo(QJSEngine *engine)
-    {
-        store.giveTo(engine);
-        sessions.giveTo(engine);
-        setEngineObject(engine, &connectionsPage);
-        setEngineObject(engine, &quickSwitcher);
-    }
-
-    QTemporaryDir folder;
-    StandInPreferences preferences;
-    MemorySecretStore secrets;
-    StoreHolders store{folder.path(), &secrets, preferences};
-    SshHolders ssh;
-    SessionHolders sessions;
-    ConnectionsPageState connectionsPage{store.connections, store.folders, sessions.sessions};
-    QuickSwitcherState quickSwitcher;
-};
-
-static QString save(HomeStage &home, const char *name, EngineType engine, const char *host,
+static QString save(AppContext &program, const char *name, EngineType engine, const char *host,
                     const char *database)
 {
     ConnectionSettings settings;
@@ -52,42 +15,39 @@ static QString save(HomeStage &home, const char *name, EngineType engine, const 
     settings.port = defaultPortForEngine(engine);
     settings.database = QString::fromUtf8(database);
     settings.allDatabases = settings.database.isEmpty();
-    home.store.connections.addConnection(settings.toMap());
+    program.store.connections.addConnection(settings.toMap());
     return settings.id;
 }
 
 // Connections in and outside of folders, one of them open.
-static HomeStage &showConnections(ShotStage &stage)
+static void showConnections(ShotStage &stage)
 {
-    HomeStage &home = stage.keep(std::make_shared<HomeStage>(stage.holders));
-    home.giveTo(stage.view.engine());
-    home.store.status.retry();
-    while (!home.store.status.isOpen())
-        stage.wait(20);
+    AppContext &program = stage.program;
     stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
-    const QString orders = save(home, "Orders", EngineType::PostgreSql, "db1.internal", "orders");
-    const QString billing = save(home, "Billing", EngineType::MariaDb, "10.2.0.14", "");
-    save(home, "Analytics warehouse of the European region <b>", EngineType::Redshift,
+    const QString orders
+        = save(program, "Orders", EngineType::PostgreSql, "db1.internal", "orders");
+    const QString billing = save(program, "Billing", EngineType::MariaDb, "10.2.0.14", "");
+    save(program, "Analytics warehouse of the European region <b>", EngineType::Redshift,
          "warehouse.eu-central-1.example.com", "dev");
-    save(home, "Legacy ERP", EngineType::Oracle, "erp.local", "orcl");
-    save(home, "Field notes", EngineType::Sqlite, "", "/home/ada/Documents/notes.db");
-    save(home, "Staging", EngineType::MySql, "staging.example.com", "");
+    save(program, "Legacy ERP", EngineType::Oracle, "erp.local", "orcl");
+    save(program, "Field notes", EngineType::Sqlite, "", "/home/ada/Documents/notes.db");
+    save(program, "Staging", EngineType::MySql, "staging.example.com", "");
 
-    FoldersNotifier &folders = home.store.folders;
+    FoldersNotifier &folders = program.store.folders;
     const QString production = folders.addFolderWith(u"Production"_s, u"connection"_s, orders).id;
     folders.moveProfile(u"connection"_s, billing, production);
     folders.addFolder(u"Archive"_s, u"connection"_s);
-    home.connectionsPage.folders()->toggle(production);
-    home.sessions.sessions.openSession(home.store.connections.find(orders)->map(), false);
-    return home;
+    program.connectionsPage.folders()->toggle(production);
+    program.sessions.sessions.openSession(program.store.connections.find(orders)->map(), false);
 }
 
 static const ShotSource page("connections", [](ShotStage &stage) { showConnections(stage); });
 
 static void showDialog(ShotStage &stage, const char *name, QVariantMap properties)
 {
-    HomeStage &home = showConnections(stage);
-    properties.insert(u"folders"_s, QVariant::fromValue<QObject *>(home.connectionsPage.folders()));
+    showConnections(stage);
+    properties.insert(u"folders"_s,
+                      QVariant::fromValue<QObject *>(stage.program.connectionsPage.folders()));
     stage.holders.dialogs.show(moduleFile(u"Ui", QString::fromLatin1(name)), properties);
 }
 

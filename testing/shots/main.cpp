@@ -1,10 +1,8 @@
 // The program behind `./dev shot`: draws screens as pictures, without a display.
 #include "shot.h"
 
-#include "flow/flow.h"
-#include "shell/app_context.h"
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
+#include "testing/awaited.h"
+#include "testing/standin_services.h"
 
 #include <QAccessible>
 #include <QApplication>
@@ -91,34 +89,20 @@ static QSize parseSize(const QString &text)
     return sides.size() == 2 ? QSize(sides[0].toInt(), sides[1].toInt()) : QSize();
 }
 
-static std::unique_ptr<PlatformServices> standInServices(const ShotOptions &options)
-{
-    auto preferences = std::make_unique<StandInPreferences>();
-    preferences->values = {{QStringLiteral("activeThemeId"), options.theme},
-                           {QStringLiteral("darkMode"), themePreset(options.theme).isDark},
-                           {QStringLiteral("language"), options.language}};
-    auto services = std::make_unique<PlatformServices>();
-    services->add<PreferencesStore>(std::move(preferences));
-    services->add<FileDialogs>(std::make_unique<StandInFileDialogs>());
-    services->add<UrlLauncher>(std::make_unique<StandInUrlLauncher>());
-    services->add<PackageInformation>(std::make_unique<StandInPackageInformation>());
-    services->add<SecretStore>(std::make_unique<MemorySecretStore>());
-    return services;
-}
-
 static bool draw(const QString &name, const ShotOptions &options, const QString &file)
 {
-    // The whole program, as on its first day.
     const QTemporaryDir home;
     qputenv("XDG_DATA_HOME", home.path().toLocal8Bit());
-    AppContext context(standInServices(options));
-    UiHolders &holders = context.ui;
-    ShotStage stage(holders);
+    AppContext context(
+        standInServices({{QStringLiteral("activeThemeId"), options.theme},
+                         {QStringLiteral("darkMode"), themePreset(options.theme).isDark},
+                         {QStringLiteral("language"), options.language}}));
+    ShotStage stage(context);
     QQuickView &view = stage.view;
 
     view.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
     context.giveTo(view.engine());
-    startFlow("Opening the saved profiles failed", context.store.vault.refresh());
+    awaited(context.store.vault.refresh());
     view.setResizeMode(QQuickView::SizeRootObjectToView);
     view.resize(options.size);
     view.setSource(QUrl(QStringLiteral("qrc:/shots/Stage.qml")));

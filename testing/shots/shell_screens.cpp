@@ -1,11 +1,10 @@
 #include "shot.h"
 
-#include "shell/home_sections.h"
 #include "ui/module_file.h"
 
 static void showHome(ShotStage &stage, HomeSections::Index section)
 {
-    engineObject<HomeSections>(stage.view.engine())->selectSection(section);
+    stage.program.homeSections.selectSection(section);
     stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
 }
 

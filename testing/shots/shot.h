@@ -1,22 +1,23 @@
 #pragma once
 
-#include "ui/ui_holders.h"
+#include "shell/app_context.h"
 
 #include <QQuickView>
 
 #include <functional>
 
-// The window that a screen is drawn in, with all that views of the ui room need.
+// The window that a screen is drawn in, and the whole program as on its first day behind it.
 class ShotStage
 {
 public:
-    explicit ShotStage(UiHolders &holders)
-        : holders(holders)
+    explicit ShotStage(AppContext &program)
+        : program(program)
+        , holders(program.ui)
     { }
 
     // Fills the window with a page; the root of the file is any item.
     void showPage(const QUrl &file, const QVariantMap &properties = {});
-    // Lives until the picture is taken: holders of a room, models, servers.
+    // Lives until the picture is taken: files, servers, answers.
     template <typename Thing> Thing &keep(std::shared_ptr<Thing> thing)
     {
         m_kept.append(thing);
@@ -30,6 +31,7 @@ public:
     void wait(int milliseconds);
     bool hasFailed() const { return m_failed; }
 
+    AppContext &program;
     UiHolders &holders;
 
 private:

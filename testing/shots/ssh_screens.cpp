@@ -1,51 +1,20 @@
 #include "shot.h"
 
-#include "shell/home_sections.h"
 #include "ssh/route_form.h"
-#include "ssh/ssh_holders.h"
-#include "store/store_holders.h"
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
 #include "ui/module_file.h"
 
 #include <QQuickItem>
-#include <QTemporaryDir>
 
-// Saved keys and trusted hosts, and the holders that show them.
-struct SshStage
-{
-    explicit SshStage(UiHolders &ui)
-        : ssh(store, ui)
-    { }
-
-    QTemporaryDir folder;
-    StandInPreferences preferences;
-    MemorySecretStore secrets;
-    StoreHolders store{folder.path(), &secrets, preferences};
-    SshHolders ssh;
-};
-
-static SshStage &begin(ShotStage &stage)
-{
-    SshStage &own = stage.keep(std::make_shared<SshStage>(stage.holders));
-    own.store.giveTo(stage.view.engine());
-    own.ssh.giveTo(stage.view.engine());
-    own.store.status.retry();
-    while (!own.store.status.isOpen())
-        stage.wait(20);
-    return own;
-}
-
-static void addKeys(SshStage &own)
+static void addKeys(ShotStage &stage)
 {
     for (const char *key :
          {"deploy|ED25519", "Production GCP Server of the European region|OpenSSH", "legacy|RSA",
           "R&D <b>|ECDSA", "Orders CA|CA Certificate"}) {
         const QStringList parts = QString::fromLatin1(key).split(u'|');
-        own.store.sshKeys.addKey({{QStringLiteral("name"), parts[0]},
-                                  {QStringLiteral("key_type"), parts[1]},
-                                  {QStringLiteral("id"), parts[0]},
-                                  {QStringLiteral("private_key"), QStringLiteral("k")}});
+        stage.program.store.sshKeys.addKey({{QStringLiteral("name"), parts[0]},
+                                            {QStringLiteral("key_type"), parts[1]},
+                                            {QStringLiteral("id"), parts[0]},
+                                            {QStringLiteral("private_key"), QStringLiteral("k")}});
     }
 }
 
@@ -54,13 +23,12 @@ static const char sha256[] = "SHA256:Jt5q0yG8mU1bq7WkzC1bXvB2nR4sT6uV8wX0yZ2aB4c
 static const char otherSha256[] = "SHA256:m3N5pQ7rS9tU1vW3xY5zA7bC9dE1fG3hI5jK7lM9nO1";
 
 static const ShotSource newKey("ssh-key-form", [](ShotStage &stage) {
-    begin(stage);
     stage.showPage(moduleFile(u"Ssh", u"SshKeyForm"));
 });
 
 static void showRoute(ShotStage &stage, const RouteSettings &route)
 {
-    addKeys(begin(stage));
+    addKeys(stage);
     stage.showPage(QUrl(QStringLiteral("qrc:/shots/Routes.qml")));
     auto *form = stage.view.rootObject()->window()->contentItem()->findChild<RouteForm *>();
     form->setSettings(route, true);
@@ -88,7 +56,6 @@ static const ShotSource keys("ssh-route-keys", [](ShotStage &stage) {
 
 static void askAboutKey(ShotStage &stage, HostKeyQuestion question)
 {
-    SshStage &own = begin(stage);
     stage.showPage(moduleFile(u"Ssh", u"SshKeyForm"));
     question.key = {QStringLiteral("bastion.example.com"), 2222, QStringLiteral("ssh-ed25519"),
                     QString::fromLatin1(md5), QString::fromLatin1(sha256)};
@@ -98,10 +65,10 @@ static void askAboutKey(ShotStage &stage, HostKeyQuestion question)
         stored.port = question.key.port;
         stored.fingerprint = QString::fromLatin1(md5).replace(u'a', u'b');
         stored.fingerprintSha256 = QString::fromLatin1(otherSha256);
-        own.store.repositories.knownHosts.insert(stored);
+        stage.program.store.repositories.knownHosts.insert(stored);
     }
     auto answer = std::make_shared<QCoro::Task<HostKeyVerdict>>(
-        own.ssh.hostKeys.verify(question.key, CancelToken()));
+        stage.program.ssh.hostKeys.verify(question.key, CancelToken()));
     stage.keep(answer);
 }
 
@@ -112,21 +79,17 @@ static const ShotSource changedHost("ssh-host-changed", [](ShotStage &stage) {
 
 static void showSection(ShotStage &stage, HomeSections::Index section)
 {
-    HomeSections &sections = stage.keep(std::make_shared<HomeSections>(nullptr));
-    setEngineObject(stage.view.engine(), &sections);
-    sections.selectSection(section);
+    stage.program.homeSections.selectSection(section);
     stage.showPage(moduleFile(u"Shell", u"HomeScreen"));
 }
 
 static const ShotSource savedKeys("ssh-keys", [](ShotStage &stage) {
-    addKeys(begin(stage));
+    addKeys(stage);
     showSection(stage, HomeSections::SshKeys);
 });
 
-static const ShotSource noKeys("ssh-keys-empty", [](ShotStage &stage) {
-    begin(stage).store.sshKeys.load();
-    showSection(stage, HomeSections::SshKeys);
-});
+static const ShotSource noKeys("ssh-keys-empty",
+                               [](ShotStage &stage) { showSection(stage, HomeSections::SshKeys); });
 
 static KnownHostRecord trustedHost(const char *host, const char *sha256)
 {
@@ -139,18 +102,17 @@ static KnownHostRecord trustedHost(const char *host, const char *sha256)
 }
 
 static const ShotSource trustedHosts("ssh-known-hosts", [](ShotStage &stage) {
-    SshStage &own = begin(stage);
     for (const char *host : {"bastion.example.com", "2001:db8::5", "db1.internal"})
-        own.store.repositories.knownHosts.insert(trustedHost(host, sha256));
-    own.store.repositories.knownHosts.insert(trustedHost("old.internal", ""));
+        stage.program.store.repositories.knownHosts.insert(trustedHost(host, sha256));
+    stage.program.store.repositories.knownHosts.insert(trustedHost("old.internal", ""));
     showSection(stage, HomeSections::KnownHosts);
 });
 
 static const ShotSource hostDetails("ssh-known-host", [](ShotStage &stage) {
-    SshStage &own = begin(stage);
-    own.store.repositories.knownHosts.insert(trustedHost("bastion.example.com", sha256));
-    own.ssh.trustedHosts.refresh();
+    stage.program.store.repositories.knownHosts.insert(trustedHost("bastion.example.com", sha256));
+    stage.program.ssh.trustedHosts.refresh();
     showSection(stage, HomeSections::KnownHosts);
-    stage.holders.dialogs.show(moduleFile(u"Ssh", u"TrustedHostDetails"),
-                               {{QStringLiteral("host"), own.ssh.trustedHosts.all().first()}});
+    stage.holders.dialogs.show(
+        moduleFile(u"Ssh", u"TrustedHostDetails"),
+        {{QStringLiteral("host"), stage.program.ssh.trustedHosts.all().first()}});
 });

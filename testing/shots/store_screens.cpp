@@ -1,7 +1,5 @@
 #include "shot.h"
 
-#include "shell/home_sections.h"
-#include "store/store_holders.h"
 #include "testing/memory_secret_store.h"
 #include "testing/standins.h"
 #include "ui/module_file.h"
@@ -41,7 +39,6 @@ static std::function<void(ShotStage &)> gate(std::function<void(ClosedStore &)> 
         store.holders.giveTo(stage.view.engine());
         store.holders.status.retry();
         stage.wait(2500);
-        setEngineObject(stage.view.engine(), &stage.keep(std::make_shared<HomeSections>(nullptr)));
         stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
     };
 }

@@ -1,9 +1,8 @@
 #include "shot.h"
 
-#include "testing/standins.h"
-#include "testing/workspace_fixture.h"
+#include "testing/sessions_fixture.h"
+#include "ui/module_file.h"
 
-#include <QQmlEngine>
 #include <QTcpServer>
 
 static void runAndWait(ShotStage &stage, QueryEditorState &editor, const QString &sql)
@@ -14,20 +13,21 @@ static void runAndWait(ShotStage &stage, QueryEditorState &editor, const QString
         stage.wait(20);
 }
 
-static WorkspaceFixture &makeWorkspace(ShotStage &stage)
+static DatabaseSession *open(ShotStage &stage, const ConnectionSettings &profile)
 {
-    StandInPreferences &preferences = stage.keep(std::make_shared<StandInPreferences>());
-    auto &workspace = stage.keep(std::make_shared<WorkspaceFixture>(stage.holders, preferences));
-    workspace.giveTo(stage.view.engine());
-    return workspace;
+    return openSession(stage.program.store, stage.program.sessions, profile);
+}
+
+static ConnectionSettings ordersFile(ShotStage &stage)
+{
+    const QTemporaryDir &folder = stage.keep(std::make_shared<QTemporaryDir>());
+    return newDatabaseFile(folder, QStringLiteral("Orders"));
 }
 
 // A small shop in a file, and the workspace that shows it.
 static QueryEditorState &openShop(ShotStage &stage)
 {
-    WorkspaceFixture &workspace = makeWorkspace(stage);
-    DatabaseSession *session = workspace.open(workspace.sqliteProfile(QStringLiteral("Orders")));
-    QueryEditorState &editor = *workspace.editors.editorOf(session);
+    QueryEditorState &editor = *stage.program.editors.editorOf(open(stage, ordersFile(stage)));
     runAndWait(
         stage, editor,
         QString::fromLatin1(
@@ -144,19 +144,17 @@ static const ShotSource connecting("workspace-connecting", [](ShotStage &stage) 
     // Takes the call and never says a word.
     auto &server = stage.keep(std::make_shared<QTcpServer>());
     server.listen(QHostAddress::LocalHost);
-    WorkspaceFixture &workspace = makeWorkspace(stage);
-    workspace.open(workspace.sqliteProfile(QStringLiteral("Orders")));
+    open(stage, ordersFile(stage));
     const ConnectionSettings profile
         = postgresProfile(QStringLiteral("Staging"), server.serverPort());
-    WorkspaceSessionsNotifier &sessions = workspace.sessions.sessions;
+    WorkspaceSessionsNotifier &sessions = stage.program.sessions.sessions;
     sessions.setActiveSessionIndex(sessions.openSession(
-        workspace.store.connections.saveConnection({profile}).connection.toMap(), false));
+        stage.program.store.connections.saveConnection({profile}).connection.toMap(), false));
     stage.showPage(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
 });
 
 static const ShotSource failed("workspace-failed", [](ShotStage &stage) {
-    WorkspaceFixture &workspace = makeWorkspace(stage);
-    workspace.open(workspace.sqliteProfile(QStringLiteral("Orders")));
-    workspace.open(postgresProfile(QStringLiteral("Staging"), 1));
+    open(stage, ordersFile(stage));
+    open(stage, postgresProfile(QStringLiteral("Staging"), 1));
     stage.showPage(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
 });

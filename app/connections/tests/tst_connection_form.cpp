@@ -1,15 +1,8 @@
-#include "connections/connection_form_actions.h"
 #include "connections/connection_test.h"
 #include "flow/flow.h"
-#include "platform/app_environment.h"
-#include "sessions/session_holders.h"
-#include "ssh/ssh_holders.h"
-#include "store/store_holders.h"
-#include "testing/awaited.h"
-#include "testing/standins.h"
+#include "testing/connections_fixture.h"
 #include "testing/test_certificates.h"
 #include "ui/module_file.h"
-#include "ui/ui_holders.h"
 
 #include <QAccessible>
 #include <QGuiApplication>
@@ -17,23 +10,18 @@
 #include <QQuickView>
 #include <QSslCertificate>
 #include <QTcpServer>
-#include <QTemporaryDir>
 #include <QTest>
 
 using Typed = QList<std::pair<const char *, QVariant>>;
 
-// What the program keeps alive for the form, with a store of its own.
-struct FormWindow
+// The window that the form opens in, with a store of its own.
+struct FormWindow : ConnectionsFixture
 {
     FormWindow()
     {
-        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
         view.engine()->addImportPath("qrc:/qt/qml");
         ui.giveTo(view.engine());
-        store.giveTo(view.engine());
-        ssh.giveTo(view.engine());
-        sessions.giveTo(view.engine());
-        setEngineObject(view.engine(), &actions);
+        giveTo(view.engine());
         view.setResizeMode(QQuickView::SizeRootObjectToView);
         view.resize(800, 600);
         view.setSource(moduleFile(u"Ui", u"WindowLayers"));
@@ -42,16 +30,6 @@ struct FormWindow
 
     QString path(const QString &name) const { return folder.filePath(name); }
 
-    QTemporaryDir folder;
-    StandInPreferences preferences;
-    StandInFileDialogs fileDialogs;
-    StandInUrlLauncher urlLauncher;
-    AppEnvironment environment;
-    UiHolders ui{preferences, &fileDialogs, &urlLauncher};
-    StoreHolders store{folder.path(), nullptr, preferences};
-    SshHolders ssh{store, ui};
-    SessionHolders sessions{ui, store, ssh.tunnels};
-    ConnectionFormActions actions{{store, ssh.tunnels, sessions.openers, environment, ui}};
     QQuickView view;
 };
 
@@ -224,7 +202,7 @@ private Q_SLOTS:
 
         open({});
         type({{"name", "Orders"}, {"host", "db"}, {"database", "shop"}, {"useSSH", true}});
-        m_window->actions.applySshClientProfile(form(), "c");
+        m_window->formActions.applySshClientProfile(form(), "c");
         press(Qt::Key_S, Qt::ControlModifier); // no prompt: there is a client
         QTRY_COMPARE(m_window->ui.pages.depth(), 0);
         QVERIFY(savedConnection().route == route);
@@ -236,7 +214,7 @@ private Q_SLOTS:
         m_window->store.sshClients.updateClient("c", client);
         open(savedConnection().id);
         QCOMPARE(form()->route()->server()->host, "new-gate");
-        QCOMPARE(m_window->actions.countSharedWith(form()), 2);
+        QCOMPARE(m_window->formActions.countSharedWith(form()), 2);
         type({{"server.port", "2222"}});
         press(Qt::Key_S, Qt::ControlModifier);
         QTRY_COMPARE(m_window->ui.pages.depth(), 0);

@@ -1,48 +1,18 @@
-#include "connections/connections_page_state.h"
-#include "sessions/session_holders.h"
-#include "ssh/ssh_holders.h"
 #include "store/file/sqlite.h"
-#include "store/store_holders.h"
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
+#include "testing/connections_fixture.h"
 #include "testing/view_window.h"
 
-#include <QTemporaryDir>
-
 // The page in a window, on a store of its own.
-struct PageWindow
+struct PageWindow : ConnectionsFixture
 {
     PageWindow()
     {
-        QQmlEngine *engine = window.view.engine();
-        store.giveTo(engine);
-        sessions.giveTo(engine);
-        setEngineObject(engine, &state);
-        store.status.retry();
+        giveTo(window.view.engine());
         window.show("Korvel.Connections", "ConnectionsPage");
     }
 
-    void addDatabaseFile(const QString &name)
-    {
-        ConnectionSettings settings;
-        settings.id = generateUuidV4();
-        settings.engine = EngineType::Sqlite;
-        settings.name = name;
-        settings.database = folder.filePath(name + ".db");
-        QFile file(settings.database);
-        if (!file.open(QFile::WriteOnly)
-            || !store.connections.addConnection(settings.toMap()).isOk())
-            qFatal("%s was not saved", qPrintable(name));
-    }
+    void addDatabaseFile(const QString &name) { save(sqliteProfile(name)); }
 
-    QTemporaryDir folder;
-    StandInPreferences preferences;
-    MemorySecretStore secrets;
-    UiHolders ui{preferences, nullptr, nullptr};
-    StoreHolders store{folder.path(), &secrets, preferences};
-    SshHolders ssh{store, ui};
-    SessionHolders sessions{ui, store, ssh.tunnels};
-    ConnectionsPageState state{store.connections, store.folders, sessions.sessions};
     ViewWindow window{ui};
 };
 
@@ -112,12 +82,12 @@ private Q_SLOTS:
         QVERIFY(page.window.shown("Work"));
         QVERIFY(!page.window.shown("notes"));
 
-        page.state.folders()->toggle(page.store.folders.list().first().id);
+        page.pageState.folders()->toggle(page.store.folders.list().first().id);
         QTRY_VERIFY(page.window.shown("notes"));
         page.window.click("notes");
         QTRY_VERIFY(page.sessions.sessions.activeDatabase());
         QTRY_COMPARE(page.sessions.sessions.activeDatabase()->status(), DatabaseSession::Connected);
-        QCOMPARE(page.state.profiles().first().toMap()["isActive"], true);
+        QCOMPARE(page.pageState.profiles().first().toMap()["isActive"], true);
     }
 
     void keepsDialogsOpenWhileTheStoreFails()
@@ -149,8 +119,8 @@ private Q_SLOTS:
         const QString terminals = page.store.folders.addFolder("Terminals", "ssh").id;
         QVERIFY(page.store.folders.moveProfile("connection", id, terminals).isOk());
         QCOMPARE(page.store.connections.find(id)->folderId, terminals);
-        QCOMPARE(page.state.profiles().first().toMap()["folderId"], "");
-        QVERIFY(page.state.folders()->all().isEmpty());
+        QCOMPARE(page.pageState.profiles().first().toMap()["folderId"], "");
+        QVERIFY(page.pageState.folders()->all().isEmpty());
     }
 };
 

@@ -1,7 +1,6 @@
 #include "editor/history_model.h"
 #include "sessions/tests/profile_fixture.h"
 #include "testing/run_in_tab.h"
-#include "testing/standins.h"
 #include "testing/view_window.h"
 #include "testing/workspace_fixture.h"
 
@@ -119,9 +118,8 @@ private:
         return *m_workspace.editors.editorOf(m_workspace.open(profile));
     }
 
-    StandInPreferences m_preferences;
-    UiHolders m_ui{m_preferences, nullptr, nullptr};
-    WorkspaceFixture m_workspace{m_ui, m_preferences};
+    WorkspaceFixture m_workspace;
+    UiHolders &m_ui = m_workspace.ui;
     QueryHistoryNotifier &m_history = m_workspace.sessions.history;
     SqliteDatabase &m_store = m_workspace.store.store.database();
 };

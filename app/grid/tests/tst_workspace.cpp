@@ -1,6 +1,5 @@
 #include "sessions/tests/profile_fixture.h"
 #include "testing/run_in_tab.h"
-#include "testing/standins.h"
 #include "testing/view_window.h"
 #include "testing/workspace_fixture.h"
 
@@ -438,9 +437,8 @@ private:
         return QString::fromUtf8(client.readAllStandardOutput()).trimmed();
     }
 
-    StandInPreferences m_preferences;
-    UiHolders m_ui{m_preferences, nullptr, nullptr};
-    WorkspaceFixture m_workspace{m_ui, m_preferences};
+    WorkspaceFixture m_workspace;
+    UiHolders &m_ui = m_workspace.ui;
 };
 
 QTEST_MAIN(TestWorkspace)

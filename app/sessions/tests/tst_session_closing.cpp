@@ -1,7 +1,6 @@
 #include "sessions/tests/profile_fixture.h"
 #include "testing/relay.h"
 #include "testing/sessions_fixture.h"
-#include "testing/standins.h"
 #include "testing/view_window.h"
 
 // Whatever ends a session asks about its open transaction first. Answered by keyboard in a window;
@@ -151,9 +150,8 @@ private:
             m_ui.closingSteps.askAll().then([&mayClose](bool answer) { mayClose = answer; });
     }
 
-    StandInPreferences m_preferences;
-    UiHolders m_ui{m_preferences, nullptr, nullptr};
-    SessionsFixture m_workspace{m_ui, m_preferences};
+    SessionsFixture m_workspace;
+    UiHolders &m_ui = m_workspace.ui;
     SessionHolders &m_sessions = m_workspace.sessions;
     ViewWindow m_window{m_ui};
     QString m_database;

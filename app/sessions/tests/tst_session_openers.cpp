@@ -1,5 +1,4 @@
 #include "testing/sessions_fixture.h"
-#include "testing/standins.h"
 #include "testing/view_window.h"
 #include "ui/module_file.h"
 
@@ -118,9 +117,8 @@ private:
         m_window.choose("No", "Yes, close");
     }
 
-    StandInPreferences m_preferences;
-    UiHolders m_ui{m_preferences, nullptr, nullptr};
-    SessionsFixture m_workspace{m_ui, m_preferences};
+    SessionsFixture m_workspace;
+    UiHolders &m_ui = m_workspace.ui;
     SessionHolders &m_sessions = m_workspace.sessions;
     ViewWindow m_window{m_ui};
     ConnectionSettings m_profile;

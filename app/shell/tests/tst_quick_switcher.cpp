@@ -1,13 +1,8 @@
-#include "sessions/session_holders.h"
-#include "shell/about.h"
-#include "shell/quick_switcher_state.h"
-#include "ssh/ssh_holders.h"
-#include "store/store_holders.h"
-#include "testing/standins.h"
+#include "shell/app_context.h"
+#include "testing/awaited.h"
+#include "testing/standin_services.h"
 #include "testing/view_window.h"
 #include "ui/module_file.h"
-
-#include <QTemporaryDir>
 
 class TestQuickSwitcher : public QObject
 {
@@ -16,18 +11,15 @@ class TestQuickSwitcher : public QObject
 private Q_SLOTS:
     void initTestCase()
     {
-        ui.pageRegistry.add("quickSwitcher", moduleFile(u"Shell", u"QuickSwitcher"));
         // Stands for the form: a page that ends with the id of what was saved.
         ui.pageRegistry.add("connection.form", moduleFile(u"Shell", u"LicensesPage"));
-        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+        awaited(store.vault.refresh());
         for (const auto &[id, name, host, type] :
              {std::array{"1", "Orders", "db1.internal", "PostgreSQL"},
               std::array{"2", "Billing", "10.2.0.14", "MySQL"}, std::array{"3", "", "", "MySQL"}})
             store.connections.addConnection(
                 {{"id", id}, {"name", name}, {"dbHost", host}, {"type", type}});
-        sessions.giveTo(window.view.engine());
-        setEngineObject(window.view.engine(), &state);
-        setEngineObject(window.view.engine(), &about);
+        program.giveTo(window.view.engine());
         window.show("QtQuick", "Item");
     }
 
@@ -96,14 +88,11 @@ private Q_SLOTS:
     }
 
 private:
-    QTemporaryDir folder;
-    StandInPreferences preferences;
-    UiHolders ui{preferences, nullptr, nullptr};
-    StoreHolders store{folder.path(), nullptr, preferences};
-    SshHolders ssh{store, ui};
-    SessionHolders sessions{ui, store, ssh.tunnels};
-    QuickSwitcherState state{store.connections, sessions.sessions, ui.pageRegistry};
-    About about{nullptr, nullptr};
+    AppContext program{standInServices()};
+    UiHolders &ui = program.ui;
+    StoreHolders &store = program.store;
+    SessionHolders &sessions = program.sessions;
+    QuickSwitcherState &state = program.quickSwitcher;
     ViewWindow window{ui};
 };
 

@@ -1,42 +1,22 @@
 #include "flow/flow.h"
 #include "ssh/private_key.h"
 #include "ssh/route_form.h"
-#include "ssh/ssh_holders.h"
-#include "store/store_holders.h"
-#include "testing/awaited.h"
-#include "testing/memory_secret_store.h"
 #include "testing/scripted_server.h"
+#include "testing/ssh_fixture.h"
 #include "testing/ssh_servers.h"
-#include "testing/standins.h"
 #include "testing/view_window.h"
 #include "ui/module_file.h"
 
 #include <QProcess>
 #include <QTcpSocket>
-#include <QTemporaryDir>
 #include <QTest>
 
-// What the views stand on: a store of their own, and the answers of the system's dialogs.
-struct ViewHolders
-{
-    QTemporaryDir folder;
-    StandInPreferences preferences;
-    StandInFileDialogs fileDialogs;
-    StandInUrlLauncher urlLauncher;
-    UiHolders ui{preferences, &fileDialogs, &urlLauncher};
-    MemorySecretStore secrets;
-    StoreHolders store{folder.path(), &secrets, preferences};
-    SshHolders ssh{store, ui};
-};
-
-struct TestWindow : ViewHolders, ViewWindow
+struct TestWindow : SshFixture, ViewWindow
 {
     TestWindow()
         : ViewWindow(ui)
     {
-        awaited(store.vault.refresh());
-        store.giveTo(view.engine());
-        ssh.giveTo(view.engine());
+        giveTo(view.engine());
         show("Korvel.Ssh", "TrustedHostsPage");
     }
 
