@@ -83,7 +83,7 @@ ColumnLayout {
 
     FormNote {
         Layout.fillWidth: true
-        visible: root.form.engine === "MSSQL"
-        text: "For SQL Server Express / Named Instance, use the specific active TCP port number (not the instance name) and ensure TCP/IP is enabled in SQL Server Configuration Manager."
+        visible: text !== ""
+        text: root.form.engineNote
     }
 }

@@ -183,7 +183,7 @@ static QCoro::Task<QString> createChosenFile(ConnectionFormState *form, QString 
 QCoro::Task<void> ConnectionFormActions::test(ConnectionFormState *form)
 {
     const ConnectionSettings settings = form->settings();
-    if (settings.engine.isSqlite() && form->createsFile()) {
+    if (settings.engine.isFile() && form->createsFile()) {
         const QString error = co_await whileAlive(form, createChosenFile(form, settings.database));
         if (!error.isEmpty()) {
             m_services.ui.snackBar.show(u"Failed to create SQLite file: "_s + error,

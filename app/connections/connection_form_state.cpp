@@ -143,9 +143,7 @@ QList<FieldProblem> ConnectionFormState::serverProblems() const
         problems.append({u"host"_s, u"Host is required"_s});
     if (const QString text = portProblem(m_port.trimmed()); !text.isEmpty())
         problems.append({u"port"_s, text});
-    // The service of an Oracle server has a usual name.
-    if (m_engine.id() != EngineType::Oracle && !showsAllDatabases()
-        && m_database.trimmed().isEmpty())
+    if (!m_engine.row().namesService && !showsAllDatabases() && m_database.trimmed().isEmpty())
         problems.append({u"database"_s, databaseLabel() + u" is required"_s});
     return problems;
 }
@@ -267,7 +265,7 @@ void ConnectionFormState::onEngineChanged(const QString &type)
         return;
     m_engine = engine;
     m_port = QString::number(defaultPortForEngine(engine));
-    if (engine.id() == EngineType::Oracle)
+    if (engine.row().namesService)
         m_allDatabases = false;
     if (isSqlite()) {
         m_useSSL = false;
@@ -292,7 +290,7 @@ void ConnectionFormState::setHost(const QString &host)
 
 void ConnectionFormState::checkManagedCloudSsl()
 {
-    if (isSqlite() || m_engine.id() == EngineType::SqlServer)
+    if (!m_engine.row().managedCloudSsl)
         return;
     if (!isManagedCloudHost(m_host)) {
         m_sslAutoEnabled = false;

@@ -29,6 +29,7 @@ class ConnectionFormState : public QObject
     Q_PROPERTY(QString port MEMBER m_port NOTIFY changed)
     Q_PROPERTY(QString database MEMBER m_database NOTIFY changed)
     Q_PROPERTY(QString databaseLabel READ databaseLabel NOTIFY changed)
+    Q_PROPERTY(QString engineNote READ engineNote NOTIFY changed)
     Q_PROPERTY(bool offersAllDatabases READ canShowAllDatabases NOTIFY changed)
     Q_PROPERTY(
         bool allDatabases READ showsAllDatabases WRITE onShowAllDatabasesChanged NOTIFY changed)
@@ -92,11 +93,12 @@ public:
     const EngineType &engine() const { return m_engine; }
     QString engineText() const { return m_engine.text(); }
     void onEngineChanged(const QString &type);
-    bool isSqlite() const { return m_engine.isSqlite(); }
+    bool isSqlite() const { return m_engine.isFile(); }
 
     QString host() const { return m_host; }
     void setHost(const QString &host);
     QString databaseLabel() const { return databaseFieldLabel(m_engine); }
+    QString engineNote() const { return QString::fromLatin1(m_engine.row().note); }
     bool canShowAllDatabases() const { return offersAllDatabases(m_engine); }
     bool showsAllDatabases() const { return m_allDatabases && canShowAllDatabases(); }
     void onShowAllDatabasesChanged(bool all);

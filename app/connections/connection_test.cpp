@@ -51,7 +51,7 @@ QString ConnectionTest::title() const
 
 bool ConnectionTest::hasRoute() const
 {
-    return !m_settings.engine.isSqlite() && (m_settings.useSSH || m_settings.route.useProxy);
+    return !m_settings.engine.isFile() && (m_settings.useSSH || m_settings.route.useProxy);
 }
 
 QString ConnectionTest::routeTitle() const
@@ -89,7 +89,7 @@ QString ConnectionTest::databaseText() const
     case Running:
         if (!hasRoute())
             return u"Connecting directly to database %1..."_s.arg(
-                m_settings.engine.isSqlite() ? m_settings.database : m_settings.host);
+                m_settings.engine.isFile() ? m_settings.database : m_settings.host);
         return ssh ? u"Connecting to database via tunnel..."_s
                    : u"Connecting to database via proxy..."_s;
     case Success:

@@ -2,7 +2,6 @@
 
 #include "sessions/workspace_sessions_notifier.h"
 #include "store/profiles/connections_notifier.h"
-#include "store/profiles/engine_catalogue.h"
 #include "store/profiles/folders_notifier.h"
 
 #include <QColor>
@@ -17,8 +16,7 @@ static EngineType engineOf(const QJsonObject &profile)
 
 static bool hasOracleDescriptor(const QJsonObject &profile)
 {
-    return engineOf(profile).id() == EngineType::Oracle
-        && profile["useOracleConnectionString"_L1].toBool();
+    return engineOf(profile).row().namesService && profile["useOracleConnectionString"_L1].toBool();
 }
 
 static QString descriptorValue(const QString &descriptor, const QRegularExpression &expression)
@@ -47,11 +45,11 @@ QString connectionDatabaseLabel(const QJsonObject &profile)
 {
     const EngineType engine = engineOf(profile);
     const QString database = profile["dbName"_L1].toString();
-    if (engine.isSqlite())
+    if (engine.isFile())
         return {};
     if (hasOracleDescriptor(profile))
         return u"TNS Connection"_s;
-    if (engine.id() == EngineType::Oracle)
+    if (engine.row().namesService)
         return u"SID: "_s + database;
     return profile["allDatabases"_L1].toBool() ? u"All Databases"_s : u"Database: "_s + database;
 }

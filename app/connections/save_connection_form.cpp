@@ -127,7 +127,7 @@ QCoro::Task<QString> saveConnectionForm(ConnectionFormState *form, ConnectionFor
     save.routeChanged = form->isRouteChanged();
     const ConnectionSettings &connection = save.connection;
 
-    if (connection.engine.isSqlite() && form->createsFile()) {
+    if (connection.engine.isFile() && form->createsFile()) {
         if (!co_await whileAlive(form, createNewFile(connection.database, services.ui)))
             co_return QString();
     }

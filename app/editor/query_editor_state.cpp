@@ -74,13 +74,11 @@ void QueryEditorState::save()
 // An ordinary MySQL account may not open the server's own database, and a SQLite session has one.
 QString QueryEditorState::initialDatabase() const
 {
-    const EngineRow *row = engineRow(m_session.engineType());
-    if (!row || row->family == EngineFamily::Sqlite)
+    const EngineRow &engine = m_session.profile().engine.row();
+    if (engine.isFile)
         return {};
     const QString named = m_session.profile().database.trimmed();
-    if (!named.isEmpty() || row->family == EngineFamily::MySql)
-        return named;
-    return QString::fromLatin1(row->defaultDatabase);
+    return named.isEmpty() ? QString::fromLatin1(engine.defaultDatabase) : named;
 }
 
 QString QueryEditorState::freshTitle() const

@@ -1,90 +1,37 @@
 #include "engines/database_adapter.h"
 
-#include "engines/mysql/mysql_adapter.h"
-#include "engines/postgres/postgres_adapter.h"
 #include "engines/script_run.h"
-#include "engines/sqlite/sqlite_adapter.h"
 
 static const QLatin1String memoryPath(":memory:");
 
-template <class Adapter> static std::unique_ptr<DatabaseAdapter> create(const EngineRow &row)
-{
-    return std::make_unique<Adapter>(row);
-}
-
-static constexpr EngineRow engineRows[] = {
-    {.type = "postgresql",
-     .create = create<PostgresAdapter>,
-     .engineType = "postgres",
-     .defaultDatabase = "postgres",
-     .family = EngineFamily::Postgres,
-     .uuidHelpers = true},
-    {.type = "cockroachdb",
-     .create = create<CockroachAdapter>,
-     .engineType = "cockroachdb",
-     .defaultDatabase = "defaultdb",
-     .family = EngineFamily::Postgres,
-     .uuidHelpers = true,
-     .skipsReplicationRole = true,
-     .keepsSubqueryOrder = false},
-    {.type = "yugabytedb",
-     .create = create<YugabyteAdapter>,
-     .engineType = "yugabytedb",
-     .defaultDatabase = "yugabyte",
-     .family = EngineFamily::Postgres,
-     .uuidHelpers = true},
-    {.type = "amazon aurora postgresql",
-     .create = create<AuroraPostgresAdapter>,
-     .engineType = "postgres",
-     .defaultDatabase = "postgres",
-     .family = EngineFamily::Postgres,
-     .uuidHelpers = true},
-    {.type = "aws redshift",
-     .create = create<RedshiftAdapter>,
-     .engineType = "postgres",
-     .defaultDatabase = "dev",
-     .family = EngineFamily::Postgres,
-     .keepsSubqueryOrder = false},
-    {.type = "mysql",
-     .create = create<MySqlAdapter>,
-     .engineType = "mysql",
-     .defaultDatabase = "",
-     .family = EngineFamily::MySql},
-    {.type = "mariadb",
-     .create = create<MySqlAdapter>,
-     .engineType = "mysql",
-     .defaultDatabase = "",
-     .family = EngineFamily::MySql},
-    {.type = "amazon aurora mysql",
-     .create = create<AuroraMySqlAdapter>,
-     .engineType = "mysql",
-     .defaultDatabase = "",
-     .family = EngineFamily::MySql},
-    {.type = "sqlite",
-     .create = create<SqliteAdapter>,
-     .engineType = "sqlite",
-     .defaultDatabase = "",
-     .family = EngineFamily::Sqlite},
-};
-
-const EngineRow *engineRow(QStringView type)
-{
-    for (const EngineRow &row : engineRows) {
-        if (type.compare(QLatin1String(row.type), Qt::CaseInsensitive) == 0)
-            return &row;
-    }
-    return nullptr;
-}
-
 std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type)
 {
-    const EngineRow *row = engineRow(type);
-    return row ? row->create(*row) : nullptr;
+    const EngineRow &row = EngineType::fromText(type.toString()).row();
+    return row.create ? row.create(row) : nullptr;
 }
 
 bool EngineRules::prepare(EngineSession &, QStringView, const StatementInfo &) const
 {
     return true;
+}
+
+bool EngineRules::wantsFreeDatabases(QStringView) const
+{
+    return false;
+}
+
+// Many engines commit by themselves before all other kinds.
+bool EngineRules::isUndoneWithTransaction(const StatementInfo &info) const
+{
+    static const QStringList plainVerbs{QStringLiteral("SELECT"), QStringLiteral("INSERT"),
+                                        QStringLiteral("UPDATE"), QStringLiteral("DELETE"),
+                                        QStringLiteral("REPLACE")};
+    return plainVerbs.contains(info.verb);
+}
+
+bool EngineRules::isDatabaseThere(const EngineError &) const
+{
+    return false;
 }
 
 DatabaseAdapter::DatabaseAdapter(const EngineRow &row, SessionThread::SessionFactory session,
@@ -111,7 +58,7 @@ QString DatabaseAdapter::defaultDatabase() const
 
 Dialect DatabaseAdapter::dialect() const
 {
-    Dialect dialect = *dialectFor(engineType());
+    Dialect dialect = m_row.dialect();
     // Until the server has told, the engine's usual reading holds.
     if (!serverVersion().isEmpty())
         dialect.backslashEscapes = m_editor.state().backslashEscapes;
@@ -142,7 +89,7 @@ bool DatabaseAdapter::isSameConnection(const ConnectSettings &settings) const
 {
     if (!isConnected() || databaseOf(settings) != currentDatabase())
         return false;
-    if (m_row.family == EngineFamily::Sqlite)
+    if (m_row.isFile)
         return true;
     const auto endpoint = [](const ConnectSettings &s) {
         return std::tie(s.host, s.port, s.username, s.password, s.useSSL, s.sslMode, s.caCertPath,
@@ -178,8 +125,7 @@ QString DatabaseAdapter::databaseOf(const ConnectSettings &settings) const
 // A database in memory exists for one handle only, so the editor's serves both.
 SessionThread &DatabaseAdapter::serviceSession()
 {
-    if (m_row.family == EngineFamily::Sqlite
-        && (m_settings.database.isEmpty() || m_settings.database == memoryPath))
+    if (m_row.isFile && (m_settings.database.isEmpty() || m_settings.database == memoryPath))
         return m_editor;
     if (m_editor.isConnected() && !m_service.isConnected())
         m_service.connectLater(m_settings);
@@ -241,10 +187,7 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &s
 
 QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::run(QString script, RunOptions options)
 {
-    // PostgreSQL neither drops, renames nor copies a database that another session stands in. To
-    // let go for a word in a comment costs nothing but a new connect.
-    if (m_row.family == EngineFamily::Postgres
-        && script.contains(QLatin1String("DATABASE"), Qt::CaseInsensitive))
+    if (m_rules->wantsFreeDatabases(script))
         m_service.release();
     return runScript(m_editor, {}, std::move(script), std::move(options));
 }
@@ -348,7 +291,7 @@ QCoro::Task<qint64> DatabaseAdapter::insertRows(QString, QString, QString, QStri
 QCoro::Task<std::optional<EditSource>> DatabaseAdapter::editSource(StatementOutcome outcome)
 {
     // A SQLite file that the editor has attached is known to its session alone.
-    SessionThread &session = m_row.family == EngineFamily::Sqlite ? m_editor : serviceSession();
+    SessionThread &session = m_row.isFile ? m_editor : serviceSession();
     const QString database = outcome.database;
     return session.run(
         [rules = m_rules, outcome = std::move(outcome)](EngineSession &session) {

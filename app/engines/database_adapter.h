@@ -1,25 +1,9 @@
 #pragma once
 
 #include "engines/batch_reader.h"
+#include "engines/engine_catalogue.h"
 #include "engines/session_thread.h"
 #include "sql/statement.h"
-
-class DatabaseAdapter;
-
-enum class EngineFamily { Postgres, MySql, Sqlite };
-
-// One engine type of a profile and what sets it apart within its family. All decisions read this.
-struct EngineRow
-{
-    const char *type; // as profiles store it, in lower case
-    std::unique_ptr<DatabaseAdapter> (*create)(const EngineRow &row);
-    const char *engineType; // the id that the rest of the program compares
-    const char *defaultDatabase;
-    EngineFamily family;
-    bool uuidHelpers = false; // scripts may use UUID functions of extensions that are not there yet
-    bool skipsReplicationRole = false; // a SET of session_replication_role is left out
-    bool keepsSubqueryOrder = true; // a limit around an ordered SELECT returns its first rows
-};
 
 struct RunOptions
 {
@@ -68,6 +52,12 @@ public:
     // Before a statement is sent. False leaves it out; an EngineError refuses it.
     virtual bool prepare(EngineSession &session, QStringView statement,
                          const StatementInfo &info) const;
+    // Before a script runs: whether it may need that no session but its own uses a database.
+    virtual bool wantsFreeDatabases(QStringView script) const;
+    // Whether the end of the session undoes the statement together with the open transaction.
+    virtual bool isUndoneWithTransaction(const StatementInfo &info) const;
+    // Whether CREATE DATABASE failed since there is one of that name.
+    virtual bool isDatabaseThere(const EngineError &error) const;
     // Asks the catalogue for the table behind a result whose columns tell their origin.
     virtual std::optional<EditSource> editSource(EngineSession &session,
                                                  const ResultTable &table) const = 0;
@@ -154,8 +144,5 @@ private:
     bool m_autoCommit = true;
 };
 
-// The row of a profile's engine type in any letter case; none for an unknown type.
-const EngineRow *engineRow(QStringView type);
-
-// A disconnected adapter; none for an unknown type.
+// A disconnected adapter; none for an engine without sessions.
 std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type);

@@ -4,9 +4,6 @@
 
 #include <QElapsedTimer>
 
-static constexpr int databaseExists = 1007;
-static const QLatin1String databaseExistsState("42P04");
-
 void OutcomeLog::begin(const StatementOutcome &place, bool dropTables)
 {
     const std::lock_guard lock(m_mutex);
@@ -53,17 +50,6 @@ static bool mayWrite(const StatementInfo &info)
     }
 }
 
-// Whether the end of the session undoes the statement together with the open transaction. The MySQL
-// family commits by itself before many kinds of statements.
-static bool staysInTransaction(EngineFamily family, const StatementInfo &info)
-{
-    static const QStringList plainVerbs{QStringLiteral("SELECT"), QStringLiteral("INSERT"),
-                                        QStringLiteral("UPDATE"), QStringLiteral("DELETE"),
-                                        QStringLiteral("REPLACE")};
-    return info.role != StatementRole::Transaction
-        && (family == EngineFamily::Postgres || plainVerbs.contains(info.verb));
-}
-
 void ScriptRun::operator()(EngineSession &session) const
 {
     // Client libraries end there: a DELETE would lose its WHERE.
@@ -93,8 +79,7 @@ void ScriptRun::operator()(EngineSession &session) const
 
 Dialect ScriptRun::dialectOf(const EngineSession &session) const
 {
-    return {dialectFor(QString::fromLatin1(row.engineType))->engine,
-            session.state().backslashEscapes};
+    return {row.dialect().engine, session.state().backslashEscapes};
 }
 
 // False when an error ended the run.
@@ -121,7 +106,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) 
         if (error->position >= 0)
             error->position += place.start;
         if (error->kind == EngineError::LinkLost && inTransaction
-            && staysInTransaction(row.family, info)) {
+            && info.role != StatementRole::Transaction && rules->isUndoneWithTransaction(info)) {
             error->message = transactionLostError().message;
             error->mayHaveRun = false;
         }
@@ -152,15 +137,13 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) 
 void ScriptRun::send(EngineSession &session, const EngineSession::Statement &statement,
                      ResultSink &sink) const
 {
-    const std::optional<QString> created = row.family == EngineFamily::Sqlite
+    const std::optional<QString> created = row.isFile
         ? std::nullopt
         : extractCreatedDatabaseName(dialectOf(session), statement.text);
     try {
         session.run(statement, sink);
     } catch (const EngineError &error) {
-        const bool exists = error.sqlState == databaseExistsState
-            || (row.family == EngineFamily::MySql && error.number == databaseExists);
-        if (!created || !exists || !options.acceptExistingDatabase)
+        if (!created || !options.acceptExistingDatabase || !rules->isDatabaseThere(error))
             throw;
     }
     if (created)

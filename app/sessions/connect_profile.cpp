@@ -50,7 +50,7 @@ static ConnectSettings connectSettings(const ConnectionSettings &profile,
                                        const QList<SshKeyRecord> &savedKeys)
 {
     ConnectSettings settings;
-    if (profile.engine.isSqlite()) {
+    if (profile.engine.isFile()) {
         settings.database = profile.database;
         return settings;
     }
@@ -107,7 +107,7 @@ static QCoro::Task<ConnectedProfile> open(ConnectionSettings profile, ConnectSer
     const QList<SshKeyRecord> savedKeys = services.savedKeys.loadAllDecrypted().rows;
     ConnectSettings settings = connectSettings(profile, savedKeys);
 
-    if (!profile.engine.isSqlite() && (profile.useSSH || profile.route.useProxy)) {
+    if (!profile.engine.isFile() && (profile.useSSH || profile.route.useProxy)) {
         report({ConnectProgress::Route, ConnectProgress::Running, {}});
         const auto tunnel = openRoute(profile, settings, savedKeys, services.tunnels);
         connected.tunnel = tunnel;
@@ -159,7 +159,7 @@ QList<EngineType> offeredEngines(const EngineType &current, const AppEnvironment
         engines.append(current);
     engines.removeIf([&](const EngineType &engine) {
         return engine != current
-            && (!engineRow(engine.text()) || !isEngineShown(engine, current, environment));
+            && (!engine.row().create || !isEngineShown(engine, current, environment));
     });
     return engines;
 }

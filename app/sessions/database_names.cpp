@@ -18,7 +18,7 @@ DatabaseNames::DatabaseNames(DatabaseSession &session)
 
 bool DatabaseNames::hasServerLevel() const
 {
-    return !m_session.profile().engine.isSqlite();
+    return !m_session.profile().engine.isFile();
 }
 
 void DatabaseNames::refreshSchema()

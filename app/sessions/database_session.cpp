@@ -38,10 +38,7 @@ bool DatabaseSession::hasOpenTransaction() const
 
 Dialect DatabaseSession::dialect() const
 {
-    if (adapter())
-        return adapter()->dialect();
-    const EngineRow *row = engineRow(engineType());
-    return row ? dialectFor(QString::fromLatin1(row->engineType)).value_or(Dialect()) : Dialect();
+    return adapter() ? adapter()->dialect() : m_profile.engine.row().dialect();
 }
 
 QString DatabaseSession::currentDatabase() const
@@ -51,14 +48,14 @@ QString DatabaseSession::currentDatabase() const
 
 QString DatabaseSession::hostLine() const
 {
-    if (m_profile.engine.isSqlite())
+    if (m_profile.engine.isFile())
         return m_profile.database;
     return m_profile.host + QLatin1Char(':') + QString::number(m_profile.port);
 }
 
 QVariantMap DatabaseSession::details() const
 {
-    const bool isFile = m_profile.engine.isSqlite();
+    const bool isFile = m_profile.engine.isFile();
     return {
         {QStringLiteral("type"), m_profile.engine.text()},
         {QStringLiteral("host"), m_profile.host},
@@ -112,7 +109,7 @@ void DatabaseSession::close()
 
 void DatabaseSession::loseLink()
 {
-    const QString database = m_profile.engine.isSqlite() ? QString() : currentDatabase();
+    const QString database = m_profile.engine.isFile() ? QString() : currentDatabase();
     dropConnection();
     m_lostDatabase = database;
     setStatus(Disconnected);

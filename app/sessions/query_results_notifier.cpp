@@ -172,7 +172,7 @@ QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest requ
     if (!adapter)
         co_return failure(notConnectedError());
     // The session is its file, whatever path an older tab was saved with.
-    if (m_session.profile().engine.isSqlite())
+    if (m_session.profile().engine.isFile())
         request.database.clear();
     const RunOptions options{.rowLimit = mostRows,
                              .byteLimit = mostBytes,

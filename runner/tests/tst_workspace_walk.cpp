@@ -16,8 +16,8 @@ struct Place
 {
     QString address() const
     {
-        return profile.engine.isSqlite() ? profile.database
-                                         : QString("%1:%2").arg(profile.host).arg(profile.port);
+        return profile.engine.isFile() ? profile.database
+                                       : QString("%1:%2").arg(profile.host).arg(profile.port);
     }
 
     ConnectionSettings profile;

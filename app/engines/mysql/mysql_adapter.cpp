@@ -4,9 +4,16 @@
 #include "engines/named_source.h"
 #include "sql/literals.h"
 
+static constexpr int databaseExists = 1007;
+
 class MySqlRules : public EngineRules
 {
 public:
+    bool isDatabaseThere(const EngineError &error) const override
+    {
+        return error.number == databaseExists;
+    }
+
     std::optional<EditSource> editSource(EngineSession &session,
                                          const ResultTable &table) const override
     {

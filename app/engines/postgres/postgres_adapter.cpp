@@ -106,6 +106,20 @@ public:
         return true;
     }
 
+    // No database is dropped, renamed or copied that another session stands in. To let go for a
+    // word in a comment costs nothing but a new connect.
+    bool wantsFreeDatabases(QStringView script) const override
+    {
+        return script.contains(QLatin1String("DATABASE"), Qt::CaseInsensitive);
+    }
+
+    bool isUndoneWithTransaction(const StatementInfo &) const override { return true; }
+
+    bool isDatabaseThere(const EngineError &error) const override
+    {
+        return error.sqlState == QLatin1String("42P04");
+    }
+
     std::optional<EditSource> editSource(EngineSession &session,
                                          const ResultTable &result) const override
     {

@@ -74,7 +74,7 @@ ConnectionSettings ConnectionSettings::fromMap(const QJsonObject &profile)
     settings.engine = EngineType::fromText(textOf(profile, "type"_L1));
     settings.folderId = textOf(profile, "folder_id"_L1);
 
-    if (settings.engine.isSqlite()) {
+    if (settings.engine.isFile()) {
         settings.database = textOr(profile, "host"_L1, textOf(profile, "dbName"_L1, "database"_L1));
     } else {
         settings.host = profile.value("dbHost"_L1).isString()
@@ -116,11 +116,11 @@ static QJsonValue idOrNull(const QString &id)
 
 QJsonObject ConnectionSettings::toMap() const
 {
-    const bool isFile = engine.isSqlite();
+    const bool isFile = engine.isFile();
     const QString server = host.isEmpty() ? u"localhost"_s : host;
     const bool everyDatabase = allDatabases && offersAllDatabases(engine);
     QString stored = everyDatabase ? u""_s : database;
-    if (engine.id() == EngineType::Oracle && stored.isEmpty())
+    if (engine.row().namesService && stored.isEmpty())
         stored = defaultDatabaseForEngine(engine);
 
     QJsonObject map{
@@ -159,5 +159,5 @@ bool ConnectionSettings::connectsLike(const ConnectionSettings &other) const
     same.database = database;
     same.allDatabases = allDatabases;
     same.linkedSshClientId = linkedSshClientId;
-    return *this == same && (!engine.isSqlite() || database == other.database);
+    return *this == same && (!engine.isFile() || database == other.database);
 }

@@ -10,7 +10,7 @@ static QJsonObject withCardColor(QJsonObject profile)
 {
     if (profile.value("color"_L1).isNull() || profile.value("color"_L1).isUndefined()) {
         const auto engine = EngineType::fromText(profile.value("type"_L1).toString());
-        profile["color"_L1] = qint64(engineCardColor(engine));
+        profile["color"_L1] = qint64(engine.row().cardColor);
     }
     return profile;
 }

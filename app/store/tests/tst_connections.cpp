@@ -105,7 +105,7 @@ private Q_SLOTS:
         QTEST(defaultDatabaseForEngine(engine), "database");
         QTEST(databaseFieldLabel(engine), "label");
         QTEST(offersAllDatabases(engine), "allDatabases");
-        QTEST(engineCardColor(engine), "color");
+        QTEST(engine.row().cardColor, "color");
     }
 
     void keepsTheStrengthOfSsl_data()
@@ -164,7 +164,7 @@ private Q_SLOTS:
         for (const EngineType &engine : engines) {
             ConnectionSettings settings = behindTunnel(engine.text());
             settings.engine = engine;
-            settings.database = engine.isSqlite() ? "/data/a b.db" : "shop";
+            settings.database = engine.isFile() ? "/data/a b.db" : "shop";
             settings.caCertId = "certificate";
             const ConnectionSettings saved
                 = Lists(fixture).connections.saveConnection({settings}).connection;

@@ -1,0 +1,104 @@
+#pragma once
+
+#include "sql/dialect.h"
+
+#include <QMetaType>
+#include <QStringList>
+
+#include <memory>
+
+class AppEnvironment;
+class DatabaseAdapter;
+
+// One engine and all that sets it apart. Who adds an engine fills in its row and adds a folder with
+// its session and adapter; no other code asks which engine it has before it.
+struct EngineRow
+{
+    const char *name; // as profiles store it and the user reads it
+
+    // What the form of a connection offers.
+    int port = 0; // 0: it has none
+    const char *formDatabase = "postgres"; // fills the field; sessions have their own
+    const char *databaseLabel = "Database Name";
+    const char *sslModes = "disabled"; // with blanks between them
+    const char *note = ""; // stands below the fields
+    bool allDatabases = true; // a profile may stand for all of them
+    bool managedCloudSsl = true; // SSL is turned on for the hosts of cloud providers
+
+    // Its looks. Colours are 0xAARRGGBB.
+    const char *picture = nullptr; // in app/ui/assets/images/database; none: there is only an icon
+    quint32 badgeColor = 0xFF4E5DFF;
+    quint32 cardColor = 0xFF2196F3;
+
+    // Its sessions.
+    std::unique_ptr<DatabaseAdapter> (*create)(const EngineRow &row) = nullptr; // none: not yet
+    const char *engineType = "postgres"; // the id of its family, which names its dialect too
+    const char *defaultDatabase = ""; // where a session goes that names none
+    bool isFile = false; // no server: the database is the path of a file
+    bool namesService = false; // the database is a service with a usual name
+    bool uuidHelpers = false; // scripts may use UUID functions of extensions that are not there yet
+    bool skipsReplicationRole = false; // a SET of session_replication_role is left out
+    bool keepsSubqueryOrder = true; // a limit around an ordered SELECT returns its first rows
+
+    // As its servers read SQL until a session has told.
+    Dialect dialect() const { return *dialectFor(QString::fromLatin1(engineType)); }
+};
+
+// The engine of a connection. Profiles store its text; one that this program does not know is kept
+// as it is.
+class EngineType
+{
+public:
+    enum Id {
+        MySql,
+        PostgreSql,
+        MongoDb,
+        Redis,
+        Sqlite,
+        MariaDb,
+        SqlServer,
+        CockroachDb,
+        YugabyteDb,
+        AuroraPostgreSql,
+        AuroraMySql,
+        Redshift,
+        Oracle,
+        Unknown
+    };
+
+    EngineType(Id id = PostgreSql);
+    // In any letter case. An empty text is PostgreSQL, as in the oldest profiles.
+    static EngineType fromText(const QString &text);
+
+    Id id() const { return m_id; }
+    QString text() const { return m_text; }
+    const EngineRow &row() const;
+    bool isFile() const { return row().isFile; }
+
+    bool operator==(const EngineType &) const = default;
+
+private:
+    Id m_id;
+    QString m_text;
+};
+
+// All engines in the order in which the user chooses among them.
+QList<EngineType> allEngines();
+
+// Whether the user may choose the candidate: a SHOW_ key of the environment can hide it, but never
+// the engine that the profile has already.
+bool isEngineShown(const EngineType &candidate, const EngineType &current,
+                   const AppEnvironment &environment);
+
+int defaultPortForEngine(const EngineType &engine); // 0: it has none
+QString defaultDatabaseForEngine(const EngineType &engine); // fills the form
+QString databaseFieldLabel(const EngineType &engine);
+bool offersAllDatabases(const EngineType &engine);
+
+// Everything that a profile of the engine may have stored as its mode.
+QStringList sslModesForEngine(const EngineType &engine);
+// What the user chooses from while SSL is on: "off" is no choice where there is another.
+QStringList sslModesWhileOn(const EngineType &engine);
+// The mode that holds while SSL is on, for a mode that may come from another engine: the one of
+// equal strength, else plain encryption.
+QString sslModeWhileOn(const EngineType &engine, const QString &mode);
