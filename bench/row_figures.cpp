@@ -31,7 +31,7 @@ template <typename Work> static double millisecondsOf(Work work)
 static std::unique_ptr<DatabaseAdapter> connected(const RowSource &source)
 {
     auto adapter = createDatabaseAdapter(source.engine);
-    awaited(adapter->connect(source.settings));
+    awaited(adapter->connect(source.login));
     return adapter;
 }
 
@@ -91,11 +91,11 @@ static void forgetPeak()
 // In a process of its own, since the bare loops and earlier results would hide the growth.
 static ChildTask memoryTask("row-memory", [](const QStringList &arguments) {
     const RowSource source{.engine = arguments.value(0),
-                           .settings = {.host = arguments.value(1),
-                                        .port = arguments.value(2).toUShort(),
-                                        .database = arguments.value(3),
-                                        .username = arguments.value(4),
-                                        .password = qEnvironmentVariable("KORVEL_BENCH_PASSWORD")}};
+                           .login = {.host = arguments.value(1),
+                                     .port = arguments.value(2).toUShort(),
+                                     .database = arguments.value(3),
+                                     .username = arguments.value(4),
+                                     .password = qEnvironmentVariable("KORVEL_BENCH_PASSWORD")}};
     const auto adapter = connected(source);
     read(*adapter, QStringLiteral("SELECT 1"));
     forgetPeak();
@@ -109,13 +109,13 @@ static double memoryRatio(const RowSource &source)
 {
     QProcess child;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(QStringLiteral("KORVEL_BENCH_PASSWORD"), source.settings.password);
+    environment.insert(QStringLiteral("KORVEL_BENCH_PASSWORD"), source.login.password);
     child.setProcessEnvironment(environment);
     child.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     child.start(QCoreApplication::applicationFilePath(),
                 {QStringLiteral("--child"), QStringLiteral("row-memory"), source.engine,
-                 source.settings.host, QString::number(source.settings.port),
-                 source.settings.database, source.settings.username, source.statement});
+                 source.login.host, QString::number(source.login.port), source.login.database,
+                 source.login.username, source.statement});
     if (!child.waitForFinished(600'000) || child.exitCode() != 0)
         throw std::runtime_error("the process that measures the memory failed");
     return child.readAllStandardOutput().trimmed().toDouble();

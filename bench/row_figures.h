@@ -7,7 +7,7 @@
 struct RowSource
 {
     QString engine; // as createDatabaseAdapter() takes it
-    ConnectSettings settings;
+    ServerLogin login;
     QString statement;
     std::function<void()> readBare; // looks at every value and keeps none
     QString endlessStatement; // to be cancelled

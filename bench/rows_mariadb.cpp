@@ -6,14 +6,14 @@
 
 static const char statement[] = "SELECT * FROM mixed";
 
-static void readBare(const ConnectSettings &settings)
+static void readBare(const ServerLogin &login)
 {
     const std::unique_ptr<MYSQL, void (*)(MYSQL *)> link(mysql_init(nullptr), mysql_close);
     const unsigned protocol = MYSQL_PROTOCOL_TCP;
     mysql_options(link.get(), MYSQL_OPT_PROTOCOL, &protocol);
-    if (!mysql_real_connect(link.get(), qPrintable(settings.host), qPrintable(settings.username),
-                            qPrintable(settings.password), qPrintable(settings.database),
-                            settings.port, nullptr, 0)
+    if (!mysql_real_connect(link.get(), qPrintable(login.host), qPrintable(login.username),
+                            qPrintable(login.password), qPrintable(login.database), login.port,
+                            nullptr, 0)
         || mysql_query(link.get(), statement) != 0)
         throw std::runtime_error(mysql_error(link.get()));
     MYSQL_RES *result = mysql_use_result(link.get());
@@ -31,7 +31,7 @@ static void readBare(const ConnectSettings &settings)
 
 static const RowFigures figures("rows-mariadb", [] {
     MariaDbServer &server = MariaDbServer::instance();
-    const auto settings = newDatabaseOn<ConnectSettings>(server);
+    const auto login = newDatabaseOn<ServerLogin>(server);
     server.query(QStringLiteral(R"(
         CREATE TABLE mixed (id INT PRIMARY KEY, large BIGINT, ratio DOUBLE, price DECIMAL(12, 2),
             flag TINYINT, name VARCHAR(40), note TEXT, day DATE, moment DATETIME(3),
@@ -41,11 +41,11 @@ static const RowFigures figures("rows-mariadb", [] {
             '2000-01-01' + INTERVAL seq % 9000 DAY, '2000-01-01' + INTERVAL seq SECOND,
             IF(seq % 3, CONCAT('comment on ', seq), NULL)
             FROM seq_1_to_500000)"),
-                 settings.database);
+                 login.database);
     return RowSource{.engine = QStringLiteral("mariadb"),
-                     .settings = settings,
+                     .login = login,
                      .statement = QString::fromLatin1(statement),
-                     .readBare = [settings] { readBare(settings); },
+                     .readBare = [login] { readBare(login); },
                      .endlessStatement = QStringLiteral(
                          "SELECT COUNT(*) FROM mixed a, mixed b WHERE a.large + b.large = 1")};
 });

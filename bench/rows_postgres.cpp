@@ -6,11 +6,11 @@
 
 static const char statement[] = "SELECT * FROM mixed";
 
-static void readBare(const ConnectSettings &settings)
+static void readBare(const ServerLogin &login)
 {
     const QByteArray values[]
-        = {settings.host.toUtf8(), QByteArray::number(settings.port), settings.database.toUtf8(),
-           settings.username.toUtf8(), settings.password.toUtf8()};
+        = {login.host.toUtf8(), QByteArray::number(login.port), login.database.toUtf8(),
+           login.username.toUtf8(), login.password.toUtf8()};
     const char *const names[] = {"host", "port", "dbname", "user", "password", "sslmode", nullptr};
     const char *const texts[] = {values[0].constData(),
                                  values[1].constData(),
@@ -39,7 +39,7 @@ static void readBare(const ConnectSettings &settings)
 
 static const RowFigures figures("rows-postgres", [] {
     PostgresServer &server = PostgresServer::instance();
-    const auto settings = newDatabaseOn<ConnectSettings>(server);
+    const auto login = newDatabaseOn<ServerLogin>(server);
     server.query(QStringLiteral(R"(
         CREATE TABLE mixed (id INT PRIMARY KEY, large BIGINT, ratio DOUBLE PRECISION,
             price NUMERIC(12, 2), flag BOOLEAN, name VARCHAR(40), note TEXT, day DATE,
@@ -50,10 +50,10 @@ static const RowFigures figures("rows-postgres", [] {
             CASE WHEN i % 3 > 0 THEN 'comment on ' || i END
             FROM generate_series(1, 500000) AS i;
         VACUUM ANALYZE mixed)"),
-                 settings.database);
+                 login.database);
     return RowSource{.engine = QStringLiteral("postgresql"),
-                     .settings = settings,
+                     .login = login,
                      .statement = QString::fromLatin1(statement),
-                     .readBare = [settings] { readBare(settings); },
+                     .readBare = [login] { readBare(login); },
                      .endlessStatement = QStringLiteral("SELECT pg_sleep(600)")};
 });

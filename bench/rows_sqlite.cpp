@@ -58,10 +58,10 @@ static const RowFigures figures("rows-sqlite", [] {
             CASE WHEN seq % 3 THEN 'comment on ' || seq END FROM n)";
     if (sqlite3_exec(open(path).get(), make, nullptr, nullptr, nullptr) != SQLITE_OK)
         throw std::runtime_error("the rows cannot be made");
-    ConnectSettings settings;
-    settings.database = path;
+    ServerLogin login;
+    login.database = path;
     return RowSource{.engine = QStringLiteral("sqlite"),
-                     .settings = settings,
+                     .login = login,
                      .statement = QString::fromLatin1(statement),
                      .readBare = [path, folder] { readBare(path); },
                      .endlessStatement = QStringLiteral(

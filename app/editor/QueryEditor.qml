@@ -101,7 +101,7 @@ FocusScope {
             databases: root.databases
             hasServerLevel: root.hasServerLevel
             databaseName: root.databases[0] ?? ""
-            engineName: root.session.engineType
+            engineName: root.session.engineName
             hostName: root.hasServerLevel ? root.session.details.host : ""
         }
 

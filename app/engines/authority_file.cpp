@@ -11,9 +11,9 @@ static QByteArray systemAuthorities()
     return pem;
 }
 
-AuthorityFile::AuthorityFile(const ConnectSettings &settings)
+AuthorityFile::AuthorityFile(const ServerLogin &login)
 {
-    if (const QString path = settings.caCertPath.value_or(QString()); !path.isEmpty()) {
+    if (const QString path = login.caCertPath.value_or(QString()); !path.isEmpty()) {
         if (!QFile::exists(path)) {
             throw EngineError(EngineError::ConnectFailed,
                               QStringLiteral("CA Certificate file not found at path: ") + path);
@@ -21,7 +21,7 @@ AuthorityFile::AuthorityFile(const ConnectSettings &settings)
         m_path = QFile::encodeName(path);
         return;
     }
-    const QString text = settings.caCertText.value_or(QString());
+    const QString text = login.caCertText.value_or(QString());
     const QByteArray pem = text.isEmpty() ? systemAuthorities() : text.toUtf8();
     if (!m_file.open() || m_file.write(pem) != pem.size() || !m_file.flush())
         throw EngineError(EngineError::ConnectFailed, m_file.errorString());

@@ -10,7 +10,7 @@ class AuthorityFile
 {
 public:
     // Throws an EngineError when the profile names a file that does not exist.
-    explicit AuthorityFile(const ConnectSettings &settings);
+    explicit AuthorityFile(const ServerLogin &login);
 
     const QByteArray &path() const { return m_path; }
 

@@ -85,25 +85,25 @@ bool DatabaseAdapter::isConnected() const
     return m_editor.isConnected();
 }
 
-bool DatabaseAdapter::isSameConnection(const ConnectSettings &settings) const
+bool DatabaseAdapter::isSameConnection(const ServerLogin &login) const
 {
-    if (!isConnected() || databaseOf(settings) != currentDatabase())
+    if (!isConnected() || databaseOf(login) != currentDatabase())
         return false;
     if (m_row.isFile)
         return true;
-    const auto endpoint = [](const ConnectSettings &s) {
+    const auto endpoint = [](const ServerLogin &s) {
         return std::tie(s.host, s.port, s.username, s.password, s.useSSL, s.sslMode, s.caCertPath,
                         s.caCertText);
     };
-    return endpoint(settings) == endpoint(m_settings);
+    return endpoint(login) == endpoint(m_login);
 }
 
-QCoro::Task<void> DatabaseAdapter::connect(ConnectSettings settings, CancelToken cancel)
+QCoro::Task<void> DatabaseAdapter::connect(ServerLogin login, CancelToken cancel)
 {
-    settings.database = databaseOf(settings);
-    m_settings = settings;
+    login.database = databaseOf(login);
+    m_login = login;
     m_service.close();
-    return m_editor.connectTo(std::move(settings), std::move(cancel));
+    return m_editor.connectTo(std::move(login), std::move(cancel));
 }
 
 static QCoro::Task<void> bothOf(QCoro::Task<void> first, QCoro::Task<void> second)
@@ -117,18 +117,18 @@ QCoro::Task<void> DatabaseAdapter::disconnect()
     return bothOf(m_editor.close(), m_service.close());
 }
 
-QString DatabaseAdapter::databaseOf(const ConnectSettings &settings) const
+QString DatabaseAdapter::databaseOf(const ServerLogin &login) const
 {
-    return settings.database.isEmpty() ? defaultDatabase() : settings.database;
+    return login.database.isEmpty() ? defaultDatabase() : login.database;
 }
 
 // A database in memory exists for one handle only, so the editor's serves both.
 SessionThread &DatabaseAdapter::serviceSession()
 {
-    if (m_row.isFile && (m_settings.database.isEmpty() || m_settings.database == memoryPath))
+    if (m_row.isFile && (m_login.database.isEmpty() || m_login.database == memoryPath))
         return m_editor;
     if (m_editor.isConnected() && !m_service.isConnected())
-        m_service.connectLater(m_settings);
+        m_service.connectLater(m_login);
     return m_service;
 }
 

@@ -84,10 +84,9 @@ public:
     QString currentDatabase() const;
     TransactionState transactionState() const;
     bool isConnected() const;
-    bool
-    isSameConnection(const ConnectSettings &settings) const; // and connected; ignores the route
+    bool isSameConnection(const ServerLogin &login) const; // and connected; ignores the route
 
-    QCoro::Task<void> connect(ConnectSettings settings, CancelToken cancel = {});
+    QCoro::Task<void> connect(ServerLogin login, CancelToken cancel = {});
     QCoro::Task<void> disconnect();
 
     // In the editor's session.
@@ -134,13 +133,13 @@ private:
     QCoro::Task<QList<StatementOutcome>> runScript(SessionThread &session, QString database,
                                                    QString script, RunOptions options,
                                                    bool keepRows = true);
-    QString databaseOf(const ConnectSettings &settings) const;
+    QString databaseOf(const ServerLogin &login) const;
 
     const EngineRow &m_row;
     const std::shared_ptr<const EngineRules> m_rules;
     SessionThread m_editor;
     SessionThread m_service;
-    ConnectSettings m_settings; // of the last connect
+    ServerLogin m_login; // of the last connect
     bool m_autoCommit = true;
 };
 

@@ -62,12 +62,12 @@ void ResultSink::addCount(qint64 affectedRows)
     m_results.append(StatementResult{.count = affectedRows});
 }
 
-void EngineSession::connectTo(const ConnectSettings &settings, const QString &database)
+void EngineSession::connectTo(const ServerLogin &login, const QString &database)
 {
     enter(Phase::Connecting);
     std::exception_ptr failure;
     try {
-        open(settings, database);
+        open(login, database);
     } catch (const EngineError &) {
         failure = std::current_exception();
     } catch (const std::exception &error) {

@@ -14,7 +14,7 @@
 #include <optional>
 
 // How a server is reached and who asks. SQLite reads the database alone: it is the file's path.
-struct ConnectSettings
+struct ServerLogin
 {
     QString host; // the server's own name, which its certificate must bear
     quint16 port = 0;
@@ -130,7 +130,7 @@ public:
     virtual ~EngineSession() = default;
 
     // Takes the place of the present connection, if there is one, only once the new one stands.
-    void connectTo(const ConnectSettings &settings, const QString &database);
+    void connectTo(const ServerLogin &login, const QString &database);
     // Throws an EngineError. Results that were complete before it are in the sink.
     void run(const Statement &statement, ResultSink &sink);
     // The last table of one statement, without limits; an empty one when it has no columns.
@@ -153,7 +153,7 @@ public:
 protected:
     // Called through connectTo(), run() and close(). Neither of the first two may call the public
     // functions again.
-    virtual void open(const ConnectSettings &settings, const QString &database) = 0;
+    virtual void open(const ServerLogin &login, const QString &database) = 0;
     // When the server confirms that it ended the statement on demand, the error is Cancelled; when
     // the link broke, LinkLost.
     virtual void runStatement(const Statement &statement, ResultSink &sink) = 0;

@@ -12,7 +12,7 @@ struct SessionStep
 {
     std::function<void(EngineSession &)> work;
     StepOptions options;
-    ConnectSettings settings;
+    ServerLogin login;
     SessionState lastState; // what the session before this one left behind
     bool connects = false;
     std::exception_ptr error;
@@ -154,8 +154,7 @@ private:
                 throw transactionLostError();
         }
         if (!m_session->isOpen())
-            m_session->connectTo(step.settings,
-                                 wanted.isEmpty() ? step.lastState.database : wanted);
+            m_session->connectTo(step.login, wanted.isEmpty() ? step.lastState.database : wanted);
         else if (!wanted.isEmpty() && wanted != m_session->state().database)
             m_session->useDatabase(wanted);
     }
@@ -183,9 +182,9 @@ SessionThread::~SessionThread()
     shutDown();
 }
 
-QCoro::Task<void> SessionThread::connectTo(ConnectSettings settings, CancelToken cancel)
+QCoro::Task<void> SessionThread::connectTo(ServerLogin login, CancelToken cancel)
 {
-    connectLater(std::move(settings));
+    connectLater(std::move(login));
     const auto step = std::make_shared<SessionStep>();
     step->connects = true;
     step->options.cancel = std::move(cancel);
@@ -193,11 +192,11 @@ QCoro::Task<void> SessionThread::connectTo(ConnectSettings settings, CancelToken
     return endOf(step);
 }
 
-void SessionThread::connectLater(ConnectSettings settings)
+void SessionThread::connectLater(ServerLogin login)
 {
     shutDown();
-    setState({.database = settings.database});
-    m_settings = std::move(settings);
+    setState({.database = login.database});
+    m_login = std::move(login);
 }
 
 QCoro::Task<void> SessionThread::close()
@@ -227,7 +226,7 @@ void SessionThread::enqueue(const std::shared_ptr<SessionStep> &step)
 {
     const EngineError cancelled(EngineError::Cancelled,
                                 QStringLiteral("The statement was cancelled."));
-    if (!m_settings)
+    if (!m_login)
         return finish(step, notConnectedError());
     if (step->options.cancel.isCancelled())
         return finish(step, cancelled);
@@ -265,7 +264,7 @@ void SessionThread::startNext()
     }
     m_running = m_waiting.front();
     m_waiting.pop_front();
-    m_running->settings = *m_settings;
+    m_running->login = *m_login;
     m_running->lastState = m_state;
     m_worker->session()->beginStep();
     if (m_running->options.timeout.count() > 0)
@@ -290,7 +289,7 @@ void SessionThread::endRunning(const std::exception_ptr &error)
     step->error = error;
     finish(step);
     if (step->connects && error) {
-        m_settings.reset();
+        m_login.reset();
         failWaiting();
     }
     startNext();
@@ -335,7 +334,7 @@ void SessionThread::release()
 
 void SessionThread::shutDown()
 {
-    m_settings.reset();
+    m_login.reset();
     m_timeout.stop();
     failWaiting();
     if (!m_worker)

@@ -36,9 +36,9 @@ public:
 
     // Opens the session in place of the one before. Until it has, and after close(), every step
     // fails with NotConnected.
-    QCoro::Task<void> connectTo(ConnectSettings settings, CancelToken cancel);
+    QCoro::Task<void> connectTo(ServerLogin login, CancelToken cancel);
     // Lets the first step open the session.
-    void connectLater(ConnectSettings settings);
+    void connectLater(ServerLogin login);
     // Ends what runs or waits. Returns when the session is closed, at the latest after half a
     // second.
     QCoro::Task<void> close();
@@ -63,7 +63,7 @@ public:
         }
     }
 
-    bool isConnected() const { return m_settings.has_value(); }
+    bool isConnected() const { return m_login.has_value(); }
     const SessionState &state() const { return m_state; } // after the last step
 
 Q_SIGNALS:
@@ -94,7 +94,7 @@ private:
 
     const SessionFactory m_factory;
     SessionWorker *m_worker = nullptr; // owned by its thread
-    std::optional<ConnectSettings> m_settings;
+    std::optional<ServerLogin> m_login;
     SessionState m_state;
     std::deque<std::shared_ptr<SessionStep>> m_waiting;
     std::shared_ptr<SessionStep> m_running;

@@ -12,7 +12,7 @@ ConfirmDialog {
     signal reconnectWanted()
 
     title: session.name || "Connection"
-    badge: session.engineType.toLowerCase()
+    badge: session.engineName.toLowerCase()
     maximumWidth: 400
     actions: {
         const list = [{text: "Close Connection", value: "close", role: "destructive"},

@@ -25,19 +25,19 @@ struct ConnectRefused
     QString text;
 };
 
-static void readCertificate(ConnectSettings &settings, const ConnectionSettings &profile,
+static void readCertificate(ServerLogin &login, const ConnectionSettings &profile,
                             const QList<SshKeyRecord> &savedKeys)
 {
     if (profile.caCertSource != QLatin1String("saved")) {
         if (!profile.caCertPath.isEmpty())
-            settings.caCertPath = profile.caCertPath;
+            login.caCertPath = profile.caCertPath;
         return;
     }
     if (profile.caCertId.isEmpty())
         return;
     for (const SshKeyRecord &key : savedKeys) {
         if (key.id == profile.caCertId) {
-            settings.caCertText = key.privateKey;
+            login.caCertText = key.privateKey;
             return;
         }
     }
@@ -46,33 +46,33 @@ static void readCertificate(ConnectSettings &settings, const ConnectionSettings 
                          QStringLiteral("Selected certificate not found")};
 }
 
-static ConnectSettings connectSettings(const ConnectionSettings &profile,
-                                       const QList<SshKeyRecord> &savedKeys)
+static ServerLogin serverLogin(const ConnectionSettings &profile,
+                               const QList<SshKeyRecord> &savedKeys)
 {
-    ConnectSettings settings;
+    ServerLogin login;
     if (profile.engine.isFile()) {
-        settings.database = profile.database;
-        return settings;
+        login.database = profile.database;
+        return login;
     }
     if (profile.port < 1 || profile.port > 65535)
         throw ConnectRefused{ConnectProgress::Database,
                              QStringLiteral("Invalid port number (1-65535)")};
-    settings.host = profile.host.isEmpty() ? QStringLiteral("localhost") : profile.host;
-    settings.port = quint16(profile.port);
-    settings.database = profile.allDatabases ? QString() : profile.database.trimmed();
-    settings.username = profile.username;
-    settings.password = profile.password;
-    settings.useSSL = profile.useSSL;
+    login.host = profile.host.isEmpty() ? QStringLiteral("localhost") : profile.host;
+    login.port = quint16(profile.port);
+    login.database = profile.allDatabases ? QString() : profile.database.trimmed();
+    login.username = profile.username;
+    login.password = profile.password;
+    login.useSSL = profile.useSSL;
     if (profile.useSSL) {
-        settings.sslMode = sslModeWhileOn(profile.engine, profile.sslMode);
-        readCertificate(settings, profile, savedKeys);
+        login.sslMode = sslModeWhileOn(profile.engine, profile.sslMode);
+        readCertificate(login, profile, savedKeys);
     }
-    return settings;
+    return login;
 }
 
 // None for a direct connection.
 static std::shared_ptr<SshTunnel> openRoute(const ConnectionSettings &profile,
-                                            const ConnectSettings &target,
+                                            const ServerLogin &target,
                                             const QList<SshKeyRecord> &savedKeys,
                                             SshTunnelService &tunnels)
 {
@@ -105,22 +105,22 @@ static QCoro::Task<ConnectedProfile> open(ConnectionSettings profile, ConnectSer
             QStringLiteral("%1 connections are not supported.").arg(profile.engine.text())};
     }
     const QList<SshKeyRecord> savedKeys = services.savedKeys.loadAllDecrypted().rows;
-    ConnectSettings settings = connectSettings(profile, savedKeys);
+    ServerLogin login = serverLogin(profile, savedKeys);
 
     if (!profile.engine.isFile() && (profile.useSSH || profile.route.useProxy)) {
         report({ConnectProgress::Route, ConnectProgress::Running, {}});
-        const auto tunnel = openRoute(profile, settings, savedKeys, services.tunnels);
+        const auto tunnel = openRoute(profile, login, savedKeys, services.tunnels);
         connected.tunnel = tunnel;
         const auto watch = cancel.onCancel([tunnel] { tunnel->close(); });
         if (const std::optional<RouteError> error = co_await tunnel->opened())
             throw RouteError(*error);
         report({ConnectProgress::Route, ConnectProgress::Done, {}});
-        settings.route = [tunnel] { return tunnel->dial(); };
+        login.route = [tunnel] { return tunnel->dial(); };
     }
 
     report({ConnectProgress::Database, ConnectProgress::Running, {}});
     try {
-        co_await connected.adapter->connect(std::move(settings), cancel);
+        co_await connected.adapter->connect(std::move(login), cancel);
     } catch (const EngineError &error) {
         EngineError told = error;
         told.message = withForwardError(error.message, connected.tunnel);

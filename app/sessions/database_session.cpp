@@ -28,7 +28,7 @@ QString DatabaseSession::engineLine() const
 {
     // The build and the package that some servers add say nothing to the user.
     static const QRegularExpression number(QStringLiteral("^[0-9.]+"));
-    return (engineType() + QLatin1Char(' ') + number.match(serverVersion()).captured()).trimmed();
+    return (engineName() + QLatin1Char(' ') + number.match(serverVersion()).captured()).trimmed();
 }
 
 bool DatabaseSession::hasOpenTransaction() const

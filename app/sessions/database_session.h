@@ -17,7 +17,7 @@ class DatabaseSession : public QObject
     Q_PROPERTY(QString engineLine READ engineLine NOTIFY statusChanged)
     Q_PROPERTY(QString profileId READ profileId CONSTANT)
     Q_PROPERTY(QString name READ name NOTIFY profileChanged)
-    Q_PROPERTY(QString engineType READ engineType NOTIFY profileChanged)
+    Q_PROPERTY(QString engineName READ engineName NOTIFY profileChanged)
     Q_PROPERTY(QString hostLine READ hostLine NOTIFY profileChanged)
     Q_PROPERTY(QVariantMap details READ details NOTIFY profileChanged)
     Q_PROPERTY(bool settingsWait READ settingsWait NOTIFY profileChanged)
@@ -38,7 +38,7 @@ public:
     const ConnectionSettings &profile() const { return m_profile; }
     QString profileId() const { return m_profile.id; }
     QString name() const { return m_profile.name; }
-    QString engineType() const { return m_profile.engine.text(); }
+    QString engineName() const { return m_profile.engine.text(); }
     QString hostLine() const; // host and port, or the path of the file
     // What the user may see of the settings: type, host, port, database, username, ssl, sshHost.
     QVariantMap details() const;

@@ -185,7 +185,7 @@ QVariant WorkspaceSessionsNotifier::data(const QModelIndex &index, int role) con
     case Type:
         if (session.isStorage)
             return session.profile.value("protocol"_L1).toString(session.kind);
-        return session.database ? session.database->engineType() : session.kind;
+        return session.database ? session.database->engineName() : session.kind;
     case IsSsh:
         return session.isSsh;
     case IsStorage:

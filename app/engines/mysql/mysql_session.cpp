@@ -31,19 +31,19 @@ static constexpr unsigned binaryCharacterSet = 63;
 static constexpr char initialStatement[]
     = "SET net_write_timeout = GREATEST(@@net_write_timeout, 600)";
 
-static bool checksChain(const ConnectSettings &settings)
+static bool checksChain(const ServerLogin &login)
 {
     static const QStringList modes{QStringLiteral("verify-ca"), QStringLiteral("verify_ca"),
                                    QStringLiteral("verify-full"),
                                    QStringLiteral("verify_identity")};
-    return settings.useSSL && modes.contains(settings.sslMode);
+    return login.useSSL && modes.contains(login.sslMode);
 }
 
-static bool checksName(const ConnectSettings &settings)
+static bool checksName(const ServerLogin &login)
 {
-    return checksChain(settings)
-        && (settings.sslMode == QStringLiteral("verify-full")
-            || settings.sslMode == QStringLiteral("verify_identity"));
+    return checksChain(login)
+        && (login.sslMode == QStringLiteral("verify-full")
+            || login.sslMode == QStringLiteral("verify_identity"));
 }
 
 static bool certificateIsFor(st_mysql *link, const QByteArray &name)
@@ -74,11 +74,10 @@ static EngineError errorOf(st_mysql *link, EngineError::Kind kind)
     return error;
 }
 
-MySqlSession::Link MySqlSession::dial(const ConnectSettings &settings, const QString &database)
+MySqlSession::Link MySqlSession::dial(const ServerLogin &login, const QString &database)
 {
-    const DialAddress address
-        = settings.route ? settings.route() : DialAddress{settings.host, settings.port};
-    const bool dialsByName = address.host == settings.host;
+    const DialAddress address = login.route ? login.route() : DialAddress{login.host, login.port};
+    const bool dialsByName = address.host == login.host;
 
     Link link(mysql_init(nullptr));
     if (!link)
@@ -99,20 +98,20 @@ MySqlSession::Link MySqlSession::dial(const ConnectSettings &settings, const QSt
     mysql_options(link.get(), MYSQL_OPT_MAX_ALLOWED_PACKET, &largestPacket);
 
     // Both in both directions: versions of the library differ in what they do unasked.
-    const my_bool encrypts = settings.useSSL;
-    const my_bool libraryChecksName = checksName(settings) && dialsByName;
+    const my_bool encrypts = login.useSSL;
+    const my_bool libraryChecksName = checksName(login) && dialsByName;
     mysql_options(link.get(), MYSQL_OPT_SSL_ENFORCE, &encrypts);
     mysql_options(link.get(), MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &libraryChecksName);
     std::optional<AuthorityFile> authorities;
-    if (checksChain(settings)) {
-        authorities.emplace(settings);
+    if (checksChain(login)) {
+        authorities.emplace(login);
         mysql_options(link.get(), MYSQL_OPT_SSL_CA, authorities->path().constData());
     }
 
     const QByteArray databaseName = database.toUtf8();
     const QByteArray host = address.host.toUtf8();
-    const QByteArray username = settings.username.toUtf8();
-    const QByteArray password = settings.password.toUtf8();
+    const QByteArray username = login.username.toUtf8();
+    const QByteArray password = login.password.toUtf8();
     st_mysql *connected = nullptr;
     // With the found rows an UPDATE to the same value counts as what it is.
     int events = mysql_real_connect_start(
@@ -125,11 +124,10 @@ MySqlSession::Link MySqlSession::dial(const ConnectSettings &settings, const QSt
         throw errorOf(link.get(), EngineError::ConnectFailed);
 
     // Behind a route the library knows only the address that was dialled.
-    if (checksName(settings) && !dialsByName
-        && !certificateIsFor(link.get(), settings.host.toUtf8())) {
+    if (checksName(login) && !dialsByName && !certificateIsFor(link.get(), login.host.toUtf8())) {
         throw EngineError(
             EngineError::ConnectFailed,
-            QStringLiteral("The server's certificate is not for \"%1\".").arg(settings.host));
+            QStringLiteral("The server's certificate is not for \"%1\".").arg(login.host));
     }
     return link;
 }
@@ -151,12 +149,12 @@ int MySqlSession::waitFor(st_mysql *link, int events)
     return MYSQL_WAIT_TIMEOUT;
 }
 
-void MySqlSession::open(const ConnectSettings &settings, const QString &database)
+void MySqlSession::open(const ServerLogin &login, const QString &database)
 {
-    Link link = dial(settings, database);
+    Link link = dial(login, database);
     {
         const std::lock_guard lock(m_linkMutex);
-        m_settings = settings;
+        m_login = login;
         m_threadId = mysql_thread_id(link.get());
         m_socket = int(mysql_get_socket(link.get()));
     }
@@ -210,16 +208,16 @@ SessionState MySqlSession::readState() const
 
 void MySqlSession::stop()
 {
-    ConnectSettings settings;
+    ServerLogin login;
     unsigned long threadId = 0;
     {
         const std::lock_guard lock(m_linkMutex);
-        settings = m_settings;
+        login = m_login;
         threadId = m_threadId;
     }
     try {
         MySqlSession other;
-        other.connectTo(settings, {});
+        other.connectTo(login, {});
         other.execute(QStringLiteral("KILL QUERY %1").arg(threadId));
     } catch (const std::exception &) {
         // The statement then ends by itself, or with its link.

@@ -17,7 +17,7 @@ public:
     bool isLinkAlive() override;
 
 protected:
-    void open(const ConnectSettings &settings, const QString &database) override;
+    void open(const ServerLogin &login, const QString &database) override;
     void runStatement(const Statement &statement, ResultSink &sink) override;
     SessionState readState() const override;
     void closeLink() override;
@@ -31,7 +31,7 @@ private:
     };
     using Link = std::unique_ptr<st_mysql, Close>;
 
-    Link dial(const ConnectSettings &settings, const QString &database);
+    Link dial(const ServerLogin &login, const QString &database);
     int waitFor(st_mysql *link, int events);
     void limitSelects(const Statement &statement, const ResultSink &sink);
     void send(const QByteArray &sql);
@@ -47,7 +47,7 @@ private:
     // Guards what other threads take, the three below: while they ask the server to stop, the link
     // may be cut and closed.
     std::mutex m_linkMutex;
-    ConnectSettings m_settings;
+    ServerLogin m_login;
     unsigned long m_threadId = 0;
     int m_socket = -1;
 };

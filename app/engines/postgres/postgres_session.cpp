@@ -149,12 +149,12 @@ static EngineError copyNotSupported()
                        QStringLiteral("COPY from or to the client is not supported here."));
 }
 
-static bool checksCertificate(const ConnectSettings &settings)
+static bool checksCertificate(const ServerLogin &login)
 {
     static const QStringList checking{QStringLiteral("verify-ca"), QStringLiteral("verify_ca"),
                                       QStringLiteral("verify-full"),
                                       QStringLiteral("verify_identity")};
-    return settings.useSSL && checking.contains(settings.sslMode);
+    return login.useSSL && checking.contains(login.sslMode);
 }
 
 // What the results of one statement are read into.
@@ -198,31 +198,31 @@ static QString messageOf(const PGconn *link)
         .trimmed();
 }
 
-void PostgresSession::open(const ConnectSettings &settings, const QString &database)
+void PostgresSession::open(const ServerLogin &login, const QString &database)
 {
     std::map<QByteArray, QByteArray> parameters{
-        {"host", settings.host.toUtf8()},
-        {"port", QByteArray::number(settings.port)},
+        {"host", login.host.toUtf8()},
+        {"port", QByteArray::number(login.port)},
         {"dbname", database.toUtf8()},
-        {"user", settings.username.toUtf8()},
-        {"password", settings.password.toUtf8()},
+        {"user", login.username.toUtf8()},
+        {"password", login.password.toUtf8()},
         {"passfile", noFile},
         {"sslcert", noFile},
         {"sslkey", noFile},
         {"sslrootcert", noFile},
-        {"sslmode", settings.useSSL ? "require" : "disable"},
+        {"sslmode", login.useSSL ? "require" : "disable"},
         {"gssencmode", "disable"},
         {"client_encoding", "UTF8"},
         {"fallback_application_name", "KORVEL"},
     };
     std::optional<AuthorityFile> authorities;
-    if (checksCertificate(settings)) {
-        authorities.emplace(settings);
+    if (checksCertificate(login)) {
+        authorities.emplace(login);
         parameters["sslmode"] = "verify-full";
         parameters["sslrootcert"] = authorities->path();
     }
-    if (settings.route) {
-        const DialAddress address = settings.route();
+    if (login.route) {
+        const DialAddress address = login.route();
         parameters["hostaddr"] = numericAddress(address.host);
         parameters["port"] = QByteArray::number(address.port);
     }
@@ -235,7 +235,7 @@ void PostgresSession::open(const ConnectSettings &settings, const QString &datab
         PQsetClientEncoding(link.get(), "SQL_ASCII");
     if (PQstatus(link.get()) != CONNECTION_OK)
         throw EngineError(EngineError::ConnectFailed, messageOf(link.get()));
-    m_settings = settings;
+    m_login = login;
     takeLink(std::move(link));
 }
 
@@ -305,7 +305,7 @@ void PostgresSession::closeLink()
 
 void PostgresSession::useDatabase(const QString &name)
 {
-    connectTo(ConnectSettings(m_settings), name); // a copy: the new link replaces what it reads
+    connectTo(ServerLogin(m_login), name); // a copy: the new link replaces what it reads
 }
 
 SessionState PostgresSession::readState() const

@@ -20,7 +20,7 @@ public:
     bool isLinkAlive() override;
 
 protected:
-    void open(const ConnectSettings &settings, const QString &database) override;
+    void open(const ServerLogin &login, const QString &database) override;
     void runStatement(const Statement &statement, ResultSink &sink) override;
     SessionState readState() const override;
     void closeLink() override;
@@ -51,7 +51,7 @@ private:
     void takeLink(Link link);
 
     const bool m_keepsSubqueryOrder;
-    ConnectSettings m_settings;
+    ServerLogin m_login;
     Link m_link;
     bool m_sawFarewell = false; // the server said that it ends the session
 

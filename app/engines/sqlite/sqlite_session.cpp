@@ -18,7 +18,7 @@ void SqliteSession::Close::operator()(sqlite3 *handle) const
 
 SqliteSession::~SqliteSession() = default;
 
-void SqliteSession::open(const ConnectSettings &settings, const QString &path)
+void SqliteSession::open(const ServerLogin &login, const QString &path)
 {
     const bool isTemporary = path.isEmpty() || path == QLatin1String(":memory:");
     if (!isTemporary && !QFile::exists(path)) {
@@ -51,7 +51,7 @@ void SqliteSession::open(const ConnectSettings &settings, const QString &path)
         throw error;
     }
     m_handle = std::move(handle);
-    m_settings = settings;
+    m_login = login;
     m_path = path;
 }
 
@@ -63,7 +63,7 @@ void SqliteSession::closeLink()
 void SqliteSession::useDatabase(const QString &path)
 {
     if (path != m_path)
-        connectTo(m_settings, path);
+        connectTo(m_login, path);
 }
 
 SessionState SqliteSession::readState() const

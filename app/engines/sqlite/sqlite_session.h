@@ -18,7 +18,7 @@ public:
     bool isLinkAlive() override { return true; }
 
 protected:
-    void open(const ConnectSettings &settings, const QString &path) override;
+    void open(const ServerLogin &login, const QString &path) override;
     void runStatement(const Statement &statement, ResultSink &sink) override;
     SessionState readState() const override;
     void closeLink() override;
@@ -36,7 +36,7 @@ private:
     EngineError lastError(const QByteArray &sql) const;
 
     std::unique_ptr<sqlite3, Close> m_handle;
-    ConnectSettings m_settings;
+    ServerLogin m_login;
     QString m_path;
     std::atomic_bool m_stopped = false;
 };

@@ -11,17 +11,17 @@ TestEngine::TestEngine(const QString &type)
     : m_type(type)
 {
     if (type == QLatin1String("postgresql"))
-        m_settings = newDatabaseOn<ConnectSettings>(PostgresServer::instance());
+        m_login = newDatabaseOn<ServerLogin>(PostgresServer::instance());
     else if (type == QLatin1String("mariadb"))
-        m_settings = newDatabaseOn<ConnectSettings>(MariaDbServer::instance());
+        m_login = newDatabaseOn<ServerLogin>(MariaDbServer::instance());
     else
-        m_settings.database = anotherDatabase();
+        m_login.database = anotherDatabase();
 }
 
-std::unique_ptr<DatabaseAdapter> TestEngine::connect(const ConnectSettings &settings) const
+std::unique_ptr<DatabaseAdapter> TestEngine::connect(const ServerLogin &login) const
 {
     auto adapter = createDatabaseAdapter(m_type);
-    awaited(adapter->connect(settings));
+    awaited(adapter->connect(login));
     return adapter;
 }
 

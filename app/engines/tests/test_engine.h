@@ -11,15 +11,15 @@ public:
     // A new empty database of "postgresql", "mariadb" or "sqlite".
     explicit TestEngine(const QString &type);
 
-    bool isFile() const { return m_settings.port == 0; }
-    const ConnectSettings &settings() const { return m_settings; }
-    QString database() const { return m_settings.database; }
+    bool isFile() const { return m_login.port == 0; }
+    const ServerLogin &login() const { return m_login; }
+    QString database() const { return m_login.database; }
 
-    std::unique_ptr<DatabaseAdapter> connect() const { return connect(m_settings); }
-    std::unique_ptr<DatabaseAdapter> connect(const ConnectSettings &settings) const;
+    std::unique_ptr<DatabaseAdapter> connect() const { return connect(m_login); }
+    std::unique_ptr<DatabaseAdapter> connect(const ServerLogin &login) const;
 
     // What is really stored, read by the engine's own client: "\t" between columns, a line a row.
-    QString look(const QString &sql) const { return look(sql, m_settings.database); }
+    QString look(const QString &sql) const { return look(sql, m_login.database); }
     QString look(const QString &sql, const QString &database) const;
     // Another empty database of the same server or folder.
     QString anotherDatabase();
@@ -27,7 +27,7 @@ public:
 private:
     const QString m_type;
     QTemporaryDir m_folder;
-    ConnectSettings m_settings;
+    ServerLogin m_login;
 };
 
 // The rows of a table in one text: "|" between cells, "/" between rows.

@@ -18,10 +18,10 @@ static void engines(std::initializer_list<const char *> types)
         QTest::newRow(type) << QString::fromLatin1(type);
 }
 
-static ConnectSettings through(const Relay &relay, ConnectSettings settings)
+static ServerLogin through(const Relay &relay, ServerLogin login)
 {
-    settings.port = relay.port();
-    return settings;
+    login.port = relay.port();
+    return login;
 }
 
 // A DELETE that goes through the rows so slowly that it never comes to its end.
@@ -73,8 +73,8 @@ void DatabaseAdapterTest::sends_a_statement_once()
     QFETCH(QString, engine);
     const TestEngine server(engine);
     server.look(QStringLiteral("CREATE TABLE t (a INT)"));
-    Relay relay(server.settings().port);
-    const auto adapter = server.connect(through(relay, server.settings()));
+    Relay relay(server.login().port);
+    const auto adapter = server.connect(through(relay, server.login()));
 
     relay.breakAfter(Relay::ToServer, "INSERT INTO t", Relay::CutAnswer);
     const auto outcomes = awaited(
@@ -93,15 +93,15 @@ void DatabaseAdapterTest::connects_again_when_nobody_loses_by_it()
     TestEngine server(engine);
     const QString other = server.anotherDatabase();
     server.look(QStringLiteral("CREATE TABLE t (a INT)"), other);
-    Relay relay(server.settings().port);
-    ConnectSettings settings = server.settings();
+    Relay relay(server.login().port);
+    ServerLogin login = server.login();
     const auto isRouteOpen = std::make_shared<std::atomic_bool>(true);
-    settings.route = [isRouteOpen, port = relay.port()] {
+    login.route = [isRouteOpen, port = relay.port()] {
         if (!*isRouteOpen)
             throw std::runtime_error("The tunnel is closed.");
         return DialAddress{QStringLiteral("127.0.0.1"), port};
     };
-    const auto adapter = server.connect(settings);
+    const auto adapter = server.connect(login);
     awaited(adapter->useDatabase(other));
 
     *isRouteOpen = false;
@@ -157,8 +157,8 @@ void DatabaseAdapterTest::leaves_a_server_that_does_not_answer()
     QFETCH(QString, engine);
     const TestEngine server(engine);
     server.look(QStringLiteral("CREATE TABLE t (a INT)"));
-    Relay relay(server.settings().port);
-    const auto adapter = server.connect(through(relay, server.settings()));
+    Relay relay(server.login().port);
+    const auto adapter = server.connect(through(relay, server.login()));
 
     relay.breakAfter(Relay::ToServer, "INSERT INTO t", Relay::Stall);
     const auto outcomes = awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (1)"),
@@ -389,15 +389,15 @@ void DatabaseAdapterTest::survives_bad_input()
     QFETCH(QString, engine);
     const TestEngine server(engine);
     const auto adapter = createDatabaseAdapter(engine);
-    const auto failure = [&](const ConnectSettings &settings) {
+    const auto failure = [&](const ServerLogin &login) {
         try {
-            awaited(adapter->connect(settings));
+            awaited(adapter->connect(login));
         } catch (const EngineError &error) {
             return error;
         }
         return EngineError();
     };
-    ConnectSettings wrong = server.settings();
+    ServerLogin wrong = server.login();
     if (server.isFile()) {
         wrong.database += QStringLiteral(".missing");
     } else {
@@ -407,7 +407,7 @@ void DatabaseAdapterTest::survives_bad_input()
         connect(&garbage, &QTcpServer::newConnection, &garbage, [&garbage] {
             garbage.nextPendingConnection()->write("HTTP/1.1 400 Bad Request\r\n\r\n");
         });
-        ConnectSettings web = server.settings();
+        ServerLogin web = server.login();
         web.port = garbage.serverPort();
         QCOMPARE(failure(web).kind, EngineError::ConnectFailed);
     }
@@ -417,8 +417,8 @@ void DatabaseAdapterTest::survives_bad_input()
     const QString notConnected = QStringLiteral("Database not connected. Please connect first.");
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
 
-    awaited(adapter->connect(server.settings()));
-    QVERIFY(adapter->isSameConnection(server.settings()));
+    awaited(adapter->connect(server.login()));
+    QVERIFY(adapter->isSameConnection(server.login()));
     QCOMPARE(adapter->isSameConnection(wrong), false);
     const auto unclosed = awaited(adapter->run(QStringLiteral("SELECT 1; SELECT 'it")));
     QCOMPARE(unclosed.size(), 2);
@@ -430,7 +430,7 @@ void DatabaseAdapterTest::survives_bad_input()
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), QStringLiteral("1"));
 
     awaited(adapter->disconnect());
-    QVERIFY(!adapter->isSameConnection(server.settings()));
+    QVERIFY(!adapter->isSameConnection(server.login()));
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
     QCOMPARE(rowsOf(awaited(adapter->runIn({}, QStringLiteral("SELECT 1")))), notConnected);
 }
@@ -443,16 +443,16 @@ void DatabaseAdapterTest::answers_a_cancelled_connect_at_once()
     const CancelToken cancel;
     // The way there is never found.
     const auto found = std::make_shared<QSemaphore>();
-    ConnectSettings settings = server.settings();
-    settings.route = [found, port = settings.port] {
+    ServerLogin login = server.login();
+    login.route = [found, port = login.port] {
         found->acquire();
         return DialAddress{QStringLiteral("127.0.0.1"), port};
     };
-    auto connecting = adapter->connect(settings, cancel);
+    auto connecting = adapter->connect(login, cancel);
     QTimer::singleShot(50, [cancel] { cancel.cancel(); });
     QVERIFY_THROWS_EXCEPTION(EngineError, awaited(std::move(connecting)));
     QVERIFY(!adapter->isConnected());
-    awaited(adapter->connect(server.settings()));
+    awaited(adapter->connect(server.login()));
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), QStringLiteral("1"));
     found->release();
 }

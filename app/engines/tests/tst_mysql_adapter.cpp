@@ -5,16 +5,16 @@
 
 #include <QTest>
 
-static ConnectSettings settingsFor(const QString &database)
+static ServerLogin settingsFor(const QString &database)
 {
     const MariaDbServer &server = MariaDbServer::instance();
-    ConnectSettings settings;
-    settings.host = QStringLiteral("127.0.0.1");
-    settings.port = server.port();
-    settings.database = database;
-    settings.username = server.user();
-    settings.password = server.password();
-    return settings;
+    ServerLogin login;
+    login.host = QStringLiteral("127.0.0.1");
+    login.port = server.port();
+    login.database = database;
+    login.username = server.user();
+    login.password = server.password();
+    return login;
 }
 
 static std::unique_ptr<DatabaseAdapter> connectedTo(const QString &database)
@@ -259,16 +259,16 @@ void MySqlAdapterTest::checks_the_certificate_as_chosen()
     const TestCertificates &certificates = TestCertificates::instance();
     const quint16 port = MariaDbServer::instance().port();
     const auto connects = [&](const QString &name, bool byRoute, const QString &authority) {
-        ConnectSettings settings = settingsFor(m_database);
-        settings.host = name;
-        settings.useSSL = true;
-        settings.sslMode = mode;
-        settings.caCertPath = authority;
+        ServerLogin login = settingsFor(m_database);
+        login.host = name;
+        login.useSSL = true;
+        login.sslMode = mode;
+        login.caCertPath = authority;
         if (byRoute)
-            settings.route = [port] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
+            login.route = [port] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
         const auto adapter = createDatabaseAdapter(u"mysql");
         try {
-            awaited(adapter->connect(settings));
+            awaited(adapter->connect(login));
         } catch (const EngineError &) {
             return false;
         }

@@ -14,7 +14,7 @@ static QString lastRows(DatabaseAdapter &adapter, const char *script, RunOptions
 static std::unique_ptr<DatabaseAdapter> connectAs(QStringView type, const TestEngine &server)
 {
     auto adapter = createDatabaseAdapter(type);
-    awaited(adapter->connect(server.settings()));
+    awaited(adapter->connect(server.login()));
     return adapter;
 }
 
@@ -97,10 +97,10 @@ void PostgresAdapterTest::reads_values_by_their_type()
 void PostgresAdapterTest::reads_bytes_that_are_no_text()
 {
     TestEngine server(QStringLiteral("postgresql"));
-    ConnectSettings settings = server.settings();
-    settings.database = PostgresServer::instance().createDatabase(
+    ServerLogin login = server.login();
+    login.database = PostgresServer::instance().createDatabase(
         QStringLiteral("ENCODING 'SQL_ASCII' TEMPLATE template0"));
-    const auto adapter = server.connect(settings);
+    const auto adapter = server.connect(login);
     const auto table = awaited(adapter->query(QStringLiteral("SELECT E'a\\xff', 'ü'")));
     QCOMPARE(table->cell(0, 0).kind, ValueKind::Bytes);
     QVERIFY(table->cell(0, 0).bytes == "a\xff");
@@ -135,19 +135,19 @@ void PostgresAdapterTest::checks_the_certificate_as_chosen()
     QFETCH(bool, checks);
     const TestCertificates &certificates = TestCertificates::instance();
     const TestEngine server(QStringLiteral("postgresql"));
-    const quint16 port = server.settings().port;
+    const quint16 port = server.login().port;
     const auto connects = [&](const char *name, bool byRoute, const QString &authority) {
-        ConnectSettings settings = server.settings();
-        settings.host = QString::fromLatin1(name);
-        settings.useSSL = true;
-        settings.sslMode = mode;
-        settings.caCertPath = authority;
+        ServerLogin login = server.login();
+        login.host = QString::fromLatin1(name);
+        login.useSSL = true;
+        login.sslMode = mode;
+        login.caCertPath = authority;
         if (byRoute) {
-            settings.port = 1;
-            settings.route = [port] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
+            login.port = 1;
+            login.route = [port] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
         }
         try {
-            const auto adapter = server.connect(settings);
+            const auto adapter = server.connect(login);
             return lastRows(*adapter, "SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()")
                 == QLatin1String("true");
         } catch (const EngineError &error) {
@@ -166,13 +166,13 @@ void PostgresAdapterTest::checks_the_certificate_as_chosen()
 
     QFile authority(own);
     QVERIFY(authority.open(QFile::ReadOnly));
-    ConnectSettings settings = server.settings();
-    settings.host = QStringLiteral("localhost");
-    settings.sslMode = mode;
-    settings.caCertText = QString::fromUtf8(authority.readAll());
+    ServerLogin login = server.login();
+    login.host = QStringLiteral("localhost");
+    login.sslMode = mode;
+    login.caCertText = QString::fromUtf8(authority.readAll());
     for (const bool useSSL : {true, false}) {
-        settings.useSSL = useSSL;
-        QCOMPARE(lastRows(*server.connect(settings),
+        login.useSSL = useSSL;
+        QCOMPARE(lastRows(*server.connect(login),
                           "SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()"),
                  useSSL ? QStringLiteral("true") : QStringLiteral("false"));
     }
@@ -185,9 +185,9 @@ void PostgresAdapterTest::hears_no_environment()
     forgetPostgresEnvironment();
     const TestEngine server(QStringLiteral("postgresql"));
     QCOMPARE(lastRows(*server.connect(), "SHOW search_path"), QStringLiteral("\"$user\", public"));
-    ConnectSettings settings = server.settings();
-    settings.password.clear();
-    QVERIFY_THROWS_EXCEPTION(EngineError, server.connect(settings));
+    ServerLogin login = server.login();
+    login.password.clear();
+    QVERIFY_THROWS_EXCEPTION(EngineError, server.connect(login));
 }
 
 void PostgresAdapterTest::reports_a_commit_that_rolled_back()

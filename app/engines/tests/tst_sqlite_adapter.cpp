@@ -6,9 +6,9 @@
 static std::unique_ptr<DatabaseAdapter> connectedTo(const QString &path)
 {
     auto adapter = createDatabaseAdapter(u"SQLite");
-    ConnectSettings settings;
-    settings.database = path;
-    awaited(adapter->connect(settings));
+    ServerLogin login;
+    login.database = path;
+    awaited(adapter->connect(login));
     return adapter;
 }
 
