@@ -6,7 +6,7 @@
 SessionHolders::SessionHolders(UiHolders &ui, StoreHolders &store, SshTunnelService &tunnels)
     : sessions(store.connections, {store.repositories.sshKeys, tunnels})
     , openers(sessions, store.connections, ui)
-    , history(store.store, store.preferences, ui.settings, store.sync)
+    , history(store.store, store.preferences, ui.settings, store.cloud)
     , parts(ui, history)
     , closing(sessions, parts, ui.dialogs, ui.snackBar, ui.closingSteps)
 { }

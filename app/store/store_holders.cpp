@@ -6,8 +6,9 @@ StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
     , store(folder)
     , secrets(secretStore)
     , repositories(store, encryption, &preferences)
-    , sync(preferences)
-    , writer(store, encryption, sync)
+    , unsyncedData(preferences)
+    , cloud{&noAccount, &noCloudVault, &unsyncedData}
+    , writer(store, encryption, cloud)
     , connections(repositories, writer)
     , sshClients(repositories, writer)
     , sshKeys(repositories, writer)

@@ -3,6 +3,7 @@
 #include "store/file/local_store.h"
 #include "store/file/store_status.h"
 #include "store/file/unsynced_data_mark.h"
+#include "store/no_cloud.h"
 #include "store/profiles/connections_notifier.h"
 #include "store/profiles/folders_notifier.h"
 #include "store/profiles/known_hosts_notifier.h"
@@ -30,7 +31,10 @@ struct StoreHolders
     SecureStore secrets;
     EncryptionService encryption;
     ProfileRepositories repositories;
-    UnsyncedDataMark sync;
+    UnsyncedDataMark unsyncedData;
+    NoAccount noAccount;
+    NoCloudVault noCloudVault;
+    CloudServices cloud;
     ProfileWriter writer;
     ConnectionsNotifier connections;
     SshClientsNotifier sshClients;

@@ -1,8 +1,8 @@
 #include "profile_fixture.h"
 
 #include "sessions/workspace_sessions_notifier.h"
+#include "store/cloud_services.h"
 #include "store/profiles/connections_notifier.h"
-#include "store/sync_service.h"
 #include "testing/relay.h"
 
 #include <QAbstractItemModelTester>
@@ -28,8 +28,9 @@ struct WorkspaceFixture : ProfileFixture
     }
 
     NoSync sync;
+    CloudServices cloud{.sync = &sync};
     ProfileRepositories repositories{store, encryption};
-    ProfileWriter writer{store, encryption, sync};
+    ProfileWriter writer{store, encryption, cloud};
     ConnectionsNotifier connections{repositories, writer};
     WorkspaceSessionsNotifier sessions{connections, services};
     QAbstractItemModelTester tester{&sessions};

@@ -1,9 +1,9 @@
 #include "store/history/query_history_notifier.h"
 
 #include "platform/preferences_store.h"
+#include "store/cloud_services.h"
 #include "store/file/store_error.h"
 #include "store/file/store_log.h"
-#include "store/sync_service.h"
 #include "ui/settings_notifier.h"
 
 #include <algorithm>
@@ -11,11 +11,11 @@
 static const QString deletedQueriesKey = QStringLiteral("sync_deleted_saved_query_ids");
 
 QueryHistoryNotifier::QueryHistoryNotifier(LocalStore &store, PreferencesStore &preferences,
-                                           SettingsNotifier &settings, SyncService &sync)
+                                           SettingsNotifier &settings, const CloudServices &cloud)
     : m_rows(store)
     , m_preferences(preferences)
     , m_settings(settings)
-    , m_sync(sync)
+    , m_cloud(cloud)
 { }
 
 const QList<HistoryEntry> &QueryHistoryNotifier::entries()
@@ -93,7 +93,7 @@ void QueryHistoryNotifier::deleteEntry(qint64 id)
         m_rows.deleteById(id);
         m_entries.removeIf([id](const HistoryEntry &entry) { return entry.id == id; });
         tellChange();
-        m_sync.notifyLocalChange();
+        m_cloud.sync->notifyLocalChange();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Failed to delete history entry: %s", error.what());
     }
@@ -110,7 +110,7 @@ void QueryHistoryNotifier::setBookmarked(qint64 id, bool bookmarked)
         m_rows.setBookmarked(id, bookmarked);
         known->bookmarked = bookmarked;
         tellChange();
-        m_sync.notifyLocalChange();
+        m_cloud.sync->notifyLocalChange();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Failed to toggle bookmark: %s", error.what());
     }

@@ -8,7 +8,7 @@
 
 class PreferencesStore;
 class SettingsNotifier;
-class SyncService;
+struct CloudServices;
 
 // The runs of SQL that the history panel lists.
 class QueryHistoryNotifier : public QObject
@@ -21,7 +21,7 @@ class QueryHistoryNotifier : public QObject
 
 public:
     QueryHistoryNotifier(LocalStore &store, PreferencesStore &preferences,
-                         SettingsNotifier &settings, SyncService &sync);
+                         SettingsNotifier &settings, const CloudServices &cloud);
     static QueryHistoryNotifier *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<QueryHistoryNotifier>(engine);
@@ -54,7 +54,7 @@ private:
     QueryHistoryDao m_rows;
     PreferencesStore &m_preferences;
     SettingsNotifier &m_settings;
-    SyncService &m_sync;
+    const CloudServices &m_cloud;
     QString m_connectionName; // whose entries are listed; empty: those of all connections
     QList<HistoryEntry> m_entries;
     int m_savedQueryCount = 0;

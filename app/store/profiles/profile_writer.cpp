@@ -1,13 +1,14 @@
 #include "store/profiles/profile_writer.h"
 
+#include "store/cloud_services.h"
 #include "store/file/local_store.h"
-#include "store/sync_service.h"
 #include "store/vault/encryption_service.h"
 
-ProfileWriter::ProfileWriter(LocalStore &store, EncryptionService &encryption, SyncService &sync)
+ProfileWriter::ProfileWriter(LocalStore &store, EncryptionService &encryption,
+                             const CloudServices &cloud)
     : m_store(store)
     , m_encryption(encryption)
-    , m_sync(sync)
+    , m_cloud(cloud)
 { }
 
 // Thrown through the transaction so that it is rolled back.
@@ -31,6 +32,6 @@ WriteResult ProfileWriter::write(ProfileLists touched, const std::function<qint6
     }
     Q_EMIT written(touched);
     if (result.isOk())
-        m_sync.notifyLocalChange();
+        m_cloud.sync->notifyLocalChange();
     return result;
 }

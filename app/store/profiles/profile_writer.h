@@ -7,7 +7,7 @@
 
 class EncryptionService;
 class LocalStore;
-class SyncService;
+struct CloudServices;
 
 // The lists that the pages show, as a set.
 enum class ProfileList {
@@ -36,7 +36,7 @@ class ProfileWriter : public QObject
     Q_OBJECT
 
 public:
-    ProfileWriter(LocalStore &store, EncryptionService &encryption, SyncService &sync);
+    ProfileWriter(LocalStore &store, EncryptionService &encryption, const CloudServices &cloud);
 
     // Runs the function in one transaction, has the touched lists read again and tells cloud sync
     // once. The function calls repositories and returns the answer of the one that matters: 0 means
@@ -49,5 +49,5 @@ Q_SIGNALS:
 private:
     LocalStore &m_store;
     EncryptionService &m_encryption;
-    SyncService &m_sync;
+    const CloudServices &m_cloud;
 };

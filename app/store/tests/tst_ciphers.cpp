@@ -2,6 +2,9 @@
 
 #include "store/vault/passphrase_cipher.h"
 #include "store/vault/recovery_code.h"
+#include "store/vault/vault_payload.h"
+
+#include <QJsonDocument>
 
 class TestCiphers : public QObject
 {
@@ -121,6 +124,64 @@ private Q_SLOTS:
         QFETCH(QString, sealed);
         QCOMPARE(decryptWithPassphrase(sealed, "passphrase"), "");
         QCOMPARE(decryptWithPassphrase(sealed, ""), "");
+    }
+
+    void sealsTheVaultSlowly()
+    {
+        const QString known
+            = "s2:AAECAwQFBgcICQoLDA0OD6ChoqOkpaanqKmqqzFv6Ma2t3giew3vq89wkgQaW9GvJP8=";
+        QCOMPARE(openSlowly(known, "correct horse "), "korvel");
+
+        const QString payload = sealVaultPayload(testKey(), " pass wörd ");
+        const QByteArray bytes = QByteArray::fromBase64(payload.sliced(3).toLatin1());
+        const QString key
+            = runTool("openssl",
+                      {"kdf", "-keylen", "32", "-kdfopt", "pass: pass wörd ", "-kdfopt",
+                       "hexsalt:" + bytes.first(16).toHex(), "-kdfopt", "n:131072", "-kdfopt",
+                       "r:8", "-kdfopt", "p:1", "-kdfopt", "maxmem_bytes:268435456", "SCRYPT"})
+                  .trimmed()
+                  .replace(":", "");
+        const QByteArray json = runTool("openssl",
+                                        {"enc", "-d", "-aes-256-ctr", "-K", key, "-iv",
+                                         bytes.sliced(16, 12).toHex() + "00000002"},
+                                        bytes.sliced(28).chopped(16));
+        const QJsonObject content = QJsonDocument::fromJson(json).object();
+        QCOMPARE(content["key"].toString(), deviceKeyText(testKey().key));
+        QCOMPARE(content["iv"].toString(), deviceKeyText(testKey().iv));
+        QVERIFY(!isOldVaultPayload(payload));
+        QCOMPARE(openVaultPayload(payload, " pass wörd "), testKey());
+        QVERIFY(!openVaultPayload(payload, "pass wörd"));
+        for (const qsizetype place :
+             {qsizetype(0), qsizetype(20), qsizetype(30), bytes.size() - 1}) {
+            QByteArray changed = bytes;
+            changed[place] = char(changed[place] ^ 1);
+            QVERIFY(!openVaultPayload("s2:" + changed.toBase64(), " pass wörd "));
+        }
+    }
+
+    void opensOldVaultPayloads_data()
+    {
+        QTest::addColumn<QString>("json");
+        QTest::addColumn<bool>("opens");
+        const QString key = deviceKeyText(testKey().key);
+        const QString iv = deviceKeyText(testKey().iv);
+        const QString form = R"({"key":"%1","iv":"%2","verifier":"%3","version":"1"})";
+        QTest::newRow("payload") << form.arg(key, iv, "their own") << true;
+        QTest::newRow("no verifier") << form.arg(key, iv, "") << false;
+        QTest::newRow("short key") << form.arg(iv, iv, "v") << false;
+        QTest::newRow("long vector") << form.arg(key, key, "v") << false;
+        QTest::newRow("no object") << "[1]" << false;
+    }
+    void opensOldVaultPayloads()
+    {
+        QFETCH(QString, json);
+        QFETCH(bool, opens);
+        const QString payload = encryptWithPassphrase(json, "master");
+        QVERIFY(isOldVaultPayload(payload));
+        QCOMPARE(openVaultPayload(payload, "master"),
+                 opens ? std::optional(testKey()) : std::nullopt);
+        QVERIFY(!openVaultPayload(payload, "other"));
+        QVERIFY(!openVaultPayload(json, "master"));
     }
 
     void recoveryCodes()

@@ -1,9 +1,9 @@
 #include "platform/app_environment.h"
+#include "store/cloud_services.h"
 #include "store/profiles/connections_notifier.h"
 #include "store/profiles/folders_notifier.h"
 #include "store/profiles/ssh_clients_notifier.h"
 #include "store/profiles/storage_hosts_notifier.h"
-#include "store/sync_service.h"
 #include "store/tests/store_fixture.h"
 
 #include <QJsonArray>
@@ -18,7 +18,7 @@ struct NoSync : SyncService
 struct Lists
 {
     explicit Lists(StoreFixture &fixture)
-        : writer(fixture.store, fixture.encryption, sync)
+        : writer(fixture.store, fixture.encryption, cloud)
         , connections(fixture.repositories, writer)
         , folders(fixture.repositories, writer)
     {
@@ -33,6 +33,7 @@ struct Lists
     }
 
     NoSync sync;
+    CloudServices cloud{.sync = &sync};
     ProfileWriter writer;
     ConnectionsNotifier connections;
     FoldersNotifier folders;

@@ -1,7 +1,7 @@
 #include "store_fixture.h"
 
+#include "store/cloud_services.h"
 #include "store/profiles/ssh_clients_notifier.h"
-#include "store/sync_service.h"
 
 struct SilentSync : SyncService
 {
@@ -66,7 +66,8 @@ struct LinkedFixture : StoreFixture
     }
 
     SilentSync sync;
-    ProfileWriter writer{store, encryption, sync};
+    CloudServices cloud{.sync = &sync};
+    ProfileWriter writer{store, encryption, cloud};
     SshClientsNotifier clients{repositories, writer};
 };
 

@@ -1,9 +1,9 @@
 #include "store_fixture.h"
 
+#include "store/cloud_services.h"
 #include "store/profiles/connections_notifier.h"
 #include "store/profiles/folders_notifier.h"
 #include "store/profiles/ssh_clients_notifier.h"
-#include "store/sync_service.h"
 
 #include <QJsonArray>
 
@@ -237,7 +237,8 @@ private Q_SLOTS:
     {
         StoreFixture fixture;
         CountingSync sync;
-        ProfileWriter writer(fixture.store, fixture.encryption, sync);
+        const CloudServices cloud{.sync = &sync};
+        ProfileWriter writer(fixture.store, fixture.encryption, cloud);
         ConnectionsNotifier connections(fixture.repositories, writer);
         SshClientsNotifier clients(fixture.repositories, writer);
         FoldersNotifier folders(fixture.repositories, writer);

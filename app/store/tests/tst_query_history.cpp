@@ -1,7 +1,7 @@
 #include "store_fixture.h"
 
+#include "store/cloud_services.h"
 #include "store/history/query_history_notifier.h"
-#include "store/sync_service.h"
 #include "testing/standins.h"
 #include "ui/settings_notifier.h"
 
@@ -54,7 +54,8 @@ private Q_SLOTS:
         StandInPreferences preferences;
         SettingsNotifier settings(preferences, nullptr);
         NotedSync sync(preferences);
-        QueryHistoryNotifier history(fixture.store, preferences, settings, sync);
+        const CloudServices cloud{.sync = &sync};
+        QueryHistoryNotifier history(fixture.store, preferences, settings, cloud);
         for (const char *query : {"SELECT 1", "SELECT 2"})
             history.addEntry(
                 {.connectionName = QStringLiteral("Orders"), .query = QString::fromLatin1(query)});

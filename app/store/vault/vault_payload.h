@@ -1,0 +1,19 @@
+#pragma once
+
+#include "store/vault/device_key.h"
+
+// The device key sealed under the master password, as the vault's row keeps it. Without a key store
+// the file with that row is all that a thief needs, so each guess is made to cost half a second:
+// call these beside the UI thread. The password is taken exactly as typed.
+
+// Both throw StoreError only when the cipher library fails, for want of memory for example.
+QString sealVaultPayload(const DeviceKey &key, const QString &masterPassword);
+// Nothing for another password and for everything that is no payload.
+std::optional<DeviceKey> openVaultPayload(const QString &payload, const QString &masterPassword);
+
+// True for the quickly guessed form of earlier versions.
+bool isOldVaultPayload(const QString &payload);
+
+// The cipher below it.
+QString sealSlowly(QByteArrayView text, const QString &password);
+std::optional<QByteArray> openSlowly(const QString &sealed, const QString &password);
