@@ -21,19 +21,9 @@ ProfileListView {
         PageStack.show(PageRegistry.file("connection.form"), profileId === "" ? {} : {profileId: profileId});
     }
 
-    function confirmDeletion(profile: var) {
-        DialogService.show(Qt.resolvedUrl("qrc:/qt/qml/Korvel/Ui/DeleteProfileDialog.qml"), {
-            owner: ConnectionsPageState,
-            profileId: profile.id,
-            title: "Delete Connection",
-            text: "Are you sure you want to delete the connection \"" + profile.name + "\"?"
-        });
-    }
-
     title: "Your Databases"
-    profiles: ConnectionsPageState.profiles
-    folders: ConnectionsPageState.folders
-    busy: ConnectionsPageState.isRefreshing || ProfileSections.busy[0]
+    page: ConnectionsPageState
+    busy: ProfileSections.busy[0]
     texts: ({
         countWord: " connection",
         emptyFolder: "This folder is empty. Move connections here to group them.",
@@ -43,7 +33,6 @@ ProfileListView {
         deleteCount: " database connection profiles.",
         deleteInstruction: "Choose how you want to proceed with the connection profiles inside this folder:"
     })
-    onRefreshRequested: ConnectionsPageState.refresh()
 
     card: ConnectionCard {
         id: card
@@ -83,7 +72,8 @@ ProfileListView {
                 text: "Delete"
                 iconName: "delete"
                 danger: true
-                onTriggered: root.confirmDeletion(menu.profile)
+                onTriggered: root.deleteProfile(menu.profile, "Delete Connection",
+                    "Are you sure you want to delete the connection \"" + menu.profile.name + "\"?")
             }
         }
     }

@@ -54,58 +54,34 @@ QString connectionDatabaseLabel(const QJsonObject &profile)
     return profile["allDatabases"_L1].toBool() ? u"All Databases"_s : u"Database: "_s + database;
 }
 
+// With id, name, type, hostLine, databaseLine, color and isActive.
+static QVariantMap cardOf(const ConnectionProfile &profile,
+                          const WorkspaceSessionsNotifier &sessions)
+{
+    return {{u"id"_s, profile.id},
+            {u"name"_s, profile.name},
+            {u"type"_s, profile.type},
+            {u"hostLine"_s, connectionHostLabel(profile.map())},
+            {u"databaseLine"_s, connectionDatabaseLabel(profile.map())},
+            {u"color"_s, QColor::fromRgba(profile.color)},
+            {u"isActive"_s, sessions.indexOfProfile(profile.id) >= 0}};
+}
+
 ConnectionsPageState::ConnectionsPageState(ConnectionsNotifier &connections,
                                            FoldersNotifier &folders,
                                            WorkspaceSessionsNotifier &sessions)
-    : m_connections(connections)
-    , m_folders(folders)
-    , m_sessions(sessions)
-    , m_ownFolders(folders, u"connection"_s)
+    : ProfileListPageState(connections, folders, u"connection"_s,
+                           cardsInFoldersOf(connections,
+                                            [&sessions](const ConnectionProfile &profile) {
+                                                return cardOf(profile, sessions);
+                                            }))
+    , m_connections(connections)
 {
-    connect(&connections, &StoredList::listChanged, this, &ConnectionsPageState::profilesChanged);
-    connect(&folders, &StoredList::listChanged, this, &ConnectionsPageState::profilesChanged);
-    connect(&sessions, &WorkspaceSessionsNotifier::countChanged, this,
-            &ConnectionsPageState::profilesChanged);
+    connect(&sessions, &WorkspaceSessionsNotifier::countChanged, lines(),
+            &ProfileLines::updateCards);
 }
 
-QVariantList ConnectionsPageState::profiles() const
+WriteResult ConnectionsPageState::deleteProfile(const QString &id)
 {
-    QVariantList entries;
-    for (const ConnectionProfile &profile : m_connections.list())
-        entries << QVariantMap{{u"id"_s, profile.id},
-                               {u"name"_s, profile.name},
-                               {u"type"_s, profile.type},
-                               {u"hostLine"_s, connectionHostLabel(profile.map())},
-                               {u"databaseLine"_s, connectionDatabaseLabel(profile.map())},
-                               {u"color"_s, QColor::fromRgba(profile.color)},
-                               {u"folderId"_s, m_ownFolders.shownFolder(profile.folderId)},
-                               {u"isActive"_s, m_sessions.indexOfProfile(profile.id) >= 0}};
-    return entries;
-}
-
-void ConnectionsPageState::refresh()
-{
-    if (m_isRefreshing)
-        return;
-    setRefreshing(true);
-    // Reading blocks: the user sees first that it runs.
-    QTimer::singleShot(50, this, &ConnectionsPageState::reload);
-}
-
-void ConnectionsPageState::reload()
-{
-    m_connections.load();
-    m_folders.load();
-    setRefreshing(false);
-}
-
-QString ConnectionsPageState::remove(const QString &profileId)
-{
-    return failureOfDeletion(m_connections.deleteConnection(profileId));
-}
-
-void ConnectionsPageState::setRefreshing(bool isRefreshing)
-{
-    m_isRefreshing = isRefreshing;
-    Q_EMIT isRefreshingChanged();
+    return m_connections.deleteConnection(id);
 }

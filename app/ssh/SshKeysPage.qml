@@ -7,7 +7,6 @@ import Korvel.Ui
 FocusScope {
     id: root
 
-    readonly property var keys: SavedSshKeys.all
     readonly property bool busy: ProfileSections.busy[2]
 
     function editKey(id: string) {
@@ -29,7 +28,7 @@ FocusScope {
     EmptyStatePanel {
         anchors.centerIn: parent
         width: Math.min(480, parent.width - 2 * Theme.spaceXl)
-        visible: !root.busy && root.keys.length === 0
+        visible: !root.busy && list.count === 0
         iconName: "vpn_key"
         title: "No Keys Yet"
         description: "Configure your private keys to authenticate database connections and remote terminals securely without passwords."
@@ -37,23 +36,26 @@ FocusScope {
         onActionTriggered: root.editKey("")
     }
 
-    CardGrid {
-        anchors.fill: parent
-        anchors.topMargin: header.height + Theme.spaceS
-        visible: root.busy && root.keys.length === 0
-        count: 6
-        delegate: SshKeyRowSkeleton { }
+    CardSkeletons {
+        x: Theme.spaceXl
+        y: list.y
+        width: parent.width - 2 * Theme.spaceXl
+        visible: root.busy && list.count === 0
+        cardHeight: list.cardHeight
+        skeleton: SshKeyRowSkeleton { }
     }
 
-    CardGrid {
+    CardListView {
+        id: list
+
         anchors.fill: parent
         anchors.topMargin: header.height + Theme.spaceS
-        visible: root.keys.length > 0
-        count: root.keys.length
-        delegate: AppCard {
+        lines: SavedSshKeys.lines
+        cardHeight: 72
+        card: AppCard {
             id: card
 
-            readonly property var key: root.keys[parent.index] ?? {}
+            readonly property var key: parent.profile
 
             padding: 14
             interactive: true

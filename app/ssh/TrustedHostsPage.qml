@@ -7,8 +7,6 @@ import Korvel.Ui
 FocusScope {
     id: root
 
-    readonly property var hosts: TrustedHosts.all
-
     function showDetails(host: var) {
         DialogService.show(Qt.resolvedUrl("TrustedHostDetails.qml"), {host: host});
     }
@@ -24,21 +22,23 @@ FocusScope {
     EmptyStatePanel {
         anchors.centerIn: parent
         width: Math.min(480, parent.width - 2 * Theme.spaceXl)
-        visible: StoreStatus.isOpen && root.hosts.length === 0
+        visible: StoreStatus.isOpen && list.count === 0
         iconName: "shield"
         title: "No Trusted Hosts Yet"
         description: "When you establish secure SSH connections and explicitly trust the server fingerprint, they will be listed here."
     }
 
-    CardGrid {
+    CardListView {
+        id: list
+
         anchors.fill: parent
-        visible: root.hosts.length > 0
-        count: root.hosts.length
+        lines: TrustedHosts.lines
+        cardHeight: 72
         widestCard: 520 // a host and its fingerprint are long
-        delegate: AppCard {
+        card: AppCard {
             id: card
 
-            readonly property var host: root.hosts[parent.index] ?? {}
+            readonly property var host: parent.profile
 
             padding: 14
             interactive: true

@@ -6,20 +6,18 @@
 
 using namespace Qt::StringLiterals;
 
+static QVariantMap cardOf(const SshKeyRecord &key)
+{
+    return {{u"id"_s, key.id}, {u"name"_s, key.name}, {u"keyType"_s, key.keyType}};
+}
+
 SavedSshKeys::SavedSshKeys(SshKeysNotifier &keys, UiHolders &ui)
     : m_keys(keys)
     , m_ui(ui)
+    , m_lines(cardsOf(keys, cardOf))
 {
+    connect(&keys, &StoredList::listChanged, &m_lines, &ProfileLines::readAgain);
     connect(&keys, &StoredList::listChanged, this, &SavedSshKeys::changed);
-}
-
-QVariantList SavedSshKeys::all() const
-{
-    QVariantList entries;
-    for (const SshKeyRecord &key : m_keys.list())
-        entries << QVariantMap{
-            {u"id"_s, key.id}, {u"name"_s, key.name}, {u"keyType"_s, key.keyType}};
-    return entries;
 }
 
 QVariantList SavedSshKeys::choices() const

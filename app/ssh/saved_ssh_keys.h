@@ -1,5 +1,6 @@
 #pragma once
 
+#include "store/profiles/profile_lines.h"
 #include "ui/engine_objects.h"
 
 #include <QCoroTask>
@@ -14,7 +15,8 @@ class SavedSshKeys : public QObject
     Q_OBJECT
     QML_ELEMENT
     QML_SINGLETON
-    Q_PROPERTY(QVariantList all READ all NOTIFY changed)
+    // Cards with id, name and keyType; certificates are among them.
+    Q_PROPERTY(ProfileLines *lines READ lines CONSTANT)
     Q_PROPERTY(QVariantList choices READ choices NOTIFY changed)
 
 public:
@@ -24,8 +26,7 @@ public:
         return engineObject<SavedSshKeys>(engine);
     }
 
-    // Entries {id, name, keyType}; certificates are among them.
-    QVariantList all() const;
+    ProfileLines *lines() { return &m_lines; }
     // The private keys as entries of an AppComboBox.
     QVariantList choices() const;
 
@@ -41,4 +42,5 @@ private:
 
     SshKeysNotifier &m_keys;
     UiHolders &m_ui;
+    ProfileLines m_lines;
 };

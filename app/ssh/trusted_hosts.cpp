@@ -9,13 +9,6 @@
 
 using namespace Qt::StringLiterals;
 
-TrustedHosts::TrustedHosts(KnownHostsNotifier &hosts, UiHolders &ui)
-    : m_hosts(hosts)
-    , m_ui(ui)
-{
-    connect(&hosts, &KnownHostsNotifier::listChanged, this, &TrustedHosts::changed);
-}
-
 // "Type: ssh-ed25519 • SHA256:Ab12…", the start being enough to tell keys apart.
 static QString summary(const KnownHostRecord &host)
 {
@@ -26,19 +19,23 @@ static QString summary(const KnownHostRecord &host)
     return u"Type: %1 • %2... • %3"_s.arg(host.keyType, start, trusted.toString(u"d/M/yyyy"_s));
 }
 
-QVariantList TrustedHosts::all() const
+static QVariantMap cardOf(const KnownHostRecord &host)
 {
-    QVariantList entries;
-    for (const KnownHostRecord &host : m_hosts.list()) {
-        entries << QVariantMap{{u"id"_s, host.id},
-                               {u"address"_s, hostAndPort(host.host, quint16(host.port))},
-                               {u"keyType"_s, host.keyType},
-                               {u"fingerprint"_s, host.fingerprint},
-                               {u"fingerprintSha256"_s, host.fingerprintSha256},
-                               {u"createdAt"_s, host.createdAt},
-                               {u"summary"_s, summary(host)}};
-    }
-    return entries;
+    return {{u"id"_s, host.id},
+            {u"address"_s, hostAndPort(host.host, quint16(host.port))},
+            {u"keyType"_s, host.keyType},
+            {u"fingerprint"_s, host.fingerprint},
+            {u"fingerprintSha256"_s, host.fingerprintSha256},
+            {u"createdAt"_s, host.createdAt},
+            {u"summary"_s, summary(host)}};
+}
+
+TrustedHosts::TrustedHosts(KnownHostsNotifier &hosts, UiHolders &ui)
+    : m_hosts(hosts)
+    , m_ui(ui)
+    , m_lines(cardsOf(hosts, cardOf))
+{
+    connect(&hosts, &KnownHostsNotifier::listChanged, &m_lines, &ProfileLines::readAgain);
 }
 
 void TrustedHosts::refresh()

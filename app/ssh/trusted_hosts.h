@@ -1,5 +1,6 @@
 #pragma once
 
+#include "store/profiles/profile_lines.h"
 #include "ui/engine_objects.h"
 
 #include <QCoroTask>
@@ -14,7 +15,8 @@ class TrustedHosts : public QObject
     Q_OBJECT
     QML_ELEMENT
     QML_SINGLETON
-    Q_PROPERTY(QVariantList all READ all NOTIFY changed)
+    // Cards with id, address, keyType, fingerprint, fingerprintSha256, createdAt and summary.
+    Q_PROPERTY(ProfileLines *lines READ lines CONSTANT)
 
 public:
     TrustedHosts(KnownHostsNotifier &hosts, UiHolders &ui);
@@ -23,19 +25,16 @@ public:
         return engineObject<TrustedHosts>(engine);
     }
 
-    // Entries {id, address, keyType, fingerprint, fingerprintSha256, createdAt, summary}.
-    QVariantList all() const;
+    ProfileLines *lines() { return &m_lines; }
 
     Q_INVOKABLE void refresh();
     // Removes the host when the user agrees.
     Q_INVOKABLE void confirmRemoval(const QString &id, const QString &address);
-
-Q_SIGNALS:
-    void changed();
 
 private:
     QCoro::Task<void> removeIfConfirmed(QString id, QString address);
 
     KnownHostsNotifier &m_hosts;
     UiHolders &m_ui;
+    ProfileLines m_lines;
 };

@@ -112,7 +112,5 @@ static const ShotSource hostDetails("ssh-known-host", [](ShotStage &stage) {
     stage.program.store.repositories.knownHosts.insert(trustedHost("bastion.example.com", sha256));
     stage.program.ssh.trustedHosts.refresh();
     showSection(stage, HomeSections::KnownHosts);
-    stage.holders.dialogs.show(
-        moduleFile(u"Ssh", u"TrustedHostDetails"),
-        {{QStringLiteral("host"), stage.program.ssh.trustedHosts.all().first()}});
+    stage.press(QStringLiteral("bastion.example.com:22"));
 });

@@ -87,7 +87,9 @@ private Q_SLOTS:
         page.window.click("notes");
         QTRY_VERIFY(page.sessions.sessions.activeDatabase());
         QTRY_COMPARE(page.sessions.sessions.activeDatabase()->status(), DatabaseSession::Connected);
-        QCOMPARE(page.pageState.profiles().first().toMap()["isActive"], true);
+        const QVariant line
+            = page.pageState.lines()->data(page.pageState.lines()->index(1), ProfileLines::Cards);
+        QCOMPARE(line.toList().value(0).toMap()["isActive"], true);
     }
 
     void keepsDialogsOpenWhileTheStoreFails()
@@ -119,8 +121,42 @@ private Q_SLOTS:
         const QString terminals = page.store.folders.addFolder("Terminals", "ssh").id;
         QVERIFY(page.store.folders.moveProfile("connection", id, terminals).isOk());
         QCOMPARE(page.store.connections.find(id)->folderId, terminals);
-        QCOMPARE(page.pageState.profiles().first().toMap()["folderId"], "");
+        QTRY_VERIFY(page.window.shown("notes"));
         QVERIFY(page.pageState.folders()->all().isEmpty());
+    }
+
+    // Lines are made as they come into sight, and gone behind it.
+    void goesThroughAllCardsByTab()
+    {
+        PageWindow page;
+        QTRY_VERIFY(page.store.status.isOpen());
+        QStringList names;
+        for (int number = 10; number < 50; ++number)
+            names.append(QString::number(number));
+        for (const QString &name : names)
+            page.addDatabaseFile(name);
+        QTRY_VERIFY(page.window.shown(names.first()));
+        QVERIFY(!page.window.shown(names.last()));
+
+        const auto walk = [&page](Qt::Key key, const QString &last) {
+            QStringList visited;
+            for (int presses = 0; presses < 200 && visited.value(visited.size() - 1) != last;
+                 ++presses) {
+                const QQuickItem *item = page.window.view.activeFocusItem();
+                const QString name = item->property("profile").toMap()["name"].toString();
+                if (!name.isEmpty())
+                    visited.append(name);
+                page.window.key(key);
+                QTest::qWait(1);
+            }
+            return visited;
+        };
+        QVERIFY(page.window.shownType("ConnectionCard"));
+        page.window.shownType("ConnectionCard")->forceActiveFocus(Qt::TabFocusReason);
+        QCOMPARE(walk(Qt::Key_Tab, names.last()), names);
+        QVERIFY(!page.window.shown(names.first()));
+        const QStringList back = walk(Qt::Key_Backtab, names.first());
+        QCOMPARE(QStringList(back.crbegin(), back.crend()), names);
     }
 };
 

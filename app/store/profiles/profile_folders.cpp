@@ -42,14 +42,6 @@ QVariantList ProfileFolders::all() const
     return entries;
 }
 
-QString ProfileFolders::shownFolder(const QString &folderId) const
-{
-    const bool isListed = std::ranges::any_of(m_folders.list(), [&](const FolderRecord &folder) {
-        return folder.id == folderId && folder.type == m_type;
-    });
-    return isListed ? folderId : QString();
-}
-
 void ProfileFolders::toggle(const QString &id)
 {
     if (!m_expanded.remove(id))

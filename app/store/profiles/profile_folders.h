@@ -22,8 +22,6 @@ public:
     ProfileFolders(FoldersNotifier &folders, const QString &type);
 
     QVariantList all() const;
-    // Where the page shows a profile: a folder that it does not list counts as none.
-    QString shownFolder(const QString &folderId) const;
 
     Q_INVOKABLE void toggle(const QString &id);
     Q_INVOKABLE QString add(const QString &name);

@@ -1,17 +1,15 @@
 import QtQuick
 import Korvel.Ui
 
-// Cards of one height, as many in a row as have room. A card finds its entry in `parent.profile`.
-Grid {
+// One line of cards of equal size. A card finds its entry in `parent.profile`.
+Row {
     id: root
 
     property var profiles: []
     property Component card
     property real cardHeight: 160
+    property int columns: 1
 
-    readonly property real cardWidth: (width - (columns - 1) * spacing) / columns
-
-    columns: Math.max(1, Math.ceil((width + spacing) / (380 + spacing)))
     spacing: Theme.spaceL
 
     Repeater {
@@ -22,7 +20,7 @@ Grid {
             required property int index
             readonly property var profile: root.profiles[index] ?? {}
 
-            width: root.cardWidth
+            width: (root.width - (root.columns - 1) * root.spacing) / root.columns
             height: root.cardHeight
             sourceComponent: root.card
         }
