@@ -108,6 +108,9 @@ function(korvel_test name)
     add_test(NAME ${name}
         COMMAND "${CMAKE_SOURCE_DIR}/testing/run-test" ${mode} ${keyring} $<TARGET_FILE:${name}>)
     set_tests_properties(${name} PROPERTIES TIMEOUT ${TEST_TIMEOUT})
+    if(TEST_VIRTUAL_DISPLAY)
+        set_tests_properties(${name} PROPERTIES COST 100) # the walks take longest, so they start first
+    endif()
 endfunction()
 
 # Links a program with rooms and, for those with a QML module, imports the module's plugin.
@@ -154,7 +157,6 @@ endfunction()
 function(korvel_check_includes name sources uses)
     set_property(GLOBAL PROPERTY KORVEL_USES_${name} ${uses})
     foreach(source IN LISTS sources)
-        set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${source})
         file(STRINGS "${source}" lines REGEX "^#include \"[a-z]+/")
         foreach(line IN LISTS lines)
             string(REGEX REPLACE "^#include \"([a-z]+)/.*" "\\1" other "${line}")
@@ -163,7 +165,21 @@ function(korvel_check_includes name sources uses)
                     "which is not in its USES")
             endif()
         endforeach()
+        korvel_check_awaits("${source}")
     endforeach()
+endfunction()
+
+# gcc 12 destroys a lambda or a braced list inside an awaited expression twice: they belong into a
+# variable of their own, in the line before.
+function(korvel_check_awaits source)
+    file(READ "${source}" text)
+    string(REGEX REPLACE "//[^\n]*" "" text "${text}")
+    string(REGEX MATCH
+        "co_await[^;{]*([A-Za-z0-9_>(]|,[ \n]+){|co_await[^;{]*\\[[^]]*\\][ \n]*[({]" found "${text}")
+    if(found)
+        message(FATAL_ERROR "${source} makes a lambda or a braced list inside a co_await, "
+            "which gcc 12 destroys twice: ${found}")
+    endif()
 endfunction()
 
 function(korvel_module_name out name)

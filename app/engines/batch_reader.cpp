@@ -68,7 +68,8 @@ BatchChannel::next(std::shared_ptr<BatchChannel> self)
             if (self->m_finished)
                 co_return {};
         }
-        co_await Wake{*self};
+        Wake wake{*self};
+        co_await wake;
     }
 }
 

@@ -86,38 +86,79 @@ public:
     bool isConnected() const;
     bool isSameConnection(const ServerLogin &login) const; // and connected; ignores the route
 
-    QCoro::Task<void> connect(ServerLogin login, CancelToken cancel = {});
+    QCoro::Task<void> connect(ServerLogin login, CancelToken cancel);
+    QCoro::Task<void> connect(ServerLogin login)
+    {
+        return connect(std::move(login), CancelToken());
+    }
     QCoro::Task<void> disconnect();
 
     // In the editor's session.
-    QCoro::Task<QList<StatementOutcome>> run(QString script, RunOptions options = {});
-    QCoro::Task<std::shared_ptr<const ResultTable>> query(QString script, CancelToken cancel = {});
-    QCoro::Task<qint64> execute(QString script, CancelToken cancel = {});
-    QCoro::Task<void> useDatabase(QString name, CancelToken cancel = {});
+    QCoro::Task<QList<StatementOutcome>> run(QString script, RunOptions options);
+    QCoro::Task<QList<StatementOutcome>> run(QString script)
+    {
+        return run(std::move(script), RunOptions());
+    }
+    QCoro::Task<std::shared_ptr<const ResultTable>> query(QString script, CancelToken cancel);
+    QCoro::Task<std::shared_ptr<const ResultTable>> query(QString script)
+    {
+        return query(std::move(script), CancelToken());
+    }
+    QCoro::Task<qint64> execute(QString script, CancelToken cancel);
+    QCoro::Task<qint64> execute(QString script)
+    {
+        return execute(std::move(script), CancelToken());
+    }
+    QCoro::Task<void> useDatabase(QString name, CancelToken cancel);
+    QCoro::Task<void> useDatabase(QString name)
+    {
+        return useDatabase(std::move(name), CancelToken());
+    }
     void setAutoCommit(bool autoCommit); // false: run() opens a transaction before what may write
 
     // In the service session, on the named database; an empty name stays where the session is.
     QCoro::Task<QList<StatementOutcome>> runIn(QString database, QString script,
-                                               RunOptions options = {});
+                                               RunOptions options);
+    QCoro::Task<QList<StatementOutcome>> runIn(QString database, QString script)
+    {
+        return runIn(std::move(database), std::move(script), RunOptions());
+    }
     QCoro::Task<std::shared_ptr<const ResultTable>> queryIn(QString database, QString script,
-                                                            CancelToken cancel = {});
-    QCoro::Task<qint64> executeIn(QString database, QString script, CancelToken cancel = {});
+                                                            CancelToken cancel);
+    QCoro::Task<std::shared_ptr<const ResultTable>> queryIn(QString database, QString script)
+    {
+        return queryIn(std::move(database), std::move(script), CancelToken());
+    }
+    QCoro::Task<qint64> executeIn(QString database, QString script, CancelToken cancel);
+    QCoro::Task<qint64> executeIn(QString database, QString script)
+    {
+        return executeIn(std::move(database), std::move(script), CancelToken());
+    }
     QCoro::Task<std::unique_ptr<BatchReader>> readRows(QString database, QString statement,
-                                                       CancelToken cancel = {});
+                                                       CancelToken cancel);
+    QCoro::Task<std::unique_ptr<BatchReader>> readRows(QString database, QString statement)
+    {
+        return readRows(std::move(database), std::move(statement), CancelToken());
+    }
     virtual QCoro::Task<qint64> insertRows(QString database, QString schema, QString table,
                                            QStringList columns, QList<QList<SqlValue>> rows,
-                                           InsertMode mode, CancelToken cancel = {});
+                                           InsertMode mode, CancelToken cancel);
     QCoro::Task<std::optional<EditSource>> editSource(StatementOutcome outcome);
 
     // Runs straight-line blocking code as one step of the service session and returns what it
     // returns. The code may outlive the adapter, so it owns what it uses.
     template <typename Work>
     QCoro::Task<std::invoke_result_t<Work, EngineSession &>>
-    runExclusive(QString database, Work work, std::chrono::seconds timeout = catalogTimeout,
-                 CancelToken cancel = {})
+    runExclusive(QString database, Work work, std::chrono::seconds timeout, CancelToken cancel)
     {
         return serviceSession().run(std::move(work),
                                     {std::move(database), timeout, std::move(cancel)});
+    }
+    template <typename Work>
+    QCoro::Task<std::invoke_result_t<Work, EngineSession &>>
+    runExclusive(QString database, Work work, std::chrono::seconds timeout = catalogTimeout)
+    {
+        return runExclusive(std::move(database), std::move(work), timeout, CancelToken());
     }
 
 Q_SIGNALS:

@@ -14,6 +14,10 @@ struct FlowAbandoned
 
 // Awaits a task on behalf of an object: `co_await whileAlive(this, task)` comes back only while the
 // object lives, so that the lines behind it may touch its members.
+//
+// gcc 12 destroys lambdas, braced lists and default arguments of class type twice when they are
+// made inside the awaited expression: make them in the line before. The configuration checks for
+// the first two; functions that return a task have overloads in place of the third.
 template <typename T> QCoro::Task<T> whileAlive(QObject *owner, QCoro::Task<T> task)
 {
     const QPointer<QObject> guard(owner);

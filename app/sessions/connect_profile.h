@@ -52,8 +52,8 @@ using ConnectOutcome = std::variant<ConnectedProfile, ConnectFailure>;
 // sessions that live. The profile need not be stored. Never throws. `report` may be empty; it is
 // called on the UI thread until the task ends, so it owns or guards what it uses.
 QCoro::Task<ConnectOutcome> connectProfile(ConnectionSettings profile, ConnectServices services,
-                                           std::function<void(ConnectProgress)> report = {},
-                                           CancelToken cancel = {});
+                                           std::function<void(ConnectProgress)> report,
+                                           CancelToken cancel);
 
 // The engines that the user may choose for a profile, in their order. Those without a session of
 // their own are left out, but for the one that the profile has already.

@@ -71,7 +71,7 @@ QCoro::Task<void> DatabaseNames::load()
         : QStringLiteral("SELECT datname FROM pg_database WHERE datistemplate = false "
                          "ORDER BY datname;");
     try {
-        const auto table = co_await whileAlive(this, adapter->queryIn({}, statement));
+        const auto table = co_await whileAlive(this, adapter->queryIn(QString(), statement));
         QStringList names = namesIn(*table, isMySql);
         if (!only.isEmpty()) {
             // What was created here may be dropped again, by anybody.

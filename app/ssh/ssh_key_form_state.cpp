@@ -36,7 +36,8 @@ void SshKeyFormState::loadKeyFile(const QString &field)
 QCoro::Task<void> SshKeyFormState::loadChosenFile(QByteArray field)
 {
     auto *picker = engineObject<FilePicker>(qmlEngine(this));
-    const FileDialogAnswer chosen = co_await whileAlive(this, picker->pick({}));
+    const FileDialogRequest anyFile;
+    const FileDialogAnswer chosen = co_await whileAlive(this, picker->pick(anyFile));
     const QString path = chosen.paths.value(0);
     if (path.isEmpty() && chosen.error.isEmpty())
         co_return;

@@ -49,7 +49,12 @@ public:
                               DialogAction::Role role = DialogAction::Main);
     // A dialog of a room: a QML file whose root is a ConfirmDialog. The token closes it from
     // outside.
-    QCoro::Task<QVariant> open(QUrl file, QVariantMap properties = {}, CancelToken closeWhen = {});
+    QCoro::Task<QVariant> open(QUrl file, QVariantMap properties, CancelToken closeWhen);
+    QCoro::Task<QVariant> open(QUrl file, QVariantMap properties)
+    {
+        return open(std::move(file), std::move(properties), CancelToken());
+    }
+    QCoro::Task<QVariant> open(QUrl file) { return open(std::move(file), QVariantMap()); }
     // For views: the function gets the answer, once the dialog is gone.
     Q_INVOKABLE void show(const QUrl &file, const QVariantMap &properties = {},
                           const QJSValue &answered = {});

@@ -32,7 +32,8 @@ public:
 
     int depth() const { return int(m_pages.size()); }
 
-    QCoro::Task<QVariant> push(QUrl file, QVariantMap properties = {});
+    QCoro::Task<QVariant> push(QUrl file, QVariantMap properties);
+    QCoro::Task<QVariant> push(QUrl file) { return push(std::move(file), QVariantMap()); }
     // For views: the function gets the result, once the page is gone.
     Q_INVOKABLE void show(const QUrl &file, const QVariantMap &properties = {},
                           const QJSValue &finished = {});
