@@ -29,6 +29,7 @@ function(korvel_room name)
     endif()
 
     set(used_targets KorvelPlatform)
+    set(used_modules)
     foreach(used IN LISTS ROOM_USES)
         list(FIND KORVEL_ROOMS ${used} used_place)
         if(used_place EQUAL -1 OR NOT used_place LESS own_place)
@@ -37,6 +38,11 @@ function(korvel_room name)
         endif()
         korvel_target_name(used_target ${used})
         list(APPEND used_targets ${used_target})
+        get_property(qml_rooms GLOBAL PROPERTY KORVEL_QML_ROOMS)
+        if(used IN_LIST qml_rooms)
+            korvel_module_name(used_module ${used})
+            list(APPEND used_modules Korvel.${used_module})
+        endif()
     endforeach()
     korvel_check_includes(${name} "${ROOM_SOURCES}" "${ROOM_USES}")
 
@@ -61,6 +67,7 @@ function(korvel_room name)
             set(compile_qml)
         endif()
         qt_add_qml_module(${target} URI Korvel.${module} VERSION 1.0 RESOURCE_PREFIX /qt/qml
+            DEPENDENCIES QtQuick ${used_modules}
             ${compile_qml}
             OUTPUT_DIRECTORY "${CMAKE_BINARY_DIR}/qml/Korvel/${module}"
             SOURCES ${ROOM_SOURCES} QML_FILES ${ROOM_QML_FILES} RESOURCES ${ROOM_RESOURCES})
