@@ -35,9 +35,11 @@ bool EngineRules::isDatabaseThere(const EngineError &) const
 }
 
 DatabaseAdapter::DatabaseAdapter(const EngineRow &row, SessionThread::SessionFactory session,
-                                 std::shared_ptr<const EngineRules> rules)
+                                 std::shared_ptr<const EngineRules> rules,
+                                 std::shared_ptr<const EngineCatalog> catalog)
     : m_row(row)
     , m_rules(std::move(rules))
+    , m_catalog(std::move(catalog))
     , m_editor(session)
     , m_service(session)
 {
@@ -299,4 +301,43 @@ QCoro::Task<std::optional<EditSource>> DatabaseAdapter::editSource(StatementOutc
                                  : std::optional<EditSource>();
         },
         {.database = database, .timeout = catalogTimeout});
+}
+
+QCoro::Task<QStringList> DatabaseAdapter::listDatabases(CancelToken cancel)
+{
+    return readCatalog(
+        {},
+        [](const EngineCatalog &catalog, EngineSession &session) {
+            return catalog.databases(session);
+        },
+        std::move(cancel));
+}
+
+QCoro::Task<QStringList> DatabaseAdapter::listSchemas(QString database, CancelToken cancel)
+{
+    const auto read = [database](const EngineCatalog &catalog, EngineSession &session) {
+        return catalog.schemas(session, database);
+    };
+    return readCatalog(std::move(database), read, std::move(cancel));
+}
+
+QCoro::Task<QStringList> DatabaseAdapter::listTables(QString database, QString schema,
+                                                     CancelToken cancel)
+{
+    const auto read = [schema](const EngineCatalog &catalog, EngineSession &session) {
+        QStringList names;
+        for (const SchemaObject &table : catalog.objects(session, {schema}, {ObjectKind::Table}))
+            names.append(table.name);
+        return names;
+    };
+    return readCatalog(std::move(database), read, std::move(cancel));
+}
+
+QCoro::Task<QList<ColumnSummary>> DatabaseAdapter::listColumns(QString database, QString schema,
+                                                               QString table, CancelToken cancel)
+{
+    const auto read = [schema, table](const EngineCatalog &catalog, EngineSession &session) {
+        return catalog.columns(session, {{schema, table}}).first();
+    };
+    return readCatalog(std::move(database), read, std::move(cancel));
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engines/batch_reader.h"
+#include "engines/engine_catalog.h"
 #include "engines/engine_catalogue.h"
 #include "engines/session_thread.h"
 #include "sql/statement.h"
@@ -161,13 +162,40 @@ public:
         return runExclusive(std::move(database), std::move(work), timeout, CancelToken());
     }
 
+    // Reads the catalogue in one such step, on the named database:
+    //
+    //     const auto read = [schema](const EngineCatalog &catalog, EngineSession &session) {
+    //         return catalog.foreignKeys(session, {schema});
+    //     };
+    //     const QList<ForeignKeyColumn> keys = co_await adapter->readCatalog(database, read);
+    template <typename Read>
+    QCoro::Task<std::invoke_result_t<Read, const EngineCatalog &, EngineSession &>>
+    readCatalog(QString database, Read read, CancelToken cancel = {})
+    {
+        if (!m_catalog->readsWhereItStands())
+            database.clear();
+        auto work = [catalog = m_catalog, read = std::move(read)](EngineSession &session) mutable {
+            return read(*catalog, session);
+        };
+        return runExclusive(std::move(database), std::move(work), catalogTimeout,
+                            std::move(cancel));
+    }
+    // On SQLite the names of database and schema make no difference.
+    QCoro::Task<QStringList> listDatabases(CancelToken cancel = {});
+    QCoro::Task<QStringList> listSchemas(QString database, CancelToken cancel = {});
+    QCoro::Task<QStringList> listTables(QString database, QString schema, CancelToken cancel = {});
+    // Of a table or view, in its order.
+    QCoro::Task<QList<ColumnSummary>> listColumns(QString database, QString schema, QString table,
+                                                  CancelToken cancel = {});
+
 Q_SIGNALS:
     // The editor's database, transaction or connection changed.
     void stateChanged();
 
 protected:
     DatabaseAdapter(const EngineRow &row, SessionThread::SessionFactory session,
-                    std::shared_ptr<const EngineRules> rules);
+                    std::shared_ptr<const EngineRules> rules,
+                    std::shared_ptr<const EngineCatalog> catalog);
 
 private:
     SessionThread &serviceSession();
@@ -178,6 +206,7 @@ private:
 
     const EngineRow &m_row;
     const std::shared_ptr<const EngineRules> m_rules;
+    const std::shared_ptr<const EngineCatalog> m_catalog;
     SessionThread m_editor;
     SessionThread m_service;
     ServerLogin m_login; // of the last connect

@@ -1,5 +1,6 @@
 #include "engines/mysql/mysql_adapter.h"
 
+#include "engines/mysql/mysql_catalog.h"
 #include "engines/mysql/mysql_session.h"
 #include "engines/named_source.h"
 #include "sql/literals.h"
@@ -44,5 +45,6 @@ public:
 
 MySqlAdapter::MySqlAdapter(const EngineRow &row)
     : DatabaseAdapter(
-        row, [] { return std::make_shared<MySqlSession>(); }, std::make_shared<MySqlRules>())
+        row, [] { return std::make_shared<MySqlSession>(); }, std::make_shared<MySqlRules>(),
+        mySqlCatalog())
 { }

@@ -1,5 +1,6 @@
 #include "engines/postgres/postgres_adapter.h"
 
+#include "engines/postgres/postgres_catalog.h"
 #include "engines/postgres/postgres_session.h"
 #include "sql/lexer.h"
 
@@ -173,5 +174,5 @@ private:
 PostgresAdapter::PostgresAdapter(const EngineRow &row)
     : DatabaseAdapter(
         row, [&row] { return std::make_shared<PostgresSession>(row.keepsSubqueryOrder); },
-        std::make_shared<PostgresRules>(row))
+        std::make_shared<PostgresRules>(row), postgresCatalog())
 { }

@@ -1,6 +1,7 @@
 #include "engines/sqlite/sqlite_adapter.h"
 
 #include "engines/named_source.h"
+#include "engines/sqlite/sqlite_catalog.h"
 #include "engines/sqlite/sqlite_session.h"
 #include "sql/lexer.h"
 #include "sql/literals.h"
@@ -62,5 +63,6 @@ public:
 
 SqliteAdapter::SqliteAdapter(const EngineRow &row)
     : DatabaseAdapter(
-        row, [] { return std::make_shared<SqliteSession>(); }, std::make_shared<SqliteRules>())
+        row, [] { return std::make_shared<SqliteSession>(); }, std::make_shared<SqliteRules>(),
+        sqliteCatalog())
 { }

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "sql/dialect.h"
+
+#include <QList>
+#include <QString>
+
+// What the catalogue of a server tells, as values. Lists come from EngineCatalog and are sorted by
+// name, but for columns, which keep the order of their table.
+
+enum class ObjectKind { Table, View, Sequence, Routine };
+
+struct SchemaObject
+{
+    ObjectKind kind = ObjectKind::Table;
+    QString schema; // as it was asked for
+    QString name;
+    QString routineType; // "FUNCTION" or "PROCEDURE"
+
+    bool operator==(const SchemaObject &) const = default;
+};
+
+// A table or view of one database.
+struct TableName
+{
+    QString schema;
+    QString name;
+
+    bool operator==(const TableName &) const = default;
+};
+
+struct ColumnSummary
+{
+    QString name;
+    QString dataType; // for the eye: "varchar(255)"
+    QString fullType; // as a statement can use it
+    bool isPrimaryKey = false;
+    bool isForeignKey = false;
+    bool isNullable = true;
+    bool isGenerated = false; // computed by the server: nobody writes it
+    bool isAutomatic = false; // numbered by it when left out: identity, serial and their like
+    std::optional<QString> defaultValue; // the expression as the server gives it
+
+    bool operator==(const ColumnSummary &) const = default;
+};
+
+// One pair of columns; a key over two columns has two.
+struct ForeignKeyColumn
+{
+    QString constraint; // unique within fromTable
+    QString fromSchema;
+    QString fromTable;
+    QString fromColumn;
+    QString toSchema;
+    QString toTable;
+    QString toColumn;
+    int position = 1; // within the key
+
+    bool operator==(const ForeignKeyColumn &) const = default;
+};
+
+// Whether databases hold schemas. Elsewhere each has one, which is the database itself.
+bool hasSchemas(const Dialect &dialect);
+// The kinds of objects that the engine's schemas list, in the order of the tree.
+QList<ObjectKind> objectKinds(const Dialect &dialect);

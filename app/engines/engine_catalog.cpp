@@ -1,0 +1,79 @@
+#include "engines/engine_catalog.h"
+
+#include "sql/literals.h"
+
+QList<SchemaObject> EngineCatalog::objects(EngineSession &session, const QStringList &schemas,
+                                           const QList<ObjectKind> &kinds) const
+{
+    QList<SchemaObject> objects;
+    if (schemas.isEmpty())
+        return objects;
+    QList<ObjectKind> relationKinds = kinds;
+    const bool wantsRoutines = relationKinds.removeAll(ObjectKind::Routine) > 0;
+    if (!relationKinds.isEmpty())
+        objects = relations(session, schemas, relationKinds);
+    if (wantsRoutines)
+        objects += routines(session, schemas);
+    sortByName(objects);
+    return objects;
+}
+
+QStringList EngineCatalog::extensions(EngineSession &) const
+{
+    return {};
+}
+
+QList<SchemaObject> EngineCatalog::routines(EngineSession &, const QStringList &) const
+{
+    return {};
+}
+
+// Folds each name once, not at every comparison.
+template <typename Entry, typename KeyOf> static void sortByKey(QList<Entry> &entries, KeyOf keyOf)
+{
+    std::vector<std::pair<QString, Entry>> keyed;
+    keyed.reserve(size_t(entries.size()));
+    for (Entry &entry : entries) {
+        QString key = keyOf(entry);
+        keyed.emplace_back(std::move(key), std::move(entry));
+    }
+    std::stable_sort(keyed.begin(), keyed.end(),
+                     [](const auto &one, const auto &other) { return one.first < other.first; });
+    std::transform(keyed.begin(), keyed.end(), entries.begin(),
+                   [](auto &pair) { return std::move(pair.second); });
+}
+
+// Names that differ only in letter case keep one order at every reading.
+void sortByName(QStringList &names)
+{
+    sortByKey(names, [](const QString &name) { return name.toLower() + QChar::Null + name; });
+}
+
+void sortByName(QList<SchemaObject> &objects)
+{
+    // The type tells a function from a procedure of the same name.
+    sortByKey(objects, [](const SchemaObject &object) {
+        return object.name.toLower() + QChar::Null + object.routineType + QChar::Null + object.name;
+    });
+}
+
+QString textLiteral(const Dialect &dialect, const QString &text)
+{
+    return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
+}
+
+QString textLiterals(const Dialect &dialect, const QStringList &texts)
+{
+    QStringList literals;
+    for (const QString &text : texts)
+        literals.append(textLiteral(dialect, text));
+    return literals.join(QLatin1String(", "));
+}
+
+QStringList firstColumn(const ResultTable &table)
+{
+    QStringList texts;
+    for (qint64 row = 0; row < table.rowCount(); ++row)
+        texts.append(table.cell(row, 0).toText());
+    return texts;
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "engines/catalog.h"
+#include "engines/engine_session.h"
+
+// How one engine family reads its catalogue: blocking calls on a session that stands in the right
+// database. Reach it through DatabaseAdapter::readCatalog(). Each function raises the EngineError
+// of what the server refuses; what does not exist, or shows nothing to this role, is an empty list.
+//
+// A schema is what the tree calls so: the database itself on MySQL; on SQLite any name will do.
+class EngineCatalog
+{
+public:
+    virtual ~EngineCatalog() = default;
+
+    // Whether a session has to stand in the database that it reads.
+    virtual bool readsWhereItStands() const { return true; }
+    virtual QStringList databases(EngineSession &session) const = 0;
+    // Without the server's own.
+    virtual QStringList schemas(EngineSession &session, const QString &database) const = 0;
+    QList<SchemaObject> objects(EngineSession &session, const QStringList &schemas,
+                                const QList<ObjectKind> &kinds) const;
+    // A list for each table or view, in their order.
+    virtual QList<QList<ColumnSummary>> columns(EngineSession &session,
+                                                const QList<TableName> &tables) const = 0;
+    // The keys of the tables in these schemas, wherever they lead; by table, key and position.
+    virtual QList<ForeignKeyColumn> foreignKeys(EngineSession &session,
+                                                const QStringList &schemas) const = 0;
+    // Those that the user installed.
+    virtual QStringList extensions(EngineSession &session) const;
+
+protected:
+    // Tables, views and sequences; the kinds are those that the engine has, and never none.
+    virtual QList<SchemaObject> relations(EngineSession &session, const QStringList &schemas,
+                                          const QList<ObjectKind> &kinds) const = 0;
+    virtual QList<SchemaObject> routines(EngineSession &session, const QStringList &schemas) const;
+};
+
+// Ignores letter case, but neither accents nor the language of the system. Stable.
+void sortByName(QStringList &names);
+void sortByName(QList<SchemaObject> &objects);
+
+// A text as the server reads it back, whatever it holds.
+QString textLiteral(const Dialect &dialect, const QString &text);
+// The same for several, with commas between.
+QString textLiterals(const Dialect &dialect, const QStringList &texts);
+QStringList firstColumn(const ResultTable &table);

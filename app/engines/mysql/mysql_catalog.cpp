@@ -1,0 +1,200 @@
+#include "engines/mysql/mysql_catalog.h"
+
+// information_schema answers fast only where schema and tables are constants: from a join it opens
+// every table of the server. So each schema has its own SELECT, told apart by its number: the
+// server compares names without regard to letter case, and may store them in another than it was
+// asked for.
+template <typename SelectFrom>
+static std::shared_ptr<const ResultTable> queryEach(EngineSession &session,
+                                                    const QStringList &schemas,
+                                                    SelectFrom selectFrom, QLatin1String order = {})
+{
+    const Dialect dialect{EngineId::MySql, session.state().backslashEscapes};
+    QStringList selects;
+    for (const QString &schema : schemas) {
+        const QString number = QString::number(selects.size());
+        selects.append(selectFrom(number, textLiteral(dialect, schema)));
+    }
+    return session.query(selects.join(QLatin1String(" UNION ALL ")) + order);
+}
+
+static ColumnSummary columnIn(const ResultTable &rows, qint64 row, bool isMariaDb)
+{
+    ColumnSummary column;
+    column.name = rows.cell(row, 3).toText();
+    column.fullType = rows.cell(row, 4).toText();
+    column.dataType = column.fullType;
+    column.isNullable = rows.cell(row, 5).toText() != QLatin1String("NO");
+    const QString remarks = rows.cell(row, 7).toText().toUpper();
+    // Not "DEFAULT_GENERATED", which is a default that is an expression.
+    for (const char *mark : {"VIRTUAL", "STORED", "PERSISTENT"})
+        column.isGenerated = column.isGenerated || remarks.contains(QLatin1String(mark));
+    const CellView defaultValue = rows.cell(row, 6);
+    // MariaDB writes the default as an expression, and so the missing one as NULL.
+    if (!defaultValue.isNull() && !(isMariaDb && defaultValue.bytes == "NULL"))
+        column.defaultValue = defaultValue.toText();
+    column.isAutomatic = remarks.contains(QLatin1String("AUTO_INCREMENT"))
+        || (isMariaDb
+            && column.defaultValue.value_or(QString()).startsWith(QLatin1String("nextval(")));
+    return column;
+}
+
+class MySqlCatalog : public EngineCatalog
+{
+public:
+    bool readsWhereItStands() const override { return false; } // every session sees all databases
+
+    QStringList databases(EngineSession &session) const override
+    {
+        QStringList names = firstColumn(*session.query(QStringLiteral("SHOW DATABASES")));
+        sortByName(names);
+        return names;
+    }
+
+    QStringList schemas(EngineSession &, const QString &database) const override
+    {
+        return {database};
+    }
+
+    QList<QList<ColumnSummary>> columns(EngineSession &session,
+                                        const QList<TableName> &tables) const override
+    {
+        if (tables.isEmpty())
+            return {};
+        const Dialect dialect{EngineId::MySql, session.state().backslashEscapes};
+        QStringList schemas;
+        QList<QStringList> names;
+        QHash<std::pair<qint64, QString>, qsizetype> places;
+        for (qsizetype i = 0; i < tables.size(); ++i) {
+            qsizetype schema = schemas.indexOf(tables[i].schema);
+            if (schema < 0) {
+                schema = schemas.size();
+                schemas.append(tables[i].schema);
+                names.append(QStringList());
+            }
+            names[schema].append(tables[i].name);
+            places.insert({schema, tables[i].name}, i);
+        }
+        // All columns in their order, and behind them those that are in keys.
+        const auto rows = queryEach(
+            session, schemas,
+            [&](const QString &number, const QString &schema) {
+                return QStringLiteral(
+                           "SELECT %1, ORDINAL_POSITION AS place, TABLE_NAME, COLUMN_NAME, "
+                           "COLUMN_TYPE, IS_NULLABLE, COLUMN_DEFAULT, EXTRA "
+                           "FROM information_schema.COLUMNS "
+                           "WHERE TABLE_SCHEMA = %2 AND TABLE_NAME IN (%3) "
+                           "UNION ALL SELECT %1, 1000000, TABLE_NAME, COLUMN_NAME, "
+                           "NULL, REFERENCED_TABLE_NAME, NULL, NULL "
+                           "FROM information_schema.KEY_COLUMN_USAGE "
+                           "WHERE TABLE_SCHEMA = %2 AND TABLE_NAME IN (%3) AND "
+                           "(CONSTRAINT_NAME = 'PRIMARY' OR REFERENCED_TABLE_NAME IS NOT NULL)")
+                    .arg(number, schema, textLiterals(dialect, names[number.toInt()]));
+            },
+            QLatin1String(" ORDER BY place"));
+        const bool isMariaDb
+            = session.state().serverVersion.contains(QLatin1String("MariaDB"), Qt::CaseInsensitive);
+        QList<QList<ColumnSummary>> lists(tables.size());
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const qsizetype place
+                = places.value({rows->cell(row, 0).integer, rows->cell(row, 2).toText()}, -1);
+            if (place < 0)
+                continue; // its twin in other letter case
+            QList<ColumnSummary> &columns = lists[place];
+            if (!rows->cell(row, 4).isNull()) {
+                columns.append(columnIn(*rows, row, isMariaDb));
+                continue;
+            }
+            const QString name = rows->cell(row, 3).toText();
+            const auto column = std::find_if(columns.begin(), columns.end(),
+                                             [&name](const auto &one) { return one.name == name; });
+            if (column != columns.end())
+                (rows->cell(row, 5).isNull() ? column->isPrimaryKey : column->isForeignKey) = true;
+        }
+        return lists;
+    }
+
+    QList<ForeignKeyColumn> foreignKeys(EngineSession &session,
+                                        const QStringList &schemas) const override
+    {
+        if (schemas.isEmpty())
+            return {};
+        const auto rows = queryEach(
+            session, schemas, [](const QString &number, const QString &schema) {
+                return QStringLiteral(
+                           "SELECT %1, TABLE_NAME, CONSTRAINT_NAME, ORDINAL_POSITION, COLUMN_NAME, "
+                           "REFERENCED_TABLE_SCHEMA, REFERENCED_TABLE_NAME, REFERENCED_COLUMN_NAME "
+                           "FROM information_schema.KEY_COLUMN_USAGE "
+                           "WHERE TABLE_SCHEMA = %2 AND REFERENCED_TABLE_NAME IS NOT NULL")
+                    .arg(number, schema);
+            });
+        QList<ForeignKeyColumn> keys;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            keys.append({text(2), schemas[rows->cell(row, 0).integer], text(1), text(4), text(5),
+                         text(6), text(7), text(3).toInt()});
+        }
+        std::stable_sort(keys.begin(), keys.end(), [](const auto &one, const auto &other) {
+            return std::tie(one.fromSchema, one.fromTable, one.constraint, one.position)
+                < std::tie(other.fromSchema, other.fromTable, other.constraint, other.position);
+        });
+        return keys;
+    }
+
+protected:
+    QList<SchemaObject> relations(EngineSession &session, const QStringList &schemas,
+                                  const QList<ObjectKind> &kinds) const override
+    {
+        QStringList types;
+        // MariaDB's name for tables that keep their history.
+        if (kinds.contains(ObjectKind::Table))
+            types << QStringLiteral("'BASE TABLE', 'SYSTEM VERSIONED'");
+        if (kinds.contains(ObjectKind::View))
+            types << QStringLiteral("'VIEW'");
+        if (types.isEmpty())
+            return {};
+        const auto rows
+            = queryEach(session, schemas, [&types](const QString &number, const QString &schema) {
+                  return QStringLiteral("SELECT %1, TABLE_NAME, TABLE_TYPE = 'VIEW' "
+                                        "FROM information_schema.TABLES "
+                                        "WHERE TABLE_SCHEMA = %2 AND TABLE_TYPE IN (%3)")
+                      .arg(number, schema, types.join(QLatin1String(", ")));
+              });
+        QList<SchemaObject> objects;
+        objects.reserve(rows->rowCount());
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            objects.append(
+                {.kind = rows->cell(row, 2).integer != 0 ? ObjectKind::View : ObjectKind::Table,
+                 .schema = schemas[rows->cell(row, 0).integer],
+                 .name = rows->cell(row, 1).toText()});
+        }
+        return objects;
+    }
+
+    QList<SchemaObject> routines(EngineSession &session, const QStringList &schemas) const override
+    {
+        const auto rows = queryEach(
+            session, schemas, [](const QString &number, const QString &schema) {
+                return QStringLiteral("SELECT %1, ROUTINE_NAME, ROUTINE_TYPE "
+                                      "FROM information_schema.ROUTINES WHERE ROUTINE_SCHEMA = %2")
+                    .arg(number, schema);
+            });
+        QList<SchemaObject> routines;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            // MariaDB's packages are neither.
+            const QString type = rows->cell(row, 2).toText().toUpper();
+            if (type != QLatin1String("FUNCTION") && type != QLatin1String("PROCEDURE"))
+                continue;
+            routines.append({.kind = ObjectKind::Routine,
+                             .schema = schemas[rows->cell(row, 0).integer],
+                             .name = rows->cell(row, 1).toText(),
+                             .routineType = type});
+        }
+        return routines;
+    }
+};
+
+std::shared_ptr<const EngineCatalog> mySqlCatalog()
+{
+    return std::make_shared<MySqlCatalog>();
+}

@@ -1,0 +1,350 @@
+#include "engines/postgres/postgres_catalog.h"
+
+#include <QRegularExpression>
+
+// The statements read pg_catalog, which answers up to a thousand times faster than the standard's
+// information_schema, knows types as statements write them, and hides no key from a role that may
+// only read. What a role has no right to is left out all the same, as the standard has it.
+//
+// Redshift and old servers lack some of the functions. Where the server refuses a statement, the
+// plainer one in its place still works.
+template <typename Read, typename ReadPlainly>
+static auto readEitherWay(Read read, ReadPlainly readPlainly)
+{
+    try {
+        return read();
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server)
+            throw;
+    }
+    return readPlainly();
+}
+
+static Dialect dialectOf(const EngineSession &session)
+{
+    return {EngineId::Postgres, session.state().backslashEscapes};
+}
+
+static QList<SchemaObject> objectsIn(const ResultTable &table)
+{
+    QList<SchemaObject> objects;
+    objects.reserve(table.rowCount());
+    for (qint64 row = 0; row < table.rowCount(); ++row) {
+        objects.append({.kind = ObjectKind(table.cell(row, 0).integer),
+                        .schema = table.cell(row, 1).toText(),
+                        .name = table.cell(row, 2).toText()});
+    }
+    return objects;
+}
+
+// The rights are looked at last and only for what stands in these schemas: with a join in place of
+// the array the server asks for them for every table of the database.
+static QString relationsStatement(const QString &schemas, const QList<ObjectKind> &kinds)
+{
+    QStringList letters;
+    if (kinds.contains(ObjectKind::Table))
+        letters << QStringLiteral("'r', 'p'");
+    if (kinds.contains(ObjectKind::View))
+        letters << QStringLiteral("'v'");
+    if (kinds.contains(ObjectKind::Sequence))
+        letters << QStringLiteral("'S'");
+    return QStringLiteral(R"(
+        SELECT CASE c.relkind WHEN 'v' THEN 1 WHEN 'S' THEN 2 ELSE 0 END,
+            (SELECT nspname FROM pg_catalog.pg_namespace WHERE oid = c.relnamespace), c.relname
+        FROM pg_catalog.pg_class c
+        WHERE c.relnamespace = ANY (ARRAY(
+                SELECT oid FROM pg_catalog.pg_namespace WHERE nspname IN (%1)))
+            AND c.relkind IN (%2)
+            AND (pg_has_role(c.relowner, 'USAGE') OR CASE c.relkind
+                WHEN 'S' THEN has_sequence_privilege(c.oid, 'SELECT, UPDATE, USAGE')
+                ELSE has_table_privilege(c.oid,
+                        'SELECT, INSERT, UPDATE, DELETE, TRUNCATE, REFERENCES, TRIGGER')
+                    OR has_any_column_privilege(c.oid, 'SELECT, INSERT, UPDATE, REFERENCES') END)
+            AND NOT (c.relkind = 'S' AND EXISTS (
+                SELECT FROM pg_catalog.pg_depend
+                WHERE classid = 'pg_catalog.pg_class'::regclass AND objid = c.oid
+                    AND deptype = 'i'))
+        ORDER BY c.relname)")
+        .arg(schemas, letters.join(QLatin1String(", ")));
+}
+
+static QString plainRelationsStatement(const QString &schemas, ObjectKind kind)
+{
+    if (kind == ObjectKind::Sequence) {
+        return QStringLiteral("SELECT 2, sequence_schema, sequence_name "
+                              "FROM information_schema.sequences WHERE sequence_schema IN (%1) "
+                              "ORDER BY sequence_name")
+            .arg(schemas);
+    }
+    const bool isView = kind == ObjectKind::View;
+    return QStringLiteral("SELECT %2, table_schema, table_name FROM information_schema.tables "
+                          "WHERE table_schema IN (%1) AND table_type = '%3' ORDER BY table_name")
+        .arg(schemas, isView ? QStringLiteral("1") : QStringLiteral("0"),
+             isView ? QStringLiteral("VIEW") : QStringLiteral("BASE TABLE"));
+}
+
+static QList<SchemaObject> routinesIn(const ResultTable &table)
+{
+    QList<SchemaObject> routines;
+    for (qint64 row = 0; row < table.rowCount(); ++row) {
+        const CellView type = table.cell(row, 2);
+        routines.append(
+            {.kind = ObjectKind::Routine,
+             .schema = table.cell(row, 0).toText(),
+             .name = table.cell(row, 1).toText(),
+             .routineType = type.isNull() ? QStringLiteral("FUNCTION") : type.toText().toUpper()});
+    }
+    return routines;
+}
+
+static QString shortType(QString type)
+{
+    static const QRegularExpression longForm(QStringLiteral("^character( varying)?(?=[(\\[]|$)"));
+    static const QRegularExpression moment(
+        QStringLiteral("^(time|timestamp)\\((\\d)\\) (with|without) time zone"));
+    static const QRegularExpression decimal(QStringLiteral("^numeric\\((\\d+),(-?\\d+)\\)"));
+    if (const auto match = longForm.match(type); match.hasMatch()) {
+        return type.replace(0, match.capturedLength(),
+                            match.hasCaptured(1) ? QStringLiteral("varchar")
+                                                 : QStringLiteral("char"));
+    }
+    if (const auto match = moment.match(type); match.hasMatch()) {
+        const QString digits = match.captured(2) == QLatin1String("6")
+            ? QString()
+            : QStringLiteral("(%1)").arg(match.captured(2));
+        const QString zone = digits.isEmpty() || match.captured(3) == QLatin1String("with")
+            ? QStringLiteral(" %1 time zone").arg(match.captured(3))
+            : QString();
+        return type.replace(0, match.capturedLength(), match.captured(1) + digits + zone);
+    }
+    return type.replace(decimal, QStringLiteral("numeric(\\1, \\2)"));
+}
+
+static bool countsByItself(const QString &defaultValue)
+{
+    return defaultValue.startsWith(QLatin1String("nextval("))
+        || defaultValue.startsWith(QLatin1String("unique_rowid()"))
+        || defaultValue.startsWith(QLatin1String("\"identity\"("));
+}
+
+// Name, type, primary key, foreign key, nullable, default, identity, generated; the first cell at
+// `first`.
+static ColumnSummary columnIn(const ResultTable &table, qint64 row, int first)
+{
+    const auto cell = [&](int place) { return table.cell(row, first + place); };
+    ColumnSummary column;
+    column.name = cell(0).toText();
+    column.fullType = cell(1).toText();
+    column.dataType = shortType(column.fullType);
+    column.isPrimaryKey = cell(2).integer != 0;
+    column.isForeignKey = cell(3).integer != 0;
+    column.isNullable = cell(4).integer != 0;
+    if (!cell(5).isNull())
+        column.defaultValue = cell(5).toText();
+    column.isAutomatic
+        = cell(6).integer != 0 || countsByItself(column.defaultValue.value_or(QString()));
+    column.isGenerated = cell(7).integer != 0;
+    return column;
+}
+
+static QList<QList<ColumnSummary>> columnsOf(EngineSession &session, const QList<TableName> &tables)
+{
+    const Dialect dialect = dialectOf(session);
+    QStringList wanted;
+    for (const TableName &table : tables) {
+        wanted.append(
+            QStringLiteral("(%1, %2::name, %3::name)")
+                .arg(wanted.size())
+                .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+    }
+    const auto rows = session.query(QStringLiteral(R"(
+        SELECT wanted.place, a.attname, pg_catalog.format_type(a.atttypid, a.atttypmod),
+            EXISTS (SELECT FROM pg_catalog.pg_constraint
+                WHERE conrelid = c.oid AND contype = 'p' AND a.attnum = ANY (conkey)),
+            EXISTS (SELECT FROM pg_catalog.pg_constraint
+                WHERE conrelid = c.oid AND contype = 'f' AND a.attnum = ANY (conkey)),
+            NOT (a.attnotnull OR t.typnotnull),
+            CASE WHEN a.attgenerated = '' THEN pg_catalog.pg_get_expr(d.adbin, d.adrelid) END,
+            a.attidentity <> '', a.attgenerated <> ''
+        FROM (VALUES %1) wanted(place, schema_name, table_name)
+        JOIN pg_catalog.pg_namespace n ON n.nspname = wanted.schema_name
+        JOIN pg_catalog.pg_class c ON c.relname = wanted.table_name AND c.relnamespace = n.oid
+            AND c.relkind IN ('r', 'p', 'v', 'm', 'f')
+        JOIN pg_catalog.pg_attribute a ON a.attrelid = c.oid AND a.attnum > 0
+            AND NOT a.attisdropped
+        JOIN pg_catalog.pg_type t ON t.oid = a.atttypid
+        LEFT JOIN pg_catalog.pg_attrdef d ON d.adrelid = c.oid AND d.adnum = a.attnum
+        WHERE pg_has_role(c.relowner, 'USAGE')
+            OR has_column_privilege(c.oid, a.attnum, 'SELECT, INSERT, UPDATE, REFERENCES')
+        ORDER BY wanted.place, a.attnum)")
+                                        .arg(wanted.join(QLatin1String(", "))));
+    QList<QList<ColumnSummary>> lists(tables.size());
+    for (qint64 row = 0; row < rows->rowCount(); ++row)
+        lists[rows->cell(row, 0).integer].append(columnIn(*rows, row, 1));
+    return lists;
+}
+
+static QList<ColumnSummary> plainColumnsOf(EngineSession &session, const TableName &table)
+{
+    const Dialect dialect = dialectOf(session);
+    const auto rows = session.query(
+        QStringLiteral(R"(
+        SELECT c.column_name,
+            CASE WHEN c.character_maximum_length IS NOT NULL
+                THEN c.data_type || '(' || c.character_maximum_length || ')'
+                WHEN c.data_type = 'numeric' AND c.numeric_precision IS NOT NULL
+                THEN 'numeric(' || c.numeric_precision || ',' || coalesce(c.numeric_scale, 0) || ')'
+                ELSE c.data_type END,
+            (SELECT 1 FROM information_schema.table_constraints tc
+                JOIN information_schema.key_column_usage kcu
+                    ON tc.constraint_name = kcu.constraint_name
+                        AND tc.table_schema = kcu.table_schema AND tc.table_name = kcu.table_name
+                WHERE tc.constraint_type = 'PRIMARY KEY' AND tc.table_schema = c.table_schema
+                    AND tc.table_name = c.table_name AND kcu.column_name = c.column_name
+                LIMIT 1) IS NOT NULL,
+            (SELECT 1 FROM information_schema.table_constraints tc
+                JOIN information_schema.key_column_usage kcu
+                    ON tc.constraint_name = kcu.constraint_name
+                        AND tc.table_schema = kcu.table_schema AND tc.table_name = kcu.table_name
+                WHERE tc.constraint_type = 'FOREIGN KEY' AND tc.table_schema = c.table_schema
+                    AND tc.table_name = c.table_name AND kcu.column_name = c.column_name
+                LIMIT 1) IS NOT NULL,
+            c.is_nullable <> 'NO', c.column_default, false, false
+        FROM information_schema.columns c
+        WHERE c.table_schema = %1 AND c.table_name = %2
+        ORDER BY c.ordinal_position)")
+            .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+    QList<ColumnSummary> columns;
+    for (qint64 row = 0; row < rows->rowCount(); ++row)
+        columns.append(columnIn(*rows, row, 0));
+    return columns;
+}
+
+class PostgresCatalog : public EngineCatalog
+{
+public:
+    QStringList databases(EngineSession &session) const override
+    {
+        QStringList names = firstColumn(*session.query(QStringLiteral(
+            "SELECT datname FROM pg_database WHERE datistemplate = false ORDER BY datname")));
+        sortByName(names);
+        return names;
+    }
+
+    QStringList schemas(EngineSession &session, const QString &) const override
+    {
+        QStringList names = firstColumn(*session.query(QStringLiteral(
+            "SELECT schema_name FROM information_schema.schemata "
+            "WHERE substr(schema_name, 1, 3) <> 'pg_' AND schema_name <> 'information_schema' "
+            "ORDER BY schema_name")));
+        sortByName(names);
+        return names;
+    }
+
+    QList<QList<ColumnSummary>> columns(EngineSession &session,
+                                        const QList<TableName> &tables) const override
+    {
+        if (tables.isEmpty())
+            return {};
+        return readEitherWay([&] { return columnsOf(session, tables); },
+                             [&] {
+                                 QList<QList<ColumnSummary>> lists;
+                                 for (const TableName &table : tables)
+                                     lists.append(plainColumnsOf(session, table));
+                                 return lists;
+                             });
+    }
+
+    QList<ForeignKeyColumn> foreignKeys(EngineSession &session,
+                                        const QStringList &schemas) const override
+    {
+        if (schemas.isEmpty())
+            return {};
+        const auto read = [&session, names = textLiterals(dialectOf(session), schemas)](
+                              const QString &conditions) {
+            return session.query(QStringLiteral(R"(
+        SELECT k.conname, n.nspname, c.relname, a.attname, rn.nspname, rc.relname, ra.attname,
+            place
+        FROM pg_catalog.pg_constraint k
+        JOIN generate_series(1, 32) place ON k.conkey[place] IS NOT NULL
+        JOIN pg_catalog.pg_class c ON c.oid = k.conrelid
+        JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace
+        JOIN pg_catalog.pg_attribute a ON a.attrelid = c.oid AND a.attnum = k.conkey[place]
+        JOIN pg_catalog.pg_class rc ON rc.oid = k.confrelid
+        JOIN pg_catalog.pg_namespace rn ON rn.oid = rc.relnamespace
+        JOIN pg_catalog.pg_attribute ra ON ra.attrelid = rc.oid AND ra.attnum = k.confkey[place]
+        WHERE k.contype = 'f' AND n.nspname IN (%1) %2
+        ORDER BY n.nspname, c.relname, k.conname, place)")
+                                     .arg(names, conditions));
+        };
+        // A key that leads to a partitioned table has a twin for each of its partitions.
+        const QString conditions = QStringLiteral(R"(
+            AND (pg_has_role(c.relowner, 'USAGE')
+                OR has_table_privilege(c.oid,
+                    'SELECT, INSERT, UPDATE, DELETE, TRUNCATE, REFERENCES, TRIGGER')
+                OR has_any_column_privilege(c.oid, 'SELECT, INSERT, UPDATE, REFERENCES'))
+            AND NOT EXISTS (SELECT FROM pg_catalog.pg_constraint twin
+                WHERE twin.oid = k.conparentid AND twin.conrelid = k.conrelid))");
+        const auto rows = readEitherWay([&] { return read(conditions); }, [&] { return read({}); });
+        QList<ForeignKeyColumn> keys;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            keys.append({text(0), text(1), text(2), text(3), text(4), text(5), text(6),
+                         int(rows->cell(row, 7).integer)});
+        }
+        return keys;
+    }
+
+    QStringList extensions(EngineSession &session) const override
+    {
+        return firstColumn(*session.query(QStringLiteral(
+            "SELECT extname FROM pg_extension WHERE extname <> 'plpgsql' ORDER BY extname")));
+    }
+
+protected:
+    QList<SchemaObject> relations(EngineSession &session, const QStringList &schemas,
+                                  const QList<ObjectKind> &kinds) const override
+    {
+        const QString names = textLiterals(dialectOf(session), schemas);
+        return readEitherWay(
+            [&] { return objectsIn(*session.query(relationsStatement(names, kinds))); },
+            [&] {
+                QList<SchemaObject> objects;
+                for (const ObjectKind kind : kinds)
+                    objects += objectsIn(*session.query(plainRelationsStatement(names, kind)));
+                return objects;
+            });
+    }
+
+    QList<SchemaObject> routines(EngineSession &session, const QStringList &schemas) const override
+    {
+        const QString names = textLiterals(dialectOf(session), schemas);
+        const auto read = [&](const char *statement) {
+            return routinesIn(*session.query(QString::fromLatin1(statement).arg(names)));
+        };
+        // Overloads show once. Left out is what an extension brought, and what comes with another
+        // object, such as the constructors of a range type.
+        return readEitherWay(
+            [&] {
+                return read(R"(
+        SELECT DISTINCT n.nspname, p.proname,
+            CASE p.prokind WHEN 'p' THEN 'PROCEDURE' ELSE 'FUNCTION' END AS kind
+        FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace
+        WHERE n.nspname IN (%1) AND p.prokind IN ('f', 'p', 'w') AND NOT EXISTS (
+            SELECT FROM pg_catalog.pg_depend d
+            WHERE d.classid = 'pg_catalog.pg_proc'::regclass AND d.objid = p.oid
+                AND d.deptype IN ('e', 'i'))
+        ORDER BY p.proname, kind)");
+            },
+            [&] {
+                return read("SELECT routine_schema, routine_name, min(routine_type) "
+                            "FROM information_schema.routines WHERE routine_schema IN (%1) "
+                            "GROUP BY routine_schema, routine_name ORDER BY routine_name");
+            });
+    }
+};
+
+std::shared_ptr<const EngineCatalog> postgresCatalog()
+{
+    return std::make_shared<PostgresCatalog>();
+}

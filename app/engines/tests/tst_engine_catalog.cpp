@@ -1,0 +1,359 @@
+#include "test_engine.h"
+#include "testing/awaited.h"
+#include "testing/postgres_server.h"
+
+#include <QTest>
+
+static const QString oddName = QStringLiteral("o'd\"d\\n.a::b\nc%1");
+
+// The answer to one question as text, so that a table of cases shows what each server tells.
+static QString told(const EngineCatalog &catalog, EngineSession &session,
+                    const QStringList &question)
+{
+    static const QHash<QString, ObjectKind> kinds{
+        {QStringLiteral("tables"), ObjectKind::Table},
+        {QStringLiteral("views"), ObjectKind::View},
+        {QStringLiteral("sequences"), ObjectKind::Sequence},
+        {QStringLiteral("routines"), ObjectKind::Routine},
+    };
+    const QString &what = question[0];
+    const QString &schema = question[1];
+    QStringList answers;
+    if (const auto kind = kinds.constFind(what); kind != kinds.constEnd()) {
+        for (const SchemaObject &object : catalog.objects(session, {schema}, {*kind})) {
+            if (object.kind != *kind || object.schema != schema)
+                return QStringLiteral("not what was asked for");
+            answers.append(object.routineType.isEmpty()
+                               ? object.name
+                               : object.routineType + QLatin1Char(' ') + object.name);
+        }
+        return answers.join(QLatin1Char('|'));
+    }
+    if (what == QLatin1String("keys")) {
+        for (const ForeignKeyColumn &key : catalog.foreignKeys(session, {schema})) {
+            answers.append(QStringLiteral("%1 %2: %3.%4 > %5.%6.%7")
+                               .arg(key.constraint, QString::number(key.position), key.fromTable,
+                                    key.fromColumn,
+                                    key.toSchema == schema ? QString() : key.toSchema, key.toTable,
+                                    key.toColumn));
+        }
+        return answers.join(QLatin1Char('|'));
+    }
+    const auto lists = catalog.columns(session, {{schema, question[2]}});
+    for (const ColumnSummary &column : lists.first()) {
+        QStringList words{column.name, column.dataType};
+        if (column.fullType != column.dataType)
+            words.append(QLatin1Char('<') + column.fullType + QLatin1Char('>'));
+        const std::pair<bool, const char *> flags[] = {{column.isPrimaryKey, "PK"},
+                                                       {column.isForeignKey, "FK"},
+                                                       {!column.isNullable, "set"},
+                                                       {column.isGenerated, "computed"},
+                                                       {column.isAutomatic, "numbered"}};
+        for (const auto &[isSet, word] : flags) {
+            if (isSet)
+                words.append(QString::fromLatin1(word));
+        }
+        if (column.defaultValue)
+            words.append(QLatin1Char('=') + *column.defaultValue);
+        answers.append(words.join(QLatin1Char(' ')));
+    }
+    return answers.join(QLatin1Char('|'));
+}
+
+static QString ask(DatabaseAdapter &adapter, const QString &database, const QStringList &question)
+{
+    const auto read = [question](const EngineCatalog &catalog, EngineSession &session) {
+        return told(catalog, session, question);
+    };
+    try {
+        return awaited(adapter.readCatalog(database, read));
+    } catch (const EngineError &error) {
+        return error.message;
+    }
+}
+
+class EngineCatalogTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void tells_the_truth_data();
+    void tells_the_truth();
+    void hides_no_key_from_a_reader();
+    void does_without_functions_that_old_servers_lack();
+    void names_the_databases();
+    void answers_for_the_named_database();
+    void raises_what_the_server_refuses();
+};
+
+struct Case
+{
+    QStringList question;
+    QString answer;
+};
+
+static const char postgresScript[] = R"(
+    CREATE SCHEMA pgboss; CREATE SCHEMA other; CREATE SCHEMA "Other"; CREATE SCHEMA empty;
+    CREATE TYPE mood AS ENUM ('sad', 'happy');
+    CREATE TABLE orders (
+        id bigserial PRIMARY KEY, number int GENERATED ALWAYS AS IDENTITY, tags int[],
+        name varchar(20) NOT NULL DEFAULT 'x', feeling mood, price numeric(10,2),
+        twice numeric GENERATED ALWAYS AS (price * 2) STORED, letter char,
+        at timestamp(3), until timestamptz(6), gone int);
+    ALTER TABLE orders DROP COLUMN gone;
+    CREATE TABLE "Orders" (); CREATE TABLE parted (a int PRIMARY KEY) PARTITION BY RANGE (a);
+    CREATE TABLE part PARTITION OF parted FOR VALUES FROM (1) TO (9);
+    CREATE VIEW shown AS SELECT id, name FROM orders; CREATE MATERIALIZED VIEW kept AS SELECT 1;
+    CREATE TABLE other.p (a int, b int, PRIMARY KEY (a, b));
+    CREATE TABLE c1 (a int, b int, CONSTRAINT fk FOREIGN KEY (b, a) REFERENCES other.p (a, b));
+    CREATE TABLE c2 (a bigint UNIQUE, CONSTRAINT fk FOREIGN KEY (a) REFERENCES orders);
+    CREATE TABLE c3 (a int, CONSTRAINT fk FOREIGN KEY (a) REFERENCES parted);
+    CREATE SEQUENCE loose;
+    CREATE FUNCTION f(int) RETURNS int LANGUAGE sql AS 'SELECT 1';
+    CREATE FUNCTION f(text) RETURNS int LANGUAGE sql AS 'SELECT 1';
+    CREATE PROCEDURE f() LANGUAGE sql AS ''; CREATE TYPE span AS RANGE (subtype = int);
+    CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int); CREATE EXTENSION pgcrypto;
+)";
+
+static QList<Case> postgresCases()
+{
+    return {
+        {{"schemas"}, "empty|Other|other|pgboss|public"},
+        {{"tables", "public"}, "c1|c2|c3|Orders|orders|part|parted"},
+        {{"views", "public"}, "shown"},
+        {{"sequences", "public"}, "loose|orders_id_seq"},
+        {{"routines", "public"}, "FUNCTION f|PROCEDURE f"},
+        {{"tables", "empty"}, ""},
+        {{"tables", "Other"}, ""},
+        {{"columns", "public", "orders"},
+         "id bigint PK set numbered =nextval('orders_id_seq'::regclass)|"
+         "number integer set numbered|tags integer[]|"
+         "name varchar(20) <character varying(20)> set ='x'::character varying|feeling mood|"
+         "price numeric(10, 2) <numeric(10,2)>|twice numeric computed|"
+         "letter char(1) <character(1)>|"
+         "at timestamp(3) <timestamp(3) without time zone>|"
+         "until timestamp with time zone <timestamp(6) with time zone>"},
+        {{"columns", "public", "Orders"}, ""},
+        {{"columns", "public", "shown"}, "id bigint|name varchar(20) <character varying(20)>"},
+        {{"columns", "public", "c2"}, "a bigint FK"},
+        {{"keys", "public"},
+         "fk 1: c1.b > other.p.a|fk 2: c1.a > other.p.b|fk 1: c2.a > .orders.id|"
+         "fk 1: c3.a > .parted.a"},
+    };
+}
+
+static const char mariaDbScript[] = R"(
+    CREATE TABLE parent (a INT, b INT, PRIMARY KEY (b, a));
+    CREATE TABLE orders (
+        id INT UNSIGNED AUTO_INCREMENT PRIMARY KEY, kind ENUM('a','b') NOT NULL DEFAULT 'a',
+        plain INT, note TEXT, twice INT AS (plain * 2) STORED, INDEX (plain));
+    CREATE TABLE Orders (a INT UNIQUE NOT NULL);
+    CREATE TABLE child (x INT, y INT UNIQUE, CONSTRAINT fk FOREIGN KEY (y, x)
+        REFERENCES parent (b, a));
+    CREATE TABLE history (a INT) WITH SYSTEM VERSIONING;
+    CREATE VIEW shown AS SELECT id FROM orders; CREATE SEQUENCE loose;
+    CREATE FUNCTION f() RETURNS INT RETURN 1; CREATE PROCEDURE p() SELECT 1;
+)";
+
+static QList<Case> mariaDbCases(const QString &database)
+{
+    return {
+        {{"schemas"}, database},
+        {{"tables", database}, "child|history|Orders|orders|parent"},
+        {{"views", database}, "shown"},
+        {{"sequences", database}, ""},
+        {{"routines", database}, "FUNCTION f|PROCEDURE p"},
+        {{"tables", "nothing"}, ""},
+        {{"columns", database, "orders"},
+         "id int(10) unsigned PK set numbered|kind enum('a','b') set ='a'|plain int(11)|note text|"
+         "twice int(11) computed"},
+        {{"columns", database, "Orders"}, "a int(11) set"},
+        {{"columns", database, "child"}, "x int(11) FK|y int(11) FK"},
+        {{"columns", database, "shown"}, "id int(10) unsigned set =0"},
+        {{"keys", database}, "fk 1: child.y > .parent.b|fk 2: child.x > .parent.a"},
+    };
+}
+
+static const char sqliteScript[] = R"(
+    CREATE TABLE sqlite2024 (a); CREATE TABLE android_metadata (a);
+    CREATE TABLE parent (a INT, b INT, PRIMARY KEY (b, a));
+    CREATE TABLE orders (id INTEGER PRIMARY KEY AUTOINCREMENT, name VARCHAR(20) DEFAULT 'x',
+        twice INT AS (id * 2));
+    CREATE TABLE child (x INT, y INT NOT NULL, z INT REFERENCES Orders, Y2 INT REFERENCES orders(id),
+        FOREIGN KEY (x, y) REFERENCES parent, FOREIGN KEY (X) REFERENCES orders);
+    CREATE TABLE plain (id INTEGER PRIMARY KEY) WITHOUT ROWID;
+    CREATE VIEW shown AS SELECT id FROM orders;
+)";
+
+static QList<Case> sqliteCases()
+{
+    return {
+        {{"schemas"}, "main"},
+        {{"tables", "main"}, "child|orders|parent|plain|sqlite2024"},
+        {{"views", "main"}, "shown"},
+        {{"sequences", "main"}, ""},
+        {{"routines", "main"}, ""},
+        {{"columns", "main", "orders"},
+         "id INTEGER PK set numbered|name VARCHAR(20) ='x'|twice INT computed"},
+        {{"columns", "main", "parent"}, "a INT PK|b INT PK"},
+        {{"columns", "main", "plain"}, "id INTEGER PK set"},
+        {{"columns", "main", "child"}, "x INT FK|y INT FK set|z INT FK|Y2 INT FK"},
+        {{"columns", "main", "shown"}, "id INTEGER"},
+        {{"keys", "main"},
+         "fk_child_z 1: child.z > .orders.id|fk_child_Y2 1: child.Y2 > .orders.id|"
+         "fk_child_x 1: child.x > .parent.b|fk_child_x 2: child.y > .parent.a|"
+         "fk_child_x_2 1: child.x > .orders.id"},
+    };
+}
+
+void EngineCatalogTest::tells_the_truth_data()
+{
+    QTest::addColumn<QString>("script");
+    for (const auto &[type, script] :
+         {std::pair("postgresql", postgresScript), std::pair("mariadb", mariaDbScript),
+          std::pair("sqlite", sqliteScript)})
+        QTest::newRow(type) << QString::fromUtf8(script);
+}
+
+void EngineCatalogTest::tells_the_truth()
+{
+    QFETCH(QString, script);
+    const QString type = QString::fromLatin1(QTest::currentDataTag());
+    const TestEngine server(type);
+    const auto adapter = server.connect();
+    const bool isPostgres = type == QLatin1String("postgresql");
+    const QChar quote = QLatin1Char(type == QLatin1String("mariadb") ? '`' : '"');
+    const QString quoted = quote + QString(oddName).replace(quote, QString(2, quote)) + quote;
+    const QString oddSchema = isPostgres  ? oddName
+        : type == QLatin1String("sqlite") ? QStringLiteral("main")
+                                          : server.database();
+    server.look(script);
+    if (isPostgres)
+        server.look(QStringLiteral("CREATE SCHEMA %1").arg(quoted));
+    server.look(QStringLiteral("CREATE TABLE %1 (%2 INT)")
+                    .arg(isPostgres ? quoted + QLatin1Char('.') + quoted : quoted, quoted));
+
+    QList<Case> cases = isPostgres ? postgresCases()
+        : server.isFile()          ? sqliteCases()
+                                   : mariaDbCases(server.database());
+    for (const Case &one : cases) {
+        QString answer;
+        if (one.question[0] == QLatin1String("schemas")) {
+            const QString database = server.isFile() ? one.answer : server.database();
+            answer = awaited(adapter->listSchemas(database)).join(QLatin1Char('|'));
+        } else {
+            answer = ask(*adapter, server.database(), one.question);
+        }
+        answer.remove(oddName + QLatin1Char('|'));
+        QVERIFY2(answer == one.answer,
+                 qPrintable(one.question.join(QLatin1Char(' ')) + QStringLiteral(":\n") + answer
+                            + QStringLiteral("\n") + one.answer));
+    }
+    QVERIFY(awaited(adapter->listTables(server.database(), oddSchema)).contains(oddName));
+    const auto columns = awaited(adapter->listColumns(server.database(), oddSchema, oddName));
+    QCOMPARE(columns.size(), 1);
+    QCOMPARE(columns.first().name, oddName);
+}
+
+// A role that may only read some of what the script makes.
+static std::unique_ptr<DatabaseAdapter> connectReader(const TestEngine &server)
+{
+    const QString role = QStringLiteral("reader_of_") + server.database();
+    server.look(QString::fromUtf8(postgresScript)
+                + QStringLiteral(R"(
+        CREATE ROLE %1 LOGIN PASSWORD 'r'; GRANT USAGE ON SCHEMA other TO %1;
+        GRANT SELECT ON c1, c2, part TO %1; GRANT SELECT (id, name) ON orders TO %1;)")
+                      .arg(role));
+    ServerLogin login = server.login();
+    login.username = role;
+    login.password = QStringLiteral("r");
+    return server.connect(login);
+}
+
+void EngineCatalogTest::hides_no_key_from_a_reader()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    const auto adapter = connectReader(server);
+    const Case cases[] = {
+        {{"tables", "public"}, "c1|c2|orders|part"},
+        {{"views", "public"}, ""},
+        {{"sequences", "public"}, ""},
+        {{"tables", "other"}, ""},
+        {{"columns", "public", "orders"},
+         "id bigint PK set numbered =nextval('orders_id_seq'::regclass)|"
+         "name varchar(20) <character varying(20)> set ='x'::character varying"},
+        {{"columns", "public", "c1"}, "a integer FK|b integer FK"},
+        {{"keys", "public"},
+         "fk 1: c1.b > other.p.a|fk 2: c1.a > other.p.b|fk 1: c2.a > .orders.id"},
+    };
+    for (const Case &one : cases)
+        QCOMPARE(ask(*adapter, server.database(), one.question), one.answer);
+}
+
+void EngineCatalogTest::does_without_functions_that_old_servers_lack()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    const auto adapter = connectReader(server);
+    const auto answer
+        = [&](const QStringList &question) { return ask(*adapter, server.database(), question); };
+    // What a role may not use is refused as what the server does not have.
+    server.look(QStringLiteral(
+        "REVOKE EXECUTE ON FUNCTION pg_catalog.has_sequence_privilege(oid, text) FROM PUBLIC;"
+        "REVOKE SELECT ON pg_catalog.pg_constraint FROM PUBLIC"));
+    QCOMPARE(answer({"tables", "public"}), QStringLiteral("c1|c2|orders|part"));
+    QCOMPARE(answer({"columns", "public", "orders"}),
+             QStringLiteral("id bigint set numbered =nextval('orders_id_seq'::regclass)|"
+                            "name varchar(20) <character varying(20)> set "
+                            "='x'::character varying"));
+    server.look(QStringLiteral(
+        "GRANT SELECT ON pg_catalog.pg_constraint TO PUBLIC;"
+        "REVOKE EXECUTE ON FUNCTION pg_catalog.has_table_privilege(oid, text) FROM PUBLIC"));
+    QVERIFY(answer({"keys", "public"})
+                .startsWith(QLatin1String("fk 1: c1.b > other.p.a|fk 2: c1.a > other.p.b|")));
+}
+
+void EngineCatalogTest::names_the_databases()
+{
+    for (const char *type : {"postgresql", "mariadb", "sqlite"}) {
+        const TestEngine server(QString::fromLatin1(type));
+        const QStringList names = awaited(server.connect()->listDatabases());
+        QVERIFY(names.contains(server.database()));
+        QVERIFY(!names.contains(QStringLiteral("template1")));
+        QCOMPARE(names.contains(QStringLiteral("postgres")), type == QByteArray("postgresql"));
+    }
+}
+
+void EngineCatalogTest::answers_for_the_named_database()
+{
+    for (const char *type : {"postgresql", "mariadb"}) {
+        TestEngine server(QString::fromLatin1(type));
+        const QString other = server.anotherDatabase();
+        server.look(QStringLiteral("CREATE TABLE here (a INT)"));
+        server.look(QStringLiteral("CREATE TABLE there (a INT)"), other);
+        const auto adapter = server.connect();
+        const auto tables = [&](const QString &database) {
+            const bool isPostgres = type == QByteArray("postgresql");
+            return adapter->listTables(database, isPostgres ? QStringLiteral("public") : database);
+        };
+        // Both wait for the same session.
+        auto first = tables(other);
+        auto second = tables(server.database());
+        QCOMPARE(awaited(std::move(first)), QStringList(QStringLiteral("there")));
+        QCOMPARE(awaited(std::move(second)), QStringList(QStringLiteral("here")));
+        QCOMPARE(adapter->currentDatabase(), server.database());
+    }
+}
+
+void EngineCatalogTest::raises_what_the_server_refuses()
+{
+    TestEngine server(QStringLiteral("sqlite"));
+    server.look(
+        QStringLiteral("CREATE TABLE t (a); CREATE VIEW v AS SELECT a FROM t; DROP TABLE t"));
+    const auto adapter = server.connect();
+    QVERIFY_THROWS_EXCEPTION(EngineError,
+                             awaited(adapter->listColumns({}, {}, QStringLiteral("v"))));
+    QCOMPARE(ask(*adapter, {}, {"views", "main"}), QStringLiteral("v"));
+}
+
+QTEST_GUILESS_MAIN(EngineCatalogTest)
+#include "tst_engine_catalog.moc"
