@@ -1,5 +1,6 @@
 #include "run_app.h"
 
+#include "flow/loose_threads.h"
 #include "shell/app_context.h"
 #include "shell/start_up.h"
 
@@ -13,4 +14,9 @@ void runApp(QQuickView &window, std::unique_ptr<PlatformServices> services)
     QObject::connect(window.engine(), &QObject::destroyed,
                      [context]() mutable { context.reset(); });
     startUp(window, *context);
+}
+
+int leaveApp(int exitCode)
+{
+    return leaveProgram(exitCode);
 }

@@ -14,3 +14,7 @@ class QQuickView;
 
 // Fills the window with the program and shows it. The services live as long as the window's engine.
 KORVEL_APP_EXPORT void runApp(QQuickView &window, std::unique_ptr<PlatformServices> services);
+
+// The last call of main(), after the application object is gone: returns the exit code, or ends the
+// process with it when threads are left.
+KORVEL_APP_EXPORT int leaveApp(int exitCode);

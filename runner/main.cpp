@@ -1,4 +1,5 @@
 #include "engines/postgres/postgres_environment.h"
+#include "run_app.h"
 #include "runner/app_delegate.h"
 #include "runner/main_window.h"
 
@@ -7,9 +8,8 @@
 
 #include <clocale>
 
-int main(int argc, char *argv[])
+static int runProgram(int argc, char *argv[])
 {
-    forgetPostgresEnvironment();
     // The folders of all stored files hang on this name, so it stands before the first path is
     // asked for. There is no organisation name.
     QCoreApplication::setApplicationName(QStringLiteral("korvel"));
@@ -24,4 +24,10 @@ int main(int argc, char *argv[])
     window.awake();
     AppDelegate().applicationDidFinishLaunching(application);
     return QApplication::exec();
+}
+
+int main(int argc, char *argv[])
+{
+    forgetPostgresEnvironment();
+    return leaveApp(runProgram(argc, argv));
 }

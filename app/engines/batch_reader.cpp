@@ -1,29 +1,22 @@
 #include "engines/batch_reader.h"
 
-#include <QCoreApplication>
-
-// Suspends the reader until the session's thread has something for it.
-struct BatchChannel::Wake
-{
-    BatchChannel &channel;
-
-    bool await_ready() const { return false; }
-    void await_suspend(std::coroutine_handle<> reader) { channel.m_reader = reader; }
-    void await_resume() const { }
-};
-
 BatchChannel::BatchChannel(const CancelToken &callersCancel)
     : m_callersCancel(callersCancel.onCancel([cancel = m_cancel] { cancel.cancel(); }))
 { }
 
 void BatchChannel::put(std::shared_ptr<const ResultTable> table)
 {
+    // Who has cancelled may never take the table before.
+    const CancelToken::Watch watch = m_cancel.onCancel([this] {
+        const std::lock_guard lock(m_mutex);
+        m_changed.notify_all();
+    });
     std::unique_lock lock(m_mutex);
-    m_changed.wait(lock, [this] { return !m_table || m_closed; });
-    if (m_closed)
+    m_changed.wait(lock, [this] { return !m_table || m_cancel.isCancelled(); });
+    if (m_cancel.isCancelled())
         return;
     m_table = std::move(table);
-    wakeReader();
+    m_news.give(true);
 }
 
 void BatchChannel::finish(std::exception_ptr error)
@@ -31,32 +24,14 @@ void BatchChannel::finish(std::exception_ptr error)
     const std::lock_guard lock(m_mutex);
     m_finished = true;
     m_error = std::move(error);
-    wakeReader();
-}
-
-void BatchChannel::close()
-{
-    m_cancel.cancel();
-    const std::lock_guard lock(m_mutex);
-    m_closed = true;
-    m_changed.notify_all();
-}
-
-void BatchChannel::wakeReader()
-{
-    QMetaObject::invokeMethod(
-        qApp,
-        [self = shared_from_this()] {
-            if (const auto reader = std::exchange(self->m_reader, {}))
-                reader.resume();
-        },
-        Qt::QueuedConnection);
+    m_news.give(true);
 }
 
 QCoro::Task<std::shared_ptr<const ResultTable>>
 BatchChannel::next(std::shared_ptr<BatchChannel> self)
 {
     for (;;) {
+        Answer<bool> news;
         {
             const std::lock_guard lock(self->m_mutex);
             if (self->m_table) {
@@ -67,9 +42,9 @@ BatchChannel::next(std::shared_ptr<BatchChannel> self)
                 std::rethrow_exception(self->m_error);
             if (self->m_finished)
                 co_return {};
+            self->m_news = news;
         }
-        Wake wake{*self};
-        co_await wake;
+        co_await news.wait();
     }
 }
 
@@ -87,5 +62,5 @@ BatchReader::BatchReader(std::shared_ptr<BatchChannel> channel, QList<ResultColu
 
 BatchReader::~BatchReader()
 {
-    m_channel->close();
+    m_channel->cancelToken().cancel();
 }

@@ -1,16 +1,14 @@
 #pragma once
 
 #include "engines/result_table.h"
+#include "flow/answer.h"
 #include "flow/cancel_token.h"
 
-#include <QCoroTask>
-
 #include <condition_variable>
-#include <coroutine>
 #include <mutex>
 
 // Carries the tables of one statement from a session's thread to its reader, one ahead.
-class BatchChannel : public std::enable_shared_from_this<BatchChannel>
+class BatchChannel
 {
 public:
     explicit BatchChannel(const CancelToken &callersCancel);
@@ -18,29 +16,23 @@ public:
     // Ends the statement when the caller cancels or the reader is gone.
     const CancelToken &cancelToken() const { return m_cancel; }
 
-    // On the session's thread: waits until the table before is taken.
+    // On the session's thread: waits until the table before is taken, or somebody cancels.
     void put(std::shared_ptr<const ResultTable> table);
     void finish(std::exception_ptr error);
 
     // On the UI thread.
     static QCoro::Task<std::shared_ptr<const ResultTable>> next(std::shared_ptr<BatchChannel> self);
-    void close();
 
 private:
-    struct Wake;
-
-    void wakeReader();
-
     CancelToken m_cancel;
     CancelToken::Watch m_callersCancel;
-    std::coroutine_handle<> m_reader;
 
     std::mutex m_mutex; // guards the rest
     std::condition_variable m_changed;
+    Answer<bool> m_news; // for the reader that waits
     std::shared_ptr<const ResultTable> m_table;
     std::exception_ptr m_error;
     bool m_finished = false;
-    bool m_closed = false;
 };
 
 // Reads a result of any size in tables of some thousand rows. Keeps the service session busy until

@@ -1,6 +1,6 @@
 #include "engines/engine_session.h"
 
-#include <thread>
+#include "flow/loose_threads.h"
 
 #include <fcntl.h>
 #include <poll.h>
@@ -236,7 +236,7 @@ bool EngineSession::interrupt(const std::shared_ptr<EngineSession> &session,
 
     const quint64 own = session->m_entered;
     session->m_stopping = own;
-    std::thread([session, own] {
+    LooseThreads::start([session, own] {
         std::unique_lock lock(session->m_mutex);
         const auto isOver = [&] { return session->m_isLeaving || session->m_stopping != own; };
         while (!isOver()) {
@@ -248,9 +248,9 @@ bool EngineSession::interrupt(const std::shared_ptr<EngineSession> &session,
         if (session->m_stopping == own)
             session->m_stopping = 0;
         session->m_changed.notify_all();
-    }).detach();
+    });
     // The request itself may hang, hence a watcher of its own.
-    std::thread([session, own] {
+    LooseThreads::start([session, own] {
         std::unique_lock lock(session->m_mutex);
         const bool ended = session->m_changed.wait_for(lock, stopPatience, [&] {
             return session->m_phase != Phase::Running || session->m_entered != own;
@@ -260,6 +260,6 @@ bool EngineSession::interrupt(const std::shared_ptr<EngineSession> &session,
         session->m_severed = true;
         session->sever();
         session->m_changed.notify_all();
-    }).detach();
+    });
     return false;
 }

@@ -1,9 +1,10 @@
 #include "engines/session_thread.h"
 
+#include "flow/answer.h"
+#include "flow/loose_threads.h"
+
 #include <QCoreApplication>
 #include <QThread>
-
-#include <coroutine>
 
 static constexpr std::chrono::milliseconds closePatience{500};
 
@@ -15,98 +16,30 @@ struct SessionStep
     ServerLogin login;
     SessionState lastState; // what the session before this one left behind
     bool connects = false;
-    std::exception_ptr error;
 
     CancelToken::Watch watch;
-    bool done = false;
-    std::coroutine_handle<> caller;
-};
-
-// Awaited, it comes back when the step is done, with its error. As a variable of its own: gcc 12
-// destroys what a temporary awaiter owns twice.
-struct StepEnd
-{
-    std::shared_ptr<SessionStep> step;
-
-    bool await_ready() const { return step->done; }
-    void await_suspend(std::coroutine_handle<> caller) { step->caller = caller; }
-    void await_resume() const
-    {
-        if (step->error)
-            std::rethrow_exception(step->error);
-    }
+    std::exception_ptr error;
+    Answer<bool> end;
 };
 
 static QCoro::Task<void> endOf(std::shared_ptr<SessionStep> step)
 {
-    StepEnd end{std::move(step)};
-    co_await end;
+    co_await step->end.wait();
+    if (step->error)
+        std::rethrow_exception(step->error);
 }
 
-// The caller goes on from the event loop, never inside the function that ended its step: that one
-// may be the destructor of all that the caller is about to touch.
-static void finish(const std::shared_ptr<SessionStep> &step)
+static void finish(const std::shared_ptr<SessionStep> &step, const std::exception_ptr &error = {})
 {
     step->watch = {};
-    if (!qApp)
-        return;
-    QMetaObject::invokeMethod(
-        qApp,
-        [step] {
-            if (std::exchange(step->done, true))
-                return;
-            if (const auto caller = std::exchange(step->caller, {}))
-                caller.resume();
-        },
-        Qt::QueuedConnection);
+    step->error = error;
+    step->end.give(true);
 }
 
 static void finish(const std::shared_ptr<SessionStep> &step, const EngineError &error)
 {
-    step->error = std::make_exception_ptr(error);
-    finish(step);
+    finish(step, std::make_exception_ptr(error));
 }
-
-// Sessions close on their own threads. The program gives them a moment for it when it ends.
-class LiveThreads
-{
-public:
-    static LiveThreads &instance()
-    {
-        // Never destroyed: a thread that hangs may end after everything else.
-        static auto *threads = new LiveThreads;
-        return *threads;
-    }
-
-    void add()
-    {
-        const std::lock_guard lock(m_mutex);
-        ++m_count;
-    }
-
-    void remove()
-    {
-        const std::lock_guard lock(m_mutex);
-        --m_count;
-        m_changed.notify_all();
-    }
-
-private:
-    LiveThreads()
-    {
-        qAddPostRoutine([] { instance().wait(); });
-    }
-
-    void wait()
-    {
-        std::unique_lock lock(m_mutex);
-        m_changed.wait_for(lock, closePatience, [this] { return m_count == 0; });
-    }
-
-    std::mutex m_mutex;
-    std::condition_variable m_changed;
-    int m_count = 0;
-};
 
 // The half of a SessionThread that lives on the thread itself.
 class SessionWorker : public QObject
@@ -159,6 +92,7 @@ private:
             m_session->useDatabase(wanted);
     }
 
+    const LooseThreads::Place m_place; // left when the session is closed
     const std::shared_ptr<EngineSession> m_session;
 };
 
@@ -202,12 +136,13 @@ void SessionThread::connectLater(ServerLogin login)
 QCoro::Task<void> SessionThread::close()
 {
     const auto step = std::make_shared<SessionStep>();
+    const auto end = [step] { finish(step); };
     if (m_worker) {
         // It is gone as soon as its thread has left the event loop.
-        connect(m_worker, &QObject::destroyed, qApp, [step] { finish(step); });
-        QTimer::singleShot(closePatience, qApp, [step] { finish(step); });
+        connect(m_worker, &QObject::destroyed, qApp, end);
+        QTimer::singleShot(closePatience, qApp, end);
     } else {
-        step->done = true;
+        end();
     }
     shutDown();
     return endOf(step);
@@ -256,10 +191,6 @@ void SessionThread::startNext()
         connect(m_worker, &SessionWorker::ended, this, &SessionThread::stepEnded);
         connect(thread, &QThread::finished, m_worker, &QObject::deleteLater);
         connect(thread, &QThread::finished, thread, &QObject::deleteLater);
-        LiveThreads::instance().add();
-        connect(
-            thread, &QThread::finished, thread, [] { LiveThreads::instance().remove(); },
-            Qt::DirectConnection);
         thread->start();
     }
     m_running = m_waiting.front();
@@ -286,8 +217,7 @@ void SessionThread::endRunning(const std::exception_ptr &error)
 {
     m_timeout.stop();
     const auto step = std::exchange(m_running, {});
-    step->error = error;
-    finish(step);
+    finish(step, error);
     if (step->connects && error) {
         m_login.reset();
         failWaiting();

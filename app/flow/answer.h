@@ -3,30 +3,40 @@
 #include <QCoroFuture>
 #include <QPromise>
 
-// One answer that a flow waits for and that comes from elsewhere: a signal, a callback, a timer.
-// The first one counts, later ones are ignored. Copies share it.
+#include <atomic>
+
+// One answer that comes from elsewhere: a signal, a callback, a timer, another thread. The first
+// one counts, later ones are ignored. Copies share it, and any thread may give it.
 template <typename Value> class Answer
 {
 public:
-    Answer() { m_promise->start(); }
+    Answer() { m_state->promise.start(); }
 
     void give(const Value &value) const
     {
-        if (m_promise->future().isFinished())
+        if (m_state->isGiven.exchange(true))
             return;
-        m_promise->addResult(value);
-        m_promise->finish();
+        m_state->promise.addResult(value);
+        m_state->promise.finish();
     }
 
-    bool isGiven() const { return m_promise->future().isFinished(); }
+    // A flow goes on from the event loop of its thread, never inside the function that answered.
+    QCoro::Task<Value> wait() const { return waitFor(m_state); }
 
-    QCoro::Task<Value> wait() const { return waitFor(m_promise); }
+    // For a thread that may block.
+    Value waitBlocking() const { return m_state->promise.future().result(); }
 
 private:
-    static QCoro::Task<Value> waitFor(std::shared_ptr<QPromise<Value>> promise)
+    struct State
     {
-        co_return co_await promise->future();
+        QPromise<Value> promise;
+        std::atomic_bool isGiven = false;
+    };
+
+    static QCoro::Task<Value> waitFor(std::shared_ptr<State> state)
+    {
+        co_return co_await state->promise.future();
     }
 
-    std::shared_ptr<QPromise<Value>> m_promise = std::make_shared<QPromise<Value>>();
+    std::shared_ptr<State> m_state = std::make_shared<State>();
 };

@@ -1,8 +1,8 @@
 #include "ssh/forward_job.h"
 
+#include "flow/loose_threads.h"
 #include "ssh/hop_loop.h"
 #include "ssh/route_socket.h"
-#include "ssh/route_thread.h"
 #include "ssh/ssh_log.h"
 
 #include <netinet/in.h>
@@ -282,7 +282,7 @@ public:
 
     void dial(Descriptor client) override
     {
-        RouteThreads::start([client = std::move(client), target = m_target, reports = m_reports,
+        LooseThreads::start([client = std::move(client), target = m_target, reports = m_reports,
                              cancel = m_cancel, arrivals = m_arrivals]() mutable {
             try {
                 Descriptor server = connect(target, cancel);

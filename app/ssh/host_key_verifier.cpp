@@ -6,7 +6,6 @@
 #include "store/profiles/profile_repositories.h"
 
 #include <QCoroFuture>
-#include <QPromise>
 
 Q_LOGGING_CATEGORY(sshLog, "korvel.ssh")
 
@@ -17,19 +16,18 @@ struct HostKeyVerifier::Turn
         : verifier(verifier)
         , place(std::move(place))
     {
-        ended.start();
-        verifier->m_asking.insert(this->place, ended.future());
+        verifier->m_asking.insert(this->place, ended);
     }
     ~Turn()
     {
         if (verifier)
             verifier->m_asking.remove(place);
-        ended.finish();
+        ended.give(true);
     }
 
     const QPointer<HostKeyVerifier> verifier;
     const Place place;
-    QPromise<void> ended;
+    const Answer<bool> ended;
 };
 
 HostKeyVerifier::HostKeyVerifier(KnownHostDao &knownHosts, Ask ask, std::function<void()> saved,
@@ -66,11 +64,6 @@ static bool isSameKey(const KnownHostRecord &stored, const HostKey &key)
                                               : stored.fingerprintSha256 == key.fingerprintSha256;
 }
 
-static QCoro::Task<void> waitForEnd(QFuture<void> future)
-{
-    co_await future;
-}
-
 QCoro::Task<HostKeyVerdict> HostKeyVerifier::verify(HostKey key, CancelToken cancel)
 {
     const Place place{key.host, key.port};
@@ -81,7 +74,7 @@ QCoro::Task<HostKeyVerdict> HostKeyVerifier::verify(HostKey key, CancelToken can
                 co_return HostKeyVerdict{true, {}};
             if (!m_asking.contains(place))
                 co_return co_await askAndSave(key, stored, cancel);
-            co_await whileAlive(this, waitForEnd(m_asking.value(place)));
+            co_await whileAlive(this, m_asking.value(place).wait());
             if (cancel.isCancelled())
                 co_return HostKeyVerdict{};
         }

@@ -1,9 +1,8 @@
 #pragma once
 
+#include "flow/answer.h"
 #include "flow/cancel_token.h"
 
-#include <QCoroTask>
-#include <QFuture>
 #include <QHash>
 #include <QObject>
 
@@ -74,5 +73,5 @@ private:
     KnownHostDao &m_knownHosts;
     const Ask m_ask;
     const std::function<void()> m_saved;
-    QHash<Place, QFuture<void>> m_asking;
+    QHash<Place, Answer<bool>> m_asking; // until the turn ends
 };

@@ -1,6 +1,6 @@
 #include "ssh/route_socket.h"
 
-#include "ssh/route_thread.h"
+#include "flow/loose_threads.h"
 
 #include <arpa/inet.h>
 #include <netdb.h>
@@ -140,7 +140,7 @@ static std::vector<SocketAddress> findAddresses(const QString &host, quint16 por
 
     // The system's look-up cannot be interrupted, so it runs where nobody needs to wait for it.
     const auto shared = std::make_shared<LookUp>();
-    RouteThreads::start([shared, name, port] {
+    LooseThreads::start([shared, name, port] {
         std::vector<SocketAddress> found;
         const int error = lookUp(name, port, 0, found);
         const std::lock_guard lock(shared->mutex);

@@ -1,9 +1,9 @@
 #include "ssh/ssh_route.h"
 
 #include "flow/flow.h"
+#include "flow/loose_threads.h"
 #include "ssh/forward_job.h"
 #include "ssh/host_key_verifier.h"
-#include "ssh/route_thread.h"
 #include "ssh/ssh_hop.h"
 
 #include <QCoreApplication>
@@ -74,30 +74,15 @@ static void endOnFailure(const RouteRunPtr &run, RouteStep &step, Work work)
     }
 }
 
-// An answer of the UI thread, for which a worker waits.
-template <typename Value> struct UiAnswer
-{
-    std::mutex mutex;
-    std::condition_variable changed;
-    std::optional<Value> value;
-
-    void set(const Value &answer)
-    {
-        const std::lock_guard lock(mutex);
-        value = answer;
-        changed.notify_all();
-    }
-};
-
 template <typename Value>
-static QCoro::Task<void> answerOnUi(std::shared_ptr<UiAnswer<Value>> answer,
+static QCoro::Task<void> answerOnUi(Answer<Value> answer,
                                     std::function<QCoro::Task<Value>()> question)
 {
     try {
-        answer->set(co_await question());
+        answer.give(co_await question());
     } catch (...) {
         // Whoever should answer is gone; the worker must not wait for ever.
-        answer->set({});
+        answer.give({});
     }
 }
 
@@ -105,22 +90,18 @@ static QCoro::Task<void> answerOnUi(std::shared_ptr<UiAnswer<Value>> answer,
 template <typename Value>
 static Value askUi(const CancelToken &cancel, std::function<QCoro::Task<Value>()> question)
 {
-    const auto answer = std::make_shared<UiAnswer<Value>>();
-    const auto watch = cancel.onCancel([&answer] {
-        const std::lock_guard lock(answer->mutex);
-        answer->changed.notify_all();
-    });
+    const Answer<Value> answer;
+    const auto watch = cancel.onCancel([answer] { answer.give({}); });
     QMetaObject::invokeMethod(
         qApp,
         [answer, question = std::move(question)] {
             startFlow("Checking a host key failed", answerOnUi<Value>(answer, question));
         },
         Qt::QueuedConnection);
-    std::unique_lock lock(answer->mutex);
-    answer->changed.wait(lock, [&] { return answer->value || cancel.isCancelled(); });
+    const Value value = answer.waitBlocking();
     if (cancel.isCancelled())
         throw RouteFailure(RouteError::Cancelled, QStringLiteral("Cancelled"));
-    return *answer->value;
+    return value;
 }
 
 static QCoro::Task<QString> storedKeyType(QPointer<HostKeyVerifier> verifier, RouteHop hop)
@@ -167,7 +148,7 @@ static void leadOn(const RouteRunPtr &run, int hop, SshHop &server, RouteStep &s
     Descriptor theirs(ends[1]);
     setNonBlocking(ends[0]);
     setNonBlocking(ends[1]);
-    RouteThreads::start([run, hop, theirs = std::move(theirs)]() mutable {
+    LooseThreads::start([run, hop, theirs = std::move(theirs)]() mutable {
         runHop(run, hop + 1, std::move(theirs));
     });
     const bool streamEnded
@@ -261,6 +242,6 @@ std::unique_ptr<SshRoute> openSshRoute(const RouteSpec &spec,
     run->watcher = std::move(watcher);
     auto route = std::make_unique<SshRoute>(run->cancel);
     RouteStep step;
-    endOnFailure(run, step, [&run] { RouteThreads::start([run] { runRoute(run); }); });
+    endOnFailure(run, step, [&run] { LooseThreads::start([run] { runRoute(run); }); });
     return route;
 }

@@ -1,13 +1,11 @@
 #include "ssh/ssh_tunnel_service.h"
 
+#include "flow/answer.h"
+#include "flow/loose_threads.h"
 #include "ssh/forward_job.h"
 #include "ssh/host_key_verifier.h"
 #include "ssh/route_socket.h"
-#include "ssh/route_thread.h"
 #include "ssh/ssh_log.h"
-
-#include <QCoroFuture>
-#include <QPromise>
 
 #include <condition_variable>
 #include <mutex>
@@ -34,10 +32,7 @@ struct SshTunnel::State : std::enable_shared_from_this<SshTunnel::State>
     bool errorTold = false; // to any dial
     QString lastForwardError;
     std::unique_ptr<SshRoute> sshRoute;
-    QPromise<std::optional<RouteError>> firstOpening;
-    bool firstOpeningEnded = false;
-
-    State() { firstOpening.start(); }
+    const Answer<std::optional<RouteError>> firstOpening;
 
     void open();
     void becameOpen(int which, quint16 localPort);
@@ -47,10 +42,7 @@ struct SshTunnel::State : std::enable_shared_from_this<SshTunnel::State>
     // With the mutex locked.
     void endFirstOpening(const std::optional<RouteError> &result)
     {
-        if (!std::exchange(firstOpeningEnded, true)) {
-            firstOpening.addResult(result);
-            firstOpening.finish();
-        }
+        firstOpening.give(result);
         changed.notify_all();
     }
 
@@ -197,9 +189,7 @@ SshTunnel::~SshTunnel()
 
 QCoro::Task<std::optional<RouteError>> SshTunnel::opened()
 {
-    // The tunnel may be gone before the answer comes.
-    const QFuture<std::optional<RouteError>> result = m_state->firstOpening.future();
-    co_return co_await result;
+    return m_state->firstOpening.wait();
 }
 
 DialAddress SshTunnel::dial()
@@ -251,12 +241,6 @@ void SshTunnel::close()
 SshTunnelService::SshTunnelService(HostKeyVerifier &verifier)
     : m_verifier(&verifier)
 { }
-
-SshTunnelService::~SshTunnelService()
-{
-    if (!RouteThreads::waitForEnd(2s))
-        qCWarning(sshLog, "A closed route is still waiting for the system");
-}
 
 std::shared_ptr<SshTunnel> SshTunnelService::openSshTunnel(const QString &connectionId,
                                                            const RouteSpec &spec,

@@ -2,7 +2,7 @@
 
 #include <QProcessEnvironment>
 
-// The client library of PostgreSQL lets variables of the environment speak for login that a
+// The client library of PostgreSQL lets variables of the environment speak for settings that a
 // profile leaves empty: another password, other options. Called once, before the first thread
 // starts.
 inline void forgetPostgresEnvironment()

@@ -319,6 +319,13 @@ void DatabaseAdapterTest::reads_large_results_in_batches()
     awaited(awaited(adapter->readRows({}, rows))->next());
     QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, QStringLiteral("SELECT 1")))),
              QStringLiteral("1"));
+
+    // Who cancels and keeps the reader holds up nobody.
+    const CancelToken cancel;
+    const auto kept = awaited(adapter->readRows({}, rows, cancel));
+    cancel.cancel();
+    QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, QStringLiteral("SELECT 1")))),
+             QStringLiteral("1"));
 }
 
 void DatabaseAdapterTest::finds_the_table_behind_a_result_data()

@@ -1,7 +1,10 @@
+#include "flow/answer.h"
 #include "flow/flow.h"
 
 #include <QCoroTimer>
+#include <QProcess>
 #include <QTest>
+#include <QThreadPool>
 
 class TestFlow : public QObject
 {
@@ -34,6 +37,36 @@ private Q_SLOTS:
             throw std::runtime_error("disk full");
         }());
         QTest::qWait(20);
+    }
+
+    void givesTheFirstAnswerOfAnyThread()
+    {
+        const Answer<int> answer;
+        QThreadPool::globalInstance()->start([answer] {
+            answer.give(1);
+            answer.give(2);
+        });
+        QCOMPARE(QCoro::waitFor(answer.wait()), 1);
+        QCOMPARE(answer.waitBlocking(), 1);
+    }
+
+    // Libraries that clean up while a thread still uses them crash.
+    void endsWithoutCleaningUpUnderAThread_data()
+    {
+        QTest::addColumn<QString>("seconds");
+        QTest::addColumn<QByteArray>("output");
+        QTest::newRow("thread ends") << "0" << QByteArray("cleaned up\n");
+        QTest::newRow("thread hangs") << "600" << QByteArray();
+    }
+    void endsWithoutCleaningUpUnderAThread()
+    {
+        QFETCH(QString, seconds);
+        QProcess program;
+        program.start(QCoreApplication::applicationDirPath() + "/leaving-probe", {seconds});
+        QVERIFY(program.waitForFinished());
+        QCOMPARE(program.exitStatus(), QProcess::NormalExit);
+        QCOMPARE(program.exitCode(), 3);
+        QTEST(program.readAllStandardOutput(), "output");
     }
 
 private:

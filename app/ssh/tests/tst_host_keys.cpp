@@ -8,7 +8,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 
-using Answer = std::optional<SSHFingerprintResult>;
+using Reply = std::optional<SSHFingerprintResult>;
 static constexpr auto save = SSHFingerprintResult::trustAndSave;
 static constexpr auto once = SSHFingerprintResult::acceptOnce;
 static constexpr auto refuse = SSHFingerprintResult::cancel;
@@ -49,31 +49,31 @@ private Q_SLOTS:
     {
         QTest::addColumn<QStringList>("before");
         QTest::addColumn<HostKey>("key");
-        QTest::addColumn<Answer>("answer");
+        QTest::addColumn<Reply>("answer");
         QTest::addColumn<int>("questions");
         QTest::addColumn<bool>("trusted");
         QTest::addColumn<QStringList>("after");
 
         const QStringList none;
         const QStringList a{"22:a A"};
-        QTest::newRow("unknown, saved") << none << keyOf("a") << Answer(save) << 1 << true << a;
-        QTest::newRow("unknown, once") << none << keyOf("a") << Answer(once) << 1 << true << none;
+        QTest::newRow("unknown, saved") << none << keyOf("a") << Reply(save) << 1 << true << a;
+        QTest::newRow("unknown, once") << none << keyOf("a") << Reply(once) << 1 << true << none;
         QTest::newRow("unknown, refused")
-            << none << keyOf("a") << Answer(refuse) << 1 << false << none;
-        QTest::newRow("unknown, no window") << none << keyOf("a") << Answer() << 1 << false << none;
-        QTest::newRow("known") << a << keyOf("a") << Answer(refuse) << 0 << true << a;
+            << none << keyOf("a") << Reply(refuse) << 1 << false << none;
+        QTest::newRow("unknown, no window") << none << keyOf("a") << Reply() << 1 << false << none;
+        QTest::newRow("known") << a << keyOf("a") << Reply(refuse) << 0 << true << a;
         const QStringList md5Alone{"22:a "};
         QTest::newRow("known by MD5 alone")
-            << md5Alone << keyOf("a") << Answer(refuse) << 0 << true << md5Alone;
-        QTest::newRow("SHA256 decides") << QStringList{"22:a B"} << keyOf("a") << Answer(refuse)
-                                        << 1 << false << QStringList{"22:a B"};
-        QTest::newRow("changed, refused") << a << keyOf("b") << Answer(refuse) << 1 << false << a;
-        QTest::newRow("changed, once") << a << keyOf("b") << Answer(once) << 1 << true << a;
-        QTest::newRow("changed, no window") << a << keyOf("b") << Answer() << 1 << false << a;
+            << md5Alone << keyOf("a") << Reply(refuse) << 0 << true << md5Alone;
+        QTest::newRow("SHA256 decides") << QStringList{"22:a B"} << keyOf("a") << Reply(refuse) << 1
+                                        << false << QStringList{"22:a B"};
+        QTest::newRow("changed, refused") << a << keyOf("b") << Reply(refuse) << 1 << false << a;
+        QTest::newRow("changed, once") << a << keyOf("b") << Reply(once) << 1 << true << a;
+        QTest::newRow("changed, no window") << a << keyOf("b") << Reply() << 1 << false << a;
         QTest::newRow("changed, two old rows")
-            << QStringList{"22:a A", "2222:a A", "22:a A"} << keyOf("b") << Answer(save) << 1
-            << true << QStringList{"2222:a A", "22:b B"};
-        QTest::newRow("other port") << a << keyOf("a", 2222) << Answer(save) << 1 << true
+            << QStringList{"22:a A", "2222:a A", "22:a A"} << keyOf("b") << Reply(save) << 1 << true
+            << QStringList{"2222:a A", "22:b B"};
+        QTest::newRow("other port") << a << keyOf("a", 2222) << Reply(save) << 1 << true
                                     << QStringList{"22:a A", "2222:a A"};
     }
 
@@ -81,7 +81,7 @@ private Q_SLOTS:
     {
         QFETCH(QStringList, before);
         QFETCH(HostKey, key);
-        QFETCH(Answer, answer);
+        QFETCH(Reply, answer);
         QFETCH(int, questions);
         QFETCH(bool, trusted);
         QFETCH(QStringList, after);
@@ -154,7 +154,7 @@ private:
                                 QStringLiteral("ssh-ed25519"), QStringLiteral("then"));
     }
 
-    HostKeyVerifier::Ask answering(Answer answer)
+    HostKeyVerifier::Ask answering(Reply answer)
     {
         return [this, answer](HostKeyQuestion question, CancelToken) {
             m_questions.append(question);
@@ -162,7 +162,7 @@ private:
         };
     }
 
-    static QCoro::Task<Answer> after(Answer answer)
+    static QCoro::Task<Reply> after(Reply answer)
     {
         co_await QCoro::sleepFor(std::chrono::milliseconds(1));
         co_return answer;
