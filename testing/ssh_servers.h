@@ -1,7 +1,6 @@
 #pragma once
 
-#include <QProcess>
-#include <QTemporaryDir>
+#include "testing/server_script.h"
 
 // Two SSH servers, a SOCKS5 and an HTTP proxy on free ports of 127.0.0.1. They end with the test
 // program, also when that crashes.
@@ -14,15 +13,14 @@ public:
 
     // Started at the first call.
     static SshServers &instance();
-    ~SshServers();
 
-    quint16 port(Server server) const { return m_ports[server]; }
-    quint16 socksPort() const { return m_ports[2]; }
-    quint16 httpPort() const { return m_ports[3]; }
+    quint16 port(Server server) const { return m_script.port(server); }
+    quint16 socksPort() const { return m_script.port(2); }
+    quint16 httpPort() const { return m_script.port(3); }
 
     // For all four, which want a log-in.
     static QString user() { return QStringLiteral("tester"); }
-    static QString password() { return QStringLiteral("s3cret-Pass"); }
+    static QString password() { return ServerScript::password(); }
 
     // The path of a new private key that both SSH servers accept. Arguments are those of
     // ssh-keygen.
@@ -38,14 +36,13 @@ public:
 
     QByteArray log(Server server) const;
 
+    // A folder on the servers in which everybody may write. Password renames over existing files
+    // and takes large pieces, Interactive does neither.
+    QString filesFolder() const { return m_script.filePath(QStringLiteral("files")); }
+
 private:
     SshServers();
-    void start();
-    void command(const QByteArray &command, Server server);
-    void waitForPorts();
 
-    QTemporaryDir m_folder;
-    QProcess m_servers;
-    quint16 m_ports[4] = {};
+    ServerScript m_script;
     int m_keys = 0;
 };

@@ -5,21 +5,8 @@ import Korvel.Ui
 ConfirmDialog {
     id: root
 
-    // The route has parts that an SFTP profile takes from an SSH client only.
-    property bool sftpNeedsClient: false
-
     property bool ssh: true
     property bool sftp: true
-
-    function chooseSsh(wanted: bool) {
-        ssh = wanted;
-        sftp = sftp && (wanted || !sftpNeedsClient);
-    }
-
-    function chooseSftp(wanted: bool) {
-        sftp = wanted;
-        ssh = ssh || wanted && sftpNeedsClient;
-    }
 
     function choose(value: var) {
         answer(value === "save" ? {ssh: ssh, sftp: sftp} : undefined);
@@ -39,12 +26,12 @@ ConfirmDialog {
         AppCheckBox {
             text: "Create SSH Terminal Profile"
             checked: root.ssh
-            onToggleRequested: checked => root.chooseSsh(checked)
+            onToggleRequested: checked => root.ssh = checked
         }
         AppCheckBox {
             text: "Create SFTP Storage Profile"
             checked: root.sftp
-            onToggleRequested: checked => root.chooseSftp(checked)
+            onToggleRequested: checked => root.sftp = checked
         }
     }
 }

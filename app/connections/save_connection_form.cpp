@@ -70,15 +70,10 @@ static QCoro::Task<void> importCaCertificate(QString typedName, ConnectionSave *
 }
 
 // False when the user cancelled.
-static QCoro::Task<bool> askForLinkedProfiles(ConnectionSave *save, bool importsKey, UiHolders &ui)
+static QCoro::Task<bool> askForLinkedProfiles(ConnectionSave *save, UiHolders &ui)
 {
-    const RouteSettings &route = save->connection.route;
-    // Only an SSH client can give these to an SFTP profile.
-    const bool needsClient = route.useJumpHost || route.useProxy
-        || !(route.server.usesPassword() || route.server.usesSavedKey() || importsKey);
-    const QVariantMap properties{{u"sftpNeedsClient"_s, needsClient}};
-    const QVariant answer
-        = co_await ui.dialogs.open(moduleFile(u"Connections", u"LinkedProfilesPrompt"), properties);
+    auto asked = ui.dialogs.open(moduleFile(u"Connections", u"LinkedProfilesPrompt"));
+    const QVariant answer = co_await std::move(asked);
     const QVariantMap choices = answer.toMap();
     save->createSshClient = choices.value(u"ssh"_s).toBool();
     save->createSftpProfile = choices.value(u"sftp"_s).toBool();
@@ -134,8 +129,7 @@ QCoro::Task<QString> saveConnectionForm(ConnectionFormState *form, ConnectionFor
     if (form->isNew() && connection.useSSH) {
         save.createSftpProfile = true;
         if (connection.linkedSshClientId.isEmpty()) {
-            const bool importsKey = form->route()->server()->savesKey;
-            if (!co_await whileAlive(form, askForLinkedProfiles(&save, importsKey, services.ui)))
+            if (!co_await whileAlive(form, askForLinkedProfiles(&save, services.ui)))
                 co_return QString();
         }
     }

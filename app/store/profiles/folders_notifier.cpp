@@ -71,8 +71,8 @@ WriteResult FoldersNotifier::removeFolder(const QString &id)
 static void deleteProfile(ProfileRepositories &repositories, const QString &type, const QString &id)
 {
     if (type == "ssh"_L1) {
-        repositories.sshClients.softDelete(id);
         unlinkSshClient(repositories, id);
+        repositories.sshClients.softDelete(id);
     } else if (type == "storage"_L1) {
         repositories.storageHosts.softDeleteHost(id);
     } else {

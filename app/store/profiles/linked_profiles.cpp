@@ -3,9 +3,19 @@
 #include "store/file/record_maps.h"
 #include "store/profiles/profile_repositories.h"
 
+#include <QJsonDocument>
+
 #include <functional>
 
 using namespace Qt::StringLiterals;
+
+// What the other fields cannot say: jump host, proxy and key file.
+static QString routeText(const RouteSettings &route)
+{
+    QJsonObject map;
+    route.writeToClient(map);
+    return QString::fromUtf8(toJson(map));
+}
 
 QMap<QString, QString> linkedSftpStorageFields(const RouteSettings &route, const QString &clientId)
 {
@@ -20,6 +30,7 @@ QMap<QString, QString> linkedSftpStorageFields(const RouteSettings &route, const
         {u"Password"_s, isPassword ? server.password : QString()},
         {u"PasswordKeyPath"_s,
          !isPassword && server.usesSavedKey() ? server.privateKeyId : QString()},
+        {u"sshRoute"_s, routeText(route)},
     };
     // A null text would be stored as null.
     for (QString &value : fields) {
@@ -27,19 +38,6 @@ QMap<QString, QString> linkedSftpStorageFields(const RouteSettings &route, const
             value = u""_s;
     }
     return fields;
-}
-
-static QJsonObject storedForm(const StorageHost &host)
-{
-    QJsonObject fields;
-    for (const auto &[name, value] : host.fields.asKeyValueRange())
-        fields[name] = value;
-    return {{"id"_L1, host.id},
-            {"name"_L1, host.displayName},
-            {"protocol"_L1, host.protocol},
-            {"folder_id"_L1, textOrNull(host.folderId)},
-            {"fields"_L1, fields},
-            {"sync_last_cloud_updated_at"_L1, textOrNull(host.sync.lastCloudUpdatedAt)}};
 }
 
 static void changeLinkedConnections(ProfileRepositories &repositories, const QString &clientId,
@@ -61,7 +59,7 @@ static void changeLinkedSftpProfiles(ProfileRepositories &repositories, const QS
         if (host.fields.value(u"linkedSshClientId"_s) != clientId)
             continue;
         host.fields.insert(fields);
-        repositories.storageHosts.updateHost(host.id, storedForm(host));
+        repositories.storageHosts.updateHost(host.id, host.storedForm());
     }
 }
 
@@ -85,5 +83,51 @@ void unlinkSshClient(ProfileRepositories &repositories, const QString &clientId)
     changeLinkedConnections(repositories, clientId, [](QJsonObject &map) {
         map["linkedSshClientId"_L1] = QJsonValue::Null;
     });
-    changeLinkedSftpProfiles(repositories, clientId, {{u"linkedSshClientId"_s, u""_s}});
+    QMap<QString, QString> fields{{u"linkedSshClientId"_s, u""_s}};
+    const auto client = repositories.sshClients.loadById(clientId);
+    if (client && client->sync.deleted == 0)
+        fields.insert(u"sshRoute"_s, routeText(RouteSettings::fromClient(client->map())));
+    changeLinkedSftpProfiles(repositories, clientId, fields);
+}
+
+static RouteSettings inheritedRoute(const StorageHost &host, const QList<SshClientProfile> &clients)
+{
+    const QString clientId = host.field(u"linkedSshClientId"_s);
+    for (const SshClientProfile &client : clients) {
+        if (!clientId.isEmpty() && client.id == clientId)
+            return RouteSettings::fromClient(client.map());
+    }
+    const QByteArray copy = host.fields.value(u"sshRoute"_s).toUtf8();
+    return RouteSettings::fromClient(QJsonDocument::fromJson(copy).object());
+}
+
+static void takeIfSet(QString &setting, const QString &own)
+{
+    if (!own.isEmpty())
+        setting = own;
+}
+
+SftpRoute sftpRoute(const StorageHost &host, const QList<SshClientProfile> &clients)
+{
+    SftpRoute route{inheritedRoute(host, clients), {}};
+    SshLoginSettings &server = route.settings.server;
+    takeIfSet(server.host, host.readAddress());
+    takeIfSet(server.username, host.readUsername());
+    server.port = host.readPort(server.port);
+    if (!host.readAuthentication().isEmpty())
+        server.authMethod = host.usesKeyAuth() ? u"privateKey"_s : u"password"_s;
+    takeIfSet(server.password, host.readPassword());
+    takeIfSet(server.passphrase, host.readPassphrase());
+    const QString key = host.readKeyPath();
+    if (server.usesPassword() || key.isEmpty())
+        return route;
+    server.privateKeySource = u"saved"_s;
+    server.privateKeyId = key;
+    if (key.contains("-----BEGIN"_L1)) {
+        server.privateKeyId = u"key of storage profile "_s + host.id;
+        route.ownKey.emplace();
+        route.ownKey->id = server.privateKeyId;
+        route.ownKey->privateKey = key;
+    }
+    return route;
 }

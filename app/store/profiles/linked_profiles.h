@@ -1,8 +1,7 @@
 #pragma once
 
+#include "store/profiles/profile_records.h"
 #include "store/profiles/route_settings.h"
-
-#include <QMap>
 
 struct ProfileRepositories;
 
@@ -14,8 +13,19 @@ struct ProfileRepositories;
 int writeSshClientWithLinked(ProfileRepositories &repositories, const QString &clientId,
                              const QJsonObject &client);
 
-// Takes the links to a client away; the copies of its route stay.
+// Takes the links to a client away; the copies of its route stay. Call it before the client is
+// deleted: SFTP profiles of earlier versions get their copy now.
 void unlinkSshClient(ProfileRepositories &repositories, const QString &clientId);
 
 // The fields by which an SFTP profile reaches the server of an SSH client.
 QMap<QString, QString> linkedSftpStorageFields(const RouteSettings &route, const QString &clientId);
+
+// The whole route of an SFTP profile: that of its SSH client, else the copy that it keeps, under
+// the profile's own address and log-in.
+struct SftpRoute
+{
+    RouteSettings settings;
+    // A private key whose text the profile holds itself; the settings name it like a saved one.
+    std::optional<SshKeyRecord> ownKey;
+};
+SftpRoute sftpRoute(const StorageHost &host, const QList<SshClientProfile> &clients);

@@ -58,28 +58,6 @@ QJsonObject SshKeyRecord::map() const
     return map;
 }
 
-QJsonObject StorageHost::toMap() const
-{
-    QJsonObject values;
-    for (const auto &[key, value] : fields.asKeyValueRange())
-        values[key] = value;
-    QJsonObject map{{"id"_L1, id},
-                    {"protocol"_L1, protocol},
-                    {"displayName"_L1, displayName},
-                    {"folderId"_L1, textOrNull(folderId)},
-                    {"fields"_L1, values},
-                    {"createdAt"_L1, createdAt.toString(Qt::ISODateWithMs)},
-                    {"syncDirty"_L1, sync.dirty == 1},
-                    {"syncDeleted"_L1, sync.deleted == 1}};
-    if (!updatedAt.isNull())
-        map["updatedAt"_L1] = updatedAt;
-    if (!sync.lastLocalChangeAt.isNull())
-        map["syncLastLocalChangeAt"_L1] = sync.lastLocalChangeAt;
-    if (!sync.lastCloudUpdatedAt.isNull())
-        map["syncLastCloudUpdatedAt"_L1] = sync.lastCloudUpdatedAt;
-    return map;
-}
-
 QJsonObject FolderRecord::map() const
 {
     QJsonObject map{{"id"_L1, id},

@@ -1,10 +1,9 @@
 #pragma once
 
 #include "store/file/sync_columns.h"
+#include "store/profiles/storage_host.h"
 
-#include <QDateTime>
 #include <QList>
-#include <QMap>
 
 #include <optional>
 
@@ -75,21 +74,6 @@ struct SshKeyRecord
     SyncColumns sync;
 
     QJsonObject map() const;
-};
-
-// One saved file store.
-struct StorageHost
-{
-    QString id;
-    QString protocol;
-    QString displayName;
-    QString folderId;
-    QMap<QString, QString> fields;
-    QDateTime createdAt;
-    QString updatedAt; // as stored: a cloud time carries microseconds
-    SyncColumns sync;
-
-    QJsonObject toMap() const;
 };
 
 // One folder of the connections, SSH or storage page.

@@ -31,9 +31,8 @@ WriteResult SshClientsNotifier::updateClient(const QString &id, const QJsonObjec
 
 static int deleteAndUnlink(ProfileRepositories &repositories, const QString &id)
 {
-    const int deleted = repositories.sshClients.softDelete(id);
     unlinkSshClient(repositories, id);
-    return deleted;
+    return repositories.sshClients.softDelete(id);
 }
 
 WriteResult SshClientsNotifier::deleteClient(const QString &id)

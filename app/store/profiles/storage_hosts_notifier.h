@@ -10,7 +10,21 @@ class StorageHostsNotifier : public StoredRecords<StorageHost>
 public:
     StorageHostsNotifier(ProfileRepositories &repositories, ProfileWriter &writer);
 
+    // Null when there is none.
+    const StorageHost *find(const QString &id) const;
+
+    // A host without an id gets a new one.
+    WriteResult addHost(const StorageHost &host);
+    // Replaces name, protocol and fields of the stored profile; its folder is changed by moves
+    // only.
+    WriteResult updateHost(const QString &id, const StorageHost &host);
+    // Changes some fields of the newest stored profile.
+    WriteResult changeFields(const QString &id, const QMap<QString, QString> &fields);
+    WriteResult deleteHost(const QString &id);
+
 private:
+    WriteResult replace(const QString &id, const std::function<void(StorageHost &)> &change);
+
     ProfileRepositories &m_repositories;
     ProfileWriter &m_writer;
 };

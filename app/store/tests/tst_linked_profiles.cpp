@@ -1,7 +1,12 @@
 #include "store_fixture.h"
 
 #include "store/cloud_services.h"
+#include "store/profiles/folders_notifier.h"
+#include "store/profiles/linked_profiles.h"
 #include "store/profiles/ssh_clients_notifier.h"
+#include "store/profiles/storage_hosts_notifier.h"
+
+#include <QJsonDocument>
 
 struct SilentSync : SyncService
 {
@@ -77,6 +82,16 @@ static void compareKeys(const QJsonObject &map, const QJsonObject &expected)
         QCOMPARE(map[entry.key()], entry.value());
 }
 
+// A client with jump host, proxy and key file.
+static const QJsonObject keyFileRoute = [] {
+    QJsonObject route = clientRoute;
+    route["authMethod"] = "privateKey";
+    route["privateKeySource"] = "file";
+    route["privateKeyPath"] = "/keys/id";
+    route["password"] = "";
+    return route;
+}();
+
 class TestLinkedProfiles : public QObject
 {
     Q_OBJECT
@@ -101,7 +116,10 @@ private Q_SLOTS:
         }
         compareKeys(fixture.connection("free"), {{"sshHost", "old"}});
         QCOMPARE(fixture.repositories.connections.loadById("deleted")->sync.deleted, 1);
-        QCOMPARE(fixture.sftpFields(),
+        QMap<QString, QString> fields = fixture.sftpFields();
+        compareKeys(QJsonDocument::fromJson(fields.take("sshRoute").toUtf8()).object(),
+                    clientRoute);
+        QCOMPARE(fields,
                  (QMap<QString, QString>{{"Address", "bastion.example"},
                                          {"Port", "2222"},
                                          {"Username", "ada"},
@@ -153,6 +171,60 @@ private Q_SLOTS:
         // A form that was open meanwhile may not bring it back.
         QCOMPARE(fixture.clients.updateClient("client", clientRoute).outcome, WriteResult::Gone);
         QCOMPARE(fixture.clients.list().size(), 0);
+    }
+
+    void leadSftpOverTheWholeRoute_data()
+    {
+        QTest::addColumn<QString>("end");
+        for (const char *end : {"changed", "deleted", "with its folder"})
+            QTest::newRow(end) << end;
+    }
+    // Also a profile that was stored before profiles had a copy of the route.
+    void leadSftpOverTheWholeRoute()
+    {
+        QFETCH(QString, end);
+        LinkedFixture fixture;
+        StorageHostsNotifier hosts(fixture.repositories, fixture.writer);
+        FoldersNotifier folders(fixture.repositories, fixture.writer);
+        QVERIFY(fixture.clients.updateClient("client", keyFileRoute).isOk());
+        QVERIFY(hosts
+                    .addHost({.id = "old",
+                              .protocol = StorageHost::sftp,
+                              .displayName = "Old",
+                              .fields = {{"Address", "bastion.example"},
+                                         {"Port", "2222"},
+                                         {"Username", "carol"},
+                                         {"Authentication", "SSH Key"},
+                                         {"linkedSshClientId", "client"}}})
+                    .isOk());
+        if (end == "deleted")
+            QVERIFY(fixture.clients.deleteClient("client").isOk());
+        else if (end == "with its folder")
+            QVERIFY(folders.removeFolderWithProfiles("f").isOk());
+        else
+            QVERIFY(fixture.clients.updateClient("client", {{"jumpHost", "other"}}).isOk());
+
+        for (const char *id : {"old", "files"}) {
+            const SftpRoute route = sftpRoute(*hosts.find(id), fixture.clients.list());
+            RouteSettings expected = RouteSettings::fromClient(keyFileRoute);
+            // A save of the client reaches everything that is linked to it.
+            if (end == "changed")
+                expected.jump.host = "other";
+            else if (QByteArray(id) == "old")
+                expected.server.username = "carol";
+            QVERIFY(route.settings == expected);
+        }
+    }
+
+    void haveAKeyOfTheirOwn()
+    {
+        const StorageHost host{
+            .id = "h",
+            .fields = {{"Authentication", "Kunci SSH"}, {"PasswordKeyPath", "-----BEGIN x"}}};
+        const SftpRoute route = sftpRoute(host, {});
+        QCOMPARE(route.ownKey->privateKey, "-----BEGIN x");
+        QCOMPARE(route.settings.server.privateKeyId, route.ownKey->id);
+        QVERIFY(route.settings.server.usesSavedKey() && !route.settings.server.usesPassword());
     }
 
     void areWrittenAllOrNone()

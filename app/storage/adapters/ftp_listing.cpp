@@ -1,0 +1,165 @@
+#include "storage/adapters/ftp_listing.h"
+
+#include <QRegularExpression>
+
+#include <functional>
+
+using namespace Qt::StringLiterals;
+
+static QByteArrayList linesOf(const QByteArray &text)
+{
+    QByteArrayList lines = text.split('\n');
+    for (QByteArray &line : lines) {
+        if (line.endsWith('\r'))
+            line.chop(1);
+    }
+    lines.removeAll(QByteArray());
+    return lines;
+}
+
+static std::optional<QList<FtpItem>>
+readLines(const QByteArray &text,
+          const std::function<std::optional<FtpItem>(const QByteArray &)> &read)
+{
+    const QByteArrayList lines = linesOf(text);
+    QList<FtpItem> items;
+    bool knowsForm = lines.isEmpty();
+    for (const QByteArray &line : lines) {
+        const auto item = read(line);
+        knowsForm |= item.has_value();
+        if (item && !item->name.isEmpty() && item->name != "." && item->name != "..")
+            items.append(*item);
+    }
+    if (!knowsForm)
+        return std::nullopt;
+    return items;
+}
+
+static QDateTime mlsdTime(const QByteArray &text)
+{
+    return QDateTime(QDate::fromString(QString::fromLatin1(text.left(8)), u"yyyyMMdd"_s),
+                     QTime::fromString(QString::fromLatin1(text.mid(8, 6)), u"HHmmss"_s), Qt::UTC);
+}
+
+std::optional<QList<FtpItem>> readMlsd(const QByteArray &text)
+{
+    return readLines(text, [](const QByteArray &line) -> std::optional<FtpItem> {
+        // One blank ends the facts, and the rest is the name.
+        const qsizetype blank = line.indexOf(' ');
+        if (blank < 0 || !(blank == 0 || line[blank - 1] == ';'))
+            return std::nullopt;
+        FtpItem item;
+        item.name = line.sliced(blank + 1);
+        for (const QByteArray &fact : line.first(blank).split(';')) {
+            const qsizetype equals = fact.indexOf('=');
+            const QByteArray name = fact.left(equals).toLower();
+            const QByteArray value = fact.mid(equals + 1);
+            if (name == "type") {
+                const QByteArray type = value.toLower();
+                if (type == "cdir" || type == "pdir")
+                    item.name.clear();
+                else if (type == "file")
+                    item.kind = FtpItem::File;
+                else if (type == "dir")
+                    item.kind = FtpItem::Folder;
+                else if (type.startsWith("os.unix=slink") || type.startsWith("os.unix=symlink"))
+                    item.kind = FtpItem::Link;
+            } else if (name == "size") {
+                item.size = value.toLongLong();
+            } else if (name == "modify") {
+                item.modified = mlsdTime(value);
+            }
+        }
+        return item;
+    });
+}
+
+static int monthOf(const QString &name)
+{
+    static const QStringList months{u"jan"_s, u"feb"_s, u"mar"_s, u"apr"_s, u"may"_s, u"jun"_s,
+                                    u"jul"_s, u"aug"_s, u"sep"_s, u"oct"_s, u"nov"_s, u"dec"_s};
+    return int(months.indexOf(name.toLower())) + 1;
+}
+
+static QDateTime unixTime(const QString &month, int day, const QString &yearOrTime,
+                          const QDate &today)
+{
+    if (!yearOrTime.contains(u':'))
+        return QDate(yearOrTime.toInt(), monthOf(month), day).startOfDay();
+    // Only the last months are listed without their year; a server's clock may be ahead.
+    QDate date(today.year(), monthOf(month), day);
+    if (date > today.addDays(1))
+        date = date.addYears(-1);
+    return {date, QTime::fromString(yearOrTime.rightJustified(5, u'0'), u"HH:mm"_s)};
+}
+
+static std::optional<FtpItem> readUnixLine(const QString &line, const QDate &today)
+{
+    static const QRegularExpression form(
+        uR"(^([-bcdlps])[-rwxsStTl]{9}\S*\s+\S.*?\s(\d+)\s+)"
+        uR"((?:([A-Za-z]{3})\s+(\d{1,2})\s+(\d{1,2}:\d{2}|\d{4})|(\d{4}-\d{2}-\d{2})\s+(\d{2}:\d{2})) (.+)$)"_s,
+        QRegularExpression::DotMatchesEverythingOption);
+    const auto match = form.match(line);
+    if (!match.hasMatch())
+        return std::nullopt;
+    FtpItem item;
+    const QChar type = match.capturedView(1).front();
+    item.kind = type == u'd' ? FtpItem::Folder : type == u'l' ? FtpItem::Link : FtpItem::File;
+    item.size = match.captured(2).toLongLong();
+    item.modified = match.captured(3).isEmpty()
+        ? QDateTime::fromString(match.captured(6) + u'T' + match.captured(7), Qt::ISODate)
+        : unixTime(match.captured(3), match.captured(4).toInt(), match.captured(5), today);
+    item.name = match.captured(8).toLatin1();
+    if (item.kind == FtpItem::Link) {
+        // The size of a link is the length of what it leads to, so that a name may hold an arrow.
+        const qsizetype bySize = item.name.size() - item.size - 4;
+        const bool fits = bySize > 0 && item.name.sliced(bySize).startsWith(" -> ");
+        item.name.truncate(fits ? bySize : std::max<qsizetype>(item.name.indexOf(" -> "), 0));
+    }
+    return item;
+}
+
+static std::optional<FtpItem> readDosLine(const QString &line)
+{
+    static const QRegularExpression form(
+        uR"(^(\d{2}-\d{2}-(?:\d{4}|\d{2}))\s+(\d{2}:\d{2}(?:[AP]M)?)\s+(?:(<DIR>) {10}|(\d+) )(.+)$)"_s,
+        QRegularExpression::DotMatchesEverythingOption);
+    const auto match = form.match(line);
+    if (!match.hasMatch())
+        return std::nullopt;
+    const QString day = match.captured(1);
+    const QString time = match.captured(2);
+    QDate date = QDate::fromString(day, day.size() == 10 ? u"MM-dd-yyyy"_s : u"MM-dd-yy"_s);
+    if (date.year() < 1970)
+        date = date.addYears(100);
+    return FtpItem{match.captured(5).toLatin1(),
+                   match.captured(3).isEmpty() ? FtpItem::File : FtpItem::Folder,
+                   match.captured(4).toLongLong(),
+                   {date, QTime::fromString(time, time.size() == 7 ? u"hh:mmAP"_s : u"HH:mm"_s)}};
+}
+
+std::optional<QList<FtpItem>> readList(const QByteArray &text, const QDate &today)
+{
+    return readLines(text, [today](const QByteArray &line) -> std::optional<FtpItem> {
+        if (line.startsWith("total "))
+            return FtpItem{};
+        // Latin-1 keeps every byte of a name.
+        const QString characters = QString::fromLatin1(line);
+        const auto item = readUnixLine(characters, today);
+        return item ? item : readDosLine(characters);
+    });
+}
+
+QList<FtpItem> readNlst(const QByteArray &text, const QByteArray &folder)
+{
+    QList<FtpItem> items;
+    const QByteArray prefix = folder.endsWith('/') ? folder : folder + '/';
+    for (QByteArray name : linesOf(text)) {
+        // Some servers list whole paths.
+        if (name.startsWith(prefix))
+            name = name.sliced(prefix.size());
+        if (name != "." && name != "..")
+            items.append({name});
+    }
+    return items;
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QByteArray>
+#include <QDateTime>
+#include <QList>
+
+#include <optional>
+
+// One line of a folder as an FTP server lists it.
+struct FtpItem
+{
+    enum Kind { File, Folder, Link, Unknown };
+
+    QByteArray name;
+    Kind kind = Unknown;
+    qint64 size = 0;
+    QDateTime modified; // invalid when the server does not say it
+};
+
+// Each reads one form of listing, line by line, and passes over lines of another kind. No list: the
+// text has lines, but none in this form. Names may begin and end with blanks, and hold "; " or
+// " -> ".
+std::optional<QList<FtpItem>> readMlsd(const QByteArray &text);
+// As "ls -l" writes it, or DOS. `today` tells the year of dates without one.
+std::optional<QList<FtpItem>> readList(const QByteArray &text, const QDate &today);
+// Names alone.
+QList<FtpItem> readNlst(const QByteArray &text, const QByteArray &folder);

@@ -1,0 +1,447 @@
+#include "storage/adapters/ftp_storage_adapter.h"
+
+#include "storage/adapters/local_file.h"
+#include "storage/adapters/remote_names.h"
+
+#include <QLoggingCategory>
+
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
+
+static Q_LOGGING_CATEGORY(ftpLog, "korvel.storage.ftp")
+
+    enum class FtpSecurity {
+        None,
+        Explicit,
+        Implicit
+    };
+
+static FtpSecurity securityOf(const StorageHost &host)
+{
+    const QString text = host.readFtpSecurity().toLower();
+    if (text.contains("implicit"_L1))
+        return FtpSecurity::Implicit;
+    return text.contains("explicit"_L1) ? FtpSecurity::Explicit : FtpSecurity::None;
+}
+
+static QByteArray urlStartOf(const StorageHost &host)
+{
+    QByteArray name = host.readAddress().toUtf8();
+    if (name.contains(':') && !name.startsWith('['))
+        name = '[' + name + ']';
+    return (securityOf(host) == FtpSecurity::Implicit ? "ftps://" : "ftp://") + name + ':'
+        + QByteArray::number(host.readPort(21)) + '/';
+}
+
+// Which certificate of the server counts, and the one that it showed. A kept hash decides alone:
+// private servers mostly have a certificate that nobody else vouches for.
+struct FtpStorageAdapter::Trust
+{
+    QString keptHash;
+    std::optional<UnknownCertificate> shown;
+
+    static int check(X509_STORE_CTX *context, void *self)
+    {
+        auto &trust = *static_cast<Trust *>(self);
+        X509 *certificate = X509_STORE_CTX_get0_cert(context);
+        trust.shown = describe(certificate);
+        trust.shown->isChanged = !trust.keptHash.isEmpty();
+        if (trust.keptHash.isEmpty())
+            return X509_verify_cert(context);
+        if (trust.shown->sha256.compare(trust.keptHash, Qt::CaseInsensitive) == 0)
+            return 1;
+        X509_STORE_CTX_set_error(context, X509_V_ERR_CERT_REJECTED);
+        return 0;
+    }
+
+    static UnknownCertificate describe(X509 *certificate)
+    {
+        UnknownCertificate shown;
+        char name[256] = {};
+        X509_NAME_get_text_by_NID(X509_get_subject_name(certificate), NID_commonName, name,
+                                  sizeof name);
+        shown.name = QString::fromUtf8(name);
+        tm end{};
+        if (ASN1_TIME_to_tm(X509_get0_notAfter(certificate), &end) == 1) {
+            shown.endDate = QDateTime({end.tm_year + 1900, end.tm_mon + 1, end.tm_mday},
+                                      {end.tm_hour, end.tm_min, end.tm_sec}, Qt::UTC);
+        }
+        uchar hash[EVP_MAX_MD_SIZE];
+        unsigned size = 0;
+        X509_digest(certificate, EVP_sha256(), hash, &size);
+        shown.sha256 = QString::fromLatin1(
+            QByteArray(reinterpret_cast<char *>(hash), int(size)).toHex(':').toUpper());
+        return shown;
+    }
+};
+
+// The server will not do it, whoever asks again: not allowed, or a name that it does not take.
+bool FtpStorageAdapter::Ending::isRefusal() const
+{
+    return status == 500 || status == 502 || status == 504 || status == 532 || status == 550
+        || status == 553;
+}
+
+FtpStorageAdapter::FtpStorageAdapter(const StorageHost &host)
+    : m_host(host)
+    , m_urlStart(urlStartOf(host))
+    , m_trust(std::make_shared<Trust>())
+{
+    m_trust->keptHash = host.field(u"FtpCertificate"_s);
+}
+
+void FtpStorageAdapter::prepareTls(CurlRequest &request) const
+{
+    if (securityOf(m_host) == FtpSecurity::None)
+        return;
+    // Anything less goes on in clear when the server refuses TLS.
+    request.set(CURLOPT_USE_SSL, long(CURLUSESSL_ALL));
+    request.set(CURLOPT_SSL_VERIFYHOST, m_trust->keptHash.isEmpty() ? 2L : 0L);
+    request.set(CURLOPT_SSL_CTX_DATA, m_trust.get());
+    request.set(
+        CURLOPT_SSL_CTX_FUNCTION, +[](CURL *, void *context, void *trust) {
+            SSL_CTX_set_cert_verify_callback(static_cast<SSL_CTX *>(context), &Trust::check, trust);
+            return CURLE_OK;
+        });
+}
+
+void FtpStorageAdapter::prepare(CurlRequest &request, const QString &path) const
+{
+    QByteArray url = m_urlStart;
+    // An encoded slash makes the path begin at the root and not in the log-in folder.
+    if (!path.isEmpty())
+        url += "%2F" + bytesOfName(path.sliced(1)).toPercentEncoding("/");
+    request.set(CURLOPT_URL, url.constData());
+    request.set(CURLOPT_PROTOCOLS_STR, "ftp,ftps");
+    request.set(CURLOPT_PROXY, "");
+    request.set(CURLOPT_FTP_FILEMETHOD, long(CURLFTPMETHOD_SINGLECWD));
+    const QByteArray user = m_host.readUsername().toUtf8();
+    request.set(CURLOPT_USERNAME, user.isEmpty() ? "anonymous" : user.constData());
+    request.set(CURLOPT_PASSWORD, m_host.readPassword().toUtf8().constData());
+    prepareTls(request);
+}
+
+FtpStorageAdapter::Ending FtpStorageAdapter::run(CurlRequest &request) const
+{
+    QByteArray lastLine;
+    request.onHeader([&lastLine](QByteArrayView line) { lastLine = line.toByteArray().trimmed(); });
+    Ending ending;
+    ending.code = request.run();
+    ending.status = request.status();
+    const bool hasReply
+        = ending.status >= 400 && lastLine.startsWith(QByteArray::number(int(ending.status)));
+    if (!ending.isOk())
+        ending.text = hasReply ? textOfName(lastLine) : request.errorText(ending.code);
+    return ending;
+}
+
+static constexpr long serviceNotAvailable = 421; // the server hangs up
+
+bool FtpStorageAdapter::isLost(const Ending &ending)
+{
+    return isLostConnection(ending.code) || ending.status == serviceNotAvailable;
+}
+
+void FtpStorageAdapter::fail(const QString &text, const Ending &ending) const
+{
+    StorageError error(text + ": "_L1 + ending.text);
+    if (ending.code == CURLE_PEER_FAILED_VERIFICATION && m_trust->shown) {
+        error = StorageError(m_trust->shown->isChanged
+                                 ? u"FTP: The certificate of the server has changed"_s
+                                 : u"FTP: The certificate of the server is not trusted"_s,
+                             StorageError::NotTrusted);
+        error.certificate = m_trust->shown;
+    } else if (isLost(ending)) {
+        error.kind = StorageError::Lost;
+    }
+    throw error;
+}
+
+// Commands that need no data connection. The first refusal ends them.
+FtpStorageAdapter::Ending FtpStorageAdapter::command(const QByteArrayList &commands)
+{
+    if (!m_connection)
+        throw StorageError(u"FTP: Not connected"_s);
+    CurlRequest request(*m_connection);
+    prepare(request, {});
+    request.set(CURLOPT_NOBODY, 1L);
+    for (const QByteArray &command : commands)
+        request.addCommand(command);
+    return run(request);
+}
+
+void FtpStorageAdapter::connect(const StorageLink &link)
+{
+    if (m_host.readAddress().isEmpty())
+        throw StorageError(u"FTP: Host address is required"_s);
+    refuseLineBreaks(m_host.readUsername() + m_host.readPassword());
+    m_link = link;
+    m_connection = std::make_unique<CurlConnection>(link);
+    const Ending ending = command({});
+    if (!ending.isOk()) {
+        fail(
+            u"FTP: Failed to connect to %1:%2"_s.arg(m_host.readAddress()).arg(m_host.readPort(21)),
+            ending);
+    }
+}
+
+// The folder as the command lists it.
+FtpStorageAdapter::Ending FtpStorageAdapter::list(const QString &folder, const char *command,
+                                                  QByteArray &text)
+{
+    CurlRequest request(*m_connection);
+    prepare(request, folder.endsWith(u'/') ? folder : folder + u'/');
+    if (qstrcmp(command, "NLST") == 0)
+        request.set(CURLOPT_DIRLISTONLY, 1L);
+    else if (qstrcmp(command, "MLSD") == 0)
+        request.set(CURLOPT_CUSTOMREQUEST, command);
+    const Ending ending = run(request);
+    text = request.body();
+    return ending;
+}
+
+QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
+{
+    using Reader = std::function<std::optional<QList<FtpItem>>(const QByteArray &)>;
+    const std::tuple<const char *, const char *, Reader> forms[] = {
+        {"MLSD", "LIST", readMlsd},
+        {"LIST", "NLST",
+         [](const QByteArray &text) { return readList(text, QDate::currentDate()); }},
+        {"NLST", nullptr,
+         [&](const QByteArray &text) { return readNlst(text, bytesOfName(folder)); }},
+    };
+    for (const auto &[command, next, read] : forms) {
+        if (m_unknownCommands.contains(command))
+            continue;
+        QByteArray text;
+        Ending ending = list(folder, command, text);
+        if (ending.code == CURLE_REMOTE_ACCESS_DENIED)
+            fail("FTP: Failed to change directory to "_L1 + folder, ending);
+        if (ending.isOk()) {
+            if (const auto items = read(text))
+                return *items;
+            ending.text = u"The listing has an unknown form"_s;
+        }
+        if (!next || isLost(ending))
+            fail(u"FTP listing failed on all fallback methods"_s, ending);
+        if (ending.status == 500 || ending.status == 502)
+            m_unknownCommands.insert(command);
+        qCInfo(ftpLog, "FTP: %s listing failed: %s. Falling back to %s...", command,
+               qUtf8Printable(ending.text), next);
+    }
+    Q_UNREACHABLE();
+}
+
+bool FtpStorageAdapter::isFile(const QString &path, qint64 *size)
+{
+    CurlRequest request(*m_connection);
+    prepare(request, path);
+    request.set(CURLOPT_NOBODY, 1L);
+    if (!run(request).isOk())
+        return false;
+    curl_off_t length = 0;
+    curl_easy_getinfo(request.handle(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+    if (size)
+        *size = std::max<qint64>(length, 0);
+    return true;
+}
+
+// What a name or a link stands for: a folder can be entered.
+void FtpStorageAdapter::learnKind(const QString &path, RemoteEntry &entry)
+{
+    CurlRequest enter(*m_connection);
+    prepare(enter, path + u'/');
+    enter.set(CURLOPT_NOBODY, 1L);
+    const Ending entered = run(enter);
+    entry.isDirectory = entered.isOk();
+    if (entry.isDirectory) {
+        entry.size = 0;
+        return;
+    }
+    if (entered.code != CURLE_REMOTE_ACCESS_DENIED)
+        fail("FTP: Failed to resolve item type/size for "_L1 + entry.name, entered);
+    isFile(path, &entry.size);
+}
+
+QList<RemoteEntry> FtpStorageAdapter::listFolder(const QString &path)
+{
+    if (!m_connection)
+        throw StorageError(u"FTP: Not connected"_s);
+    const QString folder = path.isEmpty() ? u"/"_s : path;
+    refuseLineBreaks(folder);
+    const QDateTime now = QDateTime::currentDateTime();
+    QList<RemoteEntry> entries;
+    for (const FtpItem &item : itemsOf(folder)) {
+        const QString name = textOfName(item.name);
+        RemoteEntry entry{joinRemotePath(folder, name),
+                          name,
+                          item.kind == FtpItem::Folder,
+                          item.kind == FtpItem::Folder ? 0 : item.size,
+                          item.modified.isValid() ? item.modified : now,
+                          item.kind == FtpItem::Link};
+        if (item.kind == FtpItem::Link || item.kind == FtpItem::Unknown)
+            learnKind(entry.path, entry);
+        entries.append(entry);
+    }
+    sortEntries(entries);
+    return entries;
+}
+
+void FtpStorageAdapter::createFolder(const QString &path)
+{
+    refuseLineBreaks(path);
+    const Ending ending = command({"MKD " + bytesOfName(path)});
+    if (!ending.isOk())
+        fail("FTP: Failed to create directory "_L1 + path, ending);
+}
+
+void FtpStorageAdapter::deletePath(const RemoteEntry &entry)
+{
+    refuseLineBreaks(entry.path);
+    const QByteArray name = bytesOfName(entry.path);
+    const bool isFolder = entry.isDirectory && !entry.isLink;
+    Ending ending = command({(isFolder ? "RMD " : "DELE ") + name});
+    if (ending.isOk())
+        return;
+    if (isFolder && ending.status == 550 && !listFolder(entry.path).isEmpty())
+        ending.text = u"The folder is not empty"_s;
+    fail("FTP: Failed to delete "_L1 + entry.path, ending);
+}
+
+FtpStorageAdapter::Ending FtpStorageAdapter::store(const QString &path, QIODevice &from,
+                                                   TransferProgress &progress)
+{
+    progress.bytes = 0;
+    CurlRequest request(*m_connection);
+    prepare(request, path);
+    request.upload(from.size(), [&](char *to, qint64 most) {
+        progress.throwIfStopped();
+        const qint64 size = readLocalFile(from, to, most);
+        progress.bytes += size;
+        if (progress.bytes == from.size())
+            waitForTicket(request);
+        return size;
+    });
+    return run(request);
+}
+
+// With TLS 1.3 the server sends a session ticket over each data connection, and many want it for
+// the next one. A short upload would be over before it has come: the connection would be reset, the
+// server would lose the end of the file, and refuse the next.
+void FtpStorageAdapter::waitForTicket(const CurlRequest &request)
+{
+    const curl_tlssessioninfo *tls = nullptr;
+    curl_easy_getinfo(request.handle(), CURLINFO_TLS_SSL_PTR, &tls);
+    if (m_getsTickets && tls && tls->backend == CURLSSLBACKEND_OPENSSL && tls->internals
+        && SSL_version(static_cast<const SSL *>(tls->internals)) == TLS1_3_VERSION)
+        m_getsTickets = m_connection->waitForBytes(2s);
+}
+
+FtpStorageAdapter::Ending FtpStorageAdapter::rename(const QString &from, const QString &to)
+{
+    return command({"RNFR " + bytesOfName(from), "RNTO " + bytesOfName(to)});
+}
+
+FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, const QString &path,
+                                                        const QString &aside)
+{
+    const Ending first = rename(part, path);
+    if (first.isOk() || isLost(first) || !rename(path, aside).isOk())
+        return first;
+    // The server renames over no file. The one before is out of its place for a moment only.
+    const Ending second = rename(part, path);
+    if (second.isOk())
+        command({"DELE " + bytesOfName(aside)});
+    else
+        rename(aside, path);
+    return second;
+}
+
+// False when the server takes no such file or does not let it be renamed.
+bool FtpStorageAdapter::storeAside(const QString &path, QIODevice &from, const QString &id,
+                                   TransferProgress &progress)
+{
+    const QString folder = remoteFolderOf(path);
+    const QString part = joinRemotePath(folder, partNameOf(id));
+    Ending ending;
+    try {
+        ending = store(part, from, progress);
+        if (ending.code == CURLE_REMOTE_ACCESS_DENIED)
+            fail("FTP: Failed to change directory to "_L1 + folder, ending);
+        if (ending.isOk()) {
+            progress.throwIfStopped();
+            ending = putInPlace(part, path, joinRemotePath(folder, asideNameOf(id)));
+        }
+    } catch (const StorageError &error) {
+        if (error.kind != StorageError::Lost && !m_link.closed.isCancelled())
+            command({"DELE " + bytesOfName(part)});
+        throw;
+    }
+    if (ending.isOk())
+        return true;
+    if (!isLost(ending))
+        command({"DELE " + bytesOfName(part)});
+    if (!ending.isRefusal())
+        fail("FTP: Failed to upload to "_L1 + path, ending);
+    return false;
+}
+
+void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QString &id,
+                               TransferProgress &progress)
+{
+    if (!m_connection)
+        throw StorageError(u"FTP: Not connected"_s);
+    refuseLineBreaks(path);
+    const QString folder = remoteFolderOf(path);
+    if (!m_dropBoxes.contains(folder)) {
+        if (storeAside(path, from, id, progress))
+            return;
+        m_dropBoxes.insert(folder);
+        rewindLocalFile(from);
+    }
+    const QString incomplete = u" The file on the server is incomplete."_s;
+    Ending ending;
+    try {
+        ending = store(path, from, progress);
+    } catch (const StorageError &error) {
+        throw StorageError(error.text() + u'.' + incomplete, error.kind);
+    }
+    if (!ending.isOk() && !ending.isRefusal())
+        ending.text += u'.' + incomplete;
+    if (!ending.isOk())
+        fail("FTP: Failed to upload to "_L1 + path, ending);
+}
+
+void FtpStorageAdapter::download(const QString &path, QIODevice &to, TransferProgress &progress)
+{
+    if (!m_connection)
+        throw StorageError(u"FTP: Not connected"_s);
+    refuseLineBreaks(path);
+    CurlRequest request(*m_connection);
+    prepare(request, path);
+    request.onBody([&](const char *bytes, qint64 size) {
+        progress.throwIfStopped();
+        writeLocalFile(to, bytes, size);
+        progress.bytes += size;
+    });
+    const Ending ending = run(request);
+    if (!ending.isOk())
+        fail("FTP: Failed to download "_L1 + path, ending);
+}
+
+void FtpStorageAdapter::cleanUpAfter(const QString &path, const QString &id)
+{
+    const QString folder = remoteFolderOf(path);
+    const QString aside = joinRemotePath(folder, asideNameOf(id));
+    try {
+        // Only a server that renames over no file has one, so this cannot replace the new file.
+        if (!rename(aside, path).isOk() && isFile(path))
+            command({"DELE " + bytesOfName(aside)});
+        command({"DELE " + bytesOfName(joinRemotePath(folder, partNameOf(id)))});
+    } catch (const StorageError &) {
+        // The next try writes over what is left.
+    }
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "storage/adapters/curl_request.h"
+#include "storage/adapters/ftp_listing.h"
+
+#include <QSet>
+
+// An FTP server, with or without TLS. All requests share one control connection.
+class FtpStorageAdapter : public StorageAdapter
+{
+public:
+    explicit FtpStorageAdapter(const StorageHost &host);
+
+    void connect(const StorageLink &link) override;
+    QList<RemoteEntry> listFolder(const QString &path) override;
+    void createFolder(const QString &path) override;
+    void deletePath(const RemoteEntry &entry) override;
+    void upload(const QString &path, QIODevice &from, const QString &id,
+                TransferProgress &progress) override;
+    void download(const QString &path, QIODevice &to, TransferProgress &progress) override;
+    void cleanUpAfter(const QString &path, const QString &id) override;
+
+private:
+    // How a request ended, with the last thing the server said.
+    struct Ending
+    {
+        CURLcode code = CURLE_OK;
+        long status = 0;
+        QString text;
+
+        bool isOk() const { return code == CURLE_OK; }
+        bool isRefusal() const;
+    };
+
+    void prepare(CurlRequest &request, const QString &path) const;
+    void prepareTls(CurlRequest &request) const;
+    Ending run(CurlRequest &request) const;
+    Ending command(const QByteArrayList &commands);
+    static bool isLost(const Ending &ending);
+    [[noreturn]] void fail(const QString &text, const Ending &ending) const;
+
+    QList<FtpItem> itemsOf(const QString &folder);
+    Ending list(const QString &folder, const char *command, QByteArray &text);
+    bool isFile(const QString &path, qint64 *size = nullptr);
+    void learnKind(const QString &path, RemoteEntry &entry);
+    Ending store(const QString &path, QIODevice &from, TransferProgress &progress);
+    void waitForTicket(const CurlRequest &request);
+    Ending rename(const QString &from, const QString &to);
+    Ending putInPlace(const QString &part, const QString &path, const QString &aside);
+    bool storeAside(const QString &path, QIODevice &from, const QString &id,
+                    TransferProgress &progress);
+
+    struct Trust;
+
+    const StorageHost m_host;
+    const QByteArray m_urlStart;
+    StorageLink m_link;
+    std::shared_ptr<Trust> m_trust;
+    bool m_getsTickets = true;
+    std::unique_ptr<CurlConnection> m_connection;
+    QSet<QByteArray> m_unknownCommands; // to list with
+    QSet<QString> m_dropBoxes; // folders that take no part files
+};

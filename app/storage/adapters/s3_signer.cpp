@@ -1,0 +1,66 @@
+#include "storage/adapters/s3_signer.h"
+
+#include <openssl/hmac.h>
+#include <openssl/sha.h>
+
+QByteArray hmacSha256(const QByteArray &key, const QByteArray &message)
+{
+    QByteArray code(SHA256_DIGEST_LENGTH, '\0');
+    HMAC(EVP_sha256(), key.constData(), int(key.size()),
+         reinterpret_cast<const uchar *>(message.constData()), size_t(message.size()),
+         reinterpret_cast<uchar *>(code.data()), nullptr);
+    return code;
+}
+
+QByteArray sha256Hex(const QByteArray &bytes)
+{
+    QByteArray hash(SHA256_DIGEST_LENGTH, '\0');
+    SHA256(reinterpret_cast<const uchar *>(bytes.constData()), size_t(bytes.size()),
+           reinterpret_cast<uchar *>(hash.data()));
+    return hash.toHex();
+}
+
+static QByteArray canonicalQuery(const QMap<QByteArray, QByteArray> &query)
+{
+    QByteArrayList parts;
+    for (const auto &[name, value] : query.asKeyValueRange())
+        parts << name.toPercentEncoding() + '=' + value.toPercentEncoding();
+    return parts.join('&');
+}
+
+SignedS3Request signS3Request(const S3Request &request, const S3Credentials &credentials,
+                              const QDateTime &time)
+{
+    const QByteArray amzDate
+        = time.toUTC().toString(QStringLiteral("yyyyMMdd'T'HHmmss'Z'")).toLatin1();
+    const QByteArray day = amzDate.first(8);
+    const QByteArray path = request.path.toPercentEncoding("/");
+    const QByteArray query = canonicalQuery(request.query);
+    const QByteArray signedHeaders = "host;x-amz-content-sha256;x-amz-date";
+    const QByteArray canonicalRequest
+        = QByteArrayList{request.method,
+                         path,
+                         query,
+                         "host:" + request.host,
+                         "x-amz-content-sha256:" + request.payloadHash,
+                         "x-amz-date:" + amzDate,
+                         "",
+                         signedHeaders,
+                         request.payloadHash}
+              .join('\n');
+    const QByteArray scope = day + '/' + credentials.region + "/s3/aws4_request";
+    const QByteArray toSign
+        = "AWS4-HMAC-SHA256\n" + amzDate + '\n' + scope + '\n' + sha256Hex(canonicalRequest);
+
+    QByteArray key = "AWS4" + credentials.secretKey;
+    for (const QByteArray &step :
+         {day, credentials.region, QByteArray("s3"), QByteArray("aws4_request")})
+        key = hmacSha256(key, step);
+    const QByteArray signature = hmacSha256(key, toSign).toHex();
+
+    return {query.isEmpty() ? path : path + '?' + query,
+            {"Host: " + request.host, "x-amz-content-sha256: " + request.payloadHash,
+             "x-amz-date: " + amzDate,
+             "Authorization: AWS4-HMAC-SHA256 Credential=" + credentials.accessKey + '/' + scope
+                 + ", SignedHeaders=" + signedHeaders + ", Signature=" + signature}};
+}

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "flow/cancel_token.h"
+#include "store/profiles/storage_host.h"
+
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <stdexcept>
+
+class QIODevice;
+struct ssh_session_struct;
+
+// One entry of a folder on a server. Its path is its identity.
+struct RemoteEntry
+{
+    QString path;
+    QString name;
+    bool isDirectory = false; // also for a link that leads to a folder
+    qint64 size = 0;
+    QDateTime modified;
+    bool isLink = false;
+};
+
+// The certificate that a server showed and that nobody vouches for.
+struct UnknownCertificate
+{
+    QString name;
+    QDateTime endDate;
+    QString sha256; // "AB:CD:…"
+    bool isChanged = false; // another one is trusted for this profile
+};
+
+// Why a file store did not do what it was asked, in words for the user.
+class StorageError : public std::runtime_error
+{
+public:
+    enum Kind {
+        Failed, // the server or the device answered no
+        Lost, // the connection is gone; nobody knows whether the last step was done
+        Cancelled,
+        NotTrusted // see `certificate`
+    };
+
+    explicit StorageError(const QString &text, Kind kind = Failed)
+        : std::runtime_error(text.toStdString())
+        , kind(kind)
+    { }
+    QString text() const { return QString::fromUtf8(what()); }
+
+    Kind kind;
+    std::optional<UnknownCertificate> certificate;
+};
+
+// What a running transfer tells whoever shows it, and is told by them. Shared between threads.
+struct TransferProgress
+{
+    std::atomic<qint64> bytes = 0;
+    CancelToken stop;
+
+    void throwIfStopped() const
+    {
+        if (stop.isCancelled())
+            throw StorageError(QStringLiteral("Cancelled"), StorageError::Cancelled);
+    }
+};
+
+// How long a server may keep us waiting.
+struct StoragePatience
+{
+    std::chrono::seconds connect{30};
+    std::chrono::seconds silence{60};
+    std::chrono::seconds answer{300}; // to a complete upload, which it may still have to store
+};
+
+// What an adapter works with on its thread.
+struct StorageLink
+{
+    ssh_session_struct *session = nullptr; // only for SFTP
+    CancelToken closed;
+    StoragePatience patience;
+};
+
+// One connection to a file store: straight-line blocking code on a thread of its own. Operations
+// throw StorageError. Whatever breaks off, a file is whole under its name, or the one before is.
+class StorageAdapter
+{
+public:
+    virtual ~StorageAdapter() = default;
+
+    // First and once.
+    virtual void connect(const StorageLink &link) = 0;
+    // Answers what the server asks while nothing else is done.
+    virtual void keepAlive() { }
+
+    virtual QList<RemoteEntry> listFolder(const QString &path) = 0;
+    virtual void createFolder(const QString &path) = 0;
+    // A folder only when it is empty; of a link never what is behind it.
+    virtual void deletePath(const RemoteEntry &entry) = 0;
+
+    // `id` names the transfer: a part file of an earlier try of the same one is written over.
+    virtual void upload(const QString &path, QIODevice &from, const QString &id,
+                        TransferProgress &progress)
+        = 0;
+    virtual void download(const QString &path, QIODevice &to, TransferProgress &progress) = 0;
+    // Removes what a broken connection kept upload() from removing. Never fails.
+    virtual void cleanUpAfter(const QString &path, const QString &id) = 0;
+};
+
+// Throws StorageError for a protocol that no adapter speaks.
+std::unique_ptr<StorageAdapter> storageAdapterFor(const StorageHost &host);

@@ -1,0 +1,54 @@
+#include "storage/storage_connector.h"
+
+#include "ssh/ssh_holders.h"
+#include "store/profiles/linked_profiles.h"
+#include "store/store_holders.h"
+
+using namespace Qt::StringLiterals;
+
+static QString problemOf(const SshLoginSettings &server)
+{
+    if (server.host.trimmed().isEmpty() || server.username.trimmed().isEmpty())
+        return u"SFTP: Host and username are required"_s;
+    if (server.usesPassword())
+        return server.password.isEmpty()
+            ? u"SFTP: Password is required for password authentication"_s
+            : QString();
+    const QString &key = server.usesSavedKey() ? server.privateKeyId : server.privateKeyPath;
+    return key.trimmed().isEmpty() ? u"SFTP: SSH key is required for key authentication"_s
+                                   : QString();
+}
+
+MadeRouteSpec storageRoute(const StorageHost &host, const QList<SshClientProfile> &clients,
+                           QList<SshKeyRecord> keys)
+{
+    if (!host.isSftp())
+        return {};
+    const SftpRoute route = sftpRoute(host, clients);
+    const QString problem = problemOf(route.settings.server);
+    if (!problem.isEmpty())
+        return {{}, problem};
+    if (route.ownKey)
+        keys.append(*route.ownKey);
+    return makeRouteSpec(route.settings, keys);
+}
+
+StorageConnector::StorageConnector(StoreHolders &store, SshHolders &ssh)
+    : m_store(store)
+    , m_ssh(ssh)
+{ }
+
+StorageHost StorageConnector::profile(const QString &hostId) const
+{
+    const StorageHost *host = m_store.storageHosts.find(hostId);
+    if (!host)
+        throw StorageError(u"Storage Host config not found"_s);
+    return *host;
+}
+
+std::unique_ptr<StorageThread> StorageConnector::open(const StorageHost &host) const
+{
+    return std::make_unique<StorageThread>(
+        host, storageRoute(host, m_store.sshClients.list(), m_store.sshKeys.list()),
+        &m_ssh.hostKeys);
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "storage/storage_thread.h"
+#include "store/profiles/profile_records.h"
+
+struct SshHolders;
+struct StoreHolders;
+
+// Opens connections to saved file stores, each with its newest stored settings.
+class StorageConnector
+{
+public:
+    StorageConnector(StoreHolders &store, SshHolders &ssh);
+
+    // Throws StorageError when the profile was deleted.
+    StorageHost profile(const QString &hostId) const;
+    std::unique_ptr<StorageThread> open(const StorageHost &host) const;
+
+private:
+    StoreHolders &m_store;
+    SshHolders &m_ssh;
+};
+
+// How the thread of a profile reaches its server: without hops for all but SFTP.
+MadeRouteSpec storageRoute(const StorageHost &host, const QList<SshClientProfile> &clients,
+                           QList<SshKeyRecord> keys);

@@ -1,0 +1,314 @@
+#include "store_connection.h"
+
+#include "store/vault/cipher.h"
+#include "testing/scripted_server.h"
+
+#include <QDir>
+
+using namespace std::chrono_literals;
+
+static QStringList namesIn(const QList<RemoteEntry> &entries)
+{
+    QStringList names;
+    for (const RemoteEntry &entry : entries)
+        names << entry.name;
+    return names;
+}
+
+class TestStorageAdapters : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void movesFiles_data()
+    {
+        QTest::addColumn<QString>("missing"); // what a file that is not there is called
+        QTest::newRow("SFTP") << "SFTP: Failed to download %1: No such file";
+        QTest::newRow("SFTP with small pieces") << "SFTP: Failed to download %1: No such file";
+        QTest::newRow("FTP by MLSD")
+            << "FTP: Failed to download %1: 550 nothing: No such file or directory";
+        QTest::newRow("FTP by LIST") << "FTP: Failed to download %1: 550 Could not get file size.";
+        QTest::newRow("FTP by NLST") << "FTP: Failed to download %1: 550 Could not get file size.";
+        QTest::newRow("FTPS explicit")
+            << "FTP: Failed to download %1: 550 Could not get file size.";
+        QTest::newRow("FTPS implicit")
+            << "FTP: Failed to download %1: 550 Could not get file size.";
+        QTest::newRow("S3 by path") << "S3 GetObject failed (404)";
+        QTest::newRow("S3 by host") << "S3 GetObject failed (404)";
+    }
+    void movesFiles()
+    {
+        StorageHost host = testStore(QTest::currentDataTag());
+        if (host.displayName.startsWith("FTPS"))
+            trustServer(host);
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        const bool isS3 = host.isS3();
+
+        store.createFolder(folder);
+        QCOMPARE(store.list(folder).size(), 0);
+        const QString inner = joinRemotePath(folder, "z");
+        store.createFolder(inner);
+        const QByteArray large = randomBytes(3000001);
+        const QString file = joinRemotePath(folder, "b.txt");
+        store.upload(file, large);
+        store.upload(joinRemotePath(folder, "A.txt"), "");
+        QCOMPARE(namesIn(store.list(folder)), QStringList({"z", "A.txt", "b.txt"}));
+
+        const RemoteEntry entry = store.entry(folder, "b.txt");
+        QCOMPARE(entry.path, file);
+        QCOMPARE(entry.size, large.size());
+        QVERIFY(!entry.isDirectory && store.entry(folder, "z").isDirectory);
+        QVERIFY(std::abs(entry.modified.secsTo(QDateTime::currentDateTime())) < 24 * 3600);
+        QVERIFY(store.download(file) == large);
+        QCOMPARE(store.download(joinRemotePath(folder, "A.txt")), "");
+
+        store.upload(file, "short");
+        QCOMPARE(store.download(file), "short");
+        QCOMPARE(store.list(folder).size(), 3);
+
+        const QString nothing = joinRemotePath(folder, "nothing");
+        QFETCH(QString, missing);
+        QCOMPARE(failureOf([&] { store.download(nothing); }), missing.replace("%1", nothing));
+        const RemoteEntry folderEntry{folder, "", true};
+        QVERIFY(failureOf([&] { store.remove(folderEntry); }).endsWith("The folder is not empty"));
+        if (!isS3) {
+            // Never somewhere else instead.
+            QVERIFY(!failureOf([&] { store.upload(nothing + "/x.txt", "x"); }).isEmpty());
+            QVERIFY(!failureOf([&] { store.list(nothing); }).isEmpty());
+            QVERIFY(!failureOf([&] { store.createFolder(inner); }).isEmpty());
+        }
+
+        for (const RemoteEntry &left : store.list(folder))
+            store.remove(left);
+        QCOMPARE(store.list(folder).size(), 0);
+        store.remove(folderEntry);
+        if (isS3)
+            QCOMPARE(store.entry("", folder.chopped(1)).name, "");
+        else
+            QVERIFY(!QFile::exists(folder));
+    }
+
+    void keepsEveryName_data()
+    {
+        QTest::addColumn<QStringList>("refused");
+        QTest::newRow("SFTP") << QStringList();
+        QTest::newRow("FTP by MLSD") << QStringList("line\nDELE neighbour");
+        QTest::newRow("FTP by LIST") << QStringList("line\nDELE neighbour");
+        QTest::newRow("S3 by path") << QStringList();
+    }
+    void keepsEveryName()
+    {
+        QFETCH(QStringList, refused);
+        const StorageHost host = testStore(QTest::currentDataTag());
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        store.createFolder(folder);
+        const QString neighbour = joinRemotePath(folder, "neighbour");
+        store.upload(neighbour, "neighbour");
+        QStringList names{" neighbour",
+                          "neighbour ",
+                          "a -> neighbour",
+                          "a; neighbour",
+                          "%2Fneighbour",
+                          "back\\slash",
+                          "<b>&amp;",
+                          QString(255, 'n'),
+                          QString::fromUtf8("ü€😀"),
+                          "line\nDELE neighbour",
+                          "-rf",
+                          "#?&+=%20"};
+        if (host.isS3())
+            names << QString(QChar(1)) + "control";
+        else
+            names << textOfName("caf\xe9");
+        for (const QString &name : names) {
+            const QString path = joinRemotePath(folder, name);
+            const auto addIt = [&] { store.upload(path, name.toUtf8()); };
+            if (refused.contains(name)) {
+                QCOMPARE(failureOf(addIt), "Names with line breaks cannot be sent to this server");
+                continue;
+            }
+            addIt();
+            const RemoteEntry entry = store.entry(folder, name);
+            QCOMPARE(entry.path, path);
+            QCOMPARE(store.download(entry.path), name.toUtf8());
+            store.remove(entry);
+            QCOMPARE(namesIn(store.list(folder)), QStringList("neighbour"));
+        }
+        QCOMPARE(store.download(neighbour), "neighbour");
+    }
+
+    void followsLinksOnceAndDeletesThemAlone_data()
+    {
+        addRows({"SFTP", "FTP by MLSD", "FTP by LIST"});
+    }
+    void followsLinksOnceAndDeletesThemAlone()
+    {
+        const StorageHost host = testStore(QTest::currentDataTag());
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        store.createFolder(folder);
+        store.createFolder(folder + "/real");
+        store.upload(folder + "/real/file", "old");
+        for (const auto &[link, target] :
+             {std::pair("/to folder", "real"), std::pair("/to file", "real/file"),
+              std::pair("/to nothing", "missing")})
+            QVERIFY(QFile::link(target, folder + link));
+
+        const RemoteEntry toFolder = store.entry(folder, "to folder");
+        const RemoteEntry toFile = store.entry(folder, "to file");
+        QVERIFY(toFolder.isDirectory && toFolder.isLink);
+        QVERIFY(!toFile.isDirectory && toFile.isLink);
+        QCOMPARE(toFile.size, 3);
+        // Some servers do not list a link that leads nowhere.
+        const RemoteEntry toNothing = store.entry(folder, "to nothing");
+        QVERIFY(!toNothing.isDirectory);
+        QCOMPARE(namesIn(store.list(toFolder.path)), QStringList("file"));
+        if (host.isSftp()) {
+            // The file behind the link gets the new content, and keeps its mode.
+            QFile::setPermissions(folder + "/real/file", QFile::ReadOwner | QFile::WriteOwner);
+            store.upload(toFile.path, "new");
+            QCOMPARE(store.download(folder + "/real/file"), "new");
+            QCOMPARE(QFile::permissions(folder + "/real/file") & ~QFile::Permissions(0x0700),
+                     QFile::ReadOwner | QFile::WriteOwner);
+            QVERIFY(QFileInfo(folder + "/to file").isSymLink());
+        }
+        for (const RemoteEntry &entry : {toFolder, toFile, toNothing}) {
+            if (!entry.path.isEmpty())
+                store.remove(entry);
+        }
+        QCOMPARE(namesIn(store.list(folder)), QStringList("real"));
+        QCOMPARE(namesIn(store.list(folder + "/real")), QStringList("file"));
+    }
+
+    void replacesWhereTheServerDoesNotRename()
+    {
+        // This one renames over no file.
+        const StorageHost host = testStore("SFTP with small pieces");
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        store.createFolder(folder);
+        store.upload(folder + "/a", "old");
+        store.upload(folder + "/a", "new");
+        QCOMPARE(store.download(folder + "/a"), "new");
+        QCOMPARE(QDir(folder).entryList(QDir::Files | QDir::Hidden), QStringList("a"));
+    }
+
+    void fillsADropBox()
+    {
+        const StorageHost host = testStore("FTP by MLSD");
+        StoreConnection store(host);
+        const QString folder = FtpServers::instance().filesFolder() + "/drop";
+        QVERIFY(QDir().mkpath(folder));
+        QVERIFY(QFile::setPermissions(folder, QFile::Permissions(0x7777)));
+        store.upload(folder + "/a", "content");
+        QFile file(folder + "/a");
+        QVERIFY(file.open(QFile::ReadOnly));
+        QCOMPARE(file.readAll(), "content");
+    }
+
+    void proposesOnlyAnAddressThatWorks()
+    {
+        StorageHost host = testStore("S3 by path");
+        S3Server &server = S3Server::instance();
+        // The host seems to name the bucket, but the server wants it in the path.
+        host.fields["Endpoint URL"] = QString("http://files.localhost:%1").arg(server.port());
+        server.set("path-only yes");
+        const QString folder = testFolder(host);
+        {
+            StoreConnection store(host);
+            store.upload(folder + "a", "content");
+            QCOMPARE(store.entry(folder, "a").size, 7);
+        }
+        server.set("path-only no");
+        QCOMPARE(StoreConnection(testStore("S3 by path")).download(folder + "a"), "content");
+        host.fields["Bucket Name"] = " ";
+        QCOMPARE(failureOf([&] { StoreConnection(host).list(""); }), "S3: Bucket name is required");
+    }
+
+    void listsAllPages()
+    {
+        S3Server &server = S3Server::instance();
+        const StorageHost host = testStore("S3 by host");
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        for (const char *name : {"a", "b", "c/", "d", "e"})
+            store.upload(folder + name, "");
+        server.set("page-size 2");
+        const QStringList names = namesIn(store.list(folder));
+        server.set("page-size 1000");
+        QCOMPARE(names, QStringList({"c", "a", "b", "d", "e"}));
+    }
+
+    void refusesWhatCannotWork_data()
+    {
+        QTest::addColumn<QString>("protocol");
+        QTest::addColumn<QMap<QString, QString>>("fields");
+        QTest::addColumn<QString>("error");
+        using Fields = QMap<QString, QString>;
+        const Fields login{{"Address", "h"}, {"Username", "u"}};
+        QTest::newRow("protocol") << "sftp" << Fields{} << "Unknown storage protocol: sftp";
+        QTest::newRow("S3 key") << "Amazon S3" << Fields{{"AccessKeyId", "a"}}
+                                << "S3: Access key and secret key are required";
+        QTest::newRow("SFTP host")
+            << "SFTP" << Fields{{"Username", "u"}} << "SFTP: Host and username are required";
+        QTest::newRow("SFTP password")
+            << "SFTP" << login << "SFTP: Password is required for password authentication";
+        Fields withKey = login;
+        withKey["Authentication"] = "SSH Key";
+        QTest::newRow("SFTP key") << "SFTP" << withKey
+                                  << "SFTP: SSH key is required for key authentication";
+        QTest::newRow("FTP host") << "FTP / FTPS" << Fields{} << "FTP: Host address is required";
+    }
+    void refusesWhatCannotWork()
+    {
+        QFETCH(QString, protocol);
+        QFETCH(Fields, fields);
+        const StorageHost host{.protocol = protocol, .fields = fields};
+        QTEST(failureOf([&] { StoreConnection(host).list("/"); }), "error");
+    }
+
+    void endsWithAnErrorAtAnotherServer_data()
+    {
+        addRows({"SFTP", "FTP by LIST", "FTPS implicit", "S3 by path"});
+    }
+    // Never in an empty folder.
+    void endsWithAnErrorAtAnotherServer()
+    {
+        using Step = ScriptedServer::Step;
+        const ScriptedServer server(
+            {{Step::Send, "HTTP/1.1 200 OK\r\nContent-Length: 20\r\n\r\n<html><p>hello</html>"},
+             {Step::Wait, {}, 300},
+             {Step::Close}});
+        const StorageHost host = testStore(QTest::currentDataTag(), server.port());
+        const StoragePatience patience{5s, 2s, 2s};
+        QVERIFY(!failureOf([&] { StoreConnection(host, patience).list("/"); }).isEmpty());
+    }
+
+private:
+    using Fields = QMap<QString, QString>;
+
+    static void addRows(std::initializer_list<const char *> stores)
+    {
+        QTest::addColumn<QString>("store");
+        for (const char *store : stores)
+            QTest::newRow(store) << store;
+    }
+
+    // As the user does when asked about the certificate.
+    static void trustServer(StorageHost &host)
+    {
+        try {
+            StoreConnection(host).list("/");
+            QFAIL("An unknown certificate was taken");
+        } catch (const StorageError &error) {
+            QCOMPARE(error.kind, StorageError::NotTrusted);
+            QCOMPARE(error.certificate->name, "KORVEL test server");
+            host.setField("FtpCertificate", error.certificate->sha256);
+        }
+    }
+};
+
+QTEST_GUILESS_MAIN(TestStorageAdapters)
+#include "tst_storage_adapters.moc"
