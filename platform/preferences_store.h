@@ -19,4 +19,17 @@ public:
     virtual void setValue(const QString &name, const QVariant &value) = 0;
     // Writes what was set since the last save that worked. Answers what failed, or an empty text.
     virtual QString save() = 0;
+
+    // False also for a value of another type, which this program did not write.
+    bool isOn(const QString &name) const
+    {
+        const QVariant stored = value(name);
+        return stored.typeId() == QMetaType::Bool && stored.toBool();
+    }
+    // Sets one value and saves.
+    QString store(const QString &name, const QVariant &value)
+    {
+        setValue(name, value);
+        return save();
+    }
 };

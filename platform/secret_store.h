@@ -6,10 +6,11 @@
 
 #include <functional>
 
-// How an entry of the key store stands. Locked and failed say nothing about whether it exists.
+// How an entry of the key store stands. Only found and absent tell whether it exists.
 struct SecretAnswer
 {
-    enum Outcome { Found, Absent, Locked, Failed };
+    // NoKeyStore: this machine has none, so that asking again is of no use.
+    enum Outcome { Found, Absent, Locked, Failed, NoKeyStore };
 
     Outcome outcome = Failed;
     QString text; // the secret when found, the reason when locked or failed

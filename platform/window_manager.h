@@ -5,6 +5,8 @@
 #include <QColor>
 #include <QRect>
 
+#include <functional>
+
 // What the program asks of its own window's place and state.
 class WindowManager : public PlatformService
 {
@@ -20,4 +22,6 @@ public:
     virtual void setMinimumSize(QSize size) = 0;
     virtual void setBackground(const QColor &colour) = 0;
     virtual void showActive() = 0;
+    // The function is called each time the window is minimised or hidden.
+    virtual void watchHiding(std::function<void()> hidden) = 0;
 };

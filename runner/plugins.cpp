@@ -3,6 +3,9 @@
 #include "platform/desktop/desktop_services.h"
 #include "platform/desktop/json_preferences.h"
 #include "platform/desktop/keychain_secret_store.h"
+#ifdef Q_OS_LINUX
+#include "platform/desktop/linux_session.h"
+#endif
 
 #include <QDir>
 #include <QStandardPaths>
@@ -27,6 +30,13 @@ static void packageInformation(PlatformServices &services, QQuickWindow &)
 static void displays(PlatformServices &services, QQuickWindow &)
 {
     services.add<Displays>(std::make_unique<DesktopDisplays>());
+}
+
+static void systemSession([[maybe_unused]] PlatformServices &services, QQuickWindow &)
+{
+#ifdef Q_OS_LINUX
+    services.add<SystemSession>(std::make_unique<LinuxSession>());
+#endif
 }
 
 static void preferences(PlatformServices &services, QQuickWindow &)
@@ -65,6 +75,7 @@ void registerPlugins(PlatformServices &services, QQuickWindow &window)
         {"local authentication", nullptr},
         {"package information", packageInformation},
         {"displays", displays},
+        {"system session", systemSession},
         {"preferences", preferences},
         {"embedded SQLite", nullptr},
         {"URL launcher", urlLauncher},

@@ -117,3 +117,16 @@ void DesktopWindowManager::showActive()
     m_window.raise();
     m_window.requestActivate();
 }
+
+void DesktopWindowManager::watchHiding(std::function<void()> hidden)
+{
+    QObject::connect(&m_window, &QWindow::windowStateChanged, &m_window,
+                     [hidden](Qt::WindowState state) {
+                         if (state == Qt::WindowMinimized)
+                             hidden();
+                     });
+    QObject::connect(&m_window, &QWindow::visibleChanged, &m_window, [hidden](bool isVisible) {
+        if (!isVisible)
+            hidden();
+    });
+}

@@ -56,6 +56,7 @@ public:
     void setMinimumSize(QSize size) override;
     void setBackground(const QColor &colour) override;
     void showActive() override;
+    void watchHiding(std::function<void()> hidden) override;
 
 private:
     QQuickWindow &m_window;

@@ -11,6 +11,9 @@
 #include <QDBusObjectPath>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
+
+#include <algorithm>
+#include <memory>
 #endif
 
 static const QString service = QStringLiteral("KORVEL Secure Storage");
@@ -26,6 +29,52 @@ static void forgetConnection()
     if (disconnect)
         disconnect();
 #endif
+}
+
+#ifdef Q_OS_LINUX
+// Whether a keyring runs or could be started. Without one no call will ever work.
+static void findKeyring(std::function<void(bool isThere)> found)
+{
+    const QDBusConnection bus = QDBusConnection::sessionBus();
+    if (!bus.isConnected()) {
+        found(false);
+        return;
+    }
+    auto names = std::make_shared<QStringList>();
+    auto open = std::make_shared<int>(2);
+    for (const char *method : {"ListNames", "ListActivatableNames"}) {
+        const QDBusMessage ask = QDBusMessage::createMethodCall(
+            QStringLiteral("org.freedesktop.DBus"), QStringLiteral("/org/freedesktop/DBus"),
+            QStringLiteral("org.freedesktop.DBus"), QString::fromLatin1(method));
+        auto *watcher = new QDBusPendingCallWatcher(bus.asyncCall(ask));
+        QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher,
+                         [watcher, names, open, found] {
+                             watcher->deleteLater();
+                             const QDBusPendingReply<QStringList> reply = *watcher;
+                             names->append(reply.value());
+                             if (--*open > 0)
+                                 return;
+                             found(std::ranges::any_of(*names, [](const QString &name) {
+                                 return name == QLatin1String("org.freedesktop.secrets")
+                                     || name.startsWith(QLatin1String("org.kde.kwalletd"));
+                             }));
+                         });
+    }
+}
+#endif
+
+// Hands on an answer; a failure may mean that this machine has no key store at all.
+static void answerWith(const SecretAnswer &answer, const SecretStore::Answered &answered)
+{
+#ifdef Q_OS_LINUX
+    if (answer.outcome == SecretAnswer::Failed) {
+        findKeyring([answer, answered](bool isThere) {
+            answered({isThere ? SecretAnswer::Failed : SecretAnswer::NoKeyStore, answer.text});
+        });
+        return;
+    }
+#endif
+    answered(answer);
 }
 
 // What the library's error means. Only its own "not found" may be read as absent.
@@ -89,7 +138,7 @@ void KeychainSecretStore::read(const QString &name, Answered answered)
         else if (job->error() == QKeychain::EntryNotFound)
             confirmAbsence(name, answered);
         else
-            answered(refusal(*job));
+            answerWith(refusal(*job), answered);
     });
     job->start();
 }
@@ -103,7 +152,7 @@ void KeychainSecretStore::write(const QString &name, const QString &text, Answer
         if (job->error() == QKeychain::NoError)
             answered({SecretAnswer::Found, text});
         else
-            answered(refusal(*job));
+            answerWith(refusal(*job), answered);
     });
     job->start();
 }
@@ -116,7 +165,7 @@ void KeychainSecretStore::remove(const QString &name, Answered answered)
         if (job->error() == QKeychain::NoError || job->error() == QKeychain::EntryNotFound)
             confirmAbsence(name, answered);
         else
-            answered(refusal(*job));
+            answerWith(refusal(*job), answered);
     });
     job->start();
 }
