@@ -30,6 +30,7 @@ struct MemorySecretStore : SecretStore
 
     QHash<QString, QString> entries;
     bool isLocked = false;
+    bool isMissing = false; // the machine has no key store
     bool isSilent = false; // never answers, as if the user did not type the password
     bool losesWrites = false;
     int worksFor = std::numeric_limits<int>::max(); // this many calls; all later ones fail
@@ -39,10 +40,12 @@ private:
     // Answers later, as the system's store does, and tells whether the call works.
     bool answer(const Answered &answered, SecretAnswer good)
     {
-        const bool works = !isLocked && calls < worksFor;
+        const bool works = !isLocked && !isMissing && calls < worksFor;
         ++calls;
         if (isLocked)
             good = {SecretAnswer::Locked, QStringLiteral("The keyring is locked")};
+        else if (isMissing)
+            good = {SecretAnswer::NoKeyStore, QStringLiteral("There is no keyring")};
         else if (!works)
             good = {SecretAnswer::Failed, QStringLiteral("The keyring does not answer")};
         if (isSilent)

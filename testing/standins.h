@@ -26,7 +26,9 @@ struct StandInPreferences : PreferencesStore
         return error;
     }
 
-    QHash<QString, QVariant> values;
+    // Of a user who is past the program's introduction.
+    QHash<QString, QVariant> values{{QStringLiteral("onboarding_completed"), true},
+                                    {QStringLiteral("local_vault_welcome_completed"), true}};
     QString error; // what the next saves answer
     int saves = 0;
 };

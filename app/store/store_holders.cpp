@@ -16,7 +16,7 @@ StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
     , folders(repositories, writer)
     , knownHosts(repositories.knownHosts)
     , vaultService(store, secrets, encryption, preferences)
-    , vault(store, encryption, vaultService,
+    , vault(store, encryption, vaultService, cloud, preferences,
             {&connections, &folders, &sshKeys, &sshClients, &storageHosts})
     , sections(vault, connections, sshClients, sshKeys, storageHosts, folders)
     , status(store, vault)

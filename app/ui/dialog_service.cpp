@@ -71,6 +71,7 @@ QCoro::Task<QVariant> DialogService::open(QUrl file, QVariantMap properties, Can
     const auto watch = closeWhen.onCancel(
         [dialog] { QMetaObject::invokeMethod(dialog, &QmlView::dismiss, Qt::QueuedConnection); });
     QMetaObject::invokeMethod(dialog->object(), "open");
+    Q_EMIT opened();
 
     const QVariant answer = co_await dialog->answer().wait();
     if (dialog && dialog->object())

@@ -65,6 +65,9 @@ public:
     // The item that dialogs lie in; the root of the window gives it.
     Q_INVOKABLE void setHost(QQuickItem *host) { m_host = host; }
 
+Q_SIGNALS:
+    void opened();
+
 private:
     QPointer<QQuickItem> m_host;
 };

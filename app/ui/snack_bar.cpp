@@ -13,7 +13,7 @@ void SnackBar::show(const QString &text, Kind kind)
     m_text = text;
     m_kind = kind;
     m_visible = true;
-    if (!m_held)
+    if (!m_held && !m_suspended)
         m_timer.start();
     Q_EMIT changed();
 }
@@ -31,6 +31,16 @@ void SnackBar::setHeld(bool held)
     m_held = held;
     if (held)
         m_timer.stop();
+    else if (isVisible())
+        m_timer.start();
+}
+
+void SnackBar::setSuspended(bool suspended)
+{
+    m_suspended = suspended;
+    if (suspended)
+        m_timer.stop();
     else if (m_visible)
         m_timer.start();
+    Q_EMIT changed();
 }

@@ -28,13 +28,15 @@ public:
 
     QString text() const { return m_text; }
     Kind kind() const { return m_kind; }
-    bool isVisible() const { return m_visible; }
+    bool isVisible() const { return m_visible && !m_suspended; }
 
     // Replaces the message that is shown.
     Q_INVOKABLE void show(const QString &text, SnackBar::Kind kind = Plain);
     Q_INVOKABLE void hide();
     // Keeps the message while the mouse rests on it.
     Q_INVOKABLE void setHeld(bool held);
+    // Nobody could read it now: the message waits, and then has its whole time.
+    Q_INVOKABLE void setSuspended(bool suspended);
 
 Q_SIGNALS:
     void changed();
@@ -44,5 +46,6 @@ private:
     Kind m_kind = Plain;
     bool m_visible = false;
     bool m_held = false;
+    bool m_suspended = false;
     QTimer m_timer;
 };

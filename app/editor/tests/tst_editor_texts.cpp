@@ -70,6 +70,10 @@ private Q_SLOTS:
     {
         const QTemporaryDir folder;
         LocalStore store(folder.path());
+        for (const char *id : {"orders", "other"})
+            store.database().run("INSERT INTO connections_table (id, name, type, color_value,"
+                                 " is_active, encrypted_details) VALUES (?, '', '', 0, 0, '')",
+                                 QString::fromLatin1(id));
         QueryTabStore orders(store, QStringLiteral("orders"));
         QueryTabStore other(store, QStringLiteral("other"));
         QVERIFY(orders.load() && other.load());
@@ -90,6 +94,12 @@ private Q_SLOTS:
         QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
                  QList<StoredQueryTab>{second});
         QCOMPARE(other.load()->size(), 1);
+
+        // An editor that outlives its connection brings nothing back.
+        store.database().execute("DELETE FROM query_tabs_table;"
+                                 "UPDATE connections_table SET sync_deleted = 1");
+        QVERIFY(orders.save({first, second}));
+        QVERIFY(orders.load()->isEmpty());
     }
 };
 

@@ -6,6 +6,8 @@ import Korvel.Ui
 FocusScope {
     id: root
 
+    VaultForm { id: form }
+
     function takeFocus() {
         retry.forceActiveFocus(Qt.TabFocusReason);
     }
@@ -74,6 +76,21 @@ FocusScope {
                     kind: AppButton.Filled
                     Accessible.description: explanation.text
                     onClicked: StoreStatus.retry()
+                }
+                AppButton {
+                    anchors.horizontalCenter: parent.horizontalCenter
+                    visible: StoreStatus.canMakeVault
+                    text: Tr.text("vault_set_up_button")
+                    iconName: "vpn_key"
+                    onClicked: VaultActions.openVaultSetupFromSettings()
+                }
+                AppButton {
+                    anchors.horizontalCenter: parent.horizontalCenter
+                    visible: StoreStatus.canStartFresh
+                    kind: AppButton.Plain
+                    busy: form.busy
+                    text: Tr.text("vault_start_fresh_link")
+                    onClicked: VaultActions.startFresh(form)
                 }
             }
         }

@@ -7,6 +7,7 @@ enum class StoreProblem {
     None,
     KeyStoreFails,
     KeyStoreLocked,
+    NoKeyStore,
     KeyMissing,
     FileUnusable,
     FileNewer

@@ -31,6 +31,7 @@ QString StoreStatus::problemKey() const
     case StoreProblem::None:
         return {};
     case StoreProblem::KeyStoreFails:
+    case StoreProblem::NoKeyStore:
         return QStringLiteral("store_problem_key_store");
     case StoreProblem::KeyStoreLocked:
         return QStringLiteral("store_problem_locked");
@@ -54,6 +55,23 @@ QString StoreStatus::filePath() const
     return QDir::toNativeSeparators(m_store.filePath());
 }
 
+bool StoreStatus::lacksKeyStore() const
+{
+    return m_vault.state().problem == StoreProblem::NoKeyStore;
+}
+
+bool StoreStatus::canMakeVault() const
+{
+    const VaultState &state = m_vault.state();
+    return state.isEmpty && !isOpen() && state.problem != StoreProblem::FileUnusable
+        && state.problem != StoreProblem::FileNewer;
+}
+
+bool StoreStatus::canStartFresh() const
+{
+    return m_vault.state().problem == StoreProblem::KeyMissing;
+}
+
 void StoreStatus::retry()
 {
     startFlow("Opening the saved profiles failed", m_vault.refresh());
@@ -62,7 +80,7 @@ void StoreStatus::retry()
 void StoreStatus::onStateChanged()
 {
     m_isSlow = false;
-    if (isOpen() || !problemKey().isEmpty())
+    if (m_vault.state().status != VaultStatus::Loading || !problemKey().isEmpty())
         m_patience.stop();
     else
         m_patience.start();

@@ -19,6 +19,9 @@ class StoreStatus : public QObject
     Q_PROPERTY(QString errorText READ errorText NOTIFY changed)
     Q_PROPERTY(QString filePath READ filePath CONSTANT)
     Q_PROPERTY(bool isSlow READ isSlow NOTIFY changed)
+    Q_PROPERTY(bool lacksKeyStore READ lacksKeyStore NOTIFY changed)
+    Q_PROPERTY(bool canMakeVault READ canMakeVault NOTIFY changed)
+    Q_PROPERTY(bool canStartFresh READ canStartFresh NOTIFY changed)
 
 public:
     StoreStatus(const LocalStore &store, VaultNotifier &vault);
@@ -34,6 +37,13 @@ public:
     QString filePath() const;
     // The key store lets the program wait, perhaps for the user.
     bool isSlow() const { return m_isSlow; }
+
+    // The problem is one of this machine, and no retry will mend it.
+    bool lacksKeyStore() const;
+    // A master password can do what the key store does not: nothing depends on a key yet.
+    bool canMakeVault() const;
+    // Nothing opens the saved data any more.
+    bool canStartFresh() const;
 
     Q_INVOKABLE void retry();
 

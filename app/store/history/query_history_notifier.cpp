@@ -89,7 +89,7 @@ void QueryHistoryNotifier::deleteEntry(qint64 id)
     if (!known)
         return;
     try {
-        recordSavedQueryDeletion(known->uuid);
+        recordSavedQueryDeletions({known->uuid});
         m_rows.deleteById(id);
         m_entries.removeIf([id](const HistoryEntry &entry) { return entry.id == id; });
         tellChange();
@@ -106,7 +106,7 @@ void QueryHistoryNotifier::setBookmarked(qint64 id, bool bookmarked)
         return;
     try {
         if (!bookmarked)
-            recordSavedQueryDeletion(known->uuid);
+            recordSavedQueryDeletions({known->uuid});
         m_rows.setBookmarked(id, bookmarked);
         known->bookmarked = bookmarked;
         tellChange();
@@ -126,15 +126,17 @@ void QueryHistoryNotifier::clearUnbookmarkedHistory()
     loadAll();
 }
 
-// Without this record the next sync would bring the query back.
-void QueryHistoryNotifier::recordSavedQueryDeletion(const QString &uuid)
+void QueryHistoryNotifier::recordSavedQueryDeletions(const QStringList &uuids)
 {
-    QStringList deleted = m_preferences.value(deletedQueriesKey).toStringList();
-    if (uuid.isEmpty() || deleted.contains(uuid))
+    const QStringList known = m_preferences.value(deletedQueriesKey).toStringList();
+    QStringList deleted = known;
+    for (const QString &uuid : uuids) {
+        if (!uuid.isEmpty() && !deleted.contains(uuid))
+            deleted.append(uuid);
+    }
+    if (deleted == known)
         return;
-    deleted.append(uuid);
-    m_preferences.setValue(deletedQueriesKey, deleted);
-    const QString failure = m_preferences.save();
+    const QString failure = m_preferences.store(deletedQueriesKey, deleted);
     if (!failure.isEmpty())
         qCWarning(storeLog, "Failed to record a deleted query: %s", qPrintable(failure));
 }

@@ -41,6 +41,8 @@ public:
     Q_INVOKABLE void setBookmarked(qint64 id, bool bookmarked);
     // Saved queries stay.
     Q_INVOKABLE void clearUnbookmarkedHistory();
+    // Without this record the next sync would bring deleted queries back.
+    void recordSavedQueryDeletions(const QStringList &uuids);
 
 Q_SIGNALS:
     void changed();
@@ -48,7 +50,6 @@ Q_SIGNALS:
 private:
     void readAgain();
     void tellChange();
-    void recordSavedQueryDeletion(const QString &uuid);
     HistoryEntry *entry(qint64 id);
 
     QueryHistoryDao m_rows;

@@ -42,9 +42,11 @@ void QueryTabDao::saveTabs(const QString &connectionId, const QList<StoredQueryT
         const auto notNull
             = [](const QString &text) { return text.isNull() ? QStringLiteral("") : text; };
         for (const StoredQueryTab &tab : changed) {
+            // An editor that is still open may not bring back what was deleted with its connection.
             database.run("INSERT OR REPLACE INTO query_tabs_table (id, connection_id, title,"
                          " query_text, database, tab_index, created_at, is_custom_title)"
-                         " VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+                         " SELECT ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8 WHERE EXISTS"
+                         " (SELECT 1 FROM connections_table WHERE id = ?2 AND sync_deleted = 0)",
                          tab.id, connectionId, notNull(tab.title), notNull(tab.text),
                          tab.database.isEmpty() ? QString() : tab.database, tab.index, now,
                          tab.hasCustomTitle);

@@ -14,7 +14,6 @@ static const char deletedConnection[]
     = "INSERT INTO connections_table (id, name, type, color_value, is_active, encrypted_details,"
       " sync_deleted) VALUES ('c', '', '', 0, 0, 'AAAA', 1)";
 static const char savedHostKey[] = "INSERT INTO known_hosts_table VALUES ('h', '', 22, '', '', '')";
-static const char savedVault[] = "INSERT INTO security_vault VALUES (1, '', '', NULL)";
 
 using Entries = QHash<QString, QString>;
 
@@ -67,7 +66,6 @@ private Q_SLOTS:
         row("nothing, deleted rows", {}, false, deletedConnection, none);
         row("nothing, saved profile", {}, false, savedConnection, missing);
         row("nothing, saved host key", {}, false, savedHostKey, missing);
-        row("nothing, vault", {}, false, savedVault, missing);
         row("one half, nothing saved", without(pair, "db_encryption_iv"), false, "", none);
         row("one half, saved", without(pair, "db_encryption_iv"), false, savedConnection, missing);
         row("other half, saved", without(pair, "db_encryption_key"), false, savedConnection,
@@ -174,8 +172,9 @@ private Q_SLOTS:
         QCoro::waitFor(copy.holders.vault.refresh());
         QCOMPARE(copy.holders.encryption.deviceKey(), testKey());
         QCOMPARE(secrets.entries, entriesOf(testKey()));
-        for (const QVariant &value : std::as_const(copy.preferences.values))
-            QVERIFY(!value.isValid());
+        for (const char *name : {"sp_db_encryption_key", "sp_db_encryption_iv",
+                                 "sp_db_encryption_key_sig", "sp_db_encryption_iv_sig"})
+            QVERIFY(!copy.preferences.value(name).isValid());
     }
 
     void problemsOfTheFile_data()

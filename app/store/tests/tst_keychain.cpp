@@ -41,8 +41,9 @@ private Q_SLOTS:
     void failsWithoutAKeyring()
     {
         QCOMPARE(QProcess::execute("kill", {qEnvironmentVariable("KORVEL_KEYRING")}), 0);
-        QTRY_COMPARE(outcome(m_secrets.read("a")), SecretAnswer::Failed);
-        QCOMPARE(outcome(m_secrets.write("a", "text")), SecretAnswer::Failed);
+        // The bus could not start another one either.
+        QTRY_COMPARE(outcome(m_secrets.read("a")), SecretAnswer::NoKeyStore);
+        QCOMPARE(outcome(m_secrets.write("a", "text")), SecretAnswer::NoKeyStore);
     }
 
 private:

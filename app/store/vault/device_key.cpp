@@ -6,6 +6,7 @@
 #include "store/vault/secure_store.h"
 
 #include <QCoroTimer>
+#include <QElapsedTimer>
 
 using namespace Qt::StringLiterals;
 
@@ -54,9 +55,14 @@ static QCoro::Task<DeviceKeyAnswer> readOnce(SecureStore &secrets)
 QCoro::Task<DeviceKeyAnswer> readDeviceKeyFromSecureStorage(SecureStore &secrets)
 {
     constexpr int attempts = 5;
+    // A keyring that hangs keeps each call waiting for most of a minute.
+    constexpr int patience = 10'000;
     for (int attempt = 1;; ++attempt) {
+        QElapsedTimer clock;
+        clock.start();
         const DeviceKeyAnswer answer = co_await readOnce(secrets);
-        if (answer.outcome != SecretAnswer::Failed || attempt == attempts) {
+        if (answer.outcome != SecretAnswer::Failed || attempt == attempts
+            || clock.elapsed() > patience) {
             if (answer.outcome == SecretAnswer::Failed)
                 qCWarning(storeLog, "SecurityVaultService: secure storage read failed: %s",
                           qUtf8Printable(answer.errorText));
@@ -69,8 +75,8 @@ QCoro::Task<DeviceKeyAnswer> readDeviceKeyFromSecureStorage(SecureStore &secrets
 // Whatever else the store answers to a write, the text is not there.
 static DeviceKeyAnswer notStored(const SecretAnswer &answer)
 {
-    const bool isLocked = answer.outcome == SecretAnswer::Locked;
-    return {isLocked ? SecretAnswer::Locked : SecretAnswer::Failed, {}, answer.text};
+    const bool isAbsent = answer.outcome == SecretAnswer::Absent;
+    return {isAbsent ? SecretAnswer::Failed : answer.outcome, {}, answer.text};
 }
 
 QCoro::Task<DeviceKeyAnswer> writeDeviceKey(SecureStore &secrets, DeviceKey key)
@@ -84,7 +90,7 @@ QCoro::Task<DeviceKeyAnswer> writeDeviceKey(SecureStore &secrets, DeviceKey key)
     if (ivAnswer.outcome != SecretAnswer::Found)
         co_return notStored(ivAnswer);
     const DeviceKeyAnswer stored = co_await readDeviceKeyFromSecureStorage(secrets);
-    if (stored.outcome == SecretAnswer::Locked || stored.outcome == SecretAnswer::Failed)
+    if (stored.outcome != SecretAnswer::Found && stored.outcome != SecretAnswer::Absent)
         co_return stored;
     if (stored.key != key)
         co_return {SecretAnswer::Failed, {}, u"The key store did not keep the new key"_s};

@@ -51,9 +51,15 @@ int markAllDeleted(SqliteDatabase &database, const char *table)
     return database.run(markStatement(table), nowText());
 }
 
+int markFoldersDeleted(SqliteDatabase &database, const char *type)
+{
+    return database.run(markStatement("folders_table") + " WHERE type = ?2", nowText(),
+                        QString::fromLatin1(type));
+}
+
 bool hasSavedSecrets(SqliteDatabase &database)
 {
-    QByteArrayList conditions = {"EXISTS (SELECT 1 FROM security_vault)"};
+    QByteArrayList conditions;
     for (const EncryptedColumn &column : columns) {
         conditions.append(QByteArray("EXISTS (SELECT 1 FROM ") + column.table
                           + (column.canBeMarkedDeleted ? QByteArray(" WHERE sync_deleted = 0 AND ")

@@ -24,6 +24,8 @@ std::span<const char *const> syncedTables();
 // needs no more than the id. Returns how many rows changed.
 int markDeleted(SqliteDatabase &database, const char *table, const QString &id);
 int markAllDeleted(SqliteDatabase &database, const char *table);
+// Only the folders of one type.
+int markFoldersDeleted(SqliteDatabase &database, const char *type);
 
 // True when the file holds something that a new device key could not open.
 bool hasSavedSecrets(SqliteDatabase &database);

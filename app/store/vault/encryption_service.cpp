@@ -68,6 +68,9 @@ QCoro::Task<DeviceKeyAnswer> EncryptionService::init(SecureStore &secrets)
     if (isLoaded())
         co_return {SecretAnswer::Found, m_deviceKey, {}};
     const DeviceKeyAnswer answer = co_await readDeviceKeyFromSecureStorage(secrets);
+    // The user may have opened the vault meanwhile, and its key is the right one.
+    if (isLoaded())
+        co_return {SecretAnswer::Found, m_deviceKey, {}};
     if (answer.outcome == SecretAnswer::Found)
         setKeyMaterial(answer.key);
     co_return answer;

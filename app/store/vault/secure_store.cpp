@@ -35,7 +35,7 @@ QCoro::Task<SecretAnswer> SecureStore::enqueue(Call call)
             {std::move(call), [answer](const SecretAnswer &given) { answer.give(given); }});
         startNext();
     } else {
-        answer.give({SecretAnswer::Failed, QStringLiteral("This system has no key store")});
+        answer.give({SecretAnswer::NoKeyStore, QStringLiteral("This system has no key store")});
     }
     return answer.wait();
 }

@@ -1,12 +1,17 @@
 #include "store/vault/security_vault_service.h"
 
 #include "flow/flow.h"
+#include "flow/on_worker.h"
 #include "store/file/local_store.h"
 #include "store/file/store_log.h"
 #include "store/file/store_problem.h"
+#include "store/file/sync_columns.h"
 #include "store/vault/encrypted_columns.h"
 #include "store/vault/encryption_service.h"
+#include "store/vault/passphrase_cipher.h"
+#include "store/vault/recovery_code.h"
 #include "store/vault/secure_store.h"
+#include "store/vault/vault_payload.h"
 
 #include <QCoroTimer>
 
@@ -16,12 +21,60 @@ using namespace Qt::StringLiterals;
 static constexpr auto legacyKey = "sp_db_encryption_key"_L1;
 static constexpr auto legacyIv = "sp_db_encryption_iv"_L1;
 
+static constexpr auto passwordEntry = "vault_remembered_master_password"_L1;
+static constexpr auto codeEntry = "vault_sealed_recovery_code"_L1;
+static constexpr auto needsPasswordKey = "vault_needs_password"_L1;
+
+InvalidMasterPasswordException::InvalidMasterPasswordException()
+    : StoreError(u"The master password does not open the vault"_s)
+{ }
+
+VaultChangedException::VaultChangedException()
+    : StoreError(u"Another copy of the program has changed the vault"_s)
+{ }
+
+// None for an answer that tells whether the entry exists.
+static StoreProblem problemOf(const DeviceKeyAnswer &answer)
+{
+    switch (answer.outcome) {
+    case SecretAnswer::Found:
+    case SecretAnswer::Absent:
+        return StoreProblem::None;
+    case SecretAnswer::Locked:
+        return StoreProblem::KeyStoreLocked;
+    case SecretAnswer::Failed:
+        return StoreProblem::KeyStoreFails;
+    case SecretAnswer::NoKeyStore:
+        return StoreProblem::NoKeyStore;
+    }
+    Q_UNREACHABLE();
+}
+
 static void throwUnlessKnown(const DeviceKeyAnswer &answer)
 {
-    if (answer.outcome == SecretAnswer::Locked)
-        throw DeviceKeyError(StoreProblem::KeyStoreLocked, answer.errorText);
-    if (answer.outcome == SecretAnswer::Failed)
-        throw DeviceKeyError(StoreProblem::KeyStoreFails, answer.errorText);
+    if (const StoreProblem problem = problemOf(answer); problem != StoreProblem::None)
+        throw DeviceKeyError(problem, answer.errorText);
+}
+
+// Runs one of the slow functions of the vault beside the UI thread and throws here what it throws.
+template <typename Work> static auto derive(Work work) -> QCoro::Task<decltype(work())>
+{
+    struct Outcome
+    {
+        decltype(work()) result;
+        std::optional<QString> error;
+    };
+    const auto guarded = [work]() -> Outcome {
+        try {
+            return {work(), {}};
+        } catch (const StoreError &error) {
+            return {{}, error.text()};
+        }
+    };
+    const Outcome outcome = co_await onWorker(guarded);
+    if (outcome.error)
+        throw StoreError(*outcome.error);
+    co_return outcome.result;
 }
 
 SecurityVaultService::SecurityVaultService(LocalStore &store, SecureStore &secrets,
@@ -49,6 +102,8 @@ QCoro::Task<void> SecurityVaultService::ensureDeviceKey()
     if (answer.outcome == SecretAnswer::Found)
         co_return;
 
+    if (isVaultEstablished())
+        co_return;
     const std::optional<DeviceKey> legacy = readLegacyDeviceKey();
     if (!legacy && hasSavedSecrets(m_store.database()))
         throw DeviceKeyError(StoreProblem::KeyMissing,
@@ -56,6 +111,9 @@ QCoro::Task<void> SecurityVaultService::ensureDeviceKey()
     const DeviceKey key = legacy ? *legacy : generateDeviceKeyMaterial();
     answer = co_await whileAlive(this, writeDeviceKey(m_secrets, key));
     throwUnlessKnown(answer);
+    // The user may have made a vault instead of waiting, here or in another copy.
+    if (m_encryption.isLoaded() || isVaultEstablished())
+        co_return;
     m_encryption.setKeyMaterial(key);
     if (legacy)
         co_await whileAlive(this, cleanupLegacyKeys());
@@ -86,6 +144,13 @@ std::optional<DeviceKey> SecurityVaultService::readLegacyDeviceKey() const
     return parsed;
 }
 
+QCoro::Task<void> SecurityVaultService::moveLegacyKey(DeviceKey key)
+{
+    const DeviceKeyAnswer answer = co_await whileAlive(this, writeDeviceKey(m_secrets, key));
+    if (answer.outcome == SecretAnswer::Found)
+        co_await whileAlive(this, cleanupLegacyKeys());
+}
+
 QCoro::Task<void> SecurityVaultService::cleanupLegacyKeys()
 {
     for (const QLatin1StringView name :
@@ -99,4 +164,271 @@ QCoro::Task<void> SecurityVaultService::cleanupLegacyKeys()
     if (removed.outcome != SecretAnswer::Absent)
         qCWarning(storeLog, "SecurityVaultService: legacy master password cleanup failed: %s",
                   qUtf8Printable(removed.text));
+}
+
+bool SecurityVaultService::isVaultEstablished()
+{
+    return m_store.database().prepare("SELECT 1 FROM security_vault WHERE id = 1").next();
+}
+
+QString SecurityVaultService::readColumn(const char *column)
+{
+    SqliteStatement select = m_store.database().prepare(QByteArray("SELECT ") + column
+                                                        + " FROM security_vault WHERE id = 1");
+    return select.next() ? select.text(0) : QString();
+}
+
+// Proves that a key belongs to this file: one from the key store of another computer would open
+// nothing, and close whatever is saved with it from then on.
+bool SecurityVaultService::opensSavedValue(const DeviceKey &key)
+{
+    EncryptionService candidate;
+    candidate.setKeyMaterial(key);
+    for (const EncryptedColumn &column : encryptedColumns()) {
+        SqliteStatement select
+            = m_store.database().prepare(QByteArray("SELECT ") + column.name + " FROM "
+                                         + column.table + " WHERE " + column.name + " <> ''");
+        while (select.next()) {
+            const QByteArrayView value = select.bytes(0);
+            // A wrong key may turn an old text into another text, but hardly into an object.
+            if (!column.holdsObject && EncryptionService::isOldValue(value))
+                continue;
+            try {
+                column.holdsObject ? candidate.decryptObject(value) : candidate.decrypt(value);
+                return true;
+            } catch (const StoreError &) {
+                continue;
+            }
+        }
+    }
+    return false;
+}
+
+QCoro::Task<AutoUnlock> SecurityVaultService::resolveAutoUnlock()
+{
+    const DeviceKeyAnswer stored
+        = co_await whileAlive(this, readDeviceKeyFromSecureStorage(m_secrets));
+    if (m_encryption.isLoaded())
+        co_return {.isOpen = true};
+    if (stored.outcome == SecretAnswer::Found && opensSavedValue(stored.key)) {
+        m_encryption.setKeyMaterial(stored.key);
+        noteNeedsPassword(false);
+        co_return {.isOpen = true};
+    }
+    const std::optional<DeviceKey> legacy = readLegacyDeviceKey();
+    if (legacy && opensSavedValue(*legacy)) {
+        m_encryption.setKeyMaterial(*legacy);
+        if (stored.outcome == SecretAnswer::Absent)
+            startFlow("Moving the device key failed", moveLegacyKey(*legacy));
+        co_return {.isOpen = true};
+    }
+    const StoreProblem problem = problemOf(stored);
+    if (problem == StoreProblem::None) {
+        const SecretAnswer password = co_await whileAlive(this, m_secrets.read(passwordEntry));
+        if (password.outcome == SecretAnswer::Found && !password.text.isEmpty()) {
+            const bool isOpen = co_await whileAlive(this, unlockWithPassword(password.text));
+            if (isOpen)
+                co_return {.isOpen = true, .masterPassword = password.text};
+        }
+    }
+    if (problem == StoreProblem::None || problem == StoreProblem::NoKeyStore)
+        noteNeedsPassword(true);
+    co_return {.problem = problem, .errorText = stored.errorText};
+}
+
+QCoro::Task<bool> SecurityVaultService::unlockWithPassword(QString masterPassword)
+{
+    const QString payload = readColumn("encrypted_payload");
+    const auto open
+        = [payload, masterPassword] { return openVaultPayload(payload, masterPassword); };
+    const std::optional<DeviceKey> key = co_await whileAlive(this, derive(open));
+    if (!key)
+        co_return false;
+    m_encryption.setKeyMaterial(*key);
+    if (isOldVaultPayload(payload))
+        startFlow("Sealing the vault anew failed", sealAnew(payload, *key, masterPassword));
+    startFlow("Remembering the vault failed", rememberVault(masterPassword));
+    co_return true;
+}
+
+QCoro::Task<bool> SecurityVaultService::isMasterPassword(QString text)
+{
+    const QString payload = readColumn("encrypted_payload");
+    const auto open = [payload, text] { return openVaultPayload(payload, text).has_value(); };
+    co_return co_await derive(open);
+}
+
+QCoro::Task<QString> SecurityVaultService::loadRememberedMasterPassword()
+{
+    const SecretAnswer password = co_await whileAlive(this, m_secrets.read(passwordEntry));
+    if (password.outcome != SecretAnswer::Found || password.text.isEmpty())
+        co_return QString();
+    const bool isTrue = co_await whileAlive(this, isMasterPassword(password.text));
+    co_return isTrue ? password.text : QString();
+}
+
+QCoro::Task<void> SecurityVaultService::sealAnew(QString oldPayload, DeviceKey key,
+                                                 QString masterPassword)
+{
+    const auto seal = [key, masterPassword] { return sealVaultPayload(key, masterPassword); };
+    const QString payload = co_await whileAlive(this, derive(seal));
+    m_store.database().run("UPDATE security_vault SET encrypted_payload = ?"
+                           " WHERE id = 1 AND encrypted_payload = ?",
+                           payload, oldPayload);
+}
+
+std::optional<QString>
+SecurityVaultService::recoverMasterPasswordLocally(const QString &recoveryCode)
+{
+    return decryptWithRecoveryCode(readColumn("recovery_encrypted_payload"), recoveryCode);
+}
+
+QCoro::Task<VaultDraft> SecurityVaultService::setUpVault(QString masterPassword)
+{
+    if (isVaultEstablished())
+        throw VaultChangedException();
+    if (!m_encryption.isLoaded() && hasSavedSecrets(m_store.database()))
+        throw VaultLockedException();
+    VaultDraft draft{.key = m_encryption.isLoaded() ? m_encryption.deviceKey()
+                                                    : generateDeviceKeyMaterial(),
+                     .masterPassword = masterPassword,
+                     .recoveryCode = generateRecoveryCode()};
+    draft.recoveryPayload = encryptWithRecoveryCode(masterPassword, draft.recoveryCode);
+    const auto seal
+        = [key = draft.key, masterPassword] { return sealVaultPayload(key, masterPassword); };
+    draft.payload = co_await derive(seal);
+    co_return draft;
+}
+
+QCoro::Task<VaultDraft> SecurityVaultService::changeMasterPassword(QString current,
+                                                                   QString replacement)
+{
+    VaultDraft draft{.masterPassword = replacement,
+                     .replacedPayload = readColumn("encrypted_payload")};
+    const auto open
+        = [payload = draft.replacedPayload, current] { return openVaultPayload(payload, current); };
+    const std::optional<DeviceKey> key = co_await whileAlive(this, derive(open));
+    if (!key)
+        throw InvalidMasterPasswordException();
+    draft.key = *key;
+    draft.recoveryCode = co_await whileAlive(this, unsealRecoveryCode(current));
+    draft.isNewCode = draft.recoveryCode.isEmpty();
+    if (draft.isNewCode)
+        draft.recoveryCode = generateRecoveryCode();
+    draft.recoveryPayload = encryptWithRecoveryCode(replacement, draft.recoveryCode);
+    const auto seal = [key = draft.key, replacement] { return sealVaultPayload(key, replacement); };
+    draft.payload = co_await derive(seal);
+    co_return draft;
+}
+
+void SecurityVaultService::writeVault(const VaultDraft &draft)
+{
+    m_store.transaction([this, &draft] {
+        SqliteDatabase &database = m_store.database();
+        if (!draft.replacedPayload.isNull()) {
+            if (database.run("UPDATE security_vault SET encrypted_payload = ?, updated_at = ?,"
+                             " recovery_encrypted_payload = ?"
+                             " WHERE id = 1 AND encrypted_payload = ?",
+                             draft.payload, localNowText(), draft.recoveryPayload,
+                             draft.replacedPayload)
+                == 0)
+                throw VaultChangedException();
+            return;
+        }
+        // Whatever was saved since would not open with the key of the draft.
+        const bool isOtherKey = !m_encryption.isLoaded() || m_encryption.deviceKey() != draft.key;
+        if ((isOtherKey && hasSavedSecrets(database))
+            || database.run("INSERT OR IGNORE INTO security_vault (id, encrypted_payload,"
+                            " updated_at, recovery_encrypted_payload) VALUES (1, ?, ?, ?)",
+                            draft.payload, localNowText(), draft.recoveryPayload)
+                == 0)
+            throw VaultChangedException();
+    });
+    m_encryption.setKeyMaterial(draft.key);
+    startFlow("Remembering the vault failed",
+              rememberVault(draft.masterPassword, draft.recoveryCode));
+}
+
+// A code that no longer opens the vault would be kept alive by a change of the password.
+QCoro::Task<QString> SecurityVaultService::unsealRecoveryCode(QString masterPassword)
+{
+    const SecretAnswer sealed = co_await whileAlive(this, m_secrets.read(codeEntry));
+    if (sealed.outcome != SecretAnswer::Found)
+        co_return QString();
+    const QString code = decryptWithPassphrase(sealed.text, masterPassword);
+    co_return recoverMasterPasswordLocally(code) == masterPassword ? code : QString();
+}
+
+static bool isKept(const SecretAnswer &answer, const char *what)
+{
+    if (answer.outcome == SecretAnswer::Found)
+        return true;
+    if (answer.outcome != SecretAnswer::NoKeyStore)
+        qCWarning(storeLog, "SecurityVaultService: failed to remember %s: %s", what,
+                  qUtf8Printable(answer.text));
+    return false;
+}
+
+// Lets the vault open by itself at the next start, where there is a key store. Its own key may
+// belong to other data, so it stays.
+QCoro::Task<void> SecurityVaultService::rememberVault(QString masterPassword, QString recoveryCode)
+{
+    const SecretAnswer password
+        = co_await whileAlive(this, m_secrets.write(passwordEntry, masterPassword));
+    const bool keepsPassword = isKept(password, "the master password");
+    noteNeedsPassword(!keepsPassword);
+    if (!keepsPassword)
+        co_return;
+    if (!recoveryCode.isEmpty()) {
+        const QString sealed = encryptWithPassphrase(recoveryCode, masterPassword);
+        const SecretAnswer code = co_await whileAlive(this, m_secrets.write(codeEntry, sealed));
+        isKept(code, "the recovery code");
+    }
+    const DeviceKeyAnswer stored
+        = co_await whileAlive(this, readDeviceKeyFromSecureStorage(m_secrets));
+    if (stored.outcome == SecretAnswer::Absent && m_encryption.isLoaded())
+        co_await whileAlive(this, writeDeviceKey(m_secrets, m_encryption.deviceKey()));
+}
+
+void SecurityVaultService::deleteVaultAndDeviceKey()
+{
+    m_store.transaction([this] {
+        SqliteDatabase &database = m_store.database();
+        for (const EncryptedColumn &column : encryptedColumns())
+            database.run(QByteArray("DELETE FROM ") + column.table);
+        database.run("DELETE FROM query_tabs_table");
+        database.run("DELETE FROM security_vault");
+    });
+    m_encryption.forgetKeyMaterial();
+    noteNeedsPassword(false);
+    startFlow("Forgetting the device key failed", forgetEntries());
+}
+
+QCoro::Task<void> SecurityVaultService::forgetEntries()
+{
+    // All are asked for at once, so that what the next vault has remembered comes behind them.
+    std::vector<QCoro::Task<SecretAnswer>> removals;
+    for (const QLatin1StringView name :
+         {"db_encryption_key"_L1, "db_encryption_iv"_L1, passwordEntry, codeEntry})
+        removals.push_back(m_secrets.remove(name));
+    for (QCoro::Task<SecretAnswer> &removal : removals) {
+        const SecretAnswer removed = co_await whileAlive(this, std::move(removal));
+        if (removed.outcome != SecretAnswer::Absent && removed.outcome != SecretAnswer::NoKeyStore)
+            qCWarning(storeLog, "SecurityVaultService: device key cleanup failed: %s",
+                      qUtf8Printable(removed.text));
+    }
+}
+
+bool SecurityVaultService::needsPassword() const
+{
+    return m_preferences.isOn(needsPasswordKey);
+}
+
+void SecurityVaultService::noteNeedsPassword(bool needsPassword)
+{
+    if (this->needsPassword() == needsPassword)
+        return;
+    if (const QString error = m_preferences.store(needsPasswordKey, needsPassword);
+        !error.isEmpty())
+        qCWarning(storeLog, "Noting how the vault opens failed: %s", qUtf8Printable(error));
 }

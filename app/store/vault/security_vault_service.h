@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/preferences_store.h"
+#include "store/file/store_problem.h"
 #include "store/vault/device_key.h"
 
 #include <QLockFile>
@@ -10,8 +11,44 @@ class EncryptionService;
 class LocalStore;
 class SecureStore;
 
-// The life of the device key: found, taken over from an earlier version, or made when nothing saved
-// can depend on another one.
+// A vault that is worked out in memory. It counts once it is written, and a new recovery code has
+// to be shown before.
+struct VaultDraft
+{
+    DeviceKey key;
+    QString masterPassword;
+    QString recoveryCode;
+    bool isNewCode = true;
+    QString payload;
+    QString recoveryPayload;
+    QString replacedPayload; // of the vault that changes; null for a new vault
+};
+
+// The current master password was asked for, and another one given.
+class InvalidMasterPasswordException : public StoreError
+{
+public:
+    InvalidMasterPasswordException();
+};
+
+// Another copy of the program has made or changed the vault since it was looked at.
+class VaultChangedException : public StoreError
+{
+public:
+    VaultChangedException();
+};
+
+// What the key store could do for a vault without the user.
+struct AutoUnlock
+{
+    bool isOpen = false;
+    QString masterPassword; // only when it opened the vault
+    StoreProblem problem = StoreProblem::None; // of a key store that is there
+    QString errorText;
+};
+
+// The device key and the vault that guards it with a master password. A key that something saved
+// depends on is never replaced.
 class SecurityVaultService : public QObject
 {
     Q_OBJECT
@@ -20,14 +57,49 @@ public:
     SecurityVaultService(LocalStore &store, SecureStore &secrets, EncryptionService &encryption,
                          PreferencesStore &preferences);
 
-    // Ends with the key in memory or throws DeviceKeyError. A key that exists is never replaced,
-    // and a new one is used only after the key store gave it back.
+    // The way to the key without a vault: found, taken over from an earlier version, or made when
+    // nothing saved can depend on another one. Ends with the key in memory, unless a vault has come
+    // up meanwhile, or throws DeviceKeyError. A new key is used only after the key store gave it
+    // back.
     QCoro::Task<void> ensureDeviceKey();
+
+    bool isVaultEstablished();
+    QCoro::Task<AutoUnlock> resolveAutoUnlock();
+    // False for a wrong password.
+    QCoro::Task<bool> unlockWithPassword(QString masterPassword);
+    QCoro::Task<bool> isMasterPassword(QString text);
+    // What the key store remembers, when it opens the vault; else empty.
+    QCoro::Task<QString> loadRememberedMasterPassword();
+    // Nothing when the code does not open this device's vault. Garbled text, for which a wrong code
+    // may pass, opens nothing either.
+    std::optional<QString> recoverMasterPasswordLocally(const QString &recoveryCode);
+
+    // A vault over the key in memory; over a new one only when nothing is saved.
+    QCoro::Task<VaultDraft> setUpVault(QString masterPassword);
+    // Keeps the user's recovery code where this device still knows it.
+    QCoro::Task<VaultDraft> changeMasterPassword(QString current, QString replacement);
+    // One statement; throws VaultChangedException when the file no longer is as it was for the
+    // draft. Afterwards the key is in memory.
+    void writeVault(const VaultDraft &draft);
+
+    // Erases all that a lost key has closed for ever, and what the key store has of it.
+    void deleteVaultAndDeviceKey();
+
+    // Whether the next start has to wait for nobody but the user.
+    bool needsPassword() const;
 
 private:
     QCoro::Task<void> takeLock(std::shared_ptr<QLockFile> lock);
     std::optional<DeviceKey> readLegacyDeviceKey() const;
+    QCoro::Task<void> moveLegacyKey(DeviceKey key);
     QCoro::Task<void> cleanupLegacyKeys();
+    QString readColumn(const char *column);
+    bool opensSavedValue(const DeviceKey &key);
+    QCoro::Task<void> sealAnew(QString oldPayload, DeviceKey key, QString masterPassword);
+    QCoro::Task<QString> unsealRecoveryCode(QString masterPassword);
+    QCoro::Task<void> rememberVault(QString masterPassword, QString recoveryCode = {});
+    QCoro::Task<void> forgetEntries();
+    void noteNeedsPassword(bool needsPassword);
 
     LocalStore &m_store;
     SecureStore &m_secrets;

@@ -1,19 +1,37 @@
 #include "store/vault/vault_notifier.h"
 
 #include "flow/flow.h"
+#include "platform/preferences_store.h"
+#include "store/cloud_services.h"
 #include "store/file/local_store.h"
 #include "store/file/old_values.h"
 #include "store/file/store_log.h"
 #include "store/file/stored_list.h"
+#include "store/vault/encrypted_columns.h"
+#include "store/vault/encryption_service.h"
 #include "store/vault/security_vault_service.h"
 
+static const QString welcomeCompletedKey = QStringLiteral("local_vault_welcome_completed");
+
 VaultNotifier::VaultNotifier(LocalStore &store, EncryptionService &encryption,
-                             SecurityVaultService &service, QList<StoredList *> lists)
+                             SecurityVaultService &service, const CloudServices &cloud,
+                             PreferencesStore &preferences, QList<StoredList *> lists)
     : m_store(store)
     , m_encryption(encryption)
     , m_service(service)
+    , m_cloud(cloud)
+    , m_preferences(preferences)
     , m_lists(std::move(lists))
-{ }
+{
+    if (service.needsPassword())
+        m_state.status = VaultStatus::Locked;
+    m_patience.setSingleShot(true);
+    m_patience.setInterval(2000);
+    connect(&m_patience, &QTimer::timeout, this, [this] {
+        if (m_state.status == VaultStatus::Loading)
+            setState({.status = VaultStatus::Locked});
+    });
+}
 
 QCoro::Task<void> VaultNotifier::refresh()
 {
@@ -22,25 +40,26 @@ QCoro::Task<void> VaultNotifier::refresh()
         co_return;
     }
     m_pass.emplace();
-    // An open vault stays on screen while it is looked at again.
-    if (m_state.status != VaultStatus::Unlocked)
-        setState({});
+    // What is on the screen stays while it is looked at again.
+    setState({.status = m_state.status, .isEmpty = m_state.isEmpty});
     VaultState failed;
     try {
         co_await whileAlive(this, evaluate());
     } catch (const DeviceKeyError &error) {
-        failed = {VaultStatus::Loading, error.problem, error.text()};
+        if (!m_encryption.isLoaded())
+            failed = {.problem = error.problem, .errorText = error.text()};
     } catch (const StoreOpenError &error) {
-        failed = {VaultStatus::Loading,
-                  error.reason == StoreOpenError::NewerFile ? StoreProblem::FileNewer
-                                                            : StoreProblem::FileUnusable,
-                  error.text()};
+        failed = {.problem = error.reason == StoreOpenError::NewerFile ? StoreProblem::FileNewer
+                                                                       : StoreProblem::FileUnusable,
+                  .errorText = error.text()};
     } catch (const StoreError &error) {
-        failed = {VaultStatus::Loading, StoreProblem::FileUnusable, error.text()};
+        failed = {.problem = StoreProblem::FileUnusable, .errorText = error.text()};
     }
+    m_patience.stop();
     if (failed.problem != StoreProblem::None) {
         qCWarning(storeLog, "The saved profiles are not available: %s",
                   qUtf8Printable(failed.errorText));
+        failed.isEmpty = m_state.isEmpty;
         setState(failed);
     }
     const Answer<bool> pass = *m_pass;
@@ -51,13 +70,165 @@ QCoro::Task<void> VaultNotifier::refresh()
 QCoro::Task<void> VaultNotifier::evaluate()
 {
     m_store.database();
-    co_await whileAlive(this, m_service.ensureDeviceKey());
-    rewriteOldValues(m_store, m_encryption);
-    markUnlocked();
+    if (!m_encryption.isLoaded() && !m_service.isVaultEstablished())
+        co_await whileAlive(this, evaluateDeviceKey());
+    else if (!m_encryption.isLoaded())
+        co_await whileAlive(this, evaluateVault());
+    else if (m_state.status == VaultStatus::Unlocked || isLocalVaultWelcomeCompleted())
+        markUnlocked();
+}
+
+QCoro::Task<void> VaultNotifier::evaluateDeviceKey()
+{
+    const bool isEmpty = !hasSavedSecrets(m_store.database());
+    setState(
+        {.status = m_state.status == VaultStatus::Locked ? VaultStatus::Loading : m_state.status,
+         .isEmpty = isEmpty});
+    std::optional<DeviceKeyError> failure;
+    try {
+        co_await whileAlive(this, m_service.ensureDeviceKey());
+    } catch (const DeviceKeyError &error) {
+        failure.emplace(error);
+    }
+    if (m_state.status == VaultStatus::Unlocked)
+        co_return;
+    if (m_service.isVaultEstablished()) {
+        co_await whileAlive(this, evaluateVault());
+        co_return;
+    }
+    if (failure) {
+        if (!isEmpty || isLocalVaultWelcomeCompleted())
+            throw *failure;
+        setState({VaultStatus::NeedsSetup, failure->problem, failure->text(), isEmpty});
+        co_return;
+    }
+    if (isLocalVaultWelcomeCompleted())
+        markUnlocked();
+    else
+        setState({.status = VaultStatus::LocalWelcome, .isEmpty = isEmpty});
+}
+
+QCoro::Task<void> VaultNotifier::evaluateVault()
+{
+    if (m_state.status != VaultStatus::Locked) {
+        setState({});
+        m_patience.start();
+    }
+    const AutoUnlock unlock = co_await whileAlive(this, m_service.resolveAutoUnlock());
+    m_patience.stop();
+    // The user was quicker, and has opened the vault or thrown it away.
+    if (m_state.status == VaultStatus::Unlocked || !m_service.isVaultEstablished())
+        co_return;
+    if (!unlock.isOpen) {
+        setState({VaultStatus::Locked, unlock.problem, unlock.errorText});
+        co_return;
+    }
+    onUnlocked(unlock.masterPassword);
+    // The vault opened without its password, and sync needs that.
+    if (unlock.masterPassword.isEmpty() && !m_cloud.account->userId().isEmpty())
+        startFlow("Handing the password to sync failed", givePasswordToSync());
+}
+
+QCoro::Task<void> VaultNotifier::givePasswordToSync()
+{
+    const QString password = co_await whileAlive(this, m_service.loadRememberedMasterPassword());
+    if (!password.isEmpty())
+        m_cloud.sync->setPassword(password);
+}
+
+bool VaultNotifier::isLocalVaultWelcomeCompleted() const
+{
+    return m_preferences.isOn(welcomeCompletedKey);
+}
+
+static void markWelcomeCompleted(PreferencesStore &preferences)
+{
+    if (preferences.isOn(welcomeCompletedKey))
+        return;
+    if (const QString error = preferences.store(welcomeCompletedKey, true); !error.isEmpty())
+        qCWarning(storeLog, "Noting the end of the welcome failed: %s", qUtf8Printable(error));
+}
+
+void VaultNotifier::completeLocalVaultWelcome()
+{
+    markWelcomeCompleted(m_preferences);
+    startFlow("Opening the saved profiles failed", refresh());
+}
+
+void VaultNotifier::onUnlocked(const QString &masterPassword)
+{
+    if (!masterPassword.isEmpty())
+        m_cloud.sync->setPassword(masterPassword);
+    markWelcomeCompleted(m_preferences);
+    // The vault is open, whatever now becomes of the lists.
+    try {
+        markUnlocked();
+    } catch (const StoreError &error) {
+        setState({.problem = StoreProblem::FileUnusable, .errorText = error.text()});
+    }
+}
+
+QCoro::Task<std::optional<VaultSetupMode>> VaultNotifier::chooseVaultSetupMode()
+{
+    const CloudData data = co_await whileAlive(this, m_cloud.vault->hasData());
+    if (data == CloudData::Unreachable)
+        co_return std::nullopt;
+    if (data == CloudData::Yes)
+        co_return VaultSetupMode::LinkCloud;
+    const bool isMigration = m_encryption.isLoaded() && hasSavedSecrets(m_store.database());
+    co_return isMigration ? VaultSetupMode::Migrate : VaultSetupMode::Create;
+}
+
+void VaultNotifier::completeSetup(const VaultDraft &draft)
+{
+    m_service.writeVault(draft);
+    onUnlocked(draft.masterPassword);
+    Q_EMIT unlockedByUser();
+}
+
+QCoro::Task<void> VaultNotifier::continueWithoutVault()
+{
+    markWelcomeCompleted(m_preferences);
+    setState({.isEmpty = m_state.isEmpty});
+    co_await whileAlive(this, refresh());
+}
+
+QCoro::Task<bool> VaultNotifier::unlockWithMasterPassword(QString masterPassword)
+{
+    const bool isOpen = co_await whileAlive(this, m_service.unlockWithPassword(masterPassword));
+    if (isOpen) {
+        onUnlocked(masterPassword);
+        Q_EMIT unlockedByUser();
+    }
+    co_return isOpen;
+}
+
+QCoro::Task<std::optional<QString>> VaultNotifier::recoverMasterPassword(QString recoveryCode)
+{
+    if (const auto local = m_service.recoverMasterPasswordLocally(recoveryCode))
+        co_return local;
+    if (m_cloud.account->userId().isEmpty())
+        co_return std::nullopt;
+    co_return co_await m_cloud.vault->recoverMasterPassword(recoveryCode);
+}
+
+QCoro::Task<void> VaultNotifier::startFresh()
+{
+    if (!m_cloud.account->userId().isEmpty()) {
+        QString error = co_await whileAlive(this, m_cloud.account->endOtherSessions());
+        if (error.isEmpty())
+            error = co_await whileAlive(this, m_cloud.vault->clear());
+        if (!error.isEmpty())
+            throw StoreError(error);
+    }
+    m_service.deleteVaultAndDeviceKey();
+    m_cloud.sync->setPassword({});
+    setState({.status = VaultStatus::NeedsSetup, .isEmpty = true});
 }
 
 void VaultNotifier::markUnlocked()
 {
+    rewriteOldValues(m_store, m_encryption);
     preloadUserData();
     setState({VaultStatus::Unlocked, StoreProblem::None, {}});
     int unreadable = 0;

@@ -5,13 +5,23 @@
 
 #include <QCoroTask>
 #include <QObject>
+#include <QTimer>
 
 class EncryptionService;
 class LocalStore;
+class PreferencesStore;
 class SecurityVaultService;
 class StoredList;
+struct CloudServices;
+struct VaultDraft;
 
-enum class VaultStatus { Loading, Unlocked };
+// LocalWelcome: a new user's data are ready. NeedsSetup: a new user has no key store, so that a
+// master password must guard them. Locked: the vault waits for its password.
+enum class VaultStatus { Loading, LocalWelcome, NeedsSetup, Locked, Unlocked };
+
+// What a new vault is made of: nothing yet, the key that this device's data hang on, or the vault
+// that the account already has.
+enum class VaultSetupMode { Create, Migrate, LinkCloud };
 
 // Whether the saved profiles can be used. Loading with a problem waits for the user to retry.
 struct VaultState
@@ -19,6 +29,8 @@ struct VaultState
     VaultStatus status = VaultStatus::Loading;
     StoreProblem problem = StoreProblem::None;
     QString errorText; // the technical one
+    // Nothing depends on a key yet, so that a new vault may be made.
+    bool isEmpty = false;
 
     bool operator==(const VaultState &) const = default;
 };
@@ -31,21 +43,50 @@ class VaultNotifier : public QObject
 
 public:
     VaultNotifier(LocalStore &store, EncryptionService &encryption, SecurityVaultService &service,
+                  const CloudServices &cloud, PreferencesStore &preferences,
                   QList<StoredList *> lists);
 
     const VaultState &state() const { return m_state; }
     bool isPreloading() const { return m_isPreloading; }
 
     // One pass at a time: a call during a pass waits for it. Never throws; the state tells how it
-    // ended.
+    // ended. A vault that the user opens meanwhile stays open.
     QCoro::Task<void> refresh();
+
+    // Until then a new user is greeted.
+    bool isLocalVaultWelcomeCompleted() const;
+    void completeLocalVaultWelcome();
+
+    // Nothing when the account cannot be reached: it may have a vault, which a second one would
+    // compete with.
+    QCoro::Task<std::optional<VaultSetupMode>> chooseVaultSetupMode();
+    // Writes the vault, whose recovery code the user has confirmed, and opens it. Throws as
+    // SecurityVaultService::writeVault().
+    void completeSetup(const VaultDraft &draft);
+    // A new user does without a master password.
+    QCoro::Task<void> continueWithoutVault();
+
+    // False for a wrong password.
+    QCoro::Task<bool> unlockWithMasterPassword(QString masterPassword);
+    // The master password that the code opens, on this device or in the account.
+    QCoro::Task<std::optional<QString>> recoverMasterPassword(QString recoveryCode);
+
+    // Erases what no password opens any more, here and in the account. Throws StoreError, and then
+    // nothing on this device has changed.
+    QCoro::Task<void> startFresh();
 
 Q_SIGNALS:
     void stateChanged();
     void isPreloadingChanged();
+    // The user has proved to know the master password.
+    void unlockedByUser();
 
 private:
     QCoro::Task<void> evaluate();
+    QCoro::Task<void> evaluateDeviceKey();
+    QCoro::Task<void> evaluateVault();
+    void onUnlocked(const QString &masterPassword);
+    QCoro::Task<void> givePasswordToSync();
     void markUnlocked();
     void preloadUserData();
     void setState(const VaultState &state);
@@ -54,8 +95,12 @@ private:
     LocalStore &m_store;
     EncryptionService &m_encryption;
     SecurityVaultService &m_service;
+    const CloudServices &m_cloud;
+    PreferencesStore &m_preferences;
     const QList<StoredList *> m_lists;
     VaultState m_state;
     bool m_isPreloading = false;
     std::optional<Answer<bool>> m_pass;
+    // The key store gets this time before the user is asked for the master password.
+    QTimer m_patience;
 };

@@ -8,10 +8,11 @@ Pressable {
     property string text
     property bool checked: false
     property int boxSize: 18
+    property alias wrapMode: label.wrapMode
 
     signal toggleRequested(bool checked)
 
-    implicitHeight: Theme.controlHeight
+    implicitHeight: Math.max(Theme.controlHeight, implicitContentHeight)
     rightPadding: Theme.spaceS
     opacity: enabled ? 1 : 0.45
     onClicked: toggleRequested(!checked)
@@ -22,7 +23,7 @@ Pressable {
 
     contentItem: Item {
         implicitWidth: box.width + (root.text !== "" ? Theme.spaceS + label.implicitWidth : 0)
-        implicitHeight: box.height
+        implicitHeight: Math.max(box.height, label.implicitHeight)
 
         Rectangle {
             id: box

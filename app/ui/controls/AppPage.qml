@@ -12,6 +12,8 @@ FocusScope {
     default property alias content: body.data
     // A page with unsaved input is left by its button only.
     property bool closesOnEscape: true
+    // Without it only the content ends the page.
+    property bool hasBack: true
 
     signal finished(var result)
 
@@ -23,7 +25,7 @@ FocusScope {
     implicitWidth: 800
     implicitHeight: 600
     Keys.onEscapePressed: {
-        if (closesOnEscape)
+        if (closesOnEscape && hasBack)
             requestClose();
     }
     Accessible.role: Accessible.Pane
@@ -38,20 +40,22 @@ FocusScope {
         id: bar
 
         width: parent.width
-        height: 56
+        height: root.hasBack || root.title !== "" ? 56 : 0
+        visible: height > 0
 
         AppIconButton {
             id: back
 
             x: Theme.spaceM
             anchors.verticalCenter: parent.verticalCenter
+            visible: root.hasBack
             iconName: "arrow_back"
             toolTip: root.backText
             onClicked: root.requestClose()
         }
         AppText {
-            anchors.left: back.right
-            anchors.leftMargin: Theme.spaceS
+            anchors.left: root.hasBack ? back.right : parent.left
+            anchors.leftMargin: root.hasBack ? Theme.spaceS : Theme.spaceXl
             anchors.right: parent.right
             anchors.rightMargin: actionRow.width + Theme.spaceXl + Theme.spaceL
             anchors.verticalCenter: parent.verticalCenter

@@ -114,12 +114,13 @@ private Q_SLOTS:
     void writesOnceAndOnlyWhatChanged()
     {
         StandInPreferences preferences;
+        const qsizetype before = preferences.values.size();
         SettingsNotifier notifier(preferences, nullptr);
         for (int seconds = 130; seconds <= 300; seconds += 10)
             notifier.setQueryTimeout(seconds);
         QCOMPARE(preferences.saves, 0);
         QTRY_COMPARE(preferences.saves, 1);
-        QCOMPARE(preferences.values.size(), 1);
+        QCOMPARE(preferences.values.size(), before + 1);
         QCOMPARE(preferences.values["queryTimeout"], QVariant(300.0));
     }
 

@@ -1,0 +1,196 @@
+import QtQuick
+import Korvel.Store
+import Korvel.Ui
+
+// The wizard that makes a vault: first the master password, then the recovery code.
+AppPage {
+    id: root
+
+    // Profiles exist already and keep their key.
+    property bool migrates: false
+
+    readonly property bool isSaving: form.recoveryCode !== ""
+    readonly property string heading: Tr.text(migrates ? "vault_migrate_title" : "vault_create_title")
+    readonly property string description: Tr.text(migrates ? "vault_migrate_desc_local"
+        : StoreStatus.problemKey !== "" ? "vault_create_desc_no_key_store" : "vault_create_desc")
+
+    hasBack: !isSaving
+
+    VaultForm {
+        id: form
+
+        onDone: root.finished(true)
+    }
+
+    component StepChip: Row {
+        id: chip
+
+        property string label
+        property bool active: false
+        property bool done: false
+
+        spacing: Theme.spaceS
+
+        AppIcon {
+            name: chip.done ? "check_circle" : chip.active ? "radio_button_checked" : "radio_button_unchecked"
+            color: chip.active ? AppPalette.accent : AppPalette.secondaryText
+        }
+        AppText {
+            anchors.verticalCenter: parent.verticalCenter
+            text: chip.label
+            weight: chip.active ? Font.DemiBold : Font.Normal
+            secondary: !chip.active
+        }
+    }
+
+    Row {
+        id: panels
+
+        anchors.centerIn: parent
+        width: Math.min(920, parent.width - 2 * Theme.spaceXxl)
+        height: Math.min(640, parent.height - 2 * Theme.spaceXl)
+        spacing: Theme.spaceXl
+
+        Rectangle {
+            width: (panels.width - panels.spacing) * 2 / 5
+            height: parent.height
+            radius: 16
+            color: AppPalette.surface
+            border.color: AppPalette.border
+
+            AppScrollView {
+                anchors.fill: parent
+                anchors.margins: Theme.spaceXl
+                anchors.bottomMargin: chips.height + 2 * Theme.spaceXl
+
+                Column {
+                    width: parent.width
+                    spacing: Theme.spaceL
+
+                    AppIcon { name: "enhanced_encryption"; size: 40; color: AppPalette.accent }
+                    AppText {
+                        width: parent.width
+                        text: root.heading
+                        size: 24
+                        weight: Font.Bold
+                        wrapMode: Text.Wrap
+                        Accessible.role: Accessible.Heading
+                    }
+                    AppText {
+                        width: parent.width
+                        text: root.description
+                        secondary: true
+                        wrapMode: Text.Wrap
+                        lineHeight: 1.5
+                    }
+                }
+            }
+            Column {
+                id: chips
+
+                x: Theme.spaceXl
+                anchors.bottom: parent.bottom
+                anchors.bottomMargin: Theme.spaceXl
+                spacing: Theme.spaceM
+
+                StepChip { label: "1. Master Password"; active: true; done: root.isSaving }
+                StepChip { label: "2. Save & Confirm"; active: root.isSaving }
+            }
+        }
+
+        Rectangle {
+            width: (panels.width - panels.spacing) * 3 / 5
+            height: parent.height
+            radius: 16
+            color: AppPalette.surface
+            border.color: AppPalette.border
+
+            AppScrollView {
+                anchors.fill: parent
+                anchors.margins: Theme.spaceXl
+
+                Loader {
+                    width: parent.width
+                    focus: true
+                    sourceComponent: root.isSaving ? codeStep : passwordStep
+                }
+            }
+        }
+    }
+
+    Component {
+        id: passwordStep
+
+        Column {
+            function submit() {
+                VaultActions.createVault(form, password.text, confirmation.text);
+            }
+
+            spacing: Theme.spaceL
+
+            Rectangle {
+                width: parent.width
+                height: note.height + 2 * Theme.spaceM
+                radius: Theme.radiusControl
+                color: AppPalette.faded(AppPalette.accent, 0.1)
+
+                AppIcon {
+                    x: Theme.spaceM
+                    anchors.verticalCenter: parent.verticalCenter
+                    name: "verified_user"
+                    color: AppPalette.accent
+                }
+                AppText {
+                    id: note
+
+                    anchors.verticalCenter: parent.verticalCenter
+                    x: 20 + 2 * Theme.spaceM
+                    width: parent.width - x - Theme.spaceM
+                    text: Tr.text("vault_zero_knowledge_note")
+                    size: Theme.fontSmall
+                    wrapMode: Text.Wrap
+                }
+            }
+            AppTextField {
+                id: password
+
+                width: parent.width
+                focus: true
+                secret: true
+                label: Tr.text("vault_master_password")
+                errorText: form.passwordError === "" ? "" : Tr.text(form.passwordError)
+                onAccepted: parent.submit()
+                Component.onCompleted: forceActiveFocus(Qt.TabFocusReason)
+            }
+            AppTextField {
+                id: confirmation
+
+                width: parent.width
+                secret: true
+                label: Tr.text("vault_confirm_password")
+                errorText: form.confirmationError === "" ? "" : Tr.text(form.confirmationError)
+                onAccepted: parent.submit()
+            }
+            AppButton {
+                width: parent.width
+                kind: AppButton.Filled
+                text: Tr.text("vault_step1_continue")
+                busy: form.busy
+                onClicked: parent.submit()
+            }
+            KeyStoreNotice { width: parent.width }
+        }
+    }
+
+    Component {
+        id: codeStep
+
+        RecoveryCodePanel {
+            code: form.recoveryCode
+            title: Tr.text("vault_step2_title")
+            description: Tr.text("vault_step2_desc")
+            busy: form.busy
+            onFinished: VaultActions.completeSetup(form)
+        }
+    }
+}

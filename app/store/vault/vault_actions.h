@@ -1,0 +1,78 @@
+#pragma once
+
+#include "store/vault/vault_form.h"
+#include "ui/ui_holders.h"
+
+#include <functional>
+
+class VaultNotifier;
+struct CloudServices;
+
+// What the buttons of the vault's pages do. Each action ends with the form's signal done(), or with
+// a message and the form as the user left it.
+class VaultActions : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_SINGLETON
+    Q_PROPERTY(bool hasVault READ hasVault NOTIFY changed)
+    Q_PROPERTY(bool isSignedIn READ isSignedIn NOTIFY changed)
+
+public:
+    VaultActions(VaultNotifier &vault, SecurityVaultService &service, const CloudServices &cloud,
+                 UiHolders &ui);
+    static VaultActions *create(QQmlEngine *, QJSEngine *engine)
+    {
+        return engineObject<VaultActions>(engine);
+    }
+
+    // Whether a master password guards the data.
+    bool hasVault() const { return m_hasVault; }
+    bool isSignedIn() const;
+
+    // The wizard for a user who wants a master password.
+    Q_INVOKABLE void openVaultSetupFromSettings();
+    Q_INVOKABLE void createVault(VaultForm *form, const QString &masterPassword,
+                                 const QString &confirmation);
+    // The user has saved the code of the new vault.
+    Q_INVOKABLE void completeSetup(VaultForm *form);
+    Q_INVOKABLE void continueWithoutVault();
+
+    Q_INVOKABLE void unlockWithMasterPassword(VaultForm *form, const QString &masterPassword);
+    Q_INVOKABLE void unlockWithRecoveryCode(VaultForm *form, const QString &recoveryCode);
+    Q_INVOKABLE void changeMasterPassword(VaultForm *form, const QString &current,
+                                          const QString &replacement, const QString &confirmation);
+    Q_INVOKABLE void openPasswordChange();
+    // Asks first.
+    Q_INVOKABLE void startFresh(VaultForm *form);
+    Q_INVOKABLE void completeLocalVaultWelcome();
+
+    Q_INVOKABLE void copyRecoveryCode(const QString &code);
+    Q_INVOKABLE void saveRecoveryPdf(const QString &code, const QString &path);
+
+Q_SIGNALS:
+    void changed();
+
+private:
+    using Work = std::function<QCoro::Task<void>()>;
+
+    // Runs the work with the form busy. What it throws becomes a message; a text may say first what
+    // failed.
+    void start(VaultForm *form, Work work, const QString &failure = {});
+    QCoro::Task<void> run(QPointer<VaultForm> form, Work work, QString failure);
+    QCoro::Task<void> openSetup();
+    QCoro::Task<void> create(QPointer<VaultForm> form, QString masterPassword);
+    QCoro::Task<void> unlock(QPointer<VaultForm> form, QString masterPassword);
+    QCoro::Task<void> recover(QPointer<VaultForm> form, QString recoveryCode);
+    QCoro::Task<void> change(QPointer<VaultForm> form, QString current, QString replacement);
+    QCoro::Task<void> askAndStartFresh(QPointer<VaultForm> form);
+    QCoro::Task<void> savePdf(QString code, QString path);
+    void complain(const QString &key);
+    void onVaultChanged();
+
+    VaultNotifier &m_vault;
+    SecurityVaultService &m_service;
+    const CloudServices &m_cloud;
+    UiHolders &m_ui;
+    bool m_hasVault = false;
+};

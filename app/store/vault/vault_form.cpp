@@ -1,0 +1,26 @@
+#include "store/vault/vault_form.h"
+
+static constexpr int shortestPassword = 8;
+
+void VaultForm::setBusy(bool isBusy)
+{
+    if (std::exchange(m_isBusy, isBusy) != isBusy)
+        Q_EMIT changed();
+}
+
+bool VaultForm::check(const QString &password, const QString &confirmation)
+{
+    m_passwordError = password.size() < shortestPassword
+        ? QStringLiteral("vault_password_min_length")
+        : QString();
+    m_confirmationError
+        = confirmation != password ? QStringLiteral("vault_password_mismatch") : QString();
+    Q_EMIT changed();
+    return m_passwordError.isEmpty() && m_confirmationError.isEmpty();
+}
+
+void VaultForm::setDraft(const std::optional<VaultDraft> &draft)
+{
+    m_draft = draft;
+    Q_EMIT changed();
+}
