@@ -1,5 +1,7 @@
 #include "figure.h"
 
+#include "testing/known_user.h"
+
 #include <QElapsedTimer>
 #include <QFile>
 #include <QProcess>
@@ -166,6 +168,7 @@ static int restingFrames(const QString &program, const Display &display, const Q
 static QList<Figure> measureStart()
 {
     const QTemporaryDir home;
+    writeKnownUser(home.filePath(QStringLiteral("XDG_CONFIG_HOME")));
     const Display display;
     // The sign and the selected entry of the side menu, and the section beside it.
     Candidate korvel{

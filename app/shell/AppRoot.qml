@@ -17,6 +17,26 @@ Item {
         anchors.fill: parent
         anchors.topMargin: strip.height
 
-        HomeScreen { anchors.fill: parent }
+        StartupGate { anchors.fill: parent }
+    }
+
+    // Made at the first lock.
+    Loader {
+        id: lock
+
+        function cover() {
+            if (SecurityProvider.isCovering)
+                active = true;
+        }
+
+        anchors.fill: parent
+        active: false
+        source: "AppLockScreen.qml"
+        Component.onCompleted: cover()
+
+        Connections {
+            target: SecurityProvider
+            function onChanged() { lock.cover(); }
+        }
     }
 }

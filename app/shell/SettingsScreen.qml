@@ -105,6 +105,27 @@ AppScrollView {
                 }
             }
 
+            AppLockSettings { }
+
+            SettingsCard {
+                title: Tr.text("data_management")
+
+                SettingRow {
+                    title: Tr.text("clear_all_data")
+                    description: Tr.text("clear_all_data_desc")
+                        + (ClearAppData.isCloudLinked ? " " + Tr.text("clear_data_cloud_suffix") : "")
+
+                    AppButton {
+                        text: Tr.text("clear_all_btn")
+                        kind: AppButton.Danger
+                        onClicked: DialogService.show(Qt.resolvedUrl("ClearAppDataDialog.qml"), {}, cleared => {
+                            if (cleared === true)
+                                SnackBar.show("Selected app data has been cleared successfully.", SnackBar.Success);
+                        })
+                    }
+                }
+            }
+
             SettingsCard {
                 title: Tr.text("about")
 

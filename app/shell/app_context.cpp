@@ -3,7 +3,9 @@
 #include "platform/file_dialogs.h"
 #include "platform/package_information.h"
 #include "platform/preferences_store.h"
+#include "platform/system_session.h"
 #include "platform/url_launcher.h"
+#include "platform/window_manager.h"
 #include "ui/module_file.h"
 
 AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
@@ -19,6 +21,12 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , editors(sessions.parts, {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
     , connectionsPage(store.connections, store.folders, sessions.sessions)
     , quickSwitcher(store.connections, sessions.sessions, ui.pageRegistry)
+    , vaultActions(store.vault, store.vaultService, store.cloud, ui)
+    , security(store,
+               {services.find<WindowManager>(), services.find<SystemSession>(),
+                services.find<LocalAuthenticator>()})
+    , startupGate(store.preferences, store.vault, security)
+    , clearAppData(store, sessions.history, {})
     , homeSections(nullptr)
     , about(services.find<PackageInformation>(), nullptr)
 {
@@ -46,6 +54,10 @@ void AppContext::giveTo(QJSEngine *engine)
     setEngineObject(engine, &editors);
     setEngineObject(engine, &connectionsPage);
     setEngineObject(engine, &quickSwitcher);
+    setEngineObject(engine, &vaultActions);
+    setEngineObject(engine, &security);
+    setEngineObject(engine, &startupGate);
+    setEngineObject(engine, &clearAppData);
     setEngineObject(engine, &homeSections);
     setEngineObject(engine, &about);
 }

@@ -7,10 +7,14 @@
 #include "platform/platform_services.h"
 #include "sessions/session_holders.h"
 #include "shell/about.h"
+#include "shell/clear_app_data.h"
 #include "shell/home_sections.h"
+#include "shell/lock/security_provider.h"
 #include "shell/quick_switcher_state.h"
+#include "shell/startup_gate_state.h"
 #include "ssh/ssh_holders.h"
 #include "store/store_holders.h"
+#include "store/vault/vault_actions.h"
 #include "ui/ui_holders.h"
 
 // Owns everything that lives as long as the program, in building order: each holder gets what it
@@ -39,6 +43,10 @@ public:
     QueryEditors editors;
     ConnectionsPageState connectionsPage;
     QuickSwitcherState quickSwitcher;
+    VaultActions vaultActions;
+    SecurityProvider security;
+    StartupGateState startupGate;
+    ClearAppData clearAppData;
     HomeSections homeSections;
     About about;
 };

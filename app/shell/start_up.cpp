@@ -103,7 +103,8 @@ void startUp(QQuickView &window, AppContext &context)
     QObject::connect(
         &window, &QQuickWindow::frameSwapped, &window,
         [&context] {
-            startFlow("Opening the saved profiles failed", context.store.vault.refresh());
+            context.startupGate.refreshVaultOnce();
+            context.security.start();
         },
         Qt::SingleShotConnection);
     if (manager)

@@ -1,5 +1,7 @@
 #include "program_process.h"
 
+#include "testing/known_user.h"
+
 #include <QDBusArgument>
 #include <QDBusMessage>
 #include <QDBusObjectPath>
@@ -54,8 +56,12 @@ ProgramProcess::~ProgramProcess()
     QDBusConnection::disconnectFromBus(m_bus);
 }
 
-bool ProgramProcess::start()
+bool ProgramProcess::start(User user)
 {
+    const QString settings
+        = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
+    if (user == Known && !QFile::exists(settings + "/korvel/preferences.json"))
+        writeKnownUser(settings);
     const QString launcher = QStandardPaths::findExecutable(
         "at-spi-bus-launcher", {"/usr/libexec", "/usr/lib/at-spi2-core", "/usr/lib"});
     m_launcher.start(launcher, {"--launch-immediately"});

@@ -14,8 +14,9 @@ public:
     explicit ProgramProcess(const QString &program);
     ~ProgramProcess();
 
-    // Until its window can be read.
-    bool start();
+    enum User { New, Known };
+    // Until its window can be read. A known user is past the program's introduction.
+    bool start(User user = Known);
     // By the window manager's key. False unless the program ends well and had nothing to warn of.
     bool closeWindow();
     QString log() const { return m_log; }

@@ -1,5 +1,6 @@
 #include "platform/desktop/desktop_services.h"
 #include "runner/main_window.h"
+#include "testing/known_user.h"
 
 #include <QApplication>
 #include <QDir>
@@ -24,8 +25,9 @@ private Q_SLOTS:
     void init()
     {
         QTest::failOnWarning(QRegularExpression(".*"));
-        QDir(QStandardPaths::writableLocation(QStandardPaths::AppConfigLocation))
-            .removeRecursively();
+        // The process of the program, and the one of this test.
+        for (const QString &name : {QString("korvel"), QCoreApplication::applicationName()})
+            writeKnownUser(settings(), name);
     }
 
     void startsAndEndsAsProcess()
@@ -55,12 +57,8 @@ private Q_SLOTS:
 
     void showsStoredSettingsInTheFirstFrame()
     {
-        const QDir folder(QStandardPaths::writableLocation(QStandardPaths::AppConfigLocation));
-        QVERIFY(folder.mkpath("."));
-        QFile file(folder.filePath("preferences.json"));
-        QVERIFY(file.open(QIODevice::WriteOnly));
-        file.write(R"({"activeThemeId": "classic_ice", "darkMode": false, "language": "id"})");
-        file.close();
+        writeKnownUser(settings(), QCoreApplication::applicationName(),
+                       R"("activeThemeId": "classic_ice", "darkMode": false, "language": "id")");
 
         MainWindow window;
         QColor ground;
@@ -151,6 +149,7 @@ private Q_SLOTS:
             QVERIFY(label(window, "Lihat Detail"));
 
             // Closing stores what was changed last.
+            scrollTo(window, "Format Otomatis saat Eksekusi");
             QVERIFY(click(window, "Format Otomatis saat Eksekusi"));
             QTRY_COMPARE(setting(window, "autoFormat"), false);
             act({"key", "alt+F4"});
@@ -234,6 +233,11 @@ private Q_SLOTS:
     }
 
 private:
+    static QString settings()
+    {
+        return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
+    }
+
     static QJsonObject texts(const QString &file)
     {
         QFile source(file);
@@ -328,12 +332,16 @@ private:
     // Scrolls the page around a label to its end; answers the page's view.
     static QQuickItem *scrollTo(MainWindow &window, const QString &text)
     {
-        QQuickItem *view = label(window, text);
+        const QQuickItem *found = label(window, text);
+        QQuickItem *view = found ? found->parentItem() : nullptr;
         while (view && !view->inherits("QQuickFlickable"))
             view = view->parentItem();
-        if (view)
+        if (view) {
+            const double top = found->mapToItem(view, {0, 0}).y() - view->height() / 2;
+            const double lowest = view->property("contentHeight").toDouble() - view->height();
             view->setProperty("contentY",
-                              view->property("contentHeight").toDouble() - view->height());
+                              std::clamp(view->property("contentY").toDouble() + top, 0.0, lowest));
+        }
         return view;
     }
 };

@@ -1,4 +1,5 @@
 #include "runner/main_window.h"
+#include "testing/known_user.h"
 
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
@@ -39,6 +40,7 @@ private Q_SLOTS:
     void initTestCase()
     {
         QCoreApplication::setApplicationName("korvel");
+        writeKnownUser(QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation));
         qDBusRegisterMetaType<Attributes>();
         QProcess::execute("kill", {qEnvironmentVariable("KORVEL_KEYRING")});
         QTRY_VERIFY(!hasKeyring());

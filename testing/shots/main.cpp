@@ -69,7 +69,7 @@ void ShotStage::type(const QString &text)
 {
     for (const QChar character : text) {
         for (const QEvent::Type step : {QEvent::KeyPress, QEvent::KeyRelease}) {
-            QKeyEvent event(step, 0, {}, QString(character));
+            QKeyEvent event(step, character == u'\t' ? Qt::Key_Tab : 0, {}, QString(character));
             QCoreApplication::sendEvent(&view, &event);
         }
     }

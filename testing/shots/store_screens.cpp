@@ -1,20 +1,5 @@
+#include "closed_store.h"
 #include "shot.h"
-
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
-#include "ui/module_file.h"
-
-#include <QQmlEngine>
-#include <QTemporaryDir>
-
-// A program whose profiles are not available, and all that it stands on.
-struct ClosedStore
-{
-    QTemporaryDir folder;
-    StandInPreferences preferences;
-    MemorySecretStore secrets;
-    StoreHolders holders{folder.path(), &secrets, preferences};
-};
 
 static void saveProfile(ClosedStore &store, const DeviceKey &key)
 {
@@ -36,10 +21,8 @@ static std::function<void(ShotStage &)> gate(std::function<void(ClosedStore &)> 
     return [prepare](ShotStage &stage) {
         ClosedStore &store = stage.keep(std::make_shared<ClosedStore>());
         prepare(store);
-        store.holders.giveTo(stage.view.engine());
-        store.holders.status.retry();
+        store.start(stage);
         stage.wait(2500);
-        stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
     };
 }
 

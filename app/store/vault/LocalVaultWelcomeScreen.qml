@@ -12,6 +12,7 @@ AppPage {
         {iconName: "verified_user", key: "local_vault_step3"}
     ]
     property bool isReady: false
+    property real progress: 0
     property bool isBusy: false
 
     function getStarted() {
@@ -99,17 +100,18 @@ AppPage {
                     color: AppPalette.border
 
                     Rectangle {
-                        width: parent.width * (root.isReady ? 1 : progress.value)
+                        width: parent.width * (root.isReady ? 1 : root.progress)
                         height: parent.height
                         radius: 2
                         color: AppPalette.accent
                     }
-                    QtObject {
-                        id: progress
-
-                        property real value: 0
-
-                        NumberAnimation on value { from: 0; to: 1; duration: 4200; running: !root.isReady }
+                    NumberAnimation {
+                        target: root
+                        property: "progress"
+                        running: !root.isReady
+                        from: 0
+                        to: 1
+                        duration: 4200
                     }
                 }
                 Item { width: 1; height: Theme.spaceXl }

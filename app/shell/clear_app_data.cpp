@@ -1,0 +1,49 @@
+#include "shell/clear_app_data.h"
+
+#include "store/history/query_history_notifier.h"
+#include "store/profiles/clear_saved_data.h"
+#include "store/store_holders.h"
+
+ClearAppData::ClearAppData(StoreHolders &store, QueryHistoryNotifier &history,
+                           std::function<void()> wipeRest)
+    : m_store(store)
+    , m_history(history)
+    , m_wipeRest(std::move(wipeRest))
+{
+    connect(store.cloud.account, &Account::userIdChanged, this,
+            &ClearAppData::isCloudLinkedChanged);
+}
+
+bool ClearAppData::isCloudLinked() const
+{
+    return !m_store.cloud.account->userId().isEmpty();
+}
+
+QString ClearAppData::clearSelected(int kinds, bool everything)
+{
+    QString error;
+    try {
+        const QStringList savedQueries = clearSavedData(m_store.store, m_store.repositories,
+                                                        SavedKinds(kinds), isCloudLinked());
+        m_history.recordSavedQueryDeletions(savedQueries);
+        if (everything && m_wipeRest)
+            m_wipeRest();
+        if (isCloudLinked())
+            m_store.cloud.sync->notifyLocalChange();
+    } catch (const StoreError &failure) {
+        qWarning("Failed to clear data: %s", failure.what());
+        error = failure.text();
+    }
+    readListsAgain();
+    return error;
+}
+
+void ClearAppData::readListsAgain()
+{
+    for (StoredList *list : std::initializer_list<StoredList *>{
+             &m_store.connections, &m_store.sshClients, &m_store.folders, &m_store.storageHosts,
+             &m_store.sshKeys})
+        list->load();
+    m_store.knownHosts.load();
+    m_history.loadAll();
+}

@@ -1,0 +1,71 @@
+#include "shell/lock/lock_shield.h"
+
+#include "shell/lock/silenced_items.h"
+
+#include <QQuickWindow>
+
+LockShield::~LockShield()
+{
+    SilencedItems::end();
+}
+
+void LockShield::setRaised(bool isRaised)
+{
+    if (std::exchange(m_isRaised, isRaised) == isRaised)
+        return;
+    if (isRaised)
+        raise();
+    else
+        lower();
+    Q_EMIT raisedChanged();
+}
+
+bool LockShield::isBelow(const QQuickItem *item) const
+{
+    return item && item != m_cover && !(m_cover && m_cover->isAncestorOf(item));
+}
+
+void LockShield::raise()
+{
+    m_window = window();
+    if (!m_window || !m_cover)
+        return;
+    QQuickItem *focused = m_window->activeFocusItem();
+    if (isBelow(focused) && focused != m_window->contentItem())
+        m_focusBelow = focused;
+    connect(m_window, &QQuickWindow::activeFocusItemChanged, this, &LockShield::keepFocus);
+    m_cover->forceActiveFocus(Qt::PopupFocusReason);
+    SilencedItems::begin(*m_window, *m_cover);
+}
+
+void LockShield::keepFocus()
+{
+    QQuickItem *focused = m_window->activeFocusItem();
+    if (!isBelow(focused))
+        return;
+    if (focused != m_window->contentItem())
+        m_focusBelow = focused;
+    // Later: whoever took the focus may still be about to hand it on.
+    QMetaObject::invokeMethod(
+        this,
+        [this] {
+            if (m_isRaised && m_cover && m_window && isBelow(m_window->activeFocusItem()))
+                m_cover->forceActiveFocus(Qt::PopupFocusReason);
+        },
+        Qt::QueuedConnection);
+}
+
+void LockShield::lower()
+{
+    if (m_window)
+        disconnect(m_window, nullptr, this, nullptr);
+    SilencedItems::end();
+    // Behind the cover's own closing, which moves the focus too.
+    if (QQuickItem *item = std::exchange(m_focusBelow, nullptr)) {
+        const auto giveBack = [item] {
+            if (item->isVisible())
+                item->forceActiveFocus(Qt::PopupFocusReason);
+        };
+        QMetaObject::invokeMethod(item, giveBack, Qt::QueuedConnection);
+    }
+}

@@ -1,0 +1,71 @@
+#include "shell/startup_gate_state.h"
+
+#include "flow/flow.h"
+#include "platform/preferences_store.h"
+#include "shell/lock/security_provider.h"
+#include "store/vault/vault_notifier.h"
+
+static const QString onboardingKey = QStringLiteral("onboarding_completed");
+
+StartupGateState::StartupGateState(PreferencesStore &preferences, VaultNotifier &vault,
+                                   const SecurityProvider &security)
+    : m_preferences(preferences)
+    , m_vault(vault)
+    , m_security(security)
+    , m_isOnboarding(!preferences.isOn(onboardingKey))
+    , m_wasUnlocked(!security.state().isLocked)
+    , m_page(choosePage())
+{
+    connect(&vault, &VaultNotifier::stateChanged, this, &StartupGateState::update);
+    connect(&security, &SecurityProvider::changed, this, &StartupGateState::update);
+}
+
+StartupGateState::Page StartupGateState::choosePage() const
+{
+    const VaultState &state = m_vault.state();
+    // Its password is worth more than the PIN, and opens both.
+    if (!m_isOnboarding && state.status == VaultStatus::Locked)
+        return VaultUnlock;
+    if (!m_wasUnlocked)
+        return Nothing;
+    if (m_isOnboarding)
+        return Onboarding;
+    switch (state.status) {
+    case VaultStatus::LocalWelcome:
+        return LocalWelcome;
+    case VaultStatus::NeedsSetup:
+        return VaultSetup;
+    case VaultStatus::Loading:
+        // Who has been here before sees the home at once.
+        return state.problem == StoreProblem::None && !m_vault.isLocalVaultWelcomeCompleted()
+            ? Waiting
+            : Home;
+    case VaultStatus::Locked:
+    case VaultStatus::Unlocked:
+        return Home;
+    }
+    Q_UNREACHABLE();
+}
+
+void StartupGateState::update()
+{
+    m_wasUnlocked |= !m_security.state().isLocked;
+    const Page page = choosePage();
+    if (std::exchange(m_page, page) != page)
+        Q_EMIT pageChanged();
+}
+
+void StartupGateState::refreshVaultOnce()
+{
+    if (!m_isOnboarding && !std::exchange(m_isRefreshRequested, true))
+        startFlow("Opening the saved profiles failed", m_vault.refresh());
+}
+
+void StartupGateState::finishOnboarding()
+{
+    if (const QString error = m_preferences.store(onboardingKey, true); !error.isEmpty())
+        qWarning("Noting the end of the introduction failed: %ls", qUtf16Printable(error));
+    m_isOnboarding = false;
+    refreshVaultOnce();
+    update();
+}

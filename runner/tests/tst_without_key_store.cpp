@@ -1,0 +1,180 @@
+#include "program_process.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QRegularExpression>
+#include <QTest>
+
+// Somebody new on a machine without any key store, with nothing but the keyboard: how the program
+// comes to keep what is saved, and how it opens again.
+class TestWithoutKeyStore : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    // What is left is a bus that can start no other one.
+    void initTestCase()
+    {
+        QCOMPARE(QProcess::execute("kill", {qEnvironmentVariable("KORVEL_KEYRING")}), 0);
+    }
+
+    void setsUpAVaultAndSavesAConnection()
+    {
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start(ProgramProcess::New));
+        QVERIFY(program.focuses("Continue"));
+        program.press({"Return"});
+        QVERIFY(program.focuses("Get Started"));
+        program.press({"Return"});
+
+        QVERIFY(program.shows("Create Security Vault"));
+        QVERIFY(program.focuses("Master Password"));
+        program.type("correct horse");
+        program.press({"Tab"});
+        QVERIFY(program.focuses("Confirm Master Password"));
+        program.type("correct horse");
+        program.press({"Return"});
+
+        QVERIFY(program.shows("Save Your Recovery Code"));
+        QVERIFY(program.focuses("Copy Code"));
+        program.press({"Return"});
+        QVERIFY(program.shows("Recovery code copied to clipboard."));
+        m_code = clipboard();
+        QVERIFY2(QRegularExpression("^([A-Z2-9]{4}-){3}[A-Z2-9]{4}$").match(m_code).hasMatch(),
+                 qPrintable(m_code));
+        QVERIFY(program.tabTo("I have saved my recovery code*"));
+        program.press({"space"});
+        QVERIFY(program.tabTo("Finish & Open KORVEL"));
+        program.press({"Return"});
+
+        QVERIFY(program.tabTo("Add Connection"));
+        program.press({"Return"});
+        QVERIFY(program.focuses("Database Type"));
+        program.press({"Down"});
+        program.type("sqli");
+        program.press({"Return"});
+        QVERIFY(program.shows("SQLite Setup"));
+        QVERIFY(fill(program, "Connection Name", "Notes"));
+        QVERIFY(program.tabTo("Create New DB"));
+        program.press({"space"});
+        QVERIFY(fill(program, "Database Name", "notes.db"));
+        program.press({"Return"});
+        QVERIFY(program.shows("CONNECTED"));
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    }
+
+    void asksForThePasswordAtEachStart()
+    {
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(program.focuses("Master Password"));
+        program.type("wrong");
+        program.press({"Return"});
+        QVERIFY(program.shows("Could not decrypt your vault.*"));
+        program.press({"ctrl+a"});
+        program.type("correct horse");
+        program.press({"Return"});
+        QVERIFY(program.shows("Notes"));
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    }
+
+    void opensWithTheCodeAndTakesANewPassword()
+    {
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(program.focuses("Master Password"));
+        QVERIFY(program.tabTo("Forgot password? Use recovery code"));
+        program.press({"Return"});
+        QVERIFY(program.focuses("Recovery Code"));
+        program.type(m_code.toLower().remove('-'));
+        program.press({"Return"});
+        QVERIFY(program.shows("Notes"));
+
+        QVERIFY(program.click("Settings"));
+        QVERIFY(program.tabTo("Change password"));
+        program.press({"Return"});
+        QVERIFY(program.focuses("Current master password"));
+        program.type("correct horse");
+        program.press({"Tab"});
+        program.type("battery staple");
+        program.press({"Tab"});
+        program.type("battery staple");
+        program.press({"Return"});
+        QVERIFY(program.shows("Save Your Updated Recovery Code"));
+        QVERIFY(program.focuses("Copy Code"));
+        program.press({"Return"});
+        QVERIFY(program.shows("Recovery code copied to clipboard."));
+        QVERIFY(clipboard() != m_code);
+        QVERIFY(program.tabTo("I have saved my recovery code*"));
+        program.press({"space"});
+        QVERIFY(program.tabTo("Finish & Open KORVEL"));
+        program.press({"Return"});
+        QVERIFY(program.shows("Master password changed."));
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    }
+
+    void opensOnlyWithTheNewPasswordAndCoversItselfWithAPin()
+    {
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(program.focuses("Master Password"));
+        program.type("correct horse");
+        program.press({"Return"});
+        QVERIFY(program.shows("Could not decrypt your vault.*"));
+        program.press({"ctrl+a"});
+        program.type("battery staple");
+        program.press({"Return"});
+        QVERIFY(program.shows("Notes"));
+
+        QVERIFY(program.click("Settings"));
+        QVERIFY(program.tabTo("Enable PIN Lock"));
+        program.press({"space"});
+        QVERIFY(program.focuses("New PIN"));
+        program.type("4711");
+        program.press({"Tab"});
+        program.type("4711");
+        program.press({"Return"});
+        QVERIFY(program.shows("App Lock (PIN) enabled successfully."));
+
+        minimiseAndRestore();
+        QVERIFY(program.shows("Enter Security PIN"));
+        QVERIFY(program.hides("Enable PIN Lock"));
+        program.type("1234");
+        QVERIFY(program.shows("Incorrect PIN, try again"));
+        program.type("4711");
+        QVERIFY(program.shows("Enable PIN Lock"));
+        QVERIFY(program.hides("Enter Security PIN"));
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    }
+
+private:
+    static bool fill(ProgramProcess &program, const QString &field, const QString &text)
+    {
+        if (!program.tabTo(field))
+            return false;
+        program.press({"ctrl+a"});
+        program.type(text);
+        return program.holds(field, text);
+    }
+
+    // Its owner is another program, which takes its time.
+    static QString clipboard()
+    {
+        const QClipboard &clipboard = *QGuiApplication::clipboard();
+        const bool isFilled = QTest::qWaitFor([&] { return !clipboard.text().isEmpty(); });
+        return isFilled ? clipboard.text() : QString();
+    }
+
+    static void minimiseAndRestore()
+    {
+        QProcess::execute("sh",
+                          {"-c",
+                           "w=$(xdotool getactivewindow) && xdotool windowminimize $w"
+                           " && sleep 1 && xdotool windowmap $w windowactivate $w"});
+    }
+
+    QString m_code;
+};
+
+QTEST_MAIN(TestWithoutKeyStore)
+#include "tst_without_key_store.moc"
