@@ -11,6 +11,7 @@ struct Dialect
 {
     EngineId engine = EngineId::Postgres;
     bool backslashEscapes = false; // in plain '...': true on MySQL until a session knows better
+    bool ansiQuotes = false; // "..." is a name on MySQL too
 
     bool operator==(const Dialect &) const = default;
 };

@@ -3,6 +3,7 @@
 #include "sql/blanks.h"
 #include "sql/keyword.h"
 #include "sql/lexer.h"
+#include "sql/script.h"
 
 #include <QList>
 
@@ -62,9 +63,10 @@ private:
         QStringView text;
         bool beginsLine = false;
         bool isKeyword = false;
+        bool isKept = false; // part of a statement that stays as it is, like the space in it
     };
 
-    bool staysAsItIs() const;
+    bool keepStatements();
     bool isName(qsizetype word) const;
     void findKeywords();
     void markPhrase(qsizetype word, std::string_view phrase);
@@ -94,18 +96,48 @@ Formatter::Formatter(const Dialect &dialect, QStringView sql)
         m_pieces += Piece{token.kind, sql.sliced(token.start, token.length)};
 }
 
-bool Formatter::staysAsItIs() const
+// Servers store the text of what they create, and users lay out what they comment.
+static bool staysAsItIs(TokenKind first, QStringView text)
 {
-    const auto first = std::find_if(m_pieces.begin(), m_pieces.end(), [](const Piece &piece) {
-        return piece.kind != TokenKind::Space;
-    });
-    if (first == m_pieces.end() || first->kind == TokenKind::Comment
-        || first->text.startsWith(u"/*"))
-        return true;
-    if (first->kind != TokenKind::Word)
-        return false;
-    const Keyword verb = keywordOf(first->text);
-    return verb == "CREATE"sv || verb == "ALTER"sv || verb == "DROP"sv || verb == "TRUNCATE"sv;
+    return first == TokenKind::Comment || text.startsWith(u"/*")
+        || (first == TokenKind::Word
+            && isOneOf(keywordOf(text), {"CREATE", "ALTER", "DROP", "TRUNCATE"}));
+}
+
+// Behind these the tokens may be others than they seem.
+static bool changesQuotes(QStringView statement)
+{
+    return statement.contains(u"sql_mode", Qt::CaseInsensitive)
+        || statement.contains(u"standard_conforming_strings", Qt::CaseInsensitive);
+}
+
+// False when nothing is left to format.
+bool Formatter::keepStatements()
+{
+    bool keepsAll = true;
+    auto piece = m_pieces.begin();
+    const auto isBefore = [&](qsizetype place) {
+        return piece != m_pieces.end() && piece->text.data() - m_sql.data() < place;
+    };
+    for (const SqlPiece &statement : splitScript(m_dialect, m_sql)) {
+        while (isBefore(statement.start))
+            ++piece;
+        if (piece == m_pieces.end()) // no server takes a text that can be read in two ways
+            break;
+        const bool isKept = staysAsItIs(piece->kind, piece->text);
+        keepsAll = keepsAll && isKept;
+        piece->beginsLine = isKept && piece->kind == TokenKind::Word;
+        for (; isBefore(statement.start + statement.length); ++piece)
+            piece->isKept = isKept;
+        // A byte order mark ends a statement together with the space around it.
+        if (std::prev(piece)->kind == TokenKind::Space)
+            std::prev(piece)->isKept = false;
+        if (changesQuotes(m_sql.sliced(statement.start, statement.length))) {
+            std::for_each(piece, m_pieces.end(), [](Piece &rest) { rest.isKept = true; });
+            break;
+        }
+    }
+    return !keepsAll;
 }
 
 // t.from, @from, :limit and #set are names.
@@ -144,7 +176,7 @@ void Formatter::findKeywords()
 {
     for (qsizetype i = 0; i < m_pieces.size(); ++i) {
         Piece &piece = m_pieces[i];
-        if (piece.kind != TokenKind::Word || isName(i))
+        if (piece.kind != TokenKind::Word || piece.isKept || isName(i))
             continue;
         const Keyword word = keywordOf(piece.text);
         if (std::find(std::begin(keywords), std::end(keywords), std::string_view(word))
@@ -202,7 +234,8 @@ void Formatter::separate(qsizetype next)
     const bool areTexts = last.kind == TokenKind::Text && piece.kind == TokenKind::Text;
     // Behind the line before, a comment would speak of another statement.
     const bool isComment = piece.kind == TokenKind::Comment;
-    if (!lineBreak.isEmpty() && (areTexts || isComment || endsWithItsLine(last.kind, last.text)))
+    if (!lineBreak.isEmpty()
+        && (areTexts || isComment || piece.isKept || endsWithItsLine(last.kind, last.text)))
         m_out += lineBreak;
     else if (piece.kind == TokenKind::ClientLine || (piece.beginsLine && mayBreakLine()))
         m_out += u'\n';
@@ -222,12 +255,18 @@ qsizetype Formatter::appendExecutableComment(qsizetype start)
 
 QString Formatter::format()
 {
-    if (staysAsItIs())
+    if (!keepStatements())
         return m_sql.toString();
     findKeywords();
     m_out.reserve(m_sql.size());
     for (qsizetype i = 0; i < m_pieces.size(); ++i) {
         const Piece &piece = m_pieces[i];
+        if (piece.isKept) {
+            if (i > 0 && !m_pieces[i - 1].isKept)
+                separate(i);
+            m_out += piece.text;
+            continue;
+        }
         if (piece.kind == TokenKind::Space)
             continue;
         separate(i);

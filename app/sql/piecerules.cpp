@@ -10,7 +10,9 @@ PieceRules::PieceRules(const Dialect &dialect)
 
 void PieceRules::restart()
 {
+    const bool isDelimited = m_isDelimited;
     *this = PieceRules(m_dialect);
+    m_isDelimited = isDelimited;
 }
 
 void PieceRules::word(std::string_view keyword)
@@ -37,6 +39,11 @@ void PieceRules::word(std::string_view keyword)
             m_stage = hasBody ? Stage::Body : Stage::Plain;
             break;
         }
+        case Stage::TriggerHead:
+        case Stage::EventHead:
+        case Stage::RoutineHead:
+            mySqlHeadWord(keyword);
+            break;
         case Stage::Copy:
             m_copies |= keyword == "STDIN" && m_previous == "FROM" && m_parentheses == 0;
             break;
@@ -84,6 +91,10 @@ void PieceRules::firstWord(std::string_view keyword)
     // EXPLAIN QUERY PLAN CREATE TRIGGER has a body too.
     if (isSqliteType(m_dialect) && isOneOf(keyword, {"EXPLAIN", "QUERY", "PLAN"}))
         return;
+    if (m_isDelimited) {
+        mySqlBlockWord(keyword);
+        return;
+    }
     if (keyword == "CREATE" || (keyword == "ALTER" && isMySqlType(m_dialect)))
         m_stage = Stage::Header;
     else if (keyword == "COPY" && isPostgresFamilyType(m_dialect))
@@ -111,8 +122,14 @@ void PieceRules::headerWord(std::string_view keyword)
     bool hasBody = false;
     switch (m_dialect.engine) {
     case EngineId::MySql:
-        hasBody = isOneOf(keyword, {"PROCEDURE", "FUNCTION", "TRIGGER", "EVENT"});
-        break;
+        m_stage = keyword == "TRIGGER"                    ? Stage::TriggerHead
+            : keyword == "EVENT"                          ? Stage::EventHead
+            : isOneOf(keyword, {"PROCEDURE", "FUNCTION"}) ? Stage::RoutineHead
+                                                          : Stage::Plain;
+        // Its routines stand between declarations, and nothing tells its own END from theirs.
+        if (keyword == "PACKAGE" && m_isDelimited)
+            open('B');
+        return;
     case EngineId::Sqlite:
         hasBody = keyword == "TRIGGER";
         break;
@@ -140,33 +157,90 @@ void PieceRules::postgresBodyWord(std::string_view keyword)
         close();
 }
 
+static bool opensMySqlBlock(std::string_view keyword)
+{
+    return isOneOf(keyword, {"BEGIN", "IF", "CASE", "LOOP", "WHILE", "REPEAT", "FOR"});
+}
+
+// Where a script has its own delimiter, blocks stand outside of routines too.
+void PieceRules::mySqlBlockWord(std::string_view keyword)
+{
+    if (!m_previous.empty() && m_previous != ":") {
+        // The second word tells: BEGIN alone opens a transaction, and the first one may be a label.
+        m_stage = Stage::Plain;
+        if (m_previous == "BEGIN" && keyword != "WORK") {
+            m_stage = Stage::Body;
+            open('B');
+            mySqlBodyWord(keyword);
+        }
+    } else if (isOneOf(keyword, {"CREATE", "ALTER"})) {
+        m_stage = Stage::Header;
+    } else if (keyword == "DECLARE") {
+        m_stage = Stage::RoutineHead;
+        m_declares = true;
+    } else if (keyword != "BEGIN" && opensMySqlBlock(keyword)) {
+        m_stage = Stage::Body;
+        open(keyword == "REPEAT" ? 'R' : 'B');
+    }
+}
+
+void PieceRules::mySqlHeadWord(std::string_view keyword)
+{
+    const bool isName
+        = isOneOf(m_previous, {"PROCEDURE", "FUNCTION", "TRIGGER", "EVENT", "EXISTS", "ON"});
+    if (m_parentheses > 0 || isName)
+        return;
+    const bool isRoutine = m_stage == Stage::RoutineHead;
+    if (keyword == "BEGIN" || (isRoutine && !m_declares && opensMySqlBlock(keyword))) {
+        m_stage = Stage::Body;
+        open(keyword == "REPEAT" ? 'R' : 'B');
+    } else if (!isRoutine) {
+        const bool isEnd = m_stage == Stage::EventHead ? keyword == "DO"
+                                                       : keyword == "ROW" && m_previous == "EACH";
+        if (isEnd)
+            m_stage = Stage::RoutineHead;
+    } else if (keyword == "RETURNS") {
+        m_returns = true;
+    } else if (isOneOf(keyword, {"AS", "IS"})) {
+        m_declares = true;
+    } else if (!m_declares) {
+        const bool isType = keyword == "SET" && isOneOf(m_previous, {"RETURNS", "CHARACTER"});
+        const bool isBody = (keyword == "RETURN" && m_returns)
+            || isOneOf(keyword,
+                       {"SELECT", "WITH", "VALUES", "SET", "INSERT", "UPDATE", "DELETE", "REPLACE",
+                        "CALL", "DO", "SHOW", "EXECUTE", "SIGNAL", "CREATE", "ALTER", "DROP",
+                        "TRUNCATE", "RENAME"});
+        if (isBody && !isType)
+            m_stage = Stage::Plain;
+    }
+}
+
 // BEGIN and END are names too: they count only where a statement begins.
 void PieceRules::mySqlBodyWord(std::string_view keyword)
 {
-    const char closed = std::exchange(m_closed, char(0));
+    char &block = m_blocks.back();
     if (keyword == "HANDLER") {
         m_handler = true;
-    } else if (m_previous == "END" && isOneOf(keyword, {"IF", "LOOP", "WHILE", "REPEAT"})) {
-        if (closed)
-            open(closed);
-    } else if (keyword == "CASE" && m_previous != "END" && !m_blocks.empty()) {
-        open('C');
-    } else if (keyword == "BEGIN") {
-        const bool isFirst = m_blocks.empty() && m_parentheses == 0
-            && !isOneOf(m_previous, {"PROCEDURE", "FUNCTION", "TRIGGER", "EVENT", "EXISTS", "ON"});
-        if (isFirst || m_handler || beginsStatement()) {
-            open('B');
-            m_handler = false;
-        }
-    } else if (keyword == "END" && !m_blocks.empty()) {
-        if (m_blocks.back() == 'C' || beginsStatement())
+    } else if (keyword == "UNTIL" && block == 'R') {
+        block = 'U';
+    } else if (keyword == "END") {
+        if (block == 'C' || block == 'U' || beginsStatement())
             close();
+        if (m_blocks.empty())
+            m_stage = Stage::Plain;
+    } else if (opensMySqlBlock(keyword)
+               && (beginsStatement() || (m_handler && keyword == "BEGIN"))) {
+        open(keyword == "REPEAT" ? 'R' : 'B');
+        m_handler = false;
+    } else if (keyword == "CASE" && m_previous != "END") {
+        open('C');
     }
 }
 
 bool PieceRules::beginsStatement() const
 {
-    return isOneOf(m_previous, {";", ":", "BEGIN", "THEN", "ELSE", "DO", "LOOP", "REPEAT"});
+    return m_blocks.back() != 'C'
+        && isOneOf(m_previous, {";", ":", "BEGIN", "THEN", "ELSE", "DO", "LOOP", "REPEAT"});
 }
 
 void PieceRules::sqlServerWord(std::string_view keyword)
@@ -210,7 +284,7 @@ bool PieceRules::endsAtSemicolon() const
 {
     switch (m_dialect.engine) {
     case EngineId::MySql:
-        return m_blocks.empty();
+        return m_blocks.empty() && !(m_declares && m_stage == Stage::RoutineHead);
     case EngineId::SqlServer:
         return m_blocks.empty() && !m_toLine;
     case EngineId::Sqlite:

@@ -16,6 +16,9 @@ public:
     void mark(char mark);
     void other(); // a number, a text, a quoted name
 
+    // The script has named a delimiter of its own: pieces may be whole blocks of MariaDB now.
+    void setDelimited(bool delimited) { m_isDelimited = delimited; }
+
     bool endsAtSemicolon() const;
     // False once nothing but marks can matter up to the end of the piece.
     bool readsWords() const;
@@ -23,11 +26,23 @@ public:
     void restart();
 
 private:
-    enum class Stage { First, Header, SecondWord, Body, Copy, Plain };
+    enum class Stage {
+        First,
+        Header,
+        SecondWord,
+        TriggerHead,
+        EventHead,
+        RoutineHead, // up to the first statement of the body
+        Body,
+        Copy,
+        Plain
+    };
 
     void firstWord(std::string_view keyword);
     void headerWord(std::string_view keyword);
     void postgresBodyWord(std::string_view keyword);
+    void mySqlBlockWord(std::string_view keyword);
+    void mySqlHeadWord(std::string_view keyword);
     void mySqlBodyWord(std::string_view keyword);
     void sqlServerWord(std::string_view keyword);
     bool beginsStatement() const;
@@ -37,10 +52,15 @@ private:
     Dialect m_dialect;
     Stage m_stage = Stage::First;
     std::string m_previous; // keyword or mark; "a" for names and values
-    std::string m_blocks; // open ones, innermost last: 'B' for BEGIN, 'C' for CASE
+    // Open ones, innermost last: 'B' holds statements, 'R' is a REPEAT, 'U' one at its UNTIL, 'C' a
+    // CASE among values.
+    std::string m_blocks;
     char m_closed = 0; // the block that the word before closed
     int m_parentheses = 0;
     bool m_copies = false;
+    bool m_isDelimited = false;
+    bool m_declares = false; // behind the AS or IS of a routine, in the mode for Oracle
+    bool m_returns = false; // the head of a function has told its type
     bool m_handler = false; // in the head of a handler, whose BEGIN follows its conditions
     bool m_complete = false; // the END of a SQLite trigger stands before
     bool m_toLine = false; // only a client line ends the piece

@@ -58,7 +58,7 @@ template <class Unit> auto SqlScanner<Unit>::next(Text text, bool last, SqlToken
 {
     const qsizetype size = text.size();
     while (m_open == Open::Nothing) {
-        if (m_skips && m_begun && (m_delimiter != ";" || !m_rules.readsWords())) {
+        if (m_skips && m_begun && !m_rules.readsWords()) {
             while (m_position < size && !(isAscii(text[m_position]) && m_matters[text[m_position]]))
                 ++m_position;
         } else {
@@ -130,19 +130,19 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
     m_start = m_position;
     m_isDelimiter = false;
     m_isUnclosed = false;
+    m_isForClient = false;
     if (m_data) {
         becomeData(text);
         return true;
     }
     const Unit unit = text[m_position];
-    if (m_delimiter != ";" && !m_executable && unit == Unit(m_delimiter.front())) {
-        if (!has(text, m_delimiter.size() + 1, last))
-            return false;
-        if (standsAtDelimiter(text)) {
-            m_isDelimiter = true;
-            become(Open::Whole, TokenKind::Mark, m_delimiter.size());
-            return true;
-        }
+    const std::optional<bool> isAtEnd = isAtDelimiter(text, last);
+    if (!isAtEnd)
+        return false;
+    if (*isAtEnd) {
+        m_isDelimiter = true;
+        become(Open::Whole, TokenKind::Mark, m_delimiter.size());
+        return true;
     }
     if (isBlank(unit)) {
         become(Open::Space, TokenKind::Space, 0);
@@ -200,20 +200,21 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
     return true;
 }
 
-template <class Unit> bool SqlScanner<Unit>::standsAtDelimiter(Text text) const
+template <class Unit>
+std::optional<bool> SqlScanner<Unit>::isAtDelimiter(Text text, bool last) const
 {
-    const qsizetype length = m_delimiter.size();
-    for (qsizetype i = 0; i < length; ++i) {
-        if (at(text, i) != Unit(m_delimiter[i]))
-            return false;
-    }
-    if (m_delimiter == "/" && at(text, 1) == '*')
+    if (m_delimiter.empty() || m_executable || text[m_position] != m_delimiter.front())
         return false;
-    if (!beginsWord(m_delimiter.front()))
-        return true;
-    const bool goesOn
-        = m_position + length < qsizetype(text.size()) && isWordUnit(at(text, length));
-    return !goesOn && (m_position == m_floor || !isWordUnit(text[m_position - 1]));
+    const qsizetype length = m_delimiter.size();
+    if (!has(text, length + 1, last))
+        return {};
+    if (text.substr(m_position, length) != m_delimiter)
+        return false;
+    if (length == 1 && m_delimiter.front() == '/' && at(text, 1) == '*')
+        return false;
+    // The client would even cut "category" at "go". No script that works there asks for that.
+    const bool isWord = isAscii(m_delimiter.front()) && beginsWord(m_delimiter.front());
+    return !isWord || !isWordUnit(at(text, length));
 }
 
 // What follows the line of a COPY ... FROM STDIN.
@@ -246,7 +247,7 @@ template <class Unit> bool SqlScanner<Unit>::beginQuotes(Text text, bool last)
     }
     m_quote = quote == '[' ? Unit(']') : quote;
     m_doubles = quote != '[' || isSqlServerType(m_dialect);
-    if (quote == '"' && isMySqlType(m_dialect))
+    if (quote == '"' && isMySqlType(m_dialect) && !m_dialect.ansiQuotes)
         become(m_dialect.backslashEscapes ? Open::Escapes : Open::Quotes, TokenKind::Text, 1);
     else
         become(Open::Quotes, TokenKind::QuotedName, 1);
@@ -303,7 +304,10 @@ template <class Unit> bool SqlScanner<Unit>::beginComment(Text text, bool last)
     const Unit second = at(text, 1);
     if (unit == '-' && second == '-') {
         const bool atEnd = m_position + 2 >= qsizetype(text.size());
-        if (!isMySql || atEnd || isBlank(at(text, 2))) {
+        const bool isComment = !isMySql || atEnd || isBlank(at(text, 2));
+        // Where a statement could begin, the client of MySQL passes over "--old" and "-----" too.
+        m_isForClient = !isComment && !m_begun && !m_executable;
+        if (isComment || m_isForClient) {
             become(Open::LineComment, TokenKind::Comment, 2);
             return true;
         }
@@ -395,15 +399,9 @@ template <class Unit> bool SqlScanner<Unit>::finishSpace(Text text, bool last)
 template <class Unit> bool SqlScanner<Unit>::finishWord(Text text, bool last)
 {
     const qsizetype size = text.size();
-    const bool mayMeetDelimiter = m_delimiter != ";" && !beginsWord(m_delimiter.front());
-    while (m_position < size && isWordUnit(text[m_position])) {
-        if (mayMeetDelimiter && text[m_position] == Unit(m_delimiter.front())) {
-            if (!has(text, m_delimiter.size() + 1, last))
-                return false;
-            if (standsAtDelimiter(text))
-                return true;
-        }
-        ++m_position;
+    for (; m_position < size && isWordUnit(text[m_position]); ++m_position) {
+        if (const std::optional<bool> isAtEnd = isAtDelimiter(text, last); isAtEnd != false)
+            return isAtEnd.has_value();
     }
     if (m_position == size && !last)
         return false;
@@ -427,6 +425,8 @@ template <class Unit> bool SqlScanner<Unit>::finishNumber(Text text, bool last)
     const qsizetype size = text.size();
     for (; m_position < size; ++m_position) {
         const Unit unit = text[m_position];
+        if (const std::optional<bool> isAtEnd = isAtDelimiter(text, last); isAtEnd != false)
+            return isAtEnd.has_value();
         if (isWordUnit(unit))
             continue;
         if (unit != '.' && unit != '-' && unit != '+')
@@ -566,17 +566,33 @@ template <class Unit> bool SqlScanner<Unit>::finishLine(Text text, bool last)
 
 template <class Unit> void SqlScanner<Unit>::readDelimiter(Text line)
 {
-    std::string delimiter;
-    for (const Unit unit : line) {
-        if (!isBlank(unit))
-            delimiter += char(unit);
-        else if (!delimiter.empty())
-            break;
+    while (!line.empty() && isBlank(line.front()))
+        line.remove_prefix(1);
+    const bool isQuoted = !line.empty() && (line[0] == '"' || line[0] == '\'' || line[0] == '`');
+    const Unit quote = isQuoted ? line[0] : Unit(0);
+    std::basic_string<Unit> delimiter;
+    for (size_t i = isQuoted ? 1 : 0; i < line.size(); ++i) {
+        if (isQuoted ? line[i] == quote : isBlank(line[i])) {
+            const bool isDoubled = isQuoted && i + 1 < line.size() && line[i + 1] == quote;
+            if (!isDoubled)
+                break;
+            ++i;
+        }
+        delimiter += line[i];
     }
-    if (delimiter.empty()) // the client keeps the old one too
-        return;
-    m_delimiter = delimiter;
-    lookFor(delimiter.substr(0, 1));
+    if (!delimiter.empty() && delimiter.find(Unit('\\')) == delimiter.npos)
+        setDelimiter(delimiter); // else the client keeps the old one too
+}
+
+template <class Unit> void SqlScanner<Unit>::setDelimiter(const std::basic_string<Unit> &delimiter)
+{
+    const bool isPlain = delimiter.size() == 1 && delimiter.front() == ';';
+    m_delimiter = isPlain ? std::basic_string<Unit>() : delimiter;
+    m_rules.setDelimited(!isPlain);
+    if (isAscii(delimiter.front()))
+        m_matters[delimiter.front()] = true;
+    else
+        m_skips = false;
 }
 
 template <class Unit> bool SqlScanner<Unit>::finishLone(Text text, bool last)
@@ -597,7 +613,10 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
     m_readElse = false;
     switch (m_kind) {
     case TokenKind::Space:
+        return;
     case TokenKind::Comment:
+        if (m_isForClient)
+            endPiece(Ending::Behind);
         return;
     case TokenKind::ClientLine:
         endPiece(Ending::Before);
@@ -605,7 +624,7 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
     case TokenKind::Word: {
         const Keyword word(text.substr(m_start, m_position - m_start));
         m_begun = true;
-        m_readElse = word == "ELSE";
+        m_readElse = isSqlServerType(m_dialect) && word == "ELSE";
         if (m_rules.readsWords())
             m_rules.word(word);
         return;
@@ -619,8 +638,7 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
     }
 
     const Unit mark = text[m_start];
-    const bool ends = m_isDelimiter
-        || (mark == ';' && m_delimiter == ";" && !m_executable && m_rules.endsAtSemicolon());
+    const bool ends = m_isDelimiter || (mark == ';' && !m_executable && m_rules.endsAtSemicolon());
     if (ends) {
         const bool belongs = isSqlServerType(m_dialect) && m_begun;
         endPiece(belongs ? Ending::Behind : Ending::Before);

@@ -20,6 +20,8 @@ public:
 
     enum class Step { Token, More, End };
     Step next(Text text, bool last, SqlToken &token);
+    // What follows is read by another dialect of the same engine.
+    void setDialect(const Dialect &dialect) { m_dialect = dialect; }
 
     // Nothing before this is needed any more, unless a piece holds it.
     qsizetype unread() const { return m_open == Open::Nothing ? m_position : m_start; }
@@ -63,7 +65,8 @@ private:
     bool isWordUnit(Unit unit) const;
     bool isFirstOnLine(Text text, qsizetype position) const;
     bool isTextPrefix(std::string_view word) const;
-    bool standsAtDelimiter(Text text) const;
+    // None when more text must tell.
+    std::optional<bool> isAtDelimiter(Text text, bool last) const;
 
     // They recognise what stands at the position, and find its end; false when more text must
     // tell.
@@ -90,6 +93,7 @@ private:
     void judge(Text text);
     void endPiece(Ending ending);
     void readDelimiter(Text line);
+    void setDelimiter(const std::basic_string<Unit> &delimiter);
     void lookFor(std::string_view marks);
 
     Dialect m_dialect;
@@ -97,7 +101,7 @@ private:
     bool m_skips;
     std::array<bool, 128> m_matters = {}; // marks at which a skipping scan stops
     PieceRules m_rules;
-    std::string m_delimiter = ";";
+    std::basic_string<Unit> m_delimiter; // one that a DELIMITER line named
 
     qsizetype m_position = 0; // everything before is read
     qsizetype m_start = 0; // of the open token
@@ -108,6 +112,7 @@ private:
     TokenKind m_kind = TokenKind::Space;
     bool m_isDelimiter = false;
     bool m_isUnclosed = false;
+    bool m_isForClient = false; // a comment that the server would read as code
     Unit m_quote = 0;
     bool m_doubles = true; // a doubled quote stays inside
     std::basic_string<Unit> m_closer;

@@ -16,6 +16,8 @@ public:
 
     // The pieces that end in this text, which may since have grown.
     QList<SqlPiece> read(Text text, bool last);
+    // One piece of a whole text, read by the dialect that holds by now.
+    std::optional<SqlPiece> next(Text text, const Dialect &dialect);
 
     // No piece to come begins before this.
     qsizetype finished() const { return m_start >= 0 ? m_start : m_scanner.unread(); }
@@ -25,6 +27,7 @@ public:
 private:
     using Scanner = SqlScanner<Unit>;
 
+    bool readToken(Text text, bool last);
     void take(Text text, const SqlToken &token);
     void endPiece(Text text, qsizetype end);
     void endAtSemicolon(Text text);
@@ -37,19 +40,42 @@ private:
     qsizetype m_end = -1; // behind a ";" that ends the piece unless ELSE follows
     qsizetype m_next = -1; // the first comment behind that
     bool m_atData = false;
+    bool m_atEnd = false;
 };
 
 template <class Unit> QList<SqlPiece> PieceCutter<Unit>::read(Text text, bool last)
 {
+    while (readToken(text, last))
+        continue;
+    return std::exchange(m_pieces, {});
+}
+
+template <class Unit>
+std::optional<SqlPiece> PieceCutter<Unit>::next(Text text, const Dialect &dialect)
+{
+    m_scanner.setDialect(dialect);
+    while (m_pieces.isEmpty() && readToken(text, true))
+        continue;
+    return m_pieces.isEmpty() ? std::nullopt : std::optional(m_pieces.takeFirst());
+}
+
+// False when there is none, or none that matters.
+template <class Unit> bool PieceCutter<Unit>::readToken(Text text, bool last)
+{
+    if (m_atData || m_atEnd)
+        return false;
     SqlToken token;
-    while (!m_atData && m_scanner.next(text, last, token) == Scanner::Step::Token)
+    if (m_scanner.next(text, last, token) == Scanner::Step::Token) {
         take(text, token);
-    if (last && !m_atData) {
+        return true;
+    }
+    m_atEnd = last;
+    if (last) {
         if (m_end >= 0)
             endAtSemicolon(text);
         endPiece(text, text.size());
     }
-    return std::exchange(m_pieces, {});
+    return false;
 }
 
 template <class Unit> void PieceCutter<Unit>::drop(Text text, qsizetype count)
@@ -67,7 +93,7 @@ template <class Unit> void PieceCutter<Unit>::take(Text text, const SqlToken &to
         return;
     const bool isComment = token.kind == TokenKind::Comment && !m_scanner.isUnclosedComment();
     if (m_end >= 0) {
-        if (isComment) {
+        if (isComment && m_scanner.ending() == Scanner::Ending::None) {
             if (m_next < 0)
                 m_next = token.start;
             return;
@@ -117,6 +143,18 @@ template <class Unit> void PieceCutter<Unit>::endPiece(Text text, qsizetype end)
 QList<SqlPiece> splitScript(const Dialect &dialect, QStringView script)
 {
     return PieceCutter<char16_t>(dialect).read({script.utf16(), size_t(script.size())}, true);
+}
+
+SqlScriptReader::SqlScriptReader(const Dialect &dialect, QStringView script)
+    : m_cutter(std::make_unique<PieceCutter<char16_t>>(dialect))
+    , m_script(script)
+{ }
+
+SqlScriptReader::~SqlScriptReader() = default;
+
+std::optional<SqlPiece> SqlScriptReader::next(const Dialect &dialect)
+{
+    return m_cutter->next({m_script.utf16(), size_t(m_script.size())}, dialect);
 }
 
 SqlScriptSplitter::SqlScriptSplitter(const Dialect &dialect)

@@ -25,6 +25,22 @@ QList<SqlPiece> splitScript(const Dialect &dialect, QStringView script);
 
 template <class Unit> class PieceCutter;
 
+// The same piece by piece, for a session that runs them: a statement may change how quotes are read
+// behind it.
+class SqlScriptReader
+{
+public:
+    SqlScriptReader(const Dialect &dialect, QStringView script);
+    ~SqlScriptReader();
+
+    // `dialect` is how the session reads by now.
+    std::optional<SqlPiece> next(const Dialect &dialect);
+
+private:
+    std::unique_ptr<PieceCutter<char16_t>> m_cutter;
+    QStringView m_script;
+};
+
 // Cuts a script in UTF-8 that comes in chunks of any size, in the memory of its longest statement.
 // The places of its pieces are bytes from the beginning of the script.
 class SqlScriptSplitter

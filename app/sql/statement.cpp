@@ -21,25 +21,22 @@ static bool isWriting(const Dialect &dialect, std::string_view keyword)
 // Keywords, types and functions of every engine, which stand before a "(" without any effect.
 static bool isHarmlessCall(std::string_view keyword)
 {
-    static constexpr std::string_view harmless[]
-        = {"ABS",       "ALL",         "AND",      "ANY",       "ARRAY",        "AS",
-           "AVG",       "BETWEEN",     "BINARY",   "BIT",       "BY",           "CASE",
-           "CAST",      "CEIL",        "CEILING",  "CHAR",      "CHARACTER",    "COALESCE",
-           "CONCAT",    "CONVERT",     "COUNT",    "DATETIME",  "DECIMAL",      "DENSE_RANK",
-           "DISTINCT",  "ELSE",        "EXCEPT",   "EXISTS",    "EXTRACT",      "FETCH",
-           "FILTER",    "FIRST_VALUE", "FLOAT",    "FLOOR",     "FROM",         "GROUP",
-           "HAVING",    "IF",          "IN",       "INT",       "INTERSECT",    "JOIN",
-           "LAG",       "LAST_VALUE",  "LATERAL",  "LEAD",      "LEFT",         "LENGTH",
-           "LIKE",      "LIMIT",       "LOWER",    "LTRIM",     "MATERIALIZED", "MAX",
-           "MIN",       "MINUS",       "MOD",      "NCHAR",     "NOT",          "NTILE",
-           "NULLIF",    "NUMBER",      "NUMERIC",  "NVARCHAR",  "NVARCHAR2",    "OFFSET",
-           "ON",        "OR",          "OVER",     "PARTITION", "POWER",        "RANK",
-           "REPLACE",   "RIGHT",       "ROUND",    "ROW",       "ROWS",         "ROW_NUMBER",
-           "RTRIM",     "SELECT",      "SETS",     "SIGN",      "SOME",         "SQRT",
-           "SUBSTR",    "SUBSTRING",   "SUM",      "THEN",      "TIME",         "TIMESTAMP",
-           "TOP",       "TRIM",        "UNION",    "UPPER",     "USING",        "VALUES",
-           "VARBINARY", "VARCHAR",     "VARCHAR2", "WHEN",      "WHERE",        "WITH",
-           "WITHIN"};
+    static constexpr std::string_view harmless[] = {
+        "ABS",       "ALL",        "AND",        "ANY",      "ARRAY",        "AS",      "AVG",
+        "BETWEEN",   "BINARY",     "BIT",        "BY",       "CASE",         "CAST",    "CEIL",
+        "CEILING",   "CHAR",       "CHARACTER",  "COALESCE", "CONCAT",       "CONVERT", "COUNT",
+        "DATETIME",  "DECIMAL",    "DENSE_RANK", "DISTINCT", "ELSE",         "EXCEPT",  "EXISTS",
+        "EXPLAIN",   "EXTRACT",    "FETCH",      "FILTER",   "FIRST_VALUE",  "FLOAT",   "FLOOR",
+        "FROM",      "GROUP",      "HAVING",     "IF",       "IN",           "INT",     "INTERSECT",
+        "JOIN",      "LAG",        "LAST_VALUE", "LATERAL",  "LEAD",         "LEFT",    "LENGTH",
+        "LIKE",      "LIMIT",      "LOWER",      "LTRIM",    "MATERIALIZED", "MAX",     "MIN",
+        "MINUS",     "MOD",        "NCHAR",      "NOT",      "NTILE",        "NULLIF",  "NUMBER",
+        "NUMERIC",   "NVARCHAR",   "NVARCHAR2",  "OFFSET",   "ON",           "OR",      "OVER",
+        "PARTITION", "POWER",      "RANK",       "REPLACE",  "RIGHT",        "ROUND",   "ROW",
+        "ROWS",      "ROW_NUMBER", "RTRIM",      "SELECT",   "SETS",         "SIGN",    "SOME",
+        "SQRT",      "SUBSTR",     "SUBSTRING",  "SUM",      "THEN",         "TIME",    "TIMESTAMP",
+        "TOP",       "TRIM",       "UNION",      "UPPER",    "USING",        "VALUES",  "VARBINARY",
+        "VARCHAR",   "VARCHAR2",   "WHEN",       "WHERE",    "WITH",         "WITHIN"};
     static_assert(std::is_sorted(std::begin(harmless), std::end(harmless)));
     return std::binary_search(std::begin(harmless), std::end(harmless), keyword);
 }
@@ -56,6 +53,7 @@ public:
     StatementInfo info() const;
 
 private:
+    void takeHead(const CodeReader<Unit> &code);
     void lookForWrites(const CodeReader<Unit> &code);
     void lookForCalls(const CodeReader<Unit> &code);
     void lookForSchemaChanges(const CodeReader<Unit> &code);
@@ -69,7 +67,9 @@ private:
 
     Dialect m_dialect;
     QString m_verb;
-    std::vector<std::string> m_head; // the first words, empty for all that is no keyword
+    // The first words without options in parentheses, empty for all that is no keyword.
+    std::vector<std::string> m_head;
+    bool m_inOptions = false;
     std::string m_previous;
     bool m_ended = false; // behind a ";"
     bool m_isSeveral = false;
@@ -103,10 +103,18 @@ template <class Unit> void StatementJudge<Unit>::take(const CodeReader<Unit> &co
     lookForWrites(code);
     lookForCalls(code);
     lookForSchemaChanges(code);
-    if (m_head.size() < 4)
-        m_head.emplace_back(keyword);
+    takeHead(code);
     lookForPasswords(code);
     m_previous = keyword;
+}
+
+template <class Unit> void StatementJudge<Unit>::takeHead(const CodeReader<Unit> &code)
+{
+    // REINDEX (VERBOSE) SCHEMA a
+    m_inOptions |= m_head.size() == 1 && code.isMark('(');
+    if (!m_inOptions && m_head.size() < 5)
+        m_head.emplace_back(code.keyword());
+    m_inOptions &= !code.isMark(')');
 }
 
 template <class Unit> void StatementJudge<Unit>::lookForWrites(const CodeReader<Unit> &code)
@@ -144,7 +152,8 @@ template <class Unit> void StatementJudge<Unit>::lookForPasswords(const CodeRead
 {
     const std::string_view keyword = code.keyword();
     if (m_head.size() == 1 || isSqlServerType(m_dialect))
-        m_concernsUsers |= isOneOf(keyword, {"CREATE", "ALTER", "GRANT", "CHANGE"})
+        m_concernsUsers
+            |= isOneOf(keyword, {"CREATE", "ALTER", "GRANT", "CHANGE", "START", "CLONE"})
             || (keyword == "SET" && m_head.size() == 1);
     if (!m_concernsUsers)
         return;
@@ -197,19 +206,25 @@ template <class Unit> bool StatementJudge<Unit>::standsAlone() const
     if (isSqlServerType(m_dialect))
         return isOneOf(verb, {"BACKUP", "RESTORE", "RECONFIGURE"})
             || (verb == "ALTER" && object == "DATABASE");
+    if (isSqliteType(m_dialect))
+        return isOneOf(verb, {"ATTACH", "DETACH"});
     if (!isPostgresFamilyType(m_dialect))
         return false;
+    if (verb == "CLUSTER") // every table
+        return m_head.size() == (object == "VERBOSE" ? 2 : 1);
+    if (verb == "ALTER" && isOneOf(object, {"DATABASE", "SUBSCRIPTION"}))
+        return isOneOf(headWord(4), {"TABLESPACE", "PUBLICATION"});
     return (m_isConcurrent && isOneOf(verb, {"CREATE", "DROP", "ALTER", "REINDEX"}))
         || (isOneOf(verb, {"CREATE", "DROP"}) && isOneOf(object, {"TABLESPACE", "SUBSCRIPTION"}))
-        || (verb == "ALTER" && object == "SYSTEM")
-        || (verb == "REINDEX" && isOneOf(object, {"DATABASE", "SYSTEM"}));
+        || (verb == "ALTER" && object == "SYSTEM") || (verb == "DISCARD" && object == "ALL")
+        || (verb == "REINDEX" && isOneOf(object, {"DATABASE", "SCHEMA", "SYSTEM"}));
 }
 
 template <class Unit> bool StatementJudge<Unit>::controlsTransaction() const
 {
     const std::string_view verb = headWord(0);
     const std::string_view second = headWord(1);
-    if (isOneOf(verb, {"COMMIT", "ROLLBACK", "ABORT", "SAVEPOINT", "RELEASE", "END"}))
+    if (isOneOf(verb, {"COMMIT", "ROLLBACK", "ABORT", "SAVEPOINT", "RELEASE", "END", "XA"}))
         return true;
     if (isOneOf(verb, {"START", "PREPARE"}))
         return second == "TRANSACTION";

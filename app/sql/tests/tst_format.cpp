@@ -80,11 +80,21 @@ void TestFormat::formats_data()
                               "truncate  t", "drop  table t", "alter  table t add a int"})
         row(start, "postgres", QString(start), QString(start));
 
+    row("a dump", "sqlite",
+        u"pragma a=off;\ncreate  table t(key\n int);\ninsert into t values (1)"_qs,
+        u"pragma a=off;\ncreate  table t(key\n int);\nINSERT INTO t\nVALUES (1)"_qs);
+    row("a routine", "mysql",
+        u"select  1;\ndelimiter //\ncreate procedure p()\nbegin\n  select  1;\nend //\ndelimiter ;"_qs,
+        u"SELECT 1;\ndelimiter //\ncreate procedure p()\nbegin\n  select  1;\nend //\ndelimiter ;"_qs);
+    row("quotes of another kind", "mysql",
+        u"set  sql_mode = 'NO_BACKSLASH_ESCAPES';  select 'a\\', 'b  from  c'"_qs,
+        u"SET sql_mode = 'NO_BACKSLASH_ESCAPES';  select 'a\\', 'b  from  c'"_qs);
+
     row("a comment ends with its line", "mysql",
         u"select a from t where year = 2020 # old ones\nand void = 1"_qs,
         u"SELECT a\nFROM t\nWHERE year = 2020 # old ones\nAND void = 1"_qs);
     row("a comment keeps its line", "postgres", u"update t set a = 1;  \n\n  -- new\nselect a"_qs,
-        u"UPDATE t\nSET a = 1;\n-- new\nSELECT a"_qs);
+        u"UPDATE t\nSET a = 1;\n-- new\nselect a"_qs);
     row("names", "mssql", u"select t.from, t . set, @from, #set from #set"_qs,
         u"SELECT t.from, t . set, @from, #set\nFROM #set"_qs);
     row("parameters", "postgres", u"select :limit, $1"_qs, u"SELECT :limit, $1"_qs);

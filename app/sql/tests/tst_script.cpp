@@ -198,6 +198,7 @@ void TestScript::effects_data()
         QTest::newRow(sql) << dialect << QString(sql) << QString(expected);
     };
     row(postgres, "SELECT count(*), a.b FROM t WHERE lower(a) IN (1) AND (b)", "");
+    row(postgres, "EXPLAIN (ANALYZE) SELECT 1", "");
     row(postgres, "SELECT transfer(1, 2)", "calls");
     row(postgres, "SELECT app.count(1)", "calls");
     row(postgres, "SELECT \"transfer\" (1)", "calls");
@@ -211,6 +212,8 @@ void TestScript::effects_data()
     row(mySql, "/*!50001 CREATE VIEW v AS SELECT 1 */", "changes");
     row(mySql, "GRANT ALL ON a.* TO b IDENTIFIED BY \"x\"", "password");
     row(mySql, "CHANGE MASTER TO MASTER_PASSWORD = 'x'", "password");
+    row(mySql, "START SLAVE USER = 'a' PASSWORD = 'x'", "password");
+    row(mySql, "START GROUP_REPLICATION USER = 'a', PASSWORD = 'x'", "password");
     row(mySql, "SELECT 'x' AS password", "");
     row(sqlServer, "IF 1 = 1 DROP TABLE t", "changes");
     row(sqlServer, "EXEC sys.sp_rename 'a', 'b'", "changes");
