@@ -29,6 +29,11 @@ bool EngineRules::isUndoneWithTransaction(const StatementInfo &info) const
     return plainVerbs.contains(info.verb);
 }
 
+bool EngineRules::hasDatabase(EngineSession &, const QString &) const
+{
+    return false;
+}
+
 bool EngineRules::isDatabaseThere(const EngineError &) const
 {
     return false;
@@ -60,11 +65,9 @@ QString DatabaseAdapter::defaultDatabase() const
 
 Dialect DatabaseAdapter::dialect() const
 {
-    Dialect dialect = m_row.dialect();
+    const Dialect usual = m_row.dialect();
     // Until the server has told, the engine's usual reading holds.
-    if (!serverVersion().isEmpty())
-        dialect.backslashEscapes = m_editor.state().backslashEscapes;
-    return dialect;
+    return serverVersion().isEmpty() ? usual : m_editor.state().dialect(usual.engine);
 }
 
 QString DatabaseAdapter::serverVersion() const

@@ -22,6 +22,7 @@ struct StatementOutcome
     int statement = -1; // its number in the script; -1: the run failed before the first
     qsizetype start = 0; // its place in the script
     qsizetype length = 0;
+    Dialect dialect; // as which its text was read
     std::shared_ptr<const ResultTable> table; // none for a statement without columns
     qint64 count = -1; // rows in the table, or rows affected; -1: the server names none
     bool moreRows = false; // a limit cut the result
@@ -57,6 +58,8 @@ public:
     virtual bool wantsFreeDatabases(QStringView script) const;
     // Whether the end of the session undoes the statement together with the open transaction.
     virtual bool isUndoneWithTransaction(const StatementInfo &info) const;
+    // Asks the catalogue for a database of that name.
+    virtual bool hasDatabase(EngineSession &session, const QString &name) const;
     // Whether CREATE DATABASE failed since there is one of that name.
     virtual bool isDatabaseThere(const EngineError &error) const;
     // Asks the catalogue for the table behind a result whose columns tell their origin.

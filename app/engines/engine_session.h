@@ -3,6 +3,7 @@
 #include "engines/engine_error.h"
 #include "engines/result_table.h"
 #include "platform/dial_address.h"
+#include "sql/dialect.h"
 
 #include <QDeadlineTimer>
 #include <QStringView>
@@ -39,7 +40,11 @@ struct SessionState
     QString database;
     TransactionState transaction = TransactionState::None;
     bool backslashEscapes = false;
+    bool ansiQuotes = false; // told by MariaDB alone
     QString serverVersion;
+
+    // How the session reads SQL by now.
+    Dialect dialect(EngineId engine) const { return {engine, backslashEscapes, ansiQuotes}; }
 
     bool operator==(const SessionState &) const = default;
 };

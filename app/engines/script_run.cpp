@@ -50,6 +50,12 @@ static bool mayWrite(const StatementInfo &info)
     }
 }
 
+// Only these take a row limit: EXPLAIN ANALYZE reads too, but its rows are not those of a table.
+static bool isQuery(const StatementInfo &info)
+{
+    return info.role == StatementRole::PlainRead && info.verb != QLatin1String("EXPLAIN");
+}
+
 void ScriptRun::operator()(EngineSession &session) const
 {
     // Client libraries end there: a DELETE would lose its WHERE.
@@ -57,17 +63,22 @@ void ScriptRun::operator()(EngineSession &session) const
         throw EngineError(EngineError::NotSupported,
                           QStringLiteral("The script contains a character U+0000."));
     }
+    SqlScriptReader pieces(dialectOf(session), script);
     StatementOutcome place;
-    for (const SqlPiece &piece : splitScript(dialectOf(session), script)) {
-        if (piece.kind == PieceKind::Comment)
+    for (;;) {
+        place.dialect = dialectOf(session);
+        const std::optional<SqlPiece> piece = pieces.next(place.dialect);
+        if (!piece)
+            return;
+        if (piece->kind == PieceKind::Comment)
             continue;
         ++place.statement;
-        place.start = piece.start;
-        place.length = piece.length;
+        place.start = piece->start;
+        place.length = piece->length;
         log->begin(place, options.lastTableOnly);
-        if (piece.kind != PieceKind::Statement) {
+        if (piece->kind != PieceKind::Statement) {
             throw EngineError(EngineError::NotSupported,
-                              piece.kind == PieceKind::CopyFromStdin
+                              piece->kind == PieceKind::CopyFromStdin
                                   ? QStringLiteral("COPY FROM STDIN is not supported here.")
                                   : QStringLiteral("Commands of the server's own command-line "
                                                    "client are not supported here."));
@@ -79,7 +90,7 @@ void ScriptRun::operator()(EngineSession &session) const
 
 Dialect ScriptRun::dialectOf(const EngineSession &session) const
 {
-    return {row.dialect().engine, session.state().backslashEscapes};
+    return session.state().dialect(row.dialect().engine);
 }
 
 // False when an error ended the run.
@@ -87,9 +98,8 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) 
 {
     QElapsedTimer clock;
     clock.start();
-    const Dialect dialect = dialectOf(session);
     const QStringView text = QStringView(script).mid(place.start, place.length);
-    const StatementInfo info = statementInfo(dialect, text);
+    const StatementInfo info = statementInfo(place.dialect, text);
     ResultSink sink({options.rowLimit, options.byteLimit, keepRows});
     std::optional<EngineError> error;
     bool inTransaction = false;
@@ -99,7 +109,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) 
                 && session.state().transaction == TransactionState::None)
                 session.execute(QStringLiteral("BEGIN"));
             inTransaction = session.state().transaction != TransactionState::None;
-            send(session, {.text = text, .plainRead = info.role == StatementRole::PlainRead}, sink);
+            send(session, {.text = text, .plainRead = isQuery(info)}, sink);
         }
     } catch (const EngineError &failure) {
         error = failure;
@@ -133,19 +143,23 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) 
     return !error;
 }
 
-// A script that creates a database goes on inside it.
+// A script that makes a database goes on inside it. One that was there already may hold what the
+// next statements would change; only an import is meant for it all the same.
 void ScriptRun::send(EngineSession &session, const EngineSession::Statement &statement,
                      ResultSink &sink) const
 {
     const std::optional<QString> created = row.isFile
         ? std::nullopt
         : extractCreatedDatabaseName(dialectOf(session), statement.text);
+    const bool wasThere = created && !options.acceptExistingDatabase
+        && statement.text.contains(QLatin1String("EXISTS"), Qt::CaseInsensitive)
+        && rules->hasDatabase(session, *created);
     try {
         session.run(statement, sink);
     } catch (const EngineError &error) {
         if (!created || !options.acceptExistingDatabase || !rules->isDatabaseThere(error))
             throw;
     }
-    if (created)
+    if (created && !wasThere)
         session.useDatabase(*created);
 }

@@ -9,11 +9,13 @@ static bool lostLink(const StatementOutcome &outcome)
         && (outcome.error->kind == EngineError::LinkLost || outcome.error->mayHaveRun);
 }
 
-static void noteSuccess(RunEffects &effects, const Dialect &dialect, QStringView statement,
+static void noteSuccess(RunEffects &effects, const StatementOutcome &outcome, QStringView statement,
                         const StatementInfo &info)
 {
     effects.changedSchema = effects.changedSchema || info.changesSchema;
-    if (const auto name = extractCreatedDatabaseName(dialect, statement))
+    const auto name = extractCreatedDatabaseName(outcome.dialect, statement);
+    // The run goes on inside a database that it has made, but not in one that was there before.
+    if (name && name->compare(outcome.database, Qt::CaseInsensitive) == 0)
         effects.createdDatabase = *name;
 }
 
@@ -24,12 +26,17 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
     TransactionState transaction = before;
     auto outcome = outcomes.cbegin();
     int statement = -1;
-    for (const SqlPiece &piece : splitScript(dialect, sql)) {
-        if (piece.kind == PieceKind::Comment)
+    SqlScriptReader pieces(dialect, sql);
+    // What was sent is read as it was then.
+    const auto reading = [&] {
+        return outcome != outcomes.cend() && outcome->statement >= 0 ? outcome->dialect : dialect;
+    };
+    while (const std::optional<SqlPiece> piece = pieces.next(reading())) {
+        if (piece->kind == PieceKind::Comment)
             continue;
         ++statement;
-        const QStringView text = sql.sliced(piece.start, piece.length);
-        const StatementInfo info = statementInfo(dialect, text);
+        const QStringView text = sql.sliced(piece->start, piece->length);
+        const StatementInfo info = statementInfo(reading(), text);
         effects.setsPassword = effects.setsPassword || info.setsPassword;
         effects.isPlainRead
             = statement == 0 && info.role == StatementRole::PlainRead && !info.callsFunction;
@@ -51,7 +58,7 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
         effects.usedDatabase = effects.usedDatabase || info.verb == QLatin1String("USE");
         // What came before a failure stays done.
         if (succeeded)
-            noteSuccess(effects, dialect, text, info);
+            noteSuccess(effects, *std::prev(outcome), text, info);
     }
     return effects;
 }

@@ -7,9 +7,27 @@
 
 static constexpr int databaseExists = 1007;
 
+static QString textLiteral(const EngineSession &session, const QString &text)
+{
+    return sqlValueLiteral(session.state().dialect(EngineId::MySql),
+                           {.kind = ValueKind::Text, .bytes = text.toUtf8()});
+}
+
 class MySqlRules : public EngineRules
 {
 public:
+    bool hasDatabase(EngineSession &session, const QString &name) const override
+    {
+        // The server's files decide whether "Shop" and "shop" are one.
+        return session
+                   .query(QStringLiteral("SELECT 1 FROM information_schema.SCHEMATA "
+                                         "WHERE IF(@@lower_case_table_names = 0, "
+                                         "BINARY SCHEMA_NAME = %1, SCHEMA_NAME = %1)")
+                              .arg(textLiteral(session, name)))
+                   ->rowCount()
+            > 0;
+    }
+
     bool isDatabaseThere(const EngineError &error) const override
     {
         return error.number == databaseExists;
@@ -21,10 +39,6 @@ public:
         std::optional<EditSource> source = namedSource(table);
         if (!source)
             return std::nullopt;
-        const Dialect dialect{EngineId::MySql, session.state().backslashEscapes};
-        const auto literal = [&dialect](const QString &name) {
-            return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = name.toUtf8()});
-        };
         const auto keys = session.query(
             QStringLiteral("SELECT k.COLUMN_NAME FROM information_schema.TABLES t "
                            "LEFT JOIN information_schema.KEY_COLUMN_USAGE k "
@@ -32,7 +46,7 @@ public:
                            "AND k.CONSTRAINT_NAME = 'PRIMARY' "
                            "WHERE t.TABLE_SCHEMA = %1 AND t.TABLE_NAME = %2 "
                            "AND t.TABLE_TYPE = 'BASE TABLE' ORDER BY k.ORDINAL_POSITION")
-                .arg(literal(source->database), literal(source->table)));
+                .arg(textLiteral(session, source->database), textLiteral(session, source->table)));
         if (keys->rowCount() == 0)
             return std::nullopt; // a view, or a temporary table that only the editor's session sees
         for (qint64 row = 0; row < keys->rowCount(); ++row) {

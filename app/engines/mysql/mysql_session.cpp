@@ -187,7 +187,7 @@ bool MySqlSession::isLinkAlive()
 
 Dialect MySqlSession::dialect() const
 {
-    return {EngineId::MySql, state().backslashEscapes};
+    return state().dialect(EngineId::MySql);
 }
 
 SessionState MySqlSession::readState() const
@@ -202,6 +202,7 @@ SessionState MySqlSession::readState() const
         ? TransactionState::Open
         : TransactionState::None;
     state.backslashEscapes = !(status & SERVER_STATUS_NO_BACKSLASH_ESCAPES);
+    state.ansiQuotes = status & SERVER_STATUS_ANSI_QUOTES;
     state.serverVersion = QString::fromUtf8(mysql_get_server_info(m_link.get()));
     return state;
 }

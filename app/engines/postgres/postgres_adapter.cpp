@@ -2,29 +2,40 @@
 
 #include "engines/postgres/postgres_catalog.h"
 #include "engines/postgres/postgres_session.h"
-#include "sql/lexer.h"
+#include "sql/codereader.h"
+#include "sql/literals.h"
 
-// The words of a statement's code, in lower case.
-static QStringList wordsOf(const Dialect &dialect, QStringView statement)
+static bool setsReplicationRole(const Dialect &dialect, QStringView statement)
 {
-    QStringList words;
-    SqlLexer<char16_t> lexer(dialect,
-                             std::u16string_view(statement.utf16(), size_t(statement.size())));
-    SqlToken token;
-    while (lexer.next(token)) {
-        if (token.kind == TokenKind::Word)
-            words.append(statement.mid(token.start, token.length).toString().toLower());
-    }
-    return words;
+    CodeReader<char16_t> code(dialect, unitsOf(statement));
+    if (!code.next() || code.keyword() != "SET" || !code.next())
+        return false;
+    const bool hasScope = isOneOf(code.keyword(), {"SESSION", "LOCAL"});
+    return (!hasScope || code.next())
+        && toString(code.text())
+               .compare(QLatin1String("session_replication_role"), Qt::CaseInsensitive)
+        == 0;
 }
 
-static bool setsReplicationRole(const QStringList &words)
+// The functions that a statement calls, in lower case: not those that it creates, drops or grants.
+static QStringList callsOf(const Dialect &dialect, QStringView statement)
 {
-    if (words.value(0) != QLatin1String("set"))
-        return false;
-    const bool hasScope
-        = words.value(1) == QLatin1String("session") || words.value(1) == QLatin1String("local");
-    return words.value(hasScope ? 2 : 1) == QLatin1String("session_replication_role");
+    QStringList calls;
+    CodeReader<char16_t> code(dialect, unitsOf(statement));
+    if (!code.next() || isOneOf(code.keyword(), {"DROP", "COMMENT", "GRANT", "REVOKE"}))
+        return calls;
+    QString name;
+    bool isNamedOnly = false;
+    while (code.next()) {
+        isNamedOnly |= isOneOf(code.keyword(), {"FUNCTION", "ROUTINE"});
+        if (code.isMark('(')) {
+            if (!isNamedOnly)
+                calls.append(name);
+            isNamedOnly = false;
+        }
+        name = toString(code.text()).toLower();
+    }
+    return calls;
 }
 
 static bool functionExists(EngineSession &session, const QString &name)
@@ -94,14 +105,14 @@ public:
             }))
             return true;
 
-        const QStringList words
-            = wordsOf({EngineId::Postgres, session.state().backslashEscapes}, statement);
-        if (m_row.skipsReplicationRole && setsReplicationRole(words))
+        const Dialect dialect = session.state().dialect(EngineId::Postgres);
+        if (m_row.skipsReplicationRole && setsReplicationRole(dialect, statement))
             return false;
         if (m_row.uuidHelpers && session.state().transaction == TransactionState::None) {
-            if (words.contains(marks[1]))
+            const QStringList calls = callsOf(dialect, statement);
+            if (calls.contains(marks[1]))
                 provideRandomUuid(session);
-            if (words.contains(marks[2]))
+            if (calls.contains(marks[2]))
                 provideGeneratedUuid(session);
         }
         return true;
@@ -115,6 +126,17 @@ public:
     }
 
     bool isUndoneWithTransaction(const StatementInfo &) const override { return true; }
+
+    bool hasDatabase(EngineSession &session, const QString &name) const override
+    {
+        const SqlValue value{.kind = ValueKind::Text, .bytes = name.toUtf8()};
+        const QString literal = sqlValueLiteral(session.state().dialect(EngineId::Postgres), value);
+        return session
+                   .query(QStringLiteral("SELECT 1 FROM pg_catalog.pg_database WHERE datname = ")
+                          + literal)
+                   ->rowCount()
+            > 0;
+    }
 
     bool isDatabaseThere(const EngineError &error) const override
     {

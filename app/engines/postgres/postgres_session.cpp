@@ -396,7 +396,7 @@ void PostgresSession::send(const QByteArray &sql)
 
 void PostgresSession::runStatement(const Statement &statement, ResultSink &sink)
 {
-    const Dialect dialect{EngineId::Postgres, state().backslashEscapes};
+    const Dialect dialect = state().dialect(EngineId::Postgres);
     const QString verb = statementInfo(dialect, statement.text).verb;
     Reading reading{.sink = sink};
     reading.tellsOrigin

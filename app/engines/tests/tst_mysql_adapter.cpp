@@ -66,6 +66,9 @@ private Q_SLOTS:
     void takes_no_subquery_for_a_table_data();
     void takes_no_subquery_for_a_table();
     void sends_no_local_file();
+    void reads_quotes_as_the_session_does_data();
+    void reads_quotes_as_the_session_does();
+    void stays_outside_a_database_that_was_there();
 
 private:
     QString m_database;
@@ -323,6 +326,42 @@ void MySqlAdapterTest::sends_no_local_file()
     QVERIFY(outcomes.last().error);
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT COUNT(*) FROM t")))),
              QStringLiteral("0"));
+}
+
+void MySqlAdapterTest::reads_quotes_as_the_session_does_data()
+{
+    QTest::addColumn<QString>("script");
+    QTest::newRow("no escapes") << QStringLiteral(
+        "SET sql_mode = 'NO_BACKSLASH_ESCAPES'; SELECT 'a\\'; SELECT ';'; SET sql_mode = '';"
+        "SELECT 'it\\'s;'");
+    QTest::newRow("names in double quotes") << QStringLiteral(
+        "CREATE TABLE `a\\` (b INT); SET sql_mode = 'ANSI_QUOTES'; SELECT \"b\" FROM \"a\\\";"
+        "SET sql_mode = ''; SELECT \"it's;\"");
+}
+
+void MySqlAdapterTest::reads_quotes_as_the_session_does()
+{
+    QFETCH(QString, script);
+    const auto adapter = connectedTo(m_database);
+    const auto outcomes = awaited(adapter->run(script));
+    QCOMPARE(rowsOf(outcomes), QStringLiteral("it's;"));
+    QCOMPARE(outcomes.size(), 5);
+}
+
+void MySqlAdapterTest::stays_outside_a_database_that_was_there()
+{
+    MariaDbServer &server = MariaDbServer::instance();
+    const QString archive = server.createDatabase();
+    server.query(QStringLiteral("CREATE TABLE t (a INT)"), archive);
+    const auto adapter = connectedTo(m_database);
+    const QString script = QStringLiteral("CREATE TABLE IF NOT EXISTS t (a INT);"
+                                          "CREATE DATABASE IF NOT EXISTS %1; DROP TABLE t");
+    QVERIFY(!awaited(adapter->run(script.arg(archive))).last().error);
+    QCOMPARE(adapter->currentDatabase(), m_database);
+    QCOMPARE(server.query(QStringLiteral("SHOW TABLES"), archive), QStringLiteral("t\n"));
+
+    QVERIFY(awaited(adapter->run(script.arg(m_database + QStringLiteral("_new")))).last().error);
+    QCOMPARE(adapter->currentDatabase(), m_database + QStringLiteral("_new"));
 }
 
 QTEST_GUILESS_MAIN(MySqlAdapterTest)

@@ -39,6 +39,8 @@ private Q_SLOTS:
     void ends_the_run_at_what_only_a_client_can_do();
     void follows_the_rows_of_its_relatives();
     void provides_missing_uuid_functions();
+    void provides_no_function_that_is_only_named();
+    void reads_quotes_as_the_session_does();
 };
 
 void PostgresAdapterTest::reads_values_by_their_type_data()
@@ -323,6 +325,28 @@ void PostgresAdapterTest::provides_missing_uuid_functions()
     QVERIFY(
         awaited(connectAs(u"aws redshift", server)->run(QString::fromLatin1(script))).last().error);
     QCOMPARE(lastRows(*server.connect(), script), QStringLiteral("36"));
+}
+
+void PostgresAdapterTest::provides_no_function_that_is_only_named()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    const auto outcomes = awaited(server.connect()->run(
+        QStringLiteral("DROP FUNCTION IF EXISTS uuid_generate_v4();"
+                       "CREATE FUNCTION public.uuid_generate_v4() RETURNS uuid LANGUAGE sql AS "
+                       "'SELECT gen_random_uuid()';"
+                       "GRANT EXECUTE ON FUNCTION uuid_generate_v4() TO PUBLIC")));
+    QVERIFY(!outcomes.last().error);
+    QCOMPARE(server.look(QStringLiteral("SELECT extname FROM pg_extension")),
+             QStringLiteral("plpgsql\n"));
+}
+
+void PostgresAdapterTest::reads_quotes_as_the_session_does()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    const auto outcomes = awaited(server.connect()->run(QStringLiteral(
+        "SELECT 'a\\'; SET standard_conforming_strings = off; SELECT 'it\\'s;'; SELECT 2")));
+    QCOMPARE(rowsOf(outcomes), QStringLiteral("2"));
+    QCOMPARE(outcomes.size(), 4);
 }
 
 QTEST_GUILESS_MAIN(PostgresAdapterTest)

@@ -1,0 +1,94 @@
+#include "everyday_statements.h"
+#include "test_engine.h"
+#include "testing/awaited.h"
+
+#include <QTest>
+
+#include <span>
+
+using Statements = std::span<const EverydayStatement>;
+
+// As the editor runs a text.
+static const RunOptions limits{.rowLimit = 1'000'000,
+                               .byteLimit = qint64(1) << 30,
+                               .lastTableOnly = true,
+                               .timeout = std::chrono::seconds(60)};
+
+static QString described(const StatementOutcome &outcome)
+{
+    if (outcome.error)
+        return QStringLiteral("! ") + outcome.error->message;
+    if (outcome.table)
+        return QStringLiteral("= ") + rowsOf(*outcome.table);
+    return outcome.count < 0 ? QStringLiteral("done") : QString::number(outcome.count);
+}
+
+// All results of the last statement.
+static QString described(const QList<StatementOutcome> &outcomes)
+{
+    QStringList results;
+    for (const StatementOutcome &outcome : outcomes) {
+        if (outcome.statement == outcomes.last().statement)
+            results.append(described(outcome));
+    }
+    return results.join(QStringLiteral("; "));
+}
+
+class EverydayStatementsTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void run_as_the_editor_runs_them_data();
+    void run_as_the_editor_runs_them();
+};
+
+void EverydayStatementsTest::run_as_the_editor_runs_them_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<Statements>("statements");
+    QTest::addColumn<bool>("autoCommit");
+    const auto rows = [](const char *engine, const Statements &statements) {
+        for (const bool autoCommit : {true, false})
+            QTest::addRow("%s, auto commit %s", engine, autoCommit ? "on" : "off")
+                << QString::fromLatin1(engine) << statements << autoCommit;
+    };
+    rows("postgresql", postgresStatements);
+    rows("mariadb", mariaDbStatements);
+    rows("sqlite", sqliteStatements);
+}
+
+void EverydayStatementsTest::run_as_the_editor_runs_them()
+{
+    QFETCH(QString, engine);
+    QFETCH(Statements, statements);
+    QFETCH(bool, autoCommit);
+    const TestEngine server(engine);
+    const auto adapter = server.connect();
+    adapter->setAutoCommit(autoCommit);
+    QStringList outcomes;
+    QStringList expected;
+    for (const EverydayStatement &statement : statements) {
+        const QString sql = QString::fromUtf8(statement.sql);
+        QString outcome = described(awaited(adapter->run(sql, limits)));
+        if (const TransactionState state = adapter->transactionState();
+            state != TransactionState::None) {
+            outcome.prepend(u'*');
+            const bool failed = state == TransactionState::Failed;
+            awaited(adapter->run(failed ? QStringLiteral("ROLLBACK") : QStringLiteral("COMMIT")));
+        }
+        QString wanted = QString::fromUtf8(statement.outcome);
+        if (autoCommit && wanted.startsWith(u'*'))
+            wanted.remove(0, 1);
+        const QString beginning = wanted.chopped(std::min<qsizetype>(3, wanted.size()));
+        if (wanted.endsWith(QLatin1String("...")) && outcome.startsWith(beginning)
+            && outcome != beginning)
+            outcome = wanted;
+        outcomes.append(sql + QStringLiteral(" -> ") + outcome);
+        expected.append(sql + QStringLiteral(" -> ") + wanted);
+    }
+    QCOMPARE(outcomes, expected);
+}
+
+QTEST_GUILESS_MAIN(EverydayStatementsTest)
+#include "tst_everyday_statements.moc"
