@@ -65,6 +65,8 @@ void PieceRules::word(std::string_view keyword)
 void PieceRules::mark(char mark)
 {
     m_complete = false;
+    if (mark == '>' && m_previous == ">" && isMySqlType(m_dialect))
+        mark = ':'; // a label is <<name>> in the mode for Oracle
     if (mark == '(') {
         ++m_parentheses;
     } else if (mark == ')') {

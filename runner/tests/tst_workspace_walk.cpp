@@ -66,7 +66,7 @@ static QString formattedUpdate(int amount)
 static QString formattedScript(const Place &place)
 {
     return QString("UPDATE item\nSET price = price + 1\nWHERE id = 1;\n"
-                   "-- first; then read %1\nSELECT *\nFROM item\nORDER BY id;")
+                   "-- first; then read %1\nselect * from item order by id;")
         .arg(place.profile.name);
 }
 
