@@ -1,0 +1,52 @@
+#include "sessions/run_effects.h"
+
+#include <QTest>
+
+static StatementOutcome outcomeOf(int statement, const Dialect &dialect,
+                                  const QString &database = {})
+{
+    StatementOutcome outcome;
+    outcome.statement = statement;
+    outcome.dialect = dialect;
+    outcome.database = database;
+    return outcome;
+}
+
+class RunEffectsTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void reads_each_statement_as_it_was_sent();
+    void tells_of_databases_that_the_run_made();
+};
+
+void RunEffectsTest::reads_each_statement_as_it_was_sent()
+{
+    const Dialect escapes{EngineId::MySql, true};
+    const Dialect plain{EngineId::MySql, false};
+    const RunEffects effects = effectsOfRun(
+        plain,
+        u"SELECT 'it\\'s;'; SET sql_mode = 'NO_BACKSLASH_ESCAPES'; SELECT 'a\\';"
+        u"DROP TABLE t; SET PASSWORD = 'x'",
+        {outcomeOf(0, escapes), outcomeOf(1, escapes), outcomeOf(2, plain), outcomeOf(3, plain)},
+        TransactionState::None);
+    QVERIFY(effects.changedSchema);
+    QVERIFY(effects.mayHaveWritten);
+    QVERIFY(effects.setsPassword); // although it was not sent
+}
+
+void RunEffectsTest::tells_of_databases_that_the_run_made()
+{
+    const Dialect dialect{EngineId::MySql, true};
+    const auto created = [&](const QString &database) {
+        return effectsOfRun(dialect, u"CREATE DATABASE IF NOT EXISTS shop",
+                            {outcomeOf(0, dialect, database)}, TransactionState::None)
+            .createdDatabase;
+    };
+    QCOMPARE(created(QStringLiteral("shop")), QStringLiteral("shop"));
+    QCOMPARE(created(QStringLiteral("old")), QString());
+}
+
+QTEST_APPLESS_MAIN(RunEffectsTest)
+#include "tst_run_effects.moc"
