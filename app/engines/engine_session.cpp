@@ -114,6 +114,7 @@ void EngineSession::run(const Statement &statement, ResultSink &sink)
     } catch (const std::bad_alloc &) {
         failure = EngineError(EngineError::Server,
                               QStringLiteral("The result needs more memory than there is."));
+        failure->mayHaveRun = !statement.plainRead;
     }
     const bool severed = leave();
     const bool lost = failure && (severed || failure->kind == EngineError::LinkLost);

@@ -103,6 +103,7 @@ public:
     }
 
     void endTable();
+    void dropTable() { m_builder.reset(); } // with all rows so far
     // A result without columns.
     void addCount(qint64 affectedRows);
 

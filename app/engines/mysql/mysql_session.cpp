@@ -26,6 +26,8 @@ using uchar = unsigned char;
 
 static constexpr unsigned connectSeconds = 10;
 static constexpr unsigned binaryCharacterSet = 63;
+static constexpr char characterSet[] = "utf8mb4";
+static constexpr unsigned anyDecimals = 31; // a column of doubles without a fixed number of them
 
 // A server drops a reader that pauses longer than this, and a reader of batches does pause.
 static constexpr char initialStatement[]
@@ -86,7 +88,7 @@ MySqlSession::Link MySqlSession::dial(const ServerLogin &login, const QString &d
     const unsigned protocol = MYSQL_PROTOCOL_TCP;
     mysql_options(link.get(), MYSQL_OPT_PROTOCOL, &protocol);
     mysql_options(link.get(), MYSQL_OPT_CONNECT_TIMEOUT, &connectSeconds);
-    mysql_options(link.get(), MYSQL_SET_CHARSET_NAME, "utf8mb4");
+    mysql_options(link.get(), MYSQL_SET_CHARSET_NAME, characterSet);
     mysql_options(link.get(), MYSQL_INIT_COMMAND, initialStatement);
     // Else a server could ask for any file of this machine.
     const unsigned localFiles = 0;
@@ -160,6 +162,8 @@ void MySqlSession::open(const ServerLogin &login, const QString &database)
     }
     m_link = std::move(link);
     m_selectLimit = 0;
+    m_ownSelectLimit = "DEFAULT";
+    m_mayOwnSelectLimit = false;
 }
 
 void MySqlSession::closeLink()
@@ -284,6 +288,7 @@ void MySqlSession::runStatement(const Statement &statement, ResultSink &sink)
         limitSelects(statement, sink);
         send(statement.text.toUtf8());
         readResults(statement, sink);
+        restoreCharacterSet();
     } catch (EngineError &error) {
         if (error.kind != EngineError::LinkLost)
             refreshStatus();
@@ -339,10 +344,50 @@ static Diagnostics diagnosticsReadBy(const Dialect &dialect, QStringView sql)
     return Diagnostics::None;
 }
 
+// Our texts are in UTF-8, and so is what we read. A statement may have set another character set,
+// in which the next would be stored as garbage.
+void MySqlSession::restoreCharacterSet()
+{
+    // Names and values take turns.
+    const char *text = nullptr;
+    size_t length = 0;
+    QByteArray name;
+    bool isForeign = false;
+    for (int end = mysql_session_track_get_first(m_link.get(), SESSION_TRACK_SYSTEM_VARIABLES,
+                                                 &text, &length);
+         end == 0; end = mysql_session_track_get_next(m_link.get(), SESSION_TRACK_SYSTEM_VARIABLES,
+                                                      &text, &length)) {
+        const QByteArray word(text, qsizetype(length));
+        if (name.isEmpty()) {
+            name = word;
+            continue;
+        }
+        const bool isOurs = name == "character_set_client" || name == "character_set_results";
+        isForeign |= isOurs && word != characterSet;
+        name.clear();
+    }
+    if (isForeign)
+        send(QByteArray("SET NAMES ") + characterSet);
+}
+
+QByteArray MySqlSession::ownSelectLimit()
+{
+    send("SELECT @@sql_select_limit");
+    const std::unique_ptr<MYSQL_RES, void (*)(MYSQL_RES *)> result(mysql_store_result(m_link.get()),
+                                                                   mysql_free_result);
+    const MYSQL_ROW row = result ? mysql_fetch_row(result.get()) : nullptr;
+    if (!row)
+        throw lastError();
+    return row[0];
+}
+
 void MySqlSession::limitSelects(const Statement &statement, const ResultSink &sink)
 {
     const qint64 rows = sink.limits().rows;
-    const qint64 limit = statement.plainRead && rows > 0 ? rows + 1 : 0;
+    const bool namesLimit
+        = statement.text.contains(QLatin1String("sql_select_limit"), Qt::CaseInsensitive);
+    m_mayOwnSelectLimit |= namesLimit;
+    const qint64 limit = statement.plainRead && rows > 0 && !namesLimit ? rows + 1 : 0;
     if (limit == m_selectLimit)
         return;
     // A SET would wipe what such a statement asks for. Its few rows may keep the limit of before;
@@ -350,7 +395,12 @@ void MySqlSession::limitSelects(const Statement &statement, const ResultSink &si
     const Diagnostics diagnostics = diagnosticsReadBy(dialect(), statement.text);
     if (diagnostics == (m_selectLimit == 0 ? Diagnostics::Selected : Diagnostics::Listed))
         return;
-    send("SET sql_select_limit = " + (limit ? QByteArray::number(limit) : "DEFAULT"));
+    if (m_selectLimit == 0 && m_mayOwnSelectLimit) {
+        m_ownSelectLimit = ownSelectLimit();
+        if (m_ownSelectLimit.toULongLong() <= quint64(limit))
+            return;
+    }
+    send("SET sql_select_limit = " + (limit ? QByteArray::number(limit) : m_ownSelectLimit));
     m_selectLimit = limit;
 }
 
@@ -493,15 +543,22 @@ static QList<ResultColumn> columnsOf(const Dialect &dialect, QStringView sql, MY
     return columns;
 }
 
+// ZEROFILL, and the YEAR 0000.
+static bool hasLeadingZeros(std::string_view digits)
+{
+    return digits.size() > 1 && digits[0] == '0' && digits[1] != '.';
+}
+
 static void addWholeNumber(ResultTableBuilder &rows, int column, std::string_view digits)
 {
     qint64 number = 0;
     const char *const end = digits.data() + digits.size();
     const auto [rest, error] = std::from_chars(digits.data(), end, number);
-    if (error == std::errc() && rest == end) [[likely]]
+    const bool fits = error == std::errc() && rest == end; // else it is unsigned and beyond
+    if (fits && !hasLeadingZeros(digits)) [[likely]]
         rows.addInt(column, number);
     else
-        rows.addBytes(column, ValueKind::Decimal, digits); // unsigned, beyond the signed range
+        rows.addBytes(column, ValueKind::Decimal, digits);
 }
 
 static void addBits(ResultTableBuilder &rows, int column, std::string_view bytes)
@@ -517,6 +574,10 @@ static void addBits(ResultTableBuilder &rows, int column, std::string_view bytes
 
 static void addDouble(ResultTableBuilder &rows, int column, std::string_view digits)
 {
+    if (hasLeadingZeros(digits)) {
+        rows.addBytes(column, ValueKind::Decimal, digits);
+        return;
+    }
     double number = 0;
     std::from_chars(digits.data(), digits.data() + digits.size(), number);
     rows.addDouble(column, number);
@@ -531,8 +592,13 @@ void MySqlSession::readRows(MYSQL_RES *result, ResultTableBuilder &rows, ResultS
     };
     std::vector<Column> columns;
     const std::span fields(mysql_fetch_fields(result), mysql_num_fields(result));
-    for (const MYSQL_FIELD &field : fields)
-        columns.push_back({formOf(field), kindOf(field)});
+    for (const MYSQL_FIELD &field : fields) {
+        // DOUBLE(9, 2) shows its two decimals, whatever they are.
+        const bool hasFixedDecimals
+            = kindOf(field) == ValueKind::Double && field.decimals < anyDecimals;
+        columns.push_back(hasFixedDecimals ? Column{CellForm::Plain, ValueKind::Decimal}
+                                           : Column{formOf(field), kindOf(field)});
+    }
 
     while (const MYSQL_ROW cells = mysql_fetch_row(result)) {
         if (!sink.wantsRow())

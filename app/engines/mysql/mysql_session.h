@@ -34,6 +34,8 @@ private:
     Link dial(const ServerLogin &login, const QString &database);
     int waitFor(st_mysql *link, int events);
     void limitSelects(const Statement &statement, const ResultSink &sink);
+    QByteArray ownSelectLimit();
+    void restoreCharacterSet();
     void send(const QByteArray &sql);
     void readResults(const Statement &statement, ResultSink &sink);
     void readRows(st_mysql_res *result, ResultTableBuilder &rows, ResultSink &sink);
@@ -42,7 +44,9 @@ private:
     Dialect dialect() const;
 
     Link m_link;
-    qint64 m_selectLimit = 0; // sql_select_limit as this session last set it; 0: the default
+    qint64 m_selectLimit = 0; // sql_select_limit as we last set it; 0: the user's own holds
+    QByteArray m_ownSelectLimit; // the user's own, as we last found it
+    bool m_mayOwnSelectLimit = false; // a statement spoke of it
 
     // Guards what other threads take, the three below: while they ask the server to stop, the link
     // may be cut and closed.

@@ -2,6 +2,7 @@
 
 #include "engines/authority_file.h"
 #include "engines/table_readings.h"
+#include "sql/lexer.h"
 #include "sql/statement.h"
 
 #include <libpq-fe.h>
@@ -143,6 +144,28 @@ static QByteArray numericAddress(const QString &host)
     return address;
 }
 
+// COPY sends data to the client, or waits for it, in place of a result.
+static bool copiesWithClient(const Dialect &dialect, QStringView sql)
+{
+    static const QLatin1String ways[][2] = {{QLatin1String("TO"), QLatin1String("STDOUT")},
+                                            {QLatin1String("FROM"), QLatin1String("STDIN")}};
+    SqlLexer<char16_t> lexer(dialect, {sql.utf16(), size_t(sql.size())});
+    SqlToken token;
+    QStringView before;
+    while (lexer.next(token)) {
+        if (token.kind == TokenKind::Space || token.kind == TokenKind::Comment)
+            continue;
+        const QStringView word = sql.mid(token.start, token.length);
+        for (const auto &[way, end] : ways) {
+            if (before.compare(way, Qt::CaseInsensitive) == 0
+                && word.compare(end, Qt::CaseInsensitive) == 0)
+                return true;
+        }
+        before = word;
+    }
+    return false;
+}
+
 static EngineError copyNotSupported()
 {
     return EngineError(EngineError::NotSupported,
@@ -226,20 +249,30 @@ void PostgresSession::open(const ServerLogin &login, const QString &database)
         parameters["hostaddr"] = numericAddress(address.host);
         parameters["port"] = QByteArray::number(address.port);
     }
-    Link link = dial(parameters);
+    QDeadlineTimer end;
+    Link link = dial(parameters, end);
     // Some relatives of the server know fewer digits and keep their own setting then.
-    for (const char *setting : {"SET datestyle TO ISO", "SET extra_float_digits TO 3"})
-        PQclear(PQexec(link.get(), setting));
+    setUp(link.get(), "SET datestyle TO ISO", end);
+    setUp(link.get(), "SET extra_float_digits TO 3", end);
     // A database without an encoding holds whatever bytes it was given, and sends them only so.
     if (hasParameter(link.get(), "server_encoding", "SQL_ASCII"))
-        PQsetClientEncoding(link.get(), "SQL_ASCII");
-    if (PQstatus(link.get()) != CONNECTION_OK)
-        throw EngineError(EngineError::ConnectFailed, messageOf(link.get()));
+        setUp(link.get(), "SET client_encoding TO 'SQL_ASCII'", end);
+    m_encoding = PQparameterStatus(link.get(), "client_encoding");
     m_login = login;
     takeLink(std::move(link));
 }
 
-PostgresSession::Link PostgresSession::dial(const std::map<QByteArray, QByteArray> &parameters)
+static EngineError connectTimedOut(const PGconn *link)
+{
+    return EngineError(
+        EngineError::ConnectFailed,
+        QStringLiteral("connection to server at \"%1\", port %2 failed: timeout expired")
+            .arg(QString::fromUtf8(PQhost(link)), QString::fromUtf8(PQport(link))));
+}
+
+// Leaves in `end` what is left of the patience.
+PostgresSession::Link PostgresSession::dial(const std::map<QByteArray, QByteArray> &parameters,
+                                            QDeadlineTimer &end)
 {
     std::vector<const char *> names;
     std::vector<const char *> values;
@@ -253,7 +286,7 @@ PostgresSession::Link PostgresSession::dial(const std::map<QByteArray, QByteArra
     auto wait = ConnectWait::Ready;
     auto step
         = PQstatus(link.get()) == CONNECTION_BAD ? PGRES_POLLING_FAILED : PGRES_POLLING_WRITING;
-    QDeadlineTimer end(connectPatience);
+    end.setRemainingTime(connectPatience);
     while (step == PGRES_POLLING_READING || step == PGRES_POLLING_WRITING) {
         const int socket = PQsocket(link.get());
         wait = waitWhileConnecting(socket, step == PGRES_POLLING_READING ? POLLIN : POLLOUT, end);
@@ -268,11 +301,33 @@ PostgresSession::Link PostgresSession::dial(const std::map<QByteArray, QByteArra
     }
     if (step == PGRES_POLLING_OK)
         return link;
-    const QString reason = wait == ConnectWait::TimedOut
-        ? QStringLiteral("connection to server at \"%1\", port %2 failed: timeout expired")
-              .arg(QString::fromUtf8(PQhost(link.get())), QString::fromUtf8(PQport(link.get())))
-        : messageOf(link.get());
-    throw EngineError(EngineError::ConnectFailed, reason);
+    if (wait == ConnectWait::TimedOut)
+        throw connectTimedOut(link.get());
+    throw EngineError(EngineError::ConnectFailed, messageOf(link.get()));
+}
+
+// One of the first statements. They belong to the connect: a pooler accepts the password and may
+// then have no server for long. What the server refuses keeps its own setting.
+void PostgresSession::setUp(PGconn *link, const char *statement, const QDeadlineTimer &end)
+{
+    const auto check = [link](int succeeded) {
+        if (!succeeded)
+            throw EngineError(EngineError::ConnectFailed, messageOf(link));
+    };
+    check(PQsendQuery(link, statement));
+    Result result;
+    do {
+        while (PQisBusy(link)) {
+            const ConnectWait wait = waitWhileConnecting(PQsocket(link), POLLIN, end);
+            if (wait == ConnectWait::Interrupted)
+                throw EngineError(EngineError::Cancelled);
+            if (wait == ConnectWait::TimedOut)
+                throw connectTimedOut(link);
+            check(PQconsumeInput(link));
+        }
+        result.reset(PQgetResult(link));
+    } while (result);
+    check(PQstatus(link) == CONNECTION_OK);
 }
 
 void PostgresSession::takeLink(Link link)
@@ -394,10 +449,24 @@ void PostgresSession::send(const QByteArray &sql)
     PQsetSingleRowMode(m_link.get());
 }
 
+// Our texts are in one encoding. A statement may have set another one, in which the next would be
+// stored as garbage.
+void PostgresSession::restoreEncoding()
+{
+    const char *encoding = PQparameterStatus(m_link.get(), "client_encoding");
+    if (!encoding || encoding == m_encoding)
+        return;
+    const QByteArray restore = "SET client_encoding TO '" + m_encoding + '\'';
+    PQclear(PQexec(m_link.get(), restore.constData()));
+}
+
 void PostgresSession::runStatement(const Statement &statement, ResultSink &sink)
 {
     const Dialect dialect = state().dialect(EngineId::Postgres);
     const QString verb = statementInfo(dialect, statement.text).verb;
+    if (verb == QLatin1String("COPY") && copiesWithClient(dialect, statement.text))
+        throw copyNotSupported();
+    restoreEncoding();
     Reading reading{.sink = sink};
     reading.tellsOrigin
         = statement.plainRead && !TableReadings(dialect, statement.text).hasRepeats();
@@ -506,59 +575,81 @@ void PostgresSession::addRow(const Reading &reading, const PGresult *result)
 void PostgresSession::readResults(Reading &reading)
 {
     PGconn *const link = m_link.get();
-    while (const Result result{PQgetResult(link)}) {
-        switch (PQresultStatus(result.get())) {
-        case PGRES_SINGLE_TUPLE:
-            if (!reading.rows)
-                beginTable(reading, result.get());
-            if (reading.sink.wantsRow()) {
-                addRow(reading, result.get());
-            } else if (reading.stopsAtLimit && !reading.stopped) {
-                reading.stopped = true;
-                stop();
-            }
-            break;
-        case PGRES_TUPLES_OK:
-            if (!reading.rows)
-                beginTable(reading, result.get());
-            reading.sink.endTable();
-            reading.rows = nullptr;
-            break;
-        case PGRES_COMMAND_OK: {
-            if (reading.error)
-                break; // the end of a COPY
-            const QByteArray count = PQcmdTuples(result.get());
-            reading.sink.addCount(count.isEmpty() ? -1 : count.toLongLong());
-            if (!reading.isRollback && strcmp(PQcmdStatus(result.get()), "ROLLBACK") == 0) {
-                reading.error = EngineError(
-                    EngineError::RolledBack,
-                    QStringLiteral("The server rolled back the transaction because a statement "
-                                   "in it had failed."));
-            }
-            break;
-        }
-        case PGRES_COPY_IN:
-            reading.error = copyNotSupported();
-            PQputCopyEnd(link, "not supported");
-            break;
-        case PGRES_COPY_OUT: {
-            reading.error = copyNotSupported();
-            char *line = nullptr;
-            while (PQgetCopyData(link, &line, 0) > 0)
-                PQfreemem(line);
-            break;
-        }
-        case PGRES_EMPTY_QUERY:
-            break;
-        default:
-            if (!reading.error)
-                reading.error = errorOf(result.get());
-        }
+    try {
+        while (const Result result{PQgetResult(link)})
+            takeResult(reading, result.get());
+    } catch (...) { // above all: no memory for more rows
+        reading.sink.dropTable();
+        skipResults();
+        throw;
     }
     if (PQstatus(link) != CONNECTION_OK) {
         reading.error = lostLink(reading.error ? reading.error->message : messageOf(link));
     } else if (reading.stopped && reading.error && reading.error->kind == EngineError::Cancelled) {
         reading.error.reset();
         reading.sink.endTable();
+    }
+}
+
+// What is left behind would be taken for the result of the next statement. A stop fails an open
+// transaction, which is worth the wait.
+void PostgresSession::skipResults()
+{
+    if (state().transaction == TransactionState::None)
+        stop();
+    Result result;
+    do {
+        result.reset(PQgetResult(m_link.get()));
+    } while (result);
+}
+
+void PostgresSession::takeResult(Reading &reading, PGresult *result)
+{
+    switch (PQresultStatus(result)) {
+    case PGRES_SINGLE_TUPLE:
+        if (!reading.rows)
+            beginTable(reading, result);
+        if (reading.sink.wantsRow()) {
+            addRow(reading, result);
+        } else if (reading.stopsAtLimit && !reading.stopped) {
+            reading.stopped = true;
+            stop();
+        }
+        break;
+    case PGRES_TUPLES_OK:
+        if (!reading.rows)
+            beginTable(reading, result);
+        reading.sink.endTable();
+        reading.rows = nullptr;
+        break;
+    case PGRES_COMMAND_OK: {
+        if (reading.error)
+            break; // the end of a COPY
+        const QByteArray count = PQcmdTuples(result);
+        reading.sink.addCount(count.isEmpty() ? -1 : count.toLongLong());
+        if (!reading.isRollback && strcmp(PQcmdStatus(result), "ROLLBACK") == 0) {
+            reading.error = EngineError(
+                EngineError::RolledBack,
+                QStringLiteral("The server rolled back the transaction because a statement "
+                               "in it had failed."));
+        }
+        break;
+    }
+    case PGRES_COPY_IN:
+        reading.error = copyNotSupported();
+        PQputCopyEnd(m_link.get(), "not supported");
+        break;
+    case PGRES_COPY_OUT: {
+        reading.error = copyNotSupported();
+        char *line = nullptr;
+        while (PQgetCopyData(m_link.get(), &line, 0) > 0)
+            PQfreemem(line);
+        break;
+    }
+    case PGRES_EMPTY_QUERY:
+        break;
+    default:
+        if (!reading.error)
+            reading.error = errorOf(result);
     }
 }

@@ -40,9 +40,13 @@ private:
     using Result = std::unique_ptr<pg_result, Clear>;
     struct Reading;
 
-    Link dial(const std::map<QByteArray, QByteArray> &parameters);
+    Link dial(const std::map<QByteArray, QByteArray> &parameters, QDeadlineTimer &end);
+    void setUp(pg_conn *link, const char *statement, const QDeadlineTimer &end);
+    void restoreEncoding();
     void send(const QByteArray &sql);
     void readResults(Reading &reading);
+    void takeResult(Reading &reading, pg_result *result);
+    void skipResults();
     void beginTable(Reading &reading, const pg_result *result) const;
     static void addRow(const Reading &reading, const pg_result *result);
     EngineError errorOf(const pg_result *result) const;
@@ -53,6 +57,7 @@ private:
     const bool m_keepsSubqueryOrder;
     ServerLogin m_login;
     Link m_link;
+    QByteArray m_encoding; // in which the server reads and writes texts
     bool m_sawFarewell = false; // the server said that it ends the session
 
     std::mutex m_linkMutex; // guards what other threads take: the two below

@@ -123,7 +123,10 @@ void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
         return;
     }
     const qint64 changesBefore = sqlite3_total_changes64(m_handle.get());
-    if (sqlite3_step(prepared) != SQLITE_DONE)
+    int result = SQLITE_ROW;
+    while (result == SQLITE_ROW) // PRAGMA incremental_vacuum frees one page a step
+        result = sqlite3_step(prepared);
+    if (result != SQLITE_DONE)
         throw lastError(sql);
     // The last count stays until another statement changes rows, and the totals count those that
     // triggers changed.

@@ -35,6 +35,18 @@ static QString endlessDelete(const QString &engine)
                           "SELECT i + 1 FROM n WHERE i < 1000000000000) SELECT MAX(i) FROM n)");
 }
 
+// Numbers from 1 on, each beside a kilobyte of text.
+static QString selectRows(const QString &engine, int count)
+{
+    const QString rows = engine == QLatin1String(postgres)
+        ? QStringLiteral("SELECT i, repeat('x', 1000) FROM generate_series(1, %1) AS i")
+        : engine == QLatin1String(mariadb)
+        ? QStringLiteral("SELECT seq, REPEAT('x', 1000) FROM seq_1_to_%1")
+        : QStringLiteral("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
+                         "WHERE i < %1) SELECT i, printf('%.1000c', 'x') FROM n");
+    return rows.arg(count);
+}
+
 class DatabaseAdapterTest : public QObject
 {
     Q_OBJECT
@@ -56,6 +68,10 @@ private Q_SLOTS:
     void limits_only_what_is_read();
     void reads_large_results_in_batches_data() { engines({postgres, mariadb, sqlite}); }
     void reads_large_results_in_batches();
+    void survives_a_result_without_memory_for_it_data();
+    void survives_a_result_without_memory_for_it();
+    void reads_texts_in_its_own_character_set_data();
+    void reads_texts_in_its_own_character_set();
     void finds_the_table_behind_a_result_data();
     void finds_the_table_behind_a_result();
     void gives_its_locks_back_data() { engines({postgres, mariadb, sqlite}); }
@@ -293,12 +309,7 @@ void DatabaseAdapterTest::reads_large_results_in_batches()
     QFETCH(QString, engine);
     const TestEngine server(engine);
     const auto adapter = server.connect();
-    const QString rows = engine == QLatin1String(postgres)
-        ? QStringLiteral("SELECT i, repeat('x', 1000) FROM generate_series(1, 200000) AS i")
-        : engine == QLatin1String(mariadb)
-        ? QStringLiteral("SELECT seq, REPEAT('x', 1000) FROM seq_1_to_200000")
-        : QStringLiteral("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < "
-                         "200000) SELECT i, printf('%.1000c', 'x') FROM n");
+    const QString rows = selectRows(engine, 200000);
 
     peakMemory();
     const qint64 before = peakMemory();
@@ -326,6 +337,76 @@ void DatabaseAdapterTest::reads_large_results_in_batches()
     cancel.cancel();
     QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, QStringLiteral("SELECT 1")))),
              QStringLiteral("1"));
+}
+
+void DatabaseAdapterTest::survives_a_result_without_memory_for_it_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<bool>("inTransaction");
+    for (const char *engine : {postgres, mariadb, sqlite}) {
+        for (const bool inTransaction : {false, true})
+            QTest::addRow("%s%s", engine, inTransaction ? ", in a transaction" : "")
+                << QString::fromLatin1(engine) << inTransaction;
+    }
+}
+
+void DatabaseAdapterTest::survives_a_result_without_memory_for_it()
+{
+    QFETCH(QString, engine);
+    QFETCH(bool, inTransaction);
+    const TestEngine server(engine);
+    server.look(QStringLiteral("CREATE TABLE t (a INT)"));
+    const auto work = [inTransaction, rows = selectRows(engine, 20000)](EngineSession &session) {
+        if (inTransaction) {
+            session.execute(QStringLiteral("BEGIN"));
+            session.execute(QStringLiteral("INSERT INTO t VALUES (7)"));
+        }
+        int batches = 0;
+        ResultSink sink([&batches](const std::shared_ptr<const ResultTable> &) {
+            if (++batches == 3)
+                throw std::bad_alloc();
+        });
+        QString message;
+        try {
+            session.run({.text = rows, .plainRead = true}, sink);
+        } catch (const EngineError &error) {
+            message = error.message;
+        }
+        const bool isOpen = session.state().transaction == TransactionState::Open;
+        const qint64 count
+            = session.query(QStringLiteral("SELECT COUNT(*) FROM t"))->cell(0, 0).integer;
+        if (inTransaction)
+            session.execute(QStringLiteral("COMMIT"));
+        return QStringLiteral("%1 %2 %3").arg(message).arg(isOpen).arg(count);
+    };
+    QCOMPARE(awaited(server.connect()->runExclusive({}, work)),
+             QStringLiteral("The result needs more memory than there is. %1 %1")
+                 .arg(int(inTransaction)));
+}
+
+void DatabaseAdapterTest::reads_texts_in_its_own_character_set_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<QString>("statement");
+    const auto row = [](const char *engine, const char *statement) {
+        QTest::addRow("%s: %s", engine, statement)
+            << QString::fromLatin1(engine) << QString::fromLatin1(statement);
+    };
+    row(postgres, "SET client_encoding TO latin1");
+    row(postgres, "BEGIN; SET NAMES 'latin1'");
+    row(mariadb, "SET NAMES latin1");
+    row(mariadb, "SET character_set_results = latin1");
+    row(mariadb, "/*!40101 SET character_set_client = latin1 */");
+}
+
+void DatabaseAdapterTest::reads_texts_in_its_own_character_set()
+{
+    QFETCH(QString, engine);
+    QFETCH(QString, statement);
+    const TestEngine server(engine);
+    const auto outcomes = awaited(
+        server.connect()->run(statement + QStringLiteral("; SELECT 'Zoë', CHAR_LENGTH('Zoë')")));
+    QCOMPARE(rowsOf(outcomes), QStringLiteral("Zoë|3"));
 }
 
 void DatabaseAdapterTest::finds_the_table_behind_a_result_data()

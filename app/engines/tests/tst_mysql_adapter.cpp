@@ -91,7 +91,11 @@ void MySqlAdapterTest::reads_values_by_their_type_data()
     row("BIT(1)", "b'1'", ValueKind::Int, "1");
     row("BIT(64)", "0xFFFFFFFFFFFFFFFF", ValueKind::Decimal, "18446744073709551615");
     row("YEAR", "2024", ValueKind::Int, "2024");
+    row("YEAR", "0", ValueKind::Decimal, "0000");
+    row("INT(8) ZEROFILL", "42", ValueKind::Decimal, "00000042");
     row("DOUBLE", "0.1", ValueKind::Double, "0.1");
+    row("DOUBLE", "100000", ValueKind::Double, "100000");
+    row("DOUBLE(9, 2)", "1.5", ValueKind::Decimal, "1.50");
     row("DECIMAL(40, 20)", "12345678901234567890.12345678901234567890", ValueKind::Decimal,
         "12345678901234567890.12345678901234567890");
     row("VARCHAR(20)", "'Zoë 🐘'", ValueKind::Text, "Zoë 🐘");
@@ -190,6 +194,11 @@ void MySqlAdapterTest::keeps_what_the_last_statement_left_behind_data()
                               << "Warning|1365|Division by 0";
     QTest::newRow("warning count") << "INSERT IGNORE INTO t VALUES ('x'); SELECT @@warning_count"
                                    << "1";
+    QTest::newRow("limit of its own") << "SET sql_select_limit = 2; SELECT a FROM t"
+                                      << "1/2";
+    QTest::newRow("limit above ours") << "SET sql_select_limit = 20; SELECT a FROM t;"
+                                         "SELECT @@sql_select_limit"
+                                      << "20";
 }
 
 void MySqlAdapterTest::keeps_what_the_last_statement_left_behind()

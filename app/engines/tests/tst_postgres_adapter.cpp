@@ -2,6 +2,7 @@
 #include "test_engine.h"
 #include "testing/awaited.h"
 #include "testing/postgres_server.h"
+#include "testing/relay.h"
 #include "testing/test_certificates.h"
 
 #include <QTest>
@@ -35,6 +36,8 @@ private Q_SLOTS:
     void locks_every_row_under_a_row_limit();
     void points_at_the_error_data();
     void points_at_the_error();
+    void gives_up_a_pooler_without_a_server_data();
+    void gives_up_a_pooler_without_a_server();
     void ends_the_run_at_what_only_a_client_can_do_data();
     void ends_the_run_at_what_only_a_client_can_do();
     void follows_the_rows_of_its_relatives();
@@ -269,11 +272,38 @@ void PostgresAdapterTest::points_at_the_error()
     }
 }
 
+void PostgresAdapterTest::gives_up_a_pooler_without_a_server_data()
+{
+    QTest::addColumn<Relay::Fault>("fault");
+    QTest::addColumn<QString>("reason");
+    QTest::newRow("silent") << Relay::Stall << "timeout expired";
+    QTest::newRow("hangs up") << Relay::Cut << "server closed the connection unexpectedly";
+}
+
+void PostgresAdapterTest::gives_up_a_pooler_without_a_server()
+{
+    QFETCH(Relay::Fault, fault);
+    QFETCH(QString, reason);
+    const TestEngine server(QStringLiteral("postgresql"));
+    Relay pooler(server.login().port);
+    pooler.breakAfter(Relay::ToServer, "SET datestyle", fault); // the log-in has succeeded
+    ServerLogin login = server.login();
+    login.port = pooler.port();
+    try {
+        server.connect(login);
+        QFAIL("connected");
+    } catch (const EngineError &error) {
+        QCOMPARE(error.kind, EngineError::ConnectFailed);
+        QVERIFY2(error.message.contains(reason), qPrintable(error.message));
+    }
+}
+
 void PostgresAdapterTest::ends_the_run_at_what_only_a_client_can_do_data()
 {
     QTest::addColumn<QString>("script");
     for (const char *script : {"COPY t FROM STDIN;\n1\n\\.\n", "\\connect other\nDELETE FROM t",
-                               "COPY t TO STDOUT; DELETE FROM t"})
+                               "COPY t TO STDOUT; DELETE FROM t",
+                               "COPY (INSERT INTO t VALUES (8) RETURNING *) TO STDOUT"})
         QTest::newRow(script) << QString::fromLatin1(script);
 }
 

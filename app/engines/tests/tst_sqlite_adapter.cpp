@@ -20,6 +20,7 @@ private Q_SLOTS:
     void reads_each_cell_by_its_own_type_data();
     void reads_each_cell_by_its_own_type();
     void counts_the_rows_that_the_statement_changed();
+    void frees_all_pages_that_it_is_told_to();
     void refuses_to_drop_a_database();
     void does_not_open_what_is_no_database_data();
     void does_not_open_what_is_no_database();
@@ -74,6 +75,18 @@ void SqliteAdapterTest::counts_the_rows_that_the_statement_changed()
     for (const StatementOutcome &outcome : outcomes)
         counts.append(outcome.count);
     QCOMPARE(counts, QList<qint64>({0, 0, 0, 3, 0, 2}));
+}
+
+void SqliteAdapterTest::frees_all_pages_that_it_is_told_to()
+{
+    const auto adapter = connectedTo(QStringLiteral(":memory:"));
+    const auto outcomes = awaited(
+        adapter->run(QStringLiteral("PRAGMA auto_vacuum = 2; CREATE TABLE t (a);"
+                                    "INSERT INTO t VALUES (zeroblob(1000000)); DELETE FROM t;"
+                                    "PRAGMA incremental_vacuum; PRAGMA freelist_count"),
+                     {.rowLimit = 10}));
+    QVERIFY(!outcomes.last().error);
+    QCOMPARE(outcomes.last().table->cell(0, 0).integer, 0);
 }
 
 void SqliteAdapterTest::refuses_to_drop_a_database()
