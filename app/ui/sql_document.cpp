@@ -123,21 +123,42 @@ void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
     m_view = document->parent();
     // A TextEdit draws only the lines in sight when its own `text` is set to a long one. Filled
     // through its document it would draw all of them anew at every key press.
-    if (auto *view = qobject_cast<QQuickItem *>(m_view))
+    if (auto *view = qobject_cast<QQuickItem *>(m_view)) {
         view->setFlag(QQuickItem::ItemObservesViewport);
-    fill(lineHeight);
+        // Such an item draws lines above a selection twice, unless all in sight are drawn anew.
+        connect(view, SIGNAL(selectedTextChanged()), view, SLOT(updateWholeDocument()));
+    }
+    m_lineFormat.setLineHeight(lineHeight, QTextBlockFormat::FixedHeight);
+    fill();
+    connect(m_document, &QTextDocument::contentsChange, this, &SqlDocument::keepLineHeight);
     connect(m_document, &QTextDocument::contentsChanged, this, &SqlDocument::noteChange);
 }
 
-void SqlDocument::fill(qreal lineHeight)
+// Lines that the view pastes or takes from a drag bring a format of their own.
+void SqlDocument::keepLineHeight(int start, int, int added)
+{
+    const QTextBlock end = m_document->findBlock(start + added).next();
+    for (QTextBlock line = m_document->findBlock(start); line.isValid() && line != end;
+         line = line.next()) {
+        if (line.blockFormat().lineHeightType() == QTextBlockFormat::FixedHeight)
+            continue;
+        QTextCursor cursor(m_document);
+        cursor.setPosition(start);
+        cursor.setPosition(qMin(start + added, length()), QTextCursor::KeepAnchor);
+        cursor.joinPreviousEditBlock(); // Undo takes back both
+        cursor.setBlockFormat(m_lineFormat);
+        cursor.endEditBlock();
+        return;
+    }
+}
+
+void SqlDocument::fill()
 {
     m_filling = true;
     m_document->setUndoRedoEnabled(false);
     QTextCursor cursor(m_document);
     // Set on the empty document: all later text takes it over, at no cost.
-    QTextBlockFormat format;
-    format.setLineHeight(lineHeight, QTextBlockFormat::FixedHeight);
-    cursor.setBlockFormat(format);
+    cursor.setBlockFormat(m_lineFormat);
     cursor.insertText(m_text);
     m_document->setUndoRedoEnabled(true);
     m_filling = false;

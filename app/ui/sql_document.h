@@ -3,6 +3,7 @@
 #include <QObject>
 #include <QPointer>
 #include <QQuickTextDocument>
+#include <QTextBlockFormat>
 #include <QTimer>
 #include <qqmlregistration.h>
 
@@ -53,10 +54,12 @@ Q_SIGNALS:
 
 private:
     void noteChange();
-    void fill(qreal lineHeight);
+    void fill();
+    void keepLineHeight(int start, int removed, int added);
 
     QPointer<QTextDocument> m_document;
     QPointer<QObject> m_view; // knows the cursor
+    QTextBlockFormat m_lineFormat;
     mutable QString m_text;
     mutable bool m_textIsOld = false;
     bool m_filling = false;

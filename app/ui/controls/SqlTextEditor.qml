@@ -10,7 +10,6 @@ FocusScope {
     property bool readOnly: false
     property bool showTopBorder: false
     property alias cursorPosition: input.cursorPosition
-    readonly property alias selectedText: input.selectedText
 
     readonly property real lineHeight: 19.5
     readonly property int inset: Theme.spaceM

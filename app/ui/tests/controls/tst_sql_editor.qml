@@ -58,6 +58,53 @@ Item {
             editor.focusText();
         }
 
+        function linesOfText(count) {
+            return Array.from({length: count}, (line, index) => `SELECT ${index} AS id, name, city, revenue FROM customers`)
+                .join("\n");
+        }
+
+        // Line numbers stand where lines do, however the text came in.
+        function test_linesKeepTheirHeight() {
+            const text = linesOfText(30);
+            const input = page.Window.activeFocusItem;
+            const top = position => input.positionToRectangle(position).y;
+            const check = () => fuzzyCompare(top(text.length - 1) - top(0),
+                29 * editor.lineHeight, 0.1);
+            sql.replaceText(text);
+            check();
+            for (const key of [Qt.Key_A, Qt.Key_X, Qt.Key_V])
+                keyClick(key, Qt.ControlModifier);
+            check();
+            keyClick(Qt.Key_Z, Qt.ControlModifier);
+            compare(sql.text(), "");
+            keyClick(Qt.Key_Z, Qt.ControlModifier | Qt.ShiftModifier);
+            compare(sql.text(), text);
+            check();
+        }
+
+        function test_aSelectionLeavesTheLinesAboveIt() {
+            sql.replaceText(linesOfText(1000));
+            const input = page.Window.activeFocusItem;
+            for (const line of [15, 75]) {
+                const start = sql.text().indexOf(`SELECT ${line} `);
+                editor.showPosition(start);
+                wait(300); // scrolls
+                const before = grabImage(editor);
+                for (let step = 0; step < 5; ++step) {
+                    keyClick(Qt.Key_Down, Qt.ShiftModifier);
+                    waitForRendering(editor);
+                }
+                const after = grabImage(editor);
+                const top = input.mapToItem(editor, 0, input.positionToRectangle(start).y).y;
+                let different = 0;
+                for (let y = 40; y < top - 6; ++y) {
+                    for (let x = 60; x < 160; ++x)
+                        different += before.pixel(x, y) !== after.pixel(x, y) ? 1 : 0;
+                }
+                compare(different, 0, "pixels above the selection");
+            }
+        }
+
         function test_undoBringsReplacedTextBack() {
             keyClick("a");
             sql.replaceText("SELECT 1");
