@@ -10,7 +10,6 @@ AppCard {
     signal menuRequested(Item button)
 
     readonly property bool isActive: profile.isActive ?? false
-    readonly property color engineColor: profile.color ?? "gray"
 
     interactive: true
     selected: isActive
@@ -97,27 +96,12 @@ AppCard {
             }
         }
 
-        Rectangle {
+        EngineChip {
             anchors.left: badge.right
             anchors.leftMargin: Theme.spaceM
             anchors.bottom: parent.bottom
-            width: Math.min(type.implicitWidth + 2 * Theme.spaceS, parent.width - x)
-            height: type.implicitHeight + 2 * 3
-            radius: Theme.radiusChip
-            color: AppPalette.faded(root.engineColor, 0.15)
-
-            AppText {
-                id: type
-
-                x: Theme.spaceS
-                anchors.verticalCenter: parent.verticalCenter
-                width: parent.width - 2 * Theme.spaceS
-                text: root.profile.type ?? ""
-                size: Theme.fontCaption
-                weight: Font.Bold
-                // The bare colour is hard to read on some grounds.
-                color: Qt.tint(root.engineColor, AppPalette.faded(AppPalette.primaryText, 0.45))
-            }
+            width: Math.min(implicitWidth, parent.width - x)
+            type: root.profile.type ?? ""
         }
     }
 }

@@ -62,6 +62,7 @@ AppScrollView {
                     Detail {
                         label: Tr.text("database_type")
                         value: root.session.details.type
+                        valueItem: EngineChip { type: root.session.details.type }
                     }
                     Detail {
                         label: Tr.text("host_server")

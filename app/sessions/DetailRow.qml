@@ -8,6 +8,8 @@ Row {
     property string label
     property string value
     property real labelWidth: 120
+    // Shows the value in place of the plain text.
+    property alias valueItem: own.sourceComponent
 
     spacing: Theme.spaceM
 
@@ -17,7 +19,14 @@ Row {
         size: Theme.fontSmall
         secondary: true
     }
+    Loader {
+        id: own
+
+        active: sourceComponent !== null
+        visible: active
+    }
     AppText {
+        visible: !own.active
         width: root.width - root.labelWidth - root.spacing
         text: root.value
         size: Theme.fontSmall

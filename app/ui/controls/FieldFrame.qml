@@ -64,8 +64,9 @@ FocusScope {
         id: message
 
         visible: text !== ""
+        x: root.flat ? Theme.spaceM : 0 // below the letters, where there is no box
         y: box.y + box.height + Theme.spaceXs
-        width: parent.width
+        width: parent.width - x
         onHeightChanged: Qt.callLater(root.makeRoom)
         onTextChanged: Qt.callLater(root.makeRoom)
         text: root.errorText || root.supportingText
