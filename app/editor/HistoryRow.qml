@@ -85,7 +85,7 @@ Rectangle {
             AppIcon {
                 name: root.succeeded ? "check_circle" : "error"
                 size: 14
-                color: root.succeeded ? AppPalette.accent : AppPalette.danger
+                color: root.succeeded ? Theme.green : AppPalette.danger
             }
             AppText {
                 text: root.summary

@@ -90,6 +90,12 @@ ConfirmDialog {
                 anchors { fill: parent; topMargin: 1; bottomMargin: 1 }
                 model: entries
                 spacing: 1
+
+                Connections {
+                    target: entries
+                    function onSearchChanged() { list.positionViewAtBeginning(); }
+                }
+
                 onActivated: index => root.answer(entries.query(index))
                 Keys.onPressed: event => {
                     if (currentIndex < 0)

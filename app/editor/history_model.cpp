@@ -60,8 +60,8 @@ void HistoryModel::setSearch(const QString &search)
     if (m_search == search)
         return;
     m_search = search;
-    Q_EMIT searchChanged();
     filter();
+    Q_EMIT searchChanged();
 }
 
 // Rows that stay keep their place in the view, and with it the focus.

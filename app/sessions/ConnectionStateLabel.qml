@@ -17,7 +17,7 @@ Row {
         radius: 4
         color: {
             switch (root.status) {
-            case DatabaseSession.Connected: return AppPalette.accent;
+            case DatabaseSession.Connected: return Theme.green;
             case DatabaseSession.Connecting: return Theme.orange;
             case DatabaseSession.Error: return AppPalette.danger;
             default: return AppPalette.secondaryText;

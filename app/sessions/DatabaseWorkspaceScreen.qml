@@ -83,27 +83,42 @@ FocusScope {
                 toolTip: root.showSchema ? "Hide schema" : "Show schema"
                 onClicked: root.showSchema = !root.showSchema
             }
-            Column {
-                anchors {
-                    left: schemaButton.visible ? schemaButton.right : parent.left
-                    leftMargin: schemaButton.visible ? Theme.spaceS : Theme.spaceL
-                    right: actions.left
-                    rightMargin: Theme.spaceL
-                    verticalCenter: parent.verticalCenter
-                }
-                spacing: 2
+            Pressable {
+                x: schemaButton.visible ? schemaButton.x + schemaButton.width : Theme.spaceS
+                anchors.verticalCenter: parent.verticalCenter
+                width: Math.min(Math.ceil(Math.max(name.implicitWidth, target.implicitWidth)) + 2 * padding,
+                                actions.x - x - Theme.spaceL)
+                padding: Theme.spaceS
+                verticalPadding: Theme.spaceXs
+                enabled: !root.running
+                focusPolicy: Qt.NoFocus // the button with the same end is in reach of the Tab key
+                Accessible.name: name.text
+                Accessible.description: target.text
+                onClicked: info.open()
 
-                HintedText {
-                    width: parent.width
-                    text: root.session.name || "Connection"
-                    weight: Font.Bold
+                contentItem: Column {
+                    spacing: 2
+
+                    HintedText {
+                        id: name
+
+                        width: parent.width
+                        text: root.session.name || "Connection"
+                        weight: Font.Bold
+                    }
+                    HintedText {
+                        id: target
+
+                        width: parent.width
+                        text: root.session.settingsWait ? "Reconnect to use the changed settings"
+                            : [root.session.hostLine, root.session.engineLine].join(" · ")
+                        size: Theme.fontCaption
+                        secondary: true
+                    }
                 }
-                HintedText {
-                    width: parent.width
-                    text: root.session.settingsWait ? "Reconnect to use the changed settings"
-                        : [root.session.hostLine, root.session.engineLine].join(" · ")
-                    size: Theme.fontCaption
-                    secondary: true
+                background: Rectangle {
+                    radius: Theme.radiusControl
+                    color: parent.stateTint
                 }
             }
             Row {

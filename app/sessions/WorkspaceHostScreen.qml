@@ -13,7 +13,8 @@ FocusScope {
 
     implicitWidth: 800
     implicitHeight: 600
-    Keys.onEscapePressed: requestClose()
+    // It ends menus and dialogs. One press too many must not ask to close all sessions.
+    Keys.onEscapePressed: { }
 
     Connections {
         target: SessionClosing

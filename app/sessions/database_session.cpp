@@ -122,7 +122,6 @@ void DatabaseSession::dropConnection()
     m_attempt = CancelToken();
     if (!adapter())
         return;
-    Q_EMIT adapterClosing();
     ConnectedProfile closing;
     closing = std::move(m_connected);
     // A signal of the adapter may have brought us here.

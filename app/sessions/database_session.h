@@ -70,8 +70,6 @@ public:
 Q_SIGNALS:
     void statusChanged();
     void profileChanged();
-    // The adapter is about to be replaced or let go.
-    void adapterClosing();
     // The database, the transaction or the connection of the editor's session changed.
     void stateChanged();
 

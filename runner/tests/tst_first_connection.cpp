@@ -134,7 +134,7 @@ private:
 
     static void leave(ProgramProcess &program)
     {
-        program.press({"Escape"});
+        QVERIFY(program.click("Back to My Connections"));
         QVERIFY(program.focuses("No"));
         QVERIFY(program.tabTo("Yes, close"));
         program.press({"Return"});

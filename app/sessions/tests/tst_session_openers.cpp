@@ -113,7 +113,8 @@ private Q_SLOTS:
 private:
     void leaveByKeyboard()
     {
-        m_window.key(Qt::Key_Escape);
+        m_window.key(Qt::Key_Escape); // one too many after a menu: nothing is asked
+        QVERIFY(m_window.press("Back to My Connections"));
         m_window.choose("No", "Yes, close");
     }
 
