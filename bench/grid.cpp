@@ -37,14 +37,15 @@ static double arrivalToFrame(const WorkspaceWindow &window, QueryEditorState &ed
             clock.start();
     });
     QEventLoop loop;
-    QObject::connect(&results, &QueryResultsNotifier::shownChanged, &loop, &QEventLoop::quit);
+    QObject::connect(editor.currentTab(), &QueryTab::resultChanged, &loop, &QEventLoop::quit);
     editor.runActiveTab();
     loop.exec();
     window.waitForFrame();
     const double whole = double(clock.nsecsElapsed()) / 1e6;
-    if (results.shown().count() != 100'000)
+    const QueryResultState result = editor.currentTab()->result();
+    if (result.count() != 100'000)
         throw std::runtime_error("the rows did not arrive");
-    return whole - double(results.shown().milliseconds());
+    return whole - double(result.milliseconds());
 }
 
 // How long the window stands still at the most while something is done to the grid.

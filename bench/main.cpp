@@ -6,15 +6,16 @@
 #include <cstdio>
 #include <map>
 
-static std::map<QString, Measurement> &measurements()
+// Several sources may share a name.
+static std::multimap<QString, Measurement> &measurements()
 {
-    static std::map<QString, Measurement> all;
+    static std::multimap<QString, Measurement> all;
     return all;
 }
 
 FigureSource::FigureSource(const char *name, Measurement measurement)
 {
-    measurements()[QString::fromLatin1(name)] = std::move(measurement);
+    measurements().emplace(QString::fromLatin1(name), std::move(measurement));
 }
 
 static std::map<QString, std::function<void(const QStringList &)>> &childTasks()

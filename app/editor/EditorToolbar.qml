@@ -165,7 +165,8 @@ Column {
         Row {
             id: line
 
-            anchors { left: dot.right; leftMargin: Theme.spaceS; right: parent.right; rightMargin: Theme.spaceM }
+            anchors { left: dot.right; leftMargin: Theme.spaceS }
+            anchors { right: mark.visible ? mark.left : parent.right; rightMargin: Theme.spaceM }
             anchors.verticalCenter: parent.verticalCenter
 
             AppText {
@@ -185,6 +186,26 @@ Column {
                     .map(part => " · " + part).join("")
                 size: Theme.fontCaption
                 secondary: true
+            }
+        }
+        // All tabs share the session's transaction, whatever their own switch says.
+        Row {
+            id: mark
+
+            anchors { right: parent.right; rightMargin: Theme.spaceM; verticalCenter: parent.verticalCenter }
+            visible: root.editor.transactionOpen
+            spacing: Theme.spaceXs
+
+            AppIcon {
+                anchors.verticalCenter: parent.verticalCenter
+                name: "pending_actions"
+                size: 14
+                color: Theme.amber
+            }
+            AppText {
+                text: "Transaction open"
+                size: Theme.fontCaption
+                weight: Font.Bold
             }
         }
     }

@@ -140,7 +140,6 @@ void QueryEditorState::titleAndSave(QueryTab *tab)
 void QueryEditorState::setCurrent(int index)
 {
     m_current = index;
-    m_results.show(currentTab() ? currentTab()->result() : QueryResultState());
     Q_EMIT currentChanged();
 }
 
@@ -309,8 +308,6 @@ QCoro::Task<void> QueryEditorState::execute(QPointer<QueryTab> tab, QueryRequest
     // The places in the result are those of the text that was sent.
     if (!typed.isEmpty() && state.sql() != typed && tab->document()->text() == typed)
         tab->document()->replaceLayout(state.sql());
-    if (tab == currentTab())
-        m_results.show(state);
 }
 
 void QueryEditorState::noteRun(QueryTab &tab, const QueryResultState &state)

@@ -16,6 +16,8 @@ Rectangle {
 
     signal opened()
 
+    function press() { opened(); }
+
     implicitHeight: 30
     color: selected ? AppPalette.faded(AppPalette.accent, 0.1)
         : row % 2 ? AppPalette.faded(AppPalette.secondaryText, 0.05) : "transparent"
@@ -23,6 +25,7 @@ Rectangle {
     border.color: AppPalette.accent
     Accessible.role: Accessible.Cell
     Accessible.name: cellText
+    Accessible.onPressAction: press()
 
     Text {
         anchors.fill: parent
@@ -38,5 +41,5 @@ Rectangle {
         font.italic: root.isNull
         color: root.isNull ? AppPalette.secondaryText : AppPalette.primaryText
     }
-    TapHandler { onTapped: root.opened() }
+    TapHandler { onTapped: root.press() }
 }

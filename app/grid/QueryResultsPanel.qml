@@ -14,7 +14,7 @@ FocusScope {
 
     readonly property QueryEditorState editor: QueryEditors.editorOf(session)
     readonly property QueryTab tab: editor.currentTab
-    readonly property var result: editor.results.shown
+    readonly property queryResultState result: tab.result
 
     readonly property ResultModel model: ResultModels.modelOf(tab)
     // A file is known by its name, not by its path.
@@ -43,10 +43,23 @@ FocusScope {
         id: rowsView
 
         Item {
+            AppText {
+                id: title
+
+                x: Theme.spaceM
+                visible: !root.editorShown
+                height: visible ? 40 : 0
+                verticalAlignment: Text.AlignVCenter
+                text: "Workspace Results"
+                size: Theme.fontTitle
+                weight: Font.Bold
+                Accessible.role: Accessible.Heading
+            }
             RowLayout {
                 id: summary
 
                 x: Theme.spaceM
+                y: title.height
                 width: Math.min(implicitWidth, (search.visible ? search.x : again.x) - x - Theme.spaceM)
                 height: 40
                 spacing: Theme.spaceS
@@ -140,12 +153,13 @@ FocusScope {
         id: successCard
 
         ResultCard {
-            tone: AppPalette.accent
+            tone: Theme.green
             iconName: "check_circle"
             title: "SQL Success"
             database: root.databaseName
             facts: [root.result.count >= 0 ? "Affected rows: " + root.result.count : "",
-                    root.result.milliseconds > 0 ? root.result.milliseconds + "ms" : ""]
+                    root.result.milliseconds > 0 ? root.result.milliseconds + "ms" : "",
+                    root.editor.transactionOpen && root.tab.hasOpenChanges ? "Not committed yet." : ""]
                 .filter(fact => fact !== "").join(" · ")
             text: root.result.sql
         }

@@ -11,7 +11,8 @@ Item {
     property string title
     property string database
     property string facts
-    property alias text: body.text
+    property string text
+    readonly property textBeginning beginning: TextBeginnings.of(text)
 
     Rectangle {
         anchors.fill: parent
@@ -55,7 +56,9 @@ Item {
 
             // Its letters stand below those of the title.
             anchors { left: head.left; right: parent.right; top: head.bottom; leftMargin: -Theme.spaceM; topMargin: Theme.spaceXs }
-            boxHeight: parent.height - y
+            boxHeight: parent.height - y - messageRoom - (messageRoom > 0 ? Theme.spaceS : 0)
+            text: root.beginning.text
+            supportingText: root.beginning.extent
             flat: true
             mono: true
             readOnly: true

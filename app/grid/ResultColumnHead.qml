@@ -10,6 +10,7 @@ Pressable {
     property bool sorted: false
     property bool ascending: true
     property bool last: false
+    property bool isNumber: false
 
     Accessible.role: Accessible.ColumnHeader
     Accessible.name: text
@@ -17,15 +18,17 @@ Pressable {
     contentItem: Item {
         HintedText {
             anchors.fill: parent
-            anchors.leftMargin: Theme.spaceM
-            anchors.rightMargin: Theme.spaceM + 20
+            anchors.leftMargin: Theme.spaceM + (root.isNumber ? 20 : 0)
+            anchors.rightMargin: Theme.spaceM + (root.isNumber ? 0 : 20)
+            horizontalAlignment: root.isNumber ? Text.AlignRight : Text.AlignLeft
             verticalAlignment: Text.AlignVCenter
             text: root.text
             size: Theme.fontSmall
             weight: Font.Bold
         }
         AppIcon {
-            anchors { right: parent.right; rightMargin: Theme.spaceM; verticalCenter: parent.verticalCenter }
+            x: root.isNumber ? Theme.spaceM : parent.width - width - Theme.spaceM
+            anchors.verticalCenter: parent.verticalCenter
             name: !root.sorted ? "unfold_more" : root.ascending ? "arrow_upward" : "arrow_downward"
             size: 16
             opacity: root.sorted ? 1 : 0.5

@@ -28,13 +28,33 @@ FocusScope {
 
     function showValue(row: int, column: int) {
         valueDialog.title = model.columnNames[column];
-        valueDialog.value = model.fullText(row, column);
+        valueDialog.row = model.tableRow(row);
+        valueDialog.column = column;
+        valueDialog.value = model.value(valueDialog.row, column);
         valueDialog.open();
+    }
+
+    function copySelection() {
+        if (model.selectedCount > 0)
+            model.copySelectedRows();
+        else
+            model.copyValue(model.tableRow(table.at.y), table.at.x);
+        SnackBar.show("Copied");
     }
 
     onExtraChanged: table.forceLayout()
 
-    ValueDialog { id: valueDialog }
+    ValueDialog {
+        id: valueDialog
+
+        property int row
+        property int column
+
+        onCopyWanted: {
+            root.model.copyValue(row, column);
+            SnackBar.show("Copied");
+        }
+    }
 
     Column {
         anchors.centerIn: parent
@@ -92,6 +112,10 @@ FocusScope {
                             width: root.widthOf(index)
                             height: head.height
                             text: modelData
+                            isNumber: {
+                                root.model.columnNames; // another result may have the same names
+                                return root.model.isNumberColumn(index);
+                            }
                             last: index === root.model.columnNames.length - 1
                             sorted: root.model.sortColumn === index
                             ascending: root.model.sortAscending
@@ -188,6 +212,8 @@ FocusScope {
                     root.showValue(at.y, at.x);
                 else if (event.key === Qt.Key_Space)
                     root.model.toggleRow(at.y);
+                else if (event.matches(StandardKey.Copy))
+                    root.copySelection();
                 else
                     return;
                 event.accepted = true;
@@ -209,6 +235,13 @@ FocusScope {
                     table.at = Qt.point(0, 0);
                 }
             }
+        }
+
+        AppText {
+            anchors.centerIn: table
+            visible: root.model.shownCount === 0
+            text: "No matches"
+            secondary: true
         }
 
         AppScrollBar {

@@ -2,14 +2,23 @@ import QtQuick
 import Korvel.Grid
 import Korvel.Ui
 
-// Shows the whole of one value, which the grid cuts short.
+// Shows one value, which the grid cuts short: all of it, or as much as can be laid out at once.
 ConfirmDialog {
     id: root
 
-    property string value
+    property textBeginning value
+
+    signal copyWanted() // of the whole
+
+    function choose(action: var) {
+        if (action === "copy")
+            copyWanted();
+        else
+            answer(action);
+    }
 
     maximumWidth: 640
-    actions: [{text: "Close", role: "dismiss"}]
+    actions: [{text: "Copy", value: "copy"}, {text: "Close", role: "dismiss"}]
 
     AppTextArea {
         width: parent.width
@@ -17,6 +26,8 @@ ConfirmDialog {
         focus: true
         mono: true
         readOnly: true
-        text: root.value
+        spokenName: root.title
+        text: root.value.text
+        supportingText: root.value.extent
     }
 }

@@ -1,7 +1,10 @@
 #include "grid/result_model.h"
 
 #include "engines/cell_text.h"
+#include "grid/row_text.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
 #include <QtConcurrent>
 
 // Text lays out all it is given, and one value may have megabytes.
@@ -16,6 +19,11 @@ static QString shortText(const CellView &cell)
             letter = u' ';
     }
     return text;
+}
+
+static bool isNumber(ValueKind kind)
+{
+    return kind == ValueKind::Int || kind == ValueKind::Double || kind == ValueKind::Decimal;
 }
 
 ResultModel::ResultModel(QObject *parent)
@@ -37,6 +45,7 @@ void ResultModel::setTable(std::shared_ptr<const ResultTable> table)
     m_stop.reset();
     beginResetModel();
     m_table = std::move(table);
+    m_search.clear();
     m_rules = {};
     m_page = 0;
     m_selected.clear();
@@ -62,10 +71,16 @@ QStringList ResultModel::columnNames() const
 
 void ResultModel::setSearch(const QString &search)
 {
-    const QString trimmed = search.trimmed();
-    if (m_rules.search == trimmed)
+    if (m_search == search)
         return;
-    m_rules.search = trimmed;
+    // The field shows this text again with every answer, so it keeps the blanks of a search that
+    // is still being typed.
+    m_search = search;
+    if (m_rules.search == search.trimmed()) {
+        Q_EMIT viewChanged();
+        return;
+    }
+    m_rules.search = search.trimmed();
     reorder();
 }
 
@@ -176,15 +191,57 @@ int ResultModel::columnWidth(int column) const
     return int(std::clamp<qsizetype>(8 * longest + 45, 100, 300));
 }
 
-qint64 ResultModel::tableRow(int row) const
+// The cells tell: a SQLite column may hold what it likes.
+bool ResultModel::isNumberColumn(int column) const
 {
-    return m_shown[size_t(m_page) * size_t(m_rowsPerPage) + size_t(row)];
+    if (!m_table || column < 0 || column >= m_table->columns().size())
+        return false;
+    for (qint64 row = 0; row < qMin<qint64>(20, m_table->rowCount()); ++row) {
+        if (const CellView cell = m_table->cell(row, column); !cell.isNull())
+            return isNumber(cell.kind);
+    }
+    return isNumber(m_table->columns().at(column).kind);
 }
 
-QString ResultModel::fullText(int row, int column) const
+int ResultModel::tableRow(int row) const
 {
-    return m_table && row >= 0 && row < rowCount() ? cellText(m_table->cell(tableRow(row), column))
-                                                   : QString();
+    return row >= 0 && row < rowCount()
+        ? int(m_shown[size_t(m_page) * size_t(m_rowsPerPage) + size_t(row)])
+        : -1;
+}
+
+TextBeginning ResultModel::value(int tableRow, int column) const
+{
+    return tableRow >= 0 ? TextBeginnings::of(m_table->cell(tableRow, column)) : TextBeginning();
+}
+
+void ResultModel::copy(std::function<QString()> makeText) const
+{
+    QtConcurrent::run(std::move(makeText)).then(qApp, [](const QString &text) {
+        QGuiApplication::clipboard()->setText(text);
+    });
+}
+
+void ResultModel::copyValue(int tableRow, int column) const
+{
+    if (tableRow >= 0)
+        copy([=, table = m_table] { return cellText(table->cell(tableRow, column)); });
+}
+
+void ResultModel::copySelectedRows() const
+{
+    copy([table = m_table, shown = m_shown, selected = m_selected, set = m_selectedSet]() mutable {
+        RowOrder rows;
+        for (const quint32 row : shown) {
+            if (set.remove(row))
+                rows.push_back(row);
+        }
+        for (const quint32 row : selected) {
+            if (set.contains(row))
+                rows.push_back(row);
+        }
+        return rowsAsText(*table, rows);
+    });
 }
 
 void ResultModel::setRowSelected(int row, bool selected)
@@ -273,8 +330,7 @@ QVariant ResultModel::data(const QModelIndex &index, int role) const
     case IsNull:
         return cell.isNull();
     case IsNumber:
-        return cell.kind == ValueKind::Int || cell.kind == ValueKind::Double
-            || cell.kind == ValueKind::Decimal;
+        return isNumber(cell.kind);
     default:
         return {};
     }

@@ -2,6 +2,7 @@
 
 #include "editor/query_tab.h"
 #include "grid/cell_order.h"
+#include "grid/text_beginning.h"
 
 #include <QAbstractTableModel>
 #include <QSet>
@@ -44,7 +45,7 @@ public:
 
     QStringList columnNames() const;
     bool hasRows() const { return m_table && m_table->rowCount() > 0; }
-    QString search() const { return m_rules.search; }
+    QString search() const { return m_search; } // as it was typed
     void setSearch(const QString &search);
     int sortColumn() const { return m_rules.sortColumn; }
     bool isSortAscending() const { return m_rules.ascending; }
@@ -66,7 +67,15 @@ public:
     // "501-1000"
     Q_INVOKABLE QString pageText(int page) const;
     Q_INVOKABLE int columnWidth(int column) const;
-    Q_INVOKABLE QString fullText(int row, int column) const;
+    // Its values stand on the right, and so does its name.
+    Q_INVOKABLE bool isNumberColumn(int column) const;
+    // The row of the table behind a row of the page, whatever order the page gets later; or -1.
+    Q_INVOKABLE int tableRow(int row) const;
+    Q_INVOKABLE TextBeginning value(int tableRow, int column) const;
+    // The whole value to the clipboard, beside the UI thread.
+    Q_INVOKABLE void copyValue(int tableRow, int column) const;
+    // The selected rows in the order of the view, those behind it at the end.
+    Q_INVOKABLE void copySelectedRows() const;
     Q_INVOKABLE void setRowSelected(int row, bool selected);
     Q_INVOKABLE void toggleRow(int row);
     Q_INVOKABLE void setAllSelected(bool selected);
@@ -85,14 +94,15 @@ Q_SIGNALS:
     void pageTurned();
 
 private:
+    void copy(std::function<QString()> makeText) const;
     void reorder();
     void changeRows(int after, const std::function<void()> &change);
     void takeOrder(RowOrder rows);
     void showPage(int page);
-    qint64 tableRow(int row) const;
     void noteSelection();
 
     std::shared_ptr<const ResultTable> m_table;
+    QString m_search;
     RowSelectionRules m_rules;
     RowOrder m_shown;
     int m_page = 0;

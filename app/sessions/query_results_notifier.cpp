@@ -65,14 +65,6 @@ QueryResultsNotifier::~QueryResultsNotifier()
     m_cancel.cancel();
 }
 
-void QueryResultsNotifier::show(const QueryResultState &state)
-{
-    if (m_shown == state)
-        return;
-    m_shown = state;
-    Q_EMIT shownChanged();
-}
-
 void QueryResultsNotifier::cancel()
 {
     if (!m_running || m_cancel.isCancelled())

@@ -19,8 +19,7 @@ struct QueryRequest
     bool keepInHistory = true;
 };
 
-// Runs SQL for all editor tabs of a database session, one text at a time, and holds the result that
-// the panel shows. Belongs to its session.
+// Runs SQL for all editor tabs of a database session, one text at a time. Belongs to its session.
 class QueryResultsNotifier : public QObject
 {
     Q_OBJECT
@@ -29,7 +28,6 @@ class QueryResultsNotifier : public QObject
     Q_PROPERTY(bool running READ isRunning NOTIFY runningChanged)
     Q_PROPERTY(bool runningLong READ isRunningLong NOTIFY runningLongChanged)
     Q_PROPERTY(bool cancelling READ isCancelling NOTIFY runningChanged)
-    Q_PROPERTY(QueryResultState shown READ shown NOTIFY shownChanged)
 
 public:
     QueryResultsNotifier(DatabaseSession &session, SettingsNotifier &settings,
@@ -40,10 +38,6 @@ public:
     // Views change their look only now, else every short run would flash.
     bool isRunningLong() const { return m_running && !m_shortRun.isActive(); }
     bool isCancelling() const { return m_running && m_cancel.isCancelled(); }
-
-    // The result of the active editor tab; the editor sets it.
-    QueryResultState shown() const { return m_shown; }
-    void show(const QueryResultState &state);
 
     // Runs the text when all before it have ended. Never throws: failures are in the state.
     QCoro::Task<QueryResultState> execute(QueryRequest request);
@@ -56,7 +50,6 @@ public:
 Q_SIGNALS:
     void runningChanged();
     void runningLongChanged();
-    void shownChanged();
     void schemaChanged();
     void databaseCreated(const QString &name);
     // A statement that is no COMMIT or ROLLBACK ended the open transaction.
@@ -76,7 +69,6 @@ private:
     DatabaseSession &m_session;
     SettingsNotifier &m_settings;
     QueryHistoryNotifier &m_history;
-    QueryResultState m_shown;
     CancelToken m_cancel;
     bool m_running = false;
     QTimer m_shortRun;

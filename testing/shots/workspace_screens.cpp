@@ -1,5 +1,6 @@
 #include "shot.h"
 
+#include "grid/result_models.h"
 #include "testing/sessions_fixture.h"
 #include "ui/module_file.h"
 
@@ -157,4 +158,22 @@ static const ShotSource failed("workspace-failed", [](ShotStage &stage) {
     open(stage, ordersFile(stage));
     open(stage, postgresProfile(QStringLiteral("Staging"), 1));
     stage.showPage(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
+});
+
+static const ShotSource alone("workspace-results", [](ShotStage &stage) {
+    runAndWait(stage, openShop(stage), bestCustomers);
+    stage.press(QStringLiteral("Switch to Results Standalone"));
+});
+
+static const ShotSource bytes("workspace-value", [](ShotStage &stage) {
+    runAndWait(
+        stage, openShop(stage),
+        QStringLiteral("SELECT 'Logo' AS name, x'89504E470D0A1A0A' AS picture, 1.5 AS size"));
+    stage.press(QStringLiteral("0x89504e470d0a1a0a"));
+});
+
+static const ShotSource noMatch("workspace-search", [](ShotStage &stage) {
+    QueryEditorState &editor = openShop(stage);
+    runAndWait(stage, editor, bestCustomers);
+    ResultModels().modelOf(editor.currentTab())->setSearch(QStringLiteral("PNG"));
 });

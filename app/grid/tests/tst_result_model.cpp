@@ -1,4 +1,5 @@
 #include "grid/result_model.h"
+#include "grid/row_text.h"
 
 #include <QTest>
 
@@ -58,6 +59,48 @@ private Q_SLOTS:
         QCOMPARE(orderRows(*files, {.search = QStringLiteral("PNG")}, stop), RowOrder());
     }
 
+    void beginsLongValues_data()
+    {
+        QTest::addColumn<int>("kind");
+        QTest::addColumn<QByteArray>("bytes");
+        QTest::addColumn<int>("length");
+        QTest::addColumn<QString>("extent");
+
+        const QByteArray emoji = QByteArray("\xf0\x9f\x98\x80");
+        QTest::newRow("short") << int(ValueKind::Text) << QByteArray("a b") << 3 << "";
+        QTest::newRow("long") << int(ValueKind::Text) << QByteArray(1 << 20, 'x') << 10000
+                              << "The first 10,000 of 1,048,576 characters";
+        QTest::newRow("never half a character")
+            << int(ValueKind::Text) << 'x' + emoji.repeated(9000) << 9999
+            << "The first 9,999 of 18,001 characters";
+        QTest::newRow("bytes") << int(ValueKind::Bytes) << QByteArray(1200, 'x') << 2402
+                               << "1,200 bytes";
+        QTest::newRow("many bytes") << int(ValueKind::Bytes) << QByteArray(1 << 20, 'x') << 10002
+                                    << "The first 5,000 of 1,048,576 bytes";
+    }
+    void beginsLongValues()
+    {
+        QFETCH(int, kind);
+        QFETCH(QByteArray, bytes);
+        const TextBeginning beginning = TextBeginnings::of(
+            {.kind = ValueKind(kind), .bytes = {bytes.constData(), size_t(bytes.size())}});
+        QTEST(int(beginning.text.size()), "length");
+        QTEST(beginning.extent, "extent");
+    }
+
+    void writesRowsForSpreadsheets()
+    {
+        ResultTableBuilder rows({{}, {}, {}});
+        for (const char *name : {"Ada", "\"Ada\"", "a\tb\n"}) {
+            rows.addInt(0, 7);
+            rows.addBytes(1, ValueKind::Text, name);
+            rows.addNull(2);
+            rows.endRow();
+        }
+        QCOMPARE(rowsAsText(*rows.take(), {2, 0, 1}),
+                 QStringLiteral("7\t\"a\tb\n\"\t\n7\tAda\t\n7\t\"\"\"Ada\"\"\"\t\n"));
+    }
+
     void pagesSearchesAndSelects()
     {
         ResultTableBuilder rows({{.name = QStringLiteral("id"), .kind = ValueKind::Int}});
@@ -77,6 +120,7 @@ private Q_SLOTS:
 
         model.setSearch(QStringLiteral(" 99 "));
         QTRY_VERIFY(!model.isBusy());
+        QCOMPARE(model.search(), QStringLiteral(" 99 ")); // the field goes on with what was typed
         QCOMPARE(model.shownCount(), 19);
         QCOMPARE(model.page(), 0);
         // Hidden rows keep their mark, whatever happens to the shown ones.
@@ -94,7 +138,7 @@ private Q_SLOTS:
         model.sortByColumn(0);
         model.sortByColumn(0);
         QTRY_VERIFY(!model.isBusy());
-        QCOMPARE(model.fullText(0, 0), QStringLiteral("1001"));
+        QCOMPARE(model.tableRow(0), 1000);
         QCOMPARE(model.data(model.index(0, 0), ResultModel::Selected).toBool(), true);
     }
 };

@@ -3,6 +3,8 @@
 #include "testing/view_window.h"
 #include "testing/workspace_fixture.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
 #include <QProcess>
 #include <QSignalSpy>
 #include <QTest>
@@ -388,6 +390,67 @@ private Q_SLOTS:
         QTRY_VERIFY(window.shown("SQL Error"));
         run(editor, "SELECT 1 AS one");
         QTRY_VERIFY(window.shown("one"));
+        QVERIFY(window.press("Switch to Results Standalone"));
+        QVERIFY(window.shown("Workspace Results"));
+        window.click(session->hostLine() + " · " + session->engineLine());
+        QTRY_VERIFY(window.shown("Status"));
+    }
+
+    void copiesFromTheGrid()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("copies"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        run(editor, "SELECT 'a' AS name, x'89504E47' AS picture UNION ALL SELECT 'b', NULL");
+        QTRY_VERIFY(window.shown("0x89504e47"));
+        const auto copied = [&window] {
+            QGuiApplication::clipboard()->clear();
+            QTest::keyClick(&window.view, Qt::Key_C, Qt::ControlModifier);
+            if (!QTest::qWaitFor([] { return !QGuiApplication::clipboard()->text().isEmpty(); }))
+                qWarning("Nothing was copied");
+            return QGuiApplication::clipboard()->text();
+        };
+        window.shown("0x89504e47")->parentItem()->parentItem()->forceActiveFocus();
+        window.key(Qt::Key_Right);
+        QCOMPARE(copied(), "0x89504e47");
+        window.key(Qt::Key_Down);
+        window.key(Qt::Key_Space);
+        QCOMPARE(copied(), "b\t\n");
+        window.key(Qt::Key_Up);
+        window.key(Qt::Key_Space);
+        QCOMPARE(copied(), "a\t0x89504e47\nb\t\n");
+
+        QVERIFY(window.shownType("ResultSearchField"));
+        window.shownType("ResultSearchField")->forceActiveFocus();
+        window.type("PNG");
+        QTRY_VERIFY(window.shown("No matches"));
+    }
+
+    // Whatever a tab's own switch says, the session's transaction holds its changes.
+    void saysWhatIsNotCommitted()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("transaction"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        const auto facts
+            = [&window] { return window.shownType("ResultCard")->property("facts").toString(); };
+        run(editor, "CREATE TABLE t (a)");
+        QTRY_VERIFY(window.shownType("ResultCard"));
+        QVERIFY(!facts().contains("Not committed yet.") && !window.shown("Transaction open"));
+        editor.setAutoCommit(false);
+        run(editor, "INSERT INTO t VALUES (1)");
+        editor.newTab();
+        QVERIFY(window.shown("Transaction open"));
+        run(editor, "INSERT INTO t VALUES (2)");
+        QTRY_VERIFY(window.shownType("ResultCard"));
+        QVERIFY(facts().contains("Not committed yet."));
+        editor.commitTransaction();
+        QTRY_VERIFY(!facts().contains("Not committed yet."));
+        QVERIFY(!window.shown("Transaction open"));
     }
 
     void explainRunsNothingElse()
