@@ -131,7 +131,7 @@ QVariant HistoryModel::data(const QModelIndex &index, int role) const
     case Succeeded:
         return entry.succeeded;
     case ErrorMessage:
-        return entry.errorMessage;
+        return beginningOf(entry.errorMessage); // servers quote the value that they refuse
     case Summary:
         return summaryOf(entry);
     case Bookmarked:

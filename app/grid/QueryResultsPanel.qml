@@ -14,7 +14,7 @@ FocusScope {
 
     readonly property QueryEditorState editor: QueryEditors.editorOf(session)
     readonly property QueryTab tab: editor.currentTab
-    readonly property queryResultState result: tab.result
+    readonly property var result: tab.result
 
     readonly property ResultModel model: ResultModels.modelOf(tab)
     // A file is known by its name, not by its path.

@@ -64,7 +64,7 @@ QStringList ResultModel::columnNames() const
     QStringList names;
     if (m_table) {
         for (const ResultColumn &column : m_table->columns())
-            names.append(column.name);
+            names.append(column.name.left(longestCell)); // a whole expression, on some servers
     }
     return names;
 }

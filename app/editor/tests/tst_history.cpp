@@ -73,6 +73,29 @@ private Q_SLOTS:
         QVERIFY(!rows.next());
     }
 
+    void searchesInAScrolledPanel()
+    {
+        QueryEditorState &editor = open(m_workspace.sqliteProfile("scrolled"));
+        for (int i = 0; i < 40; ++i)
+            m_history.addEntry(
+                {.connectionName = "scrolled",
+                 .query = QString("SELECT %1\nFROM %2").arg(i).arg(i % 2 ? "a" : "b")});
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("QtQuick", "Item");
+        editor.showHistory();
+        QTRY_VERIFY(window.shownType("AppListView"));
+        const QQuickItem *list = window.shownType("AppListView");
+        QTRY_VERIFY(window.view.activeFocusItem()->property("cursorPosition").isValid());
+        window.key(Qt::Key_Down);
+        window.key(Qt::Key_End);
+        QTRY_VERIFY(!list->property("atYBeginning").toBool());
+        window.shownType("AppTextField")->forceActiveFocus();
+        window.type("from a");
+        QTRY_COMPARE(list->property("count").toInt(), 20);
+        QTRY_VERIFY(list->property("atYBeginning").toBool());
+    }
+
     void panelByKeyboard()
     {
         QueryEditorState &editor = open(m_workspace.sqliteProfile("keys"));
