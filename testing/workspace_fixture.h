@@ -1,26 +1,27 @@
 #pragma once
 
-#include "editor/query_editors.h"
-#include "testing/sessions_fixture.h"
+#include "schema/schema_explorers.h"
+#include "testing/editor_fixture.h"
 #include "ui/module_file.h"
 
-// The whole workspace of the program: open sessions with their editors and results.
-struct WorkspaceFixture : SessionsFixture
+// The whole workspace of the program: open sessions with their schemas, editors and results.
+struct WorkspaceFixture : EditorFixture
 {
     WorkspaceFixture()
     {
         ui.pageRegistry.add(QStringLiteral("workspace.editor"),
                             moduleFile(u"Editor", u"QueryEditor"));
+        ui.pageRegistry.add(QStringLiteral("workspace.schema"),
+                            moduleFile(u"Schema", u"SchemaExplorer"));
         ui.pageRegistry.add(QStringLiteral("workspace.results"),
                             moduleFile(u"Grid", u"QueryResultsPanel"));
     }
 
     void giveTo(QJSEngine *engine)
     {
-        SessionsFixture::giveTo(engine);
-        setEngineObject(engine, &editors);
+        EditorFixture::giveTo(engine);
+        setEngineObject(engine, &explorers);
     }
 
-    QueryEditors editors{sessions.parts,
-                         {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps}};
+    SchemaExplorers explorers{sessions.parts, editors, ui.snackBar};
 };

@@ -306,26 +306,21 @@ QCoro::Task<std::optional<EditSource>> DatabaseAdapter::editSource(StatementOutc
         {.database = database, .timeout = catalogTimeout});
 }
 
-QCoro::Task<QStringList> DatabaseAdapter::listDatabases(CancelToken cancel)
+QCoro::Task<QStringList> DatabaseAdapter::listDatabases()
 {
-    return readCatalog(
-        {},
-        [](const EngineCatalog &catalog, EngineSession &session) {
-            return catalog.databases(session);
-        },
-        std::move(cancel));
+    return readCatalog({}, [](const EngineCatalog &catalog, EngineSession &session) {
+        return catalog.databases(session);
+    });
 }
 
-QCoro::Task<QStringList> DatabaseAdapter::listSchemas(QString database, CancelToken cancel)
+QCoro::Task<QStringList> DatabaseAdapter::listSchemas(QString database)
 {
-    const auto read = [database](const EngineCatalog &catalog, EngineSession &session) {
+    return readCatalog(database, [database](const EngineCatalog &catalog, EngineSession &session) {
         return catalog.schemas(session, database);
-    };
-    return readCatalog(std::move(database), read, std::move(cancel));
+    });
 }
 
-QCoro::Task<QStringList> DatabaseAdapter::listTables(QString database, QString schema,
-                                                     CancelToken cancel)
+QCoro::Task<QStringList> DatabaseAdapter::listTables(QString database, QString schema)
 {
     const auto read = [schema](const EngineCatalog &catalog, EngineSession &session) {
         QStringList names;
@@ -333,14 +328,14 @@ QCoro::Task<QStringList> DatabaseAdapter::listTables(QString database, QString s
             names.append(table.name);
         return names;
     };
-    return readCatalog(std::move(database), read, std::move(cancel));
+    return readCatalog(std::move(database), read);
 }
 
 QCoro::Task<QList<ColumnSummary>> DatabaseAdapter::listColumns(QString database, QString schema,
-                                                               QString table, CancelToken cancel)
+                                                               QString table)
 {
     const auto read = [schema, table](const EngineCatalog &catalog, EngineSession &session) {
         return catalog.columns(session, {{schema, table}}).first();
     };
-    return readCatalog(std::move(database), read, std::move(cancel));
+    return readCatalog(std::move(database), read);
 }

@@ -173,7 +173,7 @@ public:
     //     const QList<ForeignKeyColumn> keys = co_await adapter->readCatalog(database, read);
     template <typename Read>
     QCoro::Task<std::invoke_result_t<Read, const EngineCatalog &, EngineSession &>>
-    readCatalog(QString database, Read read, CancelToken cancel = {})
+    readCatalog(QString database, Read read, CancelToken cancel)
     {
         if (!m_catalog->readsWhereItStands())
             database.clear();
@@ -183,13 +183,18 @@ public:
         return runExclusive(std::move(database), std::move(work), catalogTimeout,
                             std::move(cancel));
     }
+    template <typename Read>
+    QCoro::Task<std::invoke_result_t<Read, const EngineCatalog &, EngineSession &>>
+    readCatalog(QString database, Read read)
+    {
+        return readCatalog(std::move(database), std::move(read), CancelToken());
+    }
     // On SQLite the names of database and schema make no difference.
-    QCoro::Task<QStringList> listDatabases(CancelToken cancel = {});
-    QCoro::Task<QStringList> listSchemas(QString database, CancelToken cancel = {});
-    QCoro::Task<QStringList> listTables(QString database, QString schema, CancelToken cancel = {});
+    QCoro::Task<QStringList> listDatabases();
+    QCoro::Task<QStringList> listSchemas(QString database);
+    QCoro::Task<QStringList> listTables(QString database, QString schema);
     // Of a table or view, in its order.
-    QCoro::Task<QList<ColumnSummary>> listColumns(QString database, QString schema, QString table,
-                                                  CancelToken cancel = {});
+    QCoro::Task<QList<ColumnSummary>> listColumns(QString database, QString schema, QString table);
 
 Q_SIGNALS:
     // The editor's database, transaction or connection changed.

@@ -35,7 +35,7 @@ FocusScope {
     function goOnInText() {
         textWaits = !visible;
         if (visible && workArea.item)
-            workArea.item.focusEditor();
+            workArea.item.goOn();
     }
 
     function cycleLayout() {

@@ -22,8 +22,11 @@ FocusScope {
     signal resultsShareWanted(real share)
     signal ran() // the editor's text, with whatever outcome
 
-    function focusEditor() {
-        if (editor.item)
+    // After a run: in the text, or in the schema when the run began there.
+    function goOn() {
+        if (schema.focus && schema.visible)
+            schema.forceActiveFocus(Qt.OtherFocusReason);
+        else if (editor.item)
             editor.item.focusText();
     }
 
@@ -33,38 +36,7 @@ FocusScope {
         width: root.showSchema ? 280 : 0
         height: parent.height
         visible: root.showSchema
-        Component.onCompleted: {
-            const page = PageRegistry.file("workspace.schema");
-            if (page != "")
-                setSource(page, {session: root.session});
-            else
-                sourceComponent = placeholder;
-        }
-    }
-    Component {
-        id: placeholder
-
-        Item {
-            Column {
-                anchors.centerIn: parent
-                width: parent.width - 2 * Theme.spaceL
-                spacing: Theme.spaceM
-
-                AppIcon {
-                    anchors.horizontalCenter: parent.horizontalCenter
-                    name: "storage"
-                    size: 32
-                    color: AppPalette.secondaryText
-                }
-                AppText {
-                    width: parent.width
-                    horizontalAlignment: Text.AlignHCenter
-                    wrapMode: Text.Wrap
-                    text: root.databases.errorText || root.databases.names[0] || root.session.name
-                    weight: Font.DemiBold
-                }
-            }
-        }
+        Component.onCompleted: setSource(PageRegistry.file("workspace.schema"), {session: root.session})
     }
     Rectangle {
         id: line

@@ -8,12 +8,25 @@ DatabaseNames::DatabaseNames(DatabaseSession &session)
     : QObject(&session)
     , m_session(session)
 {
-    connect(&session, &DatabaseSession::statusChanged, this, [this] {
-        if (m_session.status() == DatabaseSession::Connected)
-            refreshSchema();
-    });
-    if (session.status() == DatabaseSession::Connected)
-        refreshSchema();
+    connect(&session, &DatabaseSession::statusChanged, this, &DatabaseNames::noteServer);
+    noteServer();
+}
+
+void DatabaseNames::noteServer()
+{
+    if (m_session.status() != DatabaseSession::Connected)
+        return;
+    const ConnectionSettings &server = m_session.profile();
+    const bool isKnown = m_server && server.connectsLike(*m_server)
+        && server.database == m_server->database && server.allDatabases == m_server->allDatabases;
+    const bool isOther = m_server && !isKnown;
+    m_server = server;
+    if (isOther) {
+        m_names.clear();
+        m_created.clear();
+        Q_EMIT serverChanged();
+    }
+    refreshSchema();
 }
 
 bool DatabaseNames::hasServerLevel() const
@@ -40,16 +53,6 @@ void DatabaseNames::set(QStringList names, QString errorText)
     Q_EMIT changed();
 }
 
-static QStringList namesIn(const ResultTable &table, bool sorted)
-{
-    QStringList names;
-    for (qint64 row = 0; row < table.rowCount(); ++row)
-        names.append(table.cell(row, 0).toText());
-    if (sorted)
-        names.sort(Qt::CaseInsensitive);
-    return names;
-}
-
 QCoro::Task<void> DatabaseNames::load()
 {
     DatabaseAdapter *adapter = m_session.adapter();
@@ -65,14 +68,8 @@ QCoro::Task<void> DatabaseNames::load()
         set({only}, {});
         co_return;
     }
-    const bool isMySql = isMySqlType(adapter->dialect());
-    const QString statement = isMySql
-        ? QStringLiteral("SHOW DATABASES")
-        : QStringLiteral("SELECT datname FROM pg_database WHERE datistemplate = false "
-                         "ORDER BY datname;");
     try {
-        const auto table = co_await whileAlive(this, adapter->queryIn(QString(), statement));
-        QStringList names = namesIn(*table, isMySql);
+        QStringList names = co_await whileAlive(this, adapter->listDatabases());
         if (!only.isEmpty()) {
             // What was created here may be dropped again, by anybody.
             names.removeIf([this, &only](const QString &name) {
@@ -82,6 +79,7 @@ QCoro::Task<void> DatabaseNames::load()
         }
         set(names, {});
     } catch (const EngineError &error) {
-        set(only.isEmpty() ? QStringList() : QStringList(only), error.message);
+        // The names that are known stay: nobody has said that they are gone.
+        set(m_names.isEmpty() && !only.isEmpty() ? QStringList(only) : m_names, error.message);
     }
 }

@@ -28,12 +28,16 @@ public:
 
 Q_SIGNALS:
     void changed();
+    // The session leads elsewhere than before: nothing that was read there holds any longer.
+    void serverChanged();
 
 private:
+    void noteServer();
     QCoro::Task<void> load();
     void set(QStringList names, QString errorText);
 
     DatabaseSession &m_session;
+    std::optional<ConnectionSettings> m_server; // as it was last connected to
     QStringList m_names;
     QStringList m_created;
     QString m_errorText;

@@ -206,6 +206,7 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString statement)
         request.sql = std::move(statement);
         const QList<StatementOutcome> outcomes = co_await whileAlive(this, run(std::move(request)));
         noteLostLink(outcomes);
+        tellAbout({});
         if (outcomes.isEmpty() || !outcomes.last().error)
             co_return QString();
         co_return outcomes.last().error->message;
@@ -218,7 +219,11 @@ void QueryResultsNotifier::tellAbout(const RunEffects &effects)
 {
     if (effects.endedTransaction)
         Q_EMIT transactionEndedByStatement();
-    if (effects.changedSchema)
+    // Until its transaction ends, nobody but the editor's session sees a change.
+    const bool isOpen = m_session.hasOpenTransaction();
+    const bool becameVisible = m_schemaChangeWaits && !isOpen;
+    m_schemaChangeWaits = isOpen && (m_schemaChangeWaits || effects.changedSchema);
+    if (effects.changedSchema || becameVisible)
         Q_EMIT schemaChanged();
     if (!effects.createdDatabase.isEmpty())
         Q_EMIT databaseCreated(effects.createdDatabase);

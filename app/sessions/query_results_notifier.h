@@ -71,5 +71,6 @@ private:
     QueryHistoryNotifier &m_history;
     CancelToken m_cancel;
     bool m_running = false;
+    bool m_schemaChangeWaits = false; // for the end of the transaction that made it
     QTimer m_shortRun;
 };

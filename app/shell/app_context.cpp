@@ -19,6 +19,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , sessions(ui, store, ssh.tunnels)
     , connectionForm({store, ssh.tunnels, sessions.openers, environment, ui})
     , editors(sessions.parts, {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
+    , schemaExplorers(sessions.parts, editors, ui.snackBar)
     , connectionsPage(store.connections, store.folders, sessions.sessions)
     , quickSwitcher(store.connections, sessions.sessions, ui.pageRegistry)
     , vaultActions(store.vault, store.vaultService, store.cloud, ui)
@@ -39,6 +40,8 @@ void AppContext::registerPages()
     ui.pageRegistry.add(QStringLiteral("connection.form"),
                         moduleFile(u"Connections", u"ConnectionFormPage"));
     ui.pageRegistry.add(QStringLiteral("workspace.editor"), moduleFile(u"Editor", u"QueryEditor"));
+    ui.pageRegistry.add(QStringLiteral("workspace.schema"),
+                        moduleFile(u"Schema", u"SchemaExplorer"));
     ui.pageRegistry.add(QStringLiteral("workspace.results"),
                         moduleFile(u"Grid", u"QueryResultsPanel"));
     ui.pageRegistry.add(QStringLiteral("quickSwitcher"), moduleFile(u"Shell", u"QuickSwitcher"));
@@ -52,6 +55,7 @@ void AppContext::giveTo(QJSEngine *engine)
     sessions.giveTo(engine);
     setEngineObject(engine, &connectionForm);
     setEngineObject(engine, &editors);
+    setEngineObject(engine, &schemaExplorers);
     setEngineObject(engine, &connectionsPage);
     setEngineObject(engine, &quickSwitcher);
     setEngineObject(engine, &vaultActions);

@@ -5,6 +5,7 @@
 #include "editor/query_editors.h"
 #include "platform/app_environment.h"
 #include "platform/platform_services.h"
+#include "schema/schema_explorers.h"
 #include "sessions/session_holders.h"
 #include "shell/about.h"
 #include "shell/clear_app_data.h"
@@ -41,6 +42,7 @@ public:
     SessionHolders sessions;
     ConnectionFormActions connectionForm;
     QueryEditors editors;
+    SchemaExplorers schemaExplorers;
     ConnectionsPageState connectionsPage;
     QuickSwitcherState quickSwitcher;
     VaultActions vaultActions;

@@ -1,8 +1,8 @@
 #include "editor/history_model.h"
 #include "sessions/tests/profile_fixture.h"
+#include "testing/editor_fixture.h"
 #include "testing/run_in_tab.h"
 #include "testing/view_window.h"
-#include "testing/workspace_fixture.h"
 
 #include <QClipboard>
 
@@ -141,7 +141,7 @@ private:
         return *m_workspace.editors.editorOf(m_workspace.open(profile));
     }
 
-    WorkspaceFixture m_workspace;
+    EditorFixture m_workspace;
     UiHolders &m_ui = m_workspace.ui;
     QueryHistoryNotifier &m_history = m_workspace.sessions.history;
     SqliteDatabase &m_store = m_workspace.store.store.database();

@@ -237,6 +237,8 @@ public:
             "SELECT schema_name FROM information_schema.schemata "
             "WHERE substr(schema_name, 1, 3) <> 'pg_' AND schema_name <> 'information_schema' "
             "ORDER BY schema_name")));
+        if (names.isEmpty())
+            return {QStringLiteral("public")}; // to begin with
         sortByName(names);
         return names;
     }

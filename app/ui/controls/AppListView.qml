@@ -36,7 +36,7 @@ ListView {
         case Qt.Key_Return:
         case Qt.Key_Enter:
         case Qt.Key_Space:
-            if (currentIndex < 0 || event.isAutoRepeat)
+            if (currentIndex < 0 || event.isAutoRepeat || event.modifiers & Qt.ControlModifier)
                 return;
             activated(currentIndex);
             break;

@@ -1,0 +1,194 @@
+import QtQuick
+import QtQuick.Layouts
+import Korvel.Schema
+import Korvel.Sessions
+import Korvel.Ui
+
+// The databases of a session and all that stands in them, with a search over what was loaded.
+FocusScope {
+    id: root
+
+    required property DatabaseSession session
+    readonly property SchemaExplorerState explorer: SchemaExplorers.explorerOf(session)
+
+    function openMenu(row: int, place: Item) {
+        const entries = explorer.menuEntries(row);
+        if (entries.length === 0)
+            return;
+        explorer.select(row);
+        menu.fill(row, entries);
+        menu.openBelow(place);
+    }
+
+    Keys.onPressed: event => {
+        if (event.key !== Qt.Key_F || event.modifiers !== Qt.ControlModifier)
+            return;
+        field.forceActiveFocus(Qt.ShortcutFocusReason);
+        field.selectAll();
+        event.accepted = true;
+    }
+
+    ColumnLayout {
+        anchors.fill: parent
+        spacing: 0
+
+        RowLayout {
+            Layout.fillWidth: true
+            Layout.leftMargin: Theme.spaceL
+            Layout.rightMargin: Theme.spaceS
+            Layout.topMargin: Theme.spaceXs
+            spacing: Theme.spaceS
+
+            AppText {
+                text: "Schema"
+                weight: Font.DemiBold
+            }
+            HintedText {
+                Layout.fillWidth: true
+                horizontalAlignment: Text.AlignRight
+                text: root.explorer.summary
+                size: Theme.fontCaption
+                secondary: true
+            }
+            AppIconButton {
+                enabled: root.explorer.canRefresh
+                busy: root.explorer.refreshing
+                iconName: "refresh"
+                toolTip: busy ? "Refreshing schema..." : "Refresh"
+                onClicked: root.explorer.refreshAll()
+            }
+        }
+        AppTextField {
+            id: field
+
+            Layout.fillWidth: true
+            Layout.leftMargin: Theme.spaceM
+            Layout.rightMargin: Theme.spaceM
+            Layout.bottomMargin: Theme.spaceS
+            placeholderText: "Search tables or columns..."
+            text: root.explorer.search
+            onEdited: root.explorer.search = text
+            Keys.onDownPressed: {
+                list.currentIndex = 0;
+                list.forceActiveFocus(Qt.TabFocusReason);
+            }
+            Keys.onEscapePressed: {
+                replaceText("");
+                root.explorer.search = "";
+                list.forceActiveFocus(Qt.TabFocusReason);
+            }
+            trailing: AppIconButton {
+                implicitWidth: 28
+                implicitHeight: 28
+                iconName: "info_outline"
+                iconSize: 16
+                toolTip: "Only searches loaded schema objects"
+                onClicked: searchInformation.open()
+            }
+        }
+
+        AppListView {
+            id: list
+
+            // What the view does to its index while the rows change is not the user's choice.
+            property bool following: false
+
+            function follow() {
+                following = true;
+                currentIndex = root.explorer.currentRow;
+                following = false;
+            }
+
+            Layout.fillWidth: true
+            Layout.fillHeight: true
+            focus: true
+            reuseItems: true
+            model: root.explorer.rows
+            Accessible.role: Accessible.Tree
+            Accessible.name: "Schema"
+            onCurrentIndexChanged: if (!following) root.explorer.select(currentIndex)
+            onActivated: index => root.explorer.activate(index)
+            Component.onCompleted: follow()
+
+            Connections {
+                target: root.explorer
+                function onRowsChanged() { list.follow(); }
+            }
+
+            Keys.onPressed: event => {
+                const control = event.modifiers === Qt.ControlModifier;
+                if (control && (event.key === Qt.Key_Return || event.key === Qt.Key_Enter))
+                    root.explorer.selectAll(currentIndex);
+                else if (event.key === Qt.Key_Menu
+                        || event.key === Qt.Key_F10 && event.modifiers === Qt.ShiftModifier)
+                    root.openMenu(currentIndex, currentItem);
+                else if (event.key === Qt.Key_F5)
+                    root.explorer.refresh(currentIndex);
+                else if (event.key === Qt.Key_Right)
+                    root.explorer.stepIn();
+                else if (event.key === Qt.Key_Left)
+                    root.explorer.stepOut();
+                else if (event.text > " " && !(event.modifiers & ~(Qt.ShiftModifier | Qt.KeypadModifier)))
+                    root.explorer.typeAhead(event.text);
+                else
+                    return;
+                event.accepted = true;
+            }
+
+            delegate: SchemaRow {
+                width: ListView.view.width
+                onPressed: {
+                    list.forceActiveFocus(Qt.MouseFocusReason);
+                    root.explorer.activate(index);
+                }
+                onSelectAllWanted: root.explorer.selectAll(index)
+                onMenuWanted: place => root.openMenu(index, place)
+            }
+
+            AppText {
+                anchors.centerIn: parent
+                visible: list.count === 0 && root.explorer.search.trim() !== ""
+                text: "No matches"
+                secondary: true
+            }
+        }
+    }
+
+    AppMenu {
+        id: menu
+
+        property int row: -1
+
+        function fill(ofRow: int, entries: var) {
+            row = ofRow;
+            while (count > 0)
+                takeItem(0).destroy();
+            entries.forEach((entry, place) => {
+                if (entry.beginsPart)
+                    addItem(line.createObject(menu));
+                addItem(choice.createObject(menu, {text: entry.text, iconName: entry.icon, place: place}));
+            });
+        }
+    }
+    Component {
+        id: line
+        AppMenuSeparator { }
+    }
+    Component {
+        id: choice
+        AppMenuItem {
+            property int place
+            onTriggered: root.explorer.choose(menu.row, place)
+        }
+    }
+
+    ConfirmDialog {
+        id: searchInformation
+
+        title: "Search Information"
+        iconName: "info_outline"
+        text: "To optimize performance and data usage, search queries only scan databases, schemas, "
+            + "tables, and columns that have already been opened or loaded from the server."
+        actions: [{text: "Got it", role: "dismiss"}]
+    }
+}

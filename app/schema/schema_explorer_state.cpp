@@ -1,0 +1,413 @@
+#include "schema/schema_explorer_state.h"
+
+#include "editor/query_editor_state.h"
+#include "flow/flow.h"
+#include "sessions/database_session.h"
+#include "sql/names.h"
+#include "ui/snack_bar.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+
+SchemaExplorerState::SchemaExplorerState(DatabaseSession &session, DatabaseNames &databases,
+                                         QueryEditorState &editor, SnackBar &snackBar)
+    : QObject(&session)
+    , m_session(session)
+    , m_databases(databases)
+    , m_editor(editor)
+    , m_snackBar(snackBar)
+    , m_loaded(session)
+{
+    connect(&m_loaded, &LoadedSchema::changed, this, &SchemaExplorerState::showRows);
+    connect(&databases, &DatabaseNames::serverChanged, this, &SchemaExplorerState::forgetServer);
+    connect(&databases, &DatabaseNames::changed, this, &SchemaExplorerState::reloadAll);
+    connect(&session, &DatabaseSession::statusChanged, this, &SchemaExplorerState::noteStatus);
+    noteStatus();
+    if (!databases.names().isEmpty() || !databases.errorText().isEmpty())
+        reloadAll();
+}
+
+QString SchemaExplorerState::summary() const
+{
+    const QString databases = QStringLiteral("%1 databases").arg(m_databaseCount);
+    return m_tableCount < 1 ? databases
+                            : databases + QStringLiteral(" · %1 tables").arg(m_tableCount);
+}
+
+bool SchemaExplorerState::canRefresh() const
+{
+    return m_session.adapter() != nullptr;
+}
+
+const SchemaRow *SchemaExplorerState::row(int index) const
+{
+    const QList<SchemaRow> &rows = m_rows.rows();
+    return index >= 0 && index < rows.size() ? &rows[index] : nullptr;
+}
+
+void SchemaExplorerState::noteStatus()
+{
+    if (m_session.status() == DatabaseSession::Connected && m_databases.names().isEmpty()) {
+        constexpr int patience = 200;
+        m_namesPatience = QDeadlineTimer(patience, Qt::PreciseTimer);
+        QTimer::singleShot(patience + 10, Qt::PreciseTimer, this, &SchemaExplorerState::showRows);
+    }
+    m_refreshing = m_refreshing && m_session.adapter();
+    showRows();
+}
+
+// Another server has other things of the same names.
+void SchemaExplorerState::forgetServer()
+{
+    m_open.clear();
+    m_openInSearch.clear();
+    m_hasOpenedFirst = false;
+    m_loaded.clear();
+}
+
+void SchemaExplorerState::openFirstDatabase()
+{
+    if (m_hasOpenedFirst || m_databases.names().isEmpty())
+        return;
+    m_hasOpenedFirst = true;
+    const NodeKey first = NodeKey::ofDatabase(m_databases.names().first());
+    m_open << first << first.toSchema(QStringLiteral("public"));
+}
+
+// After every reading of the names: what is open is read anew, with the closed lists in it, which
+// the search covers. A closed database is read when it is next opened.
+void SchemaExplorerState::reloadAll()
+{
+    openFirstDatabase();
+    QSet<QString> closed = m_loaded.databases();
+    QList<NodeKey> nodes;
+    for (const QString &name : m_databases.names()) {
+        const NodeKey database = NodeKey::ofDatabase(name);
+        if (!m_open.contains(database))
+            continue;
+        closed.remove(name);
+        nodes += listsWithin(database);
+    }
+    for (const QString &name : std::as_const(closed))
+        m_loaded.drop(NodeKey::ofDatabase(name));
+    showRows();
+    if (m_refreshing)
+        startFlow("Refreshing the schema failed", finishRefresh(std::move(nodes)));
+    else
+        m_loaded.load(nodes);
+}
+
+QCoro::Task<void> SchemaExplorerState::finishRefresh(QList<NodeKey> nodes)
+{
+    const bool wereRead = co_await whileAlive(this, m_loaded.reload(std::move(nodes)));
+    m_refreshing = false;
+    if (wereRead && m_databases.errorText().isEmpty())
+        m_snackBar.show(QStringLiteral("Schema tree refreshed"), SnackBar::Success);
+    Q_EMIT rowsChanged();
+}
+
+QCoro::Task<void> SchemaExplorerState::reload(QList<NodeKey> nodes, QString message)
+{
+    const bool wereRead = co_await whileAlive(this, m_loaded.reload(std::move(nodes)));
+    if (wereRead)
+        m_snackBar.show(message, SnackBar::Success);
+}
+
+void SchemaExplorerState::refreshAll()
+{
+    if (m_refreshing || !canRefresh())
+        return;
+    m_refreshing = true;
+    Q_EMIT rowsChanged();
+    m_databases.refreshSchema();
+}
+
+bool SchemaExplorerState::needsList(const NodeKey &node) const
+{
+    switch (node.kind) {
+    case NodeKey::Database:
+        return hasSchemas(m_session.dialect());
+    case NodeKey::Group:
+        return true;
+    case NodeKey::Object:
+        return canSelectAll(node);
+    case NodeKey::Schema:
+    case NodeKey::Column:
+        break;
+    }
+    return false;
+}
+
+// All that a new reading of the node covers.
+QList<NodeKey> SchemaExplorerState::listsWithin(const NodeKey &node) const
+{
+    return m_loaded.readWithin(node) + openListsWithin(node);
+}
+
+// Lists that are in sight as soon as the node is open, and its own.
+QList<NodeKey> SchemaExplorerState::openListsWithin(const NodeKey &node) const
+{
+    const bool flat = !hasSchemas(m_session.dialect());
+    const auto isInSight = [&](NodeKey key) {
+        while (key != node && key.kind > node.kind) {
+            if (!m_open.contains(key) && !(flat && key.kind == NodeKey::Schema))
+                return false;
+            key = key.parent();
+        }
+        return key == node;
+    };
+    QList<NodeKey> nodes;
+    if (needsList(node))
+        nodes.append(node);
+    for (const NodeKey &key : m_open) {
+        if (key != node && needsList(key) && isInSight(key))
+            nodes.append(key);
+    }
+    return nodes;
+}
+
+void SchemaExplorerState::setOpen(const NodeKey &node, bool open)
+{
+    if (isSearching())
+        m_openInSearch.insert(node, open);
+    else if (open)
+        m_open.insert(node);
+    else
+        m_open.remove(node);
+    if (!open) {
+        m_loaded.giveUp(node);
+        showRows();
+        return;
+    }
+    QList<NodeKey> missing = openListsWithin(node);
+    missing.removeIf([this](const NodeKey &key) {
+        const LoadedList &list = m_loaded.list(key);
+        return list.isLoading || (list.entries && list.error.isEmpty());
+    });
+    showRows();
+    m_loaded.load(missing);
+}
+
+void SchemaExplorerState::activate(int index)
+{
+    select(index);
+    const SchemaRow *row = this->row(index);
+    if (!row)
+        return;
+    const SchemaRow chosen = *row;
+    if (chosen.type == SchemaRow::Failed) {
+        if (chosen.key.database.isEmpty())
+            m_databases.refreshSchema();
+        else
+            m_loaded.load({chosen.key});
+    } else if (chosen.type == SchemaRow::Node && chosen.canOpen) {
+        setOpen(chosen.key, !chosen.isOpen);
+    } else if (chosen.type == SchemaRow::Node && chosen.key.kind == NodeKey::Column) {
+        QGuiApplication::clipboard()->setText(chosen.text);
+        m_snackBar.show(QStringLiteral("Copied: ") + chosen.text);
+    }
+}
+
+void SchemaExplorerState::stepIn()
+{
+    const SchemaRow *current = row(m_currentRow);
+    if (!current || !current->canOpen)
+        return;
+    if (!current->isOpen)
+        setOpen(NodeKey(current->key), true);
+    else if (const SchemaRow *next = row(m_currentRow + 1); next && next->depth > current->depth)
+        select(m_currentRow + 1);
+}
+
+void SchemaExplorerState::stepOut()
+{
+    const SchemaRow *current = row(m_currentRow);
+    if (!current)
+        return;
+    if (current->isOpen) {
+        setOpen(NodeKey(current->key), false);
+        return;
+    }
+    int parent = m_currentRow;
+    while (parent >= 0 && row(parent)->depth >= current->depth)
+        --parent;
+    if (parent >= 0)
+        select(parent);
+}
+
+void SchemaExplorerState::typeAhead(const QString &letter)
+{
+    constexpr int pauseMilliseconds = 1000;
+    const bool goesOn = !m_typing.hasExpired();
+    m_typed = (goesOn ? m_typed : QString()) + letter.toLower();
+    m_typing = QDeadlineTimer(pauseMilliseconds);
+    const int count = int(m_rows.rows().size());
+    const int first = std::max(0, m_currentRow + (goesOn ? 0 : 1));
+    for (int i = 0; i < count; ++i) {
+        const int index = (first + i) % count;
+        const SchemaRow &row = m_rows.rows()[index];
+        if (row.type == SchemaRow::Node && row.text.startsWith(m_typed, Qt::CaseInsensitive)) {
+            select(index);
+            return;
+        }
+    }
+}
+
+void SchemaExplorerState::selectAll(int index)
+{
+    const SchemaRow *row = this->row(index);
+    if (!row || row->type != SchemaRow::Node || !canSelectAll(row->key))
+        return;
+    const NodeKey node = row->key;
+    select(index);
+    const Dialect dialect = m_session.dialect();
+    const QString statement
+        = buildLimitedSelect(dialect, u"*", 100, qualifyName(dialect, node.schema, node.name));
+    m_editor.updateActiveTab(statement + QLatin1Char(';'),
+                             m_databases.hasServerLevel() ? node.database : QString());
+}
+
+void SchemaExplorerState::refresh(int index)
+{
+    const SchemaRow *row = this->row(index);
+    if (!row || !canRefresh())
+        return;
+    NodeKey node = row->key;
+    if (node.database.isEmpty()) {
+        refreshAll();
+        return;
+    }
+    const QString schema = hasSchemas(m_session.dialect())
+        ? node.database + QLatin1Char('.') + node.schema
+        : node.database;
+    const QString object = schema + QLatin1Char('.') + node.name;
+    QString message = QStringLiteral("Refreshed ") + schema;
+    if (node.kind == NodeKey::Column) {
+        message = QStringLiteral("Refreshed columns for ") + object;
+        node = node.parent();
+    } else if (node.kind == NodeKey::Object) {
+        message = QStringLiteral("Refreshed ") + object;
+    } else if (node.kind == NodeKey::Database) {
+        message = QStringLiteral("Schema refreshed for ") + node.database;
+    }
+    if (QList<NodeKey> nodes = listsWithin(node); !nodes.isEmpty())
+        startFlow("Refreshing the schema failed", reload(std::move(nodes), message));
+}
+
+QVariantList SchemaExplorerState::menuEntries(int index) const
+{
+    QVariantList entries;
+    for (const SchemaMenuEntry &entry : menu(index))
+        entries.append(QVariant::fromValue(entry));
+    return entries;
+}
+
+QList<SchemaMenuEntry> SchemaExplorerState::menu(int index) const
+{
+    const SchemaRow *row = this->row(index);
+    return row && row->type == SchemaRow::Node ? schemaMenu(row->key, m_session.dialect())
+                                               : QList<SchemaMenuEntry>();
+}
+
+void SchemaExplorerState::choose(int index, int entry)
+{
+    const QList<SchemaMenuEntry> entries = menu(index);
+    if (entry < 0 || entry >= entries.size())
+        return;
+    switch (entries[entry].action) {
+    case SchemaAction::SelectAll:
+        selectAll(index);
+        break;
+    case SchemaAction::Refresh:
+        refresh(index);
+        break;
+    }
+}
+
+void SchemaExplorerState::setSearch(const QString &search)
+{
+    if (m_search == search)
+        return;
+    const bool wasSearching = isSearching();
+    m_search = search;
+    if (wasSearching && !isSearching()) {
+        m_openInSearch.clear();
+        showSelected();
+    }
+    showRows();
+}
+
+// What was found stays in sight when the tree is whole again.
+void SchemaExplorerState::showSelected()
+{
+    if (!m_selected || m_selected->key.database.isEmpty())
+        return;
+    for (NodeKey key = m_selected->key; key.kind != NodeKey::Database;) {
+        key = key.parent();
+        m_open.insert(key);
+    }
+}
+
+void SchemaExplorerState::select(int index)
+{
+    const SchemaRow *row = this->row(index);
+    if (!row || index == m_currentRow)
+        return;
+    m_selected = *row;
+    m_currentRow = index;
+    Q_EMIT rowsChanged();
+}
+
+void SchemaExplorerState::showRows()
+{
+    const SchemaRows rows = rowsInSight({.loaded = m_loaded,
+                                         .dialect = m_session.dialect(),
+                                         .isConnected = m_session.adapter() != nullptr,
+                                         .databases = m_databases.names(),
+                                         .databasesError = m_databases.errorText(),
+                                         .databasesAreSlow = m_namesPatience.hasExpired(),
+                                         .open = m_open,
+                                         .search = m_search.trimmed().toLower(),
+                                         .openInSearch = m_openInSearch});
+    m_rows.show(rows.rows, m_session.dialect());
+    m_databaseCount = rows.databases;
+    m_tableCount = rows.tables;
+    findCurrentRow();
+    Q_EMIT rowsChanged();
+}
+
+// The selection follows its thing. When that is gone it goes to what took the place, or to the node
+// above; during a search it waits.
+void SchemaExplorerState::findCurrentRow()
+{
+    if (!m_selected)
+        return;
+    const QList<SchemaRow> &rows = m_rows.rows();
+    const auto find = [&rows](const auto &fits) {
+        const auto found = std::find_if(rows.cbegin(), rows.cend(), fits);
+        return found == rows.cend() ? -1 : int(found - rows.cbegin());
+    };
+    const int before = std::exchange(
+        m_currentRow, find([this](const SchemaRow &row) { return row.standsFor(*m_selected); }));
+    if (m_currentRow >= 0 || isSearching())
+        return;
+    const bool wasNode = m_selected->type == SchemaRow::Node;
+    NodeKey home = wasNode ? m_selected->key.parent() : m_selected->key;
+    for (const int near : {before, before - 1}) {
+        const SchemaRow *row = this->row(near);
+        if (row && row->key != home && row->key.isWithin(home))
+            m_currentRow = near;
+        if (m_currentRow >= 0)
+            break;
+    }
+    while (m_currentRow < 0) {
+        m_currentRow = find([&home](const SchemaRow &row) {
+            return row.type == SchemaRow::Node && row.key == home;
+        });
+        if (home.kind == NodeKey::Database)
+            break;
+        home = home.parent();
+    }
+    if (const SchemaRow *row = this->row(m_currentRow))
+        m_selected = *row;
+}

@@ -1,0 +1,93 @@
+#pragma once
+
+#include "schema/schema_menu.h"
+#include "schema/schema_tree_model.h"
+#include "sessions/database_names.h"
+
+class QueryEditorState;
+class SnackBar;
+
+// The schema tree of one database session: which nodes are open, what is searched and selected, and
+// what keys, clicks and menus do. Belongs to the session, so that a page that is made anew finds
+// the tree as it was.
+class SchemaExplorerState : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("Each database session has one")
+    Q_PROPERTY(SchemaTreeModel *rows READ rows CONSTANT)
+    Q_PROPERTY(int currentRow READ currentRow NOTIFY rowsChanged)
+    Q_PROPERTY(QString summary READ summary NOTIFY rowsChanged)
+    Q_PROPERTY(QString search READ search WRITE setSearch NOTIFY rowsChanged)
+    Q_PROPERTY(bool canRefresh READ canRefresh NOTIFY rowsChanged)
+    Q_PROPERTY(bool refreshing READ isRefreshing NOTIFY rowsChanged)
+
+public:
+    SchemaExplorerState(DatabaseSession &session, DatabaseNames &databases,
+                        QueryEditorState &editor, SnackBar &snackBar);
+
+    SchemaTreeModel *rows() { return &m_rows; }
+    int currentRow() const { return m_currentRow; } // -1: nothing that is in sight
+    QString summary() const; // "1 databases · 14 tables"
+    QString search() const { return m_search; }
+    void setSearch(const QString &search);
+    bool canRefresh() const;
+    bool isRefreshing() const { return m_refreshing; }
+
+    Q_INVOKABLE void select(int row);
+    // What a click and Return do: open or close, copy the name of a column, try again what failed.
+    Q_INVOKABLE void activate(int row);
+    // To the right and to the left in the tree.
+    Q_INVOKABLE void stepIn();
+    Q_INVOKABLE void stepOut();
+    // Selects the next row that begins with what was typed within a second.
+    Q_INVOKABLE void typeAhead(const QString &letter);
+    // The first rows of the table or view, through the editor's tab.
+    Q_INVOKABLE void selectAll(int row);
+    // Reads a node anew, with all that is loaded below it.
+    Q_INVOKABLE void refresh(int row);
+    Q_INVOKABLE void refreshAll();
+
+    QList<SchemaMenuEntry> menu(int row) const;
+    Q_INVOKABLE QVariantList menuEntries(int row) const; // the same for a view
+    Q_INVOKABLE void choose(int row, int entry);
+
+Q_SIGNALS:
+    void rowsChanged();
+
+private:
+    bool isSearching() const { return !m_search.trimmed().isEmpty(); }
+    const SchemaRow *row(int index) const;
+    void setOpen(const NodeKey &node, bool open);
+    bool needsList(const NodeKey &node) const;
+    QList<NodeKey> listsWithin(const NodeKey &node) const;
+    QList<NodeKey> openListsWithin(const NodeKey &node) const;
+    void openFirstDatabase();
+    void forgetServer();
+    void noteStatus();
+    void reloadAll();
+    QCoro::Task<void> finishRefresh(QList<NodeKey> nodes);
+    QCoro::Task<void> reload(QList<NodeKey> nodes, QString message);
+    void showRows();
+    void findCurrentRow();
+    void showSelected();
+
+    DatabaseSession &m_session;
+    DatabaseNames &m_databases;
+    QueryEditorState &m_editor;
+    SnackBar &m_snackBar;
+    LoadedSchema m_loaded;
+    SchemaTreeModel m_rows;
+    QSet<NodeKey> m_open;
+    QString m_search;
+    QHash<NodeKey, bool> m_openInSearch;
+    std::optional<SchemaRow> m_selected;
+    int m_currentRow = -1;
+    int m_databaseCount = 0;
+    int m_tableCount = 0;
+    bool m_hasOpenedFirst = false;
+    bool m_refreshing = false;
+    QDeadlineTimer m_namesPatience;
+    QString m_typed;
+    QDeadlineTimer m_typing;
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "schema/node_key.h"
+
+#include <QObject>
+#include <QtQml/qqmlregistration.h>
+
+// What the user can do with a node of the schema tree.
+enum class SchemaAction { SelectAll, Refresh };
+
+// One entry of a node's menu.
+struct SchemaMenuEntry
+{
+    Q_GADGET
+    Q_PROPERTY(QString text MEMBER text)
+    Q_PROPERTY(QString icon MEMBER icon)
+    Q_PROPERTY(bool beginsPart MEMBER beginsPart)
+
+public:
+    SchemaAction action = SchemaAction::Refresh;
+    QString text;
+    QString icon;
+    bool beginsPart = false; // a line parts it from the entries before
+
+    bool operator==(const SchemaMenuEntry &) const = default;
+};
+
+// In their order; empty for a node without a menu.
+QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect);
+
+// Tables and views have rows to show.
+bool canSelectAll(const NodeKey &node);
