@@ -80,15 +80,16 @@ bool ProgramProcess::start(User user)
 
     m_program.start();
     const Item registry{"org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root", {}};
-    return QTest::qWaitFor(
-        [&] {
-            const QList<Item> programs = childrenOf(registry);
-            if (programs.isEmpty())
-                return false;
-            m_root = programs.first();
-            return true;
-        },
-        patience);
+    const auto isThere = [&] {
+        const QList<Item> programs = childrenOf(registry);
+        if (programs.isEmpty())
+            return false;
+        m_root = programs.first();
+        return true;
+    };
+    // A key that comes before the window has the focus is lost.
+    return QTest::qWaitFor(isThere, patience)
+        && QTest::qWaitFor([this] { return !namesAtFocus().isEmpty(); }, patience);
 }
 
 bool ProgramProcess::closeWindow()
@@ -228,12 +229,43 @@ QStringList ProgramProcess::names() const
     return all;
 }
 
+void ProgramProcess::meetAllBelow(const Item &item)
+{
+    for (const Item &child : childrenOf(item)) {
+        m_met.insert(child.path, child);
+        meetAllBelow(child);
+    }
+}
+
+QStringList ProgramProcess::sayings()
+{
+    meetAllBelow(m_root);
+    QStringList all;
+    for (const Item &item : std::as_const(m_met)) {
+        all.append(nameOf(item));
+        all.append(ask(item, "org.a11y.atspi.Text", "GetText", {0, -1}).value(0).toString());
+    }
+    all.removeDuplicates();
+    all.removeAll(QString());
+    return all;
+}
+
+QString ProgramProcess::nameOf(const Item &item) const
+{
+    return ask(item, "org.freedesktop.DBus.Properties", "Get", {accessible, "Name"})
+        .value(0)
+        .value<QDBusVariant>()
+        .variant()
+        .toString();
+}
+
 QVariantList ProgramProcess::ask(const Item &item, const char *interface, const char *method,
                                  const QVariantList &arguments) const
 {
     QDBusMessage call = QDBusMessage::createMethodCall(item.service, item.path, interface, method);
     call.setArguments(arguments);
-    return QDBusConnection(m_bus).call(call).arguments();
+    const QDBusMessage reply = QDBusConnection(m_bus).call(call);
+    return reply.type() == QDBusMessage::ReplyMessage ? reply.arguments() : QVariantList();
 }
 
 QList<ProgramProcess::Item> ProgramProcess::childrenOf(const Item &item) const
@@ -265,11 +297,7 @@ ProgramProcess::Walk ProgramProcess::walk(const Item &item, const Visit &visit) 
             continue;
         if (states & showingState) {
             child.focused = states & focusedState;
-            child.name = ask(child, "org.freedesktop.DBus.Properties", "Get", {accessible, "Name"})
-                             .value(0)
-                             .value<QDBusVariant>()
-                             .variant()
-                             .toString();
+            child.name = nameOf(child);
             if (visit(child) == Walk::Stop)
                 return Walk::Stop;
         }

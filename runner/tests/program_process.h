@@ -15,7 +15,8 @@ public:
     ~ProgramProcess();
 
     enum User { New, Known };
-    // Until its window can be read. A known user is past the program's introduction.
+    // Until its window can be read and has the keyboard. A known user is past the program's
+    // introduction.
     bool start(User user = Known);
     // By the window manager's key. False unless the program ends well and had nothing to warn of.
     bool closeWindow();
@@ -41,6 +42,8 @@ public:
     // On the screen, once the item rests; else null.
     QRect placeOf(const QString &name, const QRect &within = {});
     QStringList names() const; // all that is in sight, from top to bottom of its tree
+    // What every object says that was ever met here, in sight or not: its name and its text.
+    QStringList sayings();
 
 private:
     struct Item
@@ -55,8 +58,10 @@ private:
 
     QVariantList ask(const Item &item, const char *interface, const char *method,
                      const QVariantList &arguments = {}) const;
+    QString nameOf(const Item &item) const;
     QList<Item> childrenOf(const Item &item) const;
     Walk walk(const Item &item, const Visit &visit) const;
+    void meetAllBelow(const Item &item);
     QRect extentsOf(const Item &item) const;
     QStringList namesAtFocus() const;
     QRect find(const QString &name, const QRect &within = {}) const;
@@ -66,5 +71,6 @@ private:
     QProcess m_program;
     QString m_bus;
     Item m_root;
+    QHash<QString, Item> m_met; // by path
     QString m_log;
 };

@@ -147,6 +147,41 @@ private Q_SLOTS:
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
     }
 
+    void hidesAllWhileTheSessionIsLocked()
+    {
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(program.focuses("Master Password"));
+        program.type("battery staple");
+        program.press({"Return"});
+        QVERIFY(program.click("Notes"));
+        QVERIFY(program.shows("CONNECTED"));
+        QVERIFY(program.click("SQL EDITOR"));
+        program.type("SELECT 41");
+        QVERIFY(program.holds("SQL EDITOR", "SELECT 41"));
+        QVERIFY(program.sayings().contains("SELECT 41"));
+
+        QCOMPARE(QProcess::execute("dbus-send",
+                                   {"--session", "--type=signal", "/org/freedesktop/ScreenSaver",
+                                    "org.freedesktop.ScreenSaver.ActiveChanged", "boolean:true"}),
+                 0);
+        QVERIFY(program.shows("Enter Security PIN"));
+        program.press({"x", "ctrl+Return", "ctrl+t", "ctrl+w", "Escape", "Tab", "F5", "ctrl+v"});
+        QStringList sayings = program.sayings();
+        for (const char *own : {"KORVEL", "Enter Security PIN", "Please verify your identity", "0",
+                                "1", "2", "3", "4", "5", "6", "7", "8", "9", "Delete last digit"})
+            sayings.removeAll(own);
+        QVERIFY2(sayings.isEmpty(), qPrintable(sayings.join(" / ")));
+
+        program.type("4711");
+        QVERIFY(program.hides("Enter Security PIN"));
+        QVERIFY(program.focuses("SQL EDITOR"));
+        program.type("2");
+        QVERIFY(program.holds("SQL EDITOR", "SELECT 412"));
+        QVERIFY(program.sayings().contains("SELECT 412"));
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    }
+
 private:
     static bool fill(ProgramProcess &program, const QString &field, const QString &text)
     {

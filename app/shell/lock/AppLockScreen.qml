@@ -56,6 +56,7 @@ Item {
 
         background: Rectangle { color: AppPalette.background }
 
+        FocusReturn { target: root }
         Connections {
             target: SecurityProvider
             function onPinRefused(isUnknown: bool) {
@@ -203,12 +204,11 @@ Item {
                             onClicked: root.appendDigit(digit)
                         }
                     }
-                    Item {
+                    Loader {
                         width: 72
                         height: 72
-
-                        PadKey {
-                            visible: SecurityProvider.biometricsEnabled && SecurityProvider.biometricsAvailable
+                        active: SecurityProvider.biometricsEnabled && SecurityProvider.biometricsAvailable
+                        sourceComponent: PadKey {
                             iconName: "fingerprint"
                             Accessible.name: "Use biometrics"
                             onClicked: SecurityProvider.tryBiometrics()

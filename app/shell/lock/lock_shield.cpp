@@ -30,15 +30,13 @@ void LockShield::raise()
     m_window = window();
     if (!m_window || !m_cover)
         return;
-    QQuickItem *focused = m_window->activeFocusItem();
-    if (isBelow(focused) && focused != m_window->contentItem())
-        m_focusBelow = focused;
-    connect(m_window, &QQuickWindow::activeFocusItemChanged, this, &LockShield::keepFocus);
-    m_cover->forceActiveFocus(Qt::PopupFocusReason);
+    connect(m_window, &QQuickWindow::activeFocusItemChanged, this, &LockShield::noteFocus);
+    m_window->installEventFilter(this);
+    takeFocus();
     SilencedItems::begin(*m_window, *m_cover);
 }
 
-void LockShield::keepFocus()
+void LockShield::noteFocus()
 {
     QQuickItem *focused = m_window->activeFocusItem();
     if (!isBelow(focused))
@@ -46,19 +44,30 @@ void LockShield::keepFocus()
     if (focused != m_window->contentItem())
         m_focusBelow = focused;
     // Later: whoever took the focus may still be about to hand it on.
-    QMetaObject::invokeMethod(
-        this,
-        [this] {
-            if (m_isRaised && m_cover && m_window && isBelow(m_window->activeFocusItem()))
-                m_cover->forceActiveFocus(Qt::PopupFocusReason);
-        },
-        Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, &LockShield::takeFocus, Qt::QueuedConnection);
+}
+
+void LockShield::takeFocus()
+{
+    if (m_isRaised && m_window && m_cover && isBelow(m_window->activeFocusItem()))
+        m_cover->forceActiveFocus(Qt::PopupFocusReason);
+}
+
+// No key goes astray in the moment between.
+bool LockShield::eventFilter(QObject *, QEvent *event)
+{
+    if (event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress
+        || event->type() == QEvent::InputMethod)
+        takeFocus();
+    return false;
 }
 
 void LockShield::lower()
 {
-    if (m_window)
+    if (m_window) {
         disconnect(m_window, nullptr, this, nullptr);
+        m_window->removeEventFilter(this);
+    }
     SilencedItems::end();
     // Behind the cover's own closing, which moves the focus too.
     if (QQuickItem *item = std::exchange(m_focusBelow, nullptr)) {

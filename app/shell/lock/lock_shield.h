@@ -7,7 +7,7 @@
 class QQuickWindow;
 
 // Keeps keyboard and screen readers with the lock screen while that covers the window. What lies
-// below may go on, open dialogs and ask for the focus; it gets it back after the unlock.
+// below may go on, open dialogs and ask for the focus; it gets that after the unlock.
 class LockShield : public QQuickItem
 {
     Q_OBJECT
@@ -23,6 +23,8 @@ public:
     bool isRaised() const { return m_isRaised; }
     void setRaised(bool isRaised);
 
+    bool eventFilter(QObject *object, QEvent *event) override;
+
 Q_SIGNALS:
     void raisedChanged();
 
@@ -30,7 +32,8 @@ private:
     bool isBelow(const QQuickItem *item) const;
     void raise();
     void lower();
-    void keepFocus();
+    void noteFocus();
+    void takeFocus();
 
     QPointer<QQuickItem> m_cover;
     QPointer<QQuickWindow> m_window;

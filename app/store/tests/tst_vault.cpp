@@ -1,0 +1,250 @@
+#include "store_fixture.h"
+
+#include "store/store_holders.h"
+#include "store/vault/passphrase_cipher.h"
+#include "store/vault/recovery_code.h"
+#include "store/vault/recovery_sheet.h"
+#include "store/vault/vault_payload.h"
+#include "testing/awaited.h"
+#include "testing/memory_secret_store.h"
+#include "testing/standins.h"
+#include "ui/fonts.h"
+
+using Entries = QHash<QString, QString>;
+
+static const QString oldCode = "ABCD-EFGH-JKLM-NPQR";
+
+static const Entries pairOfTestKey{{"db_encryption_key", deviceKeyText(testKey().key)},
+                                   {"db_encryption_iv", deviceKeyText(testKey().iv)}};
+
+struct StandInAccount : Account
+{
+    QString userId() const override { return "ada"; }
+    QCoro::Task<QString> endOtherSessions() override { co_return error; }
+    QString error;
+};
+
+struct StandInCloud : CloudVault
+{
+    QCoro::Task<CloudData> hasData() override { co_return data; }
+    QCoro::Task<std::optional<QString>> recoverMasterPassword(QString) override
+    {
+        co_return "from the cloud";
+    }
+    QCoro::Task<QString> clear() override { co_return error; }
+    CloudData data = CloudData::No;
+    QString error;
+};
+
+// One running copy of the program.
+struct Copy
+{
+    Copy(const QTemporaryDir &folder, const Entries &entries)
+        : holders(folder.path(), &secrets, preferences)
+    {
+        secrets.entries = entries;
+    }
+
+    QString payload()
+    {
+        SqliteStatement row
+            = holders.store.database().prepare("SELECT encrypted_payload FROM security_vault");
+        return row.next() ? row.text(0) : QString();
+    }
+
+    StandInPreferences preferences;
+    MemorySecretStore secrets;
+    StoreHolders holders;
+};
+
+// A saved profile behind a vault that earlier versions have sealed: it opens in no time.
+static void saveVault(const QTemporaryDir &folder)
+{
+    LocalStore store(folder.path());
+    EncryptionService encryption;
+    encryption.setKeyMaterial(testKey());
+    ConnectionDao(store, encryption)
+        .insertConnection({{"id", "c"}, {"name", "Shop"}, {"type", ""}});
+    const QString payload = R"({"key":"%1","iv":"%2","verifier":"v"})";
+    store.database().run("INSERT INTO security_vault VALUES (1, ?, '', ?)",
+                         encryptWithPassphrase(
+                             payload.arg(deviceKeyText(testKey().key), deviceKeyText(testKey().iv)),
+                             "first password"),
+                         encryptWithRecoveryCode("first password", oldCode));
+}
+
+class TestVault : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void survivesAChangeThatBreaksOff_data()
+    {
+        QTest::addColumn<bool>("remembersCode");
+        QTest::newRow("code remembered") << true;
+        QTest::newRow("new code") << false;
+    }
+    void survivesAChangeThatBreaksOff()
+    {
+        QFETCH(bool, remembersCode);
+        Entries entries = pairOfTestKey;
+        entries["vault_remembered_master_password"] = "first password";
+        if (remembersCode)
+            entries["vault_sealed_recovery_code"]
+                = encryptWithPassphrase(oldCode, "first password");
+        // The code is read, the row written, the password and the code remembered, the pair read.
+        for (int call = 0; call <= 5; ++call) {
+            QTemporaryDir folder;
+            saveVault(folder);
+            Entries left;
+            QString confirmedCode = oldCode;
+            {
+                Copy copy(folder, entries);
+                awaited(copy.holders.vault.refresh());
+                QCOMPARE(copy.holders.vault.state().status, VaultStatus::Unlocked);
+                copy.secrets.answersFor = copy.secrets.calls + call;
+                bool isDone = false;
+                const auto change = [&]() -> QCoro::Task<void> {
+                    const VaultDraft draft
+                        = co_await copy.holders.vaultService.changeMasterPassword(
+                            "first password", "second password");
+                    copy.holders.vault.completeSetup(draft);
+                    confirmedCode = draft.recoveryCode;
+                    isDone = true;
+                };
+                change();
+                QTRY_VERIFY(isDone || copy.secrets.calls > copy.secrets.answersFor);
+                QTest::qWait(50);
+                QCOMPARE(isDone, call > 0);
+                left = copy.secrets.entries;
+            }
+            QCOMPARE(confirmedCode == oldCode, remembersCode || call == 0);
+
+            Copy next(folder, left);
+            const QString valid = call > 0 ? "second password" : "first password";
+            const QString other = call > 0 ? "first password" : "second password";
+            QVERIFY(!openVaultPayload(next.payload(), other));
+            QCOMPARE(next.holders.vaultService.recoverMasterPasswordLocally(confirmedCode), valid);
+            next.secrets.entries.clear();
+            QVERIFY(awaited(next.holders.vault.unlockWithMasterPassword(valid)));
+            QCOMPARE(next.holders.connections.list().size(), 1);
+        }
+    }
+
+    void isMadeAndChangedByOneCopyOnly()
+    {
+        QTemporaryDir folder;
+        Copy first(folder, {});
+        Copy second(folder, {});
+        first.secrets.isMissing = second.secrets.isMissing = true;
+        const VaultDraft draft = awaited(first.holders.vaultService.setUpVault("first password"));
+        const VaultDraft late = awaited(second.holders.vaultService.setUpVault("other password"));
+        QVERIFY(draft.key != late.key);
+        QVERIFY(first.payload().isEmpty());
+        first.holders.vault.completeSetup(draft);
+        QVERIFY_THROWS_EXCEPTION(VaultChangedException, second.holders.vault.completeSetup(late));
+        awaited(second.holders.vault.refresh());
+        QCOMPARE(second.holders.vault.state().status, VaultStatus::Locked);
+        QVERIFY(awaited(second.holders.vault.unlockWithMasterPassword("first password")));
+        QCOMPARE(second.holders.encryption.deviceKey(), draft.key);
+
+        const VaultDraft change
+            = awaited(first.holders.vaultService.changeMasterPassword("first password", "new one"));
+        const VaultDraft lateChange = awaited(
+            second.holders.vaultService.changeMasterPassword("first password", "another"));
+        first.holders.vault.completeSetup(change);
+        QVERIFY_THROWS_EXCEPTION(VaultChangedException,
+                                 second.holders.vault.completeSetup(lateChange));
+        QCOMPARE(first.payload(), change.payload);
+        QVERIFY_THROWS_EXCEPTION(
+            InvalidMasterPasswordException,
+            awaited(first.holders.vaultService.changeMasterPassword("first password", "x")));
+        // The next start does not wait for a key store that is not there.
+        QTRY_VERIFY(first.holders.vaultService.needsPassword());
+    }
+
+    void sealsOldPayloadsAnew()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy copy(folder, {});
+        QVERIFY(!awaited(copy.holders.vault.unlockWithMasterPassword("wrong")));
+        QVERIFY(awaited(copy.holders.vault.unlockWithMasterPassword("first password")));
+        QTRY_VERIFY(!isOldVaultPayload(copy.payload()));
+        QCOMPARE(openVaultPayload(copy.payload(), "first password"), testKey());
+        QCOMPARE(copy.holders.vaultService.recoverMasterPasswordLocally("abcdefgh jklmnpqr"),
+                 "first password");
+        // The key store had none, so it keeps the pair from now on.
+        QTRY_COMPARE(copy.secrets.entries.size(), 3);
+    }
+
+    void startsFreshOnlyWhenTheAccountFollows()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy copy(folder, pairOfTestKey);
+        StandInAccount account;
+        StandInCloud cloud;
+        copy.holders.cloud.account = &account;
+        copy.holders.cloud.vault = &cloud;
+        SqliteDatabase &database = copy.holders.store.database();
+        database.execute("INSERT INTO query_history (connection_name, query, status, duration_ms,"
+                         " executed_at) VALUES ('Shop', 'SELECT 1', 'success', 1, '')");
+        for (QString *error : {&account.error, &cloud.error}) {
+            *error = "offline";
+            QVERIFY_THROWS_EXCEPTION(StoreError, awaited(copy.holders.vault.startFresh()));
+            QVERIFY(copy.holders.vaultService.isVaultEstablished());
+            QCOMPARE(copy.secrets.entries, pairOfTestKey);
+            error->clear();
+        }
+        awaited(copy.holders.vault.startFresh());
+        QCOMPARE(copy.holders.vault.state().status, VaultStatus::NeedsSetup);
+        QTRY_VERIFY(copy.secrets.entries.isEmpty());
+        QVERIFY(!copy.holders.vaultService.isVaultEstablished());
+        QVERIFY(!database.prepare("SELECT 1 FROM connections_table").next());
+        QVERIFY(database.prepare("SELECT 1 FROM query_history").next());
+
+        // Who goes back gets a key that the machine keeps.
+        awaited(copy.holders.vault.continueWithoutVault());
+        QCOMPARE(copy.holders.vault.state().status, VaultStatus::Unlocked);
+        QCOMPARE(copy.secrets.entries.size(), 2);
+        QVERIFY(copy.holders.encryption.deviceKey() != testKey());
+
+        QCOMPARE(awaited(copy.holders.vault.chooseVaultSetupMode()), VaultSetupMode::Create);
+        cloud.data = CloudData::Unreachable;
+        QCOMPARE(awaited(copy.holders.vault.chooseVaultSetupMode()), std::nullopt);
+        cloud.data = CloudData::Yes;
+        QCOMPARE(awaited(copy.holders.vault.chooseVaultSetupMode()), VaultSetupMode::LinkCloud);
+    }
+
+    void writesTheRecoverySheet()
+    {
+        loadFonts();
+        QTemporaryDir folder;
+        QFile file(folder.filePath("sheet.pdf"));
+        QVERIFY(file.open(QIODevice::WriteOnly));
+        file.write(buildRecoveryPdf(QDateTime({2026, 5, 4}, {13, 14, 15, 16}), oldCode));
+        file.close();
+        const QString text = runTool("pdftotext", {"-layout", file.fileName(), "-"});
+        QStringList lines;
+        for (const QString &line : text.split('\n')) {
+            if (!line.trimmed().isEmpty())
+                lines.append(line.trimmed());
+        }
+        QCOMPARE(lines,
+                 (QStringList{"KORVEL Security Vault Recovery", "Created: 2026-05-04T13:14:15.016",
+                              "Recovery Code", oldCode, "Important",
+                              "Store this code offline in a safe place.",
+                              "Use it to recover access if you forget your Master Password.",
+                              "KORVEL cannot recover this code or your Master Password.",
+                              "Never share this code with anyone.",
+                              "Zero-knowledge end-to-end encryption - KORVEL"}));
+        const QString information = runTool("pdfinfo", {file.fileName()});
+        QVERIFY2(information.contains(QRegularExpression("Pages: +1\n"))
+                     && information.contains("(A4)"),
+                 qPrintable(information));
+    }
+};
+
+QTEST_MAIN(TestVault)
+#include "tst_vault.moc"
