@@ -35,10 +35,13 @@ FocusScope {
     }
 
     function copySelection() {
+        const row = model.tableRow(table.at.y);
         if (model.selectedCount > 0)
             model.copySelectedRows();
+        else if (row >= 0)
+            model.copyValue(row, table.at.x);
         else
-            model.copyValue(model.tableRow(table.at.y), table.at.x);
+            return; // the search shows nothing
         SnackBar.show("Copied");
     }
 
