@@ -35,6 +35,11 @@ void Relay::cutAll()
         cut(*link);
 }
 
+bool Relay::isStalled() const
+{
+    return std::ranges::any_of(m_links, &Link::isStalled);
+}
+
 void Relay::accept()
 {
     while (QTcpSocket *client = m_listener.nextPendingConnection()) {

@@ -25,6 +25,7 @@ public:
     void breakAfter(Direction direction, qint64 bytes, Fault fault);
 
     void cutAll(); // now
+    bool isStalled() const; // any link
     qint64 bytesToServer() const { return m_bytesToServer; } // of all links
 
 private:

@@ -21,15 +21,23 @@ struct FlowAbandoned
 template <typename T> QCoro::Task<T> whileAlive(QObject *owner, QCoro::Task<T> task)
 {
     const QPointer<QObject> guard(owner);
-    if constexpr (std::is_void_v<T>) {
-        co_await std::move(task);
+    const auto throwIfGone = [&guard] {
         if (!guard)
             throw FlowAbandoned();
-    } else {
-        T result = co_await std::move(task);
-        if (!guard)
-            throw FlowAbandoned();
-        co_return result;
+    };
+    try {
+        if constexpr (std::is_void_v<T>) {
+            co_await std::move(task);
+            throwIfGone();
+        } else {
+            T result = co_await std::move(task);
+            throwIfGone();
+            co_return result;
+        }
+    } catch (...) {
+        // Who catches the failure would touch its members too.
+        throwIfGone();
+        throw;
     }
 }
 

@@ -5,7 +5,7 @@
 
 SessionHolders::SessionHolders(UiHolders &ui, StoreHolders &store, SshTunnelService &tunnels)
     : sessions(store.connections, {store.repositories.sshKeys, tunnels})
-    , openers(sessions, store.connections, ui)
+    , openers(sessions, store.connections, store.storageHosts, ui)
     , history(store.store, store.preferences, ui.settings, store.cloud)
     , parts(ui, history)
     , closing(sessions, parts, ui.dialogs, ui.snackBar, ui.closingSteps)

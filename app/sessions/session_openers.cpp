@@ -3,13 +3,16 @@
 #include "flow/flow.h"
 #include "sessions/workspace_sessions_notifier.h"
 #include "store/profiles/connections_notifier.h"
+#include "store/profiles/storage_hosts_notifier.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
 SessionOpeners::SessionOpeners(WorkspaceSessionsNotifier &sessions,
-                               ConnectionsNotifier &connections, UiHolders &ui)
+                               ConnectionsNotifier &connections, StorageHostsNotifier &storageHosts,
+                               UiHolders &ui)
     : m_sessions(sessions)
     , m_connections(connections)
+    , m_storageHosts(storageHosts)
     , m_ui(ui)
 { }
 
@@ -23,6 +26,24 @@ void SessionOpeners::openSavedConnectionSession(const QJsonObject &profile)
 {
     m_sessions.setActiveSessionIndex(m_sessions.openSession(profile, false));
     showWorkspace();
+}
+
+// False when the profile was deleted.
+bool SessionOpeners::openStorageTab(const QString &profileId)
+{
+    const StorageHost *host = m_storageHosts.find(profileId);
+    if (!host)
+        return false;
+    QJsonObject profile = host->toMap();
+    profile[QLatin1String("name")] = host->displayName; // the title of the tab
+    m_sessions.setActiveSessionIndex(m_sessions.openSession(profile, false, true));
+    return true;
+}
+
+void SessionOpeners::openStorageSession(const QString &profileId)
+{
+    if (openStorageTab(profileId))
+        showWorkspace();
 }
 
 void SessionOpeners::openNewSession()
@@ -39,6 +60,8 @@ QCoro::Task<void> SessionOpeners::chooseSession()
     const QString id = answer.toMap().value(QStringLiteral("id")).toString();
     if (const ConnectionProfile *profile = m_connections.find(id))
         m_sessions.setActiveSessionIndex(m_sessions.openSession(profile->map(), false));
+    else
+        openStorageTab(id);
 }
 
 void SessionOpeners::editConnection(const QString &profileId)

@@ -8,6 +8,7 @@
 #include <QtQml/qqmlregistration.h>
 
 class ConnectionsNotifier;
+class StorageHostsNotifier;
 struct UiHolders;
 class WorkspaceSessionsNotifier;
 
@@ -20,7 +21,7 @@ class SessionOpeners : public QObject
 
 public:
     SessionOpeners(WorkspaceSessionsNotifier &sessions, ConnectionsNotifier &connections,
-                   UiHolders &ui);
+                   StorageHostsNotifier &storageHosts, UiHolders &ui);
     static SessionOpeners *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<SessionOpeners>(engine);
@@ -28,6 +29,7 @@ public:
 
     // For a page that stays below the workspace.
     Q_INVOKABLE void openConnectionSession(const QString &profileId);
+    Q_INVOKABLE void openStorageSession(const QString &profileId);
     // For the form, which the workspace replaces: it ends itself right after the call.
     void openSavedConnectionSession(const QJsonObject &profile);
     // Lets the user choose a profile for one more tab of the workspace, which is shown.
@@ -40,9 +42,11 @@ public:
 private:
     QCoro::Task<void> chooseSession();
     QCoro::Task<void> edit(QString profileId);
+    bool openStorageTab(const QString &profileId);
     void showWorkspace();
 
     WorkspaceSessionsNotifier &m_sessions;
     ConnectionsNotifier &m_connections;
+    StorageHostsNotifier &m_storageHosts;
     UiHolders &m_ui;
 };

@@ -1,5 +1,6 @@
 #include "shell/app_context.h"
 
+#include "flow/flow.h"
 #include "platform/file_dialogs.h"
 #include "platform/package_information.h"
 #include "platform/preferences_store.h"
@@ -21,13 +22,15 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , editors(sessions.parts, {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
     , schemaExplorers(sessions.parts, editors, ui.snackBar)
     , connectionsPage(store.connections, store.folders, sessions.sessions)
-    , quickSwitcher(store.connections, sessions.sessions, ui.pageRegistry)
+    , storage(store, ssh, sessions, ui, services.find<UrlLauncher>())
+    , quickSwitcher(store.connections, store.storageHosts, sessions.sessions, ui.pageRegistry)
     , vaultActions(store.vault, store.vaultService, store.cloud, ui)
     , security(store,
                {services.find<WindowManager>(), services.find<SystemSession>(),
                 services.find<LocalAuthenticator>()})
     , startupGate(store.preferences, store.vault, security)
-    , clearAppData(store, sessions.history, {})
+    , clearAppData(store, sessions.history,
+                   [this] { startFlow("Deleting the transfers failed", storage.transfers.wipe()); })
     , homeSections(nullptr)
     , about(services.find<PackageInformation>(), nullptr)
 {
@@ -44,6 +47,10 @@ void AppContext::registerPages()
                         moduleFile(u"Schema", u"SchemaExplorer"));
     ui.pageRegistry.add(QStringLiteral("workspace.results"),
                         moduleFile(u"Grid", u"QueryResultsPanel"));
+    ui.pageRegistry.add(QStringLiteral("workspace.storage"),
+                        moduleFile(u"Storage", u"FileBrowserScreen"));
+    ui.pageRegistry.add(QStringLiteral("storage.picker"),
+                        moduleFile(u"Storage", u"StorageTypePicker"));
     ui.pageRegistry.add(QStringLiteral("quickSwitcher"), moduleFile(u"Shell", u"QuickSwitcher"));
 }
 
@@ -57,6 +64,7 @@ void AppContext::giveTo(QJSEngine *engine)
     setEngineObject(engine, &editors);
     setEngineObject(engine, &schemaExplorers);
     setEngineObject(engine, &connectionsPage);
+    storage.giveTo(engine);
     setEngineObject(engine, &quickSwitcher);
     setEngineObject(engine, &vaultActions);
     setEngineObject(engine, &security);

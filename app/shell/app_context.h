@@ -14,6 +14,7 @@
 #include "shell/quick_switcher_state.h"
 #include "shell/startup_gate_state.h"
 #include "ssh/ssh_holders.h"
+#include "storage/storage_holders.h"
 #include "store/store_holders.h"
 #include "store/vault/vault_actions.h"
 #include "ui/ui_holders.h"
@@ -44,6 +45,7 @@ public:
     QueryEditors editors;
     SchemaExplorers schemaExplorers;
     ConnectionsPageState connectionsPage;
+    StorageHolders storage;
     QuickSwitcherState quickSwitcher;
     VaultActions vaultActions;
     SecurityProvider security;

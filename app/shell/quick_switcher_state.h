@@ -7,6 +7,7 @@
 
 class ConnectionsNotifier;
 class PageRegistry;
+class StorageHostsNotifier;
 class WorkspaceSessionsNotifier;
 
 // The saved profiles that fit a search, for one more tab of the workspace.
@@ -23,8 +24,8 @@ class QuickSwitcherState : public QObject
     Q_PROPERTY(QVariantList creations READ creations CONSTANT)
 
 public:
-    QuickSwitcherState(ConnectionsNotifier &connections, WorkspaceSessionsNotifier &sessions,
-                       const PageRegistry &pages);
+    QuickSwitcherState(ConnectionsNotifier &connections, StorageHostsNotifier &storageHosts,
+                       WorkspaceSessionsNotifier &sessions, const PageRegistry &pages);
     static QuickSwitcherState *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<QuickSwitcherState>(engine);
@@ -40,8 +41,10 @@ Q_SIGNALS:
 
 private:
     QVariantList databaseRows() const;
+    QVariantList storageRows() const;
 
     ConnectionsNotifier &m_connections;
+    StorageHostsNotifier &m_storageHosts;
     WorkspaceSessionsNotifier &m_sessions;
     const PageRegistry &m_pages;
     QString m_search;

@@ -2,6 +2,7 @@
 
 #include "ssh/ssh_holders.h"
 #include "store/profiles/linked_profiles.h"
+#include "store/profiles/profile_folders.h"
 #include "store/store_holders.h"
 
 using namespace Qt::StringLiterals;
@@ -46,9 +47,21 @@ StorageHost StorageConnector::profile(const QString &hostId) const
     return *host;
 }
 
+void StorageConnector::trust(const QString &hostId, const QString &sha256) const
+{
+    const QString failure = failureOfChange(
+        m_store.storageHosts.changeFields(hostId, {{u"FtpCertificate"_s, sha256}}));
+    if (!failure.isEmpty())
+        throw StorageError(failure);
+}
+
 std::unique_ptr<StorageThread> StorageConnector::open(const StorageHost &host) const
 {
+    if (m_makeAdapter) {
+        return std::make_unique<StorageThread>(host, MadeRouteSpec(), nullptr, m_patience,
+                                               m_makeAdapter);
+    }
     return std::make_unique<StorageThread>(
         host, storageRoute(host, m_store.sshClients.list(), m_store.sshKeys.list()),
-        &m_ssh.hostKeys);
+        &m_ssh.hostKeys, m_patience);
 }

@@ -15,10 +15,17 @@ public:
     // Throws StorageError when the profile was deleted.
     StorageHost profile(const QString &hostId) const;
     std::unique_ptr<StorageThread> open(const StorageHost &host) const;
+    // For tests and pictures.
+    void replaceStores(const MakeStorageAdapter &makeAdapter) { m_makeAdapter = makeAdapter; }
+    void setPatience(const StoragePatience &patience) { m_patience = patience; }
+    // Keeps the hash of the server's certificate with the profile.
+    void trust(const QString &hostId, const QString &sha256) const;
 
 private:
     StoreHolders &m_store;
     SshHolders &m_ssh;
+    MakeStorageAdapter m_makeAdapter; // none: real stores
+    StoragePatience m_patience;
 };
 
 // How the thread of a profile reaches its server: without hops for all but SFTP.

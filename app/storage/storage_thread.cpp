@@ -33,8 +33,10 @@ struct StorageThread::State
 class StorageThread::Job : public HopJob
 {
 public:
-    Job(std::shared_ptr<State> state, StorageHost host, StoragePatience patience)
+    Job(std::shared_ptr<State> state, MakeStorageAdapter makeAdapter, StorageHost host,
+        StoragePatience patience)
         : m_state(std::move(state))
+        , m_makeAdapter(std::move(makeAdapter))
         , m_host(std::move(host))
         , m_patience(patience)
     { }
@@ -46,7 +48,7 @@ public:
             state->changed.notify_all();
         });
         try {
-            const auto adapter = storageAdapterFor(m_host);
+            const auto adapter = m_makeAdapter(m_host);
             adapter->connect({session, cancel, m_patience});
             serve(*adapter, cancel);
         } catch (const StorageError &error) {
@@ -80,6 +82,7 @@ private:
     }
 
     const std::shared_ptr<State> m_state;
+    const MakeStorageAdapter m_makeAdapter;
     const StorageHost m_host;
     const StoragePatience m_patience;
 };
@@ -95,7 +98,7 @@ static StorageError endOf(const std::optional<RouteError> &error)
 
 StorageThread::StorageThread(const StorageHost &host, const MadeRouteSpec &route,
                              const QPointer<HostKeyVerifier> &verifier,
-                             const StoragePatience &patience)
+                             const StoragePatience &patience, const MakeStorageAdapter &makeAdapter)
     : m_state(std::make_shared<State>())
 {
     if (!route.error.isEmpty()) {
@@ -106,7 +109,8 @@ StorageThread::StorageThread(const StorageHost &host, const MadeRouteSpec &route
     watcher.ended = [state = m_state](const std::optional<RouteError> &error) {
         state->finish(endOf(error));
     };
-    m_route = openSshRoute(route.spec, verifier, std::make_unique<Job>(m_state, host, patience),
+    m_route = openSshRoute(route.spec, verifier,
+                           std::make_unique<Job>(m_state, makeAdapter, host, patience),
                            std::move(watcher));
 }
 

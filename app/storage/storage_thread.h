@@ -15,7 +15,8 @@ class StorageThread
 {
 public:
     StorageThread(const StorageHost &host, const MadeRouteSpec &route,
-                  const QPointer<HostKeyVerifier> &verifier, const StoragePatience &patience = {});
+                  const QPointer<HostKeyVerifier> &verifier, const StoragePatience &patience = {},
+                  const MakeStorageAdapter &makeAdapter = storageAdapterFor);
     ~StorageThread(); // never waits
     StorageThread(const StorageThread &) = delete;
     StorageThread &operator=(const StorageThread &) = delete;

@@ -21,6 +21,22 @@ private Q_SLOTS:
         QVERIFY(!wentOn);
     }
 
+    void endsSilentlyWhenTheTaskFailsAfterItsOwner()
+    {
+        bool wentOn = false;
+        auto owner = std::make_unique<QObject>();
+        startFlow("Waiting failed", [](QObject *owner, bool &wentOn) -> QCoro::Task<void> {
+            try {
+                co_await whileAlive(owner, failSoon());
+            } catch (const std::exception &) {
+                wentOn = true;
+            }
+        }(owner.get(), wentOn));
+        owner.reset();
+        QTest::qWait(20);
+        QVERIFY(!wentOn);
+    }
+
     void goesOnWhileTheOwnerLives()
     {
         bool wentOn = false;
@@ -70,6 +86,12 @@ private Q_SLOTS:
     }
 
 private:
+    static QCoro::Task<void> failSoon()
+    {
+        co_await QCoro::sleepFor(std::chrono::milliseconds(1));
+        throw std::runtime_error("too late");
+    }
+
     static QCoro::Task<void> waitThenSet(QObject *owner, bool &wentOn)
     {
         co_await whileAlive(owner, QCoro::sleepFor(std::chrono::milliseconds(1)));

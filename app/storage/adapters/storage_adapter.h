@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <stdexcept>
 
@@ -56,6 +57,7 @@ public:
 struct TransferProgress
 {
     std::atomic<qint64> bytes = 0;
+    std::atomic<qint64> total = -1; // unknown
     CancelToken stop;
 
     void throwIfStopped() const
@@ -109,3 +111,4 @@ public:
 
 // Throws StorageError for a protocol that no adapter speaks.
 std::unique_ptr<StorageAdapter> storageAdapterFor(const StorageHost &host);
+using MakeStorageAdapter = std::function<std::unique_ptr<StorageAdapter>(const StorageHost &)>;

@@ -2,10 +2,16 @@
 
 using namespace Qt::StringLiterals;
 
+static LoadedRows<StorageHost> readOldestFirst(StorageHostDao &hosts)
+{
+    LoadedRows<StorageHost> loaded = hosts.loadAllDecrypted();
+    std::ranges::stable_sort(loaded.rows, {}, &StorageHost::createdAt);
+    return loaded;
+}
+
 StorageHostsNotifier::StorageHostsNotifier(ProfileRepositories &repositories, ProfileWriter &writer)
     : StoredRecords(ProfileList::StorageHosts, "Failed to load storage hosts from local SQLite",
-                    writer,
-                    [&repositories] { return repositories.storageHosts.loadAllDecrypted(); })
+                    writer, [&repositories] { return readOldestFirst(repositories.storageHosts); })
     , m_repositories(repositories)
     , m_writer(writer)
 { }

@@ -1,0 +1,147 @@
+import QtQuick
+import Korvel.Storage
+import Korvel.Ui
+
+// The page of one storage tab: a folder of the store, and what can be done in it.
+FocusScope {
+    id: root
+
+    required property string tabId
+
+    readonly property FileBrowserState browser: FileBrowsers.browserOf(tabId)
+    readonly property FileBrowserActions actions: FileBrowsers.actionsOf(tabId)
+    readonly property bool isWide: width > 600
+    readonly property bool hasList: !browser.isLoading && browser.errorText === ""
+
+    property AppMenu entryMenu
+    property int menuRow: -1
+
+    function menuFor(row: int): AppMenu {
+        if (!entryMenu)
+            entryMenu = entryMenuComponent.createObject(root);
+        menuRow = row;
+        return entryMenu;
+    }
+
+    Keys.onPressed: event => {
+        const control = event.modifiers & Qt.ControlModifier;
+        if (event.key === Qt.Key_F5 || control && event.key === Qt.Key_R)
+            browser.loadFolder();
+        else if (event.key === Qt.Key_Backspace || event.modifiers & Qt.AltModifier && event.key === Qt.Key_Up)
+            browser.goToParent();
+        else if (control && event.key === Qt.Key_F)
+            browser.isSearchMode = true;
+        else if (control && event.key === Qt.Key_A && hasList)
+            browser.selectAll();
+        else if (event.key === Qt.Key_Delete && browser.selectedCount > 0)
+            actions.deleteSelected();
+        else if (event.key === Qt.Key_Escape && browser.isSelectionMode)
+            browser.isSelectionMode = false;
+        else if (event.key === Qt.Key_Escape && browser.isSearchMode)
+            browser.isSearchMode = false;
+        else
+            return;
+        event.accepted = true;
+    }
+
+    BrowserBar {
+        id: bar
+
+        width: parent.width
+        browser: root.browser
+        actions: root.actions
+    }
+    BrowserPath {
+        id: path
+
+        anchors.top: bar.bottom
+        width: parent.width
+        browser: root.browser
+    }
+    FileColumns {
+        id: columns
+
+        anchors.top: path.bottom
+        width: parent.width
+        visible: root.isWide && !root.browser.isGridView && root.hasList && root.browser.entryCount > 0
+        height: visible ? 32 : 0
+        indent: root.browser.isSelectionMode
+    }
+
+    FileView {
+        id: view
+
+        anchors.top: columns.bottom
+        anchors.bottom: parent.bottom
+        width: parent.width
+        visible: root.hasList && root.browser.visibleCount > 0
+        focus: true
+        browser: root.browser
+        isWide: root.isWide
+        bottomRoom: 88 // the round button hides no row for ever
+        onActivated: row => root.actions.open(row)
+        onDeleteRequested: row => root.actions.deleteEntry(row)
+        onMenuRequested: (row, item) => root.menuFor(row).openBelow(item)
+        onContextMenuRequested: row => root.menuFor(row).popup()
+    }
+
+    AppSpinner {
+        anchors.centerIn: view
+        visible: root.browser.isLoading
+        size: 32
+    }
+    BrowserNote {
+        anchors.centerIn: view
+        visible: !root.browser.isLoading && root.browser.errorText !== ""
+        iconName: "error_outline"
+        iconColor: AppPalette.danger
+        title: "Error loading storage content"
+        text: root.browser.errorText
+        actionText: "Try Again"
+        onActionTriggered: root.browser.loadFolder()
+    }
+    BrowserNote {
+        anchors.centerIn: view
+        visible: root.hasList && root.browser.entryCount === 0
+        iconName: "folder_open"
+        title: "This folder is empty"
+    }
+    BrowserNote {
+        anchors.centerIn: view
+        visible: root.hasList && root.browser.entryCount > 0 && root.browser.visibleCount === 0
+        iconName: "search_off"
+        title: "No results found for \"" + root.browser.searchQuery + "\""
+        text: "Check the spelling or try another term"
+    }
+
+    FilePageBar {
+        anchors.bottom: parent.bottom
+        anchors.bottomMargin: Theme.spaceL
+        anchors.horizontalCenter: parent.horizontalCenter
+        visible: view.visible && root.browser.isPaginated
+        browser: root.browser
+    }
+    UploadMenu {
+        anchors.fill: parent
+        visible: root.hasList && !root.browser.isSelectionMode
+        actions: root.actions
+    }
+
+    Component {
+        id: entryMenuComponent
+
+        AppMenu {
+            AppMenuItem {
+                text: "Download"
+                iconName: "download"
+                onTriggered: root.actions.downloadEntry(root.menuRow)
+            }
+            AppMenuItem {
+                text: "Delete"
+                iconName: "delete"
+                danger: true
+                onTriggered: root.actions.deleteEntry(root.menuRow)
+            }
+        }
+    }
+}

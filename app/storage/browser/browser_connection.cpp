@@ -1,0 +1,57 @@
+#include "storage/browser/browser_connection.h"
+
+#include "storage/certificate_question.h"
+#include "ui/ui_holders.h"
+
+BrowserConnection::BrowserConnection(const QString &hostId, const StorageConnector &connector,
+                                     UiHolders &ui)
+    : m_hostId(hostId)
+    , m_connector(connector)
+    , m_ui(ui)
+{ }
+
+QCoro::Task<void> BrowserConnection::connectTo(StorageHost host)
+{
+    m_thread = m_connector.open(host);
+    auto connecting = m_thread->run([](StorageAdapter &) {});
+    co_await whileAlive(this, std::move(connecting));
+}
+
+QCoro::Task<bool> BrowserConnection::connectIfNeeded()
+{
+    if (m_thread && !m_thread->hasEnded())
+        co_return false;
+    for (;;) {
+        std::optional<StorageError> refused;
+        try {
+            co_await connectTo(m_connector.profile(m_hostId));
+            co_return true;
+        } catch (const StorageError &error) {
+            refused = error;
+        }
+        m_thread.reset();
+        if (!refused->certificate)
+            throw *refused;
+        const bool isTrusted
+            = co_await whileAlive(this, askToTrust(m_ui.dialogs, *refused->certificate));
+        if (!isTrusted)
+            throw *refused;
+        m_connector.trust(m_hostId, refused->certificate->sha256);
+    }
+}
+
+QCoro::Task<QList<RemoteEntry>> BrowserConnection::list(QString path)
+{
+    for (;;) {
+        const bool isNew = co_await connectIfNeeded();
+        auto listing
+            = m_thread->run([path](StorageAdapter &store) { return store.listFolder(path); });
+        try {
+            co_return co_await whileAlive(this, std::move(listing));
+        } catch (const StorageError &error) {
+            if (error.kind != StorageError::Lost || isNew)
+                throw;
+        }
+        m_thread.reset();
+    }
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "flow/flow.h"
+#include "storage/storage_connector.h"
+
+#include <QObject>
+
+#include <functional>
+
+struct UiHolders;
+
+// The connection of one browser. It opens at the first step, and again after it was lost: a listing
+// is then tried once more, a change never, since nobody knows whether it was done.
+class BrowserConnection : public QObject
+{
+    Q_OBJECT
+
+public:
+    BrowserConnection(const QString &hostId, const StorageConnector &connector, UiHolders &ui);
+
+    QCoro::Task<QList<RemoteEntry>> list(QString path);
+
+    // One change, or a walk through many folders.
+    template <typename Step>
+    auto run(Step step) -> QCoro::Task<std::invoke_result_t<Step, StorageAdapter &>>
+    {
+        co_await connectIfNeeded();
+        auto running = m_thread->run(std::move(step));
+        co_return co_await whileAlive(this, std::move(running));
+    }
+
+private:
+    // True when the connection is a new one.
+    QCoro::Task<bool> connectIfNeeded();
+    QCoro::Task<void> connectTo(StorageHost host);
+
+    const QString m_hostId;
+    const StorageConnector &m_connector;
+    UiHolders &m_ui;
+    std::unique_ptr<StorageThread> m_thread;
+};

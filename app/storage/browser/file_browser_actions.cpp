@@ -1,0 +1,460 @@
+#include "storage/browser/file_browser_actions.h"
+
+#include "flow/flow.h"
+#include "flow/on_worker.h"
+#include "storage/adapters/remote_names.h"
+#include "storage/browser/file_browser_state.h"
+#include "storage/transfers/transfer_queue.h"
+#include "ui/module_file.h"
+#include "ui/ui_holders.h"
+
+#include <QFileInfo>
+
+using namespace Qt::StringLiterals;
+
+// The dialog that stays open while files are looked for. Its "Cancel" ends that.
+class FileBrowserActions::Preparing
+{
+public:
+    Preparing(DialogService &dialogs, const QString &text)
+    {
+        startFlow("Showing the progress failed", show(dialogs, text, m_done, m_stop));
+    }
+    ~Preparing() { m_done.cancel(); }
+    Preparing(const Preparing &) = delete;
+    Preparing &operator=(const Preparing &) = delete;
+
+    const CancelToken &stop() const { return m_stop; }
+
+private:
+    static QCoro::Task<void> show(DialogService &dialogs, QString text, CancelToken done,
+                                  CancelToken stop)
+    {
+        if (!dialogs.hasWindow())
+            co_return;
+        const QVariantMap properties{{u"title"_s, text}};
+        auto shown = dialogs.open(moduleFile(u"Storage", u"PreparingDialog"), properties, done);
+        co_await std::move(shown);
+        if (!done.isCancelled())
+            stop.cancel();
+    }
+
+    const CancelToken m_done;
+    const CancelToken m_stop;
+};
+
+FileBrowserActions::FileBrowserActions(FileBrowserState &browser, TransferQueue &queue,
+                                       UiHolders &ui)
+    : m_browser(browser)
+    , m_queue(queue)
+    , m_ui(ui)
+{ }
+
+void FileBrowserActions::showFailure(const QString &text)
+{
+    m_ui.snackBar.show(text, SnackBar::Danger);
+}
+
+// New folder
+
+void FileBrowserActions::createFolder()
+{
+    startFlow("Creating a folder failed", askAndCreateFolder());
+}
+
+QCoro::Task<void> FileBrowserActions::askAndCreateFolder()
+{
+    auto asked = m_ui.dialogs.open(moduleFile(u"Storage", u"NewFolderDialog"));
+    const QVariant answer = co_await whileAlive(this, std::move(asked));
+    const QString name = answer.toString();
+    if (name.trimmed().isEmpty())
+        co_return;
+    const QString path = joinRemotePath(m_browser.currentPath(), name);
+    QString failure;
+    m_browser.setChanging(true);
+    try {
+        auto creating = m_browser.connection().run(
+            [path](StorageAdapter &store) { store.createFolder(path); });
+        co_await whileAlive(this, std::move(creating));
+    } catch (const StorageError &error) {
+        failure = error.text();
+    }
+    m_browser.setChanging(false);
+    if (failure.isEmpty())
+        m_browser.loadFolder();
+    else
+        showFailure(u"Failed to create folder: "_s + failure);
+}
+
+// Uploads
+
+void FileBrowserActions::uploadFiles()
+{
+    startFlow("Uploading files failed", pickAndUploadFiles());
+}
+
+QCoro::Task<void> FileBrowserActions::pickAndUploadFiles()
+{
+    const FileDialogRequest request{FileDialogRequest::OpenFiles, u"Upload Files"_s};
+    const FileDialogAnswer picked = co_await whileAlive(this, m_ui.filePicker.pick(request));
+    if (!picked.error.isEmpty())
+        showFailure(picked.error);
+    if (picked.paths.isEmpty())
+        co_return;
+    const auto makeItems = [paths = picked.paths, folder = m_browser.currentPath()] {
+        QList<TransferItem> items;
+        for (const QString &path : paths) {
+            const QFileInfo file(path);
+            const QString destination = joinRemotePath(folder, file.fileName());
+            items.append(TransferItem::make(TransferType::upload, path, destination));
+            items.last().totalBytes = file.size();
+        }
+        return items;
+    };
+    const QList<TransferItem> items = co_await whileAlive(this, onWorker(makeItems));
+    QString failure;
+    try {
+        const QSet<QString> taken = co_await whileAlive(this, takenRemotePaths(items));
+        const auto chosen = co_await whileAlive(this, askToReplace(items, taken));
+        if (chosen && !chosen->isEmpty()) {
+            enqueue(*chosen);
+            tellOfQueued(u"%1 files for upload"_s.arg(chosen->size()));
+        }
+    } catch (const StorageError &error) {
+        failure = error.text();
+    }
+    if (!failure.isEmpty())
+        showFailure(u"Failed to prepare upload: "_s + failure);
+}
+
+void FileBrowserActions::uploadFolder()
+{
+    startFlow("Uploading a folder failed", pickAndUploadFolder());
+}
+
+QCoro::Task<QString> FileBrowserActions::chooseFolder(QString title)
+{
+    const FileDialogRequest request{FileDialogRequest::Folder, title};
+    const FileDialogAnswer picked = co_await whileAlive(this, m_ui.filePicker.pick(request));
+    if (!picked.error.isEmpty())
+        showFailure(picked.error);
+    co_return picked.paths.value(0);
+}
+
+QCoro::Task<void> FileBrowserActions::pickAndUploadFolder()
+{
+    const QString folder = co_await chooseFolder(u"Upload Folder"_s);
+    if (folder.isEmpty())
+        co_return;
+    std::optional<StorageError> failure;
+    try {
+        co_await prepareFolderUpload(folder);
+    } catch (const StorageError &error) {
+        failure = error;
+    }
+    if (failure && failure->kind != StorageError::Cancelled)
+        showFailure(u"Failed to prepare upload: "_s + failure->text());
+}
+
+// The walk first, then the question, then all items at once: half a folder must not pass for the
+// whole.
+QCoro::Task<void> FileBrowserActions::prepareFolderUpload(QString folder)
+{
+    const QString target = joinRemotePath(m_browser.currentPath(), QFileInfo(folder).fileName());
+    FolderWalk walk;
+    QSet<QString> taken;
+    {
+        const Preparing preparing(m_ui.dialogs, u"Preparing folder upload..."_s);
+        const CancelToken stop = preparing.stop();
+        using Walked = std::pair<FolderWalk, std::optional<StorageError>>;
+        const auto look = [folder, target, stop]() -> Walked {
+            try {
+                return {walkLocalFolder(folder, target, stop), {}};
+            } catch (const StorageError &error) {
+                return {{}, error};
+            }
+        };
+        const Walked walked = co_await whileAlive(this, onWorker(look));
+        if (walked.second)
+            throw *walked.second;
+        walk = walked.first;
+        taken = co_await whileAlive(this, takenRemotePaths(walk.items));
+        if (stop.isCancelled())
+            co_return;
+    }
+    const auto chosen = co_await whileAlive(this, askToReplace(walk.items, taken));
+    if (!chosen)
+        co_return;
+    {
+        const Preparing preparing(m_ui.dialogs, u"Preparing folder upload..."_s);
+        auto creating = m_browser.connection().run(
+            [folders = walk.folders, stop = preparing.stop()](StorageAdapter &store) {
+                for (const QString &path : folders) {
+                    if (stop.isCancelled())
+                        throw StorageError(u"Cancelled"_s, StorageError::Cancelled);
+                    try {
+                        store.createFolder(path);
+                    } catch (const StorageError &error) {
+                        // Mostly it is there already; else each file will say what is wrong.
+                        if (error.kind != StorageError::Failed)
+                            throw;
+                    }
+                }
+            });
+        co_await whileAlive(this, std::move(creating));
+    }
+    enqueue(*chosen);
+    m_browser.loadFolder();
+    if (walk.items.isEmpty())
+        m_ui.snackBar.show(u"No files found in selected folder."_s);
+    else
+        tellOfQueued(u"%1 files for upload"_s.arg(chosen->size()), walk.linksLeftOut);
+}
+
+// Downloads
+
+void FileBrowserActions::open(int row)
+{
+    const auto entry = m_browser.entryAt(row);
+    if (m_browser.isSelectionMode())
+        m_browser.toggleSelected(row);
+    else if (entry && entry->isDirectory)
+        m_browser.navigateTo(entry->path);
+    else
+        downloadEntry(row);
+}
+
+void FileBrowserActions::downloadEntry(int row)
+{
+    if (const auto entry = m_browser.entryAt(row)) {
+        startFlow("Downloading failed",
+                  pickAndDownload({*entry}, u"Failed to download folder: "_s, false));
+    }
+}
+
+void FileBrowserActions::downloadSelected()
+{
+    const QList<RemoteEntry> entries = m_browser.selectedEntries();
+    if (!entries.isEmpty()) {
+        startFlow("Downloading failed",
+                  pickAndDownload(entries, u"Failed to prepare downloads: "_s, true));
+    }
+}
+
+static void addDownloads(StorageAdapter &store, const QList<RemoteEntry> &entries,
+                         const QString &localFolder, const CancelToken &stop, FolderWalk &walk)
+{
+    for (const RemoteEntry &entry : entries) {
+        if (entry.isDirectory) {
+            const QString inner = localFolder + u'/' + localNameFor(entry.name);
+            walkRemoteFolder(store, entry.path, inner, stop, walk);
+        } else {
+            walk.items.append(downloadOf(entry, localFolder));
+        }
+    }
+}
+
+QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries,
+                                                      QString failureText, bool isBulk)
+{
+    const QString folder = co_await chooseFolder(u"Select Download Folder"_s);
+    if (folder.isEmpty())
+        co_return;
+    if (isBulk)
+        m_browser.setSelectionMode(false);
+    std::optional<StorageError> failure;
+    try {
+        FolderWalk walk;
+        const bool hasFolders = std::ranges::any_of(entries, &RemoteEntry::isDirectory);
+        if (hasFolders) {
+            const Preparing preparing(m_ui.dialogs,
+                                      isBulk ? u"Preparing downloads..."_s
+                                             : u"Scanning remote folder..."_s);
+            auto walking = m_browser.connection().run(
+                [entries, folder, stop = preparing.stop()](StorageAdapter &store) {
+                    FolderWalk walk;
+                    addDownloads(store, entries, folder, stop, walk);
+                    return walk;
+                });
+            walk = co_await whileAlive(this, std::move(walking));
+        } else {
+            for (const RemoteEntry &entry : std::as_const(entries))
+                walk.items.append(downloadOf(entry, folder));
+        }
+        const QSet<QString> taken = co_await whileAlive(this, takenLocalPaths(walk.items));
+        const auto chosen = co_await whileAlive(this, askToReplace(walk.items, taken));
+        if (!chosen || (chosen->isEmpty() && !walk.items.isEmpty()))
+            co_return;
+        enqueue(*chosen);
+        if (!isBulk && !hasFolders)
+            tellOfQueued(u"download of \"%1\""_s.arg(entries.first().name));
+        else
+            tellOfQueued(u"%1 files for download"_s.arg(chosen->size()), walk.linksLeftOut);
+    } catch (const StorageError &error) {
+        failure = error;
+    }
+    if (failure && failure->kind != StorageError::Cancelled)
+        showFailure(failureText + failure->text());
+}
+
+// What is at the destinations
+
+QCoro::Task<QSet<QString>> FileBrowserActions::takenRemotePaths(QList<TransferItem> items)
+{
+    auto listing = m_browser.connection().run([items](StorageAdapter &store) {
+        QSet<QString> folders;
+        for (const TransferItem &item : items)
+            folders.insert(remoteFolderOf(item.destPath));
+        QSet<QString> paths;
+        for (const QString &folder : std::as_const(folders)) {
+            try {
+                for (const RemoteEntry &entry : store.listFolder(folder)) {
+                    if (!entry.isDirectory)
+                        paths.insert(entry.path);
+                }
+            } catch (const StorageError &error) {
+                // A folder that is still to be made holds nothing.
+                if (error.kind != StorageError::Failed)
+                    throw;
+            }
+        }
+        return paths;
+    });
+    co_return co_await whileAlive(this, std::move(listing));
+}
+
+QCoro::Task<QSet<QString>> FileBrowserActions::takenLocalPaths(QList<TransferItem> items)
+{
+    const auto look = [items] {
+        QSet<QString> paths;
+        for (const TransferItem &item : items) {
+            if (item.status == TransferStatus::queued && QFileInfo::exists(item.destPath))
+                paths.insert(item.destPath);
+        }
+        return paths;
+    };
+    co_return co_await whileAlive(this, onWorker(look));
+}
+
+QCoro::Task<std::optional<QList<TransferItem>>>
+FileBrowserActions::askToReplace(QList<TransferItem> items, QSet<QString> taken)
+{
+    for (TransferItem &item : items) {
+        item.hostId = m_browser.host().id;
+        item.hostDisplayName = m_browser.host().displayName;
+    }
+    QSet<QString> waiting;
+    QSet<QString> destinations;
+    for (const TransferItem &item : m_queue.items()) {
+        if (!item.isPending())
+            continue;
+        waiting.insert(item.transferKey());
+        destinations.insert(item.destination());
+    }
+    QList<TransferItem> free;
+    QString example;
+    for (const TransferItem &item : std::as_const(items)) {
+        // The very same transfer may wait already: the queue drops the second one.
+        const bool isTaken = item.isPending() && !waiting.contains(item.transferKey())
+            && (taken.contains(item.destPath) || destinations.contains(item.destination()));
+        if (isTaken && example.isEmpty())
+            example = item.sourceName;
+        if (!isTaken)
+            free.append(item);
+        destinations.insert(item.destination());
+    }
+    if (free.size() == items.size())
+        co_return items;
+    enum Choice { Skip = 1, Replace };
+    DialogQuestion question;
+    question.title = u"Replace Files?"_s;
+    question.text
+        = u"%1 of %2 files exist already, %3 among them."_s.arg(items.size() - free.size())
+              .arg(items.size())
+              .arg(example);
+    question.actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
+                        {u"Skip Existing"_s, Skip, DialogAction::Plain},
+                        {u"Replace"_s, Replace, DialogAction::Destructive}};
+    const QVariant choice = co_await whileAlive(this, m_ui.dialogs.ask(std::move(question)));
+    if (!choice.isValid())
+        co_return std::nullopt;
+    co_return choice.toInt() == Skip ? free : items;
+}
+
+void FileBrowserActions::enqueue(QList<TransferItem> items)
+{
+    m_queue.enqueueAll(items);
+}
+
+void FileBrowserActions::tellOfQueued(const QString &what, int linksLeftOut)
+{
+    QString text = u"Enqueued "_s + what
+        + u". Check progress in Transfer Queue. Do not close the app or the process will be "
+          "cancelled."_s;
+    if (linksLeftOut > 0)
+        text += u" %1 links to folders were left out."_s.arg(linksLeftOut);
+    m_ui.snackBar.show(text);
+}
+
+// Deleting
+
+void FileBrowserActions::deleteEntry(int row)
+{
+    const auto entry = m_browser.entryAt(row);
+    if (!entry)
+        return;
+    const bool isFolder = entry->isDirectory && !entry->isLink;
+    startFlow("Deleting failed",
+              askAndDelete({*entry}, isFolder ? u"Delete Folder?"_s : u"Delete File?"_s,
+                           u"Are you sure you want to delete \"%1\"?"_s.arg(entry->name),
+                           u"Failed to delete: "_s));
+}
+
+void FileBrowserActions::deleteSelected()
+{
+    const QList<RemoteEntry> entries = m_browser.selectedEntries();
+    if (entries.isEmpty())
+        return;
+    startFlow("Deleting failed",
+              askAndDelete(
+                  entries, u"Delete Selected Items?"_s,
+                  u"Are you sure you want to delete the %1 selected items?"_s.arg(entries.size()),
+                  u"Failed to delete selected: "_s));
+}
+
+QCoro::Task<void> FileBrowserActions::askAndDelete(QList<RemoteEntry> entries, QString title,
+                                                   QString text, QString failureText)
+{
+    const bool isSure = co_await whileAlive(
+        this, m_ui.dialogs.confirm(title, text, u"Delete"_s, DialogAction::Destructive));
+    if (!isSure)
+        co_return;
+    QString failure;
+    m_browser.setChanging(true);
+    try {
+        for (const RemoteEntry &entry : std::as_const(entries)) {
+            auto deleting = m_browser.connection().run(
+                [entry](StorageAdapter &store) { store.deletePath(entry); });
+            co_await whileAlive(this, std::move(deleting));
+            m_browser.deselect(entry.path);
+        }
+    } catch (const StorageError &error) {
+        failure = error.text();
+    }
+    m_browser.setChanging(false);
+    m_browser.loadFolder();
+    if (!failure.isEmpty())
+        showFailure(failureText + failure);
+}
+
+void FileBrowserActions::openTransferQueue()
+{
+    startFlow("Showing the transfers failed", showTransferQueue());
+}
+
+QCoro::Task<void> FileBrowserActions::showTransferQueue()
+{
+    auto shown = m_ui.pages.push(moduleFile(u"Storage", u"TransferQueueScreen"));
+    co_await whileAlive(this, std::move(shown));
+    m_browser.loadFolder();
+}

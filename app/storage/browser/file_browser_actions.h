@@ -1,0 +1,61 @@
+#pragma once
+
+#include "storage/browser/folder_walk.h"
+
+#include <QCoroTask>
+#include <QObject>
+#include <QtQml/qqmlregistration.h>
+
+class FileBrowserState;
+class TransferQueue;
+struct UiHolders;
+
+// What the user does with the files of a browser. Folders are made and deleted at once; uploads and
+// downloads go to the queue, after one question when they would replace something.
+class FileBrowserActions : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("FileBrowsers has them")
+
+public:
+    FileBrowserActions(FileBrowserState &browser, TransferQueue &queue, UiHolders &ui);
+
+    Q_INVOKABLE void createFolder();
+    Q_INVOKABLE void uploadFiles();
+    Q_INVOKABLE void uploadFolder();
+    // Enters a folder, downloads a file.
+    Q_INVOKABLE void open(int row);
+    Q_INVOKABLE void downloadEntry(int row);
+    Q_INVOKABLE void downloadSelected();
+    Q_INVOKABLE void deleteEntry(int row);
+    Q_INVOKABLE void deleteSelected();
+    Q_INVOKABLE void openTransferQueue();
+
+private:
+    class Preparing;
+
+    QCoro::Task<void> askAndCreateFolder();
+    QCoro::Task<void> pickAndUploadFiles();
+    QCoro::Task<void> pickAndUploadFolder();
+    QCoro::Task<void> prepareFolderUpload(QString folder);
+    QCoro::Task<void> pickAndDownload(QList<RemoteEntry> entries, QString failureText, bool isBulk);
+    QCoro::Task<void> askAndDelete(QList<RemoteEntry> entries, QString title, QString text,
+                                   QString failureText);
+    QCoro::Task<void> showTransferQueue();
+
+    QCoro::Task<QString> chooseFolder(QString title);
+    // The destinations that exist.
+    QCoro::Task<QSet<QString>> takenRemotePaths(QList<TransferItem> items);
+    QCoro::Task<QSet<QString>> takenLocalPaths(QList<TransferItem> items);
+    // What is left to be queued; none when the user cancelled.
+    QCoro::Task<std::optional<QList<TransferItem>>> askToReplace(QList<TransferItem> items,
+                                                                 QSet<QString> taken);
+    void enqueue(QList<TransferItem> items);
+    void tellOfQueued(const QString &what, int linksLeftOut = 0);
+    void showFailure(const QString &text);
+
+    FileBrowserState &m_browser;
+    TransferQueue &m_queue;
+    UiHolders &m_ui;
+};

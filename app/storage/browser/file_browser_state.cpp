@@ -1,0 +1,242 @@
+#include "storage/browser/file_browser_state.h"
+
+#include "flow/flow.h"
+#include "flow/on_worker.h"
+#include "storage/browser/entry_texts.h"
+
+using namespace Qt::StringLiterals;
+
+FileBrowserState::FileBrowserState(const StorageHost &host, const StorageConnector &connector,
+                                   UiHolders &ui)
+    : m_host(host)
+    , m_connection(host.id, connector, ui)
+    , m_path(host.isS3() ? QString() : u"/"_s)
+{
+    loadFolder();
+}
+
+QStringList FileBrowserState::segments() const
+{
+    return pathSegments(m_path);
+}
+
+void FileBrowserState::loadFolder()
+{
+    startFlow("Loading a folder failed", load());
+}
+
+QCoro::Task<void> FileBrowserState::load()
+{
+    const int number = ++m_loads;
+    m_isLoading = true;
+    m_errorText.clear();
+    Q_EMIT changed();
+    QList<RemoteEntry> entries;
+    QString error;
+    try {
+        entries = co_await whileAlive(this, m_connection.list(m_path));
+    } catch (const StorageError &thrown) {
+        error = thrown.text();
+    }
+    if (number != m_loads)
+        co_return;
+    m_isLoading = false;
+    m_errorText = error;
+    if (error.isEmpty())
+        m_entries = entries;
+    filter();
+}
+
+void FileBrowserState::navigateTo(const QString &path)
+{
+    m_path = path;
+    m_isSelectionMode = false;
+    m_selected.clear();
+    m_selectionOrder.clear();
+    m_pageIndex = 0;
+    m_isSearchMode = false;
+    m_searchQuery.clear();
+    loadFolder();
+}
+
+void FileBrowserState::navigateToSegment(int count)
+{
+    const QStringList all = segments();
+    navigateTo(pathOfSegments(all, std::clamp<qsizetype>(count, 0, all.size()), m_host.isS3()));
+}
+
+void FileBrowserState::goToParent()
+{
+    const auto depth = int(segments().size());
+    if (depth > 0)
+        navigateToSegment(depth - 1);
+}
+
+// Searching
+
+void FileBrowserState::setSearchMode(bool on)
+{
+    if (m_isSearchMode == on)
+        return;
+    m_isSearchMode = on;
+    m_searchQuery.clear();
+    filter();
+}
+
+void FileBrowserState::setSearchQuery(const QString &query)
+{
+    if (std::exchange(m_searchQuery, query) == query)
+        return;
+    m_pageIndex = 0;
+    filter();
+}
+
+static QList<RemoteEntry> matching(const QList<RemoteEntry> &entries, const QString &query)
+{
+    QList<RemoteEntry> found;
+    for (const RemoteEntry &entry : entries) {
+        if (entry.name.contains(query, Qt::CaseInsensitive))
+            found.append(entry);
+    }
+    return found;
+}
+
+void FileBrowserState::filter()
+{
+    const int number = ++m_filters;
+    if (m_searchQuery.isEmpty())
+        return showEntries(m_entries);
+    // Folders may hold many thousand names.
+    const auto search
+        = [entries = m_entries, query = m_searchQuery] { return matching(entries, query); };
+    const auto show = [](FileBrowserState *self, int number,
+                         QCoro::Task<QList<RemoteEntry>> search) -> QCoro::Task<void> {
+        const QList<RemoteEntry> found = co_await whileAlive(self, std::move(search));
+        if (number == self->m_filters)
+            self->showEntries(found);
+    };
+    startFlow("Searching a folder failed", show(this, number, onWorker(search)));
+}
+
+void FileBrowserState::showEntries(const QList<RemoteEntry> &visible)
+{
+    m_visible = visible;
+    showPage();
+}
+
+// Pages
+
+int FileBrowserState::pageCount() const
+{
+    return std::max(1, (visibleCount() + m_pageSize - 1) / m_pageSize);
+}
+
+void FileBrowserState::showPage()
+{
+    m_pageIndex = std::clamp(m_pageIndex, 0, pageCount() - 1);
+    m_shown.show(isPaginated() ? m_visible.mid(qsizetype(m_pageIndex) * m_pageSize, m_pageSize)
+                               : m_visible);
+    Q_EMIT changed();
+}
+
+void FileBrowserState::setPageIndex(int index)
+{
+    m_pageIndex = index;
+    showPage();
+}
+
+void FileBrowserState::setPageSize(int size)
+{
+    m_pageSize = std::max(1, size);
+    m_pageIndex = 0;
+    showPage();
+}
+
+QStringList FileBrowserState::pageLabels() const
+{
+    QStringList labels;
+    for (int first = 0; isPaginated() && first < visibleCount(); first += m_pageSize) {
+        labels << u"%1-%2"_s.arg(first + 1).arg(std::min(first + m_pageSize, visibleCount()));
+    }
+    return labels;
+}
+
+// Selection
+
+void FileBrowserState::setSelectionMode(bool on)
+{
+    m_isSelectionMode = on;
+    if (!on) {
+        m_selected.clear();
+        m_selectionOrder.clear();
+        m_shown.updateSelection();
+    }
+    Q_EMIT changed();
+}
+
+std::optional<RemoteEntry> FileBrowserState::entryAt(int row) const
+{
+    const QList<RemoteEntry> &shown = m_shown.shown();
+    return row >= 0 && row < shown.size() ? std::optional(shown[row]) : std::nullopt;
+}
+
+void FileBrowserState::toggleSelected(int row)
+{
+    const auto entry = entryAt(row);
+    if (!entry)
+        return;
+    const QString path = entry->path;
+    if (m_selected.contains(path))
+        return deselect(path);
+    m_isSelectionMode = true;
+    m_selected.insert(path);
+    m_selectionOrder.append(path);
+    m_shown.updateSelection();
+    Q_EMIT changed();
+}
+
+void FileBrowserState::selectAll()
+{
+    m_isSelectionMode = true;
+    for (const RemoteEntry &entry : std::as_const(m_visible)) {
+        const qsizetype before = m_selected.size();
+        m_selected.insert(entry.path);
+        if (m_selected.size() > before)
+            m_selectionOrder.append(entry.path);
+    }
+    m_shown.updateSelection();
+    Q_EMIT changed();
+}
+
+void FileBrowserState::deselect(const QString &path)
+{
+    m_selected.remove(path);
+    if (m_selected.isEmpty()) {
+        m_isSelectionMode = false;
+        m_selectionOrder.clear();
+    }
+    m_shown.updateSelection();
+    Q_EMIT changed();
+}
+
+QList<RemoteEntry> FileBrowserState::selectedEntries() const
+{
+    QHash<QString, const RemoteEntry *> byPath;
+    for (const RemoteEntry &entry : m_entries) {
+        if (m_selected.contains(entry.path))
+            byPath.insert(entry.path, &entry);
+    }
+    QList<RemoteEntry> entries;
+    for (const QString &path : m_selectionOrder) {
+        // Taken out, since a path that was selected twice stands in the order twice.
+        if (const RemoteEntry *entry = byPath.take(path))
+            entries.append(*entry);
+    }
+    return entries;
+}
+
+void FileBrowserState::setChanging(bool isChanging)
+{
+    m_isChanging = isChanging;
+    Q_EMIT changed();
+}

@@ -1,0 +1,54 @@
+#include "storage/browser/file_entries.h"
+
+#include "storage/browser/entry_texts.h"
+
+void FileEntries::show(const QList<RemoteEntry> &entries)
+{
+    beginResetModel();
+    m_entries = entries;
+    endResetModel();
+}
+
+void FileEntries::updateSelection()
+{
+    if (!m_entries.isEmpty())
+        Q_EMIT dataChanged(index(0), index(rowCount() - 1), {IsSelected});
+}
+
+int FileEntries::rowCount(const QModelIndex &parent) const
+{
+    return parent.isValid() ? 0 : int(m_entries.size());
+}
+
+QVariant FileEntries::data(const QModelIndex &index, int role) const
+{
+    if (!checkIndex(index, CheckIndexOption::IndexIsValid))
+        return {};
+    const RemoteEntry &entry = m_entries[index.row()];
+    switch (role) {
+    case Name:
+        return entry.name;
+    case IsDirectory:
+        return entry.isDirectory;
+    case IsLink:
+        return entry.isLink;
+    case IconName:
+        return entryIconFor(entry);
+    case IconColor:
+        return entryColorFor(entry);
+    case SizeText:
+        return entrySizeText(entry);
+    case TimeText:
+        return entryTimeText(entry);
+    case IsSelected:
+        return m_selected.contains(entry.path);
+    }
+    return {};
+}
+
+QHash<int, QByteArray> FileEntries::roleNames() const
+{
+    return {{Name, "name"},         {IsDirectory, "isDirectory"}, {IsLink, "isLink"},
+            {IconName, "iconName"}, {IconColor, "iconColor"},     {SizeText, "sizeText"},
+            {TimeText, "timeText"}, {IsSelected, "isSelected"}};
+}

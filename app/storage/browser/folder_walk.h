@@ -1,0 +1,23 @@
+#pragma once
+
+#include "storage/adapters/storage_adapter.h"
+#include "storage/transfers/transfer_item.h"
+
+// What a walk through folders found.
+struct FolderWalk
+{
+    QList<TransferItem> items; // one for each file
+    QStringList folders; // the remote folders of an upload, parents first
+    int linksLeftOut = 0; // links to folders might lead in circles, or out of the folder
+};
+
+// Both run on a worker, and throw StorageError: also when the tree is too deep, or `stop` was
+// cancelled.
+FolderWalk walkLocalFolder(const QString &folder, const QString &remoteFolder,
+                           const CancelToken &stop);
+// Adds what lies in the remote folder.
+void walkRemoteFolder(StorageAdapter &store, const QString &folder, const QString &localFolder,
+                      const CancelToken &stop, FolderWalk &walk);
+
+// The download of one file. A name that this device cannot use makes an item that has failed.
+TransferItem downloadOf(const RemoteEntry &entry, const QString &localFolder);

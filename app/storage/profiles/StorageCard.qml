@@ -1,0 +1,83 @@
+import QtQuick
+import Korvel.Ui
+
+// One saved file store.
+AppCard {
+    id: root
+
+    property var profile: ({})
+
+    signal menuRequested(Item button)
+
+    readonly property color tone: (profile.color?.a ?? 0) > 0 ? profile.color : AppPalette.accent
+
+    interactive: true
+    selected: profile.isActive ?? false
+    Accessible.name: profile.name ?? ""
+    Accessible.description: [profile.protocol, profile.address].join(", ")
+
+    Item {
+        anchors.fill: parent
+
+        EngineBadge {
+            id: badge
+
+            typeKey: root.profile.protocol ?? ""
+            framed: true
+        }
+        AppIconButton {
+            id: more
+
+            anchors.right: parent.right
+            anchors.top: parent.top
+            anchors.margins: -Theme.spaceS
+            iconName: "more_vert"
+            toolTip: Tr.text("more_actions")
+            onClicked: root.menuRequested(more)
+        }
+        Column {
+            anchors.left: badge.right
+            anchors.leftMargin: Theme.spaceM
+            anchors.right: parent.right
+            spacing: Theme.spaceXs
+
+            AppText {
+                width: parent.width - more.width + Theme.spaceS
+                text: root.profile.name ?? ""
+                weight: Font.Bold
+            }
+            AppText {
+                width: parent.width
+                text: root.profile.address ?? ""
+                size: Theme.fontSmall
+                secondary: true
+            }
+            AppText {
+                width: parent.width
+                text: root.profile.detail ?? ""
+                size: Theme.fontSmall
+                secondary: true
+            }
+        }
+        Rectangle {
+            anchors.left: badge.right
+            anchors.leftMargin: Theme.spaceM
+            anchors.bottom: parent.bottom
+            width: label.implicitWidth + 2 * Theme.spaceS
+            height: label.implicitHeight + 6
+            radius: Theme.radiusChip
+            color: AppPalette.faded(root.tone, 0.15)
+
+            AppText {
+                id: label
+
+                anchors.centerIn: parent
+                text: root.profile.label ?? ""
+                size: Theme.fontCaption
+                weight: Font.Bold
+                // The bare colour is hard to read on some grounds.
+                color: Qt.tint(root.tone, AppPalette.faded(AppPalette.primaryText, 0.45))
+            }
+        }
+    }
+}

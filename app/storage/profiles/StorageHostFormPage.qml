@@ -1,0 +1,162 @@
+import QtQuick
+import Korvel.Storage
+import Korvel.Ui
+
+// The page on which an S3 or FTP store is made or changed. It ends with the id of the saved profile.
+AppPage {
+    id: root
+
+    property string profileId // empty: a new one
+    property string protocol // of a new one
+    // The page beneath opens a new store itself.
+    property bool returnSavedProfile: false
+
+    function save() {
+        StorageHostFormActions.save(formState, returnSavedProfile);
+    }
+
+    function firstWrongField(): Item {
+        for (let i = 0; i < cards.count; ++i) {
+            const field = cards.itemAt(i).firstWrongField();
+            if (field)
+                return field;
+        }
+        return null;
+    }
+
+    title: formState.isNew ? "New " + formState.protocol + " Connection" : "Edit Storage Connection"
+    closesOnEscape: !formState.isChanged
+    actions: [
+        AppButton {
+            text: "Save"
+            iconName: "save"
+            kind: AppButton.Filled
+            enabled: !formState.isTesting
+            onClicked: root.save()
+        }
+    ]
+
+    StorageHostFormState {
+        id: formState
+
+        onSaved: profileId => root.finished(profileId)
+        onProblemsShown: {
+            const field = root.firstWrongField();
+            field?.forceActiveFocus(Qt.TabFocusReason);
+            scroll.reveal(field);
+        }
+        Component.onCompleted: {
+            if (root.profileId !== "")
+                StorageHostFormActions.edit(formState, root.profileId);
+            else
+                protocol = root.protocol;
+        }
+    }
+    Shortcut {
+        sequence: "Ctrl+S"
+        enabled: root.activeFocus
+        onActivated: root.save()
+    }
+
+    AppScrollView {
+        id: scroll
+
+        anchors.fill: parent
+        focus: true
+
+        FocusScope {
+            width: parent.width
+            implicitHeight: sections.height + 2 * Theme.spaceXl
+            focus: true
+            // Fields of one line leave the key to the page.
+            Keys.onPressed: event => {
+                if (event.key !== Qt.Key_Return && event.key !== Qt.Key_Enter)
+                    return;
+                event.accepted = true;
+                if (!event.isAutoRepeat)
+                    root.save();
+            }
+
+            Column {
+                id: sections
+
+                anchors.horizontalCenter: parent.horizontalCenter
+                y: Theme.spaceXl
+                width: Math.min(650, parent.width - 2 * Theme.spaceXl)
+                spacing: Theme.spaceL
+
+                Repeater {
+                    id: cards
+
+                    model: formState.sections.length
+
+                    SectionCard {
+                        id: card
+
+                        required property int index
+                        readonly property var section: formState.sections[index] ?? {fields: []}
+                        readonly property bool isLast: index > 0 && index === cards.count - 1
+
+                        function firstWrongField(): Item {
+                            for (let i = 0; i < fields.count; ++i) {
+                                if (fields.itemAt(i).errorText !== "")
+                                    return fields.itemAt(i);
+                            }
+                            return null;
+                        }
+
+                        width: sections.width
+                        title: section.title ?? ""
+
+                        Column {
+                            width: parent.width
+                            spacing: Theme.spaceM
+
+                            Repeater {
+                                id: fields
+
+                                model: card.section.fields.length
+
+                                AppTextField {
+                                    required property int index
+                                    readonly property var field: card.section.fields[index] ?? {}
+
+                                    width: card.width - 2 * Theme.spaceL
+                                    focus: card.index === 0 && index === 0
+                                    label: field.label ?? ""
+                                    placeholderText: field.hint ?? ""
+                                    secret: field.isSecret ?? false
+                                    inputMethodHints: field.name === "Port" ? Qt.ImhDigitsOnly : Qt.ImhNone
+                                    text: formState.values[field.name] ?? ""
+                                    errorText: formState.errors[field.name] ?? ""
+                                    onEdited: formState.setValue(field.name, text)
+                                }
+                            }
+                            AppComboBox {
+                                visible: card.isLast && formState.protocol === "FTP / FTPS"
+                                width: parent.width
+                                label: "Security Mode"
+                                model: [
+                                    {text: "Plain FTP (Unsecure)", value: "Plain FTP"},
+                                    {text: "Explicit FTPS (TLS/SSL)", value: "Explicit FTPS (FTPES)"},
+                                    {text: "Implicit FTPS (Secure Port)", value: "Implicit FTPS"}
+                                ]
+                                currentValue: formState.ftpSecurity
+                                onChosen: value => formState.ftpSecurity = value
+                            }
+                            AppButton {
+                                visible: card.isLast
+                                width: parent.width
+                                text: formState.isTesting ? "Testing..."
+                                    : formState.protocol === "FTP / FTPS" ? "Test FTP Connection" : "Test Storage Connection"
+                                iconName: formState.protocol === "FTP / FTPS" ? "public" : "cloud"
+                                busy: formState.isTesting
+                                onClicked: StorageHostFormActions.testConnection(formState)
+                            }
+                        }
+                    }
+                }
+            }
+        }
+    }
+}

@@ -1,0 +1,78 @@
+#include "storage/profiles/storage_host_form_actions.h"
+
+#include "flow/flow.h"
+#include "sessions/session_openers.h"
+#include "storage/certificate_question.h"
+#include "store/profiles/profile_folders.h"
+#include "store/store_holders.h"
+#include "ui/ui_holders.h"
+
+using namespace Qt::StringLiterals;
+
+StorageHostFormActions::StorageHostFormActions(StoreHolders &store,
+                                               const StorageConnector &connector,
+                                               SessionOpeners &openers, UiHolders &ui)
+    : m_store(store)
+    , m_connector(connector)
+    , m_openers(openers)
+    , m_ui(ui)
+{ }
+
+void StorageHostFormActions::edit(StorageHostFormState *form, const QString &profileId) const
+{
+    if (const StorageHost *host = m_store.storageHosts.find(profileId))
+        form->load(*host);
+}
+
+void StorageHostFormActions::testConnection(StorageHostFormState *form)
+{
+    if (!form->isTesting() && form->validate())
+        startFlow("Testing a file store failed", test(form));
+}
+
+QCoro::Task<void> StorageHostFormActions::test(StorageHostFormState *form)
+{
+    std::optional<StorageError> error;
+    form->setTesting(true);
+    do {
+        error.reset();
+        const auto thread = m_connector.open(form->host());
+        auto connecting = thread->run([](StorageAdapter &) {});
+        try {
+            co_await whileAlive(form, std::move(connecting));
+        } catch (const StorageError &thrown) {
+            error = thrown;
+        }
+        if (!error || !error->certificate)
+            break;
+        const bool isTrusted
+            = co_await whileAlive(form, askToTrust(m_ui.dialogs, *error->certificate));
+        if (!isTrusted)
+            break;
+        form->trust(error->certificate->sha256);
+    } while (true);
+    form->setTesting(false);
+    if (error)
+        m_ui.snackBar.show(u"Connection failed: "_s + error->text(), SnackBar::Danger);
+    else
+        m_ui.snackBar.show(u"Successfully connected to %1 host!"_s.arg(form->protocol()),
+                           SnackBar::Success);
+}
+
+void StorageHostFormActions::save(StorageHostFormState *form, bool returnSavedProfile)
+{
+    if (!form->validate())
+        return;
+    StorageHost host = form->host();
+    const bool isNew = form->isNew();
+    if (isNew)
+        host.id = generateUuidV4();
+    const WriteResult result = isNew ? m_store.storageHosts.addHost(host)
+                                     : m_store.storageHosts.updateHost(host.id, host);
+    const QString failure = failureOfChange(result);
+    if (!failure.isEmpty())
+        return m_ui.snackBar.show(failure, SnackBar::Danger);
+    if (isNew && !returnSavedProfile)
+        m_openers.openStorageSession(host.id);
+    Q_EMIT form->saved(host.id);
+}

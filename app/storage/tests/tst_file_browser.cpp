@@ -1,0 +1,267 @@
+#include "storage/browser/entry_texts.h"
+#include "testing/storage_fixture.h"
+#include "testing/view_window.h"
+#include "ui/module_file.h"
+
+#include <QDir>
+
+// The browser of one store in its window, with files in memory.
+struct BrowserFixture : StorageFixture
+{
+    explicit BrowserFixture(const QString &protocol = StorageHost::sftp)
+    {
+        giveTo(window.view.engine());
+        const StorageHost host = addHost(protocol);
+        sessions.openers.openStorageSession(host.id);
+        const QString tab = sessions.sessions.sessions().first().id;
+        browser = storage.browsers.browserOf(tab);
+        actions = storage.browsers.actionsOf(tab);
+        ui.pageRegistry.add("workspace.storage", moduleFile(u"Storage", u"FileBrowserScreen"));
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+    }
+
+    void addFiles(const QStringList &paths)
+    {
+        const std::lock_guard lock(memory.content().mutex);
+        for (const QString &path : paths)
+            memory.content().files.insert(path, "old");
+    }
+    QStringList files() const
+    {
+        const std::lock_guard lock(memory.content().mutex);
+        return memory.content().files.keys();
+    }
+    void show(const QString &path)
+    {
+        browser->navigateTo(path);
+        QTRY_VERIFY(!browser->isLoading());
+    }
+    int rowOf(const QString &name) const
+    {
+        const QList<RemoteEntry> &shown = browser->shownEntries()->shown();
+        for (int row = 0; row < shown.size(); ++row) {
+            if (shown[row].name == name)
+                return row;
+        }
+        return -1;
+    }
+    void pick(const QStringList &paths) { fileDialogs.answer = {paths}; }
+    QString localFile(const QString &name, const QByteArray &content = "new") const
+    {
+        const QString path = folder.filePath(name);
+        QDir().mkpath(QFileInfo(path).path());
+        QFile file(path);
+        if (!file.open(QFile::WriteOnly) || file.write(content) < 0)
+            qFatal("%s cannot be written", qPrintable(path));
+        return path;
+    }
+
+    ViewWindow window{ui};
+    FileBrowserState *browser = nullptr;
+    FileBrowserActions *actions = nullptr;
+};
+
+class TestFileBrowser : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void findsItsWay_data()
+    {
+        QTest::addColumn<QString>("protocol");
+        QTest::addColumn<QStringList>("ways"); // up from a folder, to the root
+        QTest::newRow("server") << "FTP / FTPS"
+                                << QStringList{"/srv/www/app", "/srv/www", "/srv", "/", "/"};
+        QTest::newRow("S3") << "Amazon S3" << QStringList{"photos/2024/", "photos", "", ""};
+    }
+    void findsItsWay()
+    {
+        QFETCH(QString, protocol);
+        QFETCH(QStringList, ways);
+        BrowserFixture fixture(protocol);
+        fixture.browser->navigateTo(ways.takeFirst());
+        for (const QString &way : ways) {
+            fixture.browser->goToParent();
+            QCOMPARE(fixture.browser->currentPath(), way);
+        }
+    }
+
+    void showsLargeFoldersInPages()
+    {
+        BrowserFixture fixture;
+        QStringList files;
+        for (int i = 0; i < 450; ++i)
+            files << QString("/d/%1").arg(i, 3, 10, QChar('0'));
+        fixture.addFiles(files);
+        fixture.show("/d");
+        FileBrowserState &browser = *fixture.browser;
+        browser.setPageSize(200);
+        QCOMPARE(browser.pageLabels(), QStringList({"1-200", "201-400", "401-450"}));
+        browser.setPageIndex(2);
+        QCOMPARE(browser.entryAt(0)->name, "400");
+        browser.setPageSize(25);
+        QCOMPARE(browser.pageIndex(), 0);
+        browser.setSearchMode(true);
+        browser.setSearchQuery("39");
+        QTRY_COMPARE(browser.visibleCount(), 15);
+        QVERIFY(!browser.isPaginated());
+    }
+
+    void deletesOnlyWhatIsSelected()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a.tmp", "/d/b.tmp", "/d/keep.txt", "/d/c.tmp"});
+        fixture.show("/d");
+        fixture.browser->setSearchMode(true);
+        fixture.browser->setSearchQuery("TMP");
+        QTRY_COMPARE(fixture.browser->visibleCount(), 3);
+        fixture.browser->selectAll();
+        QCOMPARE(fixture.browser->selectedCount(), 3);
+
+        // One goes from under our hands: the others stay selected, and the next try does the rest.
+        fixture.memory.content().files.remove("/d/b.tmp");
+        QVERIFY(fixture.window.press("Delete Selected"));
+        fixture.window.choose("Cancel", "Delete");
+        QTRY_COMPARE(fixture.ui.snackBar.text(), "Failed to delete selected: There is no b.tmp");
+        QTRY_COMPARE(fixture.browser->entryCount(), 2);
+        QCOMPARE(fixture.browser->selectedCount(), 2);
+        fixture.actions->deleteSelected();
+        fixture.window.choose("Cancel", "Delete");
+        QTRY_COMPARE(fixture.files(), QStringList("/d/keep.txt"));
+    }
+
+    void asksBeforeItReplaces_data()
+    {
+        QTest::addColumn<QString>("answer");
+        QTest::addColumn<QByteArray>("first");
+        QTest::addColumn<int>("queued");
+        QTest::newRow("cancel") << "Cancel" << QByteArray("old") << 0;
+        QTest::newRow("skip") << "Skip Existing" << QByteArray("old") << 1;
+        QTest::newRow("replace") << "Replace" << QByteArray("new") << 2;
+    }
+    void asksBeforeItReplaces()
+    {
+        QFETCH(QString, answer);
+        QFETCH(int, queued);
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a"});
+        fixture.show("/d");
+        fixture.pick({fixture.localFile("a"), fixture.localFile("b")});
+        fixture.actions->uploadFiles();
+        QTRY_VERIFY(fixture.window.shown("1 of 2 files exist already, a among them."));
+        fixture.window.choose("Cancel", answer);
+        QTRY_COMPARE(fixture.storage.transfers.count(), queued);
+        QTRY_VERIFY(!fixture.storage.transfers.hasPending());
+        QTEST(fixture.memory.content().files["/d/a"], "first");
+    }
+
+    void movesWholeFolders()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/srv/"});
+        fixture.show("/srv");
+        fixture.localFile("pics/a/b.png");
+        fixture.localFile("pics/.hidden");
+        QVERIFY(QFile::link(fixture.folder.path(), fixture.folder.filePath("pics/around")));
+        fixture.pick({fixture.folder.filePath("pics")});
+        fixture.actions->uploadFolder();
+        QTRY_VERIFY(fixture.ui.snackBar.text().startsWith("Enqueued 2 files for upload."));
+        QVERIFY(fixture.ui.snackBar.text().endsWith("1 links to folders were left out."));
+        QTRY_VERIFY(!fixture.storage.transfers.hasPending());
+        QCOMPARE(fixture.files(),
+                 QStringList({"/srv/", "/srv/pics/", "/srv/pics/.hidden", "/srv/pics/a/",
+                              "/srv/pics/a/b.png"}));
+
+        QTRY_VERIFY(fixture.rowOf("pics") >= 0);
+        const QString target = fixture.folder.filePath("target");
+        QVERIFY(QDir().mkpath(target));
+        fixture.pick({target});
+        fixture.actions->downloadEntry(fixture.rowOf("pics"));
+        QTRY_VERIFY(QFile::exists(target + "/pics/a/b.png"));
+        QTRY_VERIFY(QFile::exists(target + "/pics/.hidden"));
+    }
+
+    // A server may list what it likes.
+    void writesOnlyWhereTheUserSaid()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/good"});
+        for (const char *name : {"../../.ssh/authorized_keys", "..", "/etc/passwd"})
+            fixture.memory.content().extraEntries.append({QString("/d/") + name, name});
+        fixture.show("/d");
+        QCOMPARE(fixture.browser->entryCount(), 4);
+        const QString target = fixture.folder.filePath("deep/target");
+        QVERIFY(QDir().mkpath(target));
+        fixture.pick({target});
+        fixture.browser->selectAll();
+        fixture.actions->downloadSelected();
+        QTRY_COMPARE(fixture.storage.transfers.count(), 4);
+        QTRY_VERIFY(!fixture.storage.transfers.hasPending());
+        int failed = 0;
+        for (const TransferItem &item : fixture.storage.transfers.items())
+            failed += item.status == TransferStatus::failed
+                && item.errorMessage.endsWith("cannot be used on this device");
+        QCOMPARE(failed, 3);
+        QCOMPARE(QDir(target).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
+                 QStringList("good"));
+        QVERIFY(!QFile::exists(fixture.folder.filePath(".ssh")));
+    }
+
+    void connectsAgainToListButNotToChange()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a"});
+        fixture.show("/d");
+        std::atomic_int lost = 1;
+        fixture.memory.content().beforeList = [&lost] {
+            if (lost-- > 0)
+                throw StorageError("gone", StorageError::Lost);
+        };
+        fixture.browser->loadFolder();
+        QTRY_VERIFY(!fixture.browser->isLoading());
+        QCOMPARE(fixture.browser->errorText(), "");
+
+        lost = 2;
+        fixture.browser->loadFolder();
+        QTRY_COMPARE(fixture.browser->errorText(), "gone");
+        QVERIFY(fixture.window.press("Try Again"));
+        QTRY_COMPARE(fixture.browser->errorText(), "");
+        QCOMPARE(fixture.browser->entryCount(), 1);
+    }
+
+    void isWalkedByKeyboard()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/sub/", "/d/a", "/d/b"});
+        fixture.show("/d");
+        ViewWindow &window = fixture.window;
+        QTRY_VERIFY(window.shownType("FileView"));
+        window.shownType("FileView")->forceActiveFocus(Qt::TabFocusReason);
+        window.key(Qt::Key_Return);
+        QTRY_COMPARE(fixture.browser->currentPath(), "/d/sub");
+        QTRY_VERIFY(window.shown("This folder is empty"));
+        window.key(Qt::Key_Backspace);
+        QTRY_COMPARE(fixture.browser->currentPath(), "/d");
+        QTRY_VERIFY(window.shownType("FileView"));
+        window.key(Qt::Key_Down);
+        window.key(Qt::Key_Space);
+        QTRY_VERIFY(window.shown("1 selected"));
+        window.key(Qt::Key_Delete);
+        window.choose("Cancel", "Delete");
+        QTRY_COMPARE(fixture.files(), QStringList({"/d/b", "/d/sub/"}));
+    }
+
+    void drawsEntriesByTheirKind()
+    {
+        const RemoteEntry folder{"/photos.zip", "photos.zip", true, 5};
+        QCOMPARE(entryIconFor(folder), "folder");
+        QCOMPARE(entrySizeText(folder), "");
+        QCOMPARE(entryIconFor({"/a", "archive.tar.GZ"}), "archive");
+        QCOMPARE(entryColorFor({"/a", "logo.PNG"}), QColor(0xE040FB));
+        QCOMPARE(entryColorFor({"/a", "logo.svg"}), QColor(Qt::transparent));
+        QCOMPARE(entryIconFor({"/a", "Makefile"}), "insert_drive_file");
+    }
+};
+
+QTEST_MAIN(TestFileBrowser)
+#include "tst_file_browser.moc"

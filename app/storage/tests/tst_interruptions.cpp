@@ -1,0 +1,222 @@
+#include "store_connection.h"
+#include "testing/relay.h"
+#include "testing/storage_fixture.h"
+
+#include <csignal>
+
+#include <sys/resource.h>
+
+using namespace std::chrono_literals;
+
+// One file moved through a link that breaks, over a file that is there already.
+struct BrokenTransfer : StorageFixture
+{
+    BrokenTransfer(const QString &kind, bool isUpload)
+        : kind(kind)
+        , isUpload(isUpload)
+        , relay(quint16(testStore(kind).readPort(S3Server::instance().port())))
+        , direct(testStore(kind))
+        , serverFolder(testFolder(testStore(kind)))
+    {
+        useRealStores({10s, 1s, 1s});
+        StorageHost host = testStore(kind, relay.port());
+        store.storageHosts.addHost(host);
+        trustKeyOf(relay.port());
+        direct.createFolder(serverFolder);
+        QVERIFY(QDir().mkpath(folder.filePath("local")));
+
+        const QString remote = joinRemotePath(serverFolder, "file");
+        const QString local = folder.filePath("local/file");
+        direct.upload(remote, isUpload ? oldContent : newContent);
+        QFile file(local);
+        QVERIFY(file.open(QFile::WriteOnly));
+        file.write(isUpload ? newContent : oldContent);
+        item = isUpload ? TransferItem::make(TransferType::upload, local, remote)
+                        : TransferItem::make(TransferType::download, remote, local);
+        item.hostId = host.id;
+    }
+
+    const TransferItem &shown() const { return storage.transfers.items().first(); }
+    bool waitForEnd()
+    {
+        return QTest::qWaitFor([this] { return !storage.transfers.hasPending(); }, 30000);
+    }
+
+    QByteArray content()
+    {
+        if (isUpload)
+            return direct.download(item.destPath);
+        QFile file(item.destPath);
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    }
+    // What lies where the file arrives; only that one should.
+    QStringList names()
+    {
+        if (!isUpload)
+            return QDir(folder.filePath("local")).entryList(QDir::Files | QDir::Hidden);
+        QStringList names;
+        for (const RemoteEntry &entry : direct.list(serverFolder))
+            names << entry.name;
+        return names;
+    }
+
+    const QString kind;
+    const bool isUpload;
+    Relay relay;
+    StoreConnection direct;
+    const QString serverFolder;
+    const QByteArray oldContent = "old";
+    const QByteArray newContent = QByteArray(900000, 'n');
+    TransferItem item;
+
+private:
+    void trustKeyOf(quint16 port)
+    {
+        if (!kind.startsWith("SFTP"))
+            return;
+        const auto print = [](const char *hash) {
+            const QByteArray line = SshServers::instance()
+                                        .hostKeyFingerprint(SshServers::Password, "ed25519", hash)
+                                        .toUtf8();
+            return QString::fromUtf8(line.split(' ').value(1));
+        };
+        store.repositories.knownHosts.insert({.host = "127.0.0.1",
+                                              .port = port,
+                                              .fingerprint = print("md5").remove("MD5:"),
+                                              .fingerprintSha256 = print("sha256"),
+                                              .keyType = "ssh-ed25519"});
+    }
+};
+
+class TestInterruptions : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase() { signal(SIGXFSZ, SIG_IGN); }
+
+    void leaveAWholeFile_data()
+    {
+        QTest::addColumn<QString>("kind");
+        QTest::addColumn<bool>("isUpload");
+        QTest::addColumn<QByteArray>("text"); // the link breaks when this passes, or
+        QTest::addColumn<qint64>("bytes"); // that many
+        QTest::addColumn<int>("fault");
+
+        const auto rows = [](const char *kind, bool isUpload, const char *name,
+                             const QByteArray &text, qint64 bytes, Relay::Fault fault) {
+            QTest::addRow("%s %s: %s", kind, isUpload ? "up" : "down", name)
+                << kind << isUpload << text << bytes << int(fault);
+        };
+        for (const bool isUpload : {true, false}) {
+            rows("SFTP", isUpload, "log-in", "", 1500, Relay::Cut);
+            rows("SFTP", isUpload, "middle", "", 300000, Relay::Cut);
+            rows("SFTP", isUpload, "stall", "", 300000, Relay::Stall);
+            rows("S3 by path", isUpload, "log-in", "GET /", 0, Relay::Cut);
+            rows("S3 by path", isUpload, "middle", "", 300000, Relay::Cut);
+            rows("S3 by path", isUpload, "stall", "", 300000, Relay::Stall);
+            rows("FTP by MLSD", isUpload, "log-in", "PASS", 0, Relay::Cut);
+        }
+        rows("S3 by path", true, "last answer", "PUT /", 0, Relay::CutAnswer);
+        rows("FTP by MLSD", true, "middle", "STOR", 0, Relay::Cut);
+        rows("FTP by MLSD", true, "stall", "STOR", 0, Relay::Stall);
+        rows("FTP by MLSD", true, "last answer", "RNTO", 0, Relay::CutAnswer);
+        rows("FTP by MLSD", false, "middle", "RETR", 0, Relay::Cut);
+        rows("FTP by MLSD", false, "stall", "RETR", 0, Relay::Stall);
+    }
+
+    // The old or the new one, no part of either, and the next try succeeds.
+    void leaveAWholeFile()
+    {
+        QFETCH(QString, kind);
+        QFETCH(bool, isUpload);
+        QFETCH(QByteArray, text);
+        QFETCH(qint64, bytes);
+        QFETCH(int, fault);
+        BrokenTransfer transfer(kind, isUpload);
+        const auto way = isUpload || !text.isEmpty() ? Relay::ToServer : Relay::ToClient;
+        if (text.isEmpty())
+            transfer.relay.breakAfter(way, bytes, Relay::Fault(fault));
+        else
+            transfer.relay.breakAfter(way, text, Relay::Fault(fault));
+        transfer.storage.transfers.enqueue(transfer.item);
+        QVERIFY(transfer.waitForEnd());
+        // A request whose answer is missing may be repeated at once.
+        const bool isRepeated = transfer.shown().status == TransferStatus::completed;
+        QCOMPARE(isRepeated, transfer.shown().errorMessage.isEmpty());
+        QTRY_COMPARE(transfer.names(), QStringList("file"));
+        const QByteArray left = transfer.content();
+        QVERIFY(left == transfer.newContent || (left == transfer.oldContent && !isRepeated));
+
+        transfer.storage.transfers.retry(transfer.item.id);
+        QVERIFY(transfer.waitForEnd());
+        QCOMPARE(transfer.shown().errorMessage, "");
+        QVERIFY(transfer.content() == transfer.newContent);
+        QCOMPARE(transfer.names(), QStringList("file"));
+    }
+
+    void endAtOnceWhenCancelled_data()
+    {
+        QTest::addColumn<QByteArray>("text");
+        QTest::newRow("SFTP") << QByteArray();
+        QTest::newRow("S3 by path") << QByteArray();
+        QTest::newRow("FTP by LIST") << QByteArray("STOR");
+    }
+    // Although the server says nothing any more.
+    void endAtOnceWhenCancelled()
+    {
+        QFETCH(QByteArray, text);
+        BrokenTransfer transfer(QTest::currentDataTag(), true);
+        transfer.useRealStores();
+        if (text.isEmpty())
+            transfer.relay.breakAfter(Relay::ToServer, qint64(300000), Relay::Stall);
+        else
+            transfer.relay.breakAfter(Relay::ToServer, text, Relay::Stall);
+        TransferQueue &queue = transfer.storage.transfers;
+        queue.enqueue(transfer.item);
+        QTRY_VERIFY(transfer.relay.isStalled());
+        queue.cancel(transfer.item.id);
+        queue.retry(transfer.item.id);
+        QVERIFY(transfer.waitForEnd());
+        QCOMPARE(transfer.shown().status, TransferStatus::completed);
+        QCOMPARE(transfer.names(), QStringList("file"));
+    }
+
+    void keepTheOldFileWhenADiskIsFull_data()
+    {
+        QTest::addColumn<bool>("isUpload");
+        for (const char *kind : {"SFTP", "FTP by MLSD", "FTP by LIST"})
+            QTest::addRow("%s", kind) << true;
+        QTest::newRow("S3 by path") << false;
+    }
+    void keepTheOldFileWhenADiskIsFull()
+    {
+        QFETCH(bool, isUpload);
+        BrokenTransfer transfer(QTest::currentDataTag(), isUpload);
+        rlimit before{};
+        getrlimit(RLIMIT_FSIZE, &before);
+        if (isUpload) {
+            // The new file and the old one do not fit there together.
+            transfer.item.destPath = QFileInfo(transfer.serverFolder).path() + "/full/file";
+            transfer.direct.upload(transfer.item.destPath, QByteArray(500000, 'o'));
+        } else {
+            const rlimit small{100000, before.rlim_max};
+            setrlimit(RLIMIT_FSIZE, &small);
+        }
+        transfer.storage.transfers.enqueue(transfer.item);
+        const bool hasEnded = transfer.waitForEnd();
+        setrlimit(RLIMIT_FSIZE, &before);
+        QVERIFY(hasEnded);
+        QCOMPARE(transfer.shown().status, TransferStatus::failed);
+        QVERIFY(transfer.shown().errorMessage.contains(transfer.item.destPath)
+                || transfer.shown().errorMessage.contains("cannot be written"));
+        QCOMPARE(transfer.content().size(), isUpload ? 500000 : 3);
+        if (isUpload) {
+            const QString folder = QFileInfo(transfer.item.destPath).path();
+            QTRY_COMPARE(transfer.direct.list(folder).size(), 1);
+        }
+    }
+};
+
+QTEST_MAIN(TestInterruptions)
+#include "tst_interruptions.moc"

@@ -1,0 +1,216 @@
+#include "storage/transfers/transfer_lines.h"
+#include "storage/transfers/transfer_texts.h"
+#include "testing/storage_fixture.h"
+
+#include <QTest>
+
+#include <semaphore>
+
+using namespace std::chrono_literals;
+
+// A queue whose transfers wait until the test lets them go on.
+struct QueueFixture : StorageFixture
+{
+    QueueFixture()
+        : host(addHost())
+    {
+        memory.content().beforeTransfer = [this](const QString &) {
+            ++begun;
+            gate.acquire();
+        };
+    }
+    ~QueueFixture() { gate.release(100); }
+
+    TransferItem download(const QString &name, const QString &destination = {}) const
+    {
+        const QString path
+            = folder.filePath("down/" + (destination.isEmpty() ? name : destination));
+        TransferItem item = TransferItem::make(TransferType::download, "/" + name, path);
+        item.hostId = host.id;
+        return item;
+    }
+    QList<TransferItem> downloads(int count) const
+    {
+        QList<TransferItem> items;
+        for (int i = 1; i <= count; ++i)
+            items << download(QString::number(i));
+        return items;
+    }
+
+    // "aaaaaqq": a letter for the status of each item.
+    QString states() const
+    {
+        QString text;
+        for (const TransferItem &item : queue.items())
+            text += "qapcfx"[int(item.status)];
+        return text;
+    }
+    bool exists(const QString &name) const
+    {
+        return QFile::exists(folder.filePath("down/" + name));
+    }
+
+    const StorageHost host;
+    std::counting_semaphore<> gate{0};
+    std::atomic_int begun = 0;
+    TransferQueue &queue = storage.transfers;
+};
+
+class TestTransferQueue : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void runsFiveAtATimeInOrder()
+    {
+        QueueFixture fixture;
+        TransferQueue &queue = fixture.queue;
+        QCOMPARE(queue.enqueueAll(fixture.downloads(7)), 7);
+        QCOMPARE(fixture.states(), "aaaaaqq");
+        QCOMPARE(queue.enqueueAll(fixture.downloads(7)), 0); // the same once more
+
+        fixture.gate.release();
+        QTRY_COMPARE(fixture.states().count('a') + fixture.states().count('c'), 6);
+        QTRY_COMPARE(fixture.states().count('a'), 5);
+        QCOMPARE(fixture.states().right(2), "aq");
+        fixture.gate.release(7);
+        QTRY_COMPARE(fixture.states(), "ccccccc");
+        QVERIFY(fixture.exists("7") && !queue.hasPending());
+
+        TransferLines ended;
+        ended.setProperty("ended", true);
+        ended.setQueue(&queue);
+        QCOMPARE(ended.count(), 7);
+        QCOMPARE(ended.index(0, 0).data(TransferLines::SourceName), "7"); // the newest first
+        queue.clearCompleted();
+        QCOMPARE(ended.count(), 0);
+    }
+
+    void cancelsAndTriesAgain()
+    {
+        QueueFixture fixture;
+        TransferQueue &queue = fixture.queue;
+        queue.enqueueAll(fixture.downloads(6));
+        QTRY_COMPARE(fixture.begun, 5);
+        queue.cancel(queue.items()[0].id);
+        queue.cancel(queue.items()[5].id);
+        QCOMPARE(fixture.states(), "xaaaax");
+        // A retried item waits until its old run has left the file.
+        queue.retry(queue.items()[0].id);
+        QCOMPARE(fixture.states(), "qaaaax");
+        fixture.gate.release(6);
+        QTRY_COMPARE(fixture.states(), "cccccx");
+        QVERIFY(!fixture.exists("6"));
+        QVERIFY(queue.items()[5].errorMessage.isEmpty());
+        queue.clearCompleted();
+        QCOMPARE(fixture.states(), "x");
+    }
+
+    void remembersCancelsWhenTheListIsCleared()
+    {
+        QueueFixture fixture;
+        fixture.queue.enqueueAll(fixture.downloads(2));
+        QTRY_COMPARE(fixture.begun, 2);
+        fixture.queue.cancel(fixture.queue.items()[0].id);
+        fixture.queue.clearAll();
+        // The second goes on to its end, and nobody writes its file beside it.
+        fixture.queue.enqueue(fixture.download("3", "2"));
+        QCOMPARE(fixture.states(), "q");
+        fixture.gate.release(3);
+        QTRY_COMPARE(fixture.states(), "c");
+        QVERIFY(fixture.exists("2") && !fixture.exists("1"));
+    }
+
+    void leavesAServerTheConnectionsThatItTakes()
+    {
+        QueueFixture fixture;
+        std::atomic_int open = 0;
+        fixture.memory.content().beforeConnect = [&open] {
+            if (++open > 2)
+                throw StorageError("Too many connections");
+        };
+        fixture.queue.enqueueAll(fixture.downloads(6));
+        QTRY_COMPARE(fixture.begun, 2);
+        fixture.gate.release(6);
+        QTRY_COMPARE(fixture.states(), "cccccc");
+    }
+
+    void failsWithWords()
+    {
+        QueueFixture fixture;
+        TransferItem upload = TransferItem::make(
+            TransferType::upload, fixture.folder.filePath("Cancelled orders.csv"), "/orders.csv");
+        upload.hostId = fixture.host.id;
+        TransferItem orphan = fixture.download("a");
+        orphan.hostId = "gone";
+        fixture.queue.enqueueAll({upload, orphan});
+        QTRY_COMPARE(fixture.states(), "ff");
+        QCOMPARE(fixture.queue.items()[0].errorMessage,
+                 "Local file not found for upload: " + upload.sourcePath);
+        QCOMPARE(fixture.queue.items()[1].errorMessage, "Storage Host config not found");
+    }
+
+    void isThereAgainAfterARestart()
+    {
+        QTemporaryDir folder;
+        StandInPreferences preferences;
+        QueueFixture fixture;
+        const auto listAfterStart = [&](const char *expected) {
+            ClosingSteps steps(nullptr);
+            TransferQueue queue(fixture.storage.connector, folder.path(), preferences, steps);
+            if (!QTest::qWaitFor([&] { return queue.count() == int(qstrlen(expected)); }))
+                return QString("%1 items").arg(queue.count());
+            awaited(steps.run());
+            QString states;
+            for (const TransferItem &item : queue.items())
+                states += "qapcfx"[int(item.status)];
+            return states;
+        };
+        QList<TransferItem> items = fixture.downloads(6);
+        for (int i = 0; i < 6; ++i)
+            items[i].status = TransferStatus(i);
+        // Earlier versions kept the list among the preferences.
+        preferences.values["transfer_queue_data"] = QString::fromUtf8(storedItems(items));
+        QCOMPARE(listAfterStart("xxpcfx"), "xxpcfx");
+        QVERIFY(!preferences.values.contains("transfer_queue_data"));
+        QCOMPARE(listAfterStart("xxpcfx"), "xxpcfx");
+
+        QFile file(folder.filePath("transfer_queue.json"));
+        QVERIFY(file.open(QFile::ReadWrite) && file.readAll().contains("Interrupted (App closed)"));
+        QVERIFY(file.resize(100));
+        file.close();
+        QCOMPARE(listAfterStart(""), "");
+        QVERIFY(QFile::exists(file.fileName() + ".damaged"));
+    }
+
+    void forgetsEverythingWhenWiped()
+    {
+        QueueFixture fixture;
+        fixture.queue.enqueueAll(fixture.downloads(7));
+        QTRY_COMPARE(fixture.begun, 5);
+        QTRY_VERIFY(QFile::exists(fixture.folder.filePath("transfer_queue.json")));
+        fixture.gate.release(7);
+        awaited(fixture.queue.wipe());
+        QCOMPARE(fixture.states(), "");
+        QVERIFY(!QFile::exists(fixture.folder.filePath("transfer_queue.json")));
+        QVERIFY(!fixture.exists("6"));
+    }
+
+    void saysHowFarItIs()
+    {
+        TransferItem item;
+        item.status = TransferStatus::active;
+        item.transferredBytes = 3500000;
+        item.totalBytes = 10000000;
+        QCOMPARE(transferStatusText(item), "Active - 35%");
+        QCOMPARE(transferSizeText(item), "3.3 MB / 9.5 MB");
+        QCOMPARE(formatTransferSpeed(1500000), "1.4 MB/s");
+        for (const auto &[bytes, text] :
+             {std::pair(1023LL, "1023 B"), std::pair(1024LL, "1.0 KB"),
+              std::pair(1048575LL, "1024.0 KB"), std::pair(1073741824LL, "1.00 GB")})
+            QCOMPARE(formatBytes(bytes), text);
+    }
+};
+
+QTEST_MAIN(TestTransferQueue)
+#include "tst_transfer_queue.moc"

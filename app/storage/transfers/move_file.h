@@ -1,0 +1,8 @@
+#pragma once
+
+#include "storage/adapters/storage_adapter.h"
+#include "storage/transfers/transfer_item.h"
+
+// Moves the file of one item, on the thread of the connection: straight from disk to server or
+// back. A download replaces the local file when it is complete. Throws StorageError.
+void moveFile(StorageAdapter &store, const TransferItem &item, TransferProgress &progress);
