@@ -37,3 +37,11 @@ std::optional<QString> AppEnvironment::value(const QString &key) const
     const auto place = m_values->constFind(key);
     return place == m_values->cend() ? std::nullopt : std::optional(*place);
 }
+
+bool AppEnvironment::hasBackend() const
+{
+    const auto isSet = [this](const char *key) {
+        return !value(QString::fromLatin1(key)).value_or(QString()).isEmpty();
+    };
+    return isLoaded() && isSet("BACKEND_URL") && isSet("BACKEND_KEY");
+}

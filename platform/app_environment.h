@@ -17,6 +17,9 @@ public:
     // Throws std::logic_error while nothing is loaded.
     std::optional<QString> value(const QString &key) const;
 
+    // Whether this copy of the program knows a service to sync with.
+    bool hasBackend() const;
+
 private:
     std::optional<QHash<QString, QString>> m_values;
 };

@@ -48,11 +48,16 @@ void DesktopFileDialogs::show(const FileDialogRequest &request,
         dialog->setOption(QFileDialog::ShowDirsOnly);
         break;
     }
-    if (request.mode != FileDialogRequest::Folder)
+    if (request.mode != FileDialogRequest::Folder) {
+        dialog->setOption(QFileDialog::HideNameFilterDetails); // the names hold the patterns
         dialog->setNameFilters(nameFilters(request.extensions));
+    }
+    dialog->setDirectory(m_folder);
     if (!request.suggestedPath.isEmpty())
         dialog->selectFile(request.suggestedPath);
-    QObject::connect(dialog, &QFileDialog::finished, dialog, [dialog, answered](int result) {
+    QObject::connect(dialog, &QFileDialog::finished, dialog, [this, dialog, answered](int result) {
+        if (result == QDialog::Accepted)
+            m_folder = dialog->directory().path();
         answered({.paths = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList()});
     });
     dialog->winId(); // makes the window that can be tied to the program's own

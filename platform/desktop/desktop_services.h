@@ -6,6 +6,7 @@
 #include "platform/url_launcher.h"
 #include "platform/window_manager.h"
 
+#include <QDir>
 #include <QPointer>
 #include <QQuickWindow>
 
@@ -22,6 +23,7 @@ public:
 
 private:
     QPointer<QWindow> m_window;
+    QString m_folder = QDir::homePath(); // where the last file was chosen
 };
 
 class DesktopPackageInformation : public PackageInformation

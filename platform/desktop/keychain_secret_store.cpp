@@ -1,6 +1,7 @@
 #include "platform/desktop/keychain_secret_store.h"
 
 #include <QLibrary>
+#include <QTimer>
 
 #include <qt6keychain/keychain.h>
 
@@ -92,7 +93,84 @@ static SecretAnswer refusal(const QKeychain::Job &job)
     }
 }
 
+// What a call was answered; the first answer counts.
+class OpenCall
+{
+public:
+    explicit OpenCall(SecretStore::Answered answered)
+        : m_answered(std::move(answered))
+    { }
+
+    void answer(const SecretAnswer &answer)
+    {
+        if (const auto answered = std::exchange(m_answered, {}))
+            answered(answer);
+    }
+
+private:
+    SecretStore::Answered m_answered;
+};
+
 #ifdef Q_OS_LINUX
+static bool hasKeyring(const QStringList &namesOnBus)
+{
+    return std::ranges::any_of(namesOnBus, [](const QString &name) {
+        return name == QLatin1String("org.freedesktop.secrets")
+            || name.startsWith(QLatin1String("org.kde.kwalletd"));
+    });
+}
+
+// The library waits for ever for a keyring that ends during a call, and all later calls behind it.
+// A keyring that was never there is none that ended: the library may be starting it.
+class KeyringWatch : public QObject
+{
+public:
+    KeyringWatch(QKeychain::Job *job, std::shared_ptr<OpenCall> call)
+        : QObject(job)
+        , m_job(job)
+        , m_call(std::move(call))
+    {
+        connect(&m_timer, &QTimer::timeout, this, &KeyringWatch::ask);
+        m_timer.start(std::chrono::seconds(1));
+        ask();
+    }
+
+private:
+    void ask()
+    {
+        const QDBusMessage question = QDBusMessage::createMethodCall(
+            QStringLiteral("org.freedesktop.DBus"), QStringLiteral("/org/freedesktop/DBus"),
+            QStringLiteral("org.freedesktop.DBus"), QStringLiteral("ListNames"));
+        auto *watcher
+            = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(question), this);
+        connect(watcher, &QDBusPendingCallWatcher::finished, this, [this, watcher] {
+            watcher->deleteLater();
+            const QDBusPendingReply<QStringList> names = *watcher;
+            if (!names.isError())
+                take(hasKeyring(names.value()));
+        });
+    }
+
+    void take(bool isThere)
+    {
+        static bool wasThere = false;
+        wasThere = wasThere || isThere;
+        m_missed = isThere ? 0 : m_missed + 1;
+        if (!wasThere || m_missed <= 3)
+            return;
+        m_timer.stop();
+        forgetConnection();
+        m_call->answer({SecretAnswer::Failed, QStringLiteral("The keyring has ended")});
+        // The library runs one job at a time. It may still use this one, so that it stays.
+        Q_EMIT m_job->finished(m_job);
+    }
+
+    QKeychain::Job *const m_job;
+    const std::shared_ptr<OpenCall> m_call;
+    QTimer m_timer;
+    int m_missed = 0;
+};
+
 // The library reports an entry of a locked keyring as not found, and its removal as done. The
 // service on the bus tells locked entries apart.
 static void confirmAbsence(const QString &name, const SecretStore::Answered &answered)
@@ -128,10 +206,21 @@ static void confirmAbsence(const QString &, const SecretStore::Answered &answere
 }
 #endif
 
+static SecretStore::Answered firstAnswerOf([[maybe_unused]] QKeychain::Job *job,
+                                           SecretStore::Answered answered)
+{
+    const auto call = std::make_shared<OpenCall>(std::move(answered));
+#ifdef Q_OS_LINUX
+    new KeyringWatch(job, call);
+#endif
+    return [call](const SecretAnswer &answer) { call->answer(answer); };
+}
+
 void KeychainSecretStore::read(const QString &name, Answered answered)
 {
     auto *job = new QKeychain::ReadPasswordJob(service);
     job->setKey(name);
+    answered = firstAnswerOf(job, std::move(answered));
     QObject::connect(job, &QKeychain::Job::finished, job, [job, name, answered] {
         if (job->error() == QKeychain::NoError)
             answered({SecretAnswer::Found, job->textData()});
@@ -148,6 +237,7 @@ void KeychainSecretStore::write(const QString &name, const QString &text, Answer
     auto *job = new QKeychain::WritePasswordJob(service);
     job->setKey(name);
     job->setTextData(text);
+    answered = firstAnswerOf(job, std::move(answered));
     QObject::connect(job, &QKeychain::Job::finished, job, [job, text, answered] {
         if (job->error() == QKeychain::NoError)
             answered({SecretAnswer::Found, text});
@@ -161,6 +251,7 @@ void KeychainSecretStore::remove(const QString &name, Answered answered)
 {
     auto *job = new QKeychain::DeletePasswordJob(service);
     job->setKey(name);
+    answered = firstAnswerOf(job, std::move(answered));
     QObject::connect(job, &QKeychain::Job::finished, job, [job, name, answered] {
         if (job->error() == QKeychain::NoError || job->error() == QKeychain::EntryNotFound)
             confirmAbsence(name, answered);
