@@ -27,6 +27,7 @@ AppCard {
             framed: true
             frameSize: 44
             cornerRadius: 12
+            tint: root.engineColor
         }
 
         AppIconButton {

@@ -32,7 +32,7 @@ AppPage {
     }
 
     title: "Connection Setup"
-    closesOnEscape: !formState.isChanged
+    hasUnsavedEntries: formState.isChanged
     actions: [
         AppButton {
             text: formState.isTesting ? "Testing Connection..." : "Test Connection"

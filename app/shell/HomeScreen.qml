@@ -53,9 +53,12 @@ FocusScope {
                 visible: isCurrent
                 section: modelData.index
                 needsStore: HomeSections.profileEntries.includes(section)
+                unreadableCount: loader.item?.unreadableCount ?? ProfileSections.unreadable[section] ?? 0
 
                 // A page is made at its first visit and then keeps its state.
                 Loader {
+                    id: loader
+
                     readonly property bool isCurrent: gate.isCurrent
 
                     function visit() {

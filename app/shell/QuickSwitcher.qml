@@ -1,5 +1,4 @@
 import QtQuick
-import QtQuick.Templates as T
 import Korvel.Shell
 import Korvel.Ui
 
@@ -10,8 +9,6 @@ ConfirmDialog {
 
     property var collapsed: ({}) // by type
     property int currentRow: 0
-    // While a new profile is made on a page, the dialog must not cover it.
-    property bool isAside: false
 
     readonly property var groups: QuickSwitcherState.groups
     // The rows that arrow keys go through.
@@ -47,10 +44,7 @@ ConfirmDialog {
     title: "Open New Connection"
     maximumWidth: 450
     padding: Theme.spaceL
-    opacity: isAside ? 0 : 1
-    enabled: !isAside
-    modal: !isAside
-    closePolicy: isAside ? T.Popup.NoAutoClose : T.Popup.CloseOnEscape
+    closesOnClickBeside: true
     onAboutToShow: QuickSwitcherState.search = ""
     onRowsChanged: currentRow = Math.max(0, Math.min(currentRow, rows.length - 1))
 

@@ -36,6 +36,7 @@ Flow {
             required property var modelData
             required property int index
 
+            width: (root.width - (root.columns - 1) * root.spacing) / root.columns
             preset: modelData
             isTabStop: selected || (index === 0
                 && !root.presets.some(preset => preset.id === SettingsNotifier.activeThemeId))

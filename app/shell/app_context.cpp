@@ -35,6 +35,12 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , about(services.find<PackageInformation>(), nullptr)
 {
     registerPages();
+    // Another copy of the program may have trusted a key since the last visit.
+    QObject::connect(&homeSections, &HomeSections::selected, &ssh.trustedHosts,
+                     [this](int section) {
+                         if (section == HomeSections::KnownHosts && store.status.isOpen())
+                             ssh.trustedHosts.refresh();
+                     });
 }
 
 // What rooms show of rooms that they do not know.

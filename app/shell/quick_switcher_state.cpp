@@ -53,6 +53,13 @@ QVariantList QuickSwitcherState::creations() const
                         {u"page"_s, m_pages.file(u"storage.picker"_s)}}};
 }
 
+// Where a connection leads: a file, or a host.
+static QString addressOf(const ConnectionProfile &profile)
+{
+    const bool isFile = EngineType::fromText(profile.type).isFile();
+    return profile.map()[isFile ? "host"_L1 : "dbHost"_L1].toString();
+}
+
 static QString orElse(const QString &text, const QString &otherwise)
 {
     return text.isEmpty() ? otherwise : text;
@@ -63,8 +70,8 @@ QVariantList QuickSwitcherState::databaseRows() const
     const QString query = m_search.trimmed();
     QVariantList rows;
     for (const ConnectionProfile &profile : m_connections.list()) {
-        const QString host = profile.map()["dbHost"_L1].toString();
-        const QStringList texts{profile.name, host, profile.type};
+        const QString address = addressOf(profile);
+        const QStringList texts{profile.name, address, profile.type};
         if (texts.filter(query, Qt::CaseInsensitive).isEmpty())
             continue;
         rows << QVariantMap{
@@ -72,7 +79,7 @@ QVariantList QuickSwitcherState::databaseRows() const
             {u"badge"_s, orElse(profile.type, u"DB"_s)},
             {u"title"_s, orElse(profile.name, u"Unnamed Connection"_s)},
             {u"subtitle"_s,
-             orElse(profile.type, u"DB"_s) + u" • "_s + orElse(host, u"localhost"_s)},
+             orElse(profile.type, u"DB"_s) + u" • "_s + orElse(address, u"localhost"_s)},
             {u"isOpen"_s, m_sessions.indexOfProfile(profile.id) >= 0}};
     }
     return rows;

@@ -23,7 +23,7 @@ ConfirmDialog {
         {
             text: changed ? "Replace" : "Trust & Connect",
             value: "trustAndSave",
-            role: changed ? "destructive" : "main"
+            role: changed ? "destructive" : "plain" // Return alone trusts nobody
         },
         {text: "Accept Once", value: "acceptOnce"},
         {text: "Cancel", value: "cancel", role: "dismiss"}

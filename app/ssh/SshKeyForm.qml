@@ -8,6 +8,7 @@ AppPage {
 
     property string keyId
 
+    hasUnsavedEntries: form.isChanged
     title: keyId === "" ? "Add SSH Key" : "Edit SSH Key"
     actions: AppButton {
         text: "Save"

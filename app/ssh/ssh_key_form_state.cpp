@@ -24,6 +24,7 @@ void SshKeyFormState::edit(const QString &keyId)
         m_privateKey = key.privateKey;
         m_passphrase = key.passphrase;
         m_publicKey = key.publicKey;
+        m_loaded = entries();
         Q_EMIT changed();
     }
 }

@@ -16,11 +16,13 @@ class SshKeyFormState : public QObject
     Q_PROPERTY(QString privateKey MEMBER m_privateKey NOTIFY changed)
     Q_PROPERTY(QString passphrase MEMBER m_passphrase NOTIFY changed)
     Q_PROPERTY(QString publicKey MEMBER m_publicKey NOTIFY changed)
+    Q_PROPERTY(bool isChanged READ isChanged NOTIFY changed)
     Q_PROPERTY(QVariantMap errors READ errors NOTIFY errorsChanged)
 
 public:
     using QObject::QObject;
 
+    bool isChanged() const { return entries() != m_loaded; }
     // By the name of the property. Only save() looks for them.
     QVariantMap errors() const { return m_errors; }
 
@@ -37,6 +39,7 @@ Q_SIGNALS:
 
 private:
     QCoro::Task<void> loadChosenFile(QByteArray field);
+    QStringList entries() const { return {m_name, m_privateKey, m_passphrase, m_publicKey}; }
     QVariantMap findErrors() const;
     void showFailure(const QString &text) const;
 
@@ -45,5 +48,6 @@ private:
     QString m_privateKey;
     QString m_passphrase;
     QString m_publicKey;
+    QStringList m_loaded = entries();
     QVariantMap m_errors;
 };

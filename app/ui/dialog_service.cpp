@@ -3,7 +3,6 @@
 #include "flow/flow.h"
 #include "ui/module_file.h"
 #include "ui/qml_view.h"
-#include "ui/translator.h"
 
 #include <QQmlEngine>
 
@@ -48,14 +47,30 @@ static QCoro::Task<bool> isYes(QCoro::Task<QVariant> answer)
 QCoro::Task<bool> DialogService::confirm(QString title, QString text, QString confirmText,
                                          DialogAction::Role role)
 {
-    if (!m_host)
-        return isYes(open({}));
-    const auto *translator = engineObject<Translator>(qmlEngine(m_host));
-    const QString cancel = translator->translate(QStringLiteral("cancel"));
-    return isYes(ask(
-        {.title = std::move(title),
-         .text = std::move(text),
-         .actions = {{cancel, {}, DialogAction::Dismiss}, {std::move(confirmText), true, role}}}));
+    return isYes(ask({.title = std::move(title),
+                      .text = std::move(text),
+                      .actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss},
+                                  {std::move(confirmText), true, role}}}));
+}
+
+QCoro::Task<bool> DialogService::mayDiscard()
+{
+    return confirm(QStringLiteral("Discard Changes?"),
+                   QStringLiteral("What you entered is not saved."), QStringLiteral("Discard"),
+                   DialogAction::Destructive);
+}
+
+static QCoro::Task<void> callWhen(QCoro::Task<bool> question, QPointer<QQuickItem> host,
+                                  QJSValue function)
+{
+    const bool agreed = co_await std::move(question);
+    if (agreed && host)
+        function.call();
+}
+
+void DialogService::confirmDiscarding(const QJSValue &agreed)
+{
+    startFlow("Asking about unsaved entries failed", callWhen(mayDiscard(), m_host, agreed));
 }
 
 QCoro::Task<QVariant> DialogService::open(QUrl file, QVariantMap properties, CancelToken closeWhen)

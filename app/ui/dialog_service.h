@@ -44,9 +44,14 @@ public:
 
     // The value of the pressed action.
     QCoro::Task<QVariant> ask(DialogQuestion question);
-    // A question with "Cancel" and one confirming action: true only when that one was pressed.
+    // An English question with "Cancel" and one confirming action: true only when that one was
+    // pressed.
     QCoro::Task<bool> confirm(QString title, QString text, QString confirmText,
                               DialogAction::Role role = DialogAction::Main);
+    // Asks before entries that are not saved go away.
+    QCoro::Task<bool> mayDiscard();
+    // For views: the function is called when the user agrees.
+    Q_INVOKABLE void confirmDiscarding(const QJSValue &agreed);
     // A dialog of a room: a QML file whose root is a ConfirmDialog. The token closes it from
     // outside.
     QCoro::Task<QVariant> open(QUrl file, QVariantMap properties, CancelToken closeWhen);

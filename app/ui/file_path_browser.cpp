@@ -29,13 +29,6 @@ QString FilePathBrowser::suggestedName(const QString &currentPath) const
     return QStringLiteral("export.") + m_extensions.value(0, QStringLiteral("sql"));
 }
 
-static DialogQuestion failureNotice(const Translator &texts, const QString &error)
-{
-    return {.title = texts.translate(QStringLiteral("file_dialog_failed")),
-            .text = error,
-            .actions = {{texts.translate(QStringLiteral("ok")), {}, DialogAction::Main}}};
-}
-
 static QString wrongFormatText(const Translator &texts, QStringList extensions)
 {
     extensions.removeAll(QString());
@@ -63,7 +56,8 @@ QCoro::Task<void> FilePathBrowser::run(QString currentPath)
 
     const FileDialogAnswer answer = co_await whileAlive(this, picker->pick(request(currentPath)));
     if (!answer.error.isEmpty()) {
-        co_await dialogs->ask(failureNotice(*texts, answer.error));
+        const DialogQuestion report = fileDialogFailure(*texts, answer.error);
+        co_await dialogs->ask(report);
         co_return;
     }
     const QString path = answer.paths.value(0);

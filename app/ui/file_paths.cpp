@@ -36,8 +36,19 @@ QCoro::Task<bool> mayReplaceFile(DialogService *dialogs, const Translator *texts
         co_return true;
     QVariantMap values;
     values.insert(QStringLiteral("path"), path);
-    co_return co_await dialogs->confirm(
-        texts->translate(QStringLiteral("replace_file_title")),
-        texts->translate(QStringLiteral("replace_file_text"), values),
-        texts->translate(QStringLiteral("replace")), DialogAction::Destructive);
+    const DialogQuestion question{
+        .title = texts->translate(QStringLiteral("replace_file_title")),
+        .text = texts->translate(QStringLiteral("replace_file_text"), values),
+        .actions
+        = {{texts->translate(QStringLiteral("cancel")), {}, DialogAction::Dismiss},
+           {texts->translate(QStringLiteral("replace")), true, DialogAction::Destructive}}};
+    const QVariant answer = co_await dialogs->ask(question);
+    co_return answer.toBool();
+}
+
+DialogQuestion fileDialogFailure(const Translator &texts, const QString &error)
+{
+    return {.title = texts.translate(QStringLiteral("file_dialog_failed")),
+            .text = error,
+            .actions = {{texts.translate(QStringLiteral("ok")), {}, DialogAction::Main}}};
 }

@@ -5,6 +5,7 @@
 
 class DialogService;
 class Translator;
+struct DialogQuestion;
 
 // The last piece of a path, whichever system wrote it.
 QString fileNameOfPath(const QString &path);
@@ -18,3 +19,6 @@ QString withAllowedExtension(const QString &path, const QStringList &extensions)
 
 // Asks before a file is replaced. True when there is none or the user agreed.
 QCoro::Task<bool> mayReplaceFile(DialogService *dialogs, const Translator *texts, QString path);
+
+// Tells why the system's dialog for files or folders could not be shown.
+DialogQuestion fileDialogFailure(const Translator &texts, const QString &error);

@@ -8,6 +8,13 @@ static QCoro::Task<void> save(SettingsNotifier *settings)
     co_return;
 }
 
+static QCoro::Task<bool> mayLosePages(PageStack *pages, DialogService *dialogs)
+{
+    if (!pages->hasUnsavedEntries())
+        co_return true;
+    co_return co_await dialogs->mayDiscard();
+}
+
 UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
                      UrlLauncher *urlLauncher)
     : closingSteps(nullptr)
@@ -22,6 +29,7 @@ UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
     , links(urlLauncher, snackBar, translator, nullptr)
 {
     closingSteps.add(&settings, [this] { return save(&settings); });
+    closingSteps.addQuestion(&pages, [this] { return mayLosePages(&pages, &dialogs); });
 }
 
 void UiHolders::giveTo(QJSEngine *engine)

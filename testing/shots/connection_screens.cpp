@@ -124,3 +124,8 @@ static const ShotSource engines("connection-form-engines", [](ShotStage &stage) 
     QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
     QCoreApplication::sendEvent(&stage.view, &down);
 });
+
+static const ShotSource leftForm("connection-form-discard", [](ShotStage &stage) {
+    showForm(stage)->setProperty("name", u"Orders"_s);
+    stage.press(u"Back"_s);
+});

@@ -2,7 +2,6 @@
 #include "testing/awaited.h"
 #include "testing/standin_services.h"
 #include "testing/view_window.h"
-#include "ui/module_file.h"
 
 class TestQuickSwitcher : public QObject
 {
@@ -11,14 +10,14 @@ class TestQuickSwitcher : public QObject
 private Q_SLOTS:
     void initTestCase()
     {
-        // Stands for the form: a page that ends with the id of what was saved.
-        ui.pageRegistry.add("connection.form", moduleFile(u"Shell", u"LicensesPage"));
         awaited(store.vault.refresh());
         for (const auto &[id, name, host, type] :
              {std::array{"1", "Orders", "db1.internal", "PostgreSQL"},
               std::array{"2", "Billing", "10.2.0.14", "MySQL"}, std::array{"3", "", "", "MySQL"}})
             store.connections.addConnection(
                 {{"id", id}, {"name", name}, {"dbHost", host}, {"type", type}});
+        store.connections.addConnection(
+            {{"id", "4"}, {"name", "Notes"}, {"host", "/home/ada/notes.db"}, {"type", "SQLite"}});
         program.giveTo(window.view.engine());
         window.show("QtQuick", "Item");
     }
@@ -28,15 +27,17 @@ private Q_SLOTS:
         QTest::addColumn<QString>("search");
         QTest::addColumn<QString>("found");
         QTest::newRow("all") << ""
-                             << "123";
+                             << "1234";
         QTest::newRow("blanks") << "  "
-                                << "123";
+                                << "1234";
         QTest::newRow("name") << "ORD"
                               << "1";
         QTest::newRow("host") << " 10.2"
                               << "2";
         QTest::newRow("type") << "mysql"
                               << "23";
+        QTest::newRow("file") << "ada/notes"
+                              << "4";
         QTest::newRow("nothing") << "mysql 8"
                                  << "";
     }
@@ -57,6 +58,7 @@ private Q_SLOTS:
         sessions.openers.openNewSession();
         QTRY_VERIFY(window.shown("Unnamed Connection"));
         QVERIFY(window.shown("MySQL • localhost"));
+        QVERIFY(window.shown("SQLite • /home/ada/notes.db"));
         QVERIFY(!window.shown("Open"));
         window.type("mysql");
         QTRY_VERIFY(!window.shown("Orders"));
@@ -74,9 +76,12 @@ private Q_SLOTS:
             QVERIFY(window.press("Database"));
             QTRY_COMPARE(ui.pages.depth(), 1);
             // The page lies open to the mouse, though the dialog waits.
-            QVERIFY(!window.shown("CREATE NEW"));
+            for (const char *label : {"Host", "Password"}) {
+                window.click(label);
+                QVERIFY(window.shown(label)->hasActiveFocus());
+            }
             if (*id) {
-                QObject *page = window.shown("Open Source Licenses");
+                QObject *page = window.shown("Connection Setup");
                 QMetaObject::invokeMethod(page, "finished", Q_ARG(QVariant, QString(id)));
             } else {
                 window.click("Back");

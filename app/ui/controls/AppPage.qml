@@ -10,22 +10,26 @@ FocusScope {
     property string backText: Tr.text("back")
     property alias actions: actionRow.children
     default property alias content: body.data
-    // A page with unsaved input is left by its button only.
-    property bool closesOnEscape: true
     // Without it only the content ends the page.
     property bool hasBack: true
+    // True while something was typed that the page would take along: whatever leads out then asks
+    // first, and so does closing the window.
+    property bool hasUnsavedEntries: false
 
     signal finished(var result)
 
-    // Pages with unsaved input ask here before they finish.
+    // What the back button and Escape do.
     function requestClose() {
-        finished(undefined);
+        if (hasUnsavedEntries)
+            DialogService.confirmDiscarding(() => finished(undefined));
+        else
+            finished(undefined);
     }
 
     implicitWidth: 800
     implicitHeight: 600
     Keys.onEscapePressed: {
-        if (closesOnEscape && hasBack)
+        if (hasBack)
             requestClose();
     }
     Accessible.role: Accessible.Pane

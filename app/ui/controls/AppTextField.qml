@@ -65,6 +65,11 @@ FieldFrame {
         font.pixelSize: Theme.fontBody
         echoMode: root.secret && !revealed ? TextInput.Password : TextInput.Normal
         passwordCharacter: "•"
+        onActiveFocusChanged: {
+            // What Tab leads to is replaced by typing, as everywhere.
+            if (activeFocus && (focusReason === Qt.TabFocusReason || focusReason === Qt.BacktabFocusReason))
+                selectAll();
+        }
         onTextChanged: lengthBefore = length
         onTextEdited: {
             if (replacing)

@@ -17,6 +17,10 @@ T.Popup {
     // "destructive".
     property var actions: []
     property real maximumWidth: 440
+    // Where nothing runs and nothing that was typed would be lost.
+    property bool closesOnClickBeside: false
+    // While a page lies above the dialog, that is neither seen nor in the way.
+    property bool isAside: false
     default property alias content: slot.data
 
     property bool isAnswered: false
@@ -65,14 +69,17 @@ T.Popup {
     }
 
     parent: T.Overlay.overlay
-    x: Math.round(((parent ? parent.width : 0) - width) / 2)
+    // An open popup takes all clicks on its place, also when it cannot be seen.
+    x: isAside ? -2 * width : Math.round(((parent ? parent.width : 0) - width) / 2)
     y: Math.round(((parent ? parent.height : 0) - height) / 2)
     width: Math.min(maximumWidth, (parent ? parent.width : maximumWidth) - 2 * Theme.spaceXl)
     implicitHeight: contentItem.implicitHeight + topPadding + bottomPadding
     padding: Theme.spaceXl
-    modal: true
+    modal: !isAside
     focus: true
-    closePolicy: T.Popup.CloseOnEscape
+    enabled: !isAside
+    closePolicy: isAside ? T.Popup.NoAutoClose
+        : T.Popup.CloseOnEscape | (closesOnClickBeside ? T.Popup.CloseOnPressOutside : 0)
 
     T.Overlay.modal: Rectangle {
         color: Qt.rgba(0, 0, 0, 0.5)

@@ -14,11 +14,11 @@ ConfirmDialog {
     property string instruction
 
     readonly property var emptyActions: [
-        {text: Tr.text("cancel"), role: "dismiss"},
+        {text: "Cancel", role: "dismiss"},
         {text: "Delete", value: "folder", role: "destructive"}
     ]
     readonly property var allActions: [
-        {text: Tr.text("cancel"), role: "dismiss"},
+        {text: "Cancel", role: "dismiss"},
         {text: "Delete Folder Only (Keep Profiles)", value: "folder", role: "plain"},
         {text: "Delete Folder & All Profiles", value: "all", role: "destructive"}
     ]
@@ -33,6 +33,7 @@ ConfirmDialog {
     }
 
     title: "Delete Folder"
+    closesOnClickBeside: true
     maximumWidth: profileCount > 0 ? 640 : 440
     actions: profileCount > 0 ? allActions : emptyActions
 

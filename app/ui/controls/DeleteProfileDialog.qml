@@ -16,7 +16,7 @@ ConfirmDialog {
     }
 
     actions: [
-        {text: Tr.text("cancel"), role: "dismiss"},
+        {text: "Cancel", role: "dismiss"},
         {text: "Delete", value: true, role: "destructive"}
     ]
 

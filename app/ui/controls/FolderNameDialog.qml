@@ -26,9 +26,10 @@ ConfirmDialog {
             answer(undefined);
     }
 
+    closesOnClickBeside: field.text === folderName
     title: folderId !== "" ? "Rename Folder" : profileId !== "" ? "Create Folder & Move" : "Create Folder"
     actions: [
-        {text: Tr.text("cancel"), role: "dismiss"},
+        {text: "Cancel", role: "dismiss"},
         {
             text: folderId !== "" ? "Save" : profileId !== "" ? "Create & Move" : "Create",
             value: true,

@@ -77,6 +77,7 @@ ConfirmDialog {
         color: AppPalette.border
     }
 
+    closesOnClickBeside: true
     maximumWidth: 320 + 2 * padding
     onAboutToShow: entries = folders.all
 

@@ -138,6 +138,21 @@ Item {
             compare(answers.count, 1);
         }
 
+        function test_aClickBesideClosesWhereNothingIsLost() {
+            dialog.actions = [cancel, save];
+            for (const closes of [false, true]) {
+                dialog.closesOnClickBeside = closes;
+                dialog.open();
+                tryVerify(() => dialog.opened);
+                mouseClick(page, 5, page.height - 5);
+                tryCompare(dialog, "visible", !closes);
+                compare(answers.count, closes ? 1 : 0);
+                dialog.close();
+                tryVerify(() => !dialog.visible);
+                answers.clear();
+            }
+        }
+
         // The focus comes back to the page although a menu lay between it and the dialog.
         function test_menuThatOpensADialog() {
             dialog.actions = [cancel, drop];

@@ -68,6 +68,17 @@ Item {
             compare(field.text, "from elsewhere");
         }
 
+        function test_typingReplacesWhatTabLeadsTo() {
+            last.forceActiveFocus();
+            page.name = "5432";
+            field.forceActiveFocus(Qt.MouseFocusReason);
+            compare(field.selectedText, "");
+            keyClick(Qt.Key_Tab);
+            keyClick(Qt.Key_Backtab);
+            keyClick("1");
+            compare(page.name, "1");
+        }
+
         function test_tabGoesFromFieldToField() {
             field.forceActiveFocus();
             for (const next of [secretField, area, box, last]) {

@@ -22,7 +22,7 @@ Item {
 
         function test_aDoubleClickFillsTheScreenAndBack() {
             failOnWarning(/.?/);
-            tryVerify(() => other.active || other.visibility === Window.Windowed);
+            tryVerify(() => other.active);
             mouseDoubleClickSequence(strip, 200, 10);
             tryCompare(other, "visibility", Window.Maximized);
             mouseDoubleClickSequence(strip, 200, 10);
