@@ -105,6 +105,7 @@ ColumnLayout {
 
     FormNote {
         Layout.fillWidth: true
+        visible: ConnectionFormActions.canSync
         text: "Note: While your connection settings are synced across devices via End-to-End Encryption (E2EE), the actual SQLite database file (.db) remains local to this device. You will need to copy or ensure the file exists at this path on other devices to connect."
     }
 }

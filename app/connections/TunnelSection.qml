@@ -11,8 +11,16 @@ SectionCard {
     required property ConnectionFormState form
 
     readonly property RouteForm route: form.route
-    readonly property string linkedClient: ConnectionFormActions.sshClients
-        .some(client => client.value === form.linkedSshClientId) ? form.linkedSshClientId : ""
+    // A linked client that does not open is still linked.
+    readonly property var clients: {
+        const listed = ConnectionFormActions.sshClients;
+        const id = form.linkedSshClientId;
+        const isListed = listed.some(client => client.value === id);
+        return isListed || !ConnectionFormActions.hasUnreadableSshClients ? listed
+            : listed.concat({text: "Profile that cannot be read", value: id, badge: "ssh"});
+    }
+    readonly property string linkedClient:
+        clients.some(client => client.value === form.linkedSshClientId) ? form.linkedSshClientId : ""
     readonly property int sharedWith: linkedClient !== ""
         ? ConnectionFormActions.countSharedWith(form) : 0
 
@@ -63,7 +71,7 @@ SectionCard {
                 : "This route is shared with " + root.sharedWith
                     + (root.sharedWith === 1 ? " other profile." : " other profiles.")
                     + " \"Enter details manually\" changes it here only."
-            model: ConnectionFormActions.sshClients
+            model: root.clients
             currentValue: root.linkedClient
             onChosen: value => ConnectionFormActions.applySshClientProfile(root.form, value)
         }

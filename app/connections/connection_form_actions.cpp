@@ -4,8 +4,10 @@
 #include "connections/form_files.h"
 #include "flow/flow.h"
 #include "flow/on_worker.h"
+#include "platform/app_environment.h"
 #include "sessions/session_openers.h"
 #include "store/store_holders.h"
+#include "ui/file_paths.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
@@ -54,6 +56,11 @@ QVariantList ConnectionFormActions::sshClients() const
     return entries;
 }
 
+bool ConnectionFormActions::hasUnreadableSshClients() const
+{
+    return m_services.store.sshClients.unreadableCount() > 0;
+}
+
 QVariantList ConnectionFormActions::certificates() const
 {
     QVariantList entries{
@@ -63,6 +70,11 @@ QVariantList ConnectionFormActions::certificates() const
                                {u"value"_s, key.id}};
     }
     return entries;
+}
+
+bool ConnectionFormActions::canSync() const
+{
+    return m_services.environment.hasBackend();
 }
 
 QVariantList ConnectionFormActions::engines(const QString &current) const
@@ -76,15 +88,6 @@ QVariantList ConnectionFormActions::engines(const QString &current) const
     return entries;
 }
 
-// None when it was deleted. A list that could not be loaded says nothing about that.
-static std::optional<RouteSettings> routeOfClient(StoreHolders &store, const QString &clientId)
-{
-    const auto client = store.repositories.sshClients.loadById(clientId);
-    if (!client || client->sync.deleted != 0)
-        return std::nullopt;
-    return RouteSettings::fromClient(client->map());
-}
-
 void ConnectionFormActions::edit(ConnectionFormState *form, const QString &profileId) const
 {
     const ConnectionProfile *profile = m_services.store.connections.find(profileId);
@@ -93,10 +96,14 @@ void ConnectionFormActions::edit(ConnectionFormState *form, const QString &profi
     ConnectionSettings settings = ConnectionSettings::fromMap(profile->map());
     if (settings.useSSH && !settings.linkedSshClientId.isEmpty()) {
         try {
-            if (const auto route = routeOfClient(m_services.store, settings.linkedSshClientId))
-                settings.route = *route;
-            else
+            // A list that could not be loaded would not say whether the client was deleted. While
+            // it does not open, the connection has a copy of the route.
+            const auto client
+                = m_services.store.repositories.sshClients.loadById(settings.linkedSshClientId);
+            if (client.isGone())
                 settings.linkedSshClientId.clear();
+            else if (!client.isUnreadable())
+                settings.route = RouteSettings::fromClient(client->map());
         } catch (const StoreError &error) {
             // The connection has a copy of the route.
             m_services.ui.snackBar.show(error.text(), SnackBar::Danger);
@@ -111,8 +118,9 @@ void ConnectionFormActions::applySshClientProfile(ConnectionFormState *form,
     if (clientId.isEmpty())
         return form->linkSshClient({}, {});
     try {
-        if (const auto route = routeOfClient(m_services.store, clientId))
-            form->linkSshClient(clientId, *route);
+        const auto client = m_services.store.repositories.sshClients.loadById(clientId);
+        if (!client.isGone() && !client.isUnreadable())
+            form->linkSshClient(clientId, RouteSettings::fromClient(client->map()));
     } catch (const StoreError &error) {
         m_services.ui.snackBar.show(error.text(), SnackBar::Danger);
     }
@@ -138,10 +146,14 @@ int ConnectionFormActions::countSharedWith(ConnectionFormState *form) const
 
 bool ConnectionFormActions::validate(ConnectionFormState *form) const
 {
-    QSet<QString> savedKeys;
-    for (const SshKeyRecord &key : m_services.store.sshKeys.list())
-        savedKeys.insert(key.id);
-    form->forgetMissingKeys(savedKeys);
+    const SshKeysNotifier &keys = m_services.store.sshKeys;
+    std::optional<QSet<QString>> saved;
+    if (keys.unreadableCount() == 0) {
+        saved.emplace();
+        for (const SshKeyRecord &key : keys.list())
+            saved->insert(key.id);
+    }
+    form->route()->setSavedKeys(std::move(saved));
     return form->validate();
 }
 
@@ -157,9 +169,7 @@ QCoro::Task<void> ConnectionFormActions::pickFolder(ConnectionFormState *form)
     const FileDialogAnswer chosen
         = co_await whileAlive(form, m_services.ui.filePicker.pick(request));
     if (!chosen.error.isEmpty()) {
-        const DialogQuestion report{.title = u"Storage Permission Required"_s,
-                                    .text = u"Failed to open directory picker: "_s + chosen.error,
-                                    .actions = {{u"OK"_s, true, DialogAction::Main}}};
+        const DialogQuestion report = fileDialogFailure(m_services.ui.translator, chosen.error);
         co_await m_services.ui.dialogs.ask(report);
     } else if (const QString folder = chosen.paths.value(0); !folder.isEmpty()) {
         form->setFolder(folder);

@@ -14,7 +14,10 @@ class ConnectionFormActions : public QObject
     QML_SINGLETON
     // Entries of an AppComboBox.
     Q_PROPERTY(QVariantList sshClients READ sshClients NOTIFY listsChanged)
+    Q_PROPERTY(bool hasUnreadableSshClients READ hasUnreadableSshClients NOTIFY listsChanged)
     Q_PROPERTY(QVariantList certificates READ certificates NOTIFY listsChanged)
+    // Whether saved connections can reach the user's other devices.
+    Q_PROPERTY(bool canSync READ canSync CONSTANT)
 
 public:
     explicit ConnectionFormActions(ConnectionFormServices services);
@@ -24,7 +27,9 @@ public:
     }
 
     QVariantList sshClients() const;
+    bool hasUnreadableSshClients() const;
     QVariantList certificates() const;
+    bool canSync() const;
     // For a profile with the given engine.
     Q_INVOKABLE QVariantList engines(const QString &current) const;
 

@@ -250,14 +250,6 @@ bool ConnectionFormState::isRouteChanged() const
     return m_route.settings() != m_loadedRoute;
 }
 
-void ConnectionFormState::forgetMissingKeys(const QSet<QString> &savedKeyIds)
-{
-    for (SshLoginForm *login : {m_route.server(), m_route.jump()}) {
-        if (!savedKeyIds.contains(login->privateKeyId))
-            login->setProperty("privateKeyId", QString());
-    }
-}
-
 void ConnectionFormState::onEngineChanged(const QString &type)
 {
     const auto engine = EngineType::fromText(type);

@@ -3,8 +3,6 @@
 #include "ssh/route_form.h"
 #include "store/profiles/connection_settings.h"
 
-#include <QSet>
-
 // One field that is wrong, by the name of its property, and the message below it.
 struct FieldProblem
 {
@@ -86,8 +84,6 @@ public:
     // An empty id takes the link away and leaves the fields alone.
     void linkSshClient(const QString &clientId, const RouteSettings &route);
     bool isRouteChanged() const; // since it was loaded or linked
-    // Keys that were deleted since count as not chosen.
-    void forgetMissingKeys(const QSet<QString> &savedKeyIds);
 
     bool isNew() const { return m_id.isEmpty(); }
     const EngineType &engine() const { return m_engine; }

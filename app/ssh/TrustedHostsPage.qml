@@ -11,13 +11,7 @@ FocusScope {
         DialogService.show(Qt.resolvedUrl("TrustedHostDetails.qml"), {host: host});
     }
 
-    // Read at every visit: another copy of the program may have trusted a key meanwhile.
-    readonly property bool isReadable: visible && StoreStatus.isOpen
-
-    onIsReadableChanged: {
-        if (isReadable)
-            TrustedHosts.refresh();
-    }
+    readonly property int unreadableCount: TrustedHosts.unreadableCount
 
     EmptyStatePanel {
         anchors.centerIn: parent

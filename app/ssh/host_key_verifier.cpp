@@ -38,12 +38,14 @@ HostKeyVerifier::HostKeyVerifier(KnownHostDao &knownHosts, Ask ask, std::functio
     , m_saved(std::move(saved))
 { }
 
-// Earlier versions could store several rows for one server. The last is what the user said last.
+// Earlier versions could store several rows for one server. The last is what the user said last. A
+// row without any fingerprint says nothing.
 std::optional<KnownHostRecord> HostKeyVerifier::findStored(const Place &place) const
 {
     const QList<KnownHostRecord> rows = m_knownHosts.loadAll().rows;
     const auto found = std::find_if(rows.crbegin(), rows.crend(), [&](const auto &row) {
-        return row.host == place.first && row.port == place.second;
+        return row.host == place.first && row.port == place.second
+            && !(row.fingerprint.isEmpty() && row.fingerprintSha256.isEmpty());
     });
     return found == rows.crend() ? std::nullopt : std::optional(*found);
 }

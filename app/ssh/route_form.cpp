@@ -145,6 +145,13 @@ static QList<RouteProblem> loginProblems(const SshLoginSettings &login, const Lo
     return problems;
 }
 
+SshLoginSettings RouteForm::withSavedKey(SshLoginSettings login) const
+{
+    if (m_savedKeys && !m_savedKeys->contains(login.privateKeyId))
+        login.privateKeyId.clear();
+    return login;
+}
+
 QList<RouteProblem> RouteForm::problems() const
 {
     QList<RouteProblem> problems;
@@ -153,13 +160,13 @@ QList<RouteProblem> RouteForm::problems() const
         problems.append({{}, text, text});
     }
     if (m_useJumpHost) {
-        problems += loginProblems(m_jump.settings(),
+        problems += loginProblems(withSavedKey(m_jump.settings()),
                                   {u"jump"_s, u"Jump"_s, u"Select a Jump Host private key"_s,
                                    u"Jump Host private key path is required"_s,
                                    u"when bastion is enabled."_s});
     }
     if (m_useSSH) {
-        problems += loginProblems(m_server.settings(),
+        problems += loginProblems(withSavedKey(m_server.settings()),
                                   {u"server"_s, u"SSH"_s, u"Select an SSH private key"_s,
                                    u"SSH private key path is required"_s,
                                    u"when SSH Tunnel is enabled."_s});

@@ -3,6 +3,7 @@
 #include "store/profiles/route_settings.h"
 
 #include <QObject>
+#include <QSet>
 #include <QVariantMap>
 #include <QtQml/qqmlregistration.h>
 
@@ -118,6 +119,10 @@ public:
     RouteSettings settings() const;
     void setSettings(const RouteSettings &settings, bool useSSH);
 
+    // Which saved keys there are: a chosen one that is not among them counts as not chosen. Nothing
+    // in the fields changes by that. Without a set every key counts as saved.
+    void setSavedKeys(std::optional<QSet<QString>> ids) { m_savedKeys = std::move(ids); }
+
     // All that is wrong with the parts and the log-in methods in use; the first matters most.
     QList<RouteProblem> problems() const;
     // Shows the problems below their fields. Answers the first one's message, else an empty text.
@@ -128,6 +133,7 @@ Q_SIGNALS:
     void changed();
 
 private:
+    SshLoginSettings withSavedKey(SshLoginSettings login) const;
     void showErrors(const QList<RouteProblem> &problems);
     void forgetMendedErrors();
 
@@ -137,4 +143,5 @@ private:
     bool m_useSSH = false;
     bool m_useJumpHost = false;
     bool m_useProxy = false;
+    std::optional<QSet<QString>> m_savedKeys;
 };

@@ -43,7 +43,7 @@ static HostKeyVerifier::Ask dialogOf(DialogService *dialogs)
 
 SshHolders::SshHolders(StoreHolders &store, UiHolders &ui)
     : keys(store.sshKeys)
-    , knownHosts(store.repositories.knownHosts)
+    , knownHosts(store.knownHosts)
     , hostKeys(store.repositories.knownHosts, dialogOf(&ui.dialogs), [this] { knownHosts.load(); })
     , tunnels(hostKeys)
     , savedKeys(store.sshKeys, ui)

@@ -18,7 +18,7 @@ struct SshHolders
     void giveTo(QJSEngine *engine);
 
     SshKeysNotifier &keys;
-    KnownHostsNotifier knownHosts;
+    KnownHostsNotifier &knownHosts;
     HostKeyVerifier hostKeys;
     SshTunnelService tunnels;
     SavedSshKeys savedKeys;

@@ -36,6 +36,12 @@ TrustedHosts::TrustedHosts(KnownHostsNotifier &hosts, UiHolders &ui)
     , m_lines(cardsOf(hosts, cardOf))
 {
     connect(&hosts, &KnownHostsNotifier::listChanged, &m_lines, &ProfileLines::readAgain);
+    connect(&hosts, &KnownHostsNotifier::listChanged, this, &TrustedHosts::changed);
+}
+
+int TrustedHosts::unreadableCount() const
+{
+    return m_hosts.unreadableCount();
 }
 
 void TrustedHosts::refresh()

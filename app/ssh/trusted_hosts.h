@@ -17,6 +17,7 @@ class TrustedHosts : public QObject
     QML_SINGLETON
     // Cards with id, address, keyType, fingerprint, fingerprintSha256, createdAt and summary.
     Q_PROPERTY(ProfileLines *lines READ lines CONSTANT)
+    Q_PROPERTY(int unreadableCount READ unreadableCount NOTIFY changed)
 
 public:
     TrustedHosts(KnownHostsNotifier &hosts, UiHolders &ui);
@@ -26,10 +27,14 @@ public:
     }
 
     ProfileLines *lines() { return &m_lines; }
+    int unreadableCount() const;
 
     Q_INVOKABLE void refresh();
     // Removes the host when the user agrees.
     Q_INVOKABLE void confirmRemoval(const QString &id, const QString &address);
+
+Q_SIGNALS:
+    void changed();
 
 private:
     QCoro::Task<void> removeIfConfirmed(QString id, QString address);

@@ -121,8 +121,6 @@ private Q_SLOTS:
         QCOMPARE(focusedName(), "Connection Name");
         for (const char letter : {'O', 'r', 'd'})
             QTest::keyClick(&m_window->view, letter);
-        press(Qt::Key_Escape);
-        QCOMPARE(m_window->ui.pages.depth(), 1);
         press(Qt::Key_Return);
         QTRY_COMPARE(messageAtFocus(), "Host is required");
 
@@ -139,6 +137,81 @@ private Q_SLOTS:
         form()->setProperty("name", "");
         press(Qt::Key_Escape);
         QTRY_COMPARE(m_window->ui.pages.depth(), 0);
+    }
+
+    void asksBeforeEntriesAreLost_data()
+    {
+        QTest::addColumn<std::function<void()>>("leave");
+        const auto closeWindow = [this] {
+            startFlow("Closing failed", [](ClosingSteps *steps) -> QCoro::Task<void> {
+                co_await steps->askAll();
+            }(&m_window->ui.closingSteps));
+        };
+        QTest::newRow("Escape") << std::function<void()>([this] { press(Qt::Key_Escape); });
+        QTest::newRow("back button") << std::function<void()>(
+            [this] { QTest::mouseClick(&m_window->view, Qt::LeftButton, {}, QPoint(28, 28)); });
+        QTest::newRow("closing the window") << std::function<void()>(closeWindow);
+    }
+    void asksBeforeEntriesAreLost()
+    {
+        QFETCH(std::function<void()>, leave);
+        open({});
+        type({{"name", "Orders"}});
+        leave();
+        QTRY_COMPARE(focusedName(), "Cancel");
+        press(Qt::Key_Return);
+        QTRY_VERIFY(focusedName() != "Cancel");
+        QCOMPARE(m_window->ui.pages.depth(), 1);
+        QCOMPARE(form()->property("name"), "Orders");
+        if (QTest::currentDataTag() == QByteArray("closing the window"))
+            return;
+        leave();
+        QTRY_COMPARE(focusedName(), "Cancel");
+        press(Qt::Key_Tab);
+        QCOMPARE(focusedName(), "Discard");
+        press(Qt::Key_Return);
+        QTRY_COMPARE(m_window->ui.pages.depth(), 0);
+        QVERIFY(m_window->store.connections.list().isEmpty());
+    }
+
+    // What is wrong with a part that is switched off neither stops a save nor changes it.
+    void renamesWithoutTouchingTheSharedClient()
+    {
+        RouteSettings route;
+        route.server = {.host = "gate", .username = "u", .password = "p"};
+        route.server.privateKeyId = "deleted";
+        route.jump.privateKeyId = "deleted";
+        QJsonObject client{{"id", "c"}, {"name", "Gate"}};
+        route.writeToClient(client);
+        m_window->store.sshClients.addClient(client);
+        const QString stored = m_window->store.sshClients.list().first().updatedAt;
+        ConnectionSettings orders;
+        orders.name = "Orders";
+        orders.host = "db";
+        orders.port = 5432;
+        orders.allDatabases = true;
+        orders.useSSH = true;
+        orders.route = route;
+        orders.linkedSshClientId = "c";
+        orders = m_window->store.connections.saveConnection({orders}).connection;
+
+        open(orders.id);
+        type({{"name", "Renamed"}});
+        press(Qt::Key_S, Qt::ControlModifier);
+        QTRY_COMPARE(m_window->ui.pages.depth(), 0);
+        QCOMPARE(savedConnection().name, "Renamed");
+        QCOMPARE(m_window->store.sshClients.list().first().updatedAt, stored);
+
+        // A client that does not open is still linked.
+        m_window->store.store.database().execute(
+            "UPDATE ssh_clients_table SET encrypted_details = 'x'");
+        m_window->store.sshClients.load();
+        open(orders.id);
+        QCOMPARE(form()->linkedSshClientId(), "c");
+        type({{"name", "Again"}});
+        press(Qt::Key_S, Qt::ControlModifier);
+        QTRY_COMPARE(m_window->ui.pages.depth(), 0);
+        QCOMPARE(savedConnection().linkedSshClientId, "c");
     }
 
     void makesLinkedProfiles()

@@ -73,6 +73,8 @@ private Q_SLOTS:
         QTest::newRow("changed, two old rows")
             << QStringList{"22:a A", "2222:a A", "22:a A"} << keyOf("b") << Reply(save) << 1 << true
             << QStringList{"2222:a A", "22:b B"};
+        QTest::newRow("stored without a fingerprint")
+            << QStringList{"22: "} << keyOf("a") << Reply(save) << 1 << true << a;
         QTest::newRow("other port") << a << keyOf("a", 2222) << Reply(save) << 1 << true
                                     << QStringList{"22:a A", "2222:a A"};
     }
@@ -94,7 +96,8 @@ private Q_SLOTS:
         QCOMPARE(m_questions.size(), questions);
         QCOMPARE(describe(m_knownHosts->loadAll().rows), after);
         if (questions > 0)
-            QCOMPARE(m_questions.first().changed, !before.isEmpty() && key.port == 22);
+            QCOMPARE(m_questions.first().changed,
+                     !before.isEmpty() && before != QStringList{"22: "} && key.port == 22);
     }
 
     void refusesWhatItCannotCheckOrSave()

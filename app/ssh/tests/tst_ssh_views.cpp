@@ -246,7 +246,8 @@ private Q_SLOTS:
                 window.shown("The authenticity of host " + address + " cannot be established."));
             QVERIFY(isPrinted(servers, server, window.value("Host Fingerprint (SHA256):"),
                               window.value("Host Fingerprint (MD5):")));
-            window.key(Qt::Key_Return);
+            QTRY_COMPARE(window.focused(), "Cancel");
+            QVERIFY(window.press("Trust & Connect"));
         }
         QTRY_COMPARE(events, QStringList{"open"});
         QVERIFY(echoes());

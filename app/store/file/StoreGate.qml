@@ -7,9 +7,11 @@ import Korvel.Ui
 FocusScope {
     id: root
 
-    // The section's number; those of the profile lists also tell of entries that do not open.
+    // The section's number; those of the profile lists also tell of entries that do not open, and
+    // so does any page that counts its own.
     required property int section
     property bool needsStore: true
+    property int unreadableCount: ProfileSections.unreadable[section] ?? 0
     default property alias content: page.data
 
     readonly property bool hasProblem: needsStore && StoreStatus.problemKey !== ""
@@ -18,9 +20,8 @@ FocusScope {
             return "";
         if (StoreStatus.isSlow)
             return Tr.text("store_waiting");
-        const count = ProfileSections.unreadable[section] ?? 0;
-        return count === 0 ? ""
-            : Tr.text(count === 1 ? "store_unreadable_one" : "store_unreadable", {count: count});
+        return unreadableCount === 0 ? "" : Tr.text(
+            unreadableCount === 1 ? "store_unreadable_one" : "store_unreadable", {count: unreadableCount});
     }
 
     onHasProblemChanged: {

@@ -23,12 +23,12 @@ LoadedRows<Record> readRows(SqliteStatement &select, const char *failureText, Re
 
 // The same for a statement that finds one row at most.
 template <typename Record, typename Read>
-std::optional<Record> readOneRow(SqliteStatement &select, const QByteArray &failureText, Read read)
+FoundRow<Record> readOneRow(SqliteStatement &select, const QByteArray &failureText, Read read)
 {
     LoadedRows<Record> loaded = readRows<Record>(select, failureText.constData(), read);
     if (loaded.rows.isEmpty())
-        return std::nullopt;
-    return loaded.rows.takeFirst();
+        return FoundRow<Record>(loaded.unreadableCount > 0);
+    return FoundRow<Record>(loaded.rows.takeFirst());
 }
 
 // The four sync columns, from the given one on.

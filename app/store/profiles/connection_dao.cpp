@@ -100,7 +100,7 @@ LoadedRows<ConnectionProfile> ConnectionDao::loadAllDecrypted()
         [this](const SqliteStatement &row) { return readProfile(row, m_encryption); });
 }
 
-std::optional<ConnectionProfile> ConnectionDao::loadById(const QString &id)
+FoundRow<ConnectionProfile> ConnectionDao::loadById(const QString &id)
 {
     m_encryption.requireKey();
     SqliteStatement row = m_store.database().prepare(QByteArray(selectProfiles) + " WHERE id = ?");

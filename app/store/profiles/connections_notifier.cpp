@@ -15,22 +15,13 @@ static QJsonObject withCardColor(QJsonObject profile)
     return profile;
 }
 
-static std::optional<ConnectionProfile> newestOf(ProfileRepositories &repositories,
-                                                 const QString &id)
-{
-    auto stored = repositories.connections.loadById(id);
-    if (stored && stored->sync.deleted != 0)
-        stored.reset();
-    return stored;
-}
-
 // The folder is changed by moves only, which may have happened since the caller read the profile.
 // The cloud time is the row's own.
 static int replaceConnection(ProfileRepositories &repositories, const QString &id,
                              QJsonObject profile)
 {
-    const auto stored = newestOf(repositories, id);
-    if (!stored)
+    const auto stored = loadToReplace(repositories.connections, id);
+    if (stored.isGone())
         return 0;
     profile["folder_id"_L1] = textOrNull(stored->folderId);
     profile["sync_last_cloud_updated_at"_L1] = textOrNull(stored->sync.lastCloudUpdatedAt);
@@ -79,7 +70,9 @@ private:
             return;
         }
         const auto client = m_repositories.sshClients.loadById(clientId);
-        if (!client || client->sync.deleted != 0) {
+        if (client.isUnreadable())
+            return; // the connection has its copy of the route
+        if (client.isGone()) {
             clientId.clear();
             return;
         }
@@ -180,8 +173,8 @@ WriteResult ConnectionsNotifier::updateConnection(const QString &id, const QJson
 WriteResult ConnectionsNotifier::changeKeys(const QString &id, const QJsonObject &changes)
 {
     return m_writer.write(ProfileList::Connections, [&] {
-        const auto stored = newestOf(m_repositories, id);
-        if (!stored)
+        const auto stored = loadToReplace(m_repositories.connections, id);
+        if (stored.isGone())
             return 0;
         return m_repositories.connections.updateConnection(id, overlaid(stored->map(), changes));
     });

@@ -10,11 +10,12 @@ KnownHostsNotifier::KnownHostsNotifier(KnownHostDao &knownHosts)
 void KnownHostsNotifier::load()
 {
     try {
-        m_list = m_knownHosts.loadAll().rows;
+        LoadedRows<KnownHostRecord> loaded = m_knownHosts.loadAll();
+        m_list = std::move(loaded.rows);
+        m_unreadableCount = loaded.unreadableCount;
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Failed to load SSH known hosts from local SQLite: %s", error.what());
     }
-    m_isLoading = false;
     Q_EMIT listChanged();
 }
 

@@ -15,7 +15,8 @@ public:
     explicit KnownHostsNotifier(KnownHostDao &knownHosts);
 
     const QList<KnownHostRecord> &list() const { return m_list; }
-    bool isLoading() const { return m_isLoading; }
+    // Rows that do not open with this device's key: their servers are asked about as new ones.
+    int unreadableCount() const { return m_unreadableCount; }
 
     // Reads the list again. A failure is logged and leaves the list as it was.
     void load();
@@ -29,5 +30,5 @@ Q_SIGNALS:
 private:
     KnownHostDao &m_knownHosts;
     QList<KnownHostRecord> m_list;
-    bool m_isLoading = true; // until the first load has ended
+    int m_unreadableCount = 0;
 };

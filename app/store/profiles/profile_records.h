@@ -100,6 +100,29 @@ struct KnownHostRecord
     QString createdAt;
 };
 
+// What a read by id found. A row that does not open is still there: nobody may take it for a
+// deleted one, or write over it.
+template <typename Record> class FoundRow
+{
+public:
+    explicit FoundRow(bool isUnreadable)
+        : m_isUnreadable(isUnreadable)
+    { }
+    explicit FoundRow(Record record)
+        : m_record(std::move(record))
+    { }
+
+    explicit operator bool() const { return m_record.has_value(); }
+    const Record *operator->() const { return &m_record.value(); }
+    bool isUnreadable() const { return m_isUnreadable; }
+    // Marked as deleted, or no row at all.
+    bool isGone() const { return m_record ? m_record->sync.deleted != 0 : !m_isUnreadable; }
+
+private:
+    std::optional<Record> m_record;
+    bool m_isUnreadable = false;
+};
+
 // What a load found: the rows that open with this device's key, and how many do not.
 template <typename Record> struct LoadedRows
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "store/file/store_error.h"
 #include "store/profiles/profile_records.h"
 
 class EncryptionService;
@@ -25,8 +26,8 @@ public:
     // Takes the editor tabs of the connection along.
     int softDelete(const QString &id);
     LoadedRows<ConnectionProfile> loadAllDecrypted();
-    // Deleted rows too, without details; none when the row does not open.
-    std::optional<ConnectionProfile> loadById(const QString &id);
+    // Deleted rows too, without details.
+    FoundRow<ConnectionProfile> loadById(const QString &id);
 
 private:
     LocalStore &m_store;
@@ -42,7 +43,7 @@ public:
     int updateClient(const QString &id, const QJsonObject &profile, const QString &cloudTime = {});
     int softDelete(const QString &id);
     LoadedRows<SshClientProfile> loadAllDecrypted();
-    std::optional<SshClientProfile> loadById(const QString &id);
+    FoundRow<SshClientProfile> loadById(const QString &id);
 
 private:
     LocalStore &m_store;
@@ -128,6 +129,16 @@ private:
     EncryptionService &m_encryption;
     PreferencesStore *m_preferences; // null once the old entries were moved
 };
+
+// The newest stored row, for a write over it. Throws StoreError when that does not open: what is in
+// it would be lost.
+template <typename Dao> auto loadToReplace(Dao &dao, const QString &id)
+{
+    auto stored = dao.loadById(id);
+    if (stored.isUnreadable())
+        throw StoreError(QStringLiteral("The stored entry does not open with this device's key."));
+    return stored;
+}
 
 // All repositories of one store, as the list holders take them.
 struct ProfileRepositories

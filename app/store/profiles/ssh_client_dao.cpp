@@ -79,7 +79,7 @@ LoadedRows<SshClientProfile> SshClientDao::loadAllDecrypted()
         [this](const SqliteStatement &row) { return readProfile(row, m_encryption); });
 }
 
-std::optional<SshClientProfile> SshClientDao::loadById(const QString &id)
+FoundRow<SshClientProfile> SshClientDao::loadById(const QString &id)
 {
     m_encryption.requireKey();
     SqliteStatement row = m_store.database().prepare(QByteArray(selectProfiles) + " WHERE id = ?");

@@ -22,31 +22,17 @@ WriteResult SshClientsNotifier::addClient(const QJsonObject &profile)
 WriteResult SshClientsNotifier::updateClient(const QString &id, const QJsonObject &profile)
 {
     return m_writer.write(clientsAndLinked, [&] {
-        const auto stored = m_repositories.sshClients.loadById(id);
-        if (!stored || stored->sync.deleted != 0)
+        const auto stored = loadToReplace(m_repositories.sshClients, id);
+        if (stored.isGone())
             return 0;
         return writeSshClientWithLinked(m_repositories, id, overlaid(stored->map(), profile));
     });
 }
 
-static int deleteAndUnlink(ProfileRepositories &repositories, const QString &id)
-{
-    unlinkSshClient(repositories, id);
-    return repositories.sshClients.softDelete(id);
-}
-
 WriteResult SshClientsNotifier::deleteClient(const QString &id)
 {
-    return m_writer.write(clientsAndLinked, [&] { return deleteAndUnlink(m_repositories, id); });
-}
-
-WriteResult SshClientsNotifier::deleteClientsInFolder(const QString &folderId)
-{
     return m_writer.write(clientsAndLinked, [&] {
-        for (const SshClientProfile &client : m_repositories.sshClients.loadAllDecrypted().rows) {
-            if (!folderId.isEmpty() && client.folderId == folderId)
-                deleteAndUnlink(m_repositories, client.id);
-        }
-        return 1;
+        unlinkSshClient(m_repositories, id);
+        return m_repositories.sshClients.softDelete(id);
     });
 }

@@ -17,7 +17,6 @@ public:
     WriteResult updateClient(const QString &id, const QJsonObject &profile);
     // What was linked keeps its copy of the route.
     WriteResult deleteClient(const QString &id);
-    WriteResult deleteClientsInFolder(const QString &folderId);
 
 private:
     ProfileRepositories &m_repositories;

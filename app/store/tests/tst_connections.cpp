@@ -256,6 +256,36 @@ private Q_SLOTS:
         QVERIFY(lists.settings(two.id).route == route);
     }
 
+    // A row that does not open is neither deleted nor free to be replaced.
+    void keepsWhatItCannotRead()
+    {
+        StoreFixture fixture;
+        Lists lists(fixture);
+        ConnectionSave save{behindTunnel("Orders")};
+        save.createSshClient = true;
+        ConnectionSettings orders = lists.connections.saveConnection(save).connection;
+        const auto spoil = [&fixture](const char *table, const QString &id) {
+            fixture.store.database().run(
+                QByteArray("UPDATE ") + table + " SET encrypted_details = 'x' WHERE id = ?", id);
+            return storedRow(fixture, table, id);
+        };
+
+        const QByteArray client = spoil("ssh_clients_table", orders.linkedSshClientId);
+        orders.name = "Renamed";
+        orders.route.server.port = 2222;
+        const SavedConnection saved = lists.connections.saveConnection({orders, {}, true});
+        QVERIFY(saved.result.isOk());
+        QCOMPARE(saved.connection.linkedSshClientId, orders.linkedSshClientId);
+        QCOMPARE(lists.settings(orders.id).route.server.port, 2222);
+        QCOMPARE(storedRow(fixture, "ssh_clients_table", orders.linkedSshClientId), client);
+
+        const QByteArray row = spoil("connections_table", orders.id);
+        QCOMPARE(lists.connections.saveConnection({orders}).result.outcome, WriteResult::Failed);
+        QCOMPARE(lists.connections.changeKeys(orders.id, {{"dbName", "x"}}).outcome,
+                 WriteResult::Failed);
+        QCOMPARE(storedRow(fixture, "connections_table", orders.id), row);
+    }
+
     void storesAllOfASaveOrNothing()
     {
         StoreFixture fixture;

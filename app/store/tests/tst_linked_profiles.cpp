@@ -74,6 +74,7 @@ struct LinkedFixture : StoreFixture
     CloudServices cloud{.sync = &sync};
     ProfileWriter writer{store, encryption, cloud};
     SshClientsNotifier clients{repositories, writer};
+    FoldersNotifier folders{repositories, writer};
 };
 
 static void compareKeys(const QJsonObject &map, const QJsonObject &expected)
@@ -156,7 +157,7 @@ private Q_SLOTS:
         QFETCH(bool, withFolder);
         LinkedFixture fixture;
         QVERIFY(fixture.clients.updateClient("client", clientRoute).isOk());
-        QVERIFY((withFolder ? fixture.clients.deleteClientsInFolder("f")
+        QVERIFY((withFolder ? fixture.folders.removeFolderWithProfiles("f")
                             : fixture.clients.deleteClient("client"))
                     .isOk());
 
