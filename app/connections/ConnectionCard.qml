@@ -27,7 +27,6 @@ AppCard {
             framed: true
             frameSize: 44
             cornerRadius: 12
-            tint: root.engineColor
         }
 
         AppIconButton {

@@ -52,14 +52,15 @@ void DesktopFileDialogs::show(const FileDialogRequest &request,
         dialog->setOption(QFileDialog::HideNameFilterDetails); // the names hold the patterns
         dialog->setNameFilters(nameFilters(request.extensions));
     }
-    dialog->setDirectory(m_folder);
+    dialog->setDirectory(*m_folder);
     if (!request.suggestedPath.isEmpty())
         dialog->selectFile(request.suggestedPath);
-    QObject::connect(dialog, &QFileDialog::finished, dialog, [this, dialog, answered](int result) {
+    const auto finish = [dialog, answered, folder = m_folder](int result) {
         if (result == QDialog::Accepted)
-            m_folder = dialog->directory().path();
+            *folder = dialog->directory().path();
         answered({.paths = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList()});
-    });
+    };
+    QObject::connect(dialog, &QFileDialog::finished, dialog, finish);
     dialog->winId(); // makes the window that can be tied to the program's own
     dialog->windowHandle()->setTransientParent(m_window);
     dialog->open();

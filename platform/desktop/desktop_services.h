@@ -23,7 +23,8 @@ public:
 
 private:
     QPointer<QWindow> m_window;
-    QString m_folder = QDir::homePath(); // where the last file was chosen
+    // Where the last file was chosen. An open dialog may outlive this object.
+    std::shared_ptr<QString> m_folder = std::make_shared<QString>(QDir::homePath());
 };
 
 class DesktopPackageInformation : public PackageInformation

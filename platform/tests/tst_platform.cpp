@@ -108,6 +108,14 @@ private Q_SLOTS:
         QCOMPARE(environment.value("B"), "x y");
         QCOMPARE(environment.value("C"), "");
         QVERIFY(!environment.value("no value"));
+
+        QVERIFY(!environment.hasBackend());
+        write(file, "BACKEND_URL=https://sync.example.com\n");
+        QCOMPARE(environment.load(file), "");
+        QVERIFY(!environment.hasBackend());
+        write(file, "BACKEND_URL=https://sync.example.com\nBACKEND_KEY=key\n");
+        QCOMPARE(environment.load(file), "");
+        QVERIFY(environment.hasBackend());
     }
 
 private:

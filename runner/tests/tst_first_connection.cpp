@@ -78,7 +78,8 @@ private Q_SLOTS:
             for (const auto hop : {SshServers::Interactive, SshServers::Password}) {
                 const QString address = QString("127.0.0.1:%1").arg(ssh.port(hop));
                 QVERIFY(program.shows(address));
-                QVERIFY(program.focuses("Trust & Connect"));
+                QVERIFY(program.focuses("Cancel"));
+                QVERIFY(program.tabTo("Trust & Connect"));
                 program.press({"Return"});
                 QVERIFY(program.hides(address));
             }

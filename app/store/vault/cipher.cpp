@@ -33,12 +33,6 @@ bool decodeBase64(QByteArrayView text, QVarLengthArray<uchar, 4096> &bytes)
 
 static constexpr int blockSize = 16;
 
-QByteArray withPadding(QByteArrayView text)
-{
-    const int count = blockSize - int(text.size() % blockSize);
-    return text.toByteArray() + QByteArray(count, char(count));
-}
-
 std::optional<QByteArray> withoutPadding(QByteArrayView padded)
 {
     if (padded.isEmpty() || padded.size() % blockSize != 0)

@@ -24,6 +24,5 @@ QByteArray randomBytes(int count);
 // the decryption behind it.
 bool decodeBase64(QByteArrayView text, QVarLengthArray<uchar, 4096> &bytes);
 
-// Appends and strips the padding that counter mode has no use for but old values carry.
-QByteArray withPadding(QByteArrayView text);
+// Strips the padding that counter mode has no use for but old values carry.
 std::optional<QByteArray> withoutPadding(QByteArrayView padded);

@@ -11,14 +11,13 @@ Rectangle {
     property bool framed: false
     property real frameSize: 44
     property real cornerRadius: 12
-    property color tint: picture.color // of the frame, and of an icon
 
     implicitWidth: framed ? frameSize : iconSize
     implicitHeight: implicitWidth
     radius: cornerRadius
-    color: framed ? AppPalette.faded(tint, 0.12) : "transparent"
+    color: framed ? AppPalette.faded(picture.color, 0.12) : "transparent"
     border.width: framed ? 1 : 0
-    border.color: AppPalette.faded(tint, 0.25)
+    border.color: AppPalette.faded(picture.color, 0.25)
 
     EngineBadgePicture {
         id: picture
@@ -34,6 +33,6 @@ Rectangle {
         visible: !picture.hasPicture
         name: picture.iconName
         size: root.iconSize
-        color: root.tint
+        color: picture.color
     }
 }
