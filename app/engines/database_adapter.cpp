@@ -2,8 +2,6 @@
 
 #include "engines/script_run.h"
 
-static const QLatin1String memoryPath(":memory:");
-
 std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type)
 {
     const EngineRow &row = EngineType::fromText(type.toString()).row();
@@ -130,7 +128,7 @@ QString DatabaseAdapter::databaseOf(const ServerLogin &login) const
 // A database in memory exists for one handle only, so the editor's serves both.
 SessionThread &DatabaseAdapter::serviceSession()
 {
-    if (m_row.isFile && (m_login.database.isEmpty() || m_login.database == memoryPath))
+    if (m_row.isFile && isMemoryDatabase(m_login.database))
         return m_editor;
     if (m_editor.isConnected() && !m_service.isConnected())
         m_service.connectLater(m_login);

@@ -14,6 +14,8 @@ struct RunOptions
     std::chrono::seconds timeout{0}; // from the start of the step; 0: none
     CancelToken cancel;
     bool acceptExistingDatabase = false; // imports only
+    // All or nothing, where the engine can take back every statement of the script.
+    bool undoesOnFailure = false;
 };
 
 // What one statement of a script came to. A statement with several results has several of them.
@@ -27,6 +29,7 @@ struct StatementOutcome
     qint64 count = -1; // rows in the table, or rows affected; -1: the server names none
     bool moreRows = false; // a limit cut the result
     std::optional<EngineError> error; // ends the run: only in the last outcome
+    bool isUndone = false; // together with an error: nothing of the script stays
     QString database; // after the statement
     TransactionState transaction = TransactionState::None; // likewise
     qint64 milliseconds = 0;

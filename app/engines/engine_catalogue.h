@@ -38,11 +38,18 @@ struct EngineRow
     bool namesService = false; // the database is a service with a usual name
     bool uuidHelpers = false; // scripts may use UUID functions of extensions that are not there yet
     bool skipsReplicationRole = false; // a SET of session_replication_role is left out
+    bool undoesDdl = false; // a rollback takes CREATE, ALTER and DROP back
     bool keepsSubqueryOrder = true; // a limit around an ordered SELECT returns its first rows
 
     // As its servers read SQL until a session has told.
     Dialect dialect() const { return *dialectFor(QString::fromLatin1(engineType)); }
 };
+
+// Whether an engine that keeps files was given none: its database lives as long as its session.
+inline bool isMemoryDatabase(const QString &path)
+{
+    return path.isEmpty() || path == QLatin1String(":memory:");
+}
 
 // The engine of a connection. Profiles store its text; one that this program does not know is kept
 // as it is.

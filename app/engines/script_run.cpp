@@ -21,6 +21,14 @@ void OutcomeLog::append(const StatementOutcome &outcome)
     m_outcomes.append(outcome);
 }
 
+void OutcomeLog::markUndone()
+{
+    const std::lock_guard lock(m_mutex);
+    m_current.isUndone = true;
+    for (StatementOutcome &outcome : m_outcomes)
+        outcome.isUndone = true;
+}
+
 QList<StatementOutcome> OutcomeLog::take()
 {
     const std::lock_guard lock(m_mutex);
@@ -58,6 +66,57 @@ static bool isQuery(const StatementInfo &info)
 
 void ScriptRun::operator()(EngineSession &session) const
 {
+    if (!options.undoesOnFailure || !canUndo(session)) {
+        runPieces(session);
+        return;
+    }
+    session.execute(QStringLiteral("BEGIN"));
+    try {
+        if (runPieces(session))
+            session.execute(QStringLiteral("COMMIT"));
+        else
+            takeBack(session);
+    } catch (const EngineError &error) {
+        // Nobody knows what became of a COMMIT without an answer.
+        if (!error.mayHaveRun)
+            takeBack(session);
+        throw;
+    } catch (...) {
+        takeBack(session);
+        throw;
+    }
+}
+
+bool ScriptRun::canUndo(const EngineSession &session) const
+{
+    // A database in memory is the editor's session, too.
+    if (!row.undoesDdl || session.state().transaction != TransactionState::None
+        || (row.isFile && isMemoryDatabase(session.state().database)))
+        return false;
+    const Dialect dialect = dialectOf(session);
+    for (const SqlPiece &piece : splitScript(dialect, script)) {
+        const QStringView text = QStringView(script).mid(piece.start, piece.length);
+        const StatementRole role = statementInfo(dialect, text).role;
+        if (role == StatementRole::Alone || role == StatementRole::Transaction)
+            return false;
+    }
+    return true;
+}
+
+void ScriptRun::takeBack(EngineSession &session) const
+{
+    log->markUndone();
+    try {
+        session.execute(QStringLiteral("ROLLBACK"));
+    } catch (const EngineError &) {
+        // A cancelled step can send nothing more. Without its session the server takes all back.
+        session.close();
+    }
+}
+
+// False when an error ended the run.
+bool ScriptRun::runPieces(EngineSession &session) const
+{
     // Client libraries end there: a DELETE would lose its WHERE.
     if (script.contains(QChar::Null)) {
         throw EngineError(EngineError::NotSupported,
@@ -69,7 +128,7 @@ void ScriptRun::operator()(EngineSession &session) const
         place.dialect = dialectOf(session);
         const std::optional<SqlPiece> piece = pieces.next(place.dialect);
         if (!piece)
-            return;
+            return true;
         if (piece->kind == PieceKind::Comment)
             continue;
         ++place.statement;
@@ -84,7 +143,7 @@ void ScriptRun::operator()(EngineSession &session) const
                                                    "client are not supported here."));
         }
         if (!runPiece(session, place))
-            return;
+            return false;
     }
 }
 

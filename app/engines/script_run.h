@@ -9,6 +9,8 @@ class OutcomeLog
 public:
     void begin(const StatementOutcome &place, bool dropTables);
     void append(const StatementOutcome &outcome);
+    // What the outcomes tell was taken back.
+    void markUndone();
     QList<StatementOutcome> take();
     // An error that ended the run outside of its statements.
     QList<StatementOutcome> takeFailed(const EngineError &error);
@@ -34,6 +36,9 @@ struct ScriptRun
 
 private:
     Dialect dialectOf(const EngineSession &session) const;
+    bool canUndo(const EngineSession &session) const;
+    void takeBack(EngineSession &session) const;
+    bool runPieces(EngineSession &session) const;
     bool runPiece(EngineSession &session, const StatementOutcome &place) const;
     void send(EngineSession &session, const EngineSession::Statement &statement,
               ResultSink &sink) const;

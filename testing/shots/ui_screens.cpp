@@ -51,3 +51,11 @@ static const ShotSource sqlEditor("sql-editor",
 static const ShotSource findReplace("sql-find", [](ShotStage &stage) {
     stage.showPage(shotFile("SqlEditor"), {{QStringLiteral("find"), true}});
 });
+
+static const ShotSource sqlPreview("sql-preview", [](ShotStage &stage) {
+    stage.showPage(shotFile("SqlPreview"));
+});
+
+static const ShotSource sqlPreviewRunning("sql-preview-running", [](ShotStage &stage) {
+    stage.showPage(shotFile("SqlPreview"), {{QStringLiteral("busy"), true}});
+});

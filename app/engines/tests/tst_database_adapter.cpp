@@ -82,6 +82,8 @@ private Q_SLOTS:
     void answers_a_cancelled_connect_at_once();
     void goes_on_in_a_created_database_data() { engines({postgres, mariadb}); }
     void goes_on_in_a_created_database();
+    void takes_a_failed_script_back_data() { engines({postgres, mariadb, sqlite}); }
+    void takes_a_failed_script_back();
 };
 
 void DatabaseAdapterTest::sends_a_statement_once()
@@ -568,6 +570,42 @@ void DatabaseAdapterTest::goes_on_in_a_created_database()
     awaited(adapter->queryIn(name, QStringLiteral("SELECT 1")));
     awaited(adapter->useDatabase(server.database()));
     QVERIFY(!awaited(adapter->run(QStringLiteral("DROP DATABASE ") + name)).last().error);
+}
+
+// Where the engine cannot take DDL back, the outcome says what stays done.
+void DatabaseAdapterTest::takes_a_failed_script_back()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    const auto adapter = server.connect();
+    RunOptions options;
+    options.undoesOnFailure = true;
+    const QString script = QStringLiteral("CREATE TABLE a (n INT); CREATE TABLE b (n INT); %1");
+    const auto run = [&](const QString &end) {
+        return awaited(adapter->runIn(server.database(), script.arg(end), options));
+    };
+    const QString count = QStringLiteral("SELECT count(*) FROM a, b");
+
+    const auto failed = run(QStringLiteral("INSERT INTO missing VALUES (1)"));
+    QCOMPARE(failed.last().statement, 2);
+    QCOMPARE(failed.last().isUndone, adapter->row().undoesDdl);
+    if (!adapter->row().undoesDdl) {
+        QCOMPARE(server.look(count), QStringLiteral("0\n"));
+        return;
+    }
+    QVERIFY(!run(QStringLiteral("INSERT INTO a VALUES (1)")).last().error);
+    QCOMPARE(server.look(count), QStringLiteral("0\n"));
+
+    awaited(adapter->executeIn(server.database(), QStringLiteral("DROP TABLE a; DROP TABLE b")));
+    QTimer::singleShot(300, [cancel = options.cancel] { cancel.cancel(); });
+    const QString endless = engine == QLatin1String(postgres)
+        ? QStringLiteral("SELECT pg_sleep(600)")
+        : QStringLiteral("WITH RECURSIVE i(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM i) "
+                         "SELECT max(n) FROM i");
+    const auto cancelled = run(endless);
+    QCOMPARE(cancelled.last().error->kind, EngineError::Cancelled);
+    QVERIFY(cancelled.last().isUndone);
+    QVERIFY(!run(QStringLiteral("SELECT 1")).isEmpty());
 }
 
 QTEST_GUILESS_MAIN(DatabaseAdapterTest)

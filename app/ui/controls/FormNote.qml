@@ -7,12 +7,13 @@ Rectangle {
 
     property string text
     property string iconName: "info"
+    property color tone: AppPalette.accent
 
     implicitWidth: 320
     implicitHeight: label.implicitHeight + 2 * Theme.spaceM
     radius: Theme.radiusControl
-    color: AppPalette.faded(AppPalette.accent, 0.08)
-    border.color: AppPalette.faded(AppPalette.accent, 0.25)
+    color: AppPalette.faded(tone, 0.08)
+    border.color: AppPalette.faded(tone, 0.25)
 
     AppIcon {
         id: icon
@@ -21,7 +22,7 @@ Rectangle {
         y: Theme.spaceM
         name: root.iconName
         size: 16
-        color: AppPalette.accent
+        color: root.tone
     }
     AppText {
         id: label

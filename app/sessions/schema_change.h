@@ -1,0 +1,48 @@
+#pragma once
+
+#include "sessions/database_session.h"
+
+// Runs the statement that a form has built, in the service session on the named database, and tells
+// the form's page how it went. The statement can be cancelled on the server.
+class SchemaChange : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    Q_PROPERTY(DatabaseSession *session MEMBER m_session REQUIRED)
+    Q_PROPERTY(bool running READ isRunning NOTIFY changed)
+    Q_PROPERTY(bool cancelling READ isCancelling NOTIFY changed)
+    Q_PROPERTY(QString waitingNote READ waitingNote NOTIFY changed)
+    Q_PROPERTY(QString note READ note NOTIFY changed)
+
+public:
+    using QObject::QObject;
+    ~SchemaChange() override;
+
+    bool isRunning() const { return m_running; }
+    bool isCancelling() const { return m_running && m_cancel.isCancelled(); }
+    // What the run may be waiting for, when the tab itself can hold it up.
+    QString waitingNote() const;
+    // How much of the last text is done, where the engine could not take it back.
+    QString note() const { return m_note; }
+
+    // One text at a time: a second call during a run does nothing.
+    Q_INVOKABLE void run(const QString &sql, const QString &database);
+    Q_INVOKABLE void cancel();
+
+Q_SIGNALS:
+    void changed();
+    void succeeded();
+    // A statement failed behind others that stay done: this text is still to do.
+    void restLeft(const QString &sql);
+    // Nobody can know whether the statement ran; the page can only be closed.
+    void lost();
+
+private:
+    QCoro::Task<void> perform(QString sql, QString database);
+    void noteRest(const QString &sql, const QList<StatementOutcome> &outcomes);
+
+    QPointer<DatabaseSession> m_session;
+    CancelToken m_cancel;
+    QString m_note;
+    bool m_running = false;
+};

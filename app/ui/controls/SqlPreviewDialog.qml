@@ -1,0 +1,185 @@
+import QtQuick
+import Korvel.Ui
+
+// The frame of every form that builds a statement: where it will run, the sections of the form, the
+// statement itself, which may be edited, and the button that runs it.
+AppPage {
+    id: root
+
+    property string subtitle
+    property string confirmText
+    // What the form has built. A new one replaces the preview; Undo brings a hand edit back.
+    property string statement
+    property bool showsPreview: true
+    property bool canConfirm: true
+    // True while the confirmed action runs.
+    property bool busy: false
+    property bool cancelling: false
+    property bool hasChanges: false
+    // What the user should know before the next press, and while a run waits.
+    property string note
+    property string waitingNote
+    default property alias sections: column.data
+
+    signal confirmed(string text)
+    // Escape, the back arrow and "Cancel" while something runs.
+    signal cancelWanted()
+
+    function confirm() {
+        if (canConfirm && !busy)
+            confirmed(preview.text());
+    }
+
+    // For a rest that is left to do: it is no edit of the user's.
+    function showStatement(text: string) {
+        if (preview.text() !== text)
+            preview.replaceText(text);
+    }
+
+    function requestClose() {
+        if (busy)
+            cancelWanted();
+        else if (hasUnsavedEntries)
+            DialogService.confirmDiscarding(() => finished(undefined));
+        else
+            finished(undefined);
+    }
+
+    hasUnsavedEntries: hasChanges
+    onStatementChanged: showStatement(statement)
+    Component.onCompleted: showStatement(statement)
+
+    SqlDocument { id: preview }
+
+    AppScrollView {
+        id: scroll
+
+        anchors.fill: parent
+        anchors.bottomMargin: bar.height
+        focus: true
+
+        FocusScope {
+            width: parent.width
+            implicitHeight: form.height + 2 * Theme.spaceXl
+            focus: true
+            // Fields of one line leave the key to the page; the preview keeps it for line breaks.
+            Keys.onPressed: event => {
+                if (event.key !== Qt.Key_Return && event.key !== Qt.Key_Enter)
+                    return;
+                if (editor.activeFocus && !(event.modifiers & Qt.ControlModifier))
+                    return;
+                event.accepted = true;
+                if (!event.isAutoRepeat)
+                    root.confirm();
+            }
+
+            Column {
+                id: form
+
+                anchors.horizontalCenter: parent.horizontalCenter
+                y: Theme.spaceXl
+                width: Math.min(700, parent.width - 2 * Theme.spaceXl)
+                spacing: Theme.spaceL
+
+                FormNote {
+                    width: parent.width
+                    text: root.subtitle
+                }
+
+                Column {
+                    id: column
+
+                    width: parent.width
+                    spacing: Theme.spaceM
+                    enabled: !root.busy
+                }
+
+                FormNote {
+                    visible: root.note !== ""
+                    width: parent.width
+                    text: root.note
+                    iconName: "warning"
+                    tone: Theme.amber
+                }
+
+                Column {
+                    visible: root.showsPreview
+                    width: parent.width
+                    spacing: Theme.spaceS
+
+                    AppText {
+                        text: "SQL Preview"
+                        weight: Font.Bold
+                        Accessible.role: Accessible.Heading
+                    }
+                    Rectangle {
+                        width: parent.width
+                        height: 200
+                        radius: Theme.radiusControl
+                        color: AppPalette.raisedSurface
+                        border.color: editor.activeFocus ? AppPalette.accent : AppPalette.border
+
+                        SqlTextEditor {
+                            id: editor
+
+                            anchors.fill: parent
+                            anchors.margins: 1
+                            document: preview
+                            readOnly: root.busy
+                        }
+                    }
+                }
+            }
+        }
+    }
+
+    Rectangle {
+        id: bar
+
+        anchors.bottom: parent.bottom
+        width: parent.width
+        height: buttons.height + 2 * Theme.spaceM + (waiting.visible ? waiting.height + Theme.spaceS : 0)
+        color: AppPalette.background
+
+        Rectangle {
+            width: parent.width
+            height: 1
+            color: AppPalette.border
+        }
+        FormNote {
+            id: waiting
+
+            visible: root.busy && root.waitingNote !== ""
+            anchors.horizontalCenter: parent.horizontalCenter
+            y: Theme.spaceM
+            width: form.width
+            text: root.waitingNote
+            iconName: "warning"
+            tone: Theme.amber
+        }
+        Row {
+            id: buttons
+
+            anchors.horizontalCenter: parent.horizontalCenter
+            anchors.bottom: parent.bottom
+            anchors.bottomMargin: Theme.spaceM
+            width: form.width
+            spacing: Theme.spaceM
+
+            AppButton {
+                width: (parent.width - parent.spacing) / 2
+                text: "Cancel"
+                enabled: !root.cancelling
+                onClicked: root.requestClose()
+            }
+            AppButton {
+                width: (parent.width - parent.spacing) / 2
+                text: root.confirmText
+                kind: AppButton.Filled
+                busy: root.busy
+                enabled: root.canConfirm && !root.busy
+                onClicked: root.confirm()
+            }
+        }
+    }
+}
