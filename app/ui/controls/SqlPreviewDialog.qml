@@ -47,6 +47,13 @@ AppPage {
 
     hasUnsavedEntries: hasChanges
     onStatementChanged: showStatement(statement)
+    // The form cannot hold the focus while it is disabled.
+    onBusyChanged: {
+        if (busy)
+            cancelButton.forceActiveFocus();
+        else
+            scroll.forceActiveFocus();
+    }
     Component.onCompleted: showStatement(statement)
 
     SqlDocument { id: preview }
@@ -167,6 +174,8 @@ AppPage {
             spacing: Theme.spaceM
 
             AppButton {
+                id: cancelButton
+
                 width: (parent.width - parent.spacing) / 2
                 text: "Cancel"
                 enabled: !root.cancelling
