@@ -90,6 +90,27 @@ function(korvel_room name)
     target_precompile_headers(${target} REUSE_FROM KorvelPrecompiled)
 endfunction()
 
+# korvel_plugin(<name> ROOM <room> SOURCES ... LIBRARIES ...)
+#
+# Makes the part of a room that needs a client library, for fromPlugin() in platform/plugin.h. It has
+# its own copy of what it uses of the room, so keep no state there that both should see.
+function(korvel_plugin name)
+    cmake_parse_arguments(PLUGIN "" "ROOM" "SOURCES;LIBRARIES" ${ARGN})
+    korvel_target_name(room_target ${PLUGIN_ROOM})
+    get_property(uses GLOBAL PROPERTY KORVEL_USES_${PLUGIN_ROOM})
+    korvel_check_includes(${PLUGIN_ROOM} "${PLUGIN_SOURCES}" "${uses}")
+    set(target korvel-${name})
+    add_library(${target} MODULE ${PLUGIN_SOURCES})
+    set_target_properties(${target} PROPERTIES PREFIX "" SUFFIX ".so" DEFINE_SYMBOL "" AUTOMOC OFF
+        LIBRARY_OUTPUT_DIRECTORY "${KORVEL_PLUGIN_FOLDER}")
+    target_link_libraries(${target} PRIVATE ${room_target} ${PLUGIN_LIBRARIES})
+    target_precompile_headers(${target} REUSE_FROM KorvelPrecompiled)
+    if(UNIX AND NOT APPLE)
+        target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL)
+    endif()
+    set_property(GLOBAL APPEND PROPERTY KORVEL_PLUGINS_${PLUGIN_ROOM} ${target})
+endfunction()
+
 # korvel_test(<name> SOURCES ... ROOMS ... [LIBRARIES ...] [VIRTUAL_DISPLAY] [KEYRING])
 #
 # One test program, run by CTest with a home folder of its own. VIRTUAL_DISPLAY runs it under Xvfb
@@ -130,6 +151,10 @@ function(korvel_link_rooms target)
     korvel_rooms_below(all_rooms ${ARGN})
     get_property(qml_rooms GLOBAL PROPERTY KORVEL_QML_ROOMS)
     foreach(room IN LISTS all_rooms)
+        get_property(plugins GLOBAL PROPERTY KORVEL_PLUGINS_${room})
+        if(plugins)
+            add_dependencies(${target} ${plugins})
+        endif()
         if(room IN_LIST qml_rooms)
             korvel_target_name(room_target ${room})
             korvel_module_name(module ${room})

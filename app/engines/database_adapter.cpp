@@ -1,11 +1,25 @@
 #include "engines/database_adapter.h"
 
 #include "engines/script_run.h"
+#include "platform/plugin.h"
 
 std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type)
 {
     const EngineRow &row = EngineType::fromText(type.toString()).row();
     return row.create ? row.create(row) : nullptr;
+}
+
+std::shared_ptr<EngineSession> sessionFromPlugin(const char *plugin, const EngineRow &row)
+{
+    try {
+        const auto make = fromPlugin<EngineSession *(const EngineRow &)>(plugin, "makeSession");
+        return std::shared_ptr<EngineSession>(make(row));
+    } catch (const std::runtime_error &error) {
+        throw EngineError(
+            EngineError::ConnectFailed,
+            QStringLiteral("The client library for %1 cannot be loaded: %2")
+                .arg(QString::fromLatin1(row.name), QString::fromLocal8Bit(error.what())));
+    }
 }
 
 bool EngineRules::prepare(EngineSession &, QStringView, const StatementInfo &) const

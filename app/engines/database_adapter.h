@@ -2,7 +2,7 @@
 
 #include "engines/batch_reader.h"
 #include "engines/engine_catalog.h"
-#include "engines/engine_catalogue.h"
+#include "engines/engine_type.h"
 #include "engines/session_thread.h"
 #include "sql/statement.h"
 
@@ -223,6 +223,10 @@ private:
     ServerLogin m_login; // of the last connect
     bool m_autoCommit = true;
 };
+
+// The session of an engine whose client library is loaded at the first use. Its plugin exports
+// `EngineSession *makeSession(const EngineRow &row)`.
+std::shared_ptr<EngineSession> sessionFromPlugin(const char *plugin, const EngineRow &row);
 
 // A disconnected adapter; none for an engine without sessions.
 std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type);

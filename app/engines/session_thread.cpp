@@ -47,28 +47,49 @@ class SessionWorker : public QObject
     Q_OBJECT
 
 public:
-    explicit SessionWorker(std::shared_ptr<EngineSession> session)
-        : m_session(std::move(session))
+    explicit SessionWorker(SessionThread::SessionFactory factory)
+        : m_factory(std::move(factory))
     { }
 
-    const std::shared_ptr<EngineSession> &session() const { return m_session; }
+    // The next two are called on the UI thread.
+
+    void beginStep()
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_session)
+            m_session->beginStep();
+    }
+
+    // True when nobody should wait for the end of what runs.
+    bool interrupt(const EngineError &reason)
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_session)
+            return EngineSession::interrupt(m_session, reason);
+        m_interruption = reason;
+        return true;
+    }
 
     void perform(const std::shared_ptr<SessionStep> &step)
     {
         std::exception_ptr error;
         try {
+            if (!m_session)
+                makeSession();
             openLink(*step);
             if (step->work)
                 step->work(*m_session);
         } catch (...) {
             error = std::current_exception();
         }
-        Q_EMIT ended(step, error, m_session->hasState() ? m_session->state() : step->lastState);
+        const bool hasState = m_session && m_session->hasState();
+        Q_EMIT ended(step, error, hasState ? m_session->state() : step->lastState);
     }
 
     void close()
     {
-        m_session->close();
+        if (m_session)
+            m_session->close();
         thread()->quit();
     }
 
@@ -77,6 +98,15 @@ Q_SIGNALS:
                const SessionState &state);
 
 private:
+    void makeSession()
+    {
+        std::shared_ptr<EngineSession> session = m_factory();
+        const std::lock_guard lock(m_mutex);
+        if (m_interruption)
+            throw EngineError(*m_interruption);
+        m_session = std::move(session);
+    }
+
     void openLink(const SessionStep &step)
     {
         const QString wanted = step.options.database.value_or(QString());
@@ -93,7 +123,10 @@ private:
     }
 
     const LooseThreads::Place m_place; // left when the session is closed
-    const std::shared_ptr<EngineSession> m_session;
+    const SessionThread::SessionFactory m_factory;
+    std::mutex m_mutex; // guards the two below against the UI thread
+    std::shared_ptr<EngineSession> m_session; // none until the first step has loaded its library
+    std::optional<EngineError> m_interruption; // that came before it
 };
 
 SessionThread::SessionThread(SessionFactory factory, QObject *parent)
@@ -184,7 +217,7 @@ void SessionThread::startNext()
     if (m_running || m_waiting.empty())
         return;
     if (!m_worker) {
-        m_worker = new SessionWorker(m_factory());
+        m_worker = new SessionWorker(m_factory);
         auto *thread = new QThread;
         thread->setObjectName(QStringLiteral("session"));
         m_worker->moveToThread(thread);
@@ -197,7 +230,7 @@ void SessionThread::startNext()
     m_waiting.pop_front();
     m_running->login = *m_login;
     m_running->lastState = m_state;
-    m_worker->session()->beginStep();
+    m_worker->beginStep();
     if (m_running->options.timeout.count() > 0)
         m_timeout.start(m_running->options.timeout);
     QMetaObject::invokeMethod(m_worker,
@@ -238,7 +271,7 @@ void SessionThread::interrupt(const std::shared_ptr<SessionStep> &step, const En
             finish(step, reason);
         return;
     }
-    if (EngineSession::interrupt(m_worker->session(), reason)) {
+    if (m_worker->interrupt(reason)) {
         // A connect can hang for long, and nobody needs its end: its thread is left alone with it.
         letWorkerGo();
         endRunning(std::make_exception_ptr(reason));
@@ -270,7 +303,7 @@ void SessionThread::shutDown()
     if (!m_worker)
         return;
     EngineError closed(EngineError::Cancelled, QStringLiteral("The connection was closed."));
-    EngineSession::interrupt(m_worker->session(), closed);
+    m_worker->interrupt(closed);
     if (m_running) {
         closed.mayHaveRun = true;
         finish(std::exchange(m_running, {}), closed);

@@ -30,6 +30,7 @@ class SessionThread : public QObject
 public:
     using SessionFactory = std::function<std::shared_ptr<EngineSession>()>;
 
+    // The factory is called on the session's thread, as part of the first step.
     explicit SessionThread(SessionFactory factory, QObject *parent = nullptr);
     // Ends a running statement and closes the session, both without waiting.
     ~SessionThread() override;

@@ -1,6 +1,6 @@
 #include "ui/engine_badge.h"
 
-#include "engines/engine_catalogue.h"
+#include "engines/engine_type.h"
 
 #include <QImageReader>
 #include <QPainter>

@@ -1,7 +1,6 @@
 #include "engines/mysql/mysql_adapter.h"
 
 #include "engines/mysql/mysql_catalog.h"
-#include "engines/mysql/mysql_session.h"
 #include "engines/named_source.h"
 #include "sql/literals.h"
 
@@ -59,6 +58,6 @@ public:
 
 MySqlAdapter::MySqlAdapter(const EngineRow &row)
     : DatabaseAdapter(
-        row, [] { return std::make_shared<MySqlSession>(); }, std::make_shared<MySqlRules>(),
+        row, [&row] { return sessionFromPlugin("mysql", row); }, std::make_shared<MySqlRules>(),
         mySqlCatalog())
 { }

@@ -1,6 +1,7 @@
 #include "engines/mysql/mysql_session.h"
 
 #include "engines/authority_file.h"
+#include "engines/engine_type.h"
 #include "engines/table_readings.h"
 #include "sql/lexer.h"
 #include "sql/names.h"
@@ -665,4 +666,9 @@ void MySqlSession::readResults(const Statement &statement, ResultSink &sink)
     } while (next == 0);
     if (next > 0)
         throw lastError();
+}
+
+extern "C" Q_DECL_EXPORT EngineSession *makeSession(const EngineRow &)
+{
+    return new MySqlSession;
 }

@@ -1,7 +1,6 @@
 #include "engines/postgres/postgres_adapter.h"
 
 #include "engines/postgres/postgres_catalog.h"
-#include "engines/postgres/postgres_session.h"
 #include "sql/codereader.h"
 #include "sql/literals.h"
 
@@ -195,6 +194,6 @@ private:
 
 PostgresAdapter::PostgresAdapter(const EngineRow &row)
     : DatabaseAdapter(
-        row, [&row] { return std::make_shared<PostgresSession>(row.keepsSubqueryOrder); },
+        row, [&row] { return sessionFromPlugin("postgres", row); },
         std::make_shared<PostgresRules>(row), postgresCatalog())
 { }

@@ -1,6 +1,7 @@
 #include "engines/postgres/postgres_session.h"
 
 #include "engines/authority_file.h"
+#include "engines/engine_type.h"
 #include "engines/table_readings.h"
 #include "sql/lexer.h"
 #include "sql/statement.h"
@@ -652,4 +653,9 @@ void PostgresSession::takeResult(Reading &reading, PGresult *result)
         if (!reading.error)
             reading.error = errorOf(result);
     }
+}
+
+extern "C" Q_DECL_EXPORT EngineSession *makeSession(const EngineRow &row)
+{
+    return new PostgresSession(row.keepsSubqueryOrder);
 }

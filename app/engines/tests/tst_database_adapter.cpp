@@ -78,6 +78,7 @@ private Q_SLOTS:
     void gives_its_locks_back();
     void survives_bad_input_data() { engines({postgres, mariadb, sqlite}); }
     void survives_bad_input();
+    void names_the_client_library_that_is_missing();
     void answers_a_cancelled_connect_at_once_data() { engines({postgres, mariadb}); }
     void answers_a_cancelled_connect_at_once();
     void goes_on_in_a_created_database_data() { engines({postgres, mariadb}); }
@@ -523,6 +524,21 @@ void DatabaseAdapterTest::survives_bad_input()
     QVERIFY(!adapter->isSameConnection(server.login()));
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
     QCOMPARE(rowsOf(awaited(adapter->runIn({}, QStringLiteral("SELECT 1")))), notConnected);
+}
+
+void DatabaseAdapterTest::names_the_client_library_that_is_missing()
+{
+    const EngineRow &row = EngineType(EngineType::PostgreSql).row();
+    SessionThread session([&row] { return sessionFromPlugin("missing", row); });
+    try {
+        awaited(session.connectTo({}, {}));
+        QFAIL("connected");
+    } catch (const EngineError &error) {
+        QCOMPARE(error.kind, EngineError::ConnectFailed);
+        QVERIFY2(error.message.startsWith("The client library for PostgreSQL cannot be loaded: "
+                                          "korvel-missing.so"),
+                 qPrintable(error.message));
+    }
 }
 
 void DatabaseAdapterTest::answers_a_cancelled_connect_at_once()

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engines/engine_catalogue.h"
+#include "engines/engine_type.h"
 #include "store/profiles/route_settings.h"
 
 // One database connection as the form edits it and connectProfile() opens it. For SQLite the

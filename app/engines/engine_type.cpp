@@ -1,4 +1,4 @@
-#include "engines/engine_catalogue.h"
+#include "engines/engine_type.h"
 
 #include "engines/mysql/mysql_adapter.h"
 #include "engines/postgres/postgres_adapter.h"
