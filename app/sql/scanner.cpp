@@ -59,8 +59,10 @@ template <class Unit> auto SqlScanner<Unit>::next(Text text, bool last, SqlToken
     const qsizetype size = text.size();
     while (m_open == Open::Nothing) {
         if (m_skips && m_begun && !m_rules.readsWords()) {
-            while (m_position < size && !(isAscii(text[m_position]) && m_matters[text[m_position]]))
-                ++m_position;
+            qsizetype position = m_position; // a local one lives in a register
+            while (position < size && !(isAscii(text[position]) && m_matters[text[position]]))
+                ++position;
+            m_position = position;
         } else {
             m_floor = m_position;
         }
@@ -136,13 +138,15 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
         return true;
     }
     const Unit unit = text[m_position];
-    const std::optional<bool> isAtEnd = isAtDelimiter(text, last);
-    if (!isAtEnd)
-        return false;
-    if (*isAtEnd) {
-        m_isDelimiter = true;
-        become(Open::Whole, TokenKind::Mark, m_delimiter.size());
-        return true;
+    if (unit == m_delimiterStart) {
+        const std::optional<bool> isAtEnd = isAtDelimiter(text, last);
+        if (!isAtEnd)
+            return false;
+        if (*isAtEnd) {
+            m_isDelimiter = true;
+            become(Open::Whole, TokenKind::Mark, m_delimiter.size());
+            return true;
+        }
     }
     if (isBlank(unit)) {
         become(Open::Space, TokenKind::Space, 0);
@@ -203,7 +207,7 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
 template <class Unit>
 std::optional<bool> SqlScanner<Unit>::isAtDelimiter(Text text, bool last) const
 {
-    if (m_delimiter.empty() || m_executable || text[m_position] != m_delimiter.front())
+    if (m_delimiter.empty() || m_executable)
         return false;
     const qsizetype length = m_delimiter.size();
     if (!has(text, length + 1, last))
@@ -400,6 +404,8 @@ template <class Unit> bool SqlScanner<Unit>::finishWord(Text text, bool last)
 {
     const qsizetype size = text.size();
     for (; m_position < size && isWordUnit(text[m_position]); ++m_position) {
+        if (text[m_position] != m_delimiterStart)
+            continue;
         if (const std::optional<bool> isAtEnd = isAtDelimiter(text, last); isAtEnd != false)
             return isAtEnd.has_value();
     }
@@ -425,8 +431,10 @@ template <class Unit> bool SqlScanner<Unit>::finishNumber(Text text, bool last)
     const qsizetype size = text.size();
     for (; m_position < size; ++m_position) {
         const Unit unit = text[m_position];
-        if (const std::optional<bool> isAtEnd = isAtDelimiter(text, last); isAtEnd != false)
-            return isAtEnd.has_value();
+        if (unit == m_delimiterStart) {
+            if (const std::optional<bool> isAtEnd = isAtDelimiter(text, last); isAtEnd != false)
+                return isAtEnd.has_value();
+        }
         if (isWordUnit(unit))
             continue;
         if (unit != '.' && unit != '-' && unit != '+')
@@ -465,8 +473,10 @@ template <class Unit> bool SqlScanner<Unit>::finishEscapes(Text text, bool last)
 {
     const qsizetype size = text.size();
     for (;;) {
-        while (m_position < size && text[m_position] != m_quote && text[m_position] != '\\')
-            ++m_position;
+        qsizetype position = m_position;
+        while (position < size && text[position] != '\\' && text[position] != m_quote)
+            ++position;
+        m_position = position;
         if (m_position == size)
             return last;
         if (!has(text, 2, last))
@@ -588,6 +598,7 @@ template <class Unit> void SqlScanner<Unit>::setDelimiter(const std::basic_strin
 {
     const bool isPlain = delimiter.size() == 1 && delimiter.front() == ';';
     m_delimiter = isPlain ? std::basic_string<Unit>() : delimiter;
+    m_delimiterStart = isPlain ? Unit(0) : delimiter.front();
     m_rules.setDelimited(!isPlain);
     if (isAscii(delimiter.front()))
         m_matters[delimiter.front()] = true;

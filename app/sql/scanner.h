@@ -102,6 +102,7 @@ private:
     std::array<bool, 128> m_matters = {}; // marks at which a skipping scan stops
     PieceRules m_rules;
     std::basic_string<Unit> m_delimiter; // one that a DELIMITER line named
+    Unit m_delimiterStart = 0; // its first unit
 
     qsizetype m_position = 0; // everything before is read
     qsizetype m_start = 0; // of the open token
