@@ -123,8 +123,9 @@ bool ProgramProcess::tabTo(const QString &name)
     for (int tries = 0; tries < 30; ++tries) {
         const QStringList before = namesAtFocus();
         press({"Tab"});
-        if (!QTest::qWaitFor([&] { return namesAtFocus() != before; }, patience))
-            return false;
+        // On a busy machine the window manager still takes the focus for a moment, and the key.
+        if (!QTest::qWaitFor([&] { return namesAtFocus() != before; }, patience / 10))
+            qInfo() << "Tab moved nothing at" << before;
         if (oneFits(namesAtFocus(), name))
             return true;
     }

@@ -25,7 +25,7 @@ AppPage {
     }
 
     title: formState.isNew ? "New " + formState.protocol + " Connection" : "Edit Storage Connection"
-    closesOnEscape: !formState.isChanged
+    hasUnsavedEntries: formState.isChanged
     actions: [
         AppButton {
             text: "Save"
