@@ -105,7 +105,7 @@ FocusScope {
             reuseItems: true
             model: root.explorer.rows
             Accessible.role: Accessible.Tree
-            Accessible.name: "Schema"
+            Accessible.name: "Schema tree"
             onCurrentIndexChanged: if (!following) root.explorer.select(currentIndex)
             onActivated: index => root.explorer.activate(index)
             Component.onCompleted: follow()

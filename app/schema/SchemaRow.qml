@@ -24,13 +24,16 @@ Item {
 
     readonly property bool current: ListView.isCurrentItem
     // Thousands of rows would make as many buttons: only these have theirs.
-    readonly property bool inHand: current || mouse.containsMouse
+    readonly property bool inHand: current || hover.hovered
 
     signal pressed()
     signal selectAllWanted()
     signal menuWanted(Item place)
 
     height: 28
+    // A screen reader would go on reading what the view keeps for later.
+    ListView.onPooled: visible = false
+    ListView.onReused: visible = true
     Accessible.role: Accessible.TreeItem
     Accessible.name: isLoading ? "Loading" : text
     Accessible.description: description
@@ -38,20 +41,19 @@ Item {
     Accessible.selected: current
     Accessible.onPressAction: pressed()
 
+    HoverHandler { id: hover }
+
     Rectangle {
         anchors { fill: parent; leftMargin: Theme.spaceS; rightMargin: Theme.spaceS }
         radius: Theme.radiusChip
         color: root.current ? AppPalette.selectedTint
-            : mouse.containsMouse ? AppPalette.hoverTint : "transparent"
+            : hover.hovered ? AppPalette.hoverTint : "transparent"
         border.width: root.activeFocus ? 1 : 0
         border.color: AppPalette.accent
     }
 
     MouseArea {
-        id: mouse
-
         anchors.fill: parent
-        hoverEnabled: true
         acceptedButtons: Qt.LeftButton | Qt.RightButton
         onClicked: event => {
             if (event.button === Qt.RightButton)
@@ -85,7 +87,7 @@ Item {
                 : root.current ? AppPalette.accent : AppPalette.secondaryText
         }
     }
-    AppText {
+    HintedText {
         id: label
 
         anchors {
@@ -110,6 +112,9 @@ Item {
     Row {
         id: ends
 
+        readonly property real room: root.width - label.x - label.implicitWidth - 2 * Theme.spaceL
+            - (root.isPrimaryKey ? 28 : 0) - (root.isForeignKey ? 28 : 0)
+
         anchors { right: parent.right; rightMargin: Theme.spaceL; verticalCenter: parent.verticalCenter }
         spacing: Theme.spaceXs
 
@@ -123,21 +128,21 @@ Item {
             text: "FK"
             tone: "#448AFF"
         }
-        AppText {
+        HintedText {
             anchors.verticalCenter: parent.verticalCenter
             visible: text !== "" && !buttons.active
-            // A long type leaves half of the row to the name.
-            width: Math.min(implicitWidth, root.width * 0.4)
+            // A long type leaves the row to the name, and keeps enough to be known by.
+            width: Math.min(implicitWidth, Math.max(64, ends.room))
             text: root.detail
             size: Theme.fontCaption
             secondary: true
-            Accessible.ignored: true
         }
         Loader {
             id: buttons
 
             anchors.verticalCenter: parent.verticalCenter
-            active: root.inHand && (root.canSelectAll || root.hasMenu || root.hasFailed)
+            visible: active
+            active: root.hasFailed || root.inHand && (root.canSelectAll || root.hasMenu)
             sourceComponent: Row {
                 SmallButton {
                     visible: root.hasFailed
@@ -159,11 +164,6 @@ Item {
                 }
             }
         }
-    }
-
-    HoverTip {
-        text: root.text
-        wanted: mouse.containsMouse && label.truncated
     }
 
     // The tree keeps the focus: its keys do the same.
@@ -191,8 +191,7 @@ Item {
             anchors.centerIn: parent
             size: 9
             weight: Font.DemiBold
-            color: badge.tone
-            Accessible.ignored: true
+            color: AppPalette.isDark ? badge.tone : Qt.darker(badge.tone, 1.9)
         }
     }
 }

@@ -213,6 +213,7 @@ void SchemaExplorerState::stepIn()
     const SchemaRow *current = row(m_currentRow);
     if (!current || !current->canOpen)
         return;
+    m_typing = QDeadlineTimer();
     if (!current->isOpen)
         setOpen(NodeKey(current->key), true);
     else if (const SchemaRow *next = row(m_currentRow + 1); next && next->depth > current->depth)
@@ -224,6 +225,7 @@ void SchemaExplorerState::stepOut()
     const SchemaRow *current = row(m_currentRow);
     if (!current)
         return;
+    m_typing = QDeadlineTimer();
     if (current->isOpen) {
         setOpen(NodeKey(current->key), false);
         return;
@@ -247,7 +249,7 @@ void SchemaExplorerState::typeAhead(const QString &letter)
         const int index = (first + i) % count;
         const SchemaRow &row = m_rows.rows()[index];
         if (row.type == SchemaRow::Node && row.text.startsWith(m_typed, Qt::CaseInsensitive)) {
-            select(index);
+            moveTo(index);
             return;
         }
     }
@@ -328,6 +330,7 @@ void SchemaExplorerState::setSearch(const QString &search)
 {
     if (m_search == search)
         return;
+    m_typing = QDeadlineTimer();
     const bool wasSearching = isSearching();
     m_search = search;
     if (wasSearching && !isSearching()) {
@@ -349,6 +352,12 @@ void SchemaExplorerState::showSelected()
 }
 
 void SchemaExplorerState::select(int index)
+{
+    m_typing = QDeadlineTimer(); // what is typed next begins anew
+    moveTo(index);
+}
+
+void SchemaExplorerState::moveTo(int index)
 {
     const SchemaRow *row = this->row(index);
     if (!row || index == m_currentRow)

@@ -58,6 +58,7 @@ Q_SIGNALS:
 private:
     bool isSearching() const { return !m_search.trimmed().isEmpty(); }
     const SchemaRow *row(int index) const;
+    void moveTo(int index);
     void setOpen(const NodeKey &node, bool open);
     bool needsList(const NodeKey &node) const;
     QList<NodeKey> listsWithin(const NodeKey &node) const;

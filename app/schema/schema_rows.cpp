@@ -164,7 +164,7 @@ private:
         QString title = pluralOf(key.objects);
         title[0] = title[0].toUpper();
         SchemaRow row{.key = key, .depth = depth, .text = title, .canOpen = true};
-        if (list.entries)
+        if (!shown.isEmpty())
             row.detail = QString::number(shown.size());
         row.isOpen = isOpen(key, filter == Matches || m_sight.open.contains(key));
         const bool opens = row.isOpen;

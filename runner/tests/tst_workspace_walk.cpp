@@ -1,27 +1,13 @@
-#include "platform/desktop/keychain_secret_store.h"
+#include "place.h"
 #include "program_process.h"
-#include "store/store_holders.h"
-#include "testing/mariadb_server.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
-#include "testing/standins.h"
 
-#include <QDir>
 #include <QGuiApplication>
 #include <QStandardPaths>
 #include <QTest>
 
-// A server or file with a saved profile, and a second client that sees what is really stored.
-struct Place
+// What the statements of this walk look like on one server.
+struct Shop : Place
 {
-    QString address() const
-    {
-        return profile.engine.isFile() ? profile.database
-                                       : QString("%1:%2").arg(profile.host).arg(profile.port);
-    }
-
-    ConnectionSettings profile;
-    std::function<QString(const QString &sql)> witness;
     QString slowDelete; // takes a minute
     QString running; // lists the statements that run, but for this one
     QString typingError; // what the server says to FORM in place of FROM
@@ -39,13 +25,13 @@ private Q_SLOTS:
     void keepsSessionsSideBySide();
 
 private:
-    static void runScript(ProgramProcess &program, const Place &place);
-    static void mistype(ProgramProcess &program, const Place &place);
-    static void cancelDelete(ProgramProcess &program, const Place &place);
-    static void endTransactions(ProgramProcess &program, const Place &place);
-    static void loadFromHistory(ProgramProcess &program, const Place &place);
+    static void runScript(ProgramProcess &program, const Shop &place);
+    static void mistype(ProgramProcess &program, const Shop &place);
+    static void cancelDelete(ProgramProcess &program, const Shop &place);
+    static void endTransactions(ProgramProcess &program, const Shop &place);
+    static void loadFromHistory(ProgramProcess &program, const Shop &place);
 
-    QMap<QString, Place> m_places;
+    QMap<QString, Shop> m_places;
 };
 
 // Steps check for themselves; a failed one ends the walk.
@@ -63,28 +49,16 @@ static QString formattedUpdate(int amount)
     return QString("UPDATE account\nSET balance = balance - %1").arg(amount);
 }
 
-static QString formattedScript(const Place &place)
+static QString formattedScript(const Shop &place)
 {
     return QString("UPDATE item\nSET price = price + 1\nWHERE id = 1;\n"
                    "-- first; then read %1\nselect * from item order by id;")
         .arg(place.profile.name);
 }
 
-template <typename Server> static Place placeOn(Server &server, const char *engine)
+static Shop postgres()
 {
-    Place place;
-    place.profile = newDatabaseOn<ConnectionSettings>(server);
-    place.profile.name = QString("%1 shop").arg(engine);
-    place.profile.engine = EngineType::fromText(engine);
-    place.witness = [&server, database = place.profile.database](const QString &sql) {
-        return server.query(sql, database).trimmed();
-    };
-    return place;
-}
-
-static Place postgres()
-{
-    Place place = placeOn(PostgresServer::instance(), "PostgreSQL");
+    Shop place{placeOn(PostgresServer::instance(), "PostgreSQL")};
     place.slowDelete = "DELETE FROM item WHERE pg_sleep(20) IS NOT NULL";
     place.running = "SELECT count(*) FROM pg_stat_activity WHERE query LIKE 'DELETE%' "
                     "AND state <> 'idle'";
@@ -92,9 +66,9 @@ static Place postgres()
     return place;
 }
 
-static Place mariaDb()
+static Shop mariaDb()
 {
-    Place place = placeOn(MariaDbServer::instance(), "MariaDB");
+    Shop place{placeOn(MariaDbServer::instance(), "MariaDB")};
     place.slowDelete = "DELETE FROM item WHERE sleep(20) = 0";
     place.running = "SELECT count(*) FROM information_schema.processlist "
                     "WHERE info LIKE 'DELETE%'";
@@ -104,19 +78,9 @@ static Place mariaDb()
     return place;
 }
 
-static Place sqliteFile()
+static Shop sqliteFile()
 {
-    Place place;
-    place.profile.name = "SQLite shop";
-    place.profile.engine = EngineType::Sqlite;
-    place.profile.database = QDir::home().filePath("shop.db");
-    place.witness = [file = place.profile.database](const QString &sql) {
-        QProcess client;
-        client.start("sqlite3", {"-bail", "-cmd", ".timeout 0", file, sql});
-        client.waitForFinished();
-        return QString::fromUtf8(client.readAllStandardOutput() + client.readAllStandardError())
-            .trimmed();
-    };
+    Shop place{placeInFile()};
     place.slowDelete = "DELETE FROM item WHERE (WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL "
                        "SELECT i + 1 FROM n WHERE i < 1000000000) SELECT count(*) FROM n) > id";
     place.running = "BEGIN IMMEDIATE; ROLLBACK; SELECT 0"; // only one may write at a time
@@ -127,14 +91,10 @@ static Place sqliteFile()
 void TestWorkspaceWalk::initTestCase()
 {
     m_places = {{"PostgreSQL", postgres()}, {"MariaDB", mariaDb()}, {"SQLite", sqliteFile()}};
-    KeychainSecretStore secrets;
-    StandInPreferences preferences;
-    StoreHolders store(LocalStore::standardFolder(), &secrets, preferences);
-    QCoro::waitFor(store.vault.refresh());
     QStringList mails;
     for (int id = 1; id <= 200; ++id)
         mails += QString("(%1, 'mail %1')").arg(id);
-    for (const Place &place : std::as_const(m_places)) {
+    for (const Shop &place : std::as_const(m_places)) {
         place.witness("CREATE TABLE item (id INT PRIMARY KEY, name VARCHAR(20), price INT);"
                       "INSERT INTO item VALUES (1, 'pen', 2), (2, 'ink', 7), (3, 'paper', 4);"
                       "CREATE TABLE account (id INT PRIMARY KEY, balance INT);"
@@ -142,7 +102,7 @@ void TestWorkspaceWalk::initTestCase()
                       "CREATE TABLE mail (id INT PRIMARY KEY, subject VARCHAR(20));"
                       "INSERT INTO mail VALUES "
                       + mails.join(","));
-        QVERIFY(store.connections.saveConnection({place.profile}).result.isOk());
+        QVERIFY(saveProfile(place.profile));
     }
 }
 
@@ -156,7 +116,7 @@ void TestWorkspaceWalk::runsStatementsAndKeepsThem_data()
 void TestWorkspaceWalk::runsStatementsAndKeepsThem()
 {
     QFETCH(QString, engine);
-    const Place place = m_places[engine];
+    const Shop place = m_places[engine];
     const QString lastWords("-- to do\n\tselect 1  ");
     {
         ProgramProcess program(KORVEL_PROGRAM);
@@ -197,7 +157,7 @@ void TestWorkspaceWalk::runsStatementsAndKeepsThem()
     QCOMPARE(place.witness("SELECT balance FROM account"), "400");
 }
 
-void TestWorkspaceWalk::runScript(ProgramProcess &program, const Place &place)
+void TestWorkspaceWalk::runScript(ProgramProcess &program, const Shop &place)
 {
     const QString script = QString("update item set price = price + 1 where id = 1;\n"
                                    "-- first; then read %1\n"
@@ -219,7 +179,7 @@ void TestWorkspaceWalk::runScript(ProgramProcess &program, const Place &place)
     QVERIFY(program.holds(editor, script));
 }
 
-void TestWorkspaceWalk::mistype(ProgramProcess &program, const Place &place)
+void TestWorkspaceWalk::mistype(ProgramProcess &program, const Shop &place)
 {
     program.press({"ctrl+a"});
     program.type("-- all\n-- of it\nSELECT * FORM item");
@@ -227,7 +187,7 @@ void TestWorkspaceWalk::mistype(ProgramProcess &program, const Place &place)
     QVERIFY(program.holds("SQL Error", place.typingError + "\nLine 3, column 10"));
 }
 
-void TestWorkspaceWalk::cancelDelete(ProgramProcess &program, const Place &place)
+void TestWorkspaceWalk::cancelDelete(ProgramProcess &program, const Shop &place)
 {
     QVERIFY(program.focuses(editor));
     program.press({"ctrl+a"});
@@ -240,7 +200,7 @@ void TestWorkspaceWalk::cancelDelete(ProgramProcess &program, const Place &place
     QCOMPARE(place.witness("SELECT count(*) FROM item"), "3");
 }
 
-void TestWorkspaceWalk::endTransactions(ProgramProcess &program, const Place &place)
+void TestWorkspaceWalk::endTransactions(ProgramProcess &program, const Shop &place)
 {
     const QString balance("SELECT balance FROM account");
     QVERIFY(program.click("Auto Commit"));
@@ -267,7 +227,7 @@ void TestWorkspaceWalk::endTransactions(ProgramProcess &program, const Place &pl
     QCOMPARE(place.witness(balance), "400"); // and once more when the walk ends
 }
 
-void TestWorkspaceWalk::loadFromHistory(ProgramProcess &program, const Place &place)
+void TestWorkspaceWalk::loadFromHistory(ProgramProcess &program, const Shop &place)
 {
     QVERIFY(program.click("History"));
     QVERIFY(program.focuses("Search queries..."));
@@ -304,7 +264,7 @@ void TestWorkspaceWalk::keepsSessionsSideBySide()
         QStringList rows; // of its result, as far as they are in sight
     };
     QList<Tab> tabs;
-    for (const Place &place : std::as_const(m_places)) {
+    for (const Shop &place : std::as_const(m_places)) {
         Tab tab{place.profile.name,
                 QString("SELECT *\nFROM mail\nWHERE id < %1").arg(200 - tabs.size()),
                 {}};
@@ -346,7 +306,7 @@ void TestWorkspaceWalk::keepsSessionsSideBySide()
     QTRY_VERIFY(program.placeOf(tabs[0].name).x() > program.placeOf(tabs[2].name).x());
 
     // What runs in one never holds up the others, and ends with its tab.
-    const Place &busy = m_places.last();
+    const Shop &busy = m_places.last();
     QVERIFY(isAsLeft(tabs[2]));
     program.press({"ctrl+a"});
     program.type(busy.slowDelete);

@@ -133,20 +133,20 @@ void TestSchemaTree::shows_what_every_step_leaves()
     inFile(profile.database, "DROP VIEW late; DROP TABLE gone");
     explorer.refreshAll();
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Schema tree refreshed");
-    SHOWS(explorer, "-shop.db\n -Tables 2\n  +bill\n  +item 2 <\n +Views 0");
+    SHOWS(explorer, "-shop.db\n -Tables 2\n  +bill\n  +item 2 <\n +Views");
 
     // A run of the editor refreshes the tree by itself.
     run(*m_workspace.editors.editorOf(session), "CREATE TABLE added (a INT)");
-    SHOWS(explorer, "-shop.db\n -Tables 3\n  +added\n  +bill\n  +item 2 <\n +Views 0");
+    SHOWS(explorer, "-shop.db\n -Tables 3\n  +added\n  +bill\n  +item 2 <\n +Views");
 
     session->close();
     click(explorer, "bill");
     SHOWS(explorer,
-          "-shop.db\n -Tables 3\n  +added\n  -bill <\n   .Not connected\n  +item 2\n +Views 0");
+          "-shop.db\n -Tables 3\n  +added\n  -bill <\n   .Not connected\n  +item 2\n +Views");
     awaited(session->connectToDatabase());
     SHOWS(explorer,
           "-shop.db\n -Tables 3\n  +added\n  -bill 2 <\n    item INT FK\n    price INT\n"
-          "  +item 2\n +Views 0");
+          "  +item 2\n +Views");
 }
 
 void TestSchemaTree::searches_what_was_read()
@@ -260,12 +260,16 @@ void TestSchemaTree::asks_little()
     QCOMPARE(asked(), 0);
     for (const char *group : {"Tables", "Views", "Sequences", "Routines"}) {
         click(explorer, group);
-        QTRY_VERIFY(!explorer.rows()->rows()[rowOf(explorer, group)].detail.isEmpty());
+        const int row = rowOf(explorer, group);
+        QTRY_VERIFY(explorer.rows()->rows().value(row + 1).depth == 3); // a table, or "No views"
         QCOMPARE(asked(), 1);
     }
     click(explorer, "t7");
     QTRY_VERIFY(rowOf(explorer, "a") > 0);
     QCOMPARE(asked(), 1);
+    explorer.setSearch("T7");
+    SHOWS(explorer, QString("-%1 1\n -public\n  -Tables 1\n   +t7 1 <").arg(databases[0]).toUtf8());
+    QCOMPARE(asked(), 0);
     m_workspace.sessions.sessions.closeAll();
 
     profile.allDatabases = true;

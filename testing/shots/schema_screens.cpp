@@ -1,0 +1,170 @@
+#include "shot.h"
+
+#include "testing/mariadb_server.h"
+#include "testing/new_database.h"
+#include "testing/postgres_server.h"
+#include "testing/sessions_fixture.h"
+#include "ui/module_file.h"
+
+static const char shop[] = R"(
+    CREATE TABLE customers (id bigserial PRIMARY KEY, name varchar(80) NOT NULL, city text);
+    CREATE TABLE orders (id bigserial PRIMARY KEY, placed_at timestamptz, total numeric(12,2),
+        customer_id bigint REFERENCES customers);
+    CREATE TABLE order_items (order_id bigint REFERENCES orders, position int,
+        product_id bigint, amount int, PRIMARY KEY (order_id, position));
+    CREATE TABLE products (id bigserial PRIMARY KEY, name text, price numeric(12,2));
+    CREATE VIEW revenue_by_customer AS SELECT customer_id, sum(total) FROM orders GROUP BY 1;
+    CREATE SCHEMA audit; CREATE SCHEMA reporting;
+)";
+
+static SchemaExplorerState &open(ShotStage &stage, ConnectionSettings profile, bool all = false)
+{
+    profile.allDatabases = all;
+    DatabaseSession *session = openSession(stage.program.store, stage.program.sessions, profile);
+    stage.showPage(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
+    stage.wait(100);
+    return *stage.program.schemaExplorers.explorerOf(session);
+}
+
+// Opens the last node of that name, and waits for what is in it.
+static void click(ShotStage &stage, SchemaExplorerState &explorer, const char *text)
+{
+    const auto row = [&] {
+        const QList<SchemaRow> &rows = explorer.rows()->rows();
+        const auto found = std::find_if(rows.crbegin(), rows.crend(), [text](const SchemaRow &row) {
+            return row.text == QLatin1String(text);
+        });
+        return int(rows.crend() - found) - 1;
+    };
+    explorer.activate(row());
+    const auto hasContent = [&] {
+        const QList<SchemaRow> &rows = explorer.rows()->rows();
+        const int place = row();
+        return place + 1 < rows.size() && rows[place + 1].depth > rows[place].depth;
+    };
+    for (int tries = 0; tries < 100 && !hasContent(); ++tries)
+        stage.wait(30);
+}
+
+// All pictures of one run share the server.
+static void createDatabase(const char *name)
+{
+    PostgresServer &server = PostgresServer::instance();
+    const QString database = QString::fromLatin1(name);
+    server.query(QStringLiteral("DROP DATABASE IF EXISTS %1 WITH (FORCE)").arg(database));
+    server.query(QStringLiteral("CREATE DATABASE %1").arg(database));
+}
+
+static ConnectionSettings profileOn(const char *database)
+{
+    createDatabase(database);
+    const PostgresServer &server = PostgresServer::instance();
+    ConnectionSettings profile;
+    profile.name = QStringLiteral("Orders");
+    profile.host = QStringLiteral("127.0.0.1");
+    profile.port = server.port();
+    profile.username = server.user();
+    profile.password = server.password();
+    profile.database = QString::fromLatin1(database);
+    return profile;
+}
+
+static ConnectionSettings shopOnPostgres()
+{
+    const ConnectionSettings profile = profileOn("orders");
+    PostgresServer::instance().query(QString::fromLatin1(shop), profile.database);
+    return profile;
+}
+
+static SchemaExplorerState &openTables(ShotStage &stage)
+{
+    SchemaExplorerState &explorer = open(stage, shopOnPostgres());
+    click(stage, explorer, "Tables");
+    click(stage, explorer, "order_items");
+    click(stage, explorer, "orders");
+    return explorer;
+}
+
+static const ShotSource connected("schema-connected",
+                                  [](ShotStage &stage) { open(stage, shopOnPostgres()); });
+
+static const ShotSource columns("schema", [](ShotStage &stage) { openTables(stage); });
+
+static const ShotSource databases("schema-databases", [](ShotStage &stage) {
+    const ConnectionSettings profile = shopOnPostgres();
+    for (const char *name : {"billing", "billing_archive", "warehouse"})
+        createDatabase(name);
+    open(stage, profile, true);
+});
+
+static const ShotSource mySql("schema-mysql", [](ShotStage &stage) {
+    MariaDbServer &server = MariaDbServer::instance();
+    auto profile = newDatabaseOn<ConnectionSettings>(server);
+    profile.engine = EngineType::MariaDb;
+    profile.name = QStringLiteral("Shop");
+    server.query(QStringLiteral("CREATE TABLE customers (id INT UNSIGNED AUTO_INCREMENT PRIMARY "
+                                "KEY, kind ENUM('private','company','public office') NOT NULL);"
+                                "CREATE FUNCTION tax(price INT) RETURNS INT RETURN price / 5;"
+                                "CREATE PROCEDURE close_year() SELECT 1"),
+                 profile.database);
+    SchemaExplorerState &explorer = open(stage, profile, true);
+    explorer.activate(0); // information_schema
+    click(stage, explorer, profile.database.toLatin1().constData());
+    click(stage, explorer, "Routines");
+    click(stage, explorer, "Tables");
+    click(stage, explorer, "customers");
+});
+
+static const ShotSource search("schema-search", [](ShotStage &stage) {
+    openTables(stage).setSearch(QStringLiteral("customer"));
+});
+
+static const ShotSource noMatches("schema-no-matches", [](ShotStage &stage) {
+    openTables(stage).setSearch(QStringLiteral("invoice"));
+});
+
+static const ShotSource failure("schema-error", [](ShotStage &stage) {
+    const ConnectionSettings profile = shopOnPostgres();
+    createDatabase("billing");
+    PostgresServer::instance().query(
+        QStringLiteral("ALTER DATABASE billing ALLOW_CONNECTIONS false"));
+    open(stage, profile, true); // billing is the first, and opens by itself
+    stage.wait(1000);
+});
+
+static const ShotSource loading("schema-loading", [](ShotStage &stage) {
+    SchemaExplorerState &explorer = open(stage, shopOnPostgres());
+    while (explorer.rows()->rows().size() < 4)
+        stage.wait(30);
+    // The tree waits while the service session sleeps.
+    stage.program.sessions.sessions.activeDatabase()->adapter()->runIn(
+        {}, QStringLiteral("SELECT pg_sleep(60)"));
+    explorer.activate(3); // "Tables" of "public"
+    explorer.activate(5); // "Views"
+    stage.wait(300);
+});
+
+static const ShotSource empty("schema-empty", [](ShotStage &stage) {
+    SchemaExplorerState &explorer = open(stage, profileOn("fresh"));
+    for (const char *group : {"Tables", "Views", "Sequences", "Routines"})
+        click(stage, explorer, group);
+});
+
+static const ShotSource menu("schema-menu", [](ShotStage &stage) {
+    openTables(stage);
+    stage.press(QStringLiteral("More"));
+});
+
+static const ShotSource longNames("schema-long-names", [](ShotStage &stage) {
+    const ConnectionSettings profile = shopOnPostgres();
+    PostgresServer::instance().query(
+        QStringLiteral(R"(CREATE TABLE "warehouse_stock_movements_of_all_branches_since_opening" (
+            "number_of_the_pallet_on_which_the_goods_arrived" bigint PRIMARY KEY
+                REFERENCES customers,
+            moment timestamp with time zone, "<b>bold</b> &amp; more" int, "two
+lines" int, kind character varying(255)[]))"),
+        profile.database);
+    SchemaExplorerState &explorer = open(stage, profile);
+    click(stage, explorer, "Tables");
+    click(stage, explorer, "warehouse_stock_movements_of_all_branches_since_opening");
+});
