@@ -54,5 +54,5 @@ struct SessionsFixture : SshFixture
         return newDatabaseFile(folder, name);
     }
 
-    SessionHolders sessions{ui, store, ssh.tunnels};
+    SessionHolders sessions{ui, store, ssh};
 };

@@ -1,5 +1,6 @@
 import QtQuick
 import Korvel.Sessions
+import Korvel.Ssh
 import Korvel.Ui
 
 // All open sessions: a strip of tabs, and below it the page of the one that is shown. Every tab
@@ -44,6 +45,7 @@ FocusScope {
             required property bool isSsh
             required property bool isStorage
             required property DatabaseSession database
+            required property TerminalSession terminal
 
             readonly property bool current: index === WorkspaceSessionsNotifier.activeSessionIndex
 
@@ -55,8 +57,8 @@ FocusScope {
             focus: current
             Component.onCompleted: {
                 const name = isSsh ? "workspace.ssh" : isStorage ? "workspace.storage" : "";
-                const properties = isSsh || isStorage ? {tabId: tabId}
-                    : {tabId: tabId, session: database};
+                const properties = isStorage ? {tabId: tabId}
+                    : {tabId: tabId, session: isSsh ? terminal : database};
                 setSource(name === "" ? Qt.resolvedUrl("DatabaseWorkspaceScreen.qml")
                                       : PageRegistry.file(name), properties);
             }

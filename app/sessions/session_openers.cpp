@@ -2,23 +2,20 @@
 
 #include "flow/flow.h"
 #include "sessions/workspace_sessions_notifier.h"
-#include "store/profiles/connections_notifier.h"
-#include "store/profiles/storage_hosts_notifier.h"
+#include "store/store_holders.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
-SessionOpeners::SessionOpeners(WorkspaceSessionsNotifier &sessions,
-                               ConnectionsNotifier &connections, StorageHostsNotifier &storageHosts,
+SessionOpeners::SessionOpeners(WorkspaceSessionsNotifier &sessions, StoreHolders &store,
                                UiHolders &ui)
     : m_sessions(sessions)
-    , m_connections(connections)
-    , m_storageHosts(storageHosts)
+    , m_store(store)
     , m_ui(ui)
 { }
 
 void SessionOpeners::openConnectionSession(const QString &profileId)
 {
-    if (const ConnectionProfile *profile = m_connections.find(profileId))
+    if (const ConnectionProfile *profile = m_store.connections.find(profileId))
         openSavedConnectionSession(profile->map());
 }
 
@@ -31,7 +28,7 @@ void SessionOpeners::openSavedConnectionSession(const QJsonObject &profile)
 // False when the profile was deleted.
 bool SessionOpeners::openStorageTab(const QString &profileId)
 {
-    const StorageHost *host = m_storageHosts.find(profileId);
+    const StorageHost *host = m_store.storageHosts.find(profileId);
     if (!host)
         return false;
     QJsonObject profile = host->toMap();
@@ -46,6 +43,28 @@ void SessionOpeners::openStorageSession(const QString &profileId)
         showWorkspace();
 }
 
+void SessionOpeners::openSshTerminalTab(const QString &clientId)
+{
+    if (showSshTerminal(clientId))
+        showWorkspace();
+}
+
+// False when no such client is stored.
+bool SessionOpeners::showSshTerminal(const QString &clientId)
+{
+    const QList<SshClientProfile> &clients = m_store.sshClients.list();
+    const auto client
+        = std::find_if(clients.cbegin(), clients.cend(),
+                       [&](const SshClientProfile &one) { return one.id == clientId; });
+    if (client == clients.cend())
+        return false;
+    const int index = m_sessions.openSession(client->map(), true);
+    m_sessions.setActiveSessionIndex(index);
+    if (TerminalSession *terminal = m_sessions.sessions().at(index).terminal)
+        terminal->revive();
+    return true;
+}
+
 void SessionOpeners::openNewSession()
 {
     startFlow("Opening a profile failed", chooseSession());
@@ -58,9 +77,9 @@ QCoro::Task<void> SessionOpeners::chooseSession()
         co_return;
     const QVariant answer = co_await whileAlive(this, m_ui.dialogs.open(switcher));
     const QString id = answer.toMap().value(QStringLiteral("id")).toString();
-    if (const ConnectionProfile *profile = m_connections.find(id))
+    if (const ConnectionProfile *profile = m_store.connections.find(id))
         m_sessions.setActiveSessionIndex(m_sessions.openSession(profile->map(), false));
-    else
+    else if (!showSshTerminal(id))
         openStorageTab(id);
 }
 

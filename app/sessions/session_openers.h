@@ -7,12 +7,11 @@
 #include <QObject>
 #include <QtQml/qqmlregistration.h>
 
-class ConnectionsNotifier;
-class StorageHostsNotifier;
+struct StoreHolders;
 struct UiHolders;
 class WorkspaceSessionsNotifier;
 
-// Puts a connection into the workspace and shows it: in the tab that it has, else in a new one.
+// Puts a saved profile into the workspace and shows it: in the tab that it has, else in a new one.
 class SessionOpeners : public QObject
 {
     Q_OBJECT
@@ -20,8 +19,7 @@ class SessionOpeners : public QObject
     QML_SINGLETON
 
 public:
-    SessionOpeners(WorkspaceSessionsNotifier &sessions, ConnectionsNotifier &connections,
-                   StorageHostsNotifier &storageHosts, UiHolders &ui);
+    SessionOpeners(WorkspaceSessionsNotifier &sessions, StoreHolders &store, UiHolders &ui);
     static SessionOpeners *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<SessionOpeners>(engine);
@@ -32,6 +30,8 @@ public:
     Q_INVOKABLE void openStorageSession(const QString &profileId);
     // For the form, which the workspace replaces: it ends itself right after the call.
     void openSavedConnectionSession(const QJsonObject &profile);
+    // The same for the terminal of an SSH client. One that is not connected connects anew.
+    void openSshTerminalTab(const QString &clientId);
     // Lets the user choose a profile for one more tab of the workspace, which is shown.
     Q_INVOKABLE void openNewSession();
 
@@ -43,10 +43,10 @@ private:
     QCoro::Task<void> chooseSession();
     QCoro::Task<void> edit(QString profileId);
     bool openStorageTab(const QString &profileId);
+    bool showSshTerminal(const QString &clientId);
     void showWorkspace();
 
     WorkspaceSessionsNotifier &m_sessions;
-    ConnectionsNotifier &m_connections;
-    StorageHostsNotifier &m_storageHosts;
+    StoreHolders &m_store;
     UiHolders &m_ui;
 };

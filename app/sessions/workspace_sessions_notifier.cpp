@@ -1,6 +1,7 @@
 #include "sessions/workspace_sessions_notifier.h"
 
 #include "store/profiles/connections_notifier.h"
+#include "store/profiles/ssh_clients_notifier.h"
 
 #include <QDateTime>
 
@@ -12,13 +13,18 @@ QString WorkspaceSession::profileId() const
 }
 
 WorkspaceSessionsNotifier::WorkspaceSessionsNotifier(ConnectionsNotifier &connections,
-                                                     ConnectServices services, QObject *parent)
+                                                     ConnectServices services,
+                                                     TerminalServices terminalServices,
+                                                     QObject *parent)
     : QAbstractListModel(parent)
     , m_connections(connections)
     , m_services(services)
+    , m_terminalServices(terminalServices)
 {
     connect(&connections, &StoredList::listChanged, this,
             &WorkspaceSessionsNotifier::followStoredConnections);
+    connect(&terminalServices.clients, &StoredList::listChanged, this,
+            &WorkspaceSessionsNotifier::followStoredSshClients);
 }
 
 WorkspaceSessionsNotifier::~WorkspaceSessionsNotifier() = default;
@@ -66,7 +72,9 @@ bool WorkspaceSessionsNotifier::addSession(WorkspaceSession session)
 {
     if (indexOfProfile(session.profileId()) >= 0)
         return false;
-    if (!session.isSsh && !session.isStorage) {
+    if (session.isSsh) {
+        session.terminal = new TerminalSession(session.profile, m_terminalServices, this);
+    } else if (!session.isStorage) {
         session.database
             = new DatabaseSession(ConnectionSettings::fromMap(session.profile), m_services, this);
     }
@@ -120,6 +128,8 @@ std::optional<WorkspaceSession> WorkspaceSessionsNotifier::removeSessionAt(int i
         database->close();
         database->deleteLater();
     }
+    if (TerminalSession *terminal = std::exchange(removed.terminal, nullptr))
+        terminal->deleteLater();
     return removed;
 }
 
@@ -165,6 +175,15 @@ void WorkspaceSessionsNotifier::followStoredConnections()
     }
 }
 
+void WorkspaceSessionsNotifier::followStoredSshClients()
+{
+    for (const SshClientProfile &client : m_terminalServices.clients.list()) {
+        const int i = indexOfProfile(client.id);
+        if (i >= 0 && m_sessions[i].terminal)
+            updateSessionProfile(client.id, client.map());
+    }
+}
+
 int WorkspaceSessionsNotifier::rowCount(const QModelIndex &parent) const
 {
     return parent.isValid() ? 0 : count();
@@ -192,12 +211,15 @@ QVariant WorkspaceSessionsNotifier::data(const QModelIndex &index, int role) con
         return session.isStorage;
     case Database:
         return QVariant::fromValue(session.database);
+    case Terminal:
+        return QVariant::fromValue(session.terminal);
     }
     return {};
 }
 
 QHash<int, QByteArray> WorkspaceSessionsNotifier::roleNames() const
 {
-    return {{TabId, "tabId"}, {ProfileId, "profileId"}, {Name, "name"},        {Type, "type"},
-            {IsSsh, "isSsh"}, {IsStorage, "isStorage"}, {Database, "database"}};
+    return {{TabId, "tabId"},       {ProfileId, "profileId"}, {Name, "name"},
+            {Type, "type"},         {IsSsh, "isSsh"},         {IsStorage, "isStorage"},
+            {Database, "database"}, {Terminal, "terminal"}};
 }

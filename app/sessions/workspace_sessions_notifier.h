@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sessions/database_session.h"
+#include "ssh/terminal_session.h"
 #include "ui/engine_objects.h"
 
 #include <QAbstractListModel>
@@ -16,6 +17,7 @@ struct WorkspaceSession
     bool isSsh = false;
     bool isStorage = false;
     DatabaseSession *database = nullptr; // of a database tab; owned by the list
+    TerminalSession *terminal = nullptr; // of an SSH tab; owned by the list
     bool isDeleted = false; // its profile is no longer stored
 
     QString profileId() const;
@@ -23,7 +25,8 @@ struct WorkspaceSession
 
 // The open tabs in their order, and which of them is shown. A profile has one tab at most.
 // Database tabs follow the stored connections: an edited profile reaches its tab, and a deleted one
-// closes its session, unless a transaction is open in it.
+// closes its session, unless a transaction is open in it. Terminals follow only the name of their
+// SSH client: what runs in them goes on.
 class WorkspaceSessionsNotifier : public QAbstractListModel
 {
     Q_OBJECT
@@ -36,10 +39,10 @@ class WorkspaceSessionsNotifier : public QAbstractListModel
     Q_PROPERTY(DatabaseSession *activeDatabase READ activeDatabase NOTIFY activeSessionIndexChanged)
 
 public:
-    enum Role { TabId = Qt::UserRole, ProfileId, Name, Type, IsSsh, IsStorage, Database };
+    enum Role { TabId = Qt::UserRole, ProfileId, Name, Type, IsSsh, IsStorage, Database, Terminal };
 
     WorkspaceSessionsNotifier(ConnectionsNotifier &connections, ConnectServices services,
-                              QObject *parent = nullptr);
+                              TerminalServices terminalServices, QObject *parent = nullptr);
     ~WorkspaceSessionsNotifier() override;
     static WorkspaceSessionsNotifier *create(QQmlEngine *, QJSEngine *engine)
     {
@@ -59,7 +62,7 @@ public:
     Q_INVOKABLE int indexOfProfile(const QString &profileId) const; // -1: it has no tab
     void updateSessionProfile(const QString &profileId, const QJsonObject &profile);
     // Closes the session. The tab that is shown stays shown; when it is the removed one, its right
-    // neighbour follows, else the last tab. The removed tab's `database` is gone.
+    // neighbour follows, else the last tab. The removed tab's `database` or `terminal` is gone.
     std::optional<WorkspaceSession> removeSessionAt(int index);
     // The new index counts the tabs before the removal, as beginMoveRows() does.
     Q_INVOKABLE void moveSession(int oldIndex, int newIndex);
@@ -77,9 +80,11 @@ Q_SIGNALS:
 
 private:
     void followStoredConnections();
+    void followStoredSshClients();
 
     ConnectionsNotifier &m_connections;
     const ConnectServices m_services;
+    const TerminalServices m_terminalServices;
     QList<WorkspaceSession> m_sessions;
     int m_active = 0;
 };

@@ -17,7 +17,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , store(LocalStore::standardFolder(), services.find<SecretStore>(),
             *services.find<PreferencesStore>())
     , ssh(store, ui)
-    , sessions(ui, store, ssh.tunnels)
+    , sessions(ui, store, ssh)
     , connectionForm({store, ssh.tunnels, sessions.openers, environment, ui})
     , editors(sessions.parts, {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
     , schemaExplorers(sessions.parts, editors, ui.snackBar)
@@ -53,6 +53,7 @@ void AppContext::registerPages()
                         moduleFile(u"Schema", u"SchemaExplorer"));
     ui.pageRegistry.add(QStringLiteral("workspace.results"),
                         moduleFile(u"Grid", u"QueryResultsPanel"));
+    ui.pageRegistry.add(QStringLiteral("workspace.ssh"), moduleFile(u"Ssh", u"TerminalScreen"));
     ui.pageRegistry.add(QStringLiteral("workspace.storage"),
                         moduleFile(u"Storage", u"FileBrowserScreen"));
     ui.pageRegistry.add(QStringLiteral("storage.picker"),

@@ -46,6 +46,7 @@ SshHolders::SshHolders(StoreHolders &store, UiHolders &ui)
     , knownHosts(store.knownHosts)
     , hostKeys(store.repositories.knownHosts, dialogOf(&ui.dialogs), [this] { knownHosts.load(); })
     , tunnels(hostKeys)
+    , terminals{store.sshClients, store.sshKeys, hostKeys}
     , savedKeys(store.sshKeys, ui)
     , trustedHosts(knownHosts, ui)
 { }

@@ -3,6 +3,7 @@
 #include "ssh/host_key_verifier.h"
 #include "ssh/saved_ssh_keys.h"
 #include "ssh/ssh_tunnel_service.h"
+#include "ssh/terminal_session.h"
 #include "ssh/trusted_hosts.h"
 #include "store/profiles/known_hosts_notifier.h"
 
@@ -21,6 +22,7 @@ struct SshHolders
     KnownHostsNotifier &knownHosts;
     HostKeyVerifier hostKeys;
     SshTunnelService tunnels;
+    const TerminalServices terminals;
     SavedSshKeys savedKeys;
     TrustedHosts trustedHosts;
 };

@@ -8,6 +8,8 @@
 
 #include <QCoreApplication>
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <condition_variable>
@@ -192,6 +194,17 @@ static void runHop(const RouteRunPtr &run, int hop, Descriptor socket)
     });
 }
 
+// Probes for a dead network rest while bytes wait for their answer, and typing is how users meet
+// one. Not for the bare proxy: it would also end a connection whose other side rests with full
+// buffers, as a database may.
+static void limitSilence(int socket)
+{
+#ifdef TCP_USER_TIMEOUT
+    const unsigned milliseconds = 120'000;
+    setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, sizeof milliseconds);
+#endif
+}
+
 static Descriptor connectFirstHop(const RouteRunPtr &run, RouteStep &step)
 {
     const RouteSpec &route = run->route;
@@ -226,6 +239,7 @@ static void runRoute(const RouteRunPtr &run)
             run->keys.push_back(loadPrivateKey(run->route, hop));
         }
         socket = connectFirstHop(run, step);
+        limitSilence(socket.number());
     });
     if (socket.isOpen())
         runHop(run, 0, std::move(socket));

@@ -3,6 +3,8 @@
 #include "sessions/workspace_sessions_notifier.h"
 #include "store/cloud_services.h"
 #include "store/profiles/connections_notifier.h"
+#include "store/profiles/ssh_clients_notifier.h"
+#include "store/profiles/ssh_keys_notifier.h"
 #include "testing/relay.h"
 
 #include <QAbstractItemModelTester>
@@ -32,7 +34,9 @@ struct WorkspaceFixture : ProfileFixture
     ProfileRepositories repositories{store, encryption};
     ProfileWriter writer{store, encryption, cloud};
     ConnectionsNotifier connections{repositories, writer};
-    WorkspaceSessionsNotifier sessions{connections, services};
+    SshClientsNotifier sshClients{repositories, writer};
+    SshKeysNotifier sshKeys{repositories, writer};
+    WorkspaceSessionsNotifier sessions{connections, services, {sshClients, sshKeys, verifier}};
     QAbstractItemModelTester tester{&sessions};
 };
 
