@@ -20,17 +20,6 @@ AppPage {
         ConnectionFormActions.saveConnectionForm(formState, returnSavedProfile);
     }
 
-    function firstWrongField(item: Item): Item {
-        for (let i = 0; i < item.children.length; ++i) {
-            const child = item.children[i];
-            const found = !child.visible ? null
-                : (child.errorText ?? "") !== "" ? child : firstWrongField(child);
-            if (found)
-                return found;
-        }
-        return null;
-    }
-
     title: "Connection Setup"
     hasUnsavedEntries: formState.isChanged
     actions: [
@@ -55,11 +44,7 @@ AppPage {
         id: formState
 
         onSaved: profileId => root.finished(profileId)
-        onProblemsShown: {
-            const field = root.firstWrongField(sections);
-            field?.forceActiveFocus(Qt.TabFocusReason);
-            scroll.reveal(field);
-        }
+        onProblemsShown: scroll.revealFirstProblem()
         Component.onCompleted: ConnectionFormActions.edit(formState, root.profileId)
     }
 

@@ -146,14 +146,7 @@ int ConnectionFormActions::countSharedWith(ConnectionFormState *form) const
 
 bool ConnectionFormActions::validate(ConnectionFormState *form) const
 {
-    const SshKeysNotifier &keys = m_services.store.sshKeys;
-    std::optional<QSet<QString>> saved;
-    if (keys.unreadableCount() == 0) {
-        saved.emplace();
-        for (const SshKeyRecord &key : keys.list())
-            saved->insert(key.id);
-    }
-    form->route()->setSavedKeys(std::move(saved));
+    form->route()->setSavedKeys(m_services.store.sshKeys.savedIds());
     return form->validate();
 }
 

@@ -25,16 +25,16 @@ QCoro::Task<void> ConnectionTest::runTest()
 
 void ConnectionTest::show(const ConnectProgress &progress)
 {
-    TestStepStatus &status = progress.step == ConnectProgress::Route ? m_route : m_database;
+    TestStep::Status &status = progress.step == ConnectProgress::Route ? m_route : m_database;
     switch (progress.state) {
     case ConnectProgress::Running:
-        status = Running;
+        status = TestStep::Running;
         break;
     case ConnectProgress::Done:
-        status = Success;
+        status = TestStep::Success;
         break;
     case ConnectProgress::Failed:
-        status = Failed;
+        status = TestStep::Failed;
         m_errorText = progress.text;
         qCWarning(connectionsLog, "Test failed: %ls", qUtf16Printable(progress.text));
         break;
@@ -46,7 +46,7 @@ QString ConnectionTest::title() const
 {
     if (hasFailed())
         return u"Connection Failed"_s;
-    return m_database == Success ? u"Connection Successful"_s : u"Testing Connection"_s;
+    return m_database == TestStep::Success ? u"Connection Successful"_s : u"Testing Connection"_s;
 }
 
 bool ConnectionTest::hasRoute() const
@@ -64,15 +64,15 @@ QString ConnectionTest::routeText() const
 {
     const bool ssh = m_settings.useSSH;
     switch (m_route) {
-    case Pending:
+    case TestStep::Pending:
         return ssh ? u"Waiting to test SSH route"_s : u"Waiting to test proxy route"_s;
-    case Running:
+    case TestStep::Running:
         return ssh ? u"Connecting to SSH host %1..."_s.arg(m_settings.route.server.host)
                    : u"Connecting to proxy host %1..."_s.arg(m_settings.route.proxy.host);
-    case Success:
+    case TestStep::Success:
         return ssh ? u"Successfully connected to SSH tunnel"_s
                    : u"Successfully connected to proxy"_s;
-    case Failed:
+    case TestStep::Failed:
         break;
     }
     return ssh ? u"Failed to connect to SSH tunnel"_s : u"Failed to connect to proxy"_s;
@@ -82,19 +82,19 @@ QString ConnectionTest::databaseText() const
 {
     const bool ssh = hasRoute() && m_settings.useSSH;
     switch (m_database) {
-    case Pending:
+    case TestStep::Pending:
         if (!hasRoute())
             return u"Waiting to test database..."_s;
         return ssh ? u"Waiting for SSH tunnel..."_s : u"Waiting for proxy route..."_s;
-    case Running:
+    case TestStep::Running:
         if (!hasRoute())
             return u"Connecting directly to database %1..."_s.arg(
                 m_settings.engine.isFile() ? m_settings.database : m_settings.host);
         return ssh ? u"Connecting to database via tunnel..."_s
                    : u"Connecting to database via proxy..."_s;
-    case Success:
+    case TestStep::Success:
         return u"Successfully connected to %1!"_s.arg(m_settings.engine.text());
-    case Failed:
+    case TestStep::Failed:
         break;
     }
     return u"Database connection failed"_s;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sessions/connect_profile.h"
+#include "ui/test_step.h"
 
 #include <QtQml/qqmlregistration.h>
 
@@ -16,29 +17,26 @@ class ConnectionTest : public QObject
     Q_PROPERTY(QString title READ title NOTIFY changed)
     Q_PROPERTY(bool hasRoute READ hasRoute CONSTANT)
     Q_PROPERTY(QString routeTitle READ routeTitle CONSTANT)
-    Q_PROPERTY(TestStepStatus routeStatus READ routeStatus NOTIFY changed)
+    Q_PROPERTY(TestStep::Status routeStatus READ routeStatus NOTIFY changed)
     Q_PROPERTY(QString routeText READ routeText NOTIFY changed)
-    Q_PROPERTY(TestStepStatus databaseStatus READ databaseStatus NOTIFY changed)
+    Q_PROPERTY(TestStep::Status databaseStatus READ databaseStatus NOTIFY changed)
     Q_PROPERTY(QString databaseText READ databaseText NOTIFY changed)
     Q_PROPERTY(QString errorText READ errorText NOTIFY changed)
 
 public:
-    enum TestStepStatus { Pending, Running, Success, Failed };
-    Q_ENUM(TestStepStatus)
-
     ConnectionTest(const ConnectionSettings &settings, ConnectServices services);
 
     QCoro::Task<void> runTest();
     void cancel() { m_cancel.cancel(); } // ends every wait
 
     bool isRunning() const { return m_isRunning; }
-    bool hasFailed() const { return m_route == Failed || m_database == Failed; }
+    bool hasFailed() const { return m_route == TestStep::Failed || m_database == TestStep::Failed; }
     QString title() const;
     bool hasRoute() const;
     QString routeTitle() const;
-    TestStepStatus routeStatus() const { return m_route; }
+    TestStep::Status routeStatus() const { return m_route; }
     QString routeText() const;
-    TestStepStatus databaseStatus() const { return m_database; }
+    TestStep::Status databaseStatus() const { return m_database; }
     QString databaseText() const;
     QString errorText() const { return m_errorText; }
 
@@ -51,8 +49,8 @@ private:
     const ConnectionSettings m_settings;
     const ConnectServices m_services;
     CancelToken m_cancel;
-    TestStepStatus m_route = Pending;
-    TestStepStatus m_database = Pending;
+    TestStep::Status m_route = TestStep::Pending;
+    TestStep::Status m_database = TestStep::Pending;
     QString m_errorText;
     bool m_isRunning = true;
 };

@@ -4,7 +4,7 @@
 #include "connections/form_files.h"
 #include "flow/flow.h"
 #include "flow/on_worker.h"
-#include "ssh/private_key.h"
+#include "ssh/key_import.h"
 #include "store/store_holders.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
@@ -23,32 +23,14 @@ static QString nameOr(const QString &typed, const QString &words, const Connecti
     return typed.trimmed().isEmpty() ? words + save.connection.name : typed.trimmed();
 }
 
-// The file of a log-in becomes a saved key, when the user wants that.
-static QCoro::Task<void> importKey(const SshLoginForm *login, QString place, ConnectionSave *save)
+static QCoro::Task<void> importRouteKeys(RouteForm *form, ConnectionSave *save)
 {
-    SshLoginSettings &stored
-        = place == "jump"_L1 ? save->connection.route.jump : save->connection.route.server;
-    if (!login->savesKey || stored.usesPassword() || stored.usesSavedKey())
-        co_return;
-    const QString name
-        = nameOr(login->keyName, place == "jump"_L1 ? u"Jump Key for "_s : u"Key for "_s, *save);
-    const QString path = stored.privateKeyPath;
-    const auto read = [path] { return readKeyFile(path); };
-    const KeyFileText file = co_await onWorker(read);
-    const QString field = place + u".privateKeyPath"_s;
-    if (!file.error.isEmpty())
-        throw FieldRefused{field, file.error};
-    if (!file.text.contains("PRIVATE KEY"_L1))
-        throw FieldRefused{field, u"The file holds no private key"_s};
-
-    stored.privateKeySource = u"saved"_s;
-    stored.privateKeyId = generateUuidV4();
-    save->newKeys.append({{"id"_L1, stored.privateKeyId},
-                          {"name"_L1, name},
-                          {"key_type"_L1, detectSshKeyType(file.text)},
-                          {"private_key"_L1, file.text},
-                          {"passphrase"_L1, stored.passphrase}});
-    save->routeChanged = true;
+    const KeyImport import = co_await importKeys(form, save->connection.name);
+    if (!import.error.isEmpty())
+        throw FieldRefused{import.wrongField, import.error};
+    save->connection.route = import.route;
+    save->newKeys += import.newKeys;
+    save->routeChanged |= !import.newKeys.isEmpty();
 }
 
 static QCoro::Task<void> importCaCertificate(QString typedName, ConnectionSave *save)
@@ -135,9 +117,7 @@ QCoro::Task<QString> saveConnectionForm(ConnectionFormState *form, ConnectionFor
     }
     try {
         if (connection.useSSH)
-            co_await whileAlive(form, importKey(form->route()->server(), u"server"_s, &save));
-        if (connection.useSSH && connection.route.useJumpHost)
-            co_await whileAlive(form, importKey(form->route()->jump(), u"jump"_s, &save));
+            co_await whileAlive(form, importRouteKeys(form->route(), &save));
         if (form->importsCaCert())
             co_await whileAlive(form, importCaCertificate(form->caCertName(), &save));
     } catch (const FieldRefused &refused) {

@@ -22,8 +22,10 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , editors(sessions.parts, {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
     , schemaExplorers(sessions.parts, editors, ui.snackBar)
     , connectionsPage(store.connections, store.folders, sessions.sessions)
+    , sshClientForm({store, ssh.hostKeys, terminalOpener(), ui})
+    , sshTerminalsPage(store, terminalOpener(), ui)
     , storage(store, ssh, sessions, ui, services.find<UrlLauncher>())
-    , quickSwitcher(store.connections, store.storageHosts, sessions.sessions, ui.pageRegistry)
+    , quickSwitcher(store, sessions.sessions, ui.pageRegistry)
     , vaultActions(store.vault, store.vaultService, store.cloud, ui)
     , security(store,
                {services.find<WindowManager>(), services.find<SystemSession>(),
@@ -43,11 +45,17 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
                      });
 }
 
+OpenTerminal AppContext::terminalOpener()
+{
+    return [this](const QString &clientId) { sessions.openers.openSshTerminalTab(clientId); };
+}
+
 // What rooms show of rooms that they do not know.
 void AppContext::registerPages()
 {
     ui.pageRegistry.add(QStringLiteral("connection.form"),
                         moduleFile(u"Connections", u"ConnectionFormPage"));
+    ui.pageRegistry.add(QStringLiteral("sshClient.form"), moduleFile(u"Ssh", u"SshClientFormPage"));
     ui.pageRegistry.add(QStringLiteral("workspace.editor"), moduleFile(u"Editor", u"QueryEditor"));
     ui.pageRegistry.add(QStringLiteral("workspace.schema"),
                         moduleFile(u"Schema", u"SchemaExplorer"));
@@ -71,6 +79,8 @@ void AppContext::giveTo(QJSEngine *engine)
     setEngineObject(engine, &editors);
     setEngineObject(engine, &schemaExplorers);
     setEngineObject(engine, &connectionsPage);
+    setEngineObject(engine, &sshClientForm);
+    setEngineObject(engine, &sshTerminalsPage);
     storage.giveTo(engine);
     setEngineObject(engine, &quickSwitcher);
     setEngineObject(engine, &vaultActions);

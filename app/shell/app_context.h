@@ -14,6 +14,7 @@
 #include "shell/quick_switcher_state.h"
 #include "shell/startup_gate_state.h"
 #include "ssh/ssh_holders.h"
+#include "ssh/ssh_terminals_page_state.h"
 #include "storage/storage_holders.h"
 #include "store/store_holders.h"
 #include "store/vault/vault_actions.h"
@@ -31,6 +32,7 @@ public:
 
 private:
     void registerPages();
+    OpenTerminal terminalOpener();
 
     std::unique_ptr<PlatformServices> m_services;
 
@@ -45,6 +47,8 @@ public:
     QueryEditors editors;
     SchemaExplorers schemaExplorers;
     ConnectionsPageState connectionsPage;
+    SshClientFormActions sshClientForm;
+    SshTerminalsPageState sshTerminalsPage;
     StorageHolders storage;
     QuickSwitcherState quickSwitcher;
     VaultActions vaultActions;

@@ -5,9 +5,8 @@
 #include <QObject>
 #include <QVariantList>
 
-class ConnectionsNotifier;
 class PageRegistry;
-class StorageHostsNotifier;
+struct StoreHolders;
 class WorkspaceSessionsNotifier;
 
 // The saved profiles that fit a search, for one more tab of the workspace.
@@ -24,8 +23,8 @@ class QuickSwitcherState : public QObject
     Q_PROPERTY(QVariantList creations READ creations CONSTANT)
 
 public:
-    QuickSwitcherState(ConnectionsNotifier &connections, StorageHostsNotifier &storageHosts,
-                       WorkspaceSessionsNotifier &sessions, const PageRegistry &pages);
+    QuickSwitcherState(StoreHolders &store, WorkspaceSessionsNotifier &sessions,
+                       const PageRegistry &pages);
     static QuickSwitcherState *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<QuickSwitcherState>(engine);
@@ -41,10 +40,11 @@ Q_SIGNALS:
 
 private:
     QVariantList databaseRows() const;
+    QVariantList sshRows() const;
     QVariantList storageRows() const;
+    bool isOpen(const QString &profileId, bool isSsh) const;
 
-    ConnectionsNotifier &m_connections;
-    StorageHostsNotifier &m_storageHosts;
+    StoreHolders &m_store;
     WorkspaceSessionsNotifier &m_sessions;
     const PageRegistry &m_pages;
     QString m_search;

@@ -9,13 +9,14 @@ ColumnLayout {
 
     required property RouteForm form
     property alias offersSavingKey: login.offersSavingKey
+    property string description: "Requires SSH Tunnel. Enabling bastion turns SSH Tunnel on."
 
     spacing: Theme.spaceM
 
     AppSwitchRow {
         Layout.fillWidth: true
         title: "Use SSH Jump Host (Bastion)"
-        description: "Requires SSH Tunnel. Enabling bastion turns SSH Tunnel on."
+        description: root.description
         checked: root.form.useJumpHost
         onToggleRequested: checked => root.form.useJumpHost = checked
     }

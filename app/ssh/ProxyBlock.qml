@@ -9,13 +9,14 @@ ColumnLayout {
 
     required property RouteForm form
     readonly property ProxyForm proxy: form.proxy
+    property string description: "Works for direct database connections or SSH tunnel."
 
     spacing: Theme.spaceM
 
     AppSwitchRow {
         Layout.fillWidth: true
         title: "Use Proxy (HTTP/SOCKS5)"
-        description: "Works for direct database connections or SSH tunnel."
+        description: root.description
         checked: root.form.useProxy
         onToggleRequested: checked => root.form.useProxy = checked
     }

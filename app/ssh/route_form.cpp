@@ -190,6 +190,11 @@ QString RouteForm::validateConnectionRoute()
     return found.isEmpty() ? QString() : found.first().message;
 }
 
+void RouteForm::showError(const QString &field, const QString &text)
+{
+    showErrors({{field, text, text}});
+}
+
 static QVariantMap errorsBelow(const QString &place, const QList<RouteProblem> &problems)
 {
     QVariantMap errors;

@@ -127,6 +127,8 @@ public:
     QList<RouteProblem> problems() const;
     // Shows the problems below their fields. Answers the first one's message, else an empty text.
     Q_INVOKABLE QString validateConnectionRoute();
+    // For what only others can find out about a field: "server.privateKeyPath".
+    void showError(const QString &field, const QString &text);
 
 Q_SIGNALS:
     // By the user or by setSettings().

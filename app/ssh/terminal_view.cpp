@@ -50,6 +50,7 @@ void TerminalView::setSession(TerminalSession *session)
 void TerminalView::geometryChange(const QRectF &newGeometry, const QRectF &oldGeometry)
 {
     QQuickPaintedItem::geometryChange(newGeometry, oldGeometry);
+    updateAll();
     polish();
 }
 
@@ -59,6 +60,12 @@ void TerminalView::itemChange(ItemChange change, const ItemChangeData &value)
     if (change == ItemVisibleHasChanged || change == ItemDevicePixelRatioHasChanged
         || change == ItemSceneChange)
         polish();
+}
+
+// An update without an area would be forgotten as soon as one with an area follows it.
+void TerminalView::updateAll()
+{
+    update(boundingRect().toAlignedRect());
 }
 
 // Once a frame at most: so often the server hears of a new size, and so often changes are drawn.
@@ -144,7 +151,7 @@ void TerminalView::drawChanges()
     }
     m_drawn = std::move(rows);
     if (isNew)
-        update();
+        updateAll();
     else if (!changed.isEmpty())
         update(changed);
     if (isNew || !changed.isEmpty()) {

@@ -73,6 +73,7 @@ private:
     enum class OwnKey { None, Copy, Paste, PageUp, PageDown, Menu, Leave };
     static OwnKey ownKey(const QKeyEvent &event);
 
+    void updateAll();
     void fitGrid();
     void drawChanges();
     void scrollBy(int64_t lines);

@@ -45,8 +45,10 @@ public:
             m_repositories.sshKeys.insertKey(key);
         if (m_connection.useSSH) {
             shareRoute();
-            if (m_save.createSftpProfile && !hasSftpProfile())
-                createSftpProfile();
+            if (m_save.createSftpProfile) {
+                createLinkedSftpProfile(m_repositories, profileName(), m_connection.route,
+                                        m_connection.linkedSshClientId);
+            }
         } else {
             m_connection.linkedSshClientId.clear();
         }
@@ -91,29 +93,6 @@ private:
         m_connection.route.writeToClient(client);
         m_repositories.sshClients.insertClient(client);
         return id;
-    }
-
-    bool hasSftpProfile()
-    {
-        const QString &clientId = m_connection.linkedSshClientId;
-        if (clientId.isEmpty())
-            return false;
-        const QList<StorageHost> hosts = m_repositories.storageHosts.loadAllDecrypted().rows;
-        return std::any_of(hosts.cbegin(), hosts.cend(), [&](const StorageHost &host) {
-            return host.fields.value(u"linkedSshClientId"_s) == clientId;
-        });
-    }
-
-    void createSftpProfile()
-    {
-        QJsonObject fields;
-        const auto texts
-            = linkedSftpStorageFields(m_connection.route, m_connection.linkedSshClientId);
-        for (const auto &[name, value] : texts.asKeyValueRange())
-            fields[name] = value;
-        m_repositories.storageHosts.insertHost({{"name"_L1, profileName() + u" SFTP"_s},
-                                                {"protocol"_L1, u"SFTP"_s},
-                                                {"fields"_L1, fields}});
     }
 
     qint64 writeConnection()

@@ -1,5 +1,6 @@
 #include "store/profiles/linked_profiles.h"
 
+#include "store/file/local_store.h"
 #include "store/file/record_maps.h"
 #include "store/profiles/profile_repositories.h"
 
@@ -38,6 +39,29 @@ QMap<QString, QString> linkedSftpStorageFields(const RouteSettings &route, const
             value = u""_s;
     }
     return fields;
+}
+
+static bool hasSftpProfile(ProfileRepositories &repositories, const QString &clientId)
+{
+    if (clientId.isEmpty())
+        return false;
+    const QList<StorageHost> hosts = repositories.storageHosts.loadAllDecrypted().rows;
+    return std::any_of(hosts.cbegin(), hosts.cend(), [&](const StorageHost &host) {
+        return host.fields.value(u"linkedSshClientId"_s) == clientId;
+    });
+}
+
+void createLinkedSftpProfile(ProfileRepositories &repositories, const QString &profileName,
+                             const RouteSettings &route, const QString &clientId)
+{
+    if (hasSftpProfile(repositories, clientId))
+        return;
+    StorageHost host;
+    host.id = generateUuidV4();
+    host.protocol = StorageHost::sftp;
+    host.displayName = profileName + u" SFTP"_s;
+    host.fields = linkedSftpStorageFields(route, clientId);
+    repositories.storageHosts.insertHost(host.storedForm());
 }
 
 static void changeLinkedConnections(ProfileRepositories &repositories, const QString &clientId,

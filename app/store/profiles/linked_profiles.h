@@ -17,6 +17,11 @@ int writeSshClientWithLinked(ProfileRepositories &repositories, const QString &c
 // deleted: SFTP profiles of earlier versions get their copy now.
 void unlinkSshClient(ProfileRepositories &repositories, const QString &clientId);
 
+// Makes an SFTP profile that reaches the client's server, unless the client has one. Without a
+// client's id it stands alone.
+void createLinkedSftpProfile(ProfileRepositories &repositories, const QString &profileName,
+                             const RouteSettings &route, const QString &clientId);
+
 // The fields by which an SFTP profile reaches the server of an SSH client.
 QMap<QString, QString> linkedSftpStorageFields(const RouteSettings &route, const QString &clientId);
 

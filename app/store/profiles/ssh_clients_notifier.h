@@ -1,6 +1,7 @@
 #pragma once
 
 #include "store/file/stored_list.h"
+#include "store/profiles/ssh_client_save.h"
 
 // The saved SSH servers. What is linked to one follows its changes: each operation is one
 // transaction over all of them.
@@ -10,6 +11,9 @@ class SshClientsNotifier : public StoredRecords<SshClientProfile>
 
 public:
     SshClientsNotifier(ProfileRepositories &repositories, ProfileWriter &writer);
+
+    // With everything that belongs to it, or nothing at all. Names of linked profiles stay.
+    SavedSshClient saveClient(const SshClientSave &save);
 
     // A map without "id" gets a new one.
     WriteResult addClient(const QJsonObject &profile);

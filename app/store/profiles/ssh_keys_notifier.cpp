@@ -9,6 +9,16 @@ SshKeysNotifier::SshKeysNotifier(ProfileRepositories &repositories, ProfileWrite
     , m_writer(writer)
 { }
 
+std::optional<QSet<QString>> SshKeysNotifier::savedIds() const
+{
+    if (unreadableCount() > 0)
+        return std::nullopt;
+    QSet<QString> ids;
+    for (const SshKeyRecord &key : list())
+        ids.insert(key.id);
+    return ids;
+}
+
 WriteResult SshKeysNotifier::addKey(const QJsonObject &key)
 {
     return m_writer.write(ProfileList::SshKeys,

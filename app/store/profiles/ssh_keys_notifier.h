@@ -2,6 +2,8 @@
 
 #include "store/file/stored_list.h"
 
+#include <QSet>
+
 // The saved SSH keys, and the CA certificates that connections use.
 class SshKeysNotifier : public StoredRecords<SshKeyRecord>
 {
@@ -9,6 +11,9 @@ class SshKeysNotifier : public StoredRecords<SshKeyRecord>
 
 public:
     SshKeysNotifier(ProfileRepositories &repositories, ProfileWriter &writer);
+
+    // None while some keys cannot be read: then nobody knows which are missing.
+    std::optional<QSet<QString>> savedIds() const;
 
     // Maps as SshKeyDao takes them.
     WriteResult addKey(const QJsonObject &key);

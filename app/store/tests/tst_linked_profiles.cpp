@@ -146,6 +146,62 @@ private Q_SLOTS:
         QCOMPARE(fixture.sftpFields()["PasswordKeyPath"], "key");
     }
 
+    void areSavedWithTheFormOfTheirClient()
+    {
+        LinkedFixture fixture;
+        SshClientSave save{"client", "renamed", RouteSettings::fromClient(clientRoute)};
+        save.route.server.authMethod = "privateKey";
+        save.route.server.privateKeyId = "new key";
+        save.newKeys = {QJsonObject{{"id", "new key"}, {"name", "Key"}, {"private_key", "-----"}},
+                        QJsonObject{{"id", "jump key"}, {"name", "Key"}, {"private_key", "-----"}}};
+        const auto keys = [&] { return fixture.repositories.sshKeys.loadAllDecrypted().rows; };
+        for (const char *write :
+             {"INSERT ON ssh_keys_table WHEN NEW.id = 'jump key'", "UPDATE ON ssh_clients_table",
+              "UPDATE ON connections_table WHEN OLD.id = 'one'",
+              "UPDATE ON connections_table WHEN OLD.id = 'two'", "UPDATE ON storage_hosts_table"}) {
+            fixture.store.database().execute(QByteArray("CREATE TRIGGER full BEFORE ") + write
+                                             + " BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+            QCOMPARE(fixture.clients.saveClient(save).result.errorText, "disk full");
+            QCOMPARE(keys().size(), 0);
+            compareKeys(fixture.clients.list().first().map(),
+                        {{"name", "bastion"}, {"host", "old"}});
+            compareKeys(fixture.connection("one"), {{"sshHost", "old"}});
+            fixture.store.database().execute("DROP TRIGGER full");
+        }
+        QVERIFY(fixture.clients.saveClient(save).result.isOk());
+        QCOMPARE(keys().size(), 2);
+        compareKeys(fixture.clients.list().first().map(),
+                    {{"name", "renamed"}, {"folder_id", "f"}, {"unknown", 7}});
+        for (const QString id : {"one", "two"}) {
+            compareKeys(fixture.connection(id),
+                        {{"name", "Orders " + id}, {"sshPrivateKeyId", "new key"}});
+        }
+        QCOMPARE(fixture.sftpFields()["PasswordKeyPath"], "new key");
+    }
+
+    void getAnSftpProfileOnlyWhenWanted()
+    {
+        StoreFixture store;
+        SilentSync sync;
+        CloudServices cloud{.sync = &sync};
+        ProfileWriter writer{store.store, store.encryption, cloud};
+        SshClientsNotifier clients{store.repositories, writer};
+        const auto hosts = [&] { return store.repositories.storageHosts.loadAllDecrypted().rows; };
+        SshClientSave save{{}, "web", RouteSettings::fromClient(clientRoute)};
+        save.id = clients.saveClient(save).id;
+        QVERIFY(clients.saveClient(save).result.isOk());
+        QCOMPARE(hosts().size(), 0);
+
+        SshClientSave other{{}, "db", save.route, {}, true};
+        other.id = clients.saveClient(other).id;
+        QCOMPARE(hosts().size(), 1);
+        QCOMPARE(hosts().first().displayName, "db SFTP");
+        QCOMPARE(hosts().first().fields["linkedSshClientId"], other.id);
+
+        clients.deleteClient(other.id);
+        QCOMPARE(clients.saveClient(other).result.outcome, WriteResult::Gone);
+    }
+
     void keepTheirRouteWhenItIsDeleted_data()
     {
         QTest::addColumn<bool>("withFolder");

@@ -38,6 +38,24 @@ T.ScrollView {
             view.contentY = Math.min(lowest, bottom - view.height);
     }
 
+    function firstProblem(item: Item): Item {
+        for (let i = 0; i < item.children.length; ++i) {
+            const child = item.children[i];
+            const found = !child.visible ? null
+                : (child.errorText ?? "") !== "" ? child : firstProblem(child);
+            if (found)
+                return found;
+        }
+        return null;
+    }
+
+    // Goes to the first field of a form that says what is wrong with it.
+    function revealFirstProblem() {
+        const field = firstProblem(contentItem.contentItem);
+        field?.forceActiveFocus(Qt.TabFocusReason);
+        reveal(field);
+    }
+
     // Brings an item into sight that may lie in a part which is just opening: its place is known only
     // when the next frames have been laid out.
     function reveal(item: Item) {

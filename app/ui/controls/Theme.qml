@@ -26,6 +26,7 @@ QtObject {
     readonly property color green: "#4CAF50"
     readonly property color orange: "#FF9800"
     readonly property color amber: "#FFC107"
+    readonly property color blue: "#2196F3"
 
     // As the files in fonts/ name themselves.
     readonly property string uiFont: "Korvel Inter"

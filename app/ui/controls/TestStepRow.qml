@@ -1,8 +1,7 @@
 import QtQuick
-import Korvel.Connections
 import Korvel.Ui
 
-// One step of a connection test: how it stands, and in words.
+// One step of a test: how it stands, and in words.
 Item {
     id: root
 
@@ -11,7 +10,7 @@ Item {
     required property string text
     property bool hasNext: false
 
-    readonly property bool hasFailed: status === ConnectionTest.Failed
+    readonly property bool hasFailed: status === TestStep.Failed
     readonly property color ink: hasFailed ? AppPalette.danger : AppPalette.accent
 
     implicitHeight: Math.max(mark.height, texts.height) + (hasNext ? Theme.spaceL : 0)
@@ -21,18 +20,18 @@ Item {
     Rectangle {
         id: mark
 
-        readonly property bool hasEnded: root.hasFailed || root.status === ConnectionTest.Success
+        readonly property bool hasEnded: root.hasFailed || root.status === TestStep.Success
 
         width: 24
         height: 24
         radius: 12
         color: hasEnded ? AppPalette.faded(root.ink, 0.15) : "transparent"
-        border.width: root.status === ConnectionTest.Pending ? 1 : 0
+        border.width: root.status === TestStep.Pending ? 1 : 0
         border.color: AppPalette.secondaryText
 
         Rectangle {
             anchors.centerIn: parent
-            visible: root.status === ConnectionTest.Pending
+            visible: root.status === TestStep.Pending
             width: 4
             height: 4
             radius: 2
@@ -47,7 +46,7 @@ Item {
         }
         Loader {
             anchors.centerIn: parent
-            active: root.status === ConnectionTest.Running
+            active: root.status === TestStep.Running
             sourceComponent: AppSpinner { size: 20; color: AppPalette.accent }
         }
     }
@@ -58,7 +57,7 @@ Item {
         width: 2
         height: root.height - 32
         radius: 1
-        color: root.status === ConnectionTest.Success ? AppPalette.accent : AppPalette.border
+        color: root.status === TestStep.Success ? AppPalette.accent : AppPalette.border
     }
     Column {
         id: texts
@@ -71,7 +70,7 @@ Item {
             width: parent.width
             text: root.title
             weight: Font.Bold
-            secondary: root.status === ConnectionTest.Pending
+            secondary: root.status === TestStep.Pending
         }
         AppText {
             width: parent.width

@@ -1,0 +1,113 @@
+import QtQuick
+import Korvel.Ssh
+import Korvel.Ui
+
+// One saved SSH client.
+AppCard {
+    id: root
+
+    property var profile: ({})
+
+    signal menuRequested(Item button)
+
+    interactive: true
+    Accessible.name: profile.name ?? ""
+    Accessible.description: profile.address ?? ""
+
+    component Mark: Rectangle {
+        id: mark
+
+        property string text
+        property string iconName
+        property color tone: AppPalette.secondaryText
+
+        width: label.x + label.implicitWidth + Theme.spaceS
+        height: label.implicitHeight + 6
+        radius: Theme.radiusChip
+        color: AppPalette.faded(tone, 0.15)
+
+        AppIcon {
+            x: 6
+            anchors.verticalCenter: parent.verticalCenter
+            name: mark.iconName
+            size: 12
+            color: mark.tone
+        }
+        AppText {
+            id: label
+
+            x: 22
+            anchors.verticalCenter: parent.verticalCenter
+            text: mark.text
+            size: Theme.fontCaption
+            weight: Font.Medium
+            // The bare colour is hard to read on some grounds.
+            color: Qt.tint(mark.tone, AppPalette.faded(AppPalette.primaryText, 0.45))
+        }
+    }
+
+    Item {
+        anchors.fill: parent
+
+        EngineBadge {
+            id: badge
+
+            typeKey: "ssh"
+            iconSize: 24
+            framed: true
+            frameSize: 44
+            cornerRadius: 12
+        }
+        AppIconButton {
+            id: more
+
+            anchors.right: parent.right
+            anchors.top: parent.top
+            anchors.margins: -Theme.spaceS
+            iconName: "more_vert"
+            toolTip: Tr.text("more_actions")
+            onClicked: root.menuRequested(more)
+        }
+        Column {
+            anchors.left: badge.right
+            anchors.leftMargin: Theme.spaceM
+            anchors.right: parent.right
+            spacing: Theme.spaceXs
+
+            AppText {
+                width: parent.width - more.width + Theme.spaceS
+                text: root.profile.name ?? ""
+                weight: Font.Bold
+            }
+            AppText {
+                width: parent.width
+                text: root.profile.address ?? ""
+                size: Theme.fontSmall
+                font.family: Theme.monoFont
+                secondary: true
+            }
+            Flow {
+                width: parent.width
+                topPadding: Theme.spaceS
+                spacing: 6
+
+                Mark {
+                    text: root.profile.usesKey ? "Key Auth" : "Password Auth"
+                    iconName: root.profile.usesKey ? "vpn_key" : "password"
+                }
+                Mark {
+                    visible: root.profile.hasTunnel ?? false
+                    text: "DB Tunnel"
+                    iconName: "storage"
+                    tone: Theme.amber
+                }
+                Mark {
+                    visible: root.profile.hasStorage ?? false
+                    text: "SFTP Storage"
+                    iconName: "cloud"
+                    tone: Theme.blue
+                }
+            }
+        }
+    }
+}

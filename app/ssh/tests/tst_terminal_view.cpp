@@ -1,0 +1,148 @@
+#include "terminal_fixture.h"
+
+#include "ssh/terminal_view.h"
+#include "testing/view_window.h"
+#include "ui/module_file.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+
+// A terminal page with a real shell, used by mouse and keyboard.
+class TestTerminalView : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        m_fixture = std::make_unique<TerminalFixture>();
+        m_session = std::make_unique<TerminalSession>(m_fixture->save(m_fixture->profile()),
+                                                      m_fixture->services);
+        m_window = std::make_unique<ViewWindow>(m_fixture->ui);
+        m_fixture->giveTo(m_window->view.engine());
+        m_window->view.setInitialProperties({{"session", QVariant::fromValue(m_session.get())}});
+        m_window->view.resize(800, 600);
+        m_window->view.setResizeMode(QQuickView::SizeRootObjectToView);
+        m_window->view.setSource(moduleFile(u"Ssh", u"TerminalScreen"));
+        m_window->view.show();
+        m_window->view.requestActivate();
+        QVERIFY(QTest::qWaitForWindowActive(&m_window->view));
+        m_view = m_window->view.rootObject()->findChild<TerminalView *>();
+        QVERIFY(showsLine(*m_session, "tester:~$"));
+        m_view->forceActiveFocus();
+    }
+    void init()
+    {
+        // What follows an interrupt too soon is forgotten with what stood before it.
+        const auto prompts = wholeText(*m_session).count("tester:~$");
+        m_session->type("\003");
+        QTRY_VERIFY_WITH_TIMEOUT(wholeText(*m_session).count("tester:~$") > prompts, patience);
+        m_session->type("clear\r");
+        QTRY_COMPARE_WITH_TIMEOUT(wholeText(*m_session).trimmed(), "tester:~$", patience);
+    }
+    void cleanupTestCase()
+    {
+        m_window.reset();
+        m_session.reset();
+    }
+
+    void copiesAndPastesAWrappedCommand()
+    {
+        const QString command = "echo " + QString("word ").repeated(30).trimmed();
+        type(command);
+        QTRY_VERIFY_WITH_TIMEOUT(wholeText(*m_session).contains(command), patience);
+        drag(placeOf(0, 0), placeOf(90, 1));
+        press(Qt::Key_C, Qt::ControlModifier | Qt::ShiftModifier);
+        QCOMPARE(QGuiApplication::clipboard()->text(), "tester:~$ " + command);
+
+        QGuiApplication::clipboard()->setText(command + '\n');
+        m_session->type("\003");
+        QTRY_VERIFY_WITH_TIMEOUT(wholeText(*m_session).trimmed().endsWith('$'), patience);
+        press(Qt::Key_Insert, Qt::ShiftModifier);
+        QTRY_VERIFY_WITH_TIMEOUT(wholeText(*m_session).count(command) == 2, patience);
+        QTest::qWait(200);
+        QVERIFY(!wholeText(*m_session).contains("\nword word")); // nothing has run
+    }
+
+    void keepsASelectionWithItsText()
+    {
+        m_session->type("seq 3\r");
+        QVERIFY(showsLine(*m_session, "3"));
+        QTRY_VERIFY(m_view->rowHeight() > 0);
+        drag(placeOf(0, 1), placeOf(5, 2));
+        m_view->copy();
+        QCOMPARE(QGuiApplication::clipboard()->text(), "1\n2");
+        m_session->type("seq 100 200\r");
+        QVERIFY(showsLine(*m_session, "200"));
+        QTest::qWait(50);
+        QVERIFY(m_view->hasSelection());
+        m_view->copy();
+        QCOMPARE(QGuiApplication::clipboard()->text(), "1\n2");
+        m_session->type("clear\r");
+        QTRY_VERIFY_WITH_TIMEOUT(!m_view->hasSelection(), patience);
+    }
+
+    void leavesAReaderWhereHeIs()
+    {
+        m_session->type("seq 500\r");
+        QVERIFY(showsLine(*m_session, "500"));
+        QTest::qWait(50);
+        press(Qt::Key_PageUp, Qt::ShiftModifier);
+        press(Qt::Key_PageUp, Qt::ShiftModifier);
+        QTest::qWait(50);
+        const double position = m_view->scrollPosition() / m_view->scrollSize();
+        m_session->type("seq 501 600\r");
+        QVERIFY(showsLine(*m_session, "600"));
+        QTest::qWait(50);
+        QVERIFY(qFuzzyCompare(m_view->scrollPosition() / m_view->scrollSize(), position));
+        type("x");
+        QTRY_VERIFY(m_view->scrollPosition() + m_view->scrollSize() > 0.999);
+    }
+
+    void givesKeysToTheShell()
+    {
+        m_session->type("cat -v\r");
+        QVERIFY(showsLine(*m_session, "tester:~$ cat -v"));
+        press(Qt::Key_Escape);
+        press(Qt::Key_Tab);
+        press(Qt::Key_F5);
+        type("a");
+        press(Qt::Key_Return);
+        QVERIFY(showsLine(*m_session, "^[      ^[[15~a"));
+        QVERIFY(m_view->hasActiveFocus());
+        // A dead key brings its letter through the input method.
+        QInputMethodEvent event;
+        event.setCommitString("é");
+        QCoreApplication::sendEvent(m_view, &event);
+        QTRY_VERIFY_WITH_TIMEOUT(wholeText(*m_session).trimmed().endsWith("é"), patience);
+    }
+
+private:
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::keyClick(&m_window->view, key, modifiers);
+    }
+    void type(const QString &text) { m_window->type(text); }
+    void drag(QPointF from, QPointF to)
+    {
+        QTest::mousePress(&m_window->view, Qt::LeftButton, {}, from.toPoint());
+        QTest::mouseMove(&m_window->view, to.toPoint());
+        QTest::mouseRelease(&m_window->view, Qt::LeftButton, {}, to.toPoint());
+    }
+
+    // In the window, of a character's left half.
+    QPointF placeOf(int column, int row) const
+    {
+        const QSizeF cell = TerminalPicture(1).cellSize();
+        return m_view->mapToScene(
+            {8 + (column + 0.3) * cell.width(), 8 + (row + 0.5) * cell.height()});
+    }
+
+    std::unique_ptr<TerminalFixture> m_fixture;
+    std::unique_ptr<TerminalSession> m_session;
+    std::unique_ptr<ViewWindow> m_window;
+    TerminalView *m_view = nullptr;
+};
+
+QTEST_MAIN(TestTerminalView)
+#include "tst_terminal_view.moc"

@@ -1,0 +1,308 @@
+// A terminal against the plain `ssh` client, whose output is read and dropped: the same server, the
+// same key, both in a pseudo-terminal of the same size.
+#include "figure.h"
+
+#include "app/ssh/tests/terminal_fixture.h"
+#include "bench/stand_still.h"
+#include "ssh/terminal_view.h"
+#include "ui/module_file.h"
+
+#include <QQmlEngine>
+#include <QQuickView>
+#include <QTemporaryFile>
+
+#include <libssh/libssh.h>
+#include <poll.h>
+#include <pty.h>
+#include <sys/wait.h>
+
+static constexpr int columns = 160;
+static constexpr int rows = 50;
+static constexpr int megabytes = 50;
+static const char done[] = "all-shown";
+
+// The terminal in a window that is drawn by the processor.
+class TerminalWindow
+{
+public:
+    explicit TerminalWindow(const QString &keyFile)
+        : m_session(fixture.save(fixture.profile(
+                        {{"port", SshServers::instance().port(SshServers::Interactive)},
+                         {"authMethod", "privateKey"},
+                         {"privateKeySource", "file"},
+                         {"privateKeyPath", keyFile}})),
+                    fixture.services)
+    {
+        QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
+        view = std::make_unique<QQuickView>();
+        view->engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
+        fixture.ui.giveTo(view->engine());
+        fixture.giveTo(view->engine());
+        view->setInitialProperties({{QStringLiteral("session"), QVariant::fromValue(&m_session)}});
+        view->setSource(moduleFile(u"Ssh", u"TerminalScreen"));
+        view->setResizeMode(QQuickView::SizeRootObjectToView);
+        const QSize cell = TerminalPicture(1).cellSize();
+        view->resize(columns * cell.width() + 16, rows * cell.height() + 16);
+        view->show();
+        view->requestActivate();
+        waitFor([this] { return lastLine().endsWith(QLatin1Char('$')); });
+        if (m_session.terminal().use([](auto &terminal) { return terminal.columns(); }) != columns)
+            throw std::runtime_error("the terminal has another size");
+    }
+
+    void type(const QByteArray &bytes) { m_session.type(bytes); }
+
+    // The lowest line that is not empty.
+    QString lastLine()
+    {
+        return m_session.terminal().use([](const TerminalEmulator &terminal) {
+            for (int64_t line = terminal.endLine() - 1; line >= terminal.screenLine(); --line) {
+                const std::string text = terminal.text({{line, 0}, {line, columns}});
+                if (!text.empty())
+                    return QString::fromStdString(text);
+            }
+            return QString();
+        });
+    }
+    QStringList lines()
+    {
+        return m_session.terminal().use([](const TerminalEmulator &terminal) {
+            return QString::fromStdString(
+                       terminal.text({{terminal.screenLine(), 0}, {terminal.endLine(), 0}}))
+                .split(QLatin1Char('\n'));
+        });
+    }
+
+    // Returns with the first frame that is drawn after the condition holds.
+    void waitFor(const std::function<bool()> &condition) const
+    {
+        bool holds = false;
+        QEventLoop loop;
+        QObject::connect(view.get(), &QQuickWindow::frameSwapped, &loop, [&] {
+            if (holds)
+                loop.quit();
+        });
+        // What the frame shows was in the terminal before it was begun.
+        QObject::connect(view.get(), &QQuickWindow::beforeRendering, &loop,
+                         [&] { holds = holds || condition(); });
+        QTimer::singleShot(60'000, &loop, [&loop] { loop.exit(1); });
+        view->update();
+        if (loop.exec() != 0)
+            throw std::runtime_error("the terminal does not show what was expected");
+    }
+
+    TerminalFixture fixture;
+
+private:
+    TerminalSession m_session;
+
+public:
+    std::unique_ptr<QQuickView> view; // goes before what it shows
+};
+
+// The plain client, in a pseudo-terminal of its own.
+class SshClient
+{
+public:
+    explicit SshClient(const QString &keyFile)
+    {
+        const QByteArray key = keyFile.toLocal8Bit();
+        const QByteArray port
+            = QByteArray::number(SshServers::instance().port(SshServers::Interactive));
+        const QByteArray login = SshServers::user().toLatin1() + "@127.0.0.1";
+        winsize size{rows, columns, 0, 0};
+        m_child = forkpty(&m_terminal, nullptr, nullptr, &size);
+        if (m_child == 0) {
+            setenv("TERM", "xterm-256color", 1);
+            execlp("ssh", "ssh", "-q", "-F", "/dev/null", "-i", key.constData(), "-o",
+                   "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null", "-p",
+                   port.constData(), login.constData(), nullptr);
+            _exit(1);
+        }
+        readUntil("$ ");
+    }
+    ~SshClient()
+    {
+        kill(m_child, SIGKILL);
+        waitpid(m_child, nullptr, 0);
+        close(m_terminal);
+    }
+
+    void type(const QByteArray &bytes) const
+    {
+        if (write(m_terminal, bytes.constData(), size_t(bytes.size())) != bytes.size())
+            throw std::runtime_error("the client takes nothing");
+    }
+    void readUntil(const QByteArray &end) const
+    {
+        QByteArray rest;
+        while (!rest.contains(end)) {
+            char bytes[65536];
+            const ssize_t count = read(m_terminal, bytes, sizeof bytes);
+            if (count <= 0)
+                throw std::runtime_error("the client ended: " + rest.toStdString());
+            rest = rest.right(end.size()) + QByteArray(bytes, count);
+        }
+    }
+
+private:
+    int m_terminal = -1;
+    pid_t m_child = 0;
+};
+
+// How long the server needs to echo a key, without a terminal.
+class EchoTimes : public HopJob
+{
+public:
+    explicit EchoTimes(std::shared_ptr<QList<double>> times)
+        : m_times(std::move(times))
+    { }
+
+    void run(ssh_session session, const CancelToken &) override
+    {
+        const ssh_channel channel = ssh_channel_new(session);
+        if (ssh_channel_open_session(channel) != SSH_OK
+            || ssh_channel_request_pty(channel) != SSH_OK
+            || ssh_channel_request_shell(channel) != SSH_OK)
+            throw std::runtime_error("the bare channel has no shell");
+        char bytes[1000];
+        for (QByteArray seen; !seen.contains("$ ");)
+            seen += QByteArray(bytes, ssh_channel_read(channel, bytes, sizeof bytes, 0));
+        for (int i = 0; i < 60; ++i) {
+            QElapsedTimer timer;
+            timer.start();
+            ssh_channel_write(channel, "x", 1);
+            ssh_channel_read(channel, bytes, sizeof bytes, 0);
+            m_times->append(double(timer.nsecsElapsed()) / 1e6);
+        }
+        ssh_channel_free(channel);
+    }
+
+private:
+    const std::shared_ptr<QList<double>> m_times;
+};
+
+static double median(QList<double> values)
+{
+    std::sort(values.begin(), values.end());
+    return values.value(values.size() / 2);
+}
+
+static double bareEcho(TerminalWindow &window, const QString &keyFile)
+{
+    RouteSpec route;
+    HopLogin login;
+    login.method = HopLogin::Key;
+    login.keyFile = keyFile;
+    route.hops
+        = {{QStringLiteral("127.0.0.1"), SshServers::instance().port(SshServers::Interactive),
+            SshServers::user(), login}};
+    const auto times = std::make_shared<QList<double>>();
+    std::atomic_bool ended = false;
+    const auto opened
+        = openSshRoute(route, &window.fixture.verifier, std::make_unique<EchoTimes>(times),
+                       {{}, [&ended](const std::optional<RouteError> &) { ended = true; }});
+    while (!ended)
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+    if (times->isEmpty())
+        throw std::runtime_error("the bare channel echoes nothing");
+    return median(*times);
+}
+
+static double megabytesInMemory()
+{
+    QFile file(QStringLiteral("/proc/self/statm"));
+    if (!file.open(QFile::ReadOnly))
+        throw std::runtime_error("The size of the process cannot be read");
+    return file.readAll().split(' ')[1].toDouble() * double(sysconf(_SC_PAGESIZE)) / 1e6;
+}
+
+static double megabytesOfScrollback()
+{
+    const double before = megabytesInMemory();
+    TerminalEmulator terminal(columns, rows, 10'000);
+    for (int i = 0; i < 10'000 + rows; ++i)
+        terminal.feed(std::string(80, char('a' + i % 26)) + "\r\n");
+    return megabytesInMemory() - before;
+}
+
+static void writeText(QFile &file)
+{
+    QByteArray text;
+    for (int number = 0; text.size() < 1'000'000; ++number) {
+        text += "line " + QByteArray::number(number) + " of an ordinary log: "
+            + QByteArray("the request took longer than expected ").repeated(number % 4) + '\n';
+    }
+    for (int i = 0; i < megabytes; ++i)
+        file.write(text);
+    file.flush();
+    file.setPermissions(file.permissions() | QFile::ReadOther);
+}
+
+static FigureSource figures("terminal", [] {
+    QList<Figure> figures{{"10000 lines in the scrollback", megabytesOfScrollback(), "MB", 20}};
+    QTemporaryFile text(QStringLiteral("/tmp/korvel-text-XXXXXX"));
+    if (!text.open())
+        throw std::runtime_error("no file for the text");
+    writeText(text);
+    // In two parts, so that the command itself does not hold the word.
+    const QByteArray command = "cat " + text.fileName().toLocal8Bit() + "; echo all-''shown\r";
+
+    const QString key = SshServers::instance().addKey({"-t", "ed25519", "-N", ""});
+    TerminalWindow window(key);
+    const SshClient peer(key);
+    double best = 1e9;
+    double bestOfPeer = 1e9;
+    double longestStandStill = 0;
+    for (int run = 0; run < 5; ++run) {
+        QElapsedTimer timer;
+        timer.start();
+        {
+            const StandStill standStill;
+            window.type(command);
+            window.waitFor([&] { return window.lines().contains(QLatin1String(done)); });
+            best = std::min(best, double(timer.nsecsElapsed()) / 1e9);
+            longestStandStill = std::max(longestStandStill, standStill.milliseconds());
+        }
+        window.type("clear\r");
+        window.waitFor([&] { return !window.lines().contains(QLatin1String(done)); });
+        timer.start();
+        peer.type(command);
+        peer.readUntil(done);
+        bestOfPeer = std::min(bestOfPeer, double(timer.nsecsElapsed()) / 1e9);
+        peer.readUntil("$ ");
+    }
+    figures << Figure{"50 MB of text: time of plain ssh", best / bestOfPeer, "x", 1.5}
+            << Figure{"50 MB of text", best, "s"}
+            << Figure{"longest stand-still meanwhile", longestStandStill, "ms", 16};
+
+    QList<double> times;
+    for (int run = 0; run < 5; ++run) {
+        window.type("yes\r");
+        window.waitFor([&] { return window.lines().value(rows / 2) == QLatin1String("y"); });
+        QElapsedTimer timer;
+        timer.start();
+        window.type("\003");
+        window.waitFor([&] { return window.lines().filter(QStringLiteral("^C")).size() > 0; });
+        times << double(timer.nsecsElapsed()) / 1e6;
+        window.type("clear\r");
+        window.waitFor([&] { return window.lines().filter(QStringLiteral("^C")).isEmpty(); });
+    }
+    figures << Figure{"Control+C during yes, longest of five",
+                      *std::max_element(times.cbegin(), times.cend()), "ms", 100};
+
+    times.clear();
+    for (int press = 0; press < 60; ++press) {
+        const QString before = window.lastLine();
+        QElapsedTimer timer;
+        timer.start();
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_X, {}, QStringLiteral("x"));
+        QCoreApplication::sendEvent(window.view.get(), &key);
+        window.waitFor([&] { return window.lastLine() == before + QLatin1Char('x'); });
+        times << double(timer.nsecsElapsed()) / 1e6;
+    }
+    const double bare = bareEcho(window, key);
+    figures << Figure{"key press to echo, less the bare channel", median(times) - bare, "ms", 16}
+            << Figure{"echo of the bare channel", bare, "ms"};
+    return figures;
+});

@@ -1,0 +1,136 @@
+#include "shot.h"
+
+#include "ui/module_file.h"
+
+#include <QTcpServer>
+
+// A server that takes connections and never says a word.
+static quint16 silentPort(ShotStage &stage)
+{
+    QTcpServer &server = stage.keep(std::make_shared<QTcpServer>());
+    server.listen(QHostAddress::LocalHost);
+    return server.serverPort();
+}
+
+static SshClientSave client(const char *name, const char *host, quint16 port = 22)
+{
+    SshClientSave save;
+    save.name = QString::fromUtf8(name);
+    save.route.server.host = QString::fromLatin1(host);
+    save.route.server.port = port;
+    save.route.server.username = QStringLiteral("deploy");
+    save.route.server.password = QStringLiteral("secret");
+    return save;
+}
+
+static void showSection(ShotStage &stage)
+{
+    stage.program.homeSections.selectSection(HomeSections::SshTerminals);
+    stage.showPage(moduleFile(u"Shell", u"HomeScreen"));
+}
+
+static const ShotSource clients("ssh-terminals", [](ShotStage &stage) {
+    StoreHolders &store = stage.program.store;
+    const auto add
+        = [&store](const SshClientSave &save) { return store.sshClients.saveClient(save).id; };
+    const QString folder
+        = store.folders.addFolder(QStringLiteral("Production"), QStringLiteral("ssh")).id;
+    SshClientSave bastion = client("Bastion", "bastion.example.com");
+    bastion.route.server.authMethod = QStringLiteral("privateKey");
+    bastion.createSftpProfile = true;
+    const QString bastionId = add(bastion);
+    store.folders.moveProfile(QStringLiteral("ssh"), bastionId, folder);
+    add(client("Web 1", "10.2.0.11", 2222));
+    add(client("A server with a name that is too long for its card",
+               "2001:db8:85a3::8a2e:370:7334"));
+    const QString tunnel = add(client("Orders DB host", "db1.internal"));
+    ConnectionSettings connection;
+    connection.name = QStringLiteral("Orders");
+    connection.useSSH = true;
+    connection.linkedSshClientId = tunnel;
+    store.connections.saveConnection({connection});
+    showSection(stage);
+    stage.press(QStringLiteral("Production"));
+});
+
+static const ShotSource noClients("ssh-terminals-empty", showSection);
+
+static SshClientFormState *showForm(ShotStage &stage, const SshClientSave &save)
+{
+    const QString id = stage.program.store.sshClients.saveClient(save).id;
+    stage.showPage(moduleFile(u"Ssh", u"SshClientFormPage"), {{QStringLiteral("clientId"), id}});
+    stage.wait(50);
+    return stage.view.contentItem()->findChild<SshClientFormState *>();
+}
+
+static const ShotSource form("ssh-client-form", [](ShotStage &stage) {
+    SshClientSave save = client("Web 1", "10.2.0.11");
+    save.route.useJumpHost = save.route.useProxy = true;
+    save.route.jump = save.route.server;
+    save.route.jump.host = QStringLiteral("bastion.example.com");
+    save.route.server.authMethod = QStringLiteral("privateKey");
+    save.route.server.privateKeySource = QStringLiteral("file");
+    save.route.server.privateKeyPath = QStringLiteral("/home/ada/.ssh/id_ed25519");
+    showForm(stage, save)->validate();
+});
+
+static void test(ShotStage &stage, quint16 port)
+{
+    SshClientSave save = client("Web 1", "127.0.0.1", port);
+    save.route.useJumpHost = true;
+    save.route.jump = save.route.server;
+    stage.program.sshClientForm.testNetworkRoute(showForm(stage, save));
+}
+static const ShotSource running("ssh-route-test",
+                                [](ShotStage &stage) { test(stage, silentPort(stage)); });
+static const ShotSource failed("ssh-route-test-failed", [](ShotStage &stage) { test(stage, 1); });
+
+static TerminalSession &openTerminal(ShotStage &stage, quint16 port)
+{
+    WorkspaceSessionsNotifier &sessions = stage.program.sessions.sessions;
+    const QString id
+        = stage.program.store.sshClients.saveClient(client("Web 1", "127.0.0.1", port)).id;
+    stage.program.sshTerminalsPage.openTerminal(id);
+    stage.wait(200);
+    return *sessions.sessions().constFirst().terminal;
+}
+
+static const ShotSource terminal("terminal", [](ShotStage &stage) {
+    TerminalSession &session = openTerminal(stage, silentPort(stage));
+    std::string text
+        = "\033[H\033[2J\033[1;32mdeploy@web1\033[0m:\033[1;34m~\033[0m$ ./colours\r\n";
+    for (int color = 0; color < 256; ++color) {
+        text += "\033[48;5;" + std::to_string(color) + "m  \033[0m";
+        if (color == 15 || (color > 15 && (color - 15) % 72 == 0))
+            text += "\r\n";
+    }
+    text += "\r\n";
+    for (int i = 0; i < 128; ++i) {
+        text += "\033[48;2;" + std::to_string(i * 2) + ';' + std::to_string(128 - i) + ';'
+            + std::to_string(255 - i * 2) + "m ";
+    }
+    text += "\033[0m\r\n\033[30m0 \033[31m1 \033[32m2 \033[33m3 \033[34m4 \033[35m5 \033[36m6 "
+            "\033[37m7 \033[90m8 \033[91m9 \033[92m10 \033[93m11 \033[94m12 \033[95m13 \033[96m14 "
+            "\033[97m15\033[0m  \033[1mbold\033[0m \033[2mdim\033[0m \033[3mitalic\033[0m "
+            "\033[4munderlined\033[0m \033[9mstruck out\033[0m \033[7minverse\033[0m\r\n"
+            "┌──────────┬──────────┐  ╔══════╗  ┏━━━━━━┓  ▁▂▃▄▅▆▇█  ░▒▓█  ⠋⠙⠹⠸⠼⠴\r\n"
+            "│ 漢字     │ ひらがな │  ║ дом  ║  ┃ αβγδ ┃  ▏▎▍▌▋▊▉█  ◆■●▲  →←↑↓ ✓✗\r\n"
+            "├──────────┼──────────┤  ╚══════╝  ┗━━━━━━┛\r\n"
+            "│ e\u0301 a\u0308 n\u0303 o\u0302  │ 😀🚀👍   │\r\n"
+            "└──────────┴──────────┘\r\n\033[1;32mdeploy@web1\033[0m:\033[1;34m~\033[0m$ ls -l "
+            "--color=always /var/log | grep request";
+    static const std::atomic_bool isCut = false;
+    session.terminal().feed(text, isCut);
+    stage.wait(100);
+    const QPointF place(430, 283);
+    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease,
+                                    QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
+        QMouseEvent event(type, place, stage.view.mapToGlobal(place), Qt::LeftButton,
+                          type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton,
+                          Qt::NoModifier);
+        QCoreApplication::sendEvent(&stage.view, &event);
+    }
+});
+
+static const ShotSource refused("terminal-failed",
+                                [](ShotStage &stage) { openTerminal(stage, 1); });
