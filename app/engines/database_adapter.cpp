@@ -11,15 +11,16 @@ std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type)
 
 std::shared_ptr<EngineSession> sessionFromPlugin(const char *plugin, const EngineRow &row)
 {
+    EngineSession *(*make)(const EngineRow &) = nullptr;
     try {
-        const auto make = fromPlugin<EngineSession *(const EngineRow &)>(plugin, "makeSession");
-        return std::shared_ptr<EngineSession>(make(row));
+        make = fromPlugin<EngineSession *(const EngineRow &)>(plugin, "makeSession");
     } catch (const std::runtime_error &error) {
         throw EngineError(
             EngineError::ConnectFailed,
             QStringLiteral("The client library for %1 cannot be loaded: %2")
                 .arg(QString::fromLatin1(row.name), QString::fromLocal8Bit(error.what())));
     }
+    return std::shared_ptr<EngineSession>(make(row));
 }
 
 bool EngineRules::prepare(EngineSession &, QStringView, const StatementInfo &) const

@@ -1,16 +1,27 @@
 #include "storage/adapters/storage_adapter.h"
 
-#include "storage/adapters/ftp_storage_adapter.h"
-#include "storage/adapters/s3_storage_adapter.h"
+#include "platform/plugin.h"
 #include "storage/adapters/sftp_storage_adapter.h"
+
+static std::unique_ptr<StorageAdapter> curlAdapter(const char *function, const StorageHost &host)
+{
+    StorageAdapter *(*make)(const StorageHost &) = nullptr;
+    try {
+        make = fromPlugin<StorageAdapter *(const StorageHost &)>("curl", function);
+    } catch (const std::runtime_error &error) {
+        throw StorageError(QStringLiteral("The client library for %1 cannot be loaded: %2")
+                               .arg(host.protocol, QString::fromLocal8Bit(error.what())));
+    }
+    return std::unique_ptr<StorageAdapter>(make(host));
+}
 
 std::unique_ptr<StorageAdapter> storageAdapterFor(const StorageHost &host)
 {
     if (host.isS3())
-        return std::make_unique<S3StorageAdapter>(host);
+        return curlAdapter("makeS3Adapter", host);
     if (host.isSftp())
         return std::make_unique<SftpStorageAdapter>();
     if (host.isFtp())
-        return std::make_unique<FtpStorageAdapter>(host);
+        return curlAdapter("makeFtpAdapter", host);
     throw StorageError(QLatin1String("Unknown storage protocol: ") + host.protocol);
 }
