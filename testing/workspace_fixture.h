@@ -23,5 +23,5 @@ struct WorkspaceFixture : EditorFixture
         setEngineObject(engine, &explorers);
     }
 
-    SchemaExplorers explorers{sessions.parts, editors, ui.snackBar};
+    SchemaExplorers explorers{sessions.parts, editors, ui};
 };

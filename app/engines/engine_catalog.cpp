@@ -18,6 +18,11 @@ QList<SchemaObject> EngineCatalog::objects(EngineSession &session, const QString
     return objects;
 }
 
+QStringList EngineCatalog::overloads(EngineSession &, const SchemaObject &) const
+{
+    return {};
+}
+
 QStringList EngineCatalog::extensions(EngineSession &) const
 {
     return {};

@@ -26,6 +26,8 @@ public:
     // The keys of the tables in these schemas, wherever they lead; by table, key and position.
     virtual QList<ForeignKeyColumn> foreignKeys(EngineSession &session,
                                                 const QStringList &schemas) const = 0;
+    // How statements write each routine of that name and type, where several may share them.
+    virtual QStringList overloads(EngineSession &session, const SchemaObject &routine) const;
     // Those that the user installed.
     virtual QStringList extensions(EngineSession &session) const;
 

@@ -166,7 +166,8 @@ FocusScope {
             entries.forEach((entry, place) => {
                 if (entry.beginsPart)
                     addItem(line.createObject(menu));
-                addItem(choice.createObject(menu, {text: entry.text, iconName: entry.icon, place: place}));
+                addItem(choice.createObject(menu,
+                    {text: entry.text, iconName: entry.icon, danger: entry.isDanger, place: place}));
             });
         }
     }

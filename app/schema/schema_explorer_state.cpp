@@ -2,19 +2,23 @@
 
 #include "editor/query_editor_state.h"
 #include "flow/flow.h"
+#include "schema/object_actions.h"
 #include "sessions/database_session.h"
 #include "sql/names.h"
+#include "ui/module_file.h"
 #include "ui/snack_bar.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
 
 SchemaExplorerState::SchemaExplorerState(DatabaseSession &session, DatabaseNames &databases,
-                                         QueryEditorState &editor, SnackBar &snackBar)
+                                         QueryEditorState &editor, ObjectActions &actions,
+                                         SnackBar &snackBar)
     : QObject(&session)
     , m_session(session)
     , m_databases(databases)
     , m_editor(editor)
+    , m_actions(actions)
     , m_snackBar(snackBar)
     , m_loaded(session)
 {
@@ -265,8 +269,12 @@ void SchemaExplorerState::selectAll(int index)
     const Dialect dialect = m_session.dialect();
     const QString statement
         = buildLimitedSelect(dialect, u"*", 100, qualifyName(dialect, node.schema, node.name));
-    m_editor.updateActiveTab(statement + QLatin1Char(';'),
-                             m_databases.hasServerLevel() ? node.database : QString());
+    runInEditor(statement + QLatin1Char(';'), node.database);
+}
+
+void SchemaExplorerState::runInEditor(const QString &sql, const QString &database)
+{
+    m_editor.updateActiveTab(sql, m_databases.hasServerLevel() ? database : QString());
 }
 
 void SchemaExplorerState::refresh(int index)
@@ -311,17 +319,46 @@ QList<SchemaMenuEntry> SchemaExplorerState::menu(int index) const
                                                : QList<SchemaMenuEntry>();
 }
 
+void SchemaExplorerState::openForm(const NodeKey &node, const QString &form, QVariantMap properties)
+{
+    properties.insert(QStringLiteral("database"),
+                      m_databases.hasServerLevel() ? node.database : QString());
+    m_actions.openObjectDialog(&m_session, moduleFile(u"Schema", form), std::move(properties));
+}
+
 void SchemaExplorerState::choose(int index, int entry)
 {
     const QList<SchemaMenuEntry> entries = menu(index);
     if (entry < 0 || entry >= entries.size())
         return;
-    switch (entries[entry].action) {
-    case SchemaAction::SelectAll:
-        selectAll(index);
+    const SchemaAction action = entries[entry].action;
+    const NodeKey node = row(index)->key;
+    const Dialect dialect = m_session.dialect();
+    const QString schema = hasSchemas(dialect) ? node.schema : QString();
+    const QVariantMap table{
+        {QStringLiteral("subtitle"), contextSubtitle(node.database, schema, node.name)},
+        {QStringLiteral("schema"), node.schema},
+        {QStringLiteral("table"), node.name}};
+    switch (action) {
+    case SchemaAction::OpenQueryOptions: {
+        QVariantMap properties = table;
+        properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
+        openForm(node, QStringLiteral("QueryOptionsDialog"), std::move(properties));
+        break;
+    }
+    case SchemaAction::CreateSchema:
+        openForm(node, QStringLiteral("CreateSchemaDialog"));
+        break;
+    case SchemaAction::DuplicateTable:
+        openForm(node, QStringLiteral("DuplicateTableDialog"), table);
         break;
     case SchemaAction::Refresh:
         refresh(index);
+        break;
+    case SchemaAction::Truncate:
+    case SchemaAction::Drop:
+        m_actions.dropObject(&m_session,
+                             dropRequest(dialect, node, action == SchemaAction::Truncate));
         break;
     }
 }

@@ -4,6 +4,7 @@
 #include "schema/schema_tree_model.h"
 #include "sessions/database_names.h"
 
+class ObjectActions;
 class QueryEditorState;
 class SnackBar;
 
@@ -24,7 +25,7 @@ class SchemaExplorerState : public QObject
 
 public:
     SchemaExplorerState(DatabaseSession &session, DatabaseNames &databases,
-                        QueryEditorState &editor, SnackBar &snackBar);
+                        QueryEditorState &editor, ObjectActions &actions, SnackBar &snackBar);
 
     SchemaTreeModel *rows() { return &m_rows; }
     int currentRow() const { return m_currentRow; } // -1: nothing that is in sight
@@ -44,6 +45,8 @@ public:
     Q_INVOKABLE void typeAhead(const QString &letter);
     // The first rows of the table or view, through the editor's tab.
     Q_INVOKABLE void selectAll(int row);
+    // A statement for the node's database, in the editor's tab.
+    Q_INVOKABLE void runInEditor(const QString &sql, const QString &database);
     // Reads a node anew, with all that is loaded below it.
     Q_INVOKABLE void refresh(int row);
     Q_INVOKABLE void refreshAll();
@@ -58,6 +61,7 @@ Q_SIGNALS:
 private:
     bool isSearching() const { return !m_search.trimmed().isEmpty(); }
     const SchemaRow *row(int index) const;
+    void openForm(const NodeKey &node, const QString &form, QVariantMap properties = {});
     void moveTo(int index);
     void setOpen(const NodeKey &node, bool open);
     bool needsList(const NodeKey &node) const;
@@ -76,6 +80,7 @@ private:
     DatabaseSession &m_session;
     DatabaseNames &m_databases;
     QueryEditorState &m_editor;
+    ObjectActions &m_actions;
     SnackBar &m_snackBar;
     LoadedSchema m_loaded;
     SchemaTreeModel m_rows;

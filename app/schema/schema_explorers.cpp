@@ -1,9 +1,12 @@
 #include "schema/schema_explorers.h"
 
-SchemaExplorers::SchemaExplorers(WorkspaceParts &parts, QueryEditors &editors, SnackBar &snackBar)
+#include "ui/ui_holders.h"
+
+SchemaExplorers::SchemaExplorers(WorkspaceParts &parts, QueryEditors &editors, UiHolders &ui)
     : m_parts(parts)
     , m_editors(editors)
-    , m_snackBar(snackBar)
+    , m_ui(ui)
+    , m_actions(ui)
 { }
 
 SchemaExplorerState *SchemaExplorers::explorerOf(DatabaseSession *session)
@@ -12,7 +15,8 @@ SchemaExplorerState *SchemaExplorers::explorerOf(DatabaseSession *session)
         return nullptr;
     auto *explorer
         = session->findChild<SchemaExplorerState *>(QString(), Qt::FindDirectChildrenOnly);
-    return explorer ? explorer
-                    : new SchemaExplorerState(*session, *m_parts.databasesOf(session),
-                                              *m_editors.editorOf(session), m_snackBar);
+    return explorer
+        ? explorer
+        : new SchemaExplorerState(*session, *m_parts.databasesOf(session),
+                                  *m_editors.editorOf(session), m_actions, m_ui.snackBar);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "editor/query_editors.h"
+#include "schema/object_actions.h"
 #include "schema/schema_explorer_state.h"
 
 // Gives each database session its schema tree: made at the first call, gone with the session.
@@ -11,7 +12,7 @@ class SchemaExplorers : public QObject
     QML_SINGLETON
 
 public:
-    SchemaExplorers(WorkspaceParts &parts, QueryEditors &editors, SnackBar &snackBar);
+    SchemaExplorers(WorkspaceParts &parts, QueryEditors &editors, UiHolders &ui);
     static SchemaExplorers *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<SchemaExplorers>(engine);
@@ -22,5 +23,6 @@ public:
 private:
     WorkspaceParts &m_parts;
     QueryEditors &m_editors;
-    SnackBar &m_snackBar;
+    UiHolders &m_ui;
+    ObjectActions m_actions;
 };

@@ -6,27 +6,87 @@ bool canSelectAll(const NodeKey &node)
         && (node.objects == ObjectKind::Table || node.objects == ObjectKind::View);
 }
 
-QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &)
+namespace {
+
+// The entries of a menu, in the order in which they are added.
+struct MenuBuilder
 {
-    const SchemaMenuEntry selectAll{SchemaAction::SelectAll, QStringLiteral("SELECT *"),
-                                    QStringLiteral("play_arrow")};
-    SchemaMenuEntry refresh{SchemaAction::Refresh, QStringLiteral("Refresh"),
-                            QStringLiteral("refresh")};
+    QList<SchemaMenuEntry> entries;
+
+    void add(SchemaAction action, const QString &text, const char *icon)
+    {
+        entries.append({action, text, QString::fromLatin1(icon), m_partEnded && !entries.isEmpty(),
+                        action == SchemaAction::Drop});
+        m_partEnded = false;
+    }
+    void endPart() { m_partEnded = true; }
+
+private:
+    bool m_partEnded = false;
+};
+
+} // namespace
+
+static void addTableEntries(MenuBuilder &menu)
+{
+    menu.add(SchemaAction::OpenQueryOptions, QStringLiteral("SELECT * ..."), "play_arrow");
+    menu.add(SchemaAction::DuplicateTable, QStringLiteral("Duplicate Table..."), "content_copy");
+    menu.endPart();
+    menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
+    menu.endPart();
+    menu.add(SchemaAction::Truncate, QStringLiteral("Truncate"), "delete_sweep");
+    menu.add(SchemaAction::Drop, QStringLiteral("Drop Table"), "delete");
+}
+
+static void addObjectEntries(MenuBuilder &menu, const NodeKey &node)
+{
+    switch (node.objects) {
+    case ObjectKind::Table:
+        addTableEntries(menu);
+        break;
+    case ObjectKind::View:
+        menu.add(SchemaAction::OpenQueryOptions, QStringLiteral("SELECT * ..."), "play_arrow");
+        menu.endPart();
+        menu.add(SchemaAction::Drop, QStringLiteral("Drop View"), "delete");
+        break;
+    case ObjectKind::Sequence:
+        menu.add(SchemaAction::Drop, QStringLiteral("Drop Sequence"), "delete");
+        break;
+    case ObjectKind::Routine:
+        menu.add(SchemaAction::Drop, QStringLiteral("Drop ") + node.detail, "delete");
+        break;
+    }
+}
+
+QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
+{
+    MenuBuilder menu;
     switch (node.kind) {
     case NodeKey::Database:
-    case NodeKey::Schema:
-    case NodeKey::Column:
-        return {refresh};
-    case NodeKey::Object:
-        if (node.objects == ObjectKind::View)
-            return {selectAll};
-        if (node.objects == ObjectKind::Table) {
-            refresh.beginsPart = true;
-            return {selectAll, refresh};
+        if (hasSchemas(dialect)) {
+            menu.add(SchemaAction::CreateSchema, QStringLiteral("Create Schema..."),
+                     "create_new_folder");
         }
-        return {};
+        menu.endPart();
+        menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
+        break;
+    case NodeKey::Schema:
+        menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
+        menu.endPart();
+        if (hasSchemas(dialect))
+            menu.add(SchemaAction::Drop, QStringLiteral("Drop Schema"), "delete");
+        break;
+    case NodeKey::Column:
+        menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
+        menu.endPart();
+        if (node.objects == ObjectKind::Table)
+            menu.add(SchemaAction::Drop, QStringLiteral("Drop Column"), "delete");
+        break;
+    case NodeKey::Object:
+        addObjectEntries(menu, node);
+        break;
     case NodeKey::Group:
-        return {};
+        break;
     }
-    return {};
+    return menu.entries;
 }

@@ -6,7 +6,7 @@
 #include <QtQml/qqmlregistration.h>
 
 // What the user can do with a node of the schema tree.
-enum class SchemaAction { SelectAll, Refresh };
+enum class SchemaAction { OpenQueryOptions, CreateSchema, DuplicateTable, Refresh, Truncate, Drop };
 
 // One entry of a node's menu.
 struct SchemaMenuEntry
@@ -15,12 +15,14 @@ struct SchemaMenuEntry
     Q_PROPERTY(QString text MEMBER text)
     Q_PROPERTY(QString icon MEMBER icon)
     Q_PROPERTY(bool beginsPart MEMBER beginsPart)
+    Q_PROPERTY(bool isDanger MEMBER isDanger)
 
 public:
     SchemaAction action = SchemaAction::Refresh;
     QString text;
     QString icon;
     bool beginsPart = false; // a line parts it from the entries before
+    bool isDanger = false;
 
     bool operator==(const SchemaMenuEntry &) const = default;
 };

@@ -24,6 +24,10 @@ SqlPreviewDialog {
         session: root.session
         onSucceeded: root.finished(root.successText)
         onRestLeft: text => root.showStatement(text)
-        onLost: root.finished(undefined)
+        onFailed: (errorText, isOpen) => DialogService.show(Qt.resolvedUrl("ExecutionFailedDialog.qml"),
+            {errorText: errorText}, () => {
+                if (isOpen)
+                    root.finished(undefined);
+            })
     }
 }

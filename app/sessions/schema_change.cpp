@@ -4,8 +4,6 @@
 #include "sessions/run_effects.h"
 #include "sessions/workspace_parts.h"
 #include "sql/script.h"
-#include "ui/dialog_service.h"
-#include "ui/module_file.h"
 
 #include <QQmlEngine>
 
@@ -80,12 +78,7 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QString database)
         co_return;
     if (!error.mayHaveRun)
         noteRest(sql, outcomes);
-    const QVariantMap properties{{QStringLiteral("errorText"), textOf(error)}};
-    auto *dialogs = engineObject<DialogService>(qmlEngine(this));
-    co_await whileAlive(
-        this, dialogs->open(moduleFile(u"Sessions", u"ExecutionFailedDialog"), properties));
-    if (error.mayHaveRun)
-        Q_EMIT lost();
+    Q_EMIT failed(textOf(error), error.mayHaveRun);
 }
 
 void SchemaChange::noteRest(const QString &sql, const QList<StatementOutcome> &outcomes)

@@ -3,7 +3,7 @@
 #include "sessions/database_session.h"
 
 // Runs the statement that a form has built, in the service session on the named database, and tells
-// the form's page how it went. The statement can be cancelled on the server.
+// the form how it went. The statement can be cancelled on the server.
 class SchemaChange : public QObject
 {
     Q_OBJECT
@@ -32,10 +32,11 @@ public:
 Q_SIGNALS:
     void changed();
     void succeeded();
+    // With all that the server says. `isOpen`: nobody can know whether the statement ran, so that
+    // it must not be tried again.
+    void failed(const QString &errorText, bool isOpen);
     // A statement failed behind others that stay done: this text is still to do.
     void restLeft(const QString &sql);
-    // Nobody can know whether the statement ran; the page can only be closed.
-    void lost();
 
 private:
     QCoro::Task<void> perform(QString sql, QString database);

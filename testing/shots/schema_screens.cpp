@@ -155,6 +155,64 @@ static const ShotSource menu("schema-menu", [](ShotStage &stage) {
     stage.press(QStringLiteral("More"));
 });
 
+// Chooses an entry in the menu of the last node of that name.
+static void choose(ShotStage &stage, SchemaExplorerState &explorer, const char *node,
+                   const char *entry)
+{
+    const QList<SchemaRow> &rows = explorer.rows()->rows();
+    for (int row = int(rows.size()) - 1; row >= 0; --row) {
+        if (rows[row].text != QLatin1String(node))
+            continue;
+        const QList<SchemaMenuEntry> entries = explorer.menu(row);
+        for (int i = 0; i < entries.size(); ++i) {
+            if (entries[i].text == QLatin1String(entry))
+                explorer.choose(row, i);
+        }
+        break;
+    }
+    stage.wait(500);
+}
+
+static const ShotSource queryOptions("schema-query-options", [](ShotStage &stage) {
+    choose(stage, openTables(stage), "orders", "SELECT * ...");
+});
+
+static const ShotSource createSchema("schema-create-schema", [](ShotStage &stage) {
+    SchemaExplorerState &explorer = openTables(stage);
+    explorer.choose(0, 0);
+    stage.wait(300);
+});
+
+static const ShotSource duplicate("schema-duplicate", [](ShotStage &stage) {
+    choose(stage, openTables(stage), "orders", "Duplicate Table...");
+});
+
+static const ShotSource dropTable("schema-drop-table", [](ShotStage &stage) {
+    choose(stage, openTables(stage), "orders", "Drop Table");
+});
+
+static const ShotSource dropColumn("schema-drop-column", [](ShotStage &stage) {
+    choose(stage, openTables(stage), "placed_at", "Drop Column");
+});
+
+static const ShotSource dropFailed("schema-drop-failed", [](ShotStage &stage) {
+    choose(stage, openTables(stage), "orders", "Drop Table");
+    stage.type(QStringLiteral("orders"));
+    stage.press(QStringLiteral("Delete Table"));
+    stage.wait(500);
+});
+
+static const ShotSource dropRoutine("schema-drop-routine", [](ShotStage &stage) {
+    const ConnectionSettings profile = shopOnPostgres();
+    PostgresServer::instance().query(
+        QStringLiteral("CREATE FUNCTION tax(a int) RETURNS int RETURN a / 5;"
+                       "CREATE FUNCTION tax(a numeric) RETURNS numeric RETURN a / 5"),
+        profile.database);
+    SchemaExplorerState &explorer = open(stage, profile);
+    click(stage, explorer, "Routines");
+    choose(stage, explorer, "tax", "Drop FUNCTION");
+});
+
 static const ShotSource longNames("schema-long-names", [](ShotStage &stage) {
     const ConnectionSettings profile = shopOnPostgres();
     PostgresServer::instance().query(

@@ -297,6 +297,20 @@ public:
         return keys;
     }
 
+    QStringList overloads(EngineSession &session, const SchemaObject &routine) const override
+    {
+        const Dialect dialect = dialectOf(session);
+        return firstColumn(*session.query(QStringLiteral(R"(
+        SELECT format('%I.%I(%s)', n.nspname, p.proname,
+            pg_catalog.pg_get_function_identity_arguments(p.oid))
+        FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace
+        WHERE n.nspname = %1 AND p.proname = %2 AND (p.prokind = 'p') = (%3 = 'PROCEDURE')
+        ORDER BY 1)")
+                                              .arg(textLiteral(dialect, routine.schema),
+                                                   textLiteral(dialect, routine.name),
+                                                   textLiteral(dialect, routine.routineType))));
+    }
+
     QStringList extensions(EngineSession &session) const override
     {
         return firstColumn(*session.query(QStringLiteral(

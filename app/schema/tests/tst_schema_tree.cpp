@@ -332,19 +332,23 @@ void TestSchemaTree::offers_what_a_node_can_do()
     const NodeKey database = NodeKey::ofDatabase("shop");
     const NodeKey schema = database.toSchema("public");
     const auto object = [&](ObjectKind kind) { return schema.toGroup(kind).toObject("x"); };
+    // On an engine with schemas, and on one without where that differs.
     const struct
     {
         NodeKey node;
         QString entries;
+        QString flat;
     } cases[] = {
-        {database, "Refresh"},
-        {schema, "Refresh"},
-        {schema.toGroup(ObjectKind::Table), ""},
-        {object(ObjectKind::Table), "SELECT *, -, Refresh"},
-        {object(ObjectKind::View), "SELECT *"},
-        {object(ObjectKind::Table).toColumn("a"), "Refresh"},
-        {object(ObjectKind::Routine), ""},
-        {object(ObjectKind::Sequence), ""},
+        {database, "Create Schema..., -, Refresh", "Refresh"},
+        {schema, "Refresh, -, Drop Schema", "Refresh"},
+        {schema.toGroup(ObjectKind::Table), "", ""},
+        {object(ObjectKind::Table),
+         "SELECT * ..., Duplicate Table..., -, Refresh, -, Truncate, Drop Table", ""},
+        {object(ObjectKind::View), "SELECT * ..., -, Drop View", ""},
+        {object(ObjectKind::Table).toColumn("a"), "Refresh, -, Drop Column", ""},
+        {object(ObjectKind::View).toColumn("a"), "Refresh", ""},
+        {schema.toGroup(ObjectKind::Routine).toObject("f", "FUNCTION"), "Drop FUNCTION", ""},
+        {object(ObjectKind::Sequence), "Drop Sequence", ""},
     };
     for (const char *engine : {"postgres", "mysql", "sqlite"}) {
         for (const auto &one : cases) {
@@ -355,7 +359,8 @@ void TestSchemaTree::offers_what_a_node_can_do()
                     entries.append("-");
                 entries.append(entry.text);
             }
-            QCOMPARE(entries.join(", "), one.entries);
+            const bool isFlat = engine != QByteArray("postgres") && !one.flat.isEmpty();
+            QCOMPARE(entries.join(", "), isFlat ? one.flat : one.entries);
         }
     }
 }

@@ -31,6 +31,11 @@ FieldFrame {
         field.replacing = false;
     }
     function selectAll() { field.selectAll(); }
+    function copyAll() {
+        field.selectAll();
+        field.copy();
+        field.deselect();
+    }
     function select(start: int, end: int) { field.select(start, end); }
 
     input: field

@@ -19,6 +19,8 @@ T.Popup {
     property real maximumWidth: 440
     // Where nothing runs and nothing that was typed would be lost.
     property bool closesOnClickBeside: false
+    // While something runs, Escape asks to end that and the dialog stays.
+    property bool busy: false
     // While a page lies above the dialog, that is neither seen nor in the way.
     property bool isAside: false
     default property alias content: slot.data
@@ -28,6 +30,7 @@ T.Popup {
     property var firstField
 
     signal answered(var value)
+    signal cancelWanted()
 
     // Ends the dialog with an answer.
     function answer(value: var) {
@@ -78,7 +81,7 @@ T.Popup {
     modal: !isAside
     focus: true
     enabled: !isAside
-    closePolicy: isAside ? T.Popup.NoAutoClose
+    closePolicy: isAside || busy ? T.Popup.NoAutoClose
         : T.Popup.CloseOnEscape | (closesOnClickBeside ? T.Popup.CloseOnPressOutside : 0)
 
     T.Overlay.modal: Rectangle {
@@ -113,6 +116,10 @@ T.Popup {
 
         // Return in a field of the dialog presses the main action, never one that destroys.
         Keys.onPressed: event => {
+            if (event.key === Qt.Key_Escape && root.busy) {
+                event.accepted = true;
+                root.cancelWanted();
+            }
             if (event.key !== Qt.Key_Return && event.key !== Qt.Key_Enter)
                 return;
             event.accepted = true;

@@ -25,13 +25,16 @@ AppPage {
     // Escape, the back arrow and "Cancel" while something runs.
     signal cancelWanted()
 
+    // Forms that check their fields first replace this.
     function confirm() {
         if (canConfirm && !busy)
-            confirmed(preview.text());
+            confirmed(previewText());
     }
+    function previewText(): string { return preview.text(); }
 
     // For a rest that is left to do: it is no edit of the user's.
     function showStatement(text: string) {
+        shownStatement = text;
         if (preview.text() !== text)
             preview.replaceText(text);
     }
@@ -45,18 +48,27 @@ AppPage {
             finished(undefined);
     }
 
-    hasUnsavedEntries: hasChanges
+    // Only what stands there by the form's own doing may go without a question.
+    property string shownStatement
+    property bool isEdited: false
+
+    hasUnsavedEntries: hasChanges || isEdited
     onStatementChanged: showStatement(statement)
-    // The form cannot hold the focus while it is disabled.
+    // The form cannot hold the focus while it is disabled; and were it on "Cancel", a second press of
+    // Return would end what the first has begun.
     onBusyChanged: {
         if (busy)
-            cancelButton.forceActiveFocus();
+            bar.forceActiveFocus();
         else
             scroll.forceActiveFocus();
     }
     Component.onCompleted: showStatement(statement)
 
-    SqlDocument { id: preview }
+    SqlDocument {
+        id: preview
+
+        onEdited: root.isEdited = text() !== root.shownStatement
+    }
 
     AppScrollView {
         id: scroll
@@ -174,8 +186,6 @@ AppPage {
             spacing: Theme.spaceM
 
             AppButton {
-                id: cancelButton
-
                 width: (parent.width - parent.spacing) / 2
                 text: "Cancel"
                 enabled: !root.cancelling

@@ -1,0 +1,88 @@
+#include "schema/object_actions.h"
+
+#include "flow/flow.h"
+#include "sessions/database_session.h"
+#include "ui/module_file.h"
+#include "ui/ui_holders.h"
+
+QString contextSubtitle(const QString &database, const QString &schema, const QString &table,
+                        const QString &column)
+{
+    QString subtitle = database;
+    for (const QString &part : {schema, table, column}) {
+        if (!part.isEmpty())
+            subtitle += QStringLiteral(" · ") + part;
+    }
+    return subtitle;
+}
+
+void ObjectActions::openObjectDialog(DatabaseSession *session, const QUrl &page,
+                                     QVariantMap properties)
+{
+    properties.insert(QStringLiteral("session"), QVariant::fromValue(session));
+    startFlow("Showing a form failed", open(page, std::move(properties)));
+}
+
+QCoro::Task<void> ObjectActions::open(QUrl page, QVariantMap properties)
+{
+    const QVariant result = co_await whileAlive(this, m_ui.pages.push(page, properties));
+    if (const QString text = result.toString(); !text.isEmpty())
+        m_ui.snackBar.show(text, SnackBar::Success);
+}
+
+void ObjectActions::dropObject(DatabaseSession *session, const DropRequest &request)
+{
+    startFlow("Taking an object away failed", drop(session, request));
+}
+
+// What only the server knows about the statement.
+static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest request)
+{
+    const Dialect dialect = adapter.dialect();
+    const NodeKey node = request.node;
+    if (request.kind == SchemaConfirmType::TruncateTable && isSqliteType(dialect)) {
+        const QString read
+            = QStringLiteral("SELECT 1 FROM sqlite_master WHERE name = 'sqlite_sequence'");
+        const auto counters = co_await adapter.queryIn(QString(), read);
+        if (counters->rowCount() > 0) {
+            request.statement += QStringLiteral("\nDELETE FROM sqlite_sequence WHERE name = %1;")
+                                     .arg(textLiteral(dialect, node.name));
+        }
+    }
+    if (request.kind == SchemaConfirmType::DeleteRoutine) {
+        const SchemaObject routine{ObjectKind::Routine, node.schema, node.name, node.detail};
+        const auto read = [routine](const EngineCatalog &catalog, EngineSession &session) {
+            return catalog.overloads(session, routine);
+        };
+        const QStringList overloads = co_await adapter.readCatalog(node.database, read);
+        if (!overloads.isEmpty()) {
+            request.statement.replace(request.name, overloads.join(QStringLiteral(", ")));
+            if (overloads.size() > 1)
+                request.overloads = overloads;
+        }
+    }
+    co_return request;
+}
+
+QCoro::Task<void> ObjectActions::drop(QPointer<DatabaseSession> session, DropRequest request)
+{
+    if (!session || !session->adapter())
+        co_return;
+    try {
+        request = co_await whileAlive(this, completed(*session->adapter(), request));
+    } catch (const EngineError &error) {
+        m_ui.snackBar.show(error.message, SnackBar::Danger);
+        co_return;
+    }
+    if (!session)
+        co_return;
+    QVariantMap properties = request.dialogProperties();
+    properties.insert(QStringLiteral("session"), QVariant::fromValue(session.data()));
+    properties.insert(QStringLiteral("statement"), request.statement);
+    if (!session->profile().engine.isFile())
+        properties.insert(QStringLiteral("database"), request.node.database);
+    const QVariant answer = co_await whileAlive(
+        this, m_ui.dialogs.open(moduleFile(u"Schema", u"DropDatabaseDialog"), properties));
+    if (answer.toBool())
+        m_ui.snackBar.show(request.successText, SnackBar::Success);
+}

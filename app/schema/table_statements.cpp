@@ -1,0 +1,86 @@
+#include "schema/table_statements.h"
+
+#include "engines/database_adapter.h"
+#include "flow/flow.h"
+#include "sql/names.h"
+#include "sql/schemastatements.h"
+
+void TableStatements::componentComplete()
+{
+    startFlow("Reading the columns of a form failed", load());
+}
+
+QCoro::Task<void> TableStatements::load()
+{
+    const QPointer<DatabaseAdapter> adapter = m_session ? m_session->adapter() : nullptr;
+    if (!adapter) {
+        m_errorText = QStringLiteral("Not connected");
+        Q_EMIT loadedChanged();
+        co_return;
+    }
+    try {
+        m_columns = co_await whileAlive(this, adapter->listColumns(m_database, m_schema, m_table));
+        if (adapter && isSqliteType(adapter->dialect())) {
+            const QString read = QStringLiteral("SELECT sql FROM sqlite_master "
+                                                "WHERE type = 'table' AND name = %1")
+                                     .arg(textLiteral(adapter->dialect(), m_table));
+            const auto texts = co_await whileAlive(this, adapter->queryIn(QString(), read));
+            if (texts->rowCount() > 0)
+                m_storedText = texts->cell(0, 0).toText();
+        }
+        m_isLoaded = true;
+    } catch (const EngineError &error) {
+        m_errorText = QStringLiteral("Failed to load columns: ") + error.message;
+    }
+    Q_EMIT loadedChanged();
+}
+
+bool TableStatements::hasColumn(const QString &name) const
+{
+    return std::ranges::any_of(
+        m_columns, [&name](const ColumnSummary &column) { return column.name == name; });
+}
+
+QString TableStatements::select(const QString &limit, bool distinct, const QString &column) const
+{
+    if (!m_session)
+        return {};
+    const Dialect dialect = m_session->dialect();
+    bool isNumber = false;
+    const qint64 typed = limit.trimmed().toLongLong(&isNumber);
+    const QString columns
+        = column.isEmpty() ? QStringLiteral("*") : quoteIdentifier(dialect, column);
+    return buildLimitedSelect(dialect, columns, isNumber ? typed : 100,
+                              qualifyName(dialect, m_schema, m_table), distinct)
+        + QLatin1Char(';');
+}
+
+static CopiedColumn::Kind kindOf(const ColumnSummary &column)
+{
+    if (column.isGenerated)
+        return CopiedColumn::Generated;
+    if (!column.isAutomatic)
+        return CopiedColumn::Plain;
+    const QString number = column.defaultValue.value_or(QString());
+    if (number.startsWith(QLatin1String("nextval(")))
+        return CopiedColumn::Serial;
+    // What another expression numbers goes on by itself.
+    return number.isEmpty() ? CopiedColumn::Numbered : CopiedColumn::Plain;
+}
+
+QString TableStatements::duplicate(const QString &newName, bool withRows, bool withIndexes) const
+{
+    if (!m_isLoaded || !m_session)
+        return {};
+    TableCopy copy{.schema = m_schema,
+                   .table = m_table,
+                   .newName = newName.trimmed(),
+                   .columns = {},
+                   .withRows = withRows,
+                   .withIndexes = withIndexes,
+                   .likeOnly = m_session->profile().engine.row().skipsReplicationRole,
+                   .storedText = m_storedText};
+    for (const ColumnSummary &column : m_columns)
+        copy.columns.append({column.name, kindOf(column)});
+    return buildDuplicateTableSql(m_session->dialect(), copy);
+}

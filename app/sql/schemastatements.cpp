@@ -1,0 +1,237 @@
+#include "sql/schemastatements.h"
+
+#include "sql/literals.h"
+#include "sql/names.h"
+
+#include <QRegularExpression>
+#include <QStringBuilder>
+#include <QStringList>
+
+QString buildCreateSchemaSql(const Dialect &dialect, QStringView name)
+{
+    return u"CREATE SCHEMA "_qs % quoteIdentifier(dialect, name) % u';';
+}
+
+QString buildCreateDatabaseSql(const Dialect &dialect, QStringView name, QStringView owner)
+{
+    QString sql = u"CREATE DATABASE "_qs % quoteIdentifier(dialect, name);
+    if (!owner.isEmpty() && isPostgresFamilyType(dialect))
+        sql += u" OWNER "_qs % quoteIdentifier(dialect, owner);
+    return sql % u';';
+}
+
+QString buildModifyDatabaseSql(const Dialect &dialect, QStringView database, QStringView newName,
+                               QStringView owner)
+{
+    QStringList statements;
+    if (isPostgresFamilyType(dialect)) {
+        const bool renames = !newName.isEmpty() && newName != database;
+        const QString alter = u"ALTER DATABASE "_qs;
+        if (renames) {
+            statements << alter % quoteIdentifier(dialect, database) % u" RENAME TO "
+                    % quoteIdentifier(dialect, newName) % u';';
+        }
+        if (!owner.isEmpty()) {
+            statements << alter % quoteIdentifier(dialect, renames ? newName : database)
+                    % u" OWNER TO " % quoteIdentifier(dialect, owner) % u';';
+        }
+    }
+    return statements.isEmpty() ? u"-- No changes"_qs : statements.join(u'\n');
+}
+
+static QString textLiteral(const Dialect &dialect, const QString &text)
+{
+    return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
+}
+
+// "customers_copy_id_seq", as the server would call it, within its 63 bytes.
+static QString sequenceName(const QString &table, const QString &column)
+{
+    const QString ending = u'_' % column.left(20) % u"_seq"_qs;
+    QString start = table;
+    while (!start.isEmpty() && (start + ending).toUtf8().size() > 63)
+        start.chop(1);
+    return start + ending;
+}
+
+static QString withName(const QString &storedText, const QString &newName)
+{
+    static const QRegularExpression beginning(QStringLiteral(
+        R"(^CREATE TABLE\s+("(?:[^"]|"")*"|`(?:[^`]|``)*`|'(?:[^']|'')*'|\[[^\]]*\]|[^\s(/]+))"));
+    const QRegularExpressionMatch match = beginning.match(storedText);
+    return match.hasMatch() ? u"CREATE TABLE "_qs % newName % storedText.mid(match.capturedEnd())
+                            : QString();
+}
+
+namespace {
+
+// Builds the statements of one copy, engine by engine.
+class Duplicate
+{
+public:
+    Duplicate(const Dialect &dialect, const TableCopy &copy)
+        : m_dialect(dialect)
+        , m_copy(copy)
+        , m_source(qualifyName(dialect, copy.schema, copy.table))
+        , m_target(qualifyName(dialect, copy.schema, copy.newName))
+    { }
+
+    QString text()
+    {
+        if (isSqliteType(m_dialect))
+            onSqlite();
+        else if (isMySqlType(m_dialect))
+            onMySql();
+        else
+            onPostgres();
+        return m_statements.join(u'\n');
+    }
+
+private:
+    void onSqlite()
+    {
+        const QString own = m_copy.withIndexes ? withName(m_copy.storedText, m_target) : QString();
+        m_generatedStay = !own.isEmpty();
+        if (own.isEmpty())
+            addEmptyTable();
+        else
+            m_statements << own % u';';
+        if (m_copy.withRows)
+            addRows({});
+    }
+
+    void onMySql()
+    {
+        m_generatedStay = m_copy.withIndexes;
+        if (m_copy.withIndexes)
+            m_statements << u"CREATE TABLE "_qs % m_target % u" LIKE " % m_source % u';';
+        else
+            addEmptyTable();
+        if (!m_copy.withRows)
+            return;
+        // Else a row with the number 0 would get a new one.
+        const bool isNumbered = m_copy.withIndexes && has(CopiedColumn::Numbered);
+        if (isNumbered) {
+            m_statements << u"SET @old_mode = @@SESSION.sql_mode, "
+                            "SESSION sql_mode = CONCAT(@@SESSION.sql_mode, "
+                            "',NO_AUTO_VALUE_ON_ZERO');"_qs;
+        }
+        addRows({});
+        if (isNumbered)
+            m_statements << u"SET SESSION sql_mode = @old_mode;"_qs;
+    }
+
+    void onPostgres()
+    {
+        const bool isWhole = m_copy.withIndexes && !m_copy.likeOnly;
+        m_generatedStay = isWhole;
+        m_statements << u"CREATE TABLE "_qs % m_target % u" (LIKE " % m_source
+                % (isWhole ? u" INCLUDING ALL);"_qs : u");"_qs);
+        if (isWhole)
+            addSequences();
+        if (!m_copy.withRows)
+            return;
+        const bool isNumbered = isWhole && has(CopiedColumn::Numbered);
+        addRows(isNumbered ? u" OVERRIDING SYSTEM VALUE"_qs : QString());
+        if (isWhole)
+            countOn();
+    }
+
+    // As long as the copy shares a sequence, the original cannot be dropped.
+    void addSequences()
+    {
+        for (const CopiedColumn &column : m_copy.columns) {
+            if (column.kind != CopiedColumn::Serial)
+                continue;
+            const QString name = quoteIdentifier(m_dialect, column.name);
+            const QString sequence
+                = qualifyName(m_dialect, m_copy.schema, sequenceName(m_copy.newName, column.name));
+            m_statements << u"CREATE SEQUENCE "_qs % sequence % u" OWNED BY " % m_target % u'.'
+                    % name % u';';
+            m_statements << u"ALTER TABLE "_qs % m_target % u" ALTER COLUMN " % name
+                    % u" SET DEFAULT nextval(" % textLiteral(m_dialect, sequence) % u");";
+        }
+    }
+
+    // Else the next row would get the number 1 again.
+    void countOn()
+    {
+        for (const CopiedColumn &column : m_copy.columns) {
+            if (column.kind != CopiedColumn::Serial && column.kind != CopiedColumn::Numbered)
+                continue;
+            const QString name = quoteIdentifier(m_dialect, column.name);
+            m_statements << u"SELECT setval(pg_get_serial_sequence("_qs
+                    % textLiteral(m_dialect, m_target) % u", " % textLiteral(m_dialect, column.name)
+                    % u"), greatest(max(" % name % u"), 1), max(" % name % u") > 0) FROM "
+                    % m_target % u';';
+        }
+    }
+
+    void addEmptyTable()
+    {
+        m_statements << u"CREATE TABLE "_qs % m_target % u" AS SELECT " % columns() % u" FROM "
+                % m_source % u" WHERE 1 = 0;";
+    }
+
+    void addRows(const QString &option)
+    {
+        m_statements << u"INSERT INTO "_qs % m_target % u" (" % columns() % u')' % option
+                % u" SELECT " % columns() % u" FROM " % m_source % u';';
+    }
+
+    bool has(CopiedColumn::Kind kind) const
+    {
+        return std::ranges::any_of(
+            m_copy.columns, [kind](const CopiedColumn &column) { return column.kind == kind; });
+    }
+
+    // What the server computes in the copy too cannot be written.
+    QString columns() const
+    {
+        QStringList names;
+        for (const CopiedColumn &column : m_copy.columns) {
+            if (column.kind != CopiedColumn::Generated || !m_generatedStay)
+                names << quoteIdentifier(m_dialect, column.name);
+        }
+        return names.join(u", "_qs);
+    }
+
+    const Dialect m_dialect;
+    const TableCopy &m_copy;
+    const QString m_source;
+    const QString m_target;
+    bool m_generatedStay = true;
+    QStringList m_statements;
+};
+
+} // namespace
+
+QString buildDuplicateTableSql(const Dialect &dialect, const TableCopy &copy)
+{
+    return Duplicate(dialect, copy).text();
+}
+
+bool isProtectedSystemDatabase(const Dialect &dialect, const QString &name)
+{
+    const auto isOneOf = [known = name.trimmed().toLower()](const QStringList &names) {
+        return names.contains(known);
+    };
+    if (isSqlServerType(dialect))
+        return isOneOf({u"master"_qs, u"model"_qs, u"msdb"_qs, u"tempdb"_qs});
+    if (isMySqlType(dialect)) {
+        return isOneOf(
+            {u"mysql"_qs, u"information_schema"_qs, u"performance_schema"_qs, u"sys"_qs});
+    }
+    if (isCockroachType(dialect))
+        return isOneOf({u"defaultdb"_qs, u"postgres"_qs, u"system"_qs});
+    if (isYugabyteType(dialect) && isOneOf({u"yugabyte"_qs}))
+        return true;
+    return isOneOf({u"postgres"_qs, u"template0"_qs, u"template1"_qs});
+}
+
+bool isNameTooLong(const Dialect &dialect, const QString &name)
+{
+    if (isPostgresFamilyType(dialect))
+        return name.toUtf8().size() > 63;
+    return isMySqlType(dialect) && name.toUcs4().size() > 64;
+}
