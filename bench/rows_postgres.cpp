@@ -1,30 +1,19 @@
 #include "row_figures.h"
+
+#include "bench/bare_postgres.h"
 #include "testing/new_database.h"
 #include "testing/postgres_server.h"
-
-#include <libpq-fe.h>
 
 static const char statement[] = "SELECT * FROM mixed";
 
 static void readBare(const ServerLogin &login)
 {
-    const QByteArray values[]
-        = {login.host.toUtf8(), QByteArray::number(login.port), login.database.toUtf8(),
-           login.username.toUtf8(), login.password.toUtf8()};
-    const char *const names[] = {"host", "port", "dbname", "user", "password", "sslmode", nullptr};
-    const char *const texts[] = {values[0].constData(),
-                                 values[1].constData(),
-                                 values[2].constData(),
-                                 values[3].constData(),
-                                 values[4].constData(),
-                                 "disable",
-                                 nullptr};
-    const std::unique_ptr<PGconn, void (*)(PGconn *)> link(PQconnectdbParams(names, texts, 0),
-                                                           PQfinish);
-    if (!PQsendQuery(link.get(), statement) || !PQsetSingleRowMode(link.get()))
-        throw std::runtime_error(PQerrorMessage(link.get()));
+    const BarePostgres peer(login);
+    PGconn *link = peer.link();
+    if (!PQsendQuery(link, statement) || !PQsetSingleRowMode(link))
+        throw std::runtime_error(PQerrorMessage(link));
     volatile quint64 seen = 0;
-    while (PGresult *row = PQgetResult(link.get())) {
+    while (PGresult *row = PQgetResult(link)) {
         quint64 sum = 0;
         if (PQntuples(row) > 0) {
             for (int column = 0; column < PQnfields(row); ++column)
@@ -34,7 +23,7 @@ static void readBare(const ServerLogin &login)
         PQclear(row);
     }
     if (seen == 0)
-        throw std::runtime_error(PQerrorMessage(link.get()));
+        throw std::runtime_error(PQerrorMessage(link));
 }
 
 static const RowFigures figures("rows-postgres", [] {

@@ -1,18 +1,9 @@
 #include "figure.h"
 
+#include "bench/worked_time.h"
 #include "bench/workspace_window.h"
 
-#include <ctime>
-
 static constexpr int pressesAtPlace = 40;
-
-// What the thread worked, so that a busy machine does not add to it.
-static double workedMilliseconds()
-{
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-}
 
 static void press(QQuickView &view, Qt::Key key, Qt::KeyboardModifiers modifiers = {},
                   const QString &text = {})

@@ -17,6 +17,13 @@ struct LoadedSchema::Reading
 using Answers = QHash<NodeKey, LoadedList>;
 using Entries = QList<LoadedEntry>;
 
+// What did not change stays the same object: to free ten thousand names would hold up the window.
+static void give(LoadedList &answer, const Entries &entries)
+{
+    if (!answer.entries || *answer.entries != entries)
+        answer.entries = std::make_shared<const Entries>(entries);
+}
+
 static LoadedEntry entryOf(const QString &name, const QString &detail = {})
 {
     return {.name = name, .folded = name.toLower(), .detail = detail};
@@ -32,7 +39,7 @@ static void answer(Answers &answers, const QList<NodeKey> &nodes, const Ask &ask
     try {
         const QList<Entries> lists = ask(nodes);
         for (qsizetype i = 0; i < nodes.size(); ++i)
-            answers[nodes[i]].entries = std::make_shared<const Entries>(lists[i]);
+            give(answers[nodes[i]], lists[i]);
     } catch (const EngineError &error) {
         if (error.kind != EngineError::Server)
             throw;
@@ -104,10 +111,11 @@ static QList<Entries> columnsOf(const EngineCatalog &catalog, EngineSession &ses
     return lists;
 }
 
-static Answers readLists(const EngineCatalog &catalog, EngineSession &session,
-                         const QSet<NodeKey> &nodes)
+// The answers hold the lists of the last reading, and take those of this one.
+static Answers readLists(const EngineCatalog &catalog, EngineSession &session, Answers answers)
 {
     QList<NodeKey> databases, relations, routines, objects;
+    const QList<NodeKey> nodes = answers.keys();
     for (const NodeKey &node : nodes) {
         (node.kind == NodeKey::Database            ? databases
              : node.kind == NodeKey::Object        ? objects
@@ -118,7 +126,6 @@ static Answers readLists(const EngineCatalog &catalog, EngineSession &session,
     const auto with = [&](const auto &read) {
         return [&](const QList<NodeKey> &asked) { return read(catalog, session, asked); };
     };
-    Answers answers;
     answer(answers, databases, with(schemasOf));
     answer(answers, relations, with(objectsOf));
     answer(answers, routines, with(objectsOf));
@@ -231,10 +238,12 @@ QCoro::Task<void> LoadedSchema::read(QString database)
         Answers answers;
         QString failure;
         if (DatabaseAdapter *adapter = m_session.adapter()) {
-            const auto work
-                = [nodes = reading->running](const EngineCatalog &catalog, EngineSession &session) {
-                      return readLists(catalog, session, nodes);
-                  };
+            Answers known;
+            for (const NodeKey &node : std::as_const(reading->running))
+                known[node].entries = list(node).entries;
+            const auto work = [known](const EngineCatalog &catalog, EngineSession &session) {
+                return readLists(catalog, session, known);
+            };
             QCoro::Task<Answers> step = adapter->readCatalog(database, work, reading->cancel);
             try {
                 answers = co_await whileAlive(this, std::move(step));
