@@ -8,14 +8,15 @@
 // What the catalogue of a server tells, as values. Lists come from EngineCatalog and are sorted by
 // name, but for columns, which keep the order of their table.
 
-enum class ObjectKind { Table, View, Sequence, Routine };
+// Other is for types and the like, which no list has.
+enum class ObjectKind { Table, View, Sequence, Routine, Other };
 
 struct SchemaObject
 {
     ObjectKind kind = ObjectKind::Table;
     QString schema; // as it was asked for
     QString name;
-    QString routineType; // "FUNCTION" or "PROCEDURE"
+    QString routineType; // "FUNCTION" or "PROCEDURE"; of Other what it is: "TYPE"
 
     bool operator==(const SchemaObject &) const = default;
 };

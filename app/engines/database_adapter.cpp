@@ -54,10 +54,12 @@ bool EngineRules::isDatabaseThere(const EngineError &) const
 
 DatabaseAdapter::DatabaseAdapter(const EngineRow &row, SessionThread::SessionFactory session,
                                  std::shared_ptr<const EngineRules> rules,
-                                 std::shared_ptr<const EngineCatalog> catalog)
+                                 std::shared_ptr<const EngineCatalog> catalog,
+                                 std::shared_ptr<const EngineDdl> ddl)
     : m_row(row)
     , m_rules(std::move(rules))
     , m_catalog(std::move(catalog))
+    , m_ddl(std::move(ddl))
     , m_editor(session)
     , m_service(session)
 {
@@ -351,4 +353,15 @@ QCoro::Task<QList<ColumnSummary>> DatabaseAdapter::listColumns(QString database,
         return catalog.columns(session, {{schema, table}}).first();
     };
     return readCatalog(std::move(database), read);
+}
+
+QCoro::Task<DdlText> DatabaseAdapter::ddl(QString database, DdlScope scope, CancelToken cancel)
+{
+    if (m_row.isFile)
+        database.clear(); // the session is its file, whatever the tree calls it
+    auto read = [ddl = m_ddl, scope = std::move(scope)](EngineSession &session) {
+        return ddl->read(session, scope);
+    };
+    return runExclusive(std::move(database), std::move(read), std::chrono::seconds(0),
+                        std::move(cancel));
 }

@@ -2,6 +2,7 @@
 
 #include "engines/batch_reader.h"
 #include "engines/engine_catalog.h"
+#include "engines/engine_ddl.h"
 #include "engines/engine_type.h"
 #include "engines/session_thread.h"
 #include "sql/statement.h"
@@ -198,6 +199,8 @@ public:
     QCoro::Task<QStringList> listTables(QString database, QString schema);
     // Of a table or view, in its order.
     QCoro::Task<QList<ColumnSummary>> listColumns(QString database, QString schema, QString table);
+    // May take as long as it needs: cancel it when nobody waits any more.
+    QCoro::Task<DdlText> ddl(QString database, DdlScope scope, CancelToken cancel);
 
 Q_SIGNALS:
     // The editor's database, transaction or connection changed.
@@ -206,7 +209,8 @@ Q_SIGNALS:
 protected:
     DatabaseAdapter(const EngineRow &row, SessionThread::SessionFactory session,
                     std::shared_ptr<const EngineRules> rules,
-                    std::shared_ptr<const EngineCatalog> catalog);
+                    std::shared_ptr<const EngineCatalog> catalog,
+                    std::shared_ptr<const EngineDdl> ddl);
 
 private:
     SessionThread &serviceSession();
@@ -218,6 +222,7 @@ private:
     const EngineRow &m_row;
     const std::shared_ptr<const EngineRules> m_rules;
     const std::shared_ptr<const EngineCatalog> m_catalog;
+    const std::shared_ptr<const EngineDdl> m_ddl;
     SessionThread m_editor;
     SessionThread m_service;
     ServerLogin m_login; // of the last connect

@@ -11,6 +11,8 @@ QString pluralOf(ObjectKind kind)
         return QStringLiteral("sequences");
     case ObjectKind::Routine:
         return QStringLiteral("routines");
+    case ObjectKind::Other:
+        break;
     }
     return {};
 }

@@ -130,6 +130,8 @@ static QString iconOf(const NodeKey &key, const QString &routineType)
     case ObjectKind::Routine:
         return routineType == QLatin1String("PROCEDURE") ? QStringLiteral("settings")
                                                          : QStringLiteral("functions");
+    case ObjectKind::Other:
+        break;
     }
     return {};
 }

@@ -1,6 +1,7 @@
 #include "engines/mysql/mysql_adapter.h"
 
 #include "engines/mysql/mysql_catalog.h"
+#include "engines/mysql/mysql_ddl.h"
 #include "engines/named_source.h"
 #include "sql/literals.h"
 
@@ -59,5 +60,5 @@ public:
 MySqlAdapter::MySqlAdapter(const EngineRow &row)
     : DatabaseAdapter(
         row, [&row] { return sessionFromPlugin("mysql", row); }, std::make_shared<MySqlRules>(),
-        mySqlCatalog())
+        mySqlCatalog(), mySqlDdl())
 { }

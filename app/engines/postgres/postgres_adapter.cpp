@@ -1,6 +1,7 @@
 #include "engines/postgres/postgres_adapter.h"
 
 #include "engines/postgres/postgres_catalog.h"
+#include "engines/postgres/postgres_ddl.h"
 #include "sql/codereader.h"
 #include "sql/literals.h"
 
@@ -195,5 +196,6 @@ private:
 PostgresAdapter::PostgresAdapter(const EngineRow &row)
     : DatabaseAdapter(
         row, [&row] { return sessionFromPlugin("postgres", row); },
-        std::make_shared<PostgresRules>(row), postgresCatalog())
+        std::make_shared<PostgresRules>(row), postgresCatalog(),
+        postgresDdl(QLatin1String(row.engineType) == QLatin1String("cockroachdb")))
 { }

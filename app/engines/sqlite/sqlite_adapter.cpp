@@ -2,6 +2,7 @@
 
 #include "engines/named_source.h"
 #include "engines/sqlite/sqlite_catalog.h"
+#include "engines/sqlite/sqlite_ddl.h"
 #include "engines/sqlite/sqlite_session.h"
 #include "sql/lexer.h"
 #include "sql/literals.h"
@@ -64,5 +65,5 @@ public:
 SqliteAdapter::SqliteAdapter(const EngineRow &row)
     : DatabaseAdapter(
         row, [] { return std::make_shared<SqliteSession>(); }, std::make_shared<SqliteRules>(),
-        sqliteCatalog())
+        sqliteCatalog(), sqliteDdl())
 { }

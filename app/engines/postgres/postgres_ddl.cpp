@@ -1,0 +1,814 @@
+#include "engines/postgres/postgres_ddl.h"
+
+#include "engines/postgres/postgres_catalog.h"
+#include "sql/names.h"
+
+#include <QRegularExpression>
+
+// Where a row of the statement below belongs. The halves of DdlText part at FirstAfterRows, and
+// within a half the order of the objects counts first before it, the part behind it.
+enum Part {
+    Definition = 0,
+    Completion = 1, // right behind the definition
+    FirstAfterRows = 2,
+    LastPart = 90,
+    Missing = 99
+};
+
+// What the scope picks. %1 schemas, %2 relations, %3 routines, %4 whether all that stands in the
+// schemas is wanted, %5 whether the whole database is.
+//
+// Left out is what belongs to an extension ('e') or comes with another object ('i').
+static const char pickedObjects[] = R"(
+WITH spaces AS (
+    SELECT oid, nspname FROM pg_namespace WHERE %1
+), foreigners AS (
+    SELECT classid, objid FROM pg_depend WHERE deptype IN ('e', 'i') AND objsubid = 0
+), rels AS (
+    SELECT c.tableoid, c.*, s.nspname, format('%I.%I', s.nspname, c.relname) AS full_name
+    FROM pg_class c JOIN spaces s ON s.oid = c.relnamespace
+    WHERE c.relkind IN ('r', 'p', 'v', 'm', 'S') AND c.relpersistence <> 't' AND (%2)
+        AND (c.tableoid, c.oid) NOT IN (SELECT classid, objid FROM foreigners)
+), procs AS (
+    SELECT p.oid, p.tableoid, p.proname, p.prokind, s.nspname
+    FROM pg_proc p JOIN spaces s ON s.oid = p.pronamespace
+    WHERE p.prokind IN ('f', 'w', 'p') AND (%3)
+        AND (p.tableoid, p.oid) NOT IN (SELECT classid, objid FROM foreigners)
+), types AS (
+    SELECT t.tableoid, t.*, s.nspname, format('%I.%I', s.nspname, t.typname) AS full_name
+    FROM pg_type t JOIN spaces s ON s.oid = t.typnamespace
+    WHERE %4 AND t.typtype IN ('e', 'd', 'c', 'r')
+        AND (t.tableoid, t.oid) NOT IN (SELECT classid, objid FROM foreigners)
+), parts AS (
+    SELECT tableoid AS classid, oid AS objid, oid AS home FROM rels
+    UNION ALL SELECT 'pg_class'::regclass, indexrelid, indrelid FROM pg_index
+        WHERE indrelid IN (SELECT oid FROM rels)
+    UNION ALL SELECT tableoid, oid, conrelid FROM pg_constraint
+        WHERE conrelid IN (SELECT oid FROM rels)
+    UNION ALL SELECT tableoid, oid, tgrelid FROM pg_trigger
+        WHERE tgrelid IN (SELECT oid FROM rels)
+    UNION ALL SELECT tableoid, oid, ev_class FROM pg_rewrite
+        WHERE ev_class IN (SELECT oid FROM rels)
+    UNION ALL SELECT tableoid, oid, polrelid FROM pg_policy
+        WHERE polrelid IN (SELECT oid FROM rels)
+    UNION ALL SELECT tableoid, oid, stxrelid FROM pg_statistic_ext
+        WHERE stxrelid IN (SELECT oid FROM rels)
+    UNION ALL SELECT tableoid, oid, oid FROM procs
+    UNION ALL SELECT tableoid, oid, oid FROM types
+    UNION ALL SELECT 'pg_class'::regclass, typrelid, oid FROM types WHERE typtype = 'c'
+    UNION ALL SELECT tableoid, oid, contypid FROM pg_constraint
+        WHERE contypid IN (SELECT oid FROM types)
+    UNION ALL SELECT 'pg_namespace'::regclass, oid, oid FROM spaces WHERE %4
+), others AS (
+    SELECT tableoid AS classid, oid AS objid FROM pg_proc
+        WHERE prokind = 'a' AND pronamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_class
+        WHERE relkind = 'f' AND relnamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_type
+        WHERE typtype IN ('b', 'p') AND typnamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_operator
+        WHERE oprnamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_opclass WHERE opcnamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_opfamily WHERE opfnamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_collation WHERE collnamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_conversion WHERE connamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_ts_parser WHERE prsnamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_ts_dict WHERE dictnamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_ts_template
+        WHERE tmplnamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_ts_config WHERE cfgnamespace IN (SELECT oid FROM spaces)
+    UNION ALL SELECT tableoid, oid FROM pg_cast WHERE %5
+    UNION ALL SELECT tableoid, oid FROM pg_language WHERE %5
+    UNION ALL SELECT tableoid, oid FROM pg_transform WHERE %5
+    UNION ALL SELECT tableoid, oid FROM pg_foreign_data_wrapper WHERE %5
+    UNION ALL SELECT tableoid, oid FROM pg_foreign_server WHERE %5
+    UNION ALL SELECT tableoid, oid FROM pg_event_trigger WHERE %5
+    UNION ALL SELECT tableoid, oid FROM pg_publication WHERE %5
+)
+)";
+
+// Each row: part, object (class and number), kind as ObjectKind, its word, schema, name, text. The
+// text ends without a ";" unless the server's own function writes one.
+static const char objectTexts[] = R"(
+SELECT 0 AS part, 'pg_namespace'::regclass::oid AS classid, s.oid AS objid, 4 AS kind,
+    'SCHEMA' AS word, '' AS schema_name, s.nspname::text AS name,
+    format('CREATE SCHEMA IF NOT EXISTS %I', s.nspname) AS sql
+FROM spaces s
+WHERE %4 AND ('pg_namespace'::regclass, s.oid) NOT IN (SELECT classid, objid FROM foreigners)
+
+UNION ALL
+SELECT 0, e.tableoid, e.oid, 4, 'EXTENSION', '', e.extname,
+    format('CREATE EXTENSION IF NOT EXISTS %I WITH SCHEMA %I', e.extname, n.nspname)
+FROM pg_extension e JOIN pg_namespace n ON n.oid = e.extnamespace
+WHERE %5 AND e.extname <> 'plpgsql'
+
+UNION ALL
+SELECT 0, t.tableoid, t.oid, 4, 'TYPE', t.nspname, t.typname, 'CREATE TYPE ' || t.full_name ||
+    CASE t.typtype
+    WHEN 'e' THEN ' AS ENUM (' || coalesce((
+        SELECT string_agg(quote_literal(enumlabel), ', ' ORDER BY enumsortorder)
+        FROM pg_enum WHERE enumtypid = t.oid), '') || ')'
+    WHEN 'c' THEN E' AS (\n  ' || coalesce((
+        SELECT string_agg(format('%I %s', attname, format_type(atttypid, atttypmod))
+            || COLLATION_OF_COLUMN, E',\n  ' ORDER BY attnum)
+        FROM pg_attribute a JOIN pg_type own ON own.oid = a.atttypid
+        WHERE attrelid = t.typrelid AND attnum > 0 AND NOT attisdropped), '') || E'\n)'
+    ELSE (SELECT ' AS RANGE (SUBTYPE = ' || format_type(r.rngsubtype, NULL)
+            || format(', SUBTYPE_OPCLASS = %I.%I', o.nspname, c.opcname)
+            || coalesce((SELECT format(', COLLATION = %I.%I', n.nspname, l.collname)
+                FROM pg_collation l JOIN pg_namespace n ON n.oid = l.collnamespace
+                WHERE l.oid = r.rngcollation), '')
+            || CASE WHEN r.rngsubdiff <> 0 THEN ', SUBTYPE_DIFF = ' || r.rngsubdiff ELSE '' END
+            || coalesce((SELECT format(', MULTIRANGE_TYPE_NAME = %I.%I', n.nspname, m.typname)
+                FROM pg_type m JOIN pg_namespace n ON n.oid = m.typnamespace
+                WHERE m.oid = (to_jsonb(r) ->> 'rngmultitypid')::oid), '') || ')'
+        FROM pg_range r JOIN pg_opclass c ON c.oid = r.rngsubopc
+        JOIN pg_namespace o ON o.oid = c.opcnamespace
+        WHERE r.rngtypid = t.oid AND r.rngcanonical = 0)
+    END
+FROM types t WHERE t.typtype <> 'd'
+
+UNION ALL
+SELECT 0, t.tableoid, t.oid, 4, 'DOMAIN', t.nspname, t.typname,
+    format('CREATE DOMAIN %s AS %s', t.full_name, format_type(t.typbasetype, t.typtypmod))
+    || coalesce((SELECT format(' COLLATE %I.%I', n.nspname, l.collname)
+        FROM pg_collation l JOIN pg_namespace n ON n.oid = l.collnamespace
+        WHERE l.oid = t.typcollation
+            AND l.oid <> (SELECT typcollation FROM pg_type WHERE oid = t.typbasetype)), '')
+    || coalesce(' DEFAULT ' || pg_get_expr(t.typdefaultbin, 0), '')
+    || CASE WHEN t.typnotnull THEN ' NOT NULL' ELSE '' END
+    || coalesce((SELECT string_agg(format(E'\n  CONSTRAINT %I %s', conname,
+            pg_get_constraintdef(oid)), '' ORDER BY conname)
+        FROM pg_constraint WHERE contypid = t.oid AND contype = 'c' AND convalidated), '')
+FROM types t WHERE t.typtype = 'd'
+
+UNION ALL
+SELECT 1, t.tableoid, t.oid, 4, 'DOMAIN', t.nspname, t.typname,
+    format('ALTER DOMAIN %s ADD CONSTRAINT %I %s', t.full_name, conname,
+        pg_get_constraintdef(k.oid))
+FROM types t JOIN pg_constraint k ON k.contypid = t.oid
+WHERE k.contype = 'c' AND NOT k.convalidated
+
+UNION ALL
+SELECT 0, c.tableoid, c.oid, 2, '', c.nspname, c.relname, 'CREATE '
+    || CASE c.relpersistence WHEN 'u' THEN 'UNLOGGED ' ELSE '' END || 'SEQUENCE ' || c.full_name
+    || ' AS ' || format_type(q.seqtypid, NULL) || OPTIONS_OF_SEQUENCE
+FROM rels c JOIN pg_sequence q ON q.seqrelid = c.oid
+
+UNION ALL
+SELECT 0, c.tableoid, c.oid, 0, '', c.nspname, c.relname, 'CREATE '
+    || CASE c.relpersistence WHEN 'u' THEN 'UNLOGGED ' ELSE '' END || 'TABLE ' || c.full_name
+    || ' (' || coalesce(E'\n  ' || concat_ws(E',\n  ',
+        (SELECT string_agg(format('%I %s', a.attname, format_type(a.atttypid, a.atttypmod))
+            || COLLATION_OF_COLUMN
+            || CASE WHEN a.attgenerated <> '' THEN ' GENERATED ALWAYS AS ('
+                    || pg_get_expr(d.adbin, d.adrelid)
+                    || CASE a.attgenerated WHEN 's' THEN ') STORED' ELSE ') VIRTUAL' END
+                WHEN d.oid IS NOT NULL THEN ' DEFAULT ' || pg_get_expr(d.adbin, d.adrelid)
+                ELSE '' END
+            || CASE WHEN a.attidentity = '' THEN '' ELSE coalesce((
+                SELECT CASE a.attidentity WHEN 'a' THEN ' GENERATED ALWAYS'
+                        ELSE ' GENERATED BY DEFAULT' END
+                    || format(' AS IDENTITY (SEQUENCE NAME %I.%I', n.nspname, s.relname)
+                    || OPTIONS_OF_SEQUENCE || ')'
+                FROM pg_depend o JOIN pg_sequence q ON q.seqrelid = o.objid
+                JOIN pg_class s ON s.oid = q.seqrelid JOIN pg_namespace n ON n.oid = s.relnamespace
+                WHERE o.classid = 'pg_class'::regclass AND o.deptype = 'i'
+                    AND o.refclassid = 'pg_class'::regclass AND o.refobjid = a.attrelid
+                    AND o.refobjsubid = a.attnum), '') END
+            || CASE WHEN a.attnotnull THEN ' NOT NULL' ELSE '' END, E',\n  ' ORDER BY a.attnum)
+        FROM pg_attribute a JOIN pg_type own ON own.oid = a.atttypid
+        LEFT JOIN pg_attrdef d ON d.adrelid = a.attrelid AND d.adnum = a.attnum
+        WHERE a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped
+            AND (a.attislocal OR c.relispartition)),
+        (SELECT string_agg(format('CONSTRAINT %I %s', k.conname, pg_get_constraintdef(k.oid)),
+            E',\n  ' ORDER BY array_position('{p,u,x,c}'::"char"[], k.contype), k.conname)
+        FROM pg_constraint k
+        WHERE k.conrelid = c.oid AND k.contype IN ('p', 'u', 'x', 'c')
+            AND (k.contype <> 'c' OR (k.convalidated AND (k.conislocal OR c.relispartition))))
+        ) || E'\n', '') || ')'
+    || CASE WHEN c.relispartition THEN '' ELSE coalesce((
+        SELECT ' INHERITS (' || string_agg(format('%I.%I', n.nspname, p.relname), ', '
+            ORDER BY i.inhseqno) || ')'
+        FROM pg_inherits i JOIN pg_class p ON p.oid = i.inhparent
+        JOIN pg_namespace n ON n.oid = p.relnamespace WHERE i.inhrelid = c.oid), '') END
+    || CASE c.relkind WHEN 'p' THEN ' PARTITION BY ' || pg_get_partkeydef(c.oid) ELSE '' END
+    || OPTIONS_OF_RELATION
+FROM rels c WHERE c.relkind IN ('r', 'p')
+
+UNION ALL
+SELECT 0, c.tableoid, c.oid, CASE c.relkind WHEN 'v' THEN 1 ELSE 4 END,
+    CASE c.relkind WHEN 'v' THEN '' ELSE 'MATERIALIZED VIEW' END, c.nspname, c.relname,
+    CASE c.relkind WHEN 'v' THEN 'CREATE VIEW ' ELSE 'CREATE MATERIALIZED VIEW ' END
+    || c.full_name || OPTIONS_OF_RELATION || E' AS\n'
+    || CASE c.relkind WHEN 'v' THEN pg_get_viewdef(c.oid)
+        ELSE rtrim(pg_get_viewdef(c.oid), ';') || E'\nWITH NO DATA' END
+FROM rels c WHERE c.relkind IN ('v', 'm')
+
+UNION ALL
+SELECT 0, p.tableoid, p.oid, 3, CASE p.prokind WHEN 'p' THEN 'PROCEDURE' ELSE 'FUNCTION' END,
+    p.nspname, p.proname, pg_get_functiondef(p.oid)
+FROM procs p
+
+UNION ALL
+SELECT 1, t.tableoid, t.oid, 0, '', t.nspname, t.relname,
+    format('ALTER SEQUENCE %s OWNED BY %s.%I', c.full_name, t.full_name, a.attname)
+FROM rels c JOIN pg_depend d ON d.classid = c.tableoid AND d.objid = c.oid AND d.deptype = 'a'
+JOIN rels t ON t.tableoid = d.refclassid AND t.oid = d.refobjid
+JOIN pg_attribute a ON a.attrelid = t.oid AND a.attnum = d.refobjsubid
+WHERE c.relkind = 'S'
+
+UNION ALL
+SELECT CASE WHEN i.inhparent IN (SELECT oid FROM rels) THEN 1 ELSE 90 END,
+    c.tableoid, c.oid, 0, '', c.nspname, c.relname,
+    format('ALTER TABLE %I.%I ATTACH PARTITION %s %s', n.nspname, p.relname, c.full_name,
+        pg_get_expr(c.relpartbound, c.oid))
+FROM rels c JOIN pg_inherits i ON i.inhrelid = c.oid JOIN pg_class p ON p.oid = i.inhparent
+JOIN pg_namespace n ON n.oid = p.relnamespace
+WHERE c.relispartition
+
+UNION ALL
+SELECT 1, c.tableoid, c.oid, 0, '', c.nspname, c.relname,
+    format('ALTER TABLE %s OF %s', c.full_name, format_type(c.reloftype, NULL))
+FROM rels c WHERE c.reloftype <> 0
+
+UNION ALL
+SELECT 1, c.tableoid, c.oid, CASE c.relkind WHEN 'v' THEN 1 ELSE 0 END, '', c.nspname, c.relname,
+    format('ALTER TABLE %s ALTER COLUMN %I SET DEFAULT %s', c.full_name, a.attname,
+        pg_get_expr(d.adbin, d.adrelid))
+FROM rels c JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped
+JOIN pg_attrdef d ON d.adrelid = a.attrelid AND d.adnum = a.attnum
+WHERE a.attgenerated = ''
+    AND (c.relkind = 'v' OR (c.relkind = 'r' AND NOT a.attislocal AND NOT c.relispartition))
+
+UNION ALL
+SELECT 1, c.tableoid, c.oid, 0, '', c.nspname, c.relname,
+    format('ALTER TABLE %s ALTER COLUMN %I SET NOT NULL', c.full_name, a.attname)
+FROM rels c JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped
+WHERE c.relkind = 'r' AND NOT a.attislocal AND NOT c.relispartition AND a.attnotnull
+    AND NOT EXISTS (SELECT FROM pg_inherits i JOIN pg_attribute p ON p.attrelid = i.inhparent
+        WHERE i.inhrelid = c.oid AND p.attname = a.attname AND p.attnotnull)
+
+UNION ALL
+SELECT 1, c.tableoid, c.oid, 0, '', c.nspname, c.relname,
+    format('ALTER TABLE ONLY %s ALTER COLUMN %I SET %s', c.full_name, a.attname, s.setting)
+FROM rels c JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped
+JOIN pg_type own ON own.oid = a.atttypid
+CROSS JOIN LATERAL (
+    SELECT 'STORAGE ' || CASE a.attstorage WHEN 'p' THEN 'PLAIN' WHEN 'e' THEN 'EXTERNAL'
+        WHEN 'm' THEN 'MAIN' ELSE 'EXTENDED' END WHERE a.attstorage <> own.typstorage
+    UNION ALL SELECT 'STATISTICS ' || a.attstattarget WHERE a.attstattarget >= 0
+    UNION ALL SELECT '(' || array_to_string(a.attoptions, ', ') || ')'
+        WHERE a.attoptions IS NOT NULL) s(setting)
+WHERE c.relkind IN ('r', 'p')
+
+UNION ALL
+SELECT 2, c.tableoid, c.oid, 0, '', c.nspname, c.relname, pg_get_indexdef(i.indexrelid)
+FROM rels c JOIN pg_index i ON i.indrelid = c.oid
+WHERE NOT EXISTS (SELECT FROM pg_constraint k
+    WHERE k.conindid = i.indexrelid AND k.conrelid = c.oid AND k.contype IN ('p', 'u', 'x'))
+
+UNION ALL
+SELECT 3, c.tableoid, c.oid, 0, '', c.nspname, c.relname,
+    format('ALTER INDEX %s ATTACH PARTITION %I.%I', h.inhparent::regclass, c.nspname, x.relname)
+FROM rels c JOIN pg_index i ON i.indrelid = c.oid JOIN pg_class x ON x.oid = i.indexrelid
+JOIN pg_inherits h ON h.inhrelid = i.indexrelid
+JOIN pg_index parent ON parent.indexrelid = h.inhparent
+WHERE parent.indrelid IN (SELECT oid FROM rels)
+    AND NOT EXISTS (SELECT FROM pg_constraint k
+        WHERE k.conindid = h.inhparent AND k.conrelid = parent.indrelid
+            AND k.contype IN ('p', 'u', 'x'))
+
+UNION ALL
+SELECT 4, c.tableoid, c.oid, 0, '', c.nspname, c.relname, s.sql
+FROM rels c JOIN pg_index i ON i.indrelid = c.oid JOIN pg_class x ON x.oid = i.indexrelid
+CROSS JOIN LATERAL (
+    SELECT format('ALTER INDEX %I.%I SET (%s)', c.nspname, x.relname,
+            array_to_string(x.reloptions, ', '))
+        WHERE x.reloptions IS NOT NULL AND EXISTS (SELECT FROM pg_constraint k
+            WHERE k.conindid = x.oid AND k.conrelid = c.oid AND k.contype IN ('p', 'u', 'x'))
+    UNION ALL SELECT format('ALTER TABLE %s CLUSTER ON %I', c.full_name, x.relname)
+        WHERE i.indisclustered
+    UNION ALL SELECT format('ALTER TABLE ONLY %s REPLICA IDENTITY USING INDEX %I', c.full_name,
+            x.relname)
+        WHERE i.indisreplident) s(sql)
+
+UNION ALL
+SELECT 4, c.tableoid, c.oid, 0, '', c.nspname, c.relname,
+    format('ALTER TABLE ONLY %s REPLICA IDENTITY %s', c.full_name,
+        CASE c.relreplident WHEN 'f' THEN 'FULL' ELSE 'NOTHING' END)
+FROM rels c WHERE c.relkind IN ('r', 'p') AND c.relreplident IN ('f', 'n')
+
+UNION ALL
+SELECT 5, c.tableoid, c.oid, 0, '', c.nspname, c.relname,
+    format('ALTER TABLE %s ADD CONSTRAINT %I %s', c.full_name, k.conname,
+        pg_get_constraintdef(k.oid))
+FROM rels c JOIN pg_constraint k ON k.conrelid = c.oid
+WHERE (k.contype = 'f' AND k.conparentid = 0)
+    OR (k.contype = 'c' AND NOT k.convalidated AND k.conislocal)
+
+UNION ALL
+SELECT 6, c.tableoid, c.oid, 0, '', c.nspname, c.relname, pg_get_statisticsobjdef(s.oid)
+FROM rels c JOIN pg_statistic_ext s ON s.stxrelid = c.oid
+
+UNION ALL
+SELECT 7, c.tableoid, c.oid, 4, 'MATERIALIZED VIEW', c.nspname, c.relname,
+    'REFRESH MATERIALIZED VIEW ' || c.full_name
+FROM rels c WHERE c.relkind = 'm' AND c.relispopulated
+
+UNION ALL
+SELECT 8, c.tableoid, c.oid, CASE c.relkind WHEN 'v' THEN 1 ELSE 0 END, '', c.nspname, c.relname,
+    pg_get_ruledef(r.oid)
+FROM rels c JOIN pg_rewrite r ON r.ev_class = c.oid
+WHERE r.rulename <> '_RETURN'
+
+UNION ALL
+SELECT 9, c.tableoid, c.oid, CASE c.relkind WHEN 'v' THEN 1 ELSE 0 END, '', c.nspname, c.relname,
+    pg_get_triggerdef(t.oid)
+FROM rels c JOIN pg_trigger t ON t.tgrelid = c.oid
+WHERE NOT t.tgisinternal AND NOT EXISTS (SELECT FROM pg_depend d
+    WHERE d.classid = t.tableoid AND d.objid = t.oid AND d.refclassid = t.tableoid)
+
+UNION ALL
+SELECT 10, c.tableoid, c.oid, 0, '', c.nspname, c.relname,
+    format('CREATE POLICY %I ON %s%s FOR %s TO %s', p.polname, c.full_name,
+        CASE WHEN p.polpermissive THEN '' ELSE ' AS RESTRICTIVE' END,
+        CASE p.polcmd WHEN 'r' THEN 'SELECT' WHEN 'a' THEN 'INSERT' WHEN 'w' THEN 'UPDATE'
+            WHEN 'd' THEN 'DELETE' ELSE 'ALL' END,
+        (SELECT string_agg(CASE r WHEN 0 THEN 'PUBLIC' ELSE quote_ident(pg_get_userbyid(r)) END,
+            ', ') FROM unnest(p.polroles) r))
+    || coalesce(' USING (' || pg_get_expr(p.polqual, p.polrelid) || ')', '')
+    || coalesce(' WITH CHECK (' || pg_get_expr(p.polwithcheck, p.polrelid) || ')', '')
+FROM rels c JOIN pg_policy p ON p.polrelid = c.oid
+
+UNION ALL
+SELECT 11, c.tableoid, c.oid, CASE c.relkind WHEN 'v' THEN 1 ELSE 0 END, '', c.nspname, c.relname,
+    format('ALTER TABLE %s %s', c.full_name, s.action)
+FROM rels c CROSS JOIN LATERAL (
+    SELECT 'ENABLE ROW LEVEL SECURITY' WHERE c.relrowsecurity
+    UNION ALL SELECT 'FORCE ROW LEVEL SECURITY' WHERE c.relforcerowsecurity
+    UNION ALL SELECT STATE_OF(tgenabled) || ' TRIGGER ' || quote_ident(tgname) FROM pg_trigger
+        WHERE tgrelid = c.oid AND NOT tgisinternal AND tgenabled <> 'O'
+    UNION ALL SELECT STATE_OF(ev_enabled) || ' RULE ' || quote_ident(rulename) FROM pg_rewrite
+        WHERE ev_class = c.oid AND ev_enabled <> 'O') s(action)
+
+UNION ALL
+SELECT 12, d.classoid, d.objoid, 4, '', '', '', 'COMMENT ON '
+    || CASE WHEN i.type LIKE '% column' THEN 'COLUMN ' || i.identity
+        WHEN i.type = 'table constraint' THEN 'CONSTRAINT ' || i.identity
+        WHEN i.type = 'domain constraint' THEN (
+            SELECT format('CONSTRAINT %I ON DOMAIN %s', conname, format_type(contypid, NULL))
+            FROM pg_constraint WHERE oid = d.objoid)
+        WHEN i.type = 'statistics object' THEN 'STATISTICS ' || i.identity
+        ELSE upper(i.type) || ' ' || i.identity END
+    || ' IS ' || quote_literal(d.description)
+FROM parts p JOIN pg_description d ON d.classoid = p.classid AND d.objoid = p.objid
+CROSS JOIN LATERAL pg_identify_object(d.classoid, d.objoid, d.objsubid) i
+WHERE d.description <> 'standard public schema'
+
+UNION ALL
+SELECT 99, o.classid, o.objid, 4, '', '', '', i.type || ' ' || i.identity
+FROM others o CROSS JOIN LATERAL pg_identify_object(o.classid, o.objid, 0) i
+WHERE %4 AND o.objid >= 16384
+    AND (o.classid, o.objid) NOT IN (SELECT classid, objid FROM foreigners)
+
+ORDER BY part, kind, schema_name, name, sql
+)";
+
+// Collations that are not those of the type, the settings of tables, and what two texts share.
+static QString withSharedParts(QString sql)
+{
+    sql.replace(QLatin1String("COLLATION_OF_COLUMN"), QLatin1String(R"(coalesce((
+                SELECT format(' COLLATE %I.%I', n.nspname, l.collname)
+                FROM pg_collation l JOIN pg_namespace n ON n.oid = l.collnamespace
+                WHERE l.oid = a.attcollation AND a.attcollation <> own.typcollation), ''))"));
+    sql.replace(QLatin1String("OPTIONS_OF_SEQUENCE"), QLatin1String(R"(format(
+        ' START WITH %s INCREMENT BY %s MINVALUE %s MAXVALUE %s CACHE %s%s', q.seqstart,
+        q.seqincrement, q.seqmin, q.seqmax, q.seqcache,
+        CASE WHEN q.seqcycle THEN ' CYCLE' ELSE '' END))"));
+    sql.replace(QLatin1String("OPTIONS_OF_RELATION"), QLatin1String(R"(coalesce((
+        SELECT ' WITH (' || string_agg(prefix || quote_ident(split_part(o, '=', 1)) || '='
+            || quote_literal(substr(o, strpos(o, '=') + 1)), ', ') || ')'
+        FROM (SELECT '' AS prefix, unnest(c.reloptions) AS o
+            UNION ALL SELECT 'toast.', unnest(toast.reloptions)
+                FROM pg_class toast WHERE toast.oid = c.reltoastrelid) options), ''))"));
+    static const QRegularExpression state(QStringLiteral("STATE_OF\\((\\w+)\\)"));
+    sql.replace(state,
+                QStringLiteral("CASE \\1 WHEN 'D' THEN 'DISABLE' WHEN 'A' THEN 'ENABLE ALWAYS' "
+                               "ELSE 'ENABLE REPLICA' END"));
+    return sql;
+}
+
+// Who needs whom: an object, what it needs, and how. What hangs on a default, a check or the rule
+// of a view counts for the table, domain or view; what is made after the rows does not count.
+static const char needs[] = R"(
+SELECT DISTINCT d.classid, d.objid, d.refclassid, d.refobjid, d.deptype,
+    CASE d.classid WHEN 'pg_class'::regclass THEN
+            (SELECT relkind IN ('r', 'p', 'v', 'm', 'c') OR (relkind = 'S' AND d.deptype = 'n')
+            FROM pg_class WHERE oid = d.objid)
+        WHEN 'pg_constraint'::regclass THEN
+            (SELECT contype <> 'f' FROM pg_constraint WHERE oid = d.objid)
+        WHEN 'pg_rewrite'::regclass THEN
+            (SELECT rulename = '_RETURN' FROM pg_rewrite WHERE oid = d.objid)
+        ELSE d.classid IN ('pg_proc'::regclass, 'pg_type'::regclass, 'pg_attrdef'::regclass,
+            'pg_extension'::regclass) END
+FROM pg_depend d
+WHERE d.deptype IN ('n', 'a', 'i', 'e') AND d.objid >= 16384 AND d.refobjid >= 16384
+)";
+
+// A read-only look at one moment, in which every name is written with its schema.
+class Snapshot
+{
+public:
+    explicit Snapshot(EngineSession &session)
+        : m_session(session)
+    {
+        session.execute(QStringLiteral("BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY"));
+        session.execute(QStringLiteral("SET LOCAL search_path = ''"));
+    }
+
+    ~Snapshot()
+    {
+        try {
+            m_session.execute(QStringLiteral("ROLLBACK"));
+        } catch (const EngineError &) {
+            // The link is lost, and the look with it.
+        }
+    }
+
+    Q_DISABLE_COPY_MOVE(Snapshot)
+
+private:
+    EngineSession &m_session;
+};
+
+using ObjectId = std::pair<qint64, qint64>; // class and number
+
+// For every object of the script its place.
+static QHash<ObjectId, qsizetype> placesByNeed(EngineSession &session,
+                                               const QList<ObjectId> &objects)
+{
+    const auto rows = session.query(QString::fromLatin1(needs));
+    const auto idAt = [&rows](qint64 row, int column) {
+        return ObjectId(rows->cell(row, column).integer, rows->cell(row, column + 1).integer);
+    };
+    QHash<ObjectId, qsizetype> nodes;
+    for (const ObjectId &object : objects)
+        nodes.insert(object, nodes.size());
+    // A part leads to what it belongs to.
+    QHash<ObjectId, ObjectId> owners;
+    for (qint64 row = 0; row < rows->rowCount(); ++row) {
+        if (rows->cell(row, 4).toText() != QLatin1String("n"))
+            owners.insert(idAt(row, 0), idAt(row, 2));
+    }
+    const auto nodeOf = [&](ObjectId id) {
+        for (int steps = 0; steps < 8; ++steps) {
+            if (const auto node = nodes.constFind(id); node != nodes.constEnd())
+                return *node;
+            const auto owner = owners.constFind(id);
+            if (owner == owners.constEnd())
+                break;
+            id = *owner;
+        }
+        return qsizetype(-1);
+    };
+    QList<QList<qsizetype>> needed(objects.size());
+    for (qint64 row = 0; row < rows->rowCount(); ++row) {
+        if (rows->cell(row, 5).isNull() || rows->cell(row, 5).integer == 0)
+            continue;
+        const qsizetype from = nodeOf(idAt(row, 0));
+        const qsizetype to = nodeOf(idAt(row, 2));
+        if (from >= 0 && to >= 0 && from != to)
+            needed[from].append(to);
+    }
+    QHash<ObjectId, qsizetype> places;
+    for (const qsizetype node : orderByNeed(needed))
+        places.insert(objects[node], places.size());
+    return places;
+}
+
+static QString statementFor(const Dialect &dialect, const DdlScope &scope)
+{
+    const QString schema = scope.object ? scope.object->schema : scope.schema;
+    const bool isDatabase = !scope.object && schema.isEmpty();
+    const QString spaces = isDatabase
+        ? QStringLiteral("nspname !~ '^pg_' AND nspname <> 'information_schema'")
+        : QStringLiteral("nspname = ") + textLiteral(dialect, schema);
+    QString relations = QStringLiteral("true");
+    QString routines = relations;
+    if (scope.object && scope.object->kind == ObjectKind::Routine) {
+        relations = QStringLiteral("false");
+        routines = QStringLiteral("p.proname = %1 AND p.prokind %2 'p'")
+                       .arg(textLiteral(dialect, scope.object->name),
+                            scope.object->routineType == QLatin1String("PROCEDURE")
+                                ? QStringLiteral("=")
+                                : QStringLiteral("<>"));
+    } else if (scope.object) {
+        // With the sequences of its serial columns.
+        relations = QStringLiteral("c.relname = %1 OR (c.relkind = 'S' AND EXISTS ("
+                                   "SELECT FROM pg_depend WHERE classid = 'pg_class'::regclass "
+                                   "AND objid = c.oid AND deptype = 'a' AND refobjid = "
+                                   "(SELECT oid FROM pg_class WHERE relname = %1 "
+                                   "AND relnamespace = s.oid)))")
+                        .arg(textLiteral(dialect, scope.object->name));
+        routines = QStringLiteral("false");
+    }
+    const auto word
+        = [](bool value) { return value ? QStringLiteral("true") : QStringLiteral("false"); };
+    return withSharedParts(QString::fromLatin1(pickedObjects) + QString::fromLatin1(objectTexts))
+        .arg(spaces, relations, routines, word(!scope.object), word(isDatabase));
+}
+
+static DdlText readFully(EngineSession &session, const DdlScope &scope)
+{
+    const Snapshot snapshot(session);
+    const Dialect dialect = session.state().dialect(EngineId::Postgres);
+    const auto rows = session.query(statementFor(dialect, scope));
+
+    struct Piece
+    {
+        qint64 part;
+        ObjectId id;
+        DdlStatement statement;
+    };
+    DdlText text;
+    QList<Piece> pieces;
+    QList<ObjectId> objects;
+    bool hasRoutines = false;
+    for (qint64 row = 0; row < rows->rowCount(); ++row) {
+        const auto cell = [&](int column) { return rows->cell(row, column); };
+        const SchemaObject object{ObjectKind(cell(3).integer), cell(5).toText(), cell(6).toText(),
+                                  cell(4).toText()};
+        if (cell(0).integer == Missing) {
+            text.missing.append(cell(7).toText());
+            continue;
+        }
+        if (cell(7).isNull()) {
+            if (scope.object)
+                throwNotFound(object);
+            text.missing.append(titleOf(object));
+            continue;
+        }
+        hasRoutines |= object.kind == ObjectKind::Routine;
+        const ObjectId id(cell(1).integer, cell(2).integer);
+        if (cell(0).integer == Definition)
+            objects.append(id);
+        pieces.append({cell(0).integer, id, {object, closed(cell(7).toText())}});
+    }
+    if (scope.object && objects.isEmpty())
+        throwNotFound(*scope.object);
+
+    QHash<ObjectId, qsizetype> places;
+    if (objects.size() > 1)
+        places = placesByNeed(session, objects);
+    const auto keyOf = [&places](const Piece &piece) {
+        const qsizetype place = places.value(piece.id);
+        return piece.part < FirstAfterRows ? std::tuple(qint64(0), place, piece.part)
+                                           : std::tuple(piece.part, place, qint64(0));
+    };
+    std::stable_sort(pieces.begin(), pieces.end(), [&keyOf](const Piece &one, const Piece &other) {
+        return keyOf(one) < keyOf(other);
+    });
+
+    // Bodies may name what stands further down.
+    const bool checksBodies = scope.object || !hasRoutines;
+    if (!checksBodies)
+        text.create.append({{}, QStringLiteral("SET check_function_bodies = false;")});
+    for (const Piece &piece : std::as_const(pieces))
+        (piece.part < FirstAfterRows ? text.create : text.afterRows).append(piece.statement);
+    if (!checksBodies)
+        text.create.append({{}, QStringLiteral("RESET check_function_bodies;")});
+    return text;
+}
+
+// The text of CockroachDB without its foreign keys, which follow when all tables are there.
+static QString stripForeignKeyLines(const QString &sql)
+{
+    static const QRegularExpression key(QStringLiteral("\\bFOREIGN\\s+KEY\\b.*\\bREFERENCES\\b"),
+                                        QRegularExpression::CaseInsensitiveOption);
+    QStringList lines;
+    for (const QString &line : sql.split(QLatin1Char('\n'))) {
+        if (!key.match(line).hasMatch())
+            lines.append(line);
+    }
+    qsizetype end = lines.size() - 1;
+    while (end >= 0 && !lines[end].trimmed().startsWith(QLatin1Char(')')))
+        --end;
+    for (qsizetype i = end - 1; i >= 0; --i) {
+        if (lines[i].trimmed().isEmpty())
+            continue;
+        if (lines[i].trimmed().endsWith(QLatin1Char(',')))
+            lines[i].truncate(lines[i].lastIndexOf(QLatin1Char(',')));
+        break;
+    }
+    return lines.join(QLatin1Char('\n'));
+}
+
+// What every relative tells: from the standard's views, and named where they tell too little.
+class PlainDdlReading
+{
+public:
+    PlainDdlReading(EngineSession &session, bool isCockroach)
+        : m_session(session)
+        , m_isCockroach(isCockroach)
+        , m_dialect(session.state().dialect(EngineId::Postgres))
+    { }
+
+    DdlText read(const DdlScope &scope)
+    {
+        if (scope.object) {
+            add(*scope.object);
+            addForeignKeys(scope.object->schema, scope.object->name);
+            return std::move(m_text);
+        }
+        const QStringList schemas = scope.schema.isEmpty() ? m_catalog->schemas(m_session, {})
+                                                           : QStringList(scope.schema);
+        for (const QString &schema : schemas) {
+            m_text.create.append({{ObjectKind::Other, {}, schema, QStringLiteral("SCHEMA")},
+                                  QStringLiteral("CREATE SCHEMA IF NOT EXISTS %1;")
+                                      .arg(quoteIdentifier(m_dialect, schema))});
+        }
+        for (const ObjectKind kind :
+             {ObjectKind::Sequence, ObjectKind::Table, ObjectKind::View, ObjectKind::Routine}) {
+            for (const SchemaObject &object : m_catalog->objects(m_session, schemas, {kind})) {
+                try {
+                    add(object);
+                } catch (const EngineError &error) {
+                    if (error.kind != EngineError::Server)
+                        throw;
+                    m_text.missing.append(titleOf(object) + QStringLiteral(": ") + error.message);
+                }
+            }
+        }
+        for (const QString &schema : schemas)
+            addForeignKeys(schema, {});
+        return std::move(m_text);
+    }
+
+private:
+    void add(const SchemaObject &object)
+    {
+        const QString name = qualifyName(m_dialect, object.schema, object.name);
+        switch (object.kind) {
+        case ObjectKind::Sequence:
+            m_text.create.append({object, sequence(object, name)});
+            break;
+        case ObjectKind::View:
+            m_text.create.append(
+                {object, QStringLiteral("CREATE VIEW %1 AS\n").arg(name) + view(object)});
+            break;
+        case ObjectKind::Routine:
+            m_text.create.append({object, routine(object)});
+            break;
+        case ObjectKind::Table:
+        case ObjectKind::Other:
+            m_text.create.append({object, m_isCockroach ? shownTable(name) : table(object, name)});
+            break;
+        }
+    }
+
+    QString cellOf(const SchemaObject &object, const QString &statement)
+    {
+        const auto rows = m_session.query(statement.arg(textLiteral(m_dialect, object.schema),
+                                                        textLiteral(m_dialect, object.name)));
+        if (rows->rowCount() == 0 || rows->cell(0, 0).isNull())
+            throwNotFound(object);
+        return rows->cell(0, 0).toText();
+    }
+
+    QString sequence(const SchemaObject &object, const QString &name)
+    {
+        const QString options = cellOf(
+            object,
+            QStringLiteral("SELECT ' START WITH ' || start_value || ' INCREMENT BY ' || increment "
+                           "|| ' MINVALUE ' || minimum_value || ' MAXVALUE ' || maximum_value "
+                           "|| CASE cycle_option WHEN 'YES' THEN ' CYCLE' ELSE '' END "
+                           "FROM information_schema.sequences "
+                           "WHERE sequence_schema = %1 AND sequence_name = %2"));
+        return QStringLiteral("CREATE SEQUENCE %1%2;").arg(name, options);
+    }
+
+    QString view(const SchemaObject &object)
+    {
+        return closed(cellOf(object,
+                             QStringLiteral("SELECT view_definition FROM information_schema.views "
+                                            "WHERE table_schema = %1 AND table_name = %2")));
+    }
+
+    QString routine(const SchemaObject &object)
+    {
+        return closed(
+            cellOf(object,
+                   QStringLiteral("SELECT string_agg(pg_get_functiondef(p.oid), E';\\n') "
+                                  "FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace "
+                                  "WHERE n.nspname = %1 AND p.proname = %2")));
+    }
+
+    QString shownTable(const QString &name)
+    {
+        const auto rows = m_session.query(QStringLiteral("SHOW CREATE TABLE ") + name);
+        const int column = std::max(0, rows->column(u"create_statement"));
+        return closed(stripForeignKeyLines(rows->cell(0, column).toText()));
+    }
+
+    QString table(const SchemaObject &object, const QString &name)
+    {
+        const auto columns = m_catalog->columns(m_session, {{object.schema, object.name}}).first();
+        if (columns.isEmpty())
+            throwNotFound(object);
+        QStringList lines;
+        QStringList key;
+        for (const ColumnSummary &column : columns) {
+            const QString quoted = quoteIdentifier(m_dialect, column.name);
+            if (column.isPrimaryKey)
+                key.append(quoted);
+            lines.append(QStringLiteral("  ") + quoted + QLatin1Char(' ') + column.fullType
+                         + (column.defaultValue ? QStringLiteral(" DEFAULT ") + *column.defaultValue
+                                                : QString())
+                         + (column.isNullable ? QString() : QStringLiteral(" NOT NULL")));
+        }
+        if (!key.isEmpty())
+            lines.append(QStringLiteral("  PRIMARY KEY (%1)").arg(key.join(QLatin1String(", "))));
+        m_text.missing.append(titleOf(object)
+                              + QStringLiteral(": identity and computed columns, UNIQUE, CHECK, "
+                                               "indexes, triggers, comments"));
+        return QStringLiteral("CREATE TABLE %1 (\n").arg(name) + lines.join(QLatin1String(",\n"))
+            + QStringLiteral("\n);");
+    }
+
+    // Of one table, or of all in the schema.
+    void addForeignKeys(const QString &schema, const QString &table)
+    {
+        const QList<ForeignKeyColumn> columns = m_catalog->foreignKeys(m_session, {schema});
+        for (qsizetype i = 0; i < columns.size();) {
+            const ForeignKeyColumn &key = columns[i];
+            QStringList from;
+            QStringList to;
+            for (; i < columns.size() && columns[i].fromTable == key.fromTable
+                 && columns[i].constraint == key.constraint;
+                 ++i) {
+                from.append(quoteIdentifier(m_dialect, columns[i].fromColumn));
+                to.append(quoteIdentifier(m_dialect, columns[i].toColumn));
+            }
+            if (!table.isEmpty() && key.fromTable != table)
+                continue;
+            const QString sql
+                = QStringLiteral(
+                      "ALTER TABLE %1 ADD CONSTRAINT %2 FOREIGN KEY (%3) REFERENCES %4 (%5);")
+                      .arg(qualifyName(m_dialect, schema, key.fromTable),
+                           quoteIdentifier(m_dialect, key.constraint),
+                           from.join(QLatin1String(", ")),
+                           qualifyName(m_dialect, key.toSchema, key.toTable),
+                           to.join(QLatin1String(", ")));
+            m_text.afterRows.append({{.schema = schema, .name = key.fromTable}, sql});
+        }
+    }
+
+    EngineSession &m_session;
+    const bool m_isCockroach;
+    const Dialect m_dialect;
+    const std::shared_ptr<const EngineCatalog> m_catalog = postgresCatalog();
+    DdlText m_text;
+};
+
+class PostgresDdl : public EngineDdl
+{
+public:
+    explicit PostgresDdl(bool isCockroach)
+        : m_isCockroach(isCockroach)
+    { }
+
+    DdlText read(EngineSession &session, const DdlScope &scope) const override
+    {
+        DdlText text = readEitherWay(session, scope);
+        if (!scope.object && scope.schema.isEmpty()) {
+            // A comment: after it, a client would fill the database where it stands.
+            const Dialect dialect = session.state().dialect(EngineId::Postgres);
+            const QString name = quoteIdentifier(dialect, session.state().database);
+            text.create.prepend({{}, commentLine(QStringLiteral("CREATE DATABASE %1;").arg(name))});
+        }
+        return text;
+    }
+
+private:
+    DdlText readEitherWay(EngineSession &session, const DdlScope &scope) const
+    {
+        if (!m_isCockroach) {
+            try {
+                return readFully(session, scope);
+            } catch (const EngineError &error) {
+                // Without a code it is no refusal: the object is not there.
+                if (error.kind != EngineError::Server || error.sqlState.isEmpty())
+                    throw;
+            }
+        }
+        return PlainDdlReading(session, m_isCockroach).read(scope);
+    }
+
+    const bool m_isCockroach;
+};
+
+std::shared_ptr<const EngineDdl> postgresDdl(bool isCockroach)
+{
+    return std::make_shared<PostgresDdl>(isCockroach);
+}
