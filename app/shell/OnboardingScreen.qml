@@ -49,6 +49,8 @@ AppPage {
             chips: ["Cross-Platform", "E2EE Sync", "Master Password"]
         }
     ].filter(page => hasBackend || !page.needsBackend)
+    // The smallest window has just the room for the longest page.
+    readonly property bool isTight: height < 700
     readonly property bool isLast: pager.currentIndex === pages.length - 1
 
     hasBack: false
@@ -70,8 +72,8 @@ AppPage {
         ListView {
             id: pager
 
-            x: 48
-            y: 40
+            x: root.isTight ? 32 : 48
+            y: root.isTight ? 20 : 40
             width: parent.width - 2 * x
             height: next.y - y - Theme.spaceXl
             orientation: ListView.Horizontal
@@ -108,7 +110,7 @@ AppPage {
                         AppText {
                             width: parent.width
                             text: pageText.modelData.title
-                            size: 28
+                            size: root.isTight ? 22 : 28
                             weight: Font.Bold
                             wrapMode: Text.Wrap
                             Accessible.role: Accessible.Heading
@@ -121,10 +123,10 @@ AppPage {
                             wrapMode: Text.Wrap
                             lineHeight: 1.5
                         }
-                        Item { width: 1; height: Theme.spaceXl }
+                        Item { width: 1; height: root.isTight ? Theme.spaceL : Theme.spaceXl }
                         Column {
                             width: parent.width
-                            spacing: Theme.spaceM
+                            spacing: root.isTight ? Theme.spaceS : Theme.spaceM
 
                             Repeater {
                                 model: pageText.modelData.bullets
@@ -134,6 +136,7 @@ AppPage {
 
                                     width: column.width
                                     text: modelData
+                                    compact: root.isTight
                                     tint: pageText.modelData.colors[0]
                                 }
                             }
@@ -144,7 +147,7 @@ AppPage {
         }
 
         Row {
-            x: 48
+            x: pager.x
             anchors.verticalCenter: next.verticalCenter
             spacing: Theme.spaceS
 
@@ -167,9 +170,9 @@ AppPage {
             id: next
 
             anchors.right: parent.right
-            anchors.rightMargin: 48
+            anchors.rightMargin: pager.x
             anchors.bottom: parent.bottom
-            anchors.bottomMargin: 40
+            anchors.bottomMargin: pager.y
             width: 160
             height: 48
             focus: true

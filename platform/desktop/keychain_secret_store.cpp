@@ -33,6 +33,14 @@ static void forgetConnection()
 }
 
 #ifdef Q_OS_LINUX
+static bool hasKeyring(const QStringList &namesOnBus)
+{
+    return std::ranges::any_of(namesOnBus, [](const QString &name) {
+        return name == QLatin1String("org.freedesktop.secrets")
+            || name.startsWith(QLatin1String("org.kde.kwalletd"));
+    });
+}
+
 // Whether a keyring runs or could be started. Without one no call will ever work.
 static void findKeyring(std::function<void(bool isThere)> found)
 {
@@ -55,10 +63,7 @@ static void findKeyring(std::function<void(bool isThere)> found)
                              names->append(reply.value());
                              if (--*open > 0)
                                  return;
-                             found(std::ranges::any_of(*names, [](const QString &name) {
-                                 return name == QLatin1String("org.freedesktop.secrets")
-                                     || name.startsWith(QLatin1String("org.kde.kwalletd"));
-                             }));
+                             found(hasKeyring(*names));
                          });
     }
 }
@@ -112,14 +117,6 @@ private:
 };
 
 #ifdef Q_OS_LINUX
-static bool hasKeyring(const QStringList &namesOnBus)
-{
-    return std::ranges::any_of(namesOnBus, [](const QString &name) {
-        return name == QLatin1String("org.freedesktop.secrets")
-            || name.startsWith(QLatin1String("org.kde.kwalletd"));
-    });
-}
-
 // The library waits for ever for a keyring that ends during a call, and all later calls behind it.
 // A keyring that was never there is none that ended: the library may be starting it.
 class KeyringWatch : public QObject
@@ -232,19 +229,31 @@ void KeychainSecretStore::read(const QString &name, Answered answered)
     job->start();
 }
 
-void KeychainSecretStore::write(const QString &name, const QString &text, Answered answered)
+static void writeText(const QString &name, const QString &text, bool mayRetry,
+                      const SecretStore::Answered &answered)
 {
     auto *job = new QKeychain::WritePasswordJob(service);
     job->setKey(name);
     job->setTextData(text);
-    answered = firstAnswerOf(job, std::move(answered));
-    QObject::connect(job, &QKeychain::Job::finished, job, [job, text, answered] {
-        if (job->error() == QKeychain::NoError)
-            answered({SecretAnswer::Found, text});
+    const SecretStore::Answered first = firstAnswerOf(job, answered);
+    QObject::connect(job, &QKeychain::Job::finished, job, [=] {
+        if (job->error() == QKeychain::NoError) {
+            first({SecretAnswer::Found, text});
+            return;
+        }
+        const SecretAnswer answer = refusal(*job);
+        // The first call behind a restart of the keyring has only found the connection dead.
+        if (answer.outcome == SecretAnswer::Failed && mayRetry)
+            writeText(name, text, false, first);
         else
-            answerWith(refusal(*job), answered);
+            answerWith(answer, first);
     });
     job->start();
+}
+
+void KeychainSecretStore::write(const QString &name, const QString &text, Answered answered)
+{
+    writeText(name, text, true, answered);
 }
 
 void KeychainSecretStore::remove(const QString &name, Answered answered)

@@ -1,20 +1,13 @@
 #include "runner/main_window.h"
+#include "testing/keyring.h"
 #include "testing/known_user.h"
 
-#include <QDBusConnection>
-#include <QDBusConnectionInterface>
-#include <QDBusMessage>
 #include <QDBusMetaType>
-#include <QDBusObjectPath>
-#include <QProcess>
 #include <QQmlEngine>
 #include <QQuickItem>
 #include <QStandardPaths>
-#include <QTest>
 
 using Attributes = QMap<QString, QString>;
-
-static constexpr auto keyring = "org.freedesktop.secrets";
 
 // The visible item that shows a text, or null.
 static QQuickItem *findText(QQuickItem *item, const QString &text)
@@ -42,8 +35,7 @@ private Q_SLOTS:
         QCoreApplication::setApplicationName("korvel");
         writeKnownUser(QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation));
         qDBusRegisterMetaType<Attributes>();
-        QProcess::execute("kill", {qEnvironmentVariable("KORVEL_KEYRING")});
-        QTRY_VERIFY(!hasKeyring());
+        m_keyring.end();
     }
 
     void startsWithoutAKeyring()
@@ -69,7 +61,7 @@ private Q_SLOTS:
 
     void opensOnceTheKeyringIsThere()
     {
-        startKeyring({"--unlock"});
+        m_keyring.start({"--unlock"});
         QTest::keyClick(m_window.get(), Qt::Key_Return);
         QTRY_VERIFY(isOpen());
         QVERIFY(!shows("Your saved profiles are not available"));
@@ -94,13 +86,13 @@ private Q_SLOTS:
     void waitsForALockedKeyring()
     {
         const QByteArray before = storeFile();
-        startKeyring({});
+        m_keyring.start({});
         startProgram();
         QTRY_VERIFY(shows("The secure key store is locked or refuses access."));
         QCOMPARE(entries(), 2);
         QVERIFY(storeFile() == before);
 
-        startKeyring({"--replace", "--unlock"});
+        m_keyring.start({"--replace", "--unlock"});
         QTRY_COMPARE(focusedText(), "Retry");
         QTest::keyClick(m_window.get(), Qt::Key_Return);
         QTRY_VERIFY(isOpen());
@@ -112,7 +104,7 @@ private Q_SLOTS:
     void cleanupTestCase()
     {
         m_window.reset();
-        endKeyring();
+        m_keyring.end();
     }
 
 private:
@@ -145,42 +137,12 @@ private:
         QTest::mouseClick(m_window.get(), Qt::LeftButton, {}, centre.toPoint());
     }
 
-    static bool hasKeyring()
-    {
-        return QDBusConnection::sessionBus().interface()->isServiceRegistered(keyring);
-    }
-
-    void startKeyring(const QStringList &arguments)
-    {
-        if (!arguments.contains("--replace"))
-            endKeyring();
-        auto daemon = std::make_unique<QProcess>();
-        daemon->start("gnome-keyring-daemon",
-                      QStringList{"--foreground", "--components=secrets"} + arguments);
-        daemon->write("password");
-        daemon->closeWriteChannel();
-        // The new one ends the one that it replaces.
-        if (m_keyring)
-            QTRY_COMPARE(m_keyring->state(), QProcess::NotRunning);
-        m_keyring = std::move(daemon);
-        QTRY_VERIFY(hasKeyring());
-    }
-
-    void endKeyring()
-    {
-        if (!m_keyring)
-            return;
-        m_keyring->terminate();
-        m_keyring->waitForFinished();
-        m_keyring.reset();
-        QTRY_VERIFY(!hasKeyring());
-    }
-
     // How many entries of the program the keyring holds, locked ones included.
     static int entries()
     {
-        QDBusMessage search = QDBusMessage::createMethodCall(
-            keyring, "/org/freedesktop/secrets", "org.freedesktop.Secret.Service", "SearchItems");
+        QDBusMessage search
+            = QDBusMessage::createMethodCall(Keyring::service, "/org/freedesktop/secrets",
+                                             "org.freedesktop.Secret.Service", "SearchItems");
         search.setArguments({QVariant::fromValue(Attributes{{"server", "KORVEL Secure Storage"}})});
         int count = 0;
         for (const QVariant &paths : QDBusConnection::sessionBus().call(search).arguments())
@@ -201,7 +163,7 @@ private:
     }
 
     std::unique_ptr<MainWindow> m_window;
-    std::unique_ptr<QProcess> m_keyring;
+    Keyring m_keyring;
 };
 
 QTEST_MAIN(TestStartWithKeyring)

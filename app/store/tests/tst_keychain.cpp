@@ -1,11 +1,6 @@
 #include "platform/desktop/keychain_secret_store.h"
 #include "store/vault/secure_store.h"
-
-#include <QDBusConnection>
-#include <QDBusMessage>
-#include <QDBusObjectPath>
-#include <QProcess>
-#include <QTest>
+#include "testing/keyring.h"
 
 // Runs with a real, unlocked keyring; see testing/with-keyring.
 class TestKeychain : public QObject
@@ -28,12 +23,7 @@ private Q_SLOTS:
     void tellsLockedFromAbsent()
     {
         QCOMPARE(outcome(m_secrets.write("a", "text")), SecretAnswer::Found);
-        QDBusMessage lock
-            = QDBusMessage::createMethodCall("org.freedesktop.secrets", "/org/freedesktop/secrets",
-                                             "org.freedesktop.Secret.Service", "Lock");
-        lock.setArguments({QVariant::fromValue(
-            QList<QDBusObjectPath>{QDBusObjectPath("/org/freedesktop/secrets/collection/login")})});
-        QCOMPARE(QDBusConnection::sessionBus().call(lock).errorMessage(), "");
+        Keyring::lock();
         QCOMPARE(outcome(m_secrets.read("a")), SecretAnswer::Locked);
         QCOMPARE(outcome(m_secrets.remove("a")), SecretAnswer::Locked);
     }

@@ -178,6 +178,28 @@ private Q_SLOTS:
         QTRY_COMPARE(copy.secrets.entries.size(), 3);
     }
 
+    void leavesTheKeyOfOtherDataAlone()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        const Entries theirs{{"db_encryption_key", deviceKeyText(otherKey().key)},
+                             {"db_encryption_iv", deviceKeyText(otherKey().iv)}};
+        Copy copy(folder, theirs);
+        awaited(copy.holders.vault.refresh());
+        QCOMPARE(copy.holders.vault.state().status, VaultStatus::Locked);
+        QVERIFY(awaited(copy.holders.vault.unlockWithMasterPassword("first password")));
+        QCOMPARE(copy.holders.connections.list().size(), 1);
+        Entries expected = theirs;
+        expected.insert("vault_remembered_master_password", "first password");
+        QTRY_COMPARE(copy.secrets.entries, expected);
+
+        // The password that it remembers opens the next start.
+        Copy next(folder, copy.secrets.entries);
+        awaited(next.holders.vault.refresh());
+        QCOMPARE(next.holders.encryption.deviceKey(), testKey());
+        QCOMPARE(next.secrets.entries, expected);
+    }
+
     void startsFreshOnlyWhenTheAccountFollows()
     {
         QTemporaryDir folder;
