@@ -1,4 +1,4 @@
-#include "program_process.h"
+#include "connection_steps.h"
 #include "testing/postgres_server.h"
 #include "testing/ssh_servers.h"
 
@@ -24,20 +24,8 @@ private Q_SLOTS:
         const QDir documents(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
         ProgramProcess program(KORVEL_PROGRAM);
         QVERIFY(program.start());
-        QVERIFY(program.tabTo("Add Connection"));
-        program.press({"Return"});
-        QVERIFY(program.focuses("Database Type"));
-        program.press({"Down"});
-        program.type("sqli");
-        program.press({"Return"});
-        QVERIFY(program.shows("SQLite Setup"));
-        QVERIFY(fill(program, "Connection Name", "Notes"));
-        QVERIFY(program.tabTo("Create New DB"));
-        program.press({"space"});
-        QVERIFY(fill(program, "Database Name", "notes.db"));
         QVERIFY(!documents.exists("notes.db"));
-        program.press({"Return"});
-        QVERIFY(program.shows("CONNECTED"));
+        QVERIFY(openNewDatabaseFile(program, "Notes"));
         QVERIFY(documents.exists("notes.db"));
         leave(program);
         QVERIFY(program.shows("Notes")); // on its card
@@ -123,16 +111,6 @@ private Q_SLOTS:
     }
 
 private:
-    // Replaces what stands in a field further on.
-    static bool fill(ProgramProcess &program, const QString &name, const QString &text)
-    {
-        if (!program.tabTo(name))
-            return false;
-        program.press({"ctrl+a"});
-        program.type(text);
-        return true;
-    }
-
     static void leave(ProgramProcess &program)
     {
         QVERIFY(program.click("Back to My Connections"));

@@ -1,4 +1,4 @@
-#include "program_process.h"
+#include "connection_steps.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -47,19 +47,7 @@ private Q_SLOTS:
         QVERIFY(program.tabTo("Finish & Open KORVEL"));
         program.press({"Return"});
 
-        QVERIFY(program.tabTo("Add Connection"));
-        program.press({"Return"});
-        QVERIFY(program.focuses("Database Type"));
-        program.press({"Down"});
-        program.type("sqli");
-        program.press({"Return"});
-        QVERIFY(program.shows("SQLite Setup"));
-        QVERIFY(fill(program, "Connection Name", "Notes"));
-        QVERIFY(program.tabTo("Create New DB"));
-        program.press({"space"});
-        QVERIFY(fill(program, "Database Name", "notes.db"));
-        program.press({"Return"});
-        QVERIFY(program.shows("CONNECTED"));
+        QVERIFY(openNewDatabaseFile(program, "Notes"));
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
     }
 
@@ -183,15 +171,6 @@ private Q_SLOTS:
     }
 
 private:
-    static bool fill(ProgramProcess &program, const QString &field, const QString &text)
-    {
-        if (!program.tabTo(field))
-            return false;
-        program.press({"ctrl+a"});
-        program.type(text);
-        return program.holds(field, text);
-    }
-
     // Its owner is another program, which takes its time.
     static QString clipboard()
     {

@@ -4,6 +4,12 @@
 
 #include <openssl/rand.h>
 
+void check(int answer)
+{
+    if (answer != 1)
+        throw StoreError(QStringLiteral("The cipher library failed"));
+}
+
 QByteArray randomBytes(int count)
 {
     QByteArray bytes(count, Qt::Uninitialized);

@@ -17,6 +17,18 @@ struct CipherContextDeleter
 };
 using CipherContext = std::unique_ptr<EVP_CIPHER_CTX, CipherContextDeleter>;
 
+inline uchar *writable(QByteArray &bytes)
+{
+    return reinterpret_cast<uchar *>(bytes.data());
+}
+inline const uchar *readable(QByteArrayView bytes)
+{
+    return reinterpret_cast<const uchar *>(bytes.data());
+}
+
+// Throws unless the library answers that all went well.
+void check(int answer);
+
 // Throws when the system's random source fails.
 QByteArray randomBytes(int count);
 

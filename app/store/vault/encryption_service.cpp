@@ -21,22 +21,6 @@ VaultLockedException::VaultLockedException()
     throw StoreError(QStringLiteral("The value does not open with this device's key"));
 }
 
-static void check(int answer)
-{
-    if (answer != 1)
-        throw StoreError(QStringLiteral("The cipher library failed"));
-}
-
-static uchar *writable(QByteArray &bytes)
-{
-    return reinterpret_cast<uchar *>(bytes.data());
-}
-
-static const uchar *readable(QByteArrayView bytes)
-{
-    return reinterpret_cast<const uchar *>(bytes.data());
-}
-
 // The cipher key of the columns is derived, so that the device key itself stays with the old form.
 static QByteArray columnKey(const DeviceKey &deviceKey)
 {

@@ -16,22 +16,6 @@ static constexpr int saltSize = 16;
 static constexpr int nonceSize = 12;
 static constexpr int tagSize = 16;
 
-static uchar *writable(QByteArray &bytes)
-{
-    return reinterpret_cast<uchar *>(bytes.data());
-}
-
-static const uchar *readable(QByteArrayView bytes)
-{
-    return reinterpret_cast<const uchar *>(bytes.data());
-}
-
-static void check(int answer)
-{
-    if (answer != 1)
-        throw StoreError(u"The cipher library failed"_s);
-}
-
 static QByteArray deriveKey(const QString &password, QByteArrayView salt)
 {
     // 128 MB are needed; the library's own limit lies below that.
