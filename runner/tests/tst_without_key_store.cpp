@@ -57,6 +57,7 @@ private Q_SLOTS:
         QVERIFY(program.start());
         QVERIFY(program.focuses("Master Password"));
         program.type("wrong");
+        QVERIFY(!program.sayings().contains("wrong"));
         program.press({"Return"});
         QVERIFY(program.shows("Could not decrypt your vault.*"));
         program.press({"ctrl+a"});

@@ -88,8 +88,6 @@ FieldFrame {
 
         Accessible.name: root.label || root.placeholderText
         Accessible.description: root.errorText || root.supportingText
-        // Qt hides the name of a field marked so. The echo mode alone tells that it is a password.
-        Accessible.onPasswordEditChanged: Accessible.passwordEdit = false
 
         AppText {
             visible: field.length === 0 && field.preeditText === ""
@@ -123,6 +121,11 @@ FieldFrame {
             iconName: field.revealed ? "visibility_off" : "visibility"
             toolTip: field.revealed ? Tr.text("hide_secret") : Tr.text("show_secret")
             onClicked: field.revealed = !field.revealed
+
+            SecretText {
+                input: field
+                name: root.label || root.placeholderText
+            }
         }
     }
     Loader {
