@@ -177,11 +177,30 @@ static StatementOutcome lastOf(QList<StatementOutcome> outcomes)
     return outcomes.takeLast();
 }
 
+StatementOutcome shownOutcome(const QList<StatementOutcome> &outcomes)
+{
+    if (outcomes.isEmpty())
+        return {};
+    const StatementOutcome &last = outcomes.last();
+    for (auto outcome = outcomes.crbegin();
+         outcome != outcomes.crend() && outcome->statement == last.statement; ++outcome) {
+        if (outcome->table) {
+            StatementOutcome shown = *outcome;
+            shown.database = last.database;
+            return shown;
+        }
+    }
+    return last;
+}
+
 static QCoro::Task<std::shared_ptr<const ResultTable>>
 lastTableOf(QCoro::Task<QList<StatementOutcome>> run)
 {
-    const StatementOutcome last = lastOf(co_await std::move(run));
-    co_return last.table ? last.table : ResultTableBuilder({}).take();
+    const QList<StatementOutcome> outcomes = co_await std::move(run);
+    if (!outcomes.isEmpty() && outcomes.last().error)
+        throw EngineError(*outcomes.last().error);
+    const StatementOutcome shown = shownOutcome(outcomes);
+    co_return shown.table ? shown.table : ResultTableBuilder({}).take();
 }
 
 static QCoro::Task<qint64> lastCountOf(QCoro::Task<QList<StatementOutcome>> run)
@@ -308,17 +327,40 @@ QCoro::Task<qint64> DatabaseAdapter::insertRows(QString, QString, QString, QStri
     co_return 0;
 }
 
-QCoro::Task<std::optional<EditSource>> DatabaseAdapter::editSource(StatementOutcome outcome)
+QCoro::Task<EditSource> DatabaseAdapter::editSource(StatementOutcome outcome, QString statement)
 {
     // A SQLite file that the editor has attached is known to its session alone.
     SessionThread &session = m_row.isFile ? m_editor : serviceSession();
     const QString database = outcome.database;
-    return session.run(
-        [rules = m_rules, outcome = std::move(outcome)](EngineSession &session) {
-            return outcome.table ? rules->editSource(session, *outcome.table)
-                                 : std::optional<EditSource>();
+    const auto work = [rules = m_rules, catalog = m_catalog, outcome = std::move(outcome),
+                       statement = std::move(statement)](EngineSession &session) {
+        if (statementInfo(outcome.dialect, statement).role != StatementRole::PlainRead)
+            return readOnlySource(noPlainReadReason());
+        const std::optional<SourceTable> found
+            = outcome.table ? rules->sourceTable(session, *outcome.table, statement) : std::nullopt;
+        if (!found)
+            return readOnlySource(noSingleTableReason());
+        if (!found->isTable)
+            return editSourceOf(*found, {});
+        return editSourceOf(*found,
+                            catalog->columns(session, {{found->schema, found->table}}).value(0));
+    };
+    return session.run(work, {.database = database, .timeout = catalogTimeout});
+}
+
+QCoro::Task<RowsOutcome> DatabaseAdapter::changeRows(EditSource source, QList<RowChange> changes,
+                                                     RowWriteOptions options)
+{
+    StepOptions step{.timeout = options.timeout, .cancel = options.cancel};
+    const QString database = m_catalog->readsWhereItStands() ? source.database : QString();
+    return m_editor.run(
+        [writer = RowWriter(m_row, std::move(source), options.autoCommit),
+         changes = std::move(changes), database](EngineSession &session) {
+            if (!database.isEmpty())
+                moveTo(session, database);
+            return writer.write(session, changes);
         },
-        {.database = database, .timeout = catalogTimeout});
+        std::move(step));
 }
 
 QCoro::Task<QStringList> DatabaseAdapter::listDatabases()

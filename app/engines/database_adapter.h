@@ -1,9 +1,11 @@
 #pragma once
 
 #include "engines/batch_reader.h"
+#include "engines/edit_source.h"
 #include "engines/engine_catalog.h"
 #include "engines/engine_ddl.h"
 #include "engines/engine_type.h"
+#include "engines/row_writer.h"
 #include "engines/session_thread.h"
 #include "sql/statement.h"
 
@@ -36,15 +38,9 @@ struct StatementOutcome
     qint64 milliseconds = 0;
 };
 
-// The one table that the rows of a result come from.
-struct EditSource
-{
-    QString database;
-    QString schema;
-    QString table;
-    QStringList primaryKey;
-    QStringList columns; // for each result column its name there; empty for an expression
-};
+// The outcome that stands for a script: of its last statement the last result with rows, since a
+// CALL ends with one that has none.
+StatementOutcome shownOutcome(const QList<StatementOutcome> &outcomes);
 
 enum class InsertMode { Append, Ignore, Update };
 
@@ -66,9 +62,9 @@ public:
     virtual bool hasDatabase(EngineSession &session, const QString &name) const;
     // Whether CREATE DATABASE failed since there is one of that name.
     virtual bool isDatabaseThere(const EngineError &error) const;
-    // Asks the catalogue for the table behind a result whose columns tell their origin.
-    virtual std::optional<EditSource> editSource(EngineSession &session,
-                                                 const ResultTable &table) const = 0;
+    // Asks the catalogue for the one table behind the result of the statement; none for a join.
+    virtual std::optional<SourceTable>
+    sourceTable(EngineSession &session, const ResultTable &result, QStringView statement) const = 0;
 };
 
 // A database server or file as the rest of the program sees it. It has two sessions: the editor's,
@@ -151,7 +147,12 @@ public:
     virtual QCoro::Task<qint64> insertRows(QString database, QString schema, QString table,
                                            QStringList columns, QList<QList<SqlValue>> rows,
                                            InsertMode mode, CancelToken cancel);
-    QCoro::Task<std::optional<EditSource>> editSource(StatementOutcome outcome);
+    // Where the rows of an outcome come from, and by which key one is found again.
+    QCoro::Task<EditSource> editSource(StatementOutcome outcome, QString statement);
+    // Writes single rows in one step of the editor's session: all of them or, where the table can
+    // be rolled back, none.
+    QCoro::Task<RowsOutcome> changeRows(EditSource source, QList<RowChange> changes,
+                                        RowWriteOptions options);
 
     // Runs straight-line blocking code as one step of the service session and returns what it
     // returns. The code may outlive the adapter, so it owns what it uses.

@@ -144,6 +144,9 @@ public:
     // The rows affected by one statement; 0 when the server names none.
     qint64 execute(const QString &statement);
 
+    // After an interruption: lets the step take back what it had begun.
+    void goOnToCleanUp() { beginStep(); }
+
     virtual void useDatabase(const QString &name) = 0; // by connectTo() or run()
     // As it was after the last statement or connect; the database stays known when the link is
     // lost.

@@ -10,6 +10,18 @@
 class AppEnvironment;
 class DatabaseAdapter;
 
+// How an engine is told where a transaction begins and ends. The savepoint stands around changes of
+// ours within a transaction of the user's.
+struct TransactionWords
+{
+    const char *begin = "BEGIN";
+    const char *commit = "COMMIT";
+    const char *rollback = "ROLLBACK";
+    const char *savepoint = "SAVEPOINT korvel_rows"; // none: the engine has no savepoints
+    const char *release = "RELEASE SAVEPOINT korvel_rows";
+    const char *rollbackToSavepoint = "ROLLBACK TO SAVEPOINT korvel_rows";
+};
+
 // One engine and all that sets it apart. Who adds an engine fills in its row and adds a folder with
 // its session and adapter; no other code asks which engine it has before it.
 struct EngineRow
@@ -39,6 +51,7 @@ struct EngineRow
     bool uuidHelpers = false; // scripts may use UUID functions of extensions that are not there yet
     bool skipsReplicationRole = false; // a SET of session_replication_role is left out
     bool undoesDdl = false; // a rollback takes CREATE, ALTER and DROP back
+    TransactionWords transaction;
     bool keepsSubqueryOrder = true; // a limit around an ordered SELECT returns its first rows
 
     // As its servers read SQL until a session has told.

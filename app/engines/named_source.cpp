@@ -1,8 +1,8 @@
 #include "engines/named_source.h"
 
-std::optional<EditSource> namedSource(const ResultTable &table)
+std::optional<SourceTable> namedSource(const ResultTable &table)
 {
-    std::optional<EditSource> source;
+    std::optional<SourceTable> source;
     QStringList columns;
     for (const ResultColumn &column : table.columns()) {
         const ColumnOrigin &origin = column.origin;
@@ -10,7 +10,7 @@ std::optional<EditSource> namedSource(const ResultTable &table)
         if (origin.isEmpty())
             continue;
         if (!source) {
-            source = EditSource{
+            source = SourceTable{
                 .database = origin.database, .schema = origin.schema, .table = origin.table};
         } else if (source->database != origin.database || source->schema != origin.schema
                    || source->table != origin.table) {

@@ -166,7 +166,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) 
         if (rules->prepare(session, text, info)) {
             if (!autoCommit && mayWrite(info)
                 && session.state().transaction == TransactionState::None)
-                session.execute(QStringLiteral("BEGIN"));
+                session.execute(QString::fromLatin1(row.transaction.begin));
             inTransaction = session.state().transaction != TransactionState::None;
             send(session, {.text = text, .plainRead = isQuery(info)}, sink);
         }

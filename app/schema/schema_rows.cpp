@@ -30,10 +30,10 @@ static QString failureText(const NodeKey &node)
     return QStringLiteral("Failed to load %1: ").arg(what);
 }
 
-class RowWriter
+class SchemaRowWriter
 {
 public:
-    explicit RowWriter(const SchemaSight &sight)
+    explicit SchemaRowWriter(const SchemaSight &sight)
         : m_sight(sight)
         , m_hasSchemas(hasSchemas(sight.dialect))
         , m_kinds(objectKinds(sight.dialect))
@@ -244,5 +244,5 @@ private:
 
 SchemaRows rowsInSight(const SchemaSight &sight)
 {
-    return RowWriter(sight).write();
+    return SchemaRowWriter(sight).write();
 }

@@ -2,24 +2,6 @@
 
 #include "sql/script.h"
 
-// A CALL ends with an outcome without a table: of the last statement's outcomes the last one with
-// rows says more.
-static StatementOutcome shownOutcome(const QList<StatementOutcome> &outcomes)
-{
-    if (outcomes.isEmpty())
-        return {};
-    const StatementOutcome &last = outcomes.last();
-    for (auto outcome = outcomes.crbegin();
-         outcome != outcomes.crend() && outcome->statement == last.statement; ++outcome) {
-        if (outcome->table) {
-            StatementOutcome shown = *outcome;
-            shown.database = last.database;
-            return shown;
-        }
-    }
-    return last;
-}
-
 // Where the statement begins for its reader: behind the comments above it.
 static qsizetype placeOfCode(const Dialect &dialect, const QString &sql,
                              const StatementOutcome &outcome)

@@ -188,22 +188,22 @@ QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest requ
 
 QCoro::Task<QString> QueryResultsNotifier::commit()
 {
-    return endTransaction(QStringLiteral("COMMIT"));
+    return endTransaction(m_session.profile().engine.row().transaction.commit);
 }
 
 QCoro::Task<QString> QueryResultsNotifier::rollback()
 {
-    return endTransaction(QStringLiteral("ROLLBACK"));
+    return endTransaction(m_session.profile().engine.row().transaction.rollback);
 }
 
-QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString statement)
+QCoro::Task<QString> QueryResultsNotifier::endTransaction(const char *statement)
 {
     try {
         co_await whileAlive(this, waitForTurn());
         const Turn turn(*this);
         // Where the session stands: another database would be another connection.
         QueryRequest request;
-        request.sql = std::move(statement);
+        request.sql = QString::fromLatin1(statement);
         const QList<StatementOutcome> outcomes = co_await whileAlive(this, run(std::move(request)));
         noteLostLink(outcomes);
         tellAbout({});

@@ -62,7 +62,7 @@ private:
     QCoro::Task<QList<StatementOutcome>> connectAndRun(QueryRequest request);
     QCoro::Task<QList<StatementOutcome>> run(QueryRequest request);
     void noteLostLink(const QList<StatementOutcome> &outcomes);
-    QCoro::Task<QString> endTransaction(QString statement);
+    QCoro::Task<QString> endTransaction(const char *statement);
     void tellAbout(const RunEffects &effects);
     void record(const QueryResultState &state);
 

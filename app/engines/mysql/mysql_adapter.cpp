@@ -33,27 +33,41 @@ public:
         return error.number == databaseExists;
     }
 
-    std::optional<EditSource> editSource(EngineSession &session,
-                                         const ResultTable &table) const override
+    std::optional<SourceTable> sourceTable(EngineSession &session, const ResultTable &result,
+                                           QStringView) const override
     {
-        std::optional<EditSource> source = namedSource(table);
-        if (!source)
+        std::optional<SourceTable> table = namedSource(result);
+        if (!table)
             return std::nullopt;
+        table->schema = table->database; // so that a statement names it, wherever the session is
+        const QString place
+            = QStringLiteral("TABLE_SCHEMA = %1 AND TABLE_NAME = %2")
+                  .arg(textLiteral(session, table->database), textLiteral(session, table->table));
+        const auto engines = session.query(
+            QStringLiteral("SELECT e.TRANSACTIONS = 'YES' FROM information_schema.TABLES t "
+                           "LEFT JOIN information_schema.ENGINES e ON e.ENGINE = t.ENGINE "
+                           "WHERE %1 AND t.TABLE_TYPE IN ('BASE TABLE', 'SYSTEM VERSIONED')")
+                .arg(place));
+        // A view, or a temporary table that only the editor's session sees.
+        table->isTable = engines->rowCount() > 0;
+        if (!table->isTable)
+            return table;
+        table->canRollBack = engines->cell(0, 0).integer != 0;
+
         const auto keys = session.query(
-            QStringLiteral("SELECT k.COLUMN_NAME FROM information_schema.TABLES t "
-                           "LEFT JOIN information_schema.KEY_COLUMN_USAGE k "
-                           "ON k.TABLE_SCHEMA = %1 AND k.TABLE_NAME = %2 "
-                           "AND k.CONSTRAINT_NAME = 'PRIMARY' "
-                           "WHERE t.TABLE_SCHEMA = %1 AND t.TABLE_NAME = %2 "
-                           "AND t.TABLE_TYPE = 'BASE TABLE' ORDER BY k.ORDINAL_POSITION")
-                .arg(textLiteral(session, source->database), textLiteral(session, source->table)));
-        if (keys->rowCount() == 0)
-            return std::nullopt; // a view, or a temporary table that only the editor's session sees
+            QStringLiteral("SELECT INDEX_NAME, COLUMN_NAME FROM information_schema.STATISTICS "
+                           "WHERE %1 AND NON_UNIQUE = 0 "
+                           "ORDER BY INDEX_NAME <> 'PRIMARY', INDEX_NAME, SEQ_IN_INDEX")
+                .arg(place));
+        QString index;
         for (qint64 row = 0; row < keys->rowCount(); ++row) {
-            if (!keys->cell(row, 0).isNull())
-                source->primaryKey.append(keys->cell(row, 0).toText());
+            if (const QString own = keys->cell(row, 0).toText(); own != index) {
+                index = own;
+                table->keys.append(SourceTable::Key{.isPrimary = own == QLatin1String("PRIMARY")});
+            }
+            table->keys.last().columns.append(keys->cell(row, 1).toText()); // "": an expression
         }
-        return source;
+        return table;
     }
 };
 

@@ -143,53 +143,79 @@ public:
         return error.sqlState == QLatin1String("42P04");
     }
 
-    std::optional<EditSource> editSource(EngineSession &session,
-                                         const ResultTable &result) const override
+    std::optional<SourceTable> sourceTable(EngineSession &session, const ResultTable &result,
+                                           QStringView) const override
     {
-        quint32 table = 0;
+        quint32 number = 0;
         for (const ResultColumn &column : result.columns()) {
-            const quint32 number = column.origin.tableNumber;
-            if (number != 0 && table != 0 && number != table)
+            const quint32 own = column.origin.tableNumber;
+            if (own != 0 && number != 0 && own != number)
                 return {};
-            table = std::max(table, number);
+            number = std::max(number, own);
         }
-        if (table == 0)
+        if (number == 0)
             return {};
 
+        SourceTable table{.database = session.state().database};
         const auto names = session.query(QStringLiteral(R"(
-            SELECT n.nspname, c.relname
+            SELECT n.nspname, c.relname, c.relkind IN ('r', 'p', 'f')
             FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace
-            WHERE c.oid = %1 AND c.relkind IN ('r', 'p', 'f'))")
-                                             .arg(table));
-        if (names->rowCount() == 0)
-            return {};
-        EditSource source;
-        source.database = session.state().database;
-        source.schema = names->cell(0, 0).toText();
-        source.table = names->cell(0, 1).toText();
-
-        const auto attributes = session.query(QStringLiteral(R"(
-            SELECT a.attnum, a.attname, array_position(i.indkey::int2[], a.attnum)
-            FROM pg_catalog.pg_attribute a
-            LEFT JOIN pg_catalog.pg_index i ON i.indrelid = a.attrelid AND i.indisprimary
-            WHERE a.attrelid = %1 AND a.attnum > 0 AND NOT a.attisdropped)")
-                                                  .arg(table));
-        QHash<int, QString> columns;
-        std::map<qint64, QString> key;
-        for (qint64 row = 0; row < attributes->rowCount(); ++row) {
-            const QString name = attributes->cell(row, 1).toText();
-            columns.insert(int(attributes->cell(row, 0).integer), name);
-            if (const CellView place = attributes->cell(row, 2); !place.isNull())
-                key[place.integer] = name;
+            WHERE c.oid = %1)")
+                                             .arg(number));
+        table.isTable = names->rowCount() > 0 && names->cell(0, 2).integer != 0;
+        if (names->rowCount() > 0) {
+            table.schema = names->cell(0, 0).toText();
+            table.table = names->cell(0, 1).toText();
         }
-        for (const auto &[place, name] : key)
-            source.primaryKey.append(name);
+        if (!table.isTable)
+            return table;
+
+        const auto attributes = session.query(
+            QStringLiteral("SELECT attnum, attname FROM pg_catalog.pg_attribute "
+                           "WHERE attrelid = %1 AND attnum > 0 AND NOT attisdropped")
+                .arg(number));
+        QHash<int, QString> columns;
+        for (qint64 row = 0; row < attributes->rowCount(); ++row)
+            columns.insert(int(attributes->cell(row, 0).integer),
+                           attributes->cell(row, 1).toText());
         for (const ResultColumn &column : result.columns())
-            source.columns.append(columns.value(column.origin.columnNumber));
-        return source;
+            table.columns.append(columns.value(column.origin.columnNumber));
+        table.keys = keysOf(session, number);
+        return table;
     }
 
 private:
+    // An index may carry more columns than its key has.
+    QList<SourceTable::Key> keysOf(EngineSession &session, quint32 table) const
+    {
+        // Without savepoints it is Redshift, which knows primary keys alone and no such columns.
+        const bool isPlain = !m_row.transaction.savepoint;
+        const auto rows = session.query(
+            QStringLiteral(R"(
+            SELECT i.indexrelid, i.indisprimary, %2, a.attname
+            FROM pg_catalog.pg_index i
+            JOIN pg_catalog.pg_attribute a ON a.attrelid = i.indrelid AND a.attnum = ANY (i.indkey)
+            WHERE i.indrelid = %1 AND %3
+            ORDER BY i.indisprimary DESC, i.indexrelid, array_position(i.indkey::int2[], a.attnum)
+            )")
+                .arg(table)
+                .arg(isPlain ? QStringLiteral("i.indnatts") : QStringLiteral("i.indnkeyatts"),
+                     isPlain ? QStringLiteral("i.indisprimary")
+                             : QStringLiteral("i.indisunique AND i.indisvalid AND i.indimmediate "
+                                              "AND i.indpred IS NULL AND i.indexprs IS NULL")));
+        QList<SourceTable::Key> keys;
+        qint64 index = -1;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            if (const qint64 own = rows->cell(row, 0).integer; own != index) {
+                index = own;
+                keys.append(SourceTable::Key{.isPrimary = rows->cell(row, 1).integer != 0});
+            }
+            if (keys.last().columns.size() < rows->cell(row, 2).integer)
+                keys.last().columns.append(rows->cell(row, 3).toText());
+        }
+        return keys;
+    }
+
     const EngineRow &m_row;
 };
 

@@ -39,26 +39,39 @@ public:
                                          "file from your device storage."));
     }
 
-    std::optional<EditSource> editSource(EngineSession &session,
-                                         const ResultTable &table) const override
+    std::optional<SourceTable> sourceTable(EngineSession &session, const ResultTable &result,
+                                           QStringView) const override
     {
-        std::optional<EditSource> source = namedSource(table);
-        if (!source)
+        std::optional<SourceTable> table = namedSource(result);
+        if (!table)
             return std::nullopt;
-        source->schema = std::exchange(source->database, session.state().database);
-        const QString name = textLiteral(source->table);
-        // Edits name the table alone, which must not mean the one of another attached file.
+        table->schema = std::exchange(table->database, session.state().database);
+        const QString name = textLiteral(table->table);
+        // The catalogue is asked for the name alone, which must not mean the table of another
+        // attached file.
         const auto homes = session.query(
             QStringLiteral("SELECT type FROM pragma_table_list WHERE name = %1 COLLATE NOCASE")
                 .arg(name));
-        if (homes->rowCount() != 1 || homes->cell(0, 0).bytes == "view")
-            return std::nullopt;
-        const auto keys = session.query(
-            QStringLiteral("SELECT name FROM pragma_table_info(%1, %2) WHERE pk > 0 ORDER BY pk")
-                .arg(name, textLiteral(source->schema)));
-        for (qint64 row = 0; row < keys->rowCount(); ++row)
-            source->primaryKey.append(keys->cell(row, 0).toText());
-        return source;
+        table->isTable = homes->rowCount() == 1 && homes->cell(0, 0).bytes != "view";
+        if (!table->isTable)
+            return table;
+        const auto keys = session.query(QStringLiteral(R"(
+            SELECT '', 1, name FROM (
+                SELECT name FROM pragma_table_info(%1) WHERE pk > 0 ORDER BY pk)
+            UNION ALL SELECT i.name, 0, c.name FROM (
+                SELECT name FROM pragma_index_list(%1)
+                WHERE "unique" AND NOT partial AND origin <> 'pk' ORDER BY seq DESC) i,
+                pragma_index_info(i.name) c)")
+                                            .arg(name));
+        QString index;
+        for (qint64 row = 0; row < keys->rowCount(); ++row) {
+            const QString own = keys->cell(row, 0).toText();
+            if (row == 0 || own != index)
+                table->keys.append(SourceTable::Key{.isPrimary = keys->cell(row, 1).integer != 0});
+            index = own;
+            table->keys.last().columns.append(keys->cell(row, 2).toText()); // "": an expression
+        }
+        return table;
     }
 };
 

@@ -416,26 +416,63 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QString>("statement");
-    QTest::addColumn<QString>("source"); // table, key, and the columns of the result
+    QTest::addColumn<QString>("source"); // table, key, and the columns of the result; or the reason
     struct Case
     {
         const char *statement;
         const char *source;
     };
+    static constexpr char noTable[]
+        = "Inline editing is not available for JOIN, UNION, or aggregate queries.";
+    static constexpr char noPlainRead[] = "Read-only: run a plain SELECT to edit these rows.";
     for (const char *engine : {postgres, mariadb, sqlite}) {
+        const QString type = QString::fromLatin1(engine);
+        const auto add = [&type](const Case &one) {
+            QTest::addRow("%s: %s", qPrintable(type), one.statement)
+                << type << QString::fromLatin1(one.statement) << QString::fromLatin1(one.source);
+        };
         for (const Case &one : {
                  Case{"SELECT * FROM items", "items(orderid,nr) orderid,nr,note"},
-                 Case{"SELECT l.note AS n, nr + 1, nr FROM items l", "items(orderid,nr) note,,nr"},
-                 Case{"SELECT l.note, p.label FROM items l JOIN parts p ON p.id = l.nr", ""},
-                 Case{"SELECT a.nr, b.note FROM items a, items b", ""},
-                 Case{"SELECT note FROM items UNION SELECT label FROM parts", ""},
-                 Case{"SELECT * FROM shown", ""},
-                 Case{"SELECT 1", ""},
+                 Case{"SELECT l.note AS n, nr + 1, nr AS orderid, orderid AS nr FROM items l",
+                      "items(orderid,nr) note,,nr,orderid"},
+                 Case{"SELECT nr AS orderid, note FROM items",
+                      "Read-only: add the key to the query (orderid, nr)."},
+                 Case{"SELECT nr, (SELECT max(id) FROM parts) FROM items",
+                      "Read-only: add the key to the query (orderid, nr)."},
+                 Case{"SELECT l.note, p.label FROM items l JOIN parts p ON p.id = l.nr", noTable},
+                 Case{"SELECT p.id, label FROM items JOIN parts p ON p.id = nr",
+                      "parts(id) id,label"},
+                 Case{"SELECT a.nr, b.note FROM items a, items b", noTable},
+                 Case{"SELECT note FROM items UNION SELECT label FROM parts", noTable},
+                 Case{"SELECT /* FROM items */ * FROM parts", "parts(id) id,label"},
+                 Case{"SELECT * FROM codes", "codes(code) code,name,label"},
+                 Case{"SELECT name FROM log",
+                      "Read-only: log has no key, so the query must show "
+                      "all its columns."},
+                 Case{"SELECT * FROM log", "log(all) name,at"},
+                 Case{"SELECT 1", noTable},
              }) {
-            QTest::addRow("%s: %s", engine, one.statement)
-                << QString::fromLatin1(engine) << QString::fromLatin1(one.statement)
-                << QString::fromLatin1(one.source);
+            add(one);
         }
+        add({"SELECT * FROM shown",
+             type == QLatin1String(sqlite)
+                 ? noTable
+                 : "Read-only: shown is a view, or new or temporary in this session."});
+        if (type != QLatin1String(mariadb)) {
+            add({"DELETE FROM parts RETURNING id, label", noPlainRead});
+        } else {
+            add({"SELECT * FROM plain",
+                 "Read-only: plain has no key, and changes to it cannot be "
+                 "taken back."});
+            add({"SELECT * FROM items FOR UPDATE", noPlainRead});
+        }
+        if (type == QLatin1String(sqlite)) {
+            add({"SELECT * FROM main.parts", "parts(id) id,label"});
+            add({"WITH recent AS (SELECT 1 AS one) SELECT parts.* FROM parts, recent",
+                 "parts(id) id,label"});
+        }
+        if (type == QLatin1String(postgres))
+            add({"SELECT * FROM \"Mixed\"", "Mixed(Id) Id,name"});
     }
 }
 
@@ -444,18 +481,28 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result()
     QFETCH(QString, engine);
     QFETCH(QString, statement);
     const TestEngine server(engine);
+    // Of the unique keys of "codes" one may be NULL, and one is no column.
     server.look(QStringLiteral(
         "CREATE TABLE items (orderid INT, nr INT, note VARCHAR(9), PRIMARY KEY (orderid, nr));"
         "CREATE TABLE parts (id INT PRIMARY KEY, label VARCHAR(9));"
+        "CREATE TABLE codes (code INT NOT NULL, name INT, label VARCHAR(9));"
+        "CREATE UNIQUE INDEX a_name ON codes (name); CREATE UNIQUE INDEX b_code ON codes (code);"
+        "CREATE TABLE log (name VARCHAR(9), at INT);"
         "CREATE VIEW shown AS SELECT nr, note FROM items"));
+    if (engine == QLatin1String(postgres)) {
+        server.look(QStringLiteral("CREATE TABLE \"Mixed\" (\"Id\" INT PRIMARY KEY, name TEXT);"
+                                   "CREATE UNIQUE INDEX part_of ON log (at) WHERE at > 0"));
+    }
+    if (engine == QLatin1String(mariadb))
+        server.look(QStringLiteral("CREATE TABLE plain (a INT) ENGINE = MyISAM"));
     const auto adapter = server.connect();
     const auto outcomes = awaited(adapter->run(statement, {.rowLimit = 10}));
     QVERIFY(!outcomes.last().error);
-    const auto source = awaited(adapter->editSource(outcomes.last()));
-    QTEST(source
-              ? QStringLiteral("%1(%2) %3")
-                    .arg(source->table, source->primaryKey.join(u','), source->columns.join(u','))
-              : QString(),
+    const EditSource source = awaited(adapter->editSource(outcomes.last(), statement));
+    const QString key = source.hasRealKey ? source.key.join(u',') : QStringLiteral("all");
+    QTEST(source.isReadOnly()
+              ? source.readOnlyReason
+              : QStringLiteral("%1(%2) %3").arg(source.table, key, source.columns.join(u',')),
           "source");
 }
 

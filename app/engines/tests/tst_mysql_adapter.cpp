@@ -65,6 +65,7 @@ private Q_SLOTS:
     void checks_the_certificate_as_chosen();
     void takes_no_subquery_for_a_table_data();
     void takes_no_subquery_for_a_table();
+    void answers_a_call_with_its_last_table();
     void sends_no_local_file();
     void reads_quotes_as_the_session_does_data();
     void reads_quotes_as_the_session_does();
@@ -323,8 +324,18 @@ void MySqlAdapterTest::takes_no_subquery_for_a_table()
     const auto outcomes = awaited(adapter->run(
         QStringLiteral("CREATE TABLE orders (a INT PRIMARY KEY); CREATE TABLE archive (a INT); ")
         + statement));
-    const auto source = awaited(adapter->editSource(outcomes.last()));
-    QTEST(source ? source->table : QString(), "table");
+    const EditSource source = awaited(adapter->editSource(outcomes.last(), statement));
+    QTEST(source.table, "table");
+}
+
+void MySqlAdapterTest::answers_a_call_with_its_last_table()
+{
+    const auto adapter = connectedTo(m_database);
+    awaited(
+        adapter->run(QStringLiteral("CREATE PROCEDURE p() BEGIN SELECT 1; SELECT 2; DO 0; END")));
+    QCOMPARE(awaited(adapter->query(QStringLiteral("CALL p()")))->cell(0, 0).integer, 2);
+    QCOMPARE(awaited(adapter->queryIn(m_database, QStringLiteral("SELECT 3; DO 0")))->rowCount(),
+             0);
 }
 
 void MySqlAdapterTest::sends_no_local_file()

@@ -1,0 +1,146 @@
+#include "sql/rowchanges.h"
+
+#include "sql/literals.h"
+#include "sql/names.h"
+
+#include <QLocale>
+#include <QStringBuilder>
+
+static bool isOneOf(const QString &type, std::initializer_list<const char *> names)
+{
+    return std::any_of(names.begin(), names.end(), [&type](const char *name) {
+        return type.compare(QLatin1String(name), Qt::CaseInsensitive) == 0;
+    });
+}
+
+static bool isNumber(ValueKind kind)
+{
+    return kind == ValueKind::Int || kind == ValueKind::Double || kind == ValueKind::Decimal;
+}
+
+// A number in quotes is read as the column's own type: 19.99 never equals a real, '19.99' does.
+static QString postgresCondition(const Dialect &dialect, const RowTarget::KeyColumn &column,
+                                 bool isRealKey, const SqlValue &value)
+{
+    QString literal = sqlValueLiteral(dialect, value);
+    if (literal.isEmpty())
+        return {};
+    if (isNumber(value.kind) && !literal.startsWith(u'\''))
+        literal = u'\'' % literal % u'\'';
+    const QString name = quoteIdentifier(dialect, column.name);
+    // These have no "=", or one that takes different values for equal.
+    const bool comparesText = !isRealKey
+        && isOneOf(
+            baseTypeName(column.type),
+            {"json", "xml", "citext", "point", "line", "lseg", "box", "path", "polygon", "circle"});
+    const QString compared = comparesText ? QString(u"concat(" % name % u')') : name;
+    return compared % u" = " % literal;
+}
+
+static QString mySqlCondition(const Dialect &dialect, const RowTarget::KeyColumn &column,
+                              bool isRealKey, const SqlValue &value)
+{
+    const QString literal = sqlValueLiteral(dialect, value);
+    if (literal.isEmpty())
+        return {};
+    const QString name = quoteIdentifier(dialect, column.name);
+    // A FLOAT is shown with fewer digits than it is compared with.
+    if (isNumber(value.kind)
+        && baseTypeName(column.type).startsWith(u"float", Qt::CaseInsensitive)) {
+        const double number = value.kind == ValueKind::Double ? value.real : value.bytes.toDouble();
+        return u"CONCAT(" % name % u") + 0e0 = "
+            % QString::number(number, 'e', QLocale::FloatingPointShortest);
+    }
+    // The plain "=" ignores letter case, but finds its row by the index.
+    if (value.kind == ValueKind::Text && !isRealKey)
+        return u"BINARY CONVERT(" % name % u" USING utf8mb4) = " % literal;
+    return name % u" = " % literal;
+}
+
+static QString condition(const Dialect &dialect, const RowTarget::KeyColumn &column, bool isRealKey,
+                         const SqlValue &value)
+{
+    if (value.kind == ValueKind::Null)
+        return quoteIdentifier(dialect, column.name) % u" IS NULL";
+    if (isPostgresFamilyType(dialect))
+        return postgresCondition(dialect, column, isRealKey, value);
+    if (isMySqlType(dialect))
+        return mySqlCondition(dialect, column, isRealKey, value);
+    const QString literal = sqlValueLiteral(dialect, value, column.type);
+    if (literal.isEmpty())
+        return {};
+    const bool comparesLetters
+        = isSqliteType(dialect) && !isRealKey && value.kind == ValueKind::Text;
+    return quoteIdentifier(dialect, column.name) % u" = " % literal
+        % (comparesLetters ? u" COLLATE BINARY"_qs : QString());
+}
+
+// SQLite's schemas are its attached files, of which two may have a table of that name.
+static QString tableName(const Dialect &dialect, const RowTarget &target)
+{
+    if (isSqliteType(dialect) && !target.schema.isEmpty()) {
+        return quoteIdentifier(dialect, target.schema) % u'.'
+            % quoteIdentifier(dialect, target.table);
+    }
+    return qualifyName(dialect, target.schema, target.table);
+}
+
+static QString copyStatement(const Dialect &dialect, const QString &table, const QString &where,
+                             const RowTarget &target, const QList<ColumnValue> &values,
+                             const QStringList &literals)
+{
+    QStringList names;
+    QStringList sources;
+    for (const QString &column : target.copied) {
+        const bool hasNewValue = std::any_of(values.begin(), values.end(),
+                                             [&](const auto &one) { return one.column == column; });
+        if (hasNewValue)
+            continue;
+        names.append(quoteIdentifier(dialect, column));
+        sources.append(names.last());
+    }
+    for (qsizetype i = 0; i < values.size(); ++i) {
+        names.append(quoteIdentifier(dialect, values[i].column));
+        sources.append(literals[i]);
+    }
+    if (names.isEmpty()) {
+        return u"INSERT INTO " % table
+            % (isMySqlType(dialect) ? u" () VALUES ()" : u" DEFAULT VALUES");
+    }
+    return u"INSERT INTO " % table % u" (" % names.join(u", ") % u") SELECT " % sources.join(u", ")
+        % u" FROM " % table % u" WHERE " % where;
+}
+
+RowStatement rowChangeStatement(const Dialect &dialect, const RowTarget &target,
+                                const RowChange &change)
+{
+    QString where;
+    for (qsizetype i = 0; i < target.key.size(); ++i) {
+        const QString part
+            = condition(dialect, target.key[i], target.hasRealKey, change.key.value(i));
+        if (part.isEmpty())
+            return {.unwritableColumn = target.key[i].name};
+        where += (i > 0 ? u" AND "_qs : QString()) % part;
+    }
+    QStringList literals;
+    for (const ColumnValue &one : change.values) {
+        literals.append(sqlValueLiteral(dialect, one.value));
+        if (literals.last().isEmpty())
+            return {.unwritableColumn = one.column};
+    }
+
+    const QString table = tableName(dialect, target);
+    switch (change.kind) {
+    case RowChange::Delete:
+        return {.sql = u"DELETE FROM " % table % u" WHERE " % where};
+    case RowChange::Copy:
+        return {.sql = copyStatement(dialect, table, where, target, change.values, literals)};
+    case RowChange::Update:
+        break;
+    }
+    QStringList assignments;
+    for (qsizetype i = 0; i < literals.size(); ++i)
+        assignments.append(quoteIdentifier(dialect, change.values[i].column) % u" = "
+                           % literals[i]);
+    return {.sql = u"UPDATE " % table % u" SET " % assignments.join(u", ") % u" WHERE " % where};
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "sql/dialect.h"
+#include "sql/value.h"
+
+#include <QList>
+#include <QString>
+#include <QStringList>
+
+// The table that single rows are written to.
+struct RowTarget
+{
+    struct KeyColumn
+    {
+        QString name;
+        QString type; // as the catalogue gives it
+    };
+
+    QString schema;
+    QString table;
+    QList<KeyColumn> key; // tells one row from all others
+    bool hasRealKey = false; // false: the key is all columns, of whatever type
+    QStringList copied; // the columns that a copy takes from its row
+};
+
+struct ColumnValue
+{
+    QString column;
+    SqlValue value;
+
+    bool operator==(const ColumnValue &) const = default;
+};
+
+// What happens to one row.
+struct RowChange
+{
+    enum Kind { Update, Delete, Copy };
+
+    Kind kind = Update;
+    QList<SqlValue> key; // as it was received, in the order of the target's key
+    QList<ColumnValue> values; // the new ones; of a copy those that differ from its row
+};
+
+// One statement, without a ";". The text is empty when the engine has no literal for a value: then
+// its column is named.
+struct RowStatement
+{
+    QString sql;
+    QString unwritableColumn;
+};
+
+// A statement that changes exactly the one row: whoever runs it checks that.
+RowStatement rowChangeStatement(const Dialect &dialect, const RowTarget &target,
+                                const RowChange &change);

@@ -1,0 +1,82 @@
+#include "sql/typedvalues.h"
+
+#include "sql/names.h"
+
+#include <QHash>
+#include <QRegularExpression>
+
+ColumnTypeClass classifyColumnType(const Dialect &dialect, QStringView type)
+{
+    static const QHash<QString, ColumnTypeClass> classes = [] {
+        QHash<QString, ColumnTypeClass> all;
+        const auto add = [&all](ColumnTypeClass group, const char *names) {
+            for (const QString &name : QString::fromLatin1(names).split(u' '))
+                all.insert(name, group);
+        };
+        add(ColumnTypeClass::Numeric,
+            "int integer tinyint smallint mediumint bigint int2 int4 int8 unsigned serial "
+            "smallserial bigserial serial2 serial4 serial8 numeric decimal dec fixed number float "
+            "float4 float8 double real money smallmoney binary_float binary_double year oid");
+        add(ColumnTypeClass::Boolean, "bool boolean");
+        add(ColumnTypeClass::Bits, "bit varbit");
+        add(ColumnTypeClass::Temporal,
+            "date time timetz timestamp timestamptz datetime datetime2 smalldatetime "
+            "datetimeoffset");
+        add(ColumnTypeClass::Text,
+            "char character varchar varchar2 nchar nvarchar nvarchar2 bpchar \"char\" text "
+            "tinytext mediumtext longtext ntext clob nclob string citext name national long");
+        add(ColumnTypeClass::Uuid, "uuid uniqueidentifier");
+        add(ColumnTypeClass::Bytes,
+            "bytea blob tinyblob mediumblob longblob binary varbinary image raw rowversion");
+        return all;
+    }();
+    if (type.endsWith(u"[]"))
+        return ColumnTypeClass::Other;
+    const QString name = baseTypeName(type.trimmed()).toLower();
+    if (name == u"long raw")
+        return ColumnTypeClass::Bytes;
+    const ColumnTypeClass group = classes.value(name.section(u' ', 0, 0));
+    return group == ColumnTypeClass::Bits && isSqlServerType(dialect) ? ColumnTypeClass::Boolean
+                                                                      : group;
+}
+
+static std::optional<SqlValue> bytesFromHex(const QString &text)
+{
+    static const QRegularExpression form(
+        QRegularExpression::anchoredPattern(QStringLiteral("0[xX]((?:[0-9a-fA-F]{2})*)")));
+    const QRegularExpressionMatch match = form.match(text.trimmed());
+    if (!match.hasMatch())
+        return std::nullopt;
+    return SqlValue{.kind = ValueKind::Bytes,
+                    .bytes = QByteArray::fromHex(match.captured(1).toLatin1())};
+}
+
+static bool isNumber(const QString &text)
+{
+    static const QRegularExpression form(QRegularExpression::anchoredPattern(
+        QStringLiteral("[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d+)?")));
+    return form.match(text).hasMatch();
+}
+
+std::optional<SqlValue> typedCellValue(const Dialect &dialect, QStringView columnType,
+                                       ValueKind before, const QString &text)
+{
+    const ColumnTypeClass group = classifyColumnType(dialect, columnType);
+    const bool hasNumber
+        = before == ValueKind::Int || before == ValueKind::Double || before == ValueKind::Decimal;
+    // A SQLite column holds what it likes, so the value that was there tells more than the type.
+    const bool holdsText = isSqliteType(dialect) && before != ValueKind::Null
+        ? before == ValueKind::Text
+        : group == ColumnTypeClass::Text;
+    if (text.isEmpty())
+        return SqlValue{.kind = holdsText ? ValueKind::Text : ValueKind::Null};
+    if (before == ValueKind::Bytes
+        || (before == ValueKind::Null && group == ColumnTypeClass::Bytes))
+        return bytesFromHex(text);
+    // In quotes these would be stored as text, or as the bits of its letters.
+    const bool needsNumber = (isSqliteType(dialect) && hasNumber)
+        || (isMySqlType(dialect) && group == ColumnTypeClass::Bits);
+    if (needsNumber && isNumber(text.trimmed()))
+        return SqlValue{.kind = ValueKind::Decimal, .bytes = text.trimmed().toLatin1()};
+    return SqlValue{.kind = ValueKind::Text, .bytes = text.toUtf8()};
+}
