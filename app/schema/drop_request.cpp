@@ -63,6 +63,7 @@ static SchemaConfirmType kindOf(const NodeKey &node, bool truncates)
     case ObjectKind::Routine:
         return SchemaConfirmType::DeleteRoutine;
     case ObjectKind::Table:
+    case ObjectKind::Other: // no row of the tree
         break;
     }
     return truncates ? SchemaConfirmType::TruncateTable : SchemaConfirmType::DeleteTable;

@@ -55,6 +55,8 @@ static void addObjectEntries(MenuBuilder &menu, const NodeKey &node)
     case ObjectKind::Routine:
         menu.add(SchemaAction::Drop, QStringLiteral("Drop ") + node.detail, "delete");
         break;
+    case ObjectKind::Other: // no row of the tree
+        break;
     }
 }
 
