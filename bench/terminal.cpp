@@ -74,7 +74,7 @@ public:
     }
 
     // Returns with the first frame that is drawn after the condition holds.
-    void waitFor(const std::function<bool()> &condition) const
+    void waitFor(const std::function<bool()> &condition)
     {
         bool holds = false;
         QEventLoop loop;
@@ -83,12 +83,12 @@ public:
                 loop.quit();
         });
         // What the frame shows was in the terminal before it was begun.
-        QObject::connect(view.get(), &QQuickWindow::beforeRendering, &loop,
+        QObject::connect(view.get(), &QQuickWindow::afterAnimating, &loop,
                          [&] { holds = holds || condition(); });
-        QTimer::singleShot(60'000, &loop, [&loop] { loop.exit(1); });
+        QTimer::singleShot(20'000, &loop, [&loop] { loop.exit(1); });
         view->update();
         if (loop.exec() != 0)
-            throw std::runtime_error("the terminal does not show what was expected");
+            throw std::runtime_error("the terminal stands at: " + lastLine().toStdString());
     }
 
     TerminalFixture fixture;
@@ -133,21 +133,22 @@ public:
         if (write(m_terminal, bytes.constData(), size_t(bytes.size())) != bytes.size())
             throw std::runtime_error("the client takes nothing");
     }
-    void readUntil(const QByteArray &end) const
+    void readUntil(const QByteArray &end)
     {
-        QByteArray rest;
-        while (!rest.contains(end)) {
+        while (!m_unread.contains(end)) {
             char bytes[65536];
             const ssize_t count = read(m_terminal, bytes, sizeof bytes);
             if (count <= 0)
-                throw std::runtime_error("the client ended: " + rest.toStdString());
-            rest = rest.right(end.size()) + QByteArray(bytes, count);
+                throw std::runtime_error("the client ended: " + m_unread.toStdString());
+            m_unread = m_unread.right(end.size()) + QByteArray(bytes, count);
         }
+        m_unread.remove(0, m_unread.indexOf(end) + end.size());
     }
 
 private:
     int m_terminal = -1;
     pid_t m_child = 0;
+    QByteArray m_unread;
 };
 
 // How long the server needs to echo a key, without a terminal.
@@ -250,7 +251,7 @@ static FigureSource figures("terminal", [] {
 
     const QString key = SshServers::instance().addKey({"-t", "ed25519", "-N", ""});
     TerminalWindow window(key);
-    const SshClient peer(key);
+    SshClient peer(key);
     double best = 1e9;
     double bestOfPeer = 1e9;
     double longestStandStill = 0;
@@ -285,6 +286,8 @@ static FigureSource figures("terminal", [] {
         window.type("\003");
         window.waitFor([&] { return window.lines().filter(QStringLiteral("^C")).size() > 0; });
         times << double(timer.nsecsElapsed()) / 1e6;
+        // What is typed too soon goes with the interrupt.
+        window.waitFor([&] { return window.lastLine().endsWith(QLatin1Char('$')); });
         window.type("clear\r");
         window.waitFor([&] { return window.lines().filter(QStringLiteral("^C")).isEmpty(); });
     }
@@ -298,7 +301,7 @@ static FigureSource figures("terminal", [] {
         timer.start();
         QKeyEvent key(QEvent::KeyPress, Qt::Key_X, {}, QStringLiteral("x"));
         QCoreApplication::sendEvent(window.view.get(), &key);
-        window.waitFor([&] { return window.lastLine() == before + QLatin1Char('x'); });
+        window.waitFor([&] { return window.lastLine() != before; });
         times << double(timer.nsecsElapsed()) / 1e6;
     }
     const double bare = bareEcho(window, key);

@@ -1,4 +1,5 @@
 import QtQuick
+import QtQuick.Templates as T
 import Korvel.Ssh
 import Korvel.Ui
 
@@ -11,6 +12,26 @@ FocusScope {
 
     readonly property bool failed: session.state === TerminalSession.Failed
     readonly property bool lost: session.state === TerminalSession.Lost
+
+    // A dialog keeps the keyboard.
+    function takeFocus() {
+        for (let above = Window.activeFocusItem; above; above = above.parent) {
+            if (above === T.Overlay.overlay)
+                return;
+        }
+        view.forceActiveFocus();
+    }
+
+    focus: true
+
+    Connections {
+        target: root.session
+        enabled: root.visible
+        function onStateChanged() {
+            if (root.session.state === TerminalSession.Connected)
+                root.takeFocus();
+        }
+    }
 
     Rectangle {
         id: banner

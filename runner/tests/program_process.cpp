@@ -159,6 +159,11 @@ bool ProgramProcess::click(const QString &name, const QString &within)
     return (within.isEmpty() || frame.isValid()) && use(placeOf(name, frame), {"click", "1"});
 }
 
+bool ProgramProcess::tripleClick(const QString &name)
+{
+    return use(placeOf(name), {"click", "--repeat", "3", "--delay", "50", "1"});
+}
+
 bool ProgramProcess::openMenu(const QString &name)
 {
     return use(placeOf(name), {"click", "3"});

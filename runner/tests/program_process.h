@@ -32,6 +32,7 @@ public:
 
     // With the mouse, where `within` can tell one of several items of that name.
     bool click(const QString &name, const QString &within = {});
+    bool tripleClick(const QString &name);
     bool openMenu(const QString &name);
     bool scrollDown(const QString &over, int notches);
     bool drag(const QString &name, const QString &onto);

@@ -1,14 +1,10 @@
 #pragma once
 
 #include "ssh/host_key_verifier.h"
-#include "ssh/terminal_keys.h"
 #include "ssh/terminal_session.h"
 #include "store/profiles/ssh_clients_notifier.h"
 #include "testing/ssh_fixture.h"
 #include "testing/ssh_servers.h"
-
-#include <QKeyEvent>
-#include <QTest>
 
 // Saved SSH servers and terminals on them, whose user trusts every host key.
 struct TerminalFixture : SshFixture
@@ -61,14 +57,4 @@ inline QStringList screenLines(TerminalSession &session)
         }
         return lines;
     });
-}
-
-// How long a busy machine may take for anything, in milliseconds.
-static constexpr int patience = 60'000;
-
-// A line stands there once a command has ended, and not before.
-inline bool showsLine(TerminalSession &session, const QString &line)
-{
-    return QTest::qWaitFor([&] { return wholeText(session).split(u'\n').contains(line); },
-                           patience);
 }

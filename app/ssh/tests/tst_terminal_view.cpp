@@ -1,4 +1,4 @@
-#include "terminal_fixture.h"
+#include "terminal_waits.h"
 
 #include "ssh/terminal_view.h"
 #include "testing/view_window.h"

@@ -1,8 +1,10 @@
-#include "terminal_fixture.h"
+#include "terminal_waits.h"
 
+#include "ssh/terminal_keys.h"
 #include "testing/relay.h"
 
 #include <QDir>
+#include <QKeyEvent>
 
 static int entries(const char *folder)
 {
