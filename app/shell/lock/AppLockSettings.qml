@@ -53,6 +53,8 @@ SettingsCard {
 
         AppButton {
             text: Tr.text(VaultActions.hasVault ? "e2e_change_expand_btn" : "vault_set_up_button")
+            // Over data whose key is lost, no vault can be made.
+            enabled: StoreStatus.isOpen || StoreStatus.canMakeVault
             onClicked: {
                 if (VaultActions.hasVault)
                     VaultActions.openPasswordChange();

@@ -6,6 +6,7 @@
 
 LockShield::~LockShield()
 {
+    QAccessible::removeActivationObserver(this);
     SilencedItems::end();
 }
 
@@ -34,6 +35,13 @@ void LockShield::raise()
     m_window->installEventFilter(this);
     takeFocus();
     SilencedItems::begin(*m_window, *m_cover);
+    QAccessible::installActivationObserver(this);
+}
+
+void LockShield::accessibilityActiveChanged(bool isActive)
+{
+    if (isActive && m_window && m_cover)
+        SilencedItems::begin(*m_window, *m_cover);
 }
 
 void LockShield::noteFocus()
@@ -68,6 +76,7 @@ void LockShield::lower()
         disconnect(m_window, nullptr, this, nullptr);
         m_window->removeEventFilter(this);
     }
+    QAccessible::removeActivationObserver(this);
     SilencedItems::end();
     // Behind the cover's own closing, which moves the focus too.
     if (QQuickItem *item = std::exchange(m_focusBelow, nullptr)) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QAccessible>
 #include <QPointer>
 #include <QQuickItem>
 #include <QtQml/qqmlregistration.h>
@@ -8,7 +9,7 @@ class QQuickWindow;
 
 // Keeps keyboard and screen readers with the lock screen while that covers the window. What lies
 // below may go on, open dialogs and ask for the focus; it gets that after the unlock.
-class LockShield : public QQuickItem
+class LockShield : public QQuickItem, private QAccessible::ActivationObserver
 {
     Q_OBJECT
     QML_ELEMENT
@@ -29,6 +30,8 @@ Q_SIGNALS:
     void raisedChanged();
 
 private:
+    // A screen reader may also be started while the program is locked.
+    void accessibilityActiveChanged(bool isActive) override;
     bool isBelow(const QQuickItem *item) const;
     void raise();
     void lower();

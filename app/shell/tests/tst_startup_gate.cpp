@@ -142,6 +142,20 @@ private Q_SLOTS:
         }
     }
 
+    void letsANewUserDoWithoutAPassword()
+    {
+        Program program({.keyStore = Machine::Missing}, {{"local_vault_welcome_completed", false}});
+        awaited(program.store.vault.refresh());
+        QCOMPARE(int(program.gate->page()), int(Page::VaultSetup));
+        awaited(program.store.vault.continueWithoutVault());
+        QCOMPARE(int(program.gate->page()), int(Page::Home));
+        QCOMPARE(program.store.status.problemKey(), "store_problem_key_store");
+        QVERIFY(program.store.status.canMakeVault());
+        program.secrets.isMissing = false;
+        awaited(program.store.vault.refresh());
+        QVERIFY(program.store.status.isOpen() && !program.store.status.canMakeVault());
+    }
+
     void introducesFirstAndLocksAboveAll()
     {
         Program fresh({}, {{"onboarding_completed", "yes"}});

@@ -4,11 +4,15 @@
 #include "store/vault/passphrase_cipher.h"
 #include "store/vault/recovery_code.h"
 #include "store/vault/recovery_sheet.h"
+#include "store/vault/vault_actions.h"
 #include "store/vault/vault_payload.h"
 #include "testing/awaited.h"
 #include "testing/memory_secret_store.h"
 #include "testing/standins.h"
 #include "ui/fonts.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
 
 using Entries = QHash<QString, QString>;
 
@@ -265,6 +269,32 @@ private Q_SLOTS:
         QVERIFY2(information.contains(QRegularExpression("Pages: +1\n"))
                      && information.contains("(A4)"),
                  qPrintable(information));
+    }
+
+    void tellsWhatBecameOfTheCode()
+    {
+        QTemporaryDir folder;
+        Copy copy(folder, {});
+        StandInCloud cloud;
+        cloud.data = CloudData::Unreachable;
+        copy.holders.cloud.vault = &cloud;
+        UiHolders ui(copy.preferences, nullptr, nullptr);
+        VaultActions actions(copy.holders.vault, copy.holders.vaultService, copy.holders.cloud, ui);
+        awaited(copy.holders.vault.refresh());
+
+        actions.copyRecoveryCode("abcdefghjklmnpqr");
+        QCOMPARE(QGuiApplication::clipboard()->text(), oldCode);
+        const QString sheet = folder.filePath("sheet.pdf");
+        actions.saveRecoveryPdf(oldCode, sheet);
+        QTRY_COMPARE(ui.snackBar.text(), "Saved to " + sheet);
+        QVERIFY(!(QFile::permissions(sheet) & (QFile::ReadGroup | QFile::ReadOther)));
+        actions.saveRecoveryPdf(oldCode, folder.filePath("none/sheet.pdf"));
+        QTRY_VERIFY(ui.snackBar.text().startsWith("Failed to save PDF: "));
+
+        // The account may have a vault already: nobody makes a second one.
+        actions.openVaultSetupFromSettings();
+        QTRY_VERIFY(ui.snackBar.text().startsWith("KORVEL could not check whether your account"));
+        QVERIFY(!copy.holders.vaultService.isVaultEstablished());
     }
 };
 
