@@ -331,17 +331,22 @@ void LoadedSchema::tellWatchers()
 void LoadedSchema::giveUp(const NodeKey &node)
 {
     const std::shared_ptr<Reading> reading = m_readings.value(node.database);
-    LoadedList *list = find(node);
-    if (!reading || !list || !list->isLoading || list->entries)
+    if (!reading)
         return;
-    *list = {};
+    const auto isUnwanted = [&](const NodeKey &one) {
+        LoadedList *list = one.isWithin(node) ? find(one) : nullptr;
+        if (!list || list->entries)
+            return false;
+        *list = {};
+        return true;
+    };
+    reading->waiting.removeIf(isUnwanted);
+    if (reading->running.removeIf(isUnwanted) > 0) {
+        // What was asked for together with it starts again.
+        reading->waiting += std::exchange(reading->running, {});
+        reading->cancel.cancel();
+    }
     tellWatchers();
-    reading->waiting.remove(node);
-    if (!reading->running.remove(node))
-        return;
-    // What was asked for together with it starts again.
-    reading->waiting += std::exchange(reading->running, {});
-    reading->cancel.cancel();
 }
 
 void LoadedSchema::drop(const NodeKey &node)

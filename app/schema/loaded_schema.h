@@ -55,7 +55,7 @@ public:
     void load(const QList<NodeKey> &nodes);
     // The same; comes back when all are there, with whether each could be read.
     QCoro::Task<bool> reload(QList<NodeKey> nodes);
-    // A list that was never read is no longer wanted.
+    // Lists of the node and below it that were never read are no longer wanted.
     void giveUp(const NodeKey &node);
     // Forgets the lists of a node and of all below it.
     void drop(const NodeKey &node);

@@ -66,6 +66,8 @@ void SchemaExplorerState::forgetServer()
     m_open.clear();
     m_openInSearch.clear();
     m_hasOpenedFirst = false;
+    m_selected.reset();
+    m_currentRow = -1;
     m_loaded.clear();
 }
 

@@ -72,6 +72,8 @@ private Q_SLOTS:
 
     void shows_what_every_step_leaves();
     void searches_what_was_read();
+    void forgets_another_server();
+    void gives_up_what_is_closed();
     void leaves_the_editor_alone();
     void asks_little();
     void shows_a_change_that_came_during_a_reading();
@@ -185,6 +187,23 @@ void TestSchemaTree::searches_what_was_read()
     SHOWS(explorer, "-prices.db\n -Tables 2\n  +bill <\n  +item 2\n +Views");
 }
 
+void TestSchemaTree::forgets_another_server()
+{
+    ConnectionSettings profile = m_workspace.sqliteProfile("one");
+    inFile(profile.database, shop);
+    DatabaseSession *session = m_workspace.open(profile);
+    SchemaExplorerState &explorer = explorerOf(session);
+    click(explorer, "Tables");
+    SHOWS(explorer, "-one.db\n -Tables 2 <\n  +bill\n  +item\n +Views");
+    awaited(session->connectToDatabase());
+    SHOWS(explorer, "-one.db\n -Tables 2 <\n  +bill\n  +item\n +Views");
+
+    profile.database = m_workspace.sqliteProfile("two").database;
+    session->updateProfile(profile);
+    awaited(session->connectToDatabase());
+    SHOWS(explorer, "-two.db\n +Tables\n +Views");
+}
+
 static ConnectionSettings profileOf(const QString &database)
 {
     ConnectionSettings profile = postgresProfile();
@@ -227,6 +246,38 @@ void TestSchemaTree::leaves_the_editor_alone()
     click(explorer, databases[0]);
     click(explorer, "Tables");
     QTRY_VERIFY(rowOf(explorer, "fresh") > 0);
+}
+
+void TestSchemaTree::gives_up_what_is_closed()
+{
+    PostgresServer &server = PostgresServer::instance();
+    const ConnectionSettings profile = profileOf(server.createDatabase());
+    SchemaExplorerState &explorer = explorerOf(m_workspace.open(profile));
+    click(explorer, "Sequences");
+    QTRY_VERIFY(rowOf(explorer, "No sequences") > 0);
+
+    // The list waits for a lock that somebody else holds.
+    QProcess other;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("PGPASSWORD", server.password());
+    other.setProcessEnvironment(environment);
+    other.start("psql",
+                {"-X", "-h", "127.0.0.1", "-p", QString::number(server.port()), "-U", server.user(),
+                 profile.database});
+    other.write("BEGIN; LOCK pg_proc IN ACCESS EXCLUSIVE MODE; SELECT 'held';\n");
+    while (!other.readAllStandardOutput().contains("held"))
+        QVERIFY(other.waitForReadyRead());
+    click(explorer, "Routines");
+    QTRY_COMPARE(explorer.rows()->rows().last().type, SchemaRow::Loading);
+    click(explorer, "Routines");
+    click(explorer, "Tables"); // would wait behind it
+    QTRY_VERIFY(rowOf(explorer, "No tables") > 0);
+    click(explorer, "Routines");
+    click(explorer, "public");
+    other.closeWriteChannel();
+    QVERIFY(other.waitForFinished());
+    click(explorer, "public");
+    QTRY_VERIFY(rowOf(explorer, "No routines") > 0);
 }
 
 void TestSchemaTree::asks_little()
