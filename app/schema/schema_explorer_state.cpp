@@ -211,7 +211,29 @@ void SchemaExplorerState::activate(int index)
     } else if (chosen.type == SchemaRow::Node && chosen.key.kind == NodeKey::Column) {
         QGuiApplication::clipboard()->setText(chosen.text);
         m_snackBar.show(QStringLiteral("Copied: ") + chosen.text);
+    } else if (chosen.type == SchemaRow::Node && !m_textsUnderWay.contains(chosen.key)) {
+        startFlow("Opening the text of an object failed", openText(chosen.key));
     }
+}
+
+QCoro::Task<void> SchemaExplorerState::openText(NodeKey node)
+{
+    const DdlScope scope{{}, SchemaObject{node.objects, node.schema, node.name, node.detail}};
+    const CancelToken cancel;
+    m_textsUnderWay.insert(node);
+    try {
+        const QPointer<DatabaseAdapter> adapter = m_session.adapter();
+        if (!adapter)
+            throw notConnectedError();
+        const DdlText ddl = co_await whileAlive(this, adapter->ddl(node.database, scope, cancel));
+        m_editor.addTab(ddl.text(), node.database, node.name);
+    } catch (const EngineError &error) {
+        const QString kind = node.objects == ObjectKind::Routine ? QStringLiteral("routine")
+                                                                 : QStringLiteral("sequence");
+        m_snackBar.show(QStringLiteral("Failed to fetch %1 DDL: ").arg(kind) + error.message,
+                        SnackBar::Danger);
+    }
+    m_textsUnderWay.remove(node);
 }
 
 void SchemaExplorerState::stepIn()
@@ -328,6 +350,30 @@ void SchemaExplorerState::openForm(const NodeKey &node, const QString &form, QVa
     m_actions.openObjectDialog(&m_session, moduleFile(u"Schema", form), std::move(properties));
 }
 
+void SchemaExplorerState::showDdl(const NodeKey &node)
+{
+    static const QHash<ObjectKind, QString> objectKinds{
+        {ObjectKind::Table, QStringLiteral("Table")},
+        {ObjectKind::View, QStringLiteral("View")},
+        {ObjectKind::Sequence, QStringLiteral("Sequence")},
+        {ObjectKind::Routine, QStringLiteral("Routine")},
+    };
+    QString kind = objectKinds.value(node.objects);
+    QString name = node.name;
+    if (node.kind == NodeKey::Database) {
+        kind = QStringLiteral("Database");
+        name = node.database;
+    } else if (node.kind == NodeKey::Schema) {
+        kind = QStringLiteral("Schema");
+        name = node.schema;
+    }
+    openForm(node, QStringLiteral("DdlViewerDialog"),
+             {{QStringLiteral("schema"), node.schema},
+              {QStringLiteral("kind"), kind},
+              {QStringLiteral("name"), name},
+              {QStringLiteral("routineType"), node.detail}});
+}
+
 void SchemaExplorerState::choose(int index, int entry)
 {
     const QList<SchemaMenuEntry> entries = menu(index);
@@ -353,6 +399,9 @@ void SchemaExplorerState::choose(int index, int entry)
         break;
     case SchemaAction::DuplicateTable:
         openForm(node, QStringLiteral("DuplicateTableDialog"), table);
+        break;
+    case SchemaAction::GenerateDdl:
+        showDdl(node);
         break;
     case SchemaAction::Refresh:
         refresh(index);

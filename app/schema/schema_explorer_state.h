@@ -36,7 +36,8 @@ public:
     bool isRefreshing() const { return m_refreshing; }
 
     Q_INVOKABLE void select(int row);
-    // What a click and Return do: open or close, copy the name of a column, try again what failed.
+    // What a click and Return do: open or close, copy the name of a column, open the text of a
+    // routine or sequence in a new tab, try again what failed.
     Q_INVOKABLE void activate(int row);
     // To the right and to the left in the tree.
     Q_INVOKABLE void stepIn();
@@ -71,6 +72,8 @@ private:
     void forgetServer();
     void noteStatus();
     void reloadAll();
+    void showDdl(const NodeKey &node);
+    QCoro::Task<void> openText(NodeKey node);
     QCoro::Task<void> finishRefresh(QList<NodeKey> nodes);
     QCoro::Task<void> reload(QList<NodeKey> nodes, QString message);
     void showRows();
@@ -87,6 +90,7 @@ private:
     QSet<NodeKey> m_open;
     QString m_search;
     QHash<NodeKey, bool> m_openInSearch;
+    QSet<NodeKey> m_textsUnderWay;
     std::optional<SchemaRow> m_selected;
     int m_currentRow = -1;
     int m_databaseCount = 0;

@@ -19,6 +19,10 @@ struct MenuBuilder
                         action == SchemaAction::Drop});
         m_partEnded = false;
     }
+    void addGenerateDdl()
+    {
+        add(SchemaAction::GenerateDdl, QStringLiteral("Generate DDL..."), "code");
+    }
     void endPart() { m_partEnded = true; }
 
 private:
@@ -31,6 +35,7 @@ static void addTableEntries(MenuBuilder &menu)
 {
     menu.add(SchemaAction::OpenQueryOptions, QStringLiteral("SELECT * ..."), "play_arrow");
     menu.add(SchemaAction::DuplicateTable, QStringLiteral("Duplicate Table..."), "content_copy");
+    menu.addGenerateDdl();
     menu.endPart();
     menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
     menu.endPart();
@@ -46,13 +51,16 @@ static void addObjectEntries(MenuBuilder &menu, const NodeKey &node)
         break;
     case ObjectKind::View:
         menu.add(SchemaAction::OpenQueryOptions, QStringLiteral("SELECT * ..."), "play_arrow");
+        menu.addGenerateDdl();
         menu.endPart();
         menu.add(SchemaAction::Drop, QStringLiteral("Drop View"), "delete");
         break;
     case ObjectKind::Sequence:
+        menu.addGenerateDdl();
         menu.add(SchemaAction::Drop, QStringLiteral("Drop Sequence"), "delete");
         break;
     case ObjectKind::Routine:
+        menu.addGenerateDdl();
         menu.add(SchemaAction::Drop, QStringLiteral("Drop ") + node.detail, "delete");
         break;
     case ObjectKind::Other: // no row of the tree
@@ -69,10 +77,13 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
             menu.add(SchemaAction::CreateSchema, QStringLiteral("Create Schema..."),
                      "create_new_folder");
         }
+        menu.addGenerateDdl();
         menu.endPart();
         menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
         break;
     case NodeKey::Schema:
+        menu.addGenerateDdl();
+        menu.endPart();
         menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
         menu.endPart();
         if (hasSchemas(dialect))

@@ -6,7 +6,15 @@
 #include <QtQml/qqmlregistration.h>
 
 // What the user can do with a node of the schema tree.
-enum class SchemaAction { OpenQueryOptions, CreateSchema, DuplicateTable, Refresh, Truncate, Drop };
+enum class SchemaAction {
+    OpenQueryOptions,
+    CreateSchema,
+    DuplicateTable,
+    GenerateDdl,
+    Refresh,
+    Truncate,
+    Drop
+};
 
 // One entry of a node's menu.
 struct SchemaMenuEntry

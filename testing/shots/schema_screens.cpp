@@ -226,3 +226,28 @@ lines" int, kind character varying(255)[]))"),
     click(stage, explorer, "Tables");
     click(stage, explorer, "warehouse_stock_movements_of_all_branches_since_opening");
 });
+
+static const ShotSource ddl("schema-ddl", [](ShotStage &stage) {
+    SchemaExplorerState &explorer = openTables(stage);
+    choose(stage, explorer, "orders", "Generate DDL...");
+});
+
+// With lines for what the script does not bring back.
+static const ShotSource ddlWithGaps("schema-ddl-missing", [](ShotStage &stage) {
+    const ConnectionSettings profile = shopOnPostgres();
+    PostgresServer::instance().query(
+        QStringLiteral("CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int);"
+                       "CREATE FOREIGN DATA WRAPPER files; CREATE SERVER archive FOREIGN DATA "
+                       "WRAPPER files; CREATE FOREIGN TABLE old_orders (id int) SERVER archive"),
+        profile.database);
+    SchemaExplorerState &explorer = open(stage, profile);
+    click(stage, explorer, "Tables");
+    choose(stage, explorer, "public", "Generate DDL...");
+});
+
+static const ShotSource ddlFailure("schema-ddl-error", [](ShotStage &stage) {
+    SchemaExplorerState &explorer = openTables(stage);
+    PostgresServer::instance().query(QStringLiteral("DROP TABLE order_items"),
+                                     QStringLiteral("orders"));
+    choose(stage, explorer, "order_items", "Generate DDL...");
+});

@@ -382,10 +382,14 @@ static QString withSharedParts(QString sql)
                 SELECT format(' COLLATE %I.%I', n.nspname, l.collname)
                 FROM pg_collation l JOIN pg_namespace n ON n.oid = l.collnamespace
                 WHERE l.oid = a.attcollation AND a.attcollation <> own.typcollation), ''))"));
-    sql.replace(QLatin1String("OPTIONS_OF_SEQUENCE"), QLatin1String(R"(format(
-        ' START WITH %s INCREMENT BY %s MINVALUE %s MAXVALUE %s CACHE %s%s', q.seqstart,
-        q.seqincrement, q.seqmin, q.seqmax, q.seqcache,
-        CASE WHEN q.seqcycle THEN ' CYCLE' ELSE '' END))"));
+    // Nothing for a sequence that counts from 1 on as far as its type goes.
+    sql.replace(QLatin1String("OPTIONS_OF_SEQUENCE"), QLatin1String(R"(CASE
+        WHEN (q.seqstart, q.seqincrement, q.seqmin, q.seqcache, q.seqcycle) = (1, 1, 1, 1, false)
+            AND q.seqmax = CASE q.seqtypid WHEN 'int2'::regtype THEN 32767
+                WHEN 'int4'::regtype THEN 2147483647 ELSE 9223372036854775807 END THEN ''
+        ELSE format(' START WITH %s INCREMENT BY %s MINVALUE %s MAXVALUE %s CACHE %s%s',
+            q.seqstart, q.seqincrement, q.seqmin, q.seqmax, q.seqcache,
+            CASE WHEN q.seqcycle THEN ' CYCLE' ELSE '' END) END)"));
     sql.replace(QLatin1String("OPTIONS_OF_RELATION"), QLatin1String(R"(coalesce((
         SELECT ' WITH (' || string_agg(prefix || quote_ident(split_part(o, '=', 1)) || '='
             || quote_literal(substr(o, strpos(o, '=') + 1)), ', ') || ')'
@@ -413,7 +417,8 @@ SELECT DISTINCT d.classid, d.objid, d.refclassid, d.refobjid, d.deptype,
         ELSE d.classid IN ('pg_proc'::regclass, 'pg_type'::regclass, 'pg_attrdef'::regclass,
             'pg_extension'::regclass) END
 FROM pg_depend d
-WHERE d.deptype IN ('n', 'a', 'i', 'e') AND d.objid >= 16384 AND d.refobjid >= 16384
+WHERE d.deptype IN ('n', 'a', 'i', 'e') AND d.objid >= 16384
+    AND (d.refobjid >= 16384 OR d.refclassid = 'pg_namespace'::regclass)
 )";
 
 // A read-only look at one moment, in which every name is written with its schema.

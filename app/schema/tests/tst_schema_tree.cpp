@@ -390,16 +390,18 @@ void TestSchemaTree::offers_what_a_node_can_do()
         QString entries;
         QString flat;
     } cases[] = {
-        {database, "Create Schema..., -, Refresh", "Refresh"},
-        {schema, "Refresh, -, Drop Schema", "Refresh"},
+        {database, "Create Schema..., Generate DDL..., -, Refresh", "Generate DDL..., -, Refresh"},
+        {schema, "Generate DDL..., -, Refresh, -, Drop Schema", "Generate DDL..., -, Refresh"},
         {schema.toGroup(ObjectKind::Table), "", ""},
         {object(ObjectKind::Table),
-         "SELECT * ..., Duplicate Table..., -, Refresh, -, Truncate, Drop Table", ""},
-        {object(ObjectKind::View), "SELECT * ..., -, Drop View", ""},
+         "SELECT * ..., Duplicate Table..., Generate DDL..., -, Refresh, -, Truncate, Drop Table",
+         ""},
+        {object(ObjectKind::View), "SELECT * ..., Generate DDL..., -, Drop View", ""},
         {object(ObjectKind::Table).toColumn("a"), "Refresh, -, Drop Column", ""},
         {object(ObjectKind::View).toColumn("a"), "Refresh", ""},
-        {schema.toGroup(ObjectKind::Routine).toObject("f", "FUNCTION"), "Drop FUNCTION", ""},
-        {object(ObjectKind::Sequence), "Drop Sequence", ""},
+        {schema.toGroup(ObjectKind::Routine).toObject("f", "FUNCTION"),
+         "Generate DDL..., Drop FUNCTION", ""},
+        {object(ObjectKind::Sequence), "Generate DDL..., Drop Sequence", ""},
     };
     for (const char *engine : {"postgres", "mysql", "sqlite"}) {
         for (const auto &one : cases) {
