@@ -20,6 +20,28 @@ FocusScope {
     readonly property Item view: browser.isGridView ? grid.item : list.item
     readonly property int currentRow: view?.currentIndex ?? -1
 
+    function beginAtFirst() {
+        if (view && view.currentIndex < 0 && view.count > 0)
+            view.currentIndex = 0;
+    }
+
+    function activateCurrent() {
+        beginAtFirst();
+        if (currentRow >= 0)
+            activated(currentRow);
+    }
+
+    // A view warns of an index that another folder has not.
+    Connections {
+        target: root.browser.entries
+        function onModelAboutToBeReset() {
+            if (root.view)
+                root.view.currentIndex = -1;
+        }
+        function onModelReset() { Qt.callLater(root.beginAtFirst); }
+    }
+    onViewChanged: beginAtFirst()
+
     // For both views, behind their own keys.
     Keys.onPressed: event => {
         if (currentRow < 0)
@@ -49,15 +71,15 @@ FocusScope {
             focus: true
             clip: true
             model: root.browser.entries
+            cacheBuffer: 0 // rows made ahead would be asked for when their folder is gone
             bottomMargin: root.bottomRoom
             boundsBehavior: Flickable.StopAtBounds
             highlightMoveDuration: 0
             activeFocusOnTab: true
             Accessible.role: Accessible.List
             Accessible.name: "Files"
-            Keys.onReturnPressed: root.activated(currentIndex)
-            Keys.onEnterPressed: root.activated(currentIndex)
-            onCountChanged: currentIndex = Math.min(Math.max(currentIndex, 0), count - 1)
+            Keys.onReturnPressed: root.activateCurrent()
+            Keys.onEnterPressed: root.activateCurrent()
             delegate: FileRow {
                 width: rows.width
                 isWide: root.isWide
@@ -88,6 +110,7 @@ FocusScope {
             focus: true
             clip: true
             model: root.browser.entries
+            cacheBuffer: 0
             topMargin: Theme.spaceM
             bottomMargin: root.bottomRoom
             boundsBehavior: Flickable.StopAtBounds
@@ -96,9 +119,8 @@ FocusScope {
             activeFocusOnTab: true
             Accessible.role: Accessible.List
             Accessible.name: "Files"
-            Keys.onReturnPressed: root.activated(currentIndex)
-            Keys.onEnterPressed: root.activated(currentIndex)
-            onCountChanged: currentIndex = Math.min(Math.max(currentIndex, 0), count - 1)
+            Keys.onReturnPressed: root.activateCurrent()
+            Keys.onEnterPressed: root.activateCurrent()
             delegate: FileTile {
                 width: tiles.cellWidth - Theme.spaceM
                 height: tiles.cellHeight - Theme.spaceM

@@ -59,6 +59,21 @@ inline QString testFolder(const StorageHost &host)
         + '/' + name;
 }
 
+// As if the user had trusted the key of SshServers::Password at that port before.
+inline void trustSshServer(KnownHostDao &knownHosts, quint16 port)
+{
+    const auto print = [](const char *hash) {
+        const QString line
+            = SshServers::instance().hostKeyFingerprint(SshServers::Password, "ed25519", hash);
+        return line.section(' ', 1, 1);
+    };
+    knownHosts.insert({.host = "127.0.0.1",
+                       .port = port,
+                       .fingerprint = print("md5").remove("MD5:"),
+                       .fingerprintSha256 = print("sha256"),
+                       .keyType = "ssh-ed25519"});
+}
+
 // One connection to a store, used as straight-line code.
 class StoreConnection
 {

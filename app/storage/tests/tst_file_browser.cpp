@@ -243,6 +243,7 @@ private Q_SLOTS:
         window.key(Qt::Key_Backspace);
         QTRY_COMPARE(fixture.browser->currentPath(), "/d");
         QTRY_VERIFY(window.shownType("FileView"));
+        QTRY_COMPARE(window.shownType("FileView")->property("currentRow"), 0);
         window.key(Qt::Key_Down);
         window.key(Qt::Key_Space);
         QTRY_VERIFY(window.shown("1 selected"));

@@ -21,7 +21,7 @@ struct BrokenTransfer : StorageFixture
         useRealStores({10s, 1s, 1s});
         StorageHost host = testStore(kind, relay.port());
         store.storageHosts.addHost(host);
-        trustKeyOf(relay.port());
+        trustSshServer(store.repositories.knownHosts, relay.port());
         direct.createFolder(serverFolder);
         QVERIFY(QDir().mkpath(folder.filePath("local")));
 
@@ -68,24 +68,6 @@ struct BrokenTransfer : StorageFixture
     const QByteArray oldContent = "old";
     const QByteArray newContent = QByteArray(900000, 'n');
     TransferItem item;
-
-private:
-    void trustKeyOf(quint16 port)
-    {
-        if (!kind.startsWith("SFTP"))
-            return;
-        const auto print = [](const char *hash) {
-            const QByteArray line = SshServers::instance()
-                                        .hostKeyFingerprint(SshServers::Password, "ed25519", hash)
-                                        .toUtf8();
-            return QString::fromUtf8(line.split(' ').value(1));
-        };
-        store.repositories.knownHosts.insert({.host = "127.0.0.1",
-                                              .port = port,
-                                              .fingerprint = print("md5").remove("MD5:"),
-                                              .fingerprintSha256 = print("sha256"),
-                                              .keyType = "ssh-ed25519"});
-    }
 };
 
 class TestInterruptions : public QObject
