@@ -7,7 +7,6 @@
 #include "testing/file_servers.h"
 
 #include <QBuffer>
-#include <QTest>
 
 // The stores that tests speak to, by the names of their rows.
 inline StorageHost testStore(const QString &name, quint16 port = 0)

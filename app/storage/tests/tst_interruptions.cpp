@@ -2,6 +2,9 @@
 #include "testing/relay.h"
 #include "testing/storage_fixture.h"
 
+#include <QDir>
+#include <QTest>
+
 #include <csignal>
 
 #include <sys/resource.h>

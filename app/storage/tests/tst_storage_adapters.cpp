@@ -4,6 +4,7 @@
 #include "testing/scripted_server.h"
 
 #include <QDir>
+#include <QTest>
 
 using namespace std::chrono_literals;
 
