@@ -31,14 +31,14 @@ FocusScope {
             activated(currentRow);
     }
 
-    // A view warns of an index that another folder has not.
     Connections {
-        target: root.browser.entries
-        function onModelAboutToBeReset() {
-            if (root.view)
-                root.view.currentIndex = -1;
+        target: root.browser
+        function onShownAnew() {
+            if (!root.view)
+                return;
+            root.view.currentIndex = Math.min(0, root.view.count - 1);
+            root.view.positionViewAtBeginning();
         }
-        function onModelReset() { Qt.callLater(root.beginAtFirst); }
     }
     onViewChanged: beginAtFirst()
 
@@ -71,7 +71,7 @@ FocusScope {
             focus: true
             clip: true
             model: root.browser.entries
-            cacheBuffer: 0 // rows made ahead would be asked for when their folder is gone
+            cacheBuffer: 0 // rows made ahead are asked for when their folder is gone
             bottomMargin: root.bottomRoom
             boundsBehavior: Flickable.StopAtBounds
             highlightMoveDuration: 0

@@ -137,6 +137,9 @@ void FileBrowserState::showPage()
     m_shown.show(isPaginated() ? m_visible.mid(qsizetype(m_pageIndex) * m_pageSize, m_pageSize)
                                : m_visible);
     Q_EMIT changed();
+    const QString place = m_path + u'\n' + QString::number(m_pageIndex) + u'\n' + m_searchQuery;
+    if (std::exchange(m_shownPlace, place) != place)
+        Q_EMIT shownAnew();
 }
 
 void FileBrowserState::setPageIndex(int index)

@@ -84,6 +84,8 @@ public:
 
 Q_SIGNALS:
     void changed();
+    // Another folder, page or search: the view begins at its top.
+    void shownAnew();
 
 private:
     QCoro::Task<void> load();
@@ -110,6 +112,7 @@ private:
     QSet<QString> m_selected;
     QStringList m_selectionOrder; // may hold paths that were deselected again
     FileEntries m_shown{m_selected};
+    QString m_shownPlace;
     int m_pageIndex = 0;
     int m_pageSize = 100;
 };

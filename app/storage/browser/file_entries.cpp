@@ -4,9 +4,22 @@
 
 void FileEntries::show(const QList<RemoteEntry> &entries)
 {
-    beginResetModel();
-    m_entries = entries;
-    endResetModel();
+    // The rows in sight stay and show something else: making them anew holds the window.
+    const int before = rowCount();
+    const auto now = int(entries.size());
+    if (now < before) {
+        beginRemoveRows({}, now, before - 1);
+        m_entries = entries;
+        endRemoveRows();
+    } else if (now > before) {
+        beginInsertRows({}, before, now - 1);
+        m_entries = entries;
+        endInsertRows();
+    } else {
+        m_entries = entries;
+    }
+    if (const int common = std::min(before, now); common > 0)
+        Q_EMIT dataChanged(index(0), index(common - 1));
 }
 
 void FileEntries::updateSelection()

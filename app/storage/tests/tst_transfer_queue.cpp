@@ -2,6 +2,7 @@
 #include "storage/transfers/transfer_texts.h"
 #include "testing/storage_fixture.h"
 
+#include <QDir>
 #include <QTest>
 
 #include <semaphore>
@@ -181,6 +182,24 @@ private Q_SLOTS:
         file.close();
         QCOMPARE(listAfterStart(""), "");
         QVERIFY(QFile::exists(file.fileName() + ".damaged"));
+    }
+
+    void endsWithTheProgram()
+    {
+        QueueFixture fixture;
+        fixture.queue.enqueueAll(fixture.downloads(6));
+        QTRY_COMPARE(fixture.begun, 5);
+        QTimer::singleShot(50, [&fixture] { fixture.gate.release(5); });
+        awaited(fixture.ui.closingSteps.run());
+        QCOMPARE(fixture.begun, 5);
+        QVERIFY(QDir(fixture.folder.filePath("down")).isEmpty());
+        // What was under way counts as interrupted at the next start.
+        QFile file(fixture.folder.filePath("transfer_queue.json"));
+        QVERIFY(file.open(QFile::ReadOnly));
+        const auto items = restoredItems(file.readAll());
+        QVERIFY(items && items->size() == 6);
+        for (const TransferItem &item : *items)
+            QCOMPARE(item.errorMessage, "Interrupted (App closed)");
     }
 
     void forgetsEverythingWhenWiped()

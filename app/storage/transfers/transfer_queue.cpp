@@ -180,6 +180,7 @@ QCoro::Task<void> TransferQueue::close()
     m_isClosing = true;
     co_await whileAlive(this, m_stored.saveNow());
     co_await stopAll();
+    co_await whileAlive(this, m_stored.saveNow()); // some may have arrived just now
 }
 
 // The runs
