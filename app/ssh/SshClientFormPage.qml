@@ -2,18 +2,22 @@ import QtQuick
 import Korvel.Ssh
 import Korvel.Ui
 
-// The page on which an SSH client is made or changed. It ends with the id of the saved client.
+// The page on which an SSH client, or the file store behind one, is made or changed. It ends with the
+// id of what was saved.
 AppPage {
     id: root
 
-    property string clientId // empty: a new client
+    property string clientId // of the storage profile in SFTP mode; empty: a new one
+    property bool sftpMode: false
     // The page beneath opens a new client itself.
     property bool returnSavedProfile: false
 
     function test() { SshClientFormActions.testNetworkRoute(formState); }
     function save() { SshClientFormActions.save(formState, returnSavedProfile); }
 
-    title: clientId === "" ? "Add SSH Client" : "Edit SSH Client"
+    readonly property string kind: sftpMode ? "SFTP Connection" : "SSH Client"
+
+    title: (clientId === "" ? "Add " : "Edit ") + kind
     hasUnsavedEntries: formState.isChanged
     actions: AppButton {
         text: "Save"
@@ -27,6 +31,7 @@ AppPage {
     SshClientFormState {
         id: formState
 
+        sftpMode: root.sftpMode
         onSaved: clientId => root.finished(clientId)
         onProblemsShown: scroll.revealFirstProblem()
         Component.onCompleted: SshClientFormActions.edit(formState, root.clientId)
@@ -88,7 +93,7 @@ AppPage {
                 }
                 SectionCard {
                     width: parent.width
-                    title: "SSH Connection"
+                    title: root.sftpMode ? "SFTP Connection" : "SSH Connection"
                     iconName: "dns"
 
                     Column {

@@ -2,7 +2,9 @@
 
 #include "flow/flow.h"
 #include "ssh/key_import.h"
+#include "ssh/private_key.h"
 #include "ssh/route_test.h"
+#include "store/profiles/linked_profiles.h"
 #include "store/store_holders.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
@@ -17,6 +19,14 @@ SshClientFormActions::SshClientFormActions(SshClientFormServices services)
 
 void SshClientFormActions::edit(SshClientFormState *form, const QString &clientId) const
 {
+    if (form->sftpMode()) {
+        const StorageHost *host = m_services.store.storageHosts.find(clientId);
+        if (!host)
+            return;
+        const SftpRoute route = sftpRoute(*host, m_services.store.sshClients.list());
+        form->load(host->id, host->displayName, route.settings);
+        return form->setOwnKey(route.ownKey);
+    }
     for (const SshClientProfile &client : m_services.store.sshClients.list()) {
         if (client.id == clientId)
             form->load(client.id, client.name, RouteSettings::fromClient(client.map()));
@@ -42,8 +52,10 @@ QCoro::Task<void> SshClientFormActions::runTest(SshClientFormState *form)
         if (form)
             form->setTesting(false);
     });
-    const MadeRouteSpec made
-        = makeRouteSpec(form->route()->settings(), m_services.store.sshKeys.list());
+    QList<SshKeyRecord> keys = m_services.store.sshKeys.list();
+    if (form->ownKey())
+        keys.append(*form->ownKey());
+    const MadeRouteSpec made = makeRouteSpec(form->route()->settings(), keys);
     if (!made.error.isEmpty()) {
         const DialogQuestion report{.title = u"Configuration Error"_s,
                                     .text = made.error,
@@ -66,7 +78,32 @@ void SshClientFormActions::save(SshClientFormState *form, bool returnSavedProfil
                   runSave(form, form->isNew() && !returnSavedProfile));
 }
 
-QCoro::Task<void> SshClientFormActions::runSave(SshClientFormState *form, bool opensTerminal)
+// A key that the profile held as a text becomes a saved one, as long as the route still uses it.
+static void keepOwnKey(const SshKeyRecord &key, SftpProfileSave &save)
+{
+    QString &used = save.route.server.privateKeyId;
+    if (used != key.id)
+        return;
+    used = generateUuidV4();
+    save.newKeys.append({{"id"_L1, used},
+                         {"name"_L1, u"Key for "_s + save.name},
+                         {"key_type"_L1, detectSshKeyType(key.privateKey)},
+                         {"private_key"_L1, key.privateKey},
+                         {"passphrase"_L1, save.route.server.passphrase}});
+}
+
+SavedSshClient SshClientFormActions::store(const SshClientFormState &form,
+                                           const SshClientSave &save) const
+{
+    if (!form.sftpMode())
+        return m_services.store.sshClients.saveClient(save);
+    SftpProfileSave profile{save.id, save.name, save.route, save.newKeys};
+    if (form.ownKey())
+        keepOwnKey(*form.ownKey(), profile);
+    return m_services.store.storageHosts.saveSftpProfile(profile);
+}
+
+QCoro::Task<void> SshClientFormActions::runSave(SshClientFormState *form, bool opensTab)
 {
     form->setSaving(true);
     const auto done = qScopeGuard([form = QPointer(form)] {
@@ -76,7 +113,7 @@ QCoro::Task<void> SshClientFormActions::runSave(SshClientFormState *form, bool o
     SshClientSave save;
     save.id = form->id();
     save.name = form->name().trimmed();
-    if (form->isNew()) {
+    if (form->isNew() && !form->sftpMode()) {
         const DialogQuestion question{
             .title = u"Create Linked SFTP Storage?"_s,
             .text = u"Would you like to automatically create a corresponding SFTP Storage profile "
@@ -95,21 +132,21 @@ QCoro::Task<void> SshClientFormActions::runSave(SshClientFormState *form, bool o
     save.route = import.route;
     save.newKeys = import.newKeys;
 
-    const SavedSshClient saved = m_services.store.sshClients.saveClient(save);
+    const SavedSshClient saved = store(*form, save);
     switch (saved.result.outcome) {
     case WriteResult::Ok:
-        if (opensTerminal)
-            m_services.openTerminal(saved.id);
+        if (opensTab)
+            (form->sftpMode() ? m_services.openStorage : m_services.openTerminal)(saved.id);
         Q_EMIT form->saved(saved.id);
         break;
     case WriteResult::Gone:
         form->forgetId();
         m_services.ui.snackBar.show(
-            u"This SSH client was deleted meanwhile. Save again to store it as a new one."_s,
+            u"This profile was deleted meanwhile. Save again to store it as a new one."_s,
             SnackBar::Danger);
         break;
     case WriteResult::Failed:
-        m_services.ui.snackBar.show(u"The SSH client was not saved: "_s + saved.result.errorText,
+        m_services.ui.snackBar.show(u"The profile was not saved: "_s + saved.result.errorText,
                                     SnackBar::Danger);
         break;
     }

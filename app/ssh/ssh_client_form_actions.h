@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ssh/ssh_client_form_state.h"
+#include "store/profiles/ssh_client_save.h"
 #include "ui/engine_objects.h"
 
 #include <QCoroTask>
@@ -19,6 +20,7 @@ struct SshClientFormServices
     HostKeyVerifier &hostKeys;
     OpenTerminal openTerminal;
     UiHolders &ui;
+    OpenTerminal openStorage; // the same for an SFTP profile
 };
 
 // What the buttons of an SshClientFormPage do.
@@ -35,7 +37,7 @@ public:
         return engineObject<SshClientFormActions>(engine);
     }
 
-    // Fills the form with a stored client; an empty id stands for a new one.
+    // Fills the form with a stored client, or SFTP profile; an empty id stands for a new one.
     Q_INVOKABLE void edit(SshClientFormState *form, const QString &clientId) const;
     Q_INVOKABLE void testNetworkRoute(SshClientFormState *form);
     // Ends with the form's signal saved(). The terminal of a new client opens, unless it was wanted
@@ -45,7 +47,8 @@ public:
 private:
     bool validate(SshClientFormState *form) const;
     QCoro::Task<void> runTest(SshClientFormState *form);
-    QCoro::Task<void> runSave(SshClientFormState *form, bool opensTerminal);
+    QCoro::Task<void> runSave(SshClientFormState *form, bool opensTab);
+    SavedSshClient store(const SshClientFormState &form, const SshClientSave &save) const;
 
     const SshClientFormServices m_services;
 };

@@ -1,12 +1,15 @@
 #pragma once
 
 #include "ssh/route_form.h"
+#include "store/profiles/profile_records.h"
 
 // The fields of an SshClientFormPage.
 class SshClientFormState : public QObject
 {
     Q_OBJECT
     QML_ELEMENT
+    // The profile is a file store; its SSH client stays in the background.
+    Q_PROPERTY(bool sftpMode MEMBER m_sftpMode NOTIFY changed)
     Q_PROPERTY(QString name READ name WRITE setName NOTIFY changed)
     Q_PROPERTY(QString nameError READ nameError NOTIFY nameErrorChanged)
     Q_PROPERTY(RouteForm *route READ route CONSTANT)
@@ -17,9 +20,13 @@ class SshClientFormState : public QObject
 public:
     explicit SshClientFormState(QObject *parent = nullptr);
 
-    // Fills all fields with a stored client.
+    // Fills all fields with a stored profile.
     void load(const QString &id, const QString &name, const RouteSettings &route);
+    // A private key whose text the edited profile holds itself: saving makes a saved key of it.
+    void setOwnKey(const std::optional<SshKeyRecord> &key) { m_ownKey = key; }
+    const std::optional<SshKeyRecord> &ownKey() const { return m_ownKey; }
 
+    bool sftpMode() const { return m_sftpMode; }
     QString id() const { return m_id; }
     bool isNew() const { return m_id.isEmpty(); }
     // The next save stores a new client: the edited one was deleted.
@@ -52,12 +59,14 @@ Q_SIGNALS:
 private:
     void setNameError(const QString &text);
 
+    bool m_sftpMode = false;
     QString m_id;
     QString m_name;
     QString m_nameError;
     RouteForm m_route;
     QString m_loadedName;
     RouteSettings m_loadedRoute;
+    std::optional<SshKeyRecord> m_ownKey;
     bool m_isSaving = false;
     bool m_isTesting = false;
 };

@@ -1,3 +1,4 @@
+#include "ssh/private_key.h"
 #include "ssh/ssh_terminals_page_state.h"
 #include "testing/ssh_fixture.h"
 #include "testing/ssh_servers.h"
@@ -28,10 +29,10 @@ struct ClientsWindow : ClientsFixture, ViewWindow
         show("Korvel.Ssh", "SshTerminalsPage");
     }
 
-    SshClientFormState *openForm(const QString &clientId = {})
+    SshClientFormState *openForm(const QString &id = {}, bool sftpMode = false)
     {
         ui.pages.show(QUrl("qrc:/qt/qml/Korvel/Ssh/SshClientFormPage.qml"),
-                      {{"clientId", clientId}});
+                      {{"clientId", id}, {"sftpMode", sftpMode}});
         // The form before it may not have gone yet.
         return view.contentItem()->findChildren<SshClientFormState *>().last();
     }
@@ -149,6 +150,30 @@ private Q_SLOTS:
         QCOMPARE(window.stored().first(), "Web 1@127.0.0.1");
         QCOMPARE(window.stored().size(), 3);
         QCOMPARE(window.opened.size(), 1);
+    }
+
+    void savesAFileStoreWithItsClient()
+    {
+        ClientsWindow window;
+        const QString key = SshServers::instance().addKey({"-t", "ed25519", "-N", ""});
+        const StorageHost old{.id = "files",
+                              .protocol = StorageHost::sftp,
+                              .displayName = "Files",
+                              .fields = {{"Address", "web"},
+                                         {"Username", "ada"},
+                                         {"Authentication", "SSH Key"},
+                                         {"PasswordKeyPath", readKeyFile(key).text}}};
+        window.store.storageHosts.addHost(old);
+        SshClientFormState *form = window.openForm("files", true);
+        QVERIFY(window.shown("Edit SFTP Connection"));
+        QCOMPARE(form->name(), "Files");
+        form->setName("Web files");
+        QVERIFY(window.press("Save"));
+        QTRY_COMPARE(window.ui.pages.depth(), 0);
+        // The key that it held as a text is a saved one now.
+        QCOMPARE(window.stored(), (QStringList{"Web files@web", "Key for Web files", "Web files"}));
+        QCOMPARE(window.store.storageHosts.find("files")->readKeyPath(),
+                 window.store.sshKeys.list().first().id);
     }
 
     void deletesFromTheList()

@@ -19,7 +19,7 @@ ProfileListView {
 
     function edit(profile: var) {
         if (profile.isSftp)
-            PageStack.show(PageRegistry.file("ssh.client.form"), {storageId: profile.id, sftpMode: true});
+            PageStack.show(PageRegistry.file("sshClient.form"), {clientId: profile.id, sftpMode: true});
         else
             PageStack.show(Qt.resolvedUrl("StorageHostFormPage.qml"), {profileId: profile.id});
     }

@@ -10,7 +10,7 @@ AppPage {
     // The page beneath wants the id of the new profile, and opens it itself.
     property bool returnSavedProfile: false
 
-    readonly property url sftpForm: PageRegistry.file("ssh.client.form")
+    readonly property url sftpForm: PageRegistry.file("sshClient.form")
     readonly property var protocols: [
         {name: "Amazon S3", text: "Connect directly to your AWS S3 buckets using access keys."},
         {name: "S3 Compatible", text: "Cloudflare R2, DigitalOcean Spaces, MinIO, Wasabi, or other custom S3 endpoints."},

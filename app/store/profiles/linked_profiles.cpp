@@ -82,7 +82,8 @@ static void changeLinkedSftpProfiles(ProfileRepositories &repositories, const QS
     for (StorageHost &host : repositories.storageHosts.loadAllDecrypted().rows) {
         if (host.fields.value(u"linkedSshClientId"_s) != clientId)
             continue;
-        host.fields.insert(fields);
+        for (const auto &[name, value] : fields.asKeyValueRange())
+            host.setField(name, value);
         repositories.storageHosts.updateHost(host.id, host.storedForm());
     }
 }

@@ -14,6 +14,15 @@ struct SshClientSave
     bool createSftpProfile = false; // for a new client
 };
 
+// The same for the form in its SFTP mode: a file store, and the SSH client behind it.
+struct SftpProfileSave
+{
+    QString id; // of the storage profile; empty: a new one
+    QString name;
+    RouteSettings route;
+    QList<QJsonObject> newKeys;
+};
+
 struct SavedSshClient
 {
     WriteResult result; // Gone: the edited client was deleted meanwhile

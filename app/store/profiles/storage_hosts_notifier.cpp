@@ -1,5 +1,8 @@
 #include "store/profiles/storage_hosts_notifier.h"
 
+#include "store/file/local_store.h"
+#include "store/profiles/linked_profiles.h"
+
 using namespace Qt::StringLiterals;
 
 static LoadedRows<StorageHost> readOldestFirst(StorageHostDao &hosts)
@@ -70,4 +73,55 @@ WriteResult StorageHostsNotifier::deleteHost(const QString &id)
 {
     return m_writer.write(ProfileList::StorageHosts,
                           [&] { return m_repositories.storageHosts.softDeleteHost(id); });
+}
+
+// Gives the linked client the route, and answers its id.
+static QString writeClientOf(ProfileRepositories &repositories, const StorageHost &host,
+                             const SftpProfileSave &save)
+{
+    const QString linked = host.field(u"linkedSshClientId"_s);
+    const auto stored = linked.isEmpty() ? std::nullopt : repositories.sshClients.loadById(linked);
+    if (stored && stored->sync.deleted == 0) {
+        QJsonObject client = stored->map();
+        save.route.writeToClient(client);
+        writeSshClientWithLinked(repositories, linked, client);
+        return linked;
+    }
+    const QString id = generateUuidV4();
+    QJsonObject client{{"id"_L1, id}, {"name"_L1, save.name}};
+    save.route.writeToClient(client);
+    repositories.sshClients.insertClient(client);
+    return id;
+}
+
+// The steps of one save, all inside its transaction. 0: the edited profile is gone.
+static qint64 storeSave(ProfileRepositories &repositories, const SftpProfileSave &save,
+                        const QString &id)
+{
+    StorageHost host{.id = id, .protocol = StorageHost::sftp};
+    if (!save.id.isEmpty()) {
+        const QList<StorageHost> all = repositories.storageHosts.loadAllDecrypted().rows;
+        const auto stored = std::ranges::find(all, id, &StorageHost::id);
+        if (stored == all.cend())
+            return 0;
+        host = *stored;
+    }
+    for (const QJsonObject &key : save.newKeys)
+        repositories.sshKeys.insertKey(key);
+    const QString clientId = writeClientOf(repositories, host, save);
+    host.displayName = save.name;
+    for (const auto &[name, value] :
+         linkedSftpStorageFields(save.route, clientId).asKeyValueRange())
+        host.setField(name, value);
+    host.fields.remove(u"Passphrase"_s); // it would lie over the one just typed
+    return save.id.isEmpty() ? repositories.storageHosts.insertHost(host.storedForm())
+                             : repositories.storageHosts.updateHost(id, host.storedForm());
+}
+
+SavedSshClient StorageHostsNotifier::saveSftpProfile(const SftpProfileSave &save)
+{
+    const QString id = save.id.isEmpty() ? generateUuidV4() : save.id;
+    const ProfileLists touched = ProfileLists(ProfileList::SshClients) | ProfileList::Connections
+        | ProfileList::StorageHosts | ProfileList::SshKeys;
+    return {m_writer.write(touched, [&] { return storeSave(m_repositories, save, id); }), id};
 }

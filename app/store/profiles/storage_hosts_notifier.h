@@ -1,6 +1,7 @@
 #pragma once
 
 #include "store/file/stored_list.h"
+#include "store/profiles/ssh_client_save.h"
 
 // The saved file stores.
 class StorageHostsNotifier : public StoredRecords<StorageHost>
@@ -21,6 +22,9 @@ public:
     // Changes some fields of the newest stored profile.
     WriteResult changeFields(const QString &id, const QMap<QString, QString> &fields);
     WriteResult deleteHost(const QString &id);
+    // With the SSH client that it is linked to, which keeps its own name; makes one where there is
+    // none. Answers the id of the storage profile.
+    SavedSshClient saveSftpProfile(const SftpProfileSave &save);
 
 private:
     WriteResult replace(const QString &id, const std::function<void(StorageHost &)> &change);

@@ -273,6 +273,34 @@ private Q_SLOTS:
         }
     }
 
+    void areSavedWithTheirClient()
+    {
+        LinkedFixture fixture;
+        StorageHostsNotifier hosts(fixture.repositories, fixture.writer);
+        hosts.addHost({.id = "other", .protocol = StorageHost::sftp, .displayName = "Other"});
+        SftpProfileSave save{"files", "Web files", RouteSettings::fromClient(clientRoute), {}};
+        QVERIFY(hosts.saveSftpProfile(save).result.isOk());
+        QCOMPARE(hosts.find("files")->displayName, "Web files");
+        QCOMPARE(fixture.sftpFields()["Path"], "/srv");
+        compareKeys(fixture.clients.list().first().map(),
+                    {{"name", "bastion"}, {"jumpPort", 2200}});
+
+        // Without its client it gets a new one, and no other profile is touched.
+        QVERIFY(fixture.clients.deleteClient("client").isOk());
+        save.route.server.host = "elsewhere";
+        QVERIFY(hosts.saveSftpProfile(save).result.isOk());
+        QCOMPARE(fixture.clients.list().size(), 1);
+        compareKeys(fixture.clients.list().first().map(),
+                    {{"name", "Web files"}, {"host", "elsewhere"}});
+        QCOMPARE(hosts.find("files")->field("linkedSshClientId"),
+                 fixture.clients.list().first().id);
+        QVERIFY(hosts.find("other")->fields.isEmpty());
+
+        save.id = "gone";
+        QCOMPARE(hosts.saveSftpProfile(save).result.outcome, WriteResult::Gone);
+        QCOMPARE(fixture.clients.list().size(), 1);
+    }
+
     void haveAKeyOfTheirOwn()
     {
         const StorageHost host{
