@@ -35,7 +35,10 @@ void SshClientFormActions::edit(SshClientFormState *form, const QString &clientI
 
 bool SshClientFormActions::validate(SshClientFormState *form) const
 {
-    form->route()->setSavedKeys(m_services.store.sshKeys.savedIds());
+    auto savedKeys = m_services.store.sshKeys.savedIds();
+    if (savedKeys && form->ownKey())
+        savedKeys->insert(form->ownKey()->id);
+    form->route()->setSavedKeys(savedKeys);
     return form->validate();
 }
 

@@ -1,14 +1,9 @@
-#include "platform/desktop/keychain_secret_store.h"
 #include "program_process.h"
-#include "store/profiles/linked_profiles.h"
-#include "store/store_holders.h"
 #include "testing/file_servers.h"
 #include "testing/ssh_servers.h"
-#include "testing/standins.h"
 
 #include <QDir>
 #include <QGuiApplication>
-#include <QStandardPaths>
 #include <QTest>
 
 // A file store, the keys that make its profile, and a second client that sees what lies there.
@@ -32,6 +27,8 @@ private Q_SLOTS:
 
 private:
     static void makeProfile(ProgramProcess &program, const Store &store);
+    static void addJumpHostAndProxy(ProgramProcess &program);
+    static void opensWithoutItsClient(ProgramProcess &program, const Store &store);
     static void upload(ProgramProcess &program, const Store &store);
     static void downloadAndDelete(ProgramProcess &program, const Store &store);
 
@@ -91,38 +88,22 @@ static Store ftpStore()
             }};
 }
 
-// A saved profile whose SSH client was deleted since: the way to it leads through a jump host and a
-// proxy all the same.
-static Store sftpStore(StoreHolders &holders)
+static Store sftpStore()
 {
     SshServers &servers = SshServers::instance();
-    QJsonObject client{{"id", "client"}, {"name", "web"}};
-    RouteSettings route;
-    route.server.host = route.jump.host = route.proxy.host = "127.0.0.1";
-    route.server.port = servers.port(SshServers::Password);
-    route.jump.port = servers.port(SshServers::Interactive);
-    route.proxy.port = servers.socksPort();
-    route.server.username = route.jump.username = route.proxy.username = SshServers::user();
-    route.server.password = route.jump.password = route.proxy.password = SshServers::password();
-    route.useJumpHost = route.useProxy = true;
-    route.writeToClient(client);
-    holders.sshClients.addClient(client);
-    holders.storageHosts.addHost({.id = "sftp",
-                                  .protocol = StorageHost::sftp,
-                                  .displayName = "Web server",
-                                  .fields = linkedSftpStorageFields(route, "client")});
-    holders.sshClients.deleteClient("client");
+    const QString port = QString::number(servers.port(SshServers::Password));
     const QString key = servers.addKey({"-t", "ed25519", "-N", ""});
     return {"SFTP",
-            {"Display Name", "Web server"},
+            {"Session Name", "Web server", "SSH Host", "127.0.0.1", "SSH Port", port,
+             "SSH Username", SshServers::user(), "SSH Password", SshServers::password()},
             servers.filesFolder(),
-            [key, port = servers.port(SshServers::Password)](const QString &path) {
+            [key, port](const QString &path) {
                 const QString copy = QDir::home().filePath("witness");
                 QFile::remove(copy);
                 output("scp",
-                       {"-s", "-P", QString::number(port), "-i", key, "-o",
-                        "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
-                        SshServers::user() + "@127.0.0.1:" + path, copy});
+                       {"-s", "-P", port, "-i", key, "-o", "StrictHostKeyChecking=no", "-o",
+                        "UserKnownHostsFile=/dev/null", SshServers::user() + "@127.0.0.1:" + path,
+                        copy});
                 QFile file(copy);
                 return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
             }};
@@ -130,11 +111,7 @@ static Store sftpStore(StoreHolders &holders)
 
 void TestStorageWalk::initTestCase()
 {
-    KeychainSecretStore secrets;
-    StandInPreferences preferences;
-    StoreHolders store(LocalStore::standardFolder(), &secrets, preferences);
-    QCoro::waitFor(store.vault.refresh());
-    m_stores = {{"S3", s3Store()}, {"FTP", ftpStore()}, {"SFTP", sftpStore(store)}};
+    m_stores = {{"S3", s3Store()}, {"FTP", ftpStore()}, {"SFTP", sftpStore()}};
     for (const char *name : {"Letters/2027/ada.txt", "Letters/list.csv", "Letters/old.tmp"}) {
         QDir::home().mkpath(QFileInfo(name).path());
         QFile file(QDir::home().filePath(name));
@@ -158,29 +135,52 @@ static bool fill(ProgramProcess &program, const QString &name, const QString &te
     return true;
 }
 
+void TestStorageWalk::addJumpHostAndProxy(ProgramProcess &program)
+{
+    const SshServers &servers = SshServers::instance();
+    QVERIFY(program.tabTo("Use SSH Jump Host (Bastion)"));
+    program.press({"space"});
+    QVERIFY(fill(program, "Jump Host", "127.0.0.1"));
+    QVERIFY(fill(program, "Jump Port", QString::number(servers.port(SshServers::Interactive))));
+    QVERIFY(fill(program, "Jump Username", SshServers::user()));
+    QVERIFY(fill(program, "Jump Password", SshServers::password()));
+    QVERIFY(program.tabTo("Use Proxy (HTTP/SOCKS5)"));
+    program.press({"space"});
+    QVERIFY(fill(program, "Proxy Host", "127.0.0.1"));
+    QVERIFY(fill(program, "Proxy Port", QString::number(servers.socksPort())));
+    QVERIFY(fill(program, "Proxy Username (optional)", SshServers::user()));
+    QVERIFY(fill(program, "Proxy Password (optional)", SshServers::password()));
+
+    program.press({"ctrl+t"});
+    for (const auto hop : {SshServers::Interactive, SshServers::Password}) {
+        const QString address = QString("127.0.0.1:%1").arg(servers.port(hop));
+        QVERIFY(program.shows(address));
+        QVERIFY(program.tabTo("Trust & Connect"));
+        program.press({"Return"});
+        QVERIFY(program.hides(address));
+    }
+    QVERIFY(program.shows("SSH Success"));
+    program.press({"Return"});
+}
+
 void TestStorageWalk::makeProfile(ProgramProcess &program, const Store &store)
 {
     QVERIFY(program.click("Storage"));
     QVERIFY(program.shows("Your Storages"));
+    QVERIFY(program.click("Add Storage"));
+    QVERIFY(program.shows("Select Protocol"));
+    QVERIFY(program.tabTo(store.name));
+    program.press({"Return"});
+    for (qsizetype i = 0; i < store.fields.size(); i += 2)
+        QVERIFY(fill(program, store.fields[i], store.fields[i + 1]));
     if (store.name == "SFTP") {
-        QVERIFY(program.click(store.fields[1]));
-        for (const auto hop : {SshServers::Interactive, SshServers::Password}) {
-            QVERIFY(program.shows(QString("127.0.0.1:%1").arg(SshServers::instance().port(hop))));
-            QVERIFY(program.focuses("Trust & Connect"));
-            program.press({"Return"});
-        }
+        STEP(addJumpHostAndProxy(program));
     } else {
-        QVERIFY(program.click("Add Storage"));
-        QVERIFY(program.shows("Select Protocol"));
-        QVERIFY(program.tabTo(store.name));
-        program.press({"Return"});
-        for (qsizetype i = 0; i < store.fields.size(); i += 2)
-            QVERIFY(fill(program, store.fields[i], store.fields[i + 1]));
         QVERIFY(program.click(store.name.startsWith("S3") ? "Test Storage Connection"
                                                           : "Test FTP Connection"));
         QVERIFY(program.shows("Successfully connected to " + store.name + " host!"));
-        program.press({"ctrl+s"});
     }
+    program.press({"ctrl+s"});
     QVERIFY(program.shows("Root Directory"));
 }
 
@@ -260,6 +260,28 @@ void TestStorageWalk::downloadAndDelete(ProgramProcess &program, const Store &)
     QVERIFY(program.shows("2027"));
 }
 
+// The way leads through jump host and proxy all the same.
+void TestStorageWalk::opensWithoutItsClient(ProgramProcess &program, const Store &store)
+{
+    const SshServers &servers = SshServers::instance();
+    const auto logIns
+        = [&servers] { return servers.log(SshServers::Interactive).count("Accepted "); };
+    QVERIFY(program.click("SSH Terminals"));
+    QVERIFY(program.shows("Web server"));
+    QVERIFY(program.click("More"));
+    QVERIFY(program.click("Delete"));
+    QVERIFY(program.focuses("Cancel"));
+    QVERIFY(program.tabTo("Delete"));
+    program.press({"Return"});
+    QVERIFY(program.hides("Web server"));
+    const auto before = logIns();
+    QVERIFY(program.click("Storage"));
+    QVERIFY(program.click(store.fields[1]));
+    QVERIFY(program.shows("Root Directory"));
+    QVERIFY(program.shows("bin"));
+    QVERIFY(logIns() > before);
+}
+
 void TestStorageWalk::movesFilesThereAndBack()
 {
     QFETCH(QString, store);
@@ -283,6 +305,10 @@ void TestStorageWalk::movesFilesThereAndBack()
     QVERIFY(program.click("Transfers Queue"));
     QVERIFY(program.click("Completed (*)"));
     QVERIFY(program.shows("list.csv"));
+    if (store == "SFTP") {
+        program.press({"Escape"});
+        STEP(opensWithoutItsClient(program, place));
+    }
 }
 
 int main(int argc, char *argv[])

@@ -180,3 +180,10 @@ static const ShotSource replace("storage-replace", [](ShotStage &stage) {
         co_await dialogs.ask(std::move(question));
     }(stage.holders.dialogs, question);
 });
+
+static const ShotSource sftpForm("storage-form-sftp", [](ShotStage &stage) {
+    addStores(stage.program);
+    const QString id = stage.program.store.storageHosts.list().first().id;
+    stage.showPage(moduleFile(u"Ssh", u"SshClientFormPage"),
+                   {{u"clientId"_s, id}, {u"sftpMode"_s, true}});
+});

@@ -175,6 +175,7 @@ private Q_SLOTS:
         QCOMPARE(listAfterStart("xxpcfx"), "xxpcfx");
         QVERIFY(!preferences.values.contains("transfer_queue_data"));
         QCOMPARE(listAfterStart("xxpcfx"), "xxpcfx");
+        QCOMPARE(listAfterStart(""), "xxpcfx"); // closed before the list was read
 
         QFile file(folder.filePath("transfer_queue.json"));
         QVERIFY(file.open(QFile::ReadWrite) && file.readAll().contains("Interrupted (App closed)"));

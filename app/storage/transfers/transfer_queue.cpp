@@ -3,6 +3,8 @@
 #include "flow/flow.h"
 #include "ui/closing_steps.h"
 
+#include <QScopeGuard>
+
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
@@ -21,6 +23,7 @@ TransferQueue::~TransferQueue() = default;
 
 QCoro::Task<void> TransferQueue::restore()
 {
+    const auto done = qScopeGuard([restored = m_restored] { restored.give(true); });
     const QList<TransferItem> stored = co_await whileAlive(this, m_stored.load());
     if (!stored.isEmpty())
         setItems(stored + m_items);
@@ -169,6 +172,7 @@ QCoro::Task<void> TransferQueue::stopAll()
 
 QCoro::Task<void> TransferQueue::wipe()
 {
+    co_await whileAlive(this, m_restored.wait());
     clearAll();
     co_await stopAll();
     co_await whileAlive(this, m_stored.remove());
@@ -178,6 +182,7 @@ QCoro::Task<void> TransferQueue::wipe()
 QCoro::Task<void> TransferQueue::close()
 {
     m_isClosing = true;
+    co_await whileAlive(this, m_restored.wait()); // else the stored list would be lost
     co_await whileAlive(this, m_stored.saveNow());
     co_await stopAll();
     co_await whileAlive(this, m_stored.saveNow()); // some may have arrived just now

@@ -98,6 +98,7 @@ private:
     QHash<QString, int> m_mostRunsOf; // by host: servers that take few connections
     std::vector<TransferRun::Connection> m_spareConnections;
     QTimer m_progressTimer;
+    const Answer<bool> m_restored;
     QList<Answer<bool>> m_waitingForEnd; // of all runs
     bool m_isClosing = false;
 };

@@ -80,8 +80,8 @@ static QString writeClientOf(ProfileRepositories &repositories, const StorageHos
                              const SftpProfileSave &save)
 {
     const QString linked = host.field(u"linkedSshClientId"_s);
-    const auto stored = linked.isEmpty() ? std::nullopt : repositories.sshClients.loadById(linked);
-    if (stored && stored->sync.deleted == 0) {
+    const auto stored = repositories.sshClients.loadById(linked);
+    if (!linked.isEmpty() && stored && stored->sync.deleted == 0) {
         QJsonObject client = stored->map();
         save.route.writeToClient(client);
         writeSshClientWithLinked(repositories, linked, client);
