@@ -240,6 +240,16 @@ static void writeText(QFile &file)
     file.setPermissions(file.permissions() | QFile::ReadOther);
 }
 
+// What the machine itself does to a thread that has nothing to do.
+static double idleStandStill()
+{
+    const StandStill standStill;
+    QEventLoop loop;
+    QTimer::singleShot(4000, &loop, &QEventLoop::quit);
+    loop.exec();
+    return standStill.milliseconds();
+}
+
 static FigureSource figures("terminal", [] {
     QList<Figure> figures{{"10000 lines in the scrollback", megabytesOfScrollback(), "MB", 20}};
     QTemporaryFile text(QStringLiteral("/tmp/korvel-text-XXXXXX"));
@@ -275,7 +285,8 @@ static FigureSource figures("terminal", [] {
     }
     figures << Figure{"50 MB of text: time of plain ssh", best / bestOfPeer, "x", 1.5}
             << Figure{"50 MB of text", best, "s"}
-            << Figure{"longest stand-still meanwhile", longestStandStill, "ms", 16};
+            << Figure{"longest stand-still meanwhile", longestStandStill, "ms", 16}
+            << Figure{"longest stand-still of an idle window", idleStandStill(), "ms"};
 
     QList<double> times;
     for (int run = 0; run < 5; ++run) {

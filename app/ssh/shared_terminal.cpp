@@ -2,8 +2,8 @@
 
 #include <thread>
 
-// Takes the emulator some tenths of a millisecond.
-static constexpr size_t pieceSize = 16 * 1024;
+// Takes the emulator less than a tenth of a millisecond.
+static constexpr size_t pieceSize = 4 * 1024;
 
 std::string SharedTerminal::feed(std::string_view bytes, const std::atomic_bool &isCut)
 {

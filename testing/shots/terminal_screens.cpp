@@ -122,14 +122,16 @@ static const ShotSource terminal("terminal", [](ShotStage &stage) {
     static const std::atomic_bool isCut = false;
     session.terminal().feed(text, isCut);
     stage.wait(100);
-    const QPointF place(430, 283);
-    for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease,
-                                    QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease}) {
-        QMouseEvent event(type, place, stage.view.mapToGlobal(place), Qt::LeftButton,
+    // The last two words are selected.
+    const auto mouse = [&stage](QEvent::Type type, QPointF place, Qt::MouseButton button) {
+        QMouseEvent event(type, place, stage.view.mapToGlobal(place), button,
                           type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton,
                           Qt::NoModifier);
         QCoreApplication::sendEvent(&stage.view, &event);
-    }
+    };
+    mouse(QEvent::MouseButtonPress, {385, 283}, Qt::LeftButton);
+    mouse(QEvent::MouseMove, {480, 283}, Qt::NoButton);
+    mouse(QEvent::MouseButtonRelease, {480, 283}, Qt::LeftButton);
 });
 
 static const ShotSource refused("terminal-failed",

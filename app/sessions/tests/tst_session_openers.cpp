@@ -3,6 +3,7 @@
 #include "ui/module_file.h"
 
 #include <QSignalSpy>
+#include <QTcpServer>
 
 // The way into the workspace and out of it, in a window.
 class tst_session_openers : public QObject
@@ -91,6 +92,39 @@ private Q_SLOTS:
         QCOMPARE(changes.count(), 2); // for the second edit it began and ended
         QCOMPARE(session->adapter()->currentDatabase(), profile.database);
         m_workspace.save(m_profile);
+        leaveByKeyboard();
+        QTRY_COMPARE(m_ui.pages.depth(), 0);
+    }
+
+    void connectsAChosenTerminalInItsTab()
+    {
+        m_ui.pageRegistry.add("workspace.ssh", moduleFile(u"Ssh", u"TerminalScreen"));
+        QTcpServer silent;
+        QVERIFY(silent.listen(QHostAddress::LocalHost));
+        SshClientSave save{{}, "Web"};
+        save.route.server
+            = {.host = "127.0.0.1", .port = 1, .username = "ada", .password = "secret"};
+        SshClientsNotifier &clients = m_workspace.store.sshClients;
+        save.id = clients.saveClient(save).id;
+        m_sessions.openers.openSshTerminalTab(save.id);
+        WorkspaceSessionsNotifier &sessions = m_sessions.sessions;
+        TerminalSession *terminal = sessions.sessions().constFirst().terminal;
+        QVERIFY(terminal);
+        QTRY_COMPARE(terminal->state(), TerminalSession::Failed);
+
+        // The newest profile counts, and one that connects already is left alone.
+        save.name = "Web 1";
+        save.route.server.port = silent.serverPort();
+        QVERIFY(clients.saveClient(save).result.isOk());
+        QCOMPARE(sessions.index(0).data(WorkspaceSessionsNotifier::Name).toString(), "Web 1");
+        for (int choice = 0; choice < 2; ++choice) {
+            m_sessions.openers.openSshTerminalTab(save.id);
+            QCOMPARE(terminal->state(), TerminalSession::Connecting);
+        }
+        QTRY_VERIFY(silent.hasPendingConnections());
+        silent.nextPendingConnection();
+        QVERIFY(!silent.waitForNewConnection(200));
+        QCOMPARE(sessions.count(), 1);
         leaveByKeyboard();
         QTRY_COMPARE(m_ui.pages.depth(), 0);
     }

@@ -18,6 +18,8 @@ private Q_SLOTS:
                 {{"id", id}, {"name", name}, {"dbHost", host}, {"type", type}});
         store.connections.addConnection(
             {{"id", "4"}, {"name", "Notes"}, {"host", "/home/ada/notes.db"}, {"type", "SQLite"}});
+        store.sshClients.addClient(
+            {{"id", "5"}, {"name", "Bastion"}, {"username", "eve"}, {"host", "10.3.0.1"}});
         program.giveTo(window.view.engine());
         window.show("QtQuick", "Item");
     }
@@ -27,9 +29,9 @@ private Q_SLOTS:
         QTest::addColumn<QString>("search");
         QTest::addColumn<QString>("found");
         QTest::newRow("all") << ""
-                             << "1234";
+                             << "12345";
         QTest::newRow("blanks") << "  "
-                                << "1234";
+                                << "12345";
         QTest::newRow("name") << "ORD"
                               << "1";
         QTest::newRow("host") << " 10.2"
@@ -38,6 +40,10 @@ private Q_SLOTS:
                               << "23";
         QTest::newRow("file") << "ada/notes"
                               << "4";
+        QTest::newRow("SSH client") << "10.3"
+                                    << "5";
+        QTest::newRow("not by its user") << "eve"
+                                         << "";
         QTest::newRow("nothing") << "mysql 8"
                                  << "";
     }
@@ -58,6 +64,7 @@ private Q_SLOTS:
         sessions.openers.openNewSession();
         QTRY_VERIFY(window.shown("Unnamed Connection"));
         QVERIFY(window.shown("MySQL • localhost"));
+        QVERIFY(window.shown("eve@10.3.0.1"));
         QVERIFY(window.shown("SQLite • /home/ada/notes.db"));
         QVERIFY(!window.shown("Open"));
         window.type("mysql");
