@@ -147,7 +147,9 @@ function(korvel_test name)
         COMMAND "${CMAKE_SOURCE_DIR}/testing/run-test" ${mode} ${keyring} $<TARGET_FILE:${name}>)
     set_tests_properties(${name} PROPERTIES TIMEOUT ${TEST_TIMEOUT})
     if(TEST_VIRTUAL_DISPLAY)
-        set_tests_properties(${name} PROPERTIES COST 100) # the walks take longest, so they start first
+        # The walks take longest, so they start first. Each has a program, a display and servers of its
+        # own to feed.
+        set_tests_properties(${name} PROPERTIES COST 100 PROCESSORS 2)
     endif()
 endfunction()
 
