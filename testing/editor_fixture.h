@@ -6,6 +6,8 @@
 // Open sessions and their editors.
 struct EditorFixture : SessionsFixture
 {
+    EditorFixture() { editors.askBeforeClosing(sessions.closing); }
+
     void giveTo(QJSEngine *engine)
     {
         SessionsFixture::giveTo(engine);

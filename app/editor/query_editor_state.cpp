@@ -166,36 +166,73 @@ void QueryEditorState::newTab()
 
 void QueryEditorState::closeTab(int index)
 {
-    if (index < 0 || index >= count())
-        return;
-    if (count() == 1) {
-        closeAllTabs();
-        return;
-    }
-    removeTab(index);
-    // The shown tab stays shown; when it is the closed one, its right neighbour follows.
-    const int next = index < m_current ? m_current - 1 : m_current;
-    setCurrent(qMin(next, count() - 1));
-    m_saveDelay.start();
+    if (tab(index))
+        startFlow("Closing a tab failed", closeTabs({tab(index)}));
 }
 
 void QueryEditorState::closeOtherTabs(int index)
 {
-    if (index < 0 || index >= count())
+    if (!tab(index))
         return;
-    for (int other = count() - 1; other >= 0; --other) {
-        if (other != index)
-            removeTab(other);
-    }
-    setCurrent(0);
-    m_saveDelay.start();
+    QList<QPointer<QueryTab>> others(m_tabs.begin(), m_tabs.end());
+    others.removeAt(index);
+    startFlow("Closing tabs failed", closeTabs(others));
 }
 
 void QueryEditorState::closeAllTabs()
 {
-    while (count() > 0)
-        removeTab(count() - 1);
-    appendAndSelect({}, initialDatabase(), freshTitle(), false);
+    startFlow("Closing tabs failed", closeTabs({m_tabs.begin(), m_tabs.end()}));
+}
+
+QCoro::Task<void> QueryEditorState::closeTabs(QList<QPointer<QueryTab>> tabs)
+{
+    const bool agreed = co_await whileAlive(this, mayForget(tabs));
+    if (!agreed)
+        co_return;
+    // The shown tab stays shown; when it is closed, its right neighbour follows.
+    const QPointer<QueryTab> shown(currentTab());
+    int next = m_current;
+    for (const QPointer<QueryTab> &tab : std::as_const(tabs)) {
+        const int index = tab ? int(m_tabs.indexOf(tab)) : -1;
+        if (index < 0)
+            continue;
+        if (index < next)
+            --next;
+        removeTab(index);
+    }
+    if (m_tabs.isEmpty()) {
+        appendAndSelect({}, initialDatabase(), freshTitle(), false);
+        co_return;
+    }
+    const int kept = int(m_tabs.indexOf(shown));
+    setCurrent(kept >= 0 ? kept : qMin(next, count() - 1));
+    m_saveDelay.start();
+}
+
+QCoro::Task<bool> QueryEditorState::mayForget(QList<QPointer<QueryTab>> tabs)
+{
+    QStringList lines;
+    for (const QPointer<QueryTab> &tab : std::as_const(tabs)) {
+        if (!tab || tab->unappliedRows() == 0)
+            continue;
+        const int rows = tab->unappliedRows();
+        lines.append(QStringLiteral("%1 edited %2 of %3 %4 not applied.")
+                         .arg(rows)
+                         .arg(rows == 1 ? QStringLiteral("row") : QStringLiteral("rows"),
+                              tab->unappliedTable(),
+                              rows == 1 ? QStringLiteral("is") : QStringLiteral("are")));
+    }
+    if (lines.isEmpty())
+        co_return true;
+    const QString title = QStringLiteral("Unapplied Edits");
+    const QString discard = QStringLiteral("Discard");
+    co_return co_await m_services.dialogs.confirm(title, lines.join(QLatin1Char('\n')), discard,
+                                                  DialogAction::Destructive);
+}
+
+QCoro::Task<bool> QueryEditorState::mayForgetAll()
+{
+    return mayForget({m_tabs.begin(), m_tabs.end()});
 }
 
 void QueryEditorState::moveTab(int from, int to)
@@ -390,6 +427,10 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
             SnackBar::Danger);
         co_return;
     }
+    if (commits)
+        Q_EMIT committed();
+    else
+        Q_EMIT rolledBack();
     if (commits) {
         m_services.snackBar.show(QStringLiteral("Transaction committed successfully"),
                                  SnackBar::Success);
@@ -402,13 +443,33 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
             .actions = {{QStringLiteral("OK"), true, DialogAction::Main}}};
         co_await whileAlive(this, m_services.dialogs.ask(done));
     }
-    // The rows on the screen may be those of before; anything but a plain read would act again.
-    if (tab && tab->result().effects().isPlainRead && tab->result().hasRows()) {
-        QueryRequest request{.sql = tab->result().sql(),
-                             .database = tab->result().database(),
-                             .keepInHistory = false};
-        co_await execute(tab, std::move(request));
+    // The rows on the screen may be those of before.
+    co_await whileAlive(this, readAgain(tab));
+}
+
+QCoro::Task<bool> QueryEditorState::readAgain(QPointer<QueryTab> tab)
+{
+    if (!tab || !tab->result().hasRows())
+        co_return false;
+    const QueryResultState shown = tab->result();
+    const StatementInfo info = statementInfo(shown.outcome().dialect, shown.statement());
+    if (info.role != StatementRole::PlainRead || info.callsFunction)
+        co_return false;
+    QueryRequest request{.sql = shown.statement(),
+                         .database = shown.database(),
+                         .autoCommit = tab->autoCommit(),
+                         .keepInHistory = false};
+    const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
+    if (!tab || state.isEmpty())
+        co_return false;
+    if (state.failed()) {
+        m_services.snackBar.show(QStringLiteral("Reading the rows again failed: ")
+                                     + state.error()->message,
+                                 SnackBar::Danger);
+        co_return false;
     }
+    noteRun(*tab, state);
+    co_return true;
 }
 
 int QueryEditorState::rowCount(const QModelIndex &parent) const

@@ -51,6 +51,7 @@ public:
     QueryResultsNotifier *results() const { return &m_results; }
     bool isTransactionOpen() const;
     QString sessionDatabase() const; // where tabs without a database run
+    Dialect dialect() const;
 
     Q_INVOKABLE void selectTab(int index);
     Q_INVOKABLE void newTab();
@@ -69,6 +70,13 @@ public:
     // The same, and runs it. A tab that holds text is never overwritten.
     void updateActiveTab(const QString &text, const QString &database);
 
+    // Reads the shown rows anew, if that does nothing else: the statement alone, never the script
+    // around it. False when they stay as they are.
+    QCoro::Task<bool> readAgain(QPointer<QueryTab> tab);
+    // Asks before edited rows go with their tabs. True when they may.
+    QCoro::Task<bool> mayForget(QList<QPointer<QueryTab>> tabs);
+    QCoro::Task<bool> mayForgetAll();
+
     Q_INVOKABLE void runActiveTab();
     Q_INVOKABLE void explainActiveTab();
     Q_INVOKABLE void executeAgain();
@@ -83,6 +91,8 @@ Q_SIGNALS:
     void countChanged();
     void currentChanged();
     void transactionChanged();
+    void committed(); // by the user
+    void rolledBack(); // likewise
     // A tab's text was run or explained, with whatever outcome.
     void ran();
     void textReplaced(); // at the user's wish, who goes on writing there
@@ -93,6 +103,8 @@ private:
     void restoreTabs();
     void insertTab(int index, const StoredQueryTab &stored);
     void removeTab(int index);
+    // After the question for edited rows.
+    QCoro::Task<void> closeTabs(QList<QPointer<QueryTab>> tabs);
     void appendAndSelect(const QString &text, const QString &database, const QString &title,
                          bool hasCustomTitle);
     void setCurrent(int index);
@@ -101,7 +113,6 @@ private:
     void noteSessionState();
     QString initialDatabase() const;
     QString freshTitle() const;
-    Dialect dialect() const;
 
     QCoro::Task<void> run(QPointer<QueryTab> tab);
     QCoro::Task<void> explain(QPointer<QueryTab> tab);

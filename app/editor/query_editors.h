@@ -4,6 +4,8 @@
 #include "sessions/workspace_parts.h"
 #include "ui/engine_objects.h"
 
+class SessionClosing;
+
 // Gives each database session its editor: made at the first call, gone with the session.
 class QueryEditors : public QObject
 {
@@ -17,6 +19,9 @@ public:
     {
         return engineObject<QueryEditors>(engine);
     }
+
+    // No session ends before its user has agreed to lose the edited rows.
+    void askBeforeClosing(SessionClosing &closing);
 
     Q_INVOKABLE QueryEditorState *editorOf(DatabaseSession *session);
 

@@ -56,6 +56,12 @@ void QueryTab::setHasOpenChanges(bool hasChanges)
     change(m_hasOpenChanges, hasChanges);
 }
 
+void QueryTab::setUnappliedRows(int count, const QString &table)
+{
+    m_unappliedRows = count;
+    m_unappliedTable = table;
+}
+
 void QueryTab::setResult(const QueryResultState &result)
 {
     m_result = result;

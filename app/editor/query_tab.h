@@ -28,6 +28,9 @@ public:
     // It wrote in the transaction that is open now.
     bool hasOpenChanges() const { return m_hasOpenChanges; }
     QueryResultState result() const { return m_result; }
+    // Rows that were edited in the grid and are not applied, and their table.
+    int unappliedRows() const { return m_unappliedRows; }
+    QString unappliedTable() const { return m_unappliedTable; }
 
     bool isBlank() const { return m_document.text().trimmed().isEmpty(); }
     StoredQueryTab toStored(int index) const;
@@ -37,6 +40,7 @@ public:
     void setDatabase(const QString &database);
     void setAutoCommit(bool autoCommit);
     void setHasOpenChanges(bool hasChanges);
+    void setUnappliedRows(int count, const QString &table);
     void setResult(const QueryResultState &result);
 
 Q_SIGNALS:
@@ -54,4 +58,6 @@ private:
     bool m_autoCommit = true;
     bool m_hasOpenChanges = false;
     QueryResultState m_result;
+    int m_unappliedRows = 0;
+    QString m_unappliedTable;
 };

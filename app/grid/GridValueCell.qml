@@ -2,7 +2,7 @@ import QtQuick
 import Korvel.Grid
 import Korvel.Ui
 
-// One value in the grid. A click shows all of it.
+// One value in the grid. A click shows all of it and lets the user change it.
 Rectangle {
     id: root
 
@@ -12,19 +12,23 @@ Rectangle {
     required property bool isNull
     required property bool isNumber
     required property bool selected
+    required property int rowState
+    required property bool edited
     required property bool current
 
     signal opened()
+    signal menuWanted()
 
     function press() { opened(); }
 
     implicitHeight: 30
-    color: selected ? AppPalette.faded(AppPalette.accent, 0.1)
-        : row % 2 ? AppPalette.faded(AppPalette.secondaryText, 0.05) : "transparent"
+    color: edited && rowState !== ResultModel.SavedRow ? AppPalette.faded(Theme.amber, 0.4)
+        : RowColors.ground(rowState, selected, row)
     border.width: current && TableView.view.activeFocus ? 2 : 0
     border.color: AppPalette.accent
     Accessible.role: Accessible.Cell
     Accessible.name: cellText
+    Accessible.description: edited ? "edited" : ""
     Accessible.onPressAction: press()
 
     Text {
@@ -39,7 +43,12 @@ Rectangle {
         font.family: Theme.monoFont
         font.pixelSize: Theme.fontSmall
         font.italic: root.isNull
+        font.strikeout: root.rowState === ResultModel.DeletedRow
         color: root.isNull ? AppPalette.secondaryText : AppPalette.primaryText
     }
     TapHandler { onTapped: root.press() }
+    TapHandler {
+        acceptedButtons: Qt.RightButton
+        onTapped: root.menuWanted()
+    }
 }

@@ -17,6 +17,7 @@ FocusScope {
     readonly property var result: tab.result
 
     readonly property ResultModel model: ResultModels.modelOf(tab)
+    readonly property RowEdits edits: ResultModels.editsOf(editor, tab)
     // A file is known by its name, not by its path.
     readonly property string databaseName: WorkspaceParts.databasesOf(session).hasServerLevel
         ? result.database : result.database.replace(/.*[\/\\]/, "")
@@ -33,10 +34,24 @@ FocusScope {
         color: AppPalette.background
     }
 
+    Connections {
+        target: root.edits
+        function onFailed(message) { SnackBar.show(message, SnackBar.Danger); }
+        function onNoted(message) { SnackBar.show(message); }
+    }
+
     Loader {
         anchors.fill: parent
+        focus: true
         sourceComponent: root.result.failed ? errorCard
             : root.result.isEmpty || root.result.hasRows ? rowsView : successCard
+    }
+
+    EditedRowsBar {
+        id: editedBar
+
+        anchors { left: parent.left; right: parent.right; bottom: parent.bottom }
+        edits: root.edits
     }
 
     Component {
@@ -88,14 +103,28 @@ FocusScope {
                     size: Theme.fontSmall
                     weight: Font.DemiBold
                 }
-                AppButton {
+                SelectionActions {
                     visible: root.selected > 0
-                    implicitHeight: 26
-                    dense: true
-                    iconOnly: root.width < 640
-                    iconName: iconOnly ? "clear" : ""
-                    text: "Deselect"
-                    onClicked: root.model.clearSelection()
+                    iconsOnly: root.width < 900
+                    model: root.model
+                    edits: root.edits
+                }
+                Item {
+                    visible: root.edits.readOnlyReason !== ""
+                    implicitWidth: 18
+                    implicitHeight: 18
+                    Accessible.role: Accessible.StaticText
+                    Accessible.name: root.edits.readOnlyReason
+
+                    AppIcon {
+                        name: "lock"
+                        size: 16
+                    }
+                    HoverHandler { id: lockHover }
+                    HoverTip {
+                        text: root.edits.readOnlyReason
+                        wanted: lockHover.hovered
+                    }
                 }
                 AppText {
                     id: count
@@ -118,12 +147,22 @@ FocusScope {
                 id: search
 
                 // The database's name may be cut short for it, the figures never.
-                readonly property real room: parent.width - count.implicitWidth - time.implicitWidth - 285
+                readonly property real room: parent.width - count.implicitWidth - time.implicitWidth - 321
 
-                anchors { right: again.left; rightMargin: Theme.spaceXs; verticalCenter: summary.verticalCenter }
+                anchors { right: save.left; rightMargin: Theme.spaceXs; verticalCenter: summary.verticalCenter }
                 width: Math.max(120, Math.min(220, room))
                 visible: root.model.hasRows
                 model: root.model
+            }
+            AppIconButton {
+                id: save
+
+                anchors { right: again.left; verticalCenter: summary.verticalCenter }
+                visible: root.model.hasRows
+                iconName: "download"
+                toolTip: "Export"
+                onClicked: DialogService.show(Qt.resolvedUrl("ExportResultsDialog.qml"),
+                    {editor: root.editor, rows: root.model, moreExist: root.result.moreRows})
             }
             AppIconButton {
                 id: again
@@ -145,6 +184,8 @@ FocusScope {
                 anchors { top: line.bottom; bottom: parent.bottom; left: parent.left; right: parent.right }
                 focus: true
                 model: root.model
+                edits: root.edits
+                coveredHeight: editedBar.visible ? editedBar.height : 0
             }
         }
     }

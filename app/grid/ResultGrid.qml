@@ -2,11 +2,13 @@ import QtQuick
 import Korvel.Grid
 import Korvel.Ui
 
-// The rows of a result: searched, sorted, paged and selected.
+// The rows of a result: searched, sorted, paged, selected and edited.
 FocusScope {
     id: root
 
     required property ResultModel model
+    required property RowEdits edits
+    property real coveredHeight: 0 // of what lies over its end
 
     readonly property int leadWidth: 45 + 40
     readonly property int rowHeight: 30
@@ -26,12 +28,15 @@ FocusScope {
             : Math.max(width, table.width - wantedTotal - extra * (wanted.length - 1) + wanted[column]);
     }
 
-    function showValue(row: int, column: int) {
-        valueDialog.title = model.columnNames[column];
-        valueDialog.row = model.tableRow(row);
-        valueDialog.column = column;
-        valueDialog.value = model.value(valueDialog.row, column);
-        valueDialog.open();
+    function openCell(row: int, column: int) {
+        edits.openCell(model.tableRow(row), column);
+    }
+
+    function openMenu(row: int, column: int, place: Item) {
+        menu.tableRow = model.tableRow(row);
+        menu.column = column;
+        menu.isEdited = edits.canRevert(menu.tableRow, column);
+        menu.popup(place, 0, place.height);
     }
 
     function copySelection() {
@@ -47,15 +52,43 @@ FocusScope {
 
     onExtraChanged: table.forceLayout()
 
-    ValueDialog {
-        id: valueDialog
+    onActiveFocusChanged: if (activeFocus) edits.prepare()
 
-        property int row
+    HoverHandler { onHoveredChanged: if (hovered) root.edits.prepare() }
+
+    Connections {
+        target: root.edits
+        function onCellReady(tableRow, column) {
+            DialogService.show(Qt.resolvedUrl("CellEditDialog.qml"),
+                               {edits: root.edits, rows: root.model, tableRow: tableRow, column: column});
+        }
+        function onRowWanted(tableRow) {
+            const row = root.model.showRow(tableRow);
+            if (row >= 0)
+                table.moveTo(table.at.x, row);
+        }
+    }
+
+    AppMenu {
+        id: menu
+
+        property int tableRow
         property int column
+        property bool isEdited
 
-        onCopyWanted: {
-            root.model.copyValue(row, column);
-            SnackBar.show("Copied");
+        AppMenuItem {
+            text: "Copy"
+            iconName: "content_copy"
+            onTriggered: {
+                root.model.copyValue(menu.tableRow, menu.column);
+                SnackBar.show("Copied");
+            }
+        }
+        AppMenuItem {
+            visible: menu.isEdited
+            text: "Revert Cell"
+            iconName: "undo"
+            onTriggered: root.edits.revertCell(menu.tableRow, menu.column)
         }
     }
 
@@ -152,11 +185,19 @@ FocusScope {
                 required property int index
                 required property int number
                 required property bool selected
+                required property int rowState
+                required property string reason
 
                 width: root.leadWidth
                 height: root.rowHeight
-                color: selected ? AppPalette.faded(AppPalette.accent, 0.1)
-                    : index % 2 ? AppPalette.faded(AppPalette.secondaryText, 0.05) : "transparent"
+                color: RowColors.ground(rowState, selected, index)
+                Accessible.description: reason
+
+                HoverHandler { id: leadHover }
+                HoverTip {
+                    text: leadRow.reason
+                    wanted: leadHover.hovered
+                }
 
                 AppText {
                     width: 45
@@ -196,7 +237,7 @@ FocusScope {
             activeFocusOnTab: true
             boundsBehavior: Flickable.StopAtBounds
             // The last row can be scrolled clear of the paging bar.
-            bottomMargin: 48
+            bottomMargin: 48 + root.coveredHeight
             model: root.model
             columnWidthProvider: column => root.widthOf(column)
             rowHeightProvider: () => root.rowHeight
@@ -211,8 +252,10 @@ FocusScope {
                 const step = steps[event.key];
                 if (step)
                     moveTo(at.x + step[0], at.y + step[1]);
-                else if (event.key === Qt.Key_Return || event.key === Qt.Key_Enter)
-                    root.showValue(at.y, at.x);
+                else if ([Qt.Key_Return, Qt.Key_Enter, Qt.Key_F2].includes(event.key))
+                    root.openCell(at.y, at.x);
+                else if (event.key === Qt.Key_Menu)
+                    root.openMenu(at.y, at.x, itemAtCell(at));
                 else if (event.key === Qt.Key_Space)
                     root.model.toggleRow(at.y);
                 else if (event.matches(StandardKey.Copy))
@@ -227,10 +270,34 @@ FocusScope {
                 onOpened: {
                     table.forceActiveFocus();
                     table.at = Qt.point(column, row);
-                    root.showValue(row, column);
+                    root.openCell(row, column);
+                }
+                onMenuWanted: {
+                    table.forceActiveFocus();
+                    table.at = Qt.point(column, row);
+                    root.openMenu(row, column, this);
                 }
             }
 
+            // One for all cells: hundreds of them are made when the rows scroll.
+            HoverHandler {
+                id: pointer
+
+                readonly property point cell: hovered ? table.cellAtPos(point.position, true) : Qt.point(-1, -1)
+            }
+            AppIcon {
+                readonly property Item cell: pointer.cell.x >= 0 ? table.itemAtCell(pointer.cell) : null
+                readonly property bool isNumber: cell !== null && cell.isNumber
+
+                z: 2
+                visible: cell !== null && root.edits.readOnlyReason === ""
+                    && root.edits.lockReason(root.model.tableRow(pointer.cell.y), pointer.cell.x) === ""
+                x: cell === null ? 0 : isNumber ? cell.x + Theme.spaceXs : cell.x + cell.width - width - Theme.spaceXs
+                y: cell === null ? 0 : cell.y + (cell.height - height) / 2
+                name: "edit"
+                size: 14
+                color: AppPalette.accent
+            }
             Connections {
                 target: root.model
                 function onPageTurned() {
@@ -263,7 +330,7 @@ FocusScope {
         }
 
         ResultPagingBar {
-            anchors { horizontalCenter: parent.horizontalCenter; bottom: parent.bottom; bottomMargin: Theme.spaceS }
+            anchors { horizontalCenter: parent.horizontalCenter; bottom: parent.bottom; bottomMargin: Theme.spaceS + root.coveredHeight }
             model: root.model
         }
     }

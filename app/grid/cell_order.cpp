@@ -145,26 +145,26 @@ private:
     std::string m_space;
 };
 
-static RowOrder findRows(const ResultTable &table, const QString &search,
+static RowOrder findRows(const ShownCells &cells, const QString &search,
                          const std::atomic_bool &stop)
 {
     RowOrder rows;
-    const int columns = int(table.columns().size());
+    const int columns = cells.columnCount();
     CellSearch finder(search);
-    for (qint64 row = 0; row < table.rowCount() && !stop; ++row) {
+    for (qint64 row = 0; row < cells.rowCount() && !stop; ++row) {
         bool found = search.isEmpty();
         for (int column = 0; column < columns && !found; ++column)
-            found = finder.matches(table.cell(row, column));
+            found = finder.matches(cells.cell(row, column));
         if (found)
             rows.push_back(quint32(row));
     }
     return rows;
 }
 
-RowOrder orderRows(const ResultTable &table, const RowSelectionRules &rules,
+RowOrder orderRows(const ShownCells &cells, const RowSelectionRules &rules,
                    const std::atomic_bool &stop)
 {
-    RowOrder rows = findRows(table, rules.search, stop);
+    RowOrder rows = findRows(cells, rules.search, stop);
     if (rules.sortColumn < 0 || stop)
         return rows;
     const int direction = rules.ascending ? 1 : -1;
@@ -173,7 +173,7 @@ RowOrder orderRows(const ResultTable &table, const RowSelectionRules &rules,
         if (stop)
             return false;
         return direction
-            * compareCells(table.cell(left, rules.sortColumn), table.cell(right, rules.sortColumn))
+            * compareCells(cells.cell(left, rules.sortColumn), cells.cell(right, rules.sortColumn))
             < 0;
     });
     return rows;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engines/result_table.h"
+#include "grid/shown_cells.h"
 
 #include <atomic>
 
@@ -21,5 +21,5 @@ int compareCells(const CellView &left, const CellView &right);
 // The rows that hold the search, letter case aside, in the wanted order; rows that are equal stay
 // as they were. Takes long for a large result, so it runs on a worker; ends early, with whatever it
 // has, when `stop` is set.
-RowOrder orderRows(const ResultTable &table, const RowSelectionRules &rules,
+RowOrder orderRows(const ShownCells &cells, const RowSelectionRules &rules,
                    const std::atomic_bool &stop);

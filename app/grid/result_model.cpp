@@ -36,21 +36,41 @@ ResultModel::~ResultModel()
         *m_stop = true;
 }
 
-void ResultModel::setTable(std::shared_ptr<const ResultTable> table)
+static QStringList namesOf(const ResultTable *table)
 {
-    if (m_table == table)
+    QStringList names;
+    if (table) {
+        for (const ResultColumn &column : table->columns())
+            names.append(column.name);
+    }
+    return names;
+}
+
+void ResultModel::setTable(std::shared_ptr<const ResultTable> table, const QString &statement)
+{
+    if (m_cells.table() == table)
         return;
+    const bool goesOn = table && m_cells.table() && statement == m_statement
+        && namesOf(table.get()) == namesOf(m_cells.table().get());
+    m_statement = statement;
+    if (goesOn) {
+        m_next = std::move(table);
+        reorder(false);
+        return;
+    }
     if (m_stop)
         *m_stop = true;
     m_stop.reset();
+    m_next.reset();
     beginResetModel();
-    m_table = std::move(table);
+    m_cells = ShownCells(std::move(table));
+    m_notes.clear();
     m_search.clear();
     m_rules = {};
     m_page = 0;
     m_selected.clear();
     m_selectedSet.clear();
-    m_shown.resize(m_table ? size_t(m_table->rowCount()) : 0);
+    m_shown.resize(size_t(m_cells.rowCount()));
     std::iota(m_shown.begin(), m_shown.end(), 0);
     endResetModel();
     Q_EMIT resultChanged();
@@ -59,13 +79,27 @@ void ResultModel::setTable(std::shared_ptr<const ResultTable> table)
     Q_EMIT pageTurned();
 }
 
+void ResultModel::showEdits(const EditedCells &edits, const RowNotes &notes)
+{
+    if (edits.isEmpty() && notes.isEmpty() && m_cells.edits().isEmpty() && m_notes.isEmpty())
+        return;
+    m_cells = ShownCells(m_cells.table(), edits);
+    m_notes = notes;
+    if (rowCount() > 0)
+        Q_EMIT dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1));
+}
+
+bool ResultModel::isRowEdited(quint32 tableRow) const
+{
+    const RowState state = m_notes.value(tableRow).state;
+    return state == EditedRow || state == FailedRow;
+}
+
 QStringList ResultModel::columnNames() const
 {
-    QStringList names;
-    if (m_table) {
-        for (const ResultColumn &column : m_table->columns())
-            names.append(column.name.left(longestCell)); // a whole expression, on some servers
-    }
+    QStringList names = namesOf(m_cells.table().get());
+    for (QString &name : names)
+        name.truncate(longestCell); // a whole expression, on some servers
     return names;
 }
 
@@ -92,17 +126,23 @@ void ResultModel::sortByColumn(int column)
     reorder();
 }
 
-void ResultModel::reorder()
+void ResultModel::reorder(bool goesToTop)
 {
     if (m_stop)
         *m_stop = true;
-    if (!m_table)
+    if (!m_cells.table())
         return;
+    m_goesToTop = goesToTop || (m_stop && m_goesToTop);
     m_stop = std::make_shared<std::atomic_bool>(false);
+    const ShownCells cells = m_next ? ShownCells(m_next) : m_cells;
+    if (m_rules.search.isEmpty() && m_rules.sortColumn < 0) {
+        takeOrder(orderRows(cells, m_rules, *m_stop)); // as fast as a thread begins
+        return;
+    }
     Q_EMIT viewChanged();
     const auto own = m_stop;
     QFuture<RowOrder> order = QtConcurrent::run(
-        [table = m_table, rules = m_rules, own] { return orderRows(*table, rules, *own); });
+        [cells, rules = m_rules, own] { return orderRows(cells, rules, *own); });
     order.then(this, [this, own](const RowOrder &rows) {
         // A newer order may be on its way.
         if (m_stop == own)
@@ -131,15 +171,26 @@ void ResultModel::changeRows(int after, const std::function<void()> &change)
 void ResultModel::takeOrder(RowOrder rows)
 {
     m_stop.reset();
+    const std::shared_ptr<const ResultTable> next = std::exchange(m_next, {});
     const int pages = (int(rows.size()) + m_rowsPerPage - 1) / m_rowsPerPage;
     const int page = qBound(0, m_page, qMax(0, pages - 1));
+    const bool turns = std::exchange(m_goesToTop, false) || page != m_page;
     changeRows(qBound(0, int(rows.size()) - page * m_rowsPerPage, m_rowsPerPage), [&] {
         m_shown = std::move(rows);
         m_page = page;
+        if (!next)
+            return;
+        m_cells = ShownCells(next);
+        m_notes.clear();
+        m_selected.clear();
+        m_selectedSet.clear();
     });
+    if (next)
+        Q_EMIT resultChanged();
     Q_EMIT viewChanged();
     Q_EMIT selectionChanged();
-    Q_EMIT pageTurned();
+    if (turns)
+        Q_EMIT pageTurned();
 }
 
 int ResultModel::pageCount() const
@@ -183,24 +234,24 @@ QString ResultModel::pageText(int page) const
 
 int ResultModel::columnWidth(int column) const
 {
-    if (!m_table || column < 0 || column >= m_table->columns().size())
+    if (column < 0 || column >= columnCount())
         return 100;
-    qsizetype longest = m_table->columns().at(column).name.size();
-    for (qint64 row = 0; row < qMin<qint64>(20, m_table->rowCount()); ++row)
-        longest = qMax(longest, shortText(m_table->cell(row, column)).size());
+    qsizetype longest = m_cells.table()->columns().at(column).name.size();
+    for (qint64 row = 0; row < qMin<qint64>(20, m_cells.rowCount()); ++row)
+        longest = qMax(longest, shortText(m_cells.cell(row, column)).size());
     return int(std::clamp<qsizetype>(8 * longest + 45, 100, 300));
 }
 
 // The cells tell: a SQLite column may hold what it likes.
 bool ResultModel::isNumberColumn(int column) const
 {
-    if (!m_table || column < 0 || column >= m_table->columns().size())
+    if (column < 0 || column >= columnCount())
         return false;
-    for (qint64 row = 0; row < qMin<qint64>(20, m_table->rowCount()); ++row) {
-        if (const CellView cell = m_table->cell(row, column); !cell.isNull())
+    for (qint64 row = 0; row < qMin<qint64>(20, m_cells.rowCount()); ++row) {
+        if (const CellView cell = m_cells.cell(row, column); !cell.isNull())
             return isNumber(cell.kind);
     }
-    return isNumber(m_table->columns().at(column).kind);
+    return isNumber(m_cells.table()->columns().at(column).kind);
 }
 
 int ResultModel::tableRow(int row) const
@@ -210,9 +261,19 @@ int ResultModel::tableRow(int row) const
         : -1;
 }
 
-TextBeginning ResultModel::value(int tableRow, int column) const
+int ResultModel::numberOfRow(int tableRow) const
 {
-    return tableRow >= 0 ? TextBeginnings::of(m_table->cell(tableRow, column)) : TextBeginning();
+    const auto place = std::find(m_shown.begin(), m_shown.end(), quint32(tableRow));
+    return place == m_shown.end() ? 0 : int(place - m_shown.begin()) + 1;
+}
+
+int ResultModel::showRow(int tableRow)
+{
+    const int number = numberOfRow(tableRow);
+    if (number == 0)
+        return -1;
+    setPage((number - 1) / m_rowsPerPage);
+    return (number - 1) % m_rowsPerPage;
 }
 
 void ResultModel::copy(std::function<QString()> makeText) const
@@ -225,12 +286,12 @@ void ResultModel::copy(std::function<QString()> makeText) const
 void ResultModel::copyValue(int tableRow, int column) const
 {
     if (tableRow >= 0)
-        copy([=, table = m_table] { return cellText(table->cell(tableRow, column)); });
+        copy([=, cells = m_cells] { return cellText(cells.cell(tableRow, column)); });
 }
 
 void ResultModel::copySelectedRows() const
 {
-    copy([table = m_table, shown = m_shown, selected = m_selected, set = m_selectedSet]() mutable {
+    copy([cells = m_cells, shown = m_shown, selected = m_selected, set = m_selectedSet]() mutable {
         RowOrder rows;
         for (const quint32 row : shown) {
             if (set.remove(row))
@@ -240,7 +301,7 @@ void ResultModel::copySelectedRows() const
             if (set.contains(row))
                 rows.push_back(row);
         }
-        return rowsAsText(*table, rows);
+        return rowsAsText(cells, rows);
     });
 }
 
@@ -311,19 +372,25 @@ int ResultModel::rowCount(const QModelIndex &parent) const
 
 int ResultModel::columnCount(const QModelIndex &parent) const
 {
-    return parent.isValid() || !m_table ? 0 : int(m_table->columns().size());
+    return parent.isValid() ? 0 : m_cells.columnCount();
 }
 
 QVariant ResultModel::data(const QModelIndex &index, int role) const
 {
-    if (!index.isValid() || !m_table)
+    if (!index.isValid() || !m_cells.table())
         return {};
     if (role == Number)
         return m_page * m_rowsPerPage + index.row() + 1;
     const qint64 row = tableRow(index.row());
     if (role == Selected)
         return m_selectedSet.contains(quint32(row));
-    const CellView cell = m_table->cell(row, index.column());
+    if (role == State)
+        return m_notes.value(quint32(row)).state;
+    if (role == Reason)
+        return m_notes.value(quint32(row)).reason;
+    if (role == Edited)
+        return m_cells.isEdited(row, index.column());
+    const CellView cell = m_cells.cell(row, index.column());
     switch (role) {
     case Text:
         return cell.isNull() ? QStringLiteral("NULL") : shortText(cell);
@@ -338,9 +405,7 @@ QVariant ResultModel::data(const QModelIndex &index, int role) const
 
 QHash<int, QByteArray> ResultModel::roleNames() const
 {
-    return {{Text, "cellText"},
-            {IsNull, "isNull"},
-            {IsNumber, "isNumber"},
-            {Number, "number"},
-            {Selected, "selected"}};
+    return {{Text, "cellText"}, {IsNull, "isNull"},     {IsNumber, "isNumber"},
+            {Number, "number"}, {Selected, "selected"}, {State, "rowState"},
+            {Reason, "reason"}, {Edited, "edited"}};
 }

@@ -2,7 +2,6 @@
 
 #include "editor/query_tab.h"
 #include "grid/cell_order.h"
-#include "grid/text_beginning.h"
 
 #include <QAbstractTableModel>
 #include <QSet>
@@ -35,16 +34,35 @@ public:
         IsNull,
         IsNumber,
         Number, // of the row, counted across pages
-        Selected
+        Selected,
+        State, // RowState
+        Reason,
+        Edited // this cell
     };
+
+    enum RowState { ReceivedRow, EditedRow, FailedRow, SavedRow, DeletedRow };
+    Q_ENUM(RowState)
+
+    // What the grid says of a whole row.
+    struct RowNote
+    {
+        RowState state = ReceivedRow;
+        QString reason; // why it could not be written
+    };
+    using RowNotes = QHash<quint32, RowNote>;
 
     explicit ResultModel(QObject *parent = nullptr);
     ~ResultModel() override;
 
-    void setTable(std::shared_ptr<const ResultTable> table);
+    // New rows of the same statement keep search, order, page and the place in it.
+    void setTable(std::shared_ptr<const ResultTable> table, const QString &statement);
+    const ShownCells &cells() const { return m_cells; }
+    bool isRowEdited(quint32 tableRow) const;
+    // Values over those of the table, and what there is to say of their rows.
+    void showEdits(const EditedCells &edits, const RowNotes &notes);
 
     QStringList columnNames() const;
-    bool hasRows() const { return m_table && m_table->rowCount() > 0; }
+    bool hasRows() const { return m_cells.rowCount() > 0; }
     QString search() const { return m_search; } // as it was typed
     void setSearch(const QString &search);
     int sortColumn() const { return m_rules.sortColumn; }
@@ -71,7 +89,10 @@ public:
     Q_INVOKABLE bool isNumberColumn(int column) const;
     // The row of the table behind a row of the page, whatever order the page gets later; or -1.
     Q_INVOKABLE int tableRow(int row) const;
-    Q_INVOKABLE TextBeginning value(int tableRow, int column) const;
+    // The number that the row of the table has across pages; 0 when the search hides it.
+    int numberOfRow(int tableRow) const;
+    // Turns to its page and tells its place there; -1 when the search hides it.
+    Q_INVOKABLE int showRow(int tableRow);
     // The whole value to the clipboard, beside the UI thread.
     Q_INVOKABLE void copyValue(int tableRow, int column) const;
     // The selected rows in the order of the view, those behind it at the end.
@@ -95,13 +116,16 @@ Q_SIGNALS:
 
 private:
     void copy(std::function<QString()> makeText) const;
-    void reorder();
+    void reorder(bool goesToTop = true);
     void changeRows(int after, const std::function<void()> &change);
     void takeOrder(RowOrder rows);
     void showPage(int page);
     void noteSelection();
 
-    std::shared_ptr<const ResultTable> m_table;
+    ShownCells m_cells;
+    std::shared_ptr<const ResultTable> m_next; // takes the place of the table with its order
+    QString m_statement;
+    RowNotes m_notes;
     QString m_search;
     RowSelectionRules m_rules;
     RowOrder m_shown;
@@ -110,4 +134,5 @@ private:
     QList<quint32> m_selected;
     QSet<quint32> m_selectedSet;
     std::shared_ptr<std::atomic_bool> m_stop; // of the order that is being made
+    bool m_goesToTop = false; // with that order
 };

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "grid/result_model.h"
+#include "grid/row_edits.h"
 #include "ui/engine_objects.h"
 
-// Gives each editor tab the model of its result, so that search, order, page and selection are
+// Gives each editor tab the model of its result and the edits of its rows, so that all of it is
 // still there when the user comes back to the tab.
 class ResultModels : public QObject
 {
@@ -15,4 +15,5 @@ public:
     static ResultModels *create(QQmlEngine *, QJSEngine *) { return new ResultModels; }
 
     Q_INVOKABLE ResultModel *modelOf(QueryTab *tab);
+    Q_INVOKABLE RowEdits *editsOf(QueryEditorState *editor, QueryTab *tab);
 };

@@ -16,15 +16,15 @@ static void appendValue(std::string &text, std::string_view value)
     text += '"';
 }
 
-QString rowsAsText(const ResultTable &table, const RowOrder &rows)
+QString rowsAsText(const ShownCells &cells, const RowOrder &rows)
 {
     std::string text;
     std::string space;
     for (const quint32 row : rows) {
-        for (int column = 0; column < table.columns().size(); ++column) {
+        for (int column = 0; column < cells.columnCount(); ++column) {
             if (column > 0)
                 text += '\t';
-            appendValue(text, cellText(table.cell(row, column), space));
+            appendValue(text, cellText(cells.cell(row, column), space));
         }
         text += '\n';
     }

@@ -11,7 +11,7 @@ FocusScope {
 
     signal finished()
 
-    visible: results.running
+    visible: results.running && !results.runningInDialog
     onVisibleChanged: if (visible) button.forceActiveFocus()
     Keys.onEscapePressed: results.cancel()
 

@@ -22,10 +22,11 @@ FocusScope {
     signal resultsShareWanted(real share)
     signal ran() // the editor's text, with whatever outcome
 
-    // After a run: in the text, or in the schema when the run began there.
+    // After a run: in the text, or in the schema or the rows when the run began there.
     function goOn() {
-        if (schema.focus && schema.visible)
-            schema.forceActiveFocus(Qt.OtherFocusReason);
+        const place = [schema, results].find(pane => pane.focus && pane.visible);
+        if (place)
+            place.forceActiveFocus(Qt.OtherFocusReason);
         else if (editor.item)
             editor.item.focusText();
     }
@@ -75,6 +76,8 @@ FocusScope {
         onResetWanted: root.resultsShareWanted(0.35)
     }
     Loader {
+        id: results
+
         x: editor.x
         y: root.height - height
         width: editor.width

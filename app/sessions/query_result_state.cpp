@@ -62,6 +62,11 @@ std::shared_ptr<const ResultTable> QueryResultState::table() const
     return m_data ? m_data->shown.table : nullptr;
 }
 
+QString QueryResultState::statement() const
+{
+    return m_data ? m_data->sql.mid(m_data->shown.start, m_data->shown.length) : QString();
+}
+
 const RunEffects &QueryResultState::effects() const
 {
     static const RunEffects none;

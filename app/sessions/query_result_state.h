@@ -43,6 +43,7 @@ public:
     bool moreRows() const { return m_data && m_data->shown.moreRows; }
     std::shared_ptr<const ResultTable> table() const;
 
+    QString statement() const; // the one whose outcome is shown
     // For those who edit rows: the outcome that the table belongs to.
     const StatementOutcome &outcome() const;
     const RunEffects &effects() const;

@@ -18,9 +18,10 @@ static constexpr qint64 mostBytes = qint64(1) << 30;
 class QueryResultsNotifier::Turn
 {
 public:
-    explicit Turn(QueryResultsNotifier &results)
+    explicit Turn(QueryResultsNotifier &results, bool inDialog = false)
         : m_results(&results)
     {
+        results.m_runningInDialog = inDialog;
         results.m_cancel = CancelToken();
         results.m_running = true;
         results.m_shortRun.start();
@@ -123,7 +124,7 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         tellAbout(state.effects());
         if (request.keepInHistory)
             record(state);
-        noteLostLink(outcomes);
+        noteLostLink(outcomes.last().error);
         co_return state;
     } catch (const FlowAbandoned &) {
         co_return QueryResultState();
@@ -131,31 +132,78 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
 }
 
 // A failure to connect is the result of the run, never a page in front of the user's text.
+QCoro::Task<void> QueryResultsNotifier::connectIfNeeded()
+{
+    if (m_session.adapter())
+        co_return;
+    const CancelToken cancel = m_cancel;
+    co_await whileAlive(this, m_session.connectToDatabase());
+    if (cancel.isCancelled()) {
+        throw EngineError(EngineError::Cancelled, QStringLiteral("The statement was cancelled."));
+    }
+    if (m_session.status() == DatabaseSession::Error) {
+        const EngineError error(EngineError::ConnectFailed, m_session.errorText());
+        m_session.close();
+        throw EngineError(error);
+    }
+}
+
 QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::connectAndRun(QueryRequest request)
 {
-    if (!m_session.adapter()) {
-        const CancelToken cancel = m_cancel;
-        co_await whileAlive(this, m_session.connectToDatabase());
-        if (cancel.isCancelled()) {
-            co_return failure(EngineError(EngineError::Cancelled,
-                                          QStringLiteral("The statement was cancelled.")));
-        }
-        if (m_session.status() == DatabaseSession::Error) {
-            const EngineError error(EngineError::ConnectFailed, m_session.errorText());
-            m_session.close();
-            co_return failure(error);
-        }
+    try {
+        co_await whileAlive(this, connectIfNeeded());
+    } catch (const EngineError &error) {
+        co_return failure(error);
     }
     co_return co_await run(std::move(request));
 }
 
-void QueryResultsNotifier::noteLostLink(const QList<StatementOutcome> &outcomes)
+void QueryResultsNotifier::noteLostLink(const std::optional<EngineError> &error)
 {
-    if (outcomes.isEmpty() || !outcomes.last().error || !m_session.adapter())
+    if (!error || !m_session.adapter())
         return;
-    const EngineError::Kind kind = outcomes.last().error->kind;
-    if (kind == EngineError::LinkLost || kind == EngineError::ConnectFailed)
+    if (error->kind == EngineError::LinkLost || error->kind == EngineError::ConnectFailed)
         m_session.loseLink();
+}
+
+QCoro::Task<RowsOutcome> QueryResultsNotifier::changeRows(RowWrite write)
+{
+    try {
+        co_await whileAlive(this, waitForTurn());
+        const Turn turn(*this, write.inDialog);
+        const RowsOutcome outcome = co_await whileAlive(this, connectAndWrite(std::move(write)));
+        RunEffects effects;
+        effects.endedTransaction = outcome.endedTransaction;
+        tellAbout(effects);
+        noteLostLink(outcome.error);
+        co_return outcome;
+    } catch (const FlowAbandoned &) {
+        RowsOutcome abandoned;
+        abandoned.error = notConnectedError();
+        co_return abandoned;
+    }
+}
+
+QCoro::Task<RowsOutcome> QueryResultsNotifier::connectAndWrite(RowWrite write)
+{
+    try {
+        co_await whileAlive(this, connectIfNeeded());
+        const std::chrono::seconds timeout(int(m_settings.queryTimeout()));
+        RowWriteOptions options{write.autoCommit, timeout, m_cancel};
+        co_return co_await m_session.adapter()->changeRows(
+            std::move(write.source), std::move(write.changes), std::move(options));
+    } catch (const EngineError &error) {
+        RowsOutcome refused;
+        refused.error = error;
+        co_return refused;
+    }
+}
+
+QCoro::Task<EditSource> QueryResultsNotifier::editSource(QueryResultState state)
+{
+    if (!m_session.adapter())
+        throw notConnectedError();
+    return m_session.adapter()->editSource(state.outcome(), state.statement());
 }
 
 QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest request)
@@ -205,7 +253,7 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(const char *statement)
         QueryRequest request;
         request.sql = QString::fromLatin1(statement);
         const QList<StatementOutcome> outcomes = co_await whileAlive(this, run(std::move(request)));
-        noteLostLink(outcomes);
+        noteLostLink(outcomes.isEmpty() ? std::nullopt : outcomes.last().error);
         tellAbout({});
         if (outcomes.isEmpty() || !outcomes.last().error)
             co_return QString();

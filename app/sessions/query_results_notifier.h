@@ -19,6 +19,15 @@ struct QueryRequest
     bool keepInHistory = true;
 };
 
+// Changes of single rows, and under which rules of their editor tab.
+struct RowWrite
+{
+    EditSource source;
+    QList<RowChange> changes;
+    bool autoCommit = true;
+    bool inDialog = false; // which waits for the end, and lets the user cancel
+};
+
 // Runs SQL for all editor tabs of a database session, one text at a time. Belongs to its session.
 class QueryResultsNotifier : public QObject
 {
@@ -28,6 +37,7 @@ class QueryResultsNotifier : public QObject
     Q_PROPERTY(bool running READ isRunning NOTIFY runningChanged)
     Q_PROPERTY(bool runningLong READ isRunningLong NOTIFY runningLongChanged)
     Q_PROPERTY(bool cancelling READ isCancelling NOTIFY runningChanged)
+    Q_PROPERTY(bool runningInDialog READ isRunningInDialog NOTIFY runningChanged)
 
 public:
     QueryResultsNotifier(DatabaseSession &session, SettingsNotifier &settings,
@@ -38,9 +48,15 @@ public:
     // Views change their look only now, else every short run would flash.
     bool isRunningLong() const { return m_running && !m_shortRun.isActive(); }
     bool isCancelling() const { return m_running && m_cancel.isCancelled(); }
+    // A dialog shows the wait: the page needs no other sign of it.
+    bool isRunningInDialog() const { return m_running && m_runningInDialog; }
 
     // Runs the text when all before it have ended. Never throws: failures are in the state.
     QCoro::Task<QueryResultState> execute(QueryRequest request);
+    // Writes all rows or none, in the editor's session and in its turn. Never throws either.
+    QCoro::Task<RowsOutcome> changeRows(RowWrite write);
+    // The table behind the rows of a result. Waits for no run; raises the EngineError of a failure.
+    QCoro::Task<EditSource> editSource(QueryResultState state);
     // COMMIT or ROLLBACK where the session stands. Returns the failure, or an empty text.
     QCoro::Task<QString> commit();
     QCoro::Task<QString> rollback();
@@ -59,9 +75,11 @@ private:
     class Turn;
 
     QCoro::Task<void> waitForTurn();
+    QCoro::Task<void> connectIfNeeded();
     QCoro::Task<QList<StatementOutcome>> connectAndRun(QueryRequest request);
+    QCoro::Task<RowsOutcome> connectAndWrite(RowWrite write);
     QCoro::Task<QList<StatementOutcome>> run(QueryRequest request);
-    void noteLostLink(const QList<StatementOutcome> &outcomes);
+    void noteLostLink(const std::optional<EngineError> &error);
     QCoro::Task<QString> endTransaction(const char *statement);
     void tellAbout(const RunEffects &effects);
     void record(const QueryResultState &state);
@@ -71,6 +89,7 @@ private:
     QueryHistoryNotifier &m_history;
     CancelToken m_cancel;
     bool m_running = false;
+    bool m_runningInDialog = false;
     bool m_schemaChangeWaits = false; // for the end of the transaction that made it
     QTimer m_shortRun;
 };

@@ -38,8 +38,6 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
         const QStringView text = sql.sliced(piece->start, piece->length);
         const StatementInfo info = statementInfo(reading(), text);
         effects.setsPassword = effects.setsPassword || info.setsPassword;
-        effects.isPlainRead
-            = statement == 0 && info.role == StatementRole::PlainRead && !info.callsFunction;
         bool wasSent = false;
         bool succeeded = true;
         for (; outcome != outcomes.cend() && outcome->statement == statement; ++outcome) {

@@ -5,7 +5,6 @@
 // What a run means beside the result that it shows.
 struct RunEffects
 {
-    bool isPlainRead = false; // running the text again reads the same rows and does nothing else
     bool setsPassword = false; // anywhere in the text, sent or not
     bool mayHaveWritten = false;
     bool usedDatabase = false; // by a typed USE

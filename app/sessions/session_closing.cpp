@@ -24,6 +24,24 @@ SessionClosing::SessionClosing(WorkspaceSessionsNotifier &sessions, WorkspacePar
             });
 }
 
+void SessionClosing::addQuestion(const QObject *owner, Question question)
+{
+    m_questions.append({owner, std::move(question)});
+}
+
+QCoro::Task<bool> SessionClosing::mayForget(QPointer<DatabaseSession> session)
+{
+    const auto questions = m_questions;
+    for (const auto &[owner, question] : questions) {
+        if (!owner || !session)
+            continue;
+        const bool agreed = co_await whileAlive(this, question(session));
+        if (!agreed)
+            co_return false;
+    }
+    co_return co_await mayEnd(session);
+}
+
 QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
 {
     const QPointer<QueryResultsNotifier> results(m_parts.resultsOf(session));
@@ -69,7 +87,7 @@ QCoro::Task<bool> SessionClosing::mayEndAll()
     for (const QPointer<DatabaseSession> &session : std::as_const(open)) {
         if (!session)
             continue;
-        const bool ends = co_await mayEnd(session);
+        const bool ends = co_await mayForget(session);
         if (!ends)
             co_return false;
     }
@@ -111,7 +129,7 @@ QCoro::Task<void> SessionClosing::close(QString tabId, bool ask)
         co_return;
     DatabaseSession *database = m_sessions.sessions().at(index).database;
     if (database) {
-        const bool ends = co_await whileAlive(this, mayEnd(database));
+        const bool ends = co_await whileAlive(this, mayForget(database));
         if (!ends)
             co_return;
     }
@@ -151,7 +169,7 @@ QCoro::Task<void> SessionClosing::closeAll()
 
 QCoro::Task<void> SessionClosing::closeDeleted(QPointer<DatabaseSession> session)
 {
-    const bool ends = co_await whileAlive(this, mayEnd(session));
+    const bool ends = co_await whileAlive(this, mayForget(session));
     if (ends && session)
         session->close();
 }

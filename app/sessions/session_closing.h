@@ -30,6 +30,11 @@ public:
         return engineObject<SessionClosing>(engine);
     }
 
+    // A question whose answer "no" keeps a session open; it comes before the one about an open
+    // transaction. Asked only while its owner lives.
+    using Question = std::function<QCoro::Task<bool>(DatabaseSession *)>;
+    void addQuestion(const QObject *owner, Question question);
+
     Q_INVOKABLE void closeSession(const QString &tabId);
     // After "Close Connection?".
     Q_INVOKABLE void closeConnection(const QString &tabId);
@@ -47,6 +52,8 @@ private:
     QCoro::Task<void> closeAll();
     QCoro::Task<void> closeDeleted(QPointer<DatabaseSession> session);
     QCoro::Task<void> connectAnew(DatabaseSession *session);
+    // What nobody gets back once the session is gone.
+    QCoro::Task<bool> mayForget(QPointer<DatabaseSession> session);
     // False when a session must stay open.
     QCoro::Task<bool> mayEnd(QPointer<DatabaseSession> session);
     QCoro::Task<bool> mayEndAll();
@@ -55,5 +62,6 @@ private:
     WorkspaceParts &m_parts;
     DialogService &m_dialogs;
     SnackBar &m_snackBar;
+    QList<std::pair<QPointer<const QObject>, Question>> m_questions;
     QSet<const DatabaseSession *> m_asked; // whose question is open
 };

@@ -38,6 +38,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , about(services.find<PackageInformation>(), nullptr)
 {
     registerPages();
+    editors.askBeforeClosing(sessions.closing);
     // Another copy of the program may have trusted a key since the last visit.
     QObject::connect(&homeSections, &HomeSections::selected, &ssh.trustedHosts,
                      [this](int section) {

@@ -12,8 +12,10 @@ Rectangle {
     anchors.bottom: parent?.bottom
     anchors.bottomMargin: Theme.spaceXl
     visible: SnackBar.visible
-    width: Math.min(message.implicitWidth + message.x + Theme.spaceXl, (parent?.width ?? 0) - 2 * Theme.spaceXl)
-    height: message.height + 2 * Theme.spaceM
+    width: Math.min(Math.max(message.implicitWidth, detail.implicitWidth) + message.x + Theme.spaceXl
+                        + (action.visible ? action.width : 0),
+                    (parent?.width ?? 0) - 2 * Theme.spaceXl)
+    height: message.height + (detail.visible ? detail.height : 0) + 2 * Theme.spaceM
     radius: Theme.radiusCard
     color: SnackBar.kind === SnackBar.Success ? Theme.green
         : SnackBar.kind === SnackBar.Danger ? AppPalette.danger : AppPalette.raisedSurface
@@ -22,6 +24,7 @@ Rectangle {
 
     Accessible.role: Accessible.AlertMessage
     Accessible.name: SnackBar.text
+    Accessible.description: SnackBar.detail
 
     HoverHandler {
         onHoveredChanged: SnackBar.setHeld(hovered)
@@ -38,13 +41,48 @@ Rectangle {
         id: message
 
         x: Theme.spaceL + 20 + Theme.spaceS
-        width: parent.width - x - Theme.spaceL
-        anchors.verticalCenter: parent.verticalCenter
+        y: Theme.spaceM
+        width: parent.width - x - Theme.spaceL - (action.visible ? action.width : 0)
         text: SnackBar.text
         size: Theme.fontSmall
         weight: Font.DemiBold
         color: root.ink
         wrapMode: Text.Wrap
         maximumLineCount: 4
+    }
+    AppText {
+        id: detail
+
+        x: message.x
+        y: message.y + message.height
+        width: message.width
+        visible: text !== ""
+        text: SnackBar.detail
+        size: Theme.fontCaption
+        color: root.ink
+        opacity: 0.8
+        elide: Text.ElideMiddle
+    }
+    Pressable {
+        id: action
+
+        anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: parent.verticalCenter }
+        visible: SnackBar.actionText !== ""
+        padding: Theme.spaceS
+        Accessible.name: SnackBar.actionText
+        onClicked: SnackBar.act()
+
+        contentItem: AppText {
+            text: SnackBar.actionText
+            size: Theme.fontSmall
+            weight: Font.Bold
+            color: root.ink
+            Accessible.ignored: true
+        }
+        background: Rectangle {
+            radius: Theme.radiusControl
+            color: action.stateTint
+            border.color: root.ink
+        }
     }
 }

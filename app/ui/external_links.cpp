@@ -4,6 +4,8 @@
 #include "ui/snack_bar.h"
 #include "ui/translator.h"
 
+#include <QFileInfo>
+
 ExternalLinks::ExternalLinks(UrlLauncher *launcher, SnackBar &snackBar,
                              const Translator &translator, QObject *parent)
     : QObject(parent)
@@ -22,4 +24,14 @@ void ExternalLinks::openExternalUrl(const QString &link)
     m_snackBar.show(
         m_translator.translate(QStringLiteral("link_not_opened"), {{QStringLiteral("link"), link}}),
         SnackBar::Danger);
+}
+
+void ExternalLinks::openFolderOf(const QString &path)
+{
+    const QString folder = QFileInfo(path).absolutePath();
+    if (m_launcher && m_launcher->open(QUrl::fromLocalFile(folder)))
+        return;
+    m_snackBar.show(m_translator.translate(QStringLiteral("link_not_opened"),
+                                           {{QStringLiteral("link"), folder}}),
+                    SnackBar::Danger);
 }

@@ -9,8 +9,8 @@ class SnackBar;
 class Translator;
 class UrlLauncher;
 
-// Opens links in the user's browser. Some come from outside, so only http and https reach the
-// system.
+// Opens links in the user's browser and folders in the file manager. Some links come from outside,
+// so only http and https reach the system.
 class ExternalLinks : public QObject
 {
     Q_OBJECT
@@ -27,6 +27,8 @@ public:
 
     // What does not open is named in a snack bar.
     Q_INVOKABLE void openExternalUrl(const QString &link);
+    // The folder that holds a file of this machine, in the system's own file manager.
+    Q_INVOKABLE void openFolderOf(const QString &path);
 
 private:
     UrlLauncher *m_launcher;

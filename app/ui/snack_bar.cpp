@@ -11,11 +11,31 @@ SnackBar::SnackBar(QObject *parent)
 void SnackBar::show(const QString &text, Kind kind)
 {
     m_text = text;
+    m_detail.clear();
+    m_actionText.clear();
+    m_action = {};
     m_kind = kind;
     m_visible = true;
     if (!m_held && !m_suspended)
         m_timer.start();
     Q_EMIT changed();
+}
+
+void SnackBar::showWithAction(const QString &text, const QString &detail, const QString &actionText,
+                              const QJSValue &action)
+{
+    show(text, Success);
+    m_detail = detail;
+    m_actionText = actionText;
+    m_action = action;
+    Q_EMIT changed();
+}
+
+void SnackBar::act()
+{
+    QJSValue action = m_action;
+    hide();
+    action.call();
 }
 
 void SnackBar::hide()

@@ -2,6 +2,7 @@
 
 #include "ui/engine_objects.h"
 
+#include <QJSValue>
 #include <QObject>
 #include <QTimer>
 #include <QtQml/qqmlregistration.h>
@@ -13,6 +14,8 @@ class SnackBar : public QObject
     QML_ELEMENT
     QML_SINGLETON
     Q_PROPERTY(QString text READ text NOTIFY changed)
+    Q_PROPERTY(QString detail READ detail NOTIFY changed)
+    Q_PROPERTY(QString actionText READ actionText NOTIFY changed)
     Q_PROPERTY(Kind kind READ kind NOTIFY changed)
     Q_PROPERTY(bool visible READ isVisible NOTIFY changed)
 
@@ -27,11 +30,17 @@ public:
     }
 
     QString text() const { return m_text; }
+    QString detail() const { return m_detail; } // a second, smaller line
+    QString actionText() const { return m_actionText; } // of its button; empty: it has none
     Kind kind() const { return m_kind; }
     bool isVisible() const { return m_visible && !m_suspended; }
 
     // Replaces the message that is shown.
     Q_INVOKABLE void show(const QString &text, SnackBar::Kind kind = Plain);
+    // A success with a second line, and with a button that does one thing more.
+    Q_INVOKABLE void showWithAction(const QString &text, const QString &detail,
+                                    const QString &actionText, const QJSValue &action);
+    Q_INVOKABLE void act(); // the button was pressed
     Q_INVOKABLE void hide();
     // Keeps the message while the mouse rests on it.
     Q_INVOKABLE void setHeld(bool held);
@@ -43,6 +52,9 @@ Q_SIGNALS:
 
 private:
     QString m_text;
+    QString m_detail;
+    QString m_actionText;
+    QJSValue m_action;
     Kind m_kind = Plain;
     bool m_visible = false;
     bool m_held = false;

@@ -177,3 +177,59 @@ static const ShotSource noMatch("workspace-search", [](ShotStage &stage) {
     runAndWait(stage, editor, bestCustomers);
     ResultModels().modelOf(editor.currentTab())->setSearch(QStringLiteral("PNG"));
 });
+
+// The first rows of the shop, some of them edited and two selected.
+static RowEdits &openEdits(ShotStage &stage)
+{
+    QueryEditorState &editor = openShop(stage);
+    runAndWait(stage, editor,
+               QStringLiteral("SELECT * FROM customers WHERE revenue > 100 ORDER BY id"));
+    RowEdits &edits = *ResultModels().editsOf(&editor, editor.currentTab());
+    edits.prepare();
+    while (!edits.lockReason(0, 0).isEmpty())
+        stage.wait(20);
+    edits.setCell(1, 1, QStringLiteral("Ada"));
+    edits.setCell(3, 2, QStringLiteral("Lime Street"));
+    edits.setCellNull(4, 5);
+    ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+    model.toggleRow(2);
+    model.toggleRow(3);
+    stage.wait(100);
+    return edits;
+}
+
+static const ShotSource edited("rows-edited", [](ShotStage &stage) { openEdits(stage); });
+
+static const ShotSource cell("rows-cell", [](ShotStage &stage) {
+    openEdits(stage);
+    stage.press(QStringLiteral("Ada"));
+    stage.wait(200);
+});
+
+static const ShotSource refused("rows-refused", [](ShotStage &stage) {
+    RowEdits &edits = openEdits(stage);
+    edits.setCell(2, 0, QStringLiteral("1"));
+    stage.press(QStringLiteral("Apply Changes"));
+    stage.wait(200);
+    stage.press(QStringLiteral("Apply"));
+    stage.wait(500);
+});
+
+static const ShotSource failedRow("rows-failed", [](ShotStage &stage) {
+    RowEdits &edits = openEdits(stage);
+    edits.setCell(2, 0, QStringLiteral("1"));
+    edits.apply();
+    stage.wait(500);
+});
+
+static const ShotSource locked("rows-locked", [](ShotStage &stage) {
+    runAndWait(stage, openShop(stage), bestCustomers);
+    stage.press(QStringLiteral("Harbour"));
+    stage.wait(300);
+});
+
+static const ShotSource exported("rows-export", [](ShotStage &stage) {
+    openEdits(stage);
+    stage.press(QStringLiteral("Export"));
+    stage.wait(200);
+});

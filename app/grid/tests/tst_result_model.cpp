@@ -1,5 +1,6 @@
 #include "grid/result_model.h"
 #include "grid/row_text.h"
+#include "grid/text_beginning.h"
 
 #include <QTest>
 
@@ -45,18 +46,18 @@ private Q_SLOTS:
     {
         const auto table = mixedTable();
         const std::atomic_bool stop = false;
-        QCOMPARE(orderRows(*table, {.sortColumn = 0}, stop),
+        QCOMPARE(orderRows(table, {.sortColumn = 0}, stop),
                  (RowOrder{3, 7, 8, 5, 6, 2, 4, 10, 1, 0, 9}));
-        QCOMPARE(orderRows(*table, {.sortColumn = 0, .ascending = false}, stop),
+        QCOMPARE(orderRows(table, {.sortColumn = 0, .ascending = false}, stop),
                  (RowOrder{9, 0, 1, 4, 10, 2, 5, 6, 8, 7, 3}));
-        QCOMPARE(orderRows(*table, {.search = QStringLiteral("ALPH")}, stop), RowOrder{9});
+        QCOMPARE(orderRows(table, {.search = QStringLiteral("ALPH")}, stop), RowOrder{9});
         // Bytes are found as they are shown.
         ResultTableBuilder pictures({{.name = QStringLiteral("picture")}});
         pictures.addBytes(0, ValueKind::Bytes, "\x89PNG");
         pictures.endRow();
         const auto files = pictures.take();
-        QCOMPARE(orderRows(*files, {.search = QStringLiteral("0X8950")}, stop), RowOrder{0});
-        QCOMPARE(orderRows(*files, {.search = QStringLiteral("PNG")}, stop), RowOrder());
+        QCOMPARE(orderRows(files, {.search = QStringLiteral("0X8950")}, stop), RowOrder{0});
+        QCOMPARE(orderRows(files, {.search = QStringLiteral("PNG")}, stop), RowOrder());
     }
 
     void beginsLongValues_data()
@@ -97,7 +98,7 @@ private Q_SLOTS:
             rows.addNull(2);
             rows.endRow();
         }
-        QCOMPARE(rowsAsText(*rows.take(), {2, 0, 1}),
+        QCOMPARE(rowsAsText(rows.take(), {2, 0, 1}),
                  QStringLiteral("7\t\"a\tb\n\"\t\n7\tAda\t\n7\t\"\"\"Ada\"\"\"\t\n"));
     }
 
@@ -109,7 +110,7 @@ private Q_SLOTS:
             rows.endRow();
         }
         ResultModel model;
-        model.setTable(rows.take());
+        model.setTable(rows.take(), QString());
         QCOMPARE(model.pageCount(), 3);
         QCOMPARE(model.pageText(1), QStringLiteral("501-1000"));
         model.setPage(2);

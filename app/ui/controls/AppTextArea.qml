@@ -11,6 +11,7 @@ FieldFrame {
     property string spokenName: label || placeholderText
     property bool mono: false
     property alias readOnly: area.readOnly
+    readonly property alias textDocument: area.textDocument
     // How high the box must be to show all of the text.
     readonly property real wholeHeight: area.implicitHeight + 2 * view.anchors.margins
 

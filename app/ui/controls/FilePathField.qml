@@ -15,6 +15,8 @@ FocusScope {
     property string defaultName
     property string dialogTitle: label
     property alias path: field.text
+    // From the system's dialog, which has asked before it names a file that exists.
+    property string chosenPath
     property alias label: field.label
     property alias placeholderText: field.placeholderText
     property alias supportingText: field.supportingText
@@ -47,6 +49,7 @@ FocusScope {
         extensions: root.extensions
         defaultName: root.defaultName
         onPicked: path => {
+            root.chosenPath = path;
             field.replaceText(path);
             root.picked(path);
         }

@@ -1,0 +1,114 @@
+import QtQuick
+import Korvel.Grid
+import Korvel.Ui
+
+// Shows one value, which the grid cuts short, and changes it where its row can be written.
+ConfirmDialog {
+    id: root
+
+    required property RowEdits edits
+    required property ResultModel rows
+    required property int tableRow
+    required property int column
+
+    property cellContent value
+    property string reason // why the cell cannot be written
+    readonly property bool typable: reason === "" && value.isTypable
+    property bool toNull
+    property bool touched: false
+
+    function save() {
+        if (toNull) {
+            edits.setCellNull(tableRow, column);
+        } else if (touched) {
+            field.errorText = edits.setCell(tableRow, column, document.text());
+            if (field.errorText !== "")
+                return;
+        }
+        answer(true);
+    }
+
+    function choose(action: var) {
+        if (action === "save") {
+            save();
+        } else if (action === "copy") {
+            rows.copyValue(tableRow, column);
+            SnackBar.show("Copied");
+        } else {
+            answer(action);
+        }
+    }
+
+    maximumWidth: 568
+    // What was typed goes by a button alone.
+    closePolicy: touched ? ConfirmDialog.NoAutoClose : ConfirmDialog.CloseOnEscape
+    actions: reason !== "" ? [{text: "Copy", value: "copy"}, {text: "Close", role: "dismiss"}]
+        : [{text: "Copy", value: "copy"}, {text: "Cancel", role: "dismiss"},
+           {text: "Save", value: "save", role: "main"}]
+
+    Component.onCompleted: {
+        value = edits.content(tableRow, column);
+        reason = edits.lockReason(tableRow, column);
+        title = (reason === "" ? "Edit " : "") + rows.columnNames[column];
+        document.replaceText(value.text);
+        document.attach(field.textDocument, 18);
+        field.readOnly = !typable;
+        touched = false; // the text of before is no change
+        toNull = value.isNull;
+    }
+    Component.onDestruction: document.detach()
+    onOpened: {
+        if (typable)
+            field.selectAll();
+    }
+
+    SqlDocument {
+        id: document
+
+        onEdited: {
+            root.touched = true;
+            root.toNull = false;
+            field.errorText = "";
+        }
+    }
+
+    Column {
+        width: parent.width
+        spacing: Theme.spaceS
+
+        // The field would take the key for a new line.
+        Shortcut {
+            enabled: root.reason === ""
+            sequences: ["Ctrl+Return", "Ctrl+Enter"]
+            onActivated: root.save()
+        }
+        AppText {
+            visible: text !== ""
+            width: parent.width
+            text: root.reason
+            secondary: true
+            wrapMode: Text.Wrap
+        }
+        AppTextArea {
+            id: field
+
+            width: parent.width
+            boxHeight: width < 500 ? 200 : 240
+            focus: true
+            mono: true
+            opacity: root.toNull ? 0.5 : 1
+            placeholderText: root.typable ? "Enter new value" : root.value.isNull ? "NULL" : ""
+            spokenName: root.title
+            supportingText: root.value.extent
+        }
+        AppCheckBox {
+            visible: root.reason === ""
+            text: "Set to NULL"
+            checked: root.toNull
+            onToggleRequested: checked => {
+                root.toNull = checked;
+                root.touched = true;
+            }
+        }
+    }
+}

@@ -1,0 +1,150 @@
+#include "grid/result_export.h"
+
+#include "flow/flow.h"
+#include "flow/on_worker.h"
+#include "ui/dialog_service.h"
+#include "ui/file_paths.h"
+#include "ui/translator.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QFileInfo>
+#include <QQmlEngine>
+#include <QSaveFile>
+#include <QStandardPaths>
+
+// Empty when all went well or the user stopped it.
+static QString writeFile(const QString &path, const RowFileOptions &options,
+                         const ShownCells &cells, const RowOrder &rows,
+                         const std::atomic_bool &stop)
+{
+    const QString folder = QFileInfo(path).absolutePath();
+    if (!QDir().mkpath(folder))
+        return QStringLiteral("%1 cannot be made.").arg(folder);
+    // The file of before stays as it is until the new one is whole.
+    QSaveFile file(path);
+    if (!file.open(QIODevice::WriteOnly))
+        return file.errorString();
+    RowFileWriter writer(file, options);
+    const bool isWritten = writer.begin(cells.table()->columns()) && writer.add(cells, rows, stop)
+        && writer.finish();
+    if (stop)
+        return {};
+    if (!isWritten)
+        return writer.errorText();
+    return file.commit() ? QString() : file.errorString();
+}
+
+ResultExport::~ResultExport()
+{
+    cancel();
+}
+
+void ResultExport::cancel()
+{
+    if (m_stop)
+        *m_stop = true;
+}
+
+QString ResultExport::freshPath(const QString &format)
+{
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    if (folder.isEmpty())
+        return {};
+    return QStringLiteral("%1/korvel_export_%2.%3")
+        .arg(folder)
+        .arg(QDateTime::currentMSecsSinceEpoch())
+        .arg(format);
+}
+
+QString ResultExport::withFormat(const QString &path, const QString &format)
+{
+    const QString trimmed = path.trimmed();
+    if (trimmed.isEmpty())
+        return freshPath(format);
+    // A dot in the name of a folder is none of ours, nor is the one of a hidden file.
+    const qsizetype name = trimmed.lastIndexOf(u'/') + 1;
+    const qsizetype dot = trimmed.lastIndexOf(u'.');
+    return (dot > name ? trimmed.first(dot) : trimmed) + u'.' + format;
+}
+
+RowOrder ResultExport::exportedRows() const
+{
+    const QList<quint32> &selected = m_rows->selectedRows();
+    if (!selected.isEmpty())
+        return {selected.begin(), selected.end()};
+    RowOrder all(size_t(m_rows->cells().rowCount()));
+    std::iota(all.begin(), all.end(), 0);
+    return all;
+}
+
+QString ResultExport::countText(bool moreExist) const
+{
+    const bool isAll = m_rows->selectedCount() == 0;
+    return QStringLiteral("%1 rows will be exported").arg(exportedRows().size())
+        + (isAll && moreExist ? QStringLiteral(", more exist") : QString());
+}
+
+QString ResultExport::editsText() const
+{
+    const RowOrder rows = exportedRows();
+    const auto edited = std::count_if(rows.begin(), rows.end(),
+                                      [this](quint32 row) { return m_rows->isRowEdited(row); });
+    if (edited == 0)
+        return {};
+    return edited == 1
+        ? QStringLiteral("Includes 1 edited row that is not applied.")
+        : QStringLiteral("Includes %1 edited rows that are not applied.").arg(edited);
+}
+
+void ResultExport::start(const QString &path, const QString &askedFor, const QString &format,
+                         const QString &delimiter, bool hasHeaders)
+{
+    if (isRunning())
+        return;
+    if (!m_rows->hasRows()) {
+        Q_EMIT failed(QStringLiteral("No data to export"));
+        return;
+    }
+    if (path.trimmed().isEmpty()) {
+        Q_EMIT failed(QStringLiteral("Please select or enter a save path"));
+        return;
+    }
+    RowFileOptions options;
+    options.format = format == QLatin1String("json") ? RowFileFormat::Json
+        : format == QLatin1String("sql")             ? RowFileFormat::Sql
+                                                     : RowFileFormat::Csv;
+    options.delimiter = delimiter.isEmpty() ? ',' : delimiter.front().toLatin1();
+    options.hasHeaders = hasHeaders;
+    options.dialect = m_editor->dialect();
+    startFlow("Exporting rows failed", run(path.trimmed(), askedFor, options));
+}
+
+QCoro::Task<void> ResultExport::run(QString path, QString askedFor, RowFileOptions options)
+{
+    m_stop = std::make_shared<std::atomic_bool>(false);
+    Q_EMIT changed();
+    bool mayWrite = path == askedFor;
+    if (!mayWrite) {
+        QQmlEngine *engine = qmlEngine(this);
+        auto *dialogs = engineObject<DialogService>(engine);
+        const auto *texts = engineObject<Translator>(engine);
+        mayWrite = co_await whileAlive(this, mayReplaceFile(dialogs, texts, path));
+    }
+    const RowOrder rows = exportedRows();
+    QString error;
+    if (mayWrite) {
+        const auto write = [path, options, cells = m_rows->cells(), rows, stop = m_stop] {
+            return writeFile(path, options, cells, rows, *stop);
+        };
+        error = co_await whileAlive(this, onWorker(write));
+    }
+    const bool isStopped = *std::exchange(m_stop, nullptr);
+    Q_EMIT changed();
+    if (isStopped)
+        Q_EMIT cancelled();
+    else if (!error.isEmpty())
+        Q_EMIT failed(QStringLiteral("Export failed: ") + error);
+    else if (mayWrite)
+        Q_EMIT finished(qint64(rows.size()), path);
+}

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "editor/query_editor_state.h"
+#include "grid/cell_content.h"
+#include "grid/result_model.h"
+#include "grid/row_pairing.h"
+
+#include <map>
+
+// What the user changed in the rows of a table and has not applied yet. It belongs to the editor
+// tab and outlives its results: rows that come again are paired with their edits by the key.
+class RowEdits : public QObject
+{
+    Q_OBJECT
+    QML_ELEMENT
+    QML_UNCREATABLE("Each editor tab has one")
+    Q_PROPERTY(int count READ count NOTIFY changed)
+    Q_PROPERTY(QString summary READ summary NOTIFY changed)
+    Q_PROPERTY(QString readOnlyReason READ readOnlyReason NOTIFY changed)
+    Q_PROPERTY(bool writing READ isWriting NOTIFY changed)
+    Q_PROPERTY(QString errorText READ errorText NOTIFY changed)
+
+public:
+    RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model);
+
+    int count() const; // edited rows that are not applied
+    QString summary() const; // "2 rows edited, 1 not in this result"
+    // Why the shown rows cannot be written; empty as long as nobody knows.
+    QString readOnlyReason() const;
+    bool isWriting() const { return m_writing; }
+    QString errorText() const { return m_errorText; } // of the last apply
+
+    // Asks for the table behind the result, once: the pointer or the focus is in its grid.
+    Q_INVOKABLE void prepare();
+    // Emits cellReady() as soon as it is known whether the cell can be written.
+    Q_INVOKABLE void openCell(int tableRow, int column);
+    Q_INVOKABLE QString lockReason(int tableRow, int column) const;
+    Q_INVOKABLE CellContent content(int tableRow, int column) const;
+    // What is wrong with the text; empty when the cell took it.
+    Q_INVOKABLE QString setCell(int tableRow, int column, const QString &text);
+    Q_INVOKABLE void setCellNull(int tableRow, int column);
+    Q_INVOKABLE bool canRevert(int tableRow, int column) const;
+    Q_INVOKABLE void revertCell(int tableRow, int column);
+    Q_INVOKABLE void revertAll();
+
+    // Where the changes go: at once for good, or into the open transaction.
+    Q_INVOKABLE bool staysOpen() const;
+    Q_INVOKABLE QString statements() const; // the first of them, for the eye
+    Q_INVOKABLE void apply();
+    Q_INVOKABLE void cancelWriting();
+    Q_INVOKABLE void deleteSelected();
+    Q_INVOKABLE void duplicateSelected();
+
+Q_SIGNALS:
+    void changed();
+    void answered(); // the question for the source, in whatever way
+    void cellReady(int tableRow, int column);
+    void applied();
+    void failed(const QString &message); // a deletion or a copy
+    void noted(const QString &message);
+    void rowWanted(int tableRow); // the grid goes there
+
+private:
+    struct CellEdit
+    {
+        QString column; // of the table
+        SqlValue before;
+        SqlValue after;
+    };
+    enum class State { Pending, Saved, Deleted };
+    struct EditedRow
+    {
+        QList<SqlValue> key; // as received
+        QList<CellEdit> cells;
+        State state = State::Pending;
+        bool isUncommitted = false; // saved in a transaction that is still open
+        QString failure; // of the last apply
+    };
+
+    void takeResult();
+    void dropSaved(bool uncommittedOnly);
+    QCoro::Task<void> ask();
+    QCoro::Task<void> askAndOpen(int tableRow, int column);
+    QCoro::Task<void> pair();
+    QCoro::Task<RowsOutcome> write(QList<RowChange> changes, bool inDialog);
+    QCoro::Task<void> applyAll();
+    QCoro::Task<void> changeSelected(RowChange::Kind kind);
+    QCoro::Task<void> readAgain(QString otherwise);
+    void publish();
+
+    const EditedRow *rowAt(int tableRow) const;
+    int numberOf(int tableRow); // of its edits, new ones if there are none
+    QList<SqlValue> keyAt(int tableRow) const;
+    int tableRowOf(int number) const;
+    void setCellValue(int tableRow, int column, const SqlValue &value);
+    void compareWithStored();
+    QString nameOf(int tableRow, const QList<SqlValue> &key) const;
+
+    QueryEditorState &m_editor;
+    QueryTab &m_tab;
+    ResultModel &m_model;
+    std::optional<EditSource> m_shown; // the source of the rows on the screen
+    bool m_asking = false;
+    QString m_questionError;
+    EditSource m_source; // of the edits
+    std::map<int, EditedRow> m_rows; // by their numbers, in the order of the first edit
+    int m_lastNumber = 0;
+    PairedRows m_places; // in the shown table
+    bool m_writing = false;
+    QString m_errorText;
+};

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "grid/cell_order.h"
+#include "sql/dialect.h"
+
+#include <QIODevice>
+
+enum class RowFileFormat { Csv, Json, Sql };
+
+struct RowFileOptions
+{
+    RowFileFormat format = RowFileFormat::Csv;
+    char delimiter = ','; // CSV alone, as is the next
+    bool hasHeaders = true;
+    Dialect dialect; // of the INSERTs
+    QString table = QStringLiteral("exported_table"); // likewise
+};
+
+// Writes rows as one file, which may come table by table: begin(), add() for each, finish(). Each
+// tells whether it went well; errorText() says why not. For a worker: files may be slow.
+class RowFileWriter
+{
+public:
+    RowFileWriter(QIODevice &device, RowFileOptions options);
+
+    bool begin(const QList<ResultColumn> &columns);
+    bool add(const ShownCells &cells, const RowOrder &rows, const std::atomic_bool &stop);
+    bool finish();
+    QString errorText() const { return m_errorText; }
+
+private:
+    void addCsvRow(const ShownCells &cells, qint64 row);
+    void addJsonRow(const ShownCells &cells, qint64 row);
+    bool addInsert(const ShownCells &cells, qint64 row);
+    void addCsvField(const CellView &cell);
+    bool flush();
+
+    QIODevice &m_device;
+    const RowFileOptions m_options;
+    QStringList m_names; // of the columns; each once where readers need that
+    std::vector<std::string> m_keys; // the names as JSON has them
+    QString m_insert; // the beginning of each INSERT
+    std::string m_buffer;
+    std::string m_space;
+    qint64 m_rows = 0;
+    QString m_errorText;
+};

@@ -1,0 +1,227 @@
+#include "grid/result_models.h"
+#include "sessions/tests/profile_fixture.h"
+#include "testing/run_in_tab.h"
+#include "testing/view_window.h"
+#include "testing/workspace_fixture.h"
+
+#include <QSignalSpy>
+#include <QTest>
+
+// Edits rows of real tables, as the grid does.
+class TestRowEdits : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void cleanup() { m_workspace.sessions.sessions.closeAll(); }
+
+    void appliesAllRowsOrNone_data()
+    {
+        QTest::addColumn<bool>("isServer");
+        QTest::newRow("SQLite") << false;
+        QTest::newRow("PostgreSQL") << true;
+    }
+
+    void appliesAllRowsOrNone()
+    {
+        QFETCH(bool, isServer);
+        ConnectionSettings profile
+            = isServer ? postgresProfile() : m_workspace.sqliteProfile("people");
+        if (isServer)
+            profile.database = PostgresServer::instance().createDatabase();
+        QueryEditorState &editor = openPeople(profile);
+        RowEdits &edits = editsOf(editor);
+        for (int row = 0; row < 5; ++row)
+            QCOMPARE(edits.setCell(row, 1, QString("new %1").arg(row)), QString());
+        QCOMPARE(edits.summary(), "5 rows edited");
+        QueryEditorState &other = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        run(other, "DELETE FROM people WHERE id = 3");
+
+        apply(edits);
+        QCOMPARE(edits.errorText(),
+                 "Apply changes failed: Row 3 (id = 3) was changed or deleted since it was read. "
+                 "Nothing was saved.");
+        QCOMPARE(edits.count(), 5);
+        QCOMPARE(names(other), "a b d e");
+        QCOMPARE(editor.currentTab()->result().count(), 5); // nothing ran again
+
+        edits.revertCell(2, 1);
+        apply(edits);
+        QCOMPARE(edits.errorText(), QString());
+        QCOMPARE(edits.count(), 0);
+        QCOMPARE(names(other), "new 0 new 1 new 3 new 4");
+        QTRY_COMPARE(editor.currentTab()->result().count(), 4);
+    }
+
+    void keepsEditsThroughOtherResults()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        RowEdits &edits = editsOf(editor);
+        ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        edits.setCell(0, 1, "z");
+        edits.setCell(1, 1, "y");
+        QCOMPARE(edits.setCell(1, 1, "b"), QString()); // back to what is stored
+        edits.setCell(2, 1, "x");
+        edits.setCellNull(3, 1);
+        QCOMPARE(edits.count(), 3);
+
+        model.setSearch("X"); // sees the edited text
+        QTRY_COMPARE(model.shownCount(), 1);
+        run(editor, "SELECT id, name FROM people WHERE id <> 4 ORDER BY id DESC");
+        QTRY_COMPARE(edits.summary(), "3 rows edited, 1 not in this result");
+        QCOMPARE(shown(model, 3), "z");
+        run(editor, "SELECT * FORM people");
+        QCOMPARE(edits.summary(), "3 rows edited, 3 not in this result");
+        run(editor, "SELECT * FROM orders");
+        QTRY_COMPARE(lockOf(edits, 0, 0), "Apply or revert the edits in people first.");
+
+        run(editor, "UPDATE people SET name = 'x' WHERE id = 3");
+        run(editor, "SELECT * FROM people");
+        QTRY_COMPARE(edits.summary(), "2 rows edited");
+        QCOMPARE(shown(model, 0), "z");
+        apply(edits);
+        QCOMPARE(names(editor), "z b x  e");
+    }
+
+    void saysWhyACellIsLocked()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        run(editor, "SELECT id, name || '!' FROM people");
+        RowEdits &edits = editsOf(editor);
+        QCOMPARE(lockOf(edits, 0, 0), QString());
+        QCOMPARE(lockOf(edits, 0, 1), "This value is computed.");
+        run(editor, "SELECT name FROM people");
+        QCOMPARE(lockOf(edits, 0, 0), "Read-only: add the key to the query (id).");
+    }
+
+    // The script wrote, so no part of it may run again but the plain SELECT.
+    void readsAgainWithoutWriting()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        run(editor, "INSERT INTO people VALUES (6, 'f'); SELECT * FROM people");
+        RowEdits &edits = editsOf(editor);
+        ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        model.setRowSelected(1, true);
+        model.setRowSelected(3, true);
+        edits.deleteSelected();
+        QTRY_COMPARE(editor.currentTab()->result().count(), 4);
+        QCOMPARE(names(editor), "a c e f");
+
+        // Nothing may run: the grid shows what was sent, until a rollback.
+        editor.setAutoCommit(false);
+        run(editor, "SELECT *, random() FROM people");
+        editsOf(editor).setCell(0, 1, "sent");
+        apply(edits);
+        QCOMPARE(edits.count(), 0);
+        QCOMPARE(shown(model, 0), "sent");
+        QCOMPARE(lockOf(edits, 0, 1), "Saved. Run the query again to edit this row.");
+        QVERIFY(editor.isTransactionOpen() && editor.currentTab()->hasOpenChanges());
+        editor.rollbackTransaction();
+        QTRY_COMPARE(shown(model, 0), "a");
+    }
+
+    void asksBeforeEditsAreLost()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        editsOf(editor).setCell(0, 1, "z");
+        const QPointer<QueryTab> tab(editor.currentTab());
+        editor.closeTab(0);
+        QTRY_VERIFY(window.shown("1 edited row of people is not applied."));
+        window.choose("Cancel", "Cancel");
+        QTRY_VERIFY(!window.shown("Unapplied Edits"));
+        QVERIFY(tab);
+        m_workspace.sessions.closing.closeSession(
+            m_workspace.sessions.sessions.sessions().last().id);
+        QTRY_VERIFY(window.shown("Unapplied Edits"));
+        QVERIFY(tab);
+        window.choose("Cancel", "Discard");
+        QTRY_VERIFY(!tab);
+    }
+
+    void changesCellsByKeyboard()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        QTRY_VERIFY(window.shownType("GridValueCell"));
+        window.click("b");
+        for (const char *text : {"first", "second"}) {
+            QTRY_VERIFY(window.shown("Edit name"));
+            window.type(QString::fromLatin1(text));
+            QTest::keyClick(&window.view, Qt::Key_Return, Qt::ControlModifier);
+            QTRY_VERIFY(!window.shown("Edit name"));
+            window.key(Qt::Key_Down);
+            window.key(Qt::Key_F2);
+        }
+        QTRY_VERIFY(window.shown("Edit name"));
+        window.key(Qt::Key_Escape);
+        QTRY_VERIFY(!window.shown("Edit name"));
+        QVERIFY(window.shown("2 rows edited"));
+        QVERIFY(window.press("Apply Changes"));
+        QTRY_VERIFY(window.shown("Apply"));
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(!window.shown("2 rows edited"));
+        QCOMPARE(names(editor), "a first second d e");
+    }
+
+private:
+    QueryEditorState &openPeople(const ConnectionSettings &profile)
+    {
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        run(editor,
+            "CREATE TABLE people (id INTEGER PRIMARY KEY, name VARCHAR(20));\n"
+            "CREATE TABLE orders (id INTEGER PRIMARY KEY);\n"
+            "INSERT INTO orders VALUES (1);\n"
+            "INSERT INTO people VALUES (1, 'a'), (2, 'b'), (3, 'c'), (4, 'd'), (5, 'e')");
+        run(editor, "SELECT * FROM people");
+        return editor;
+    }
+
+    // Ready to take edits.
+    static RowEdits &editsOf(QueryEditorState &editor)
+    {
+        RowEdits &edits = *ResultModels().editsOf(&editor, editor.currentTab());
+        lockOf(edits, 0, 0);
+        return edits;
+    }
+
+    static QString lockOf(RowEdits &edits, int row, int column)
+    {
+        QSignalSpy ready(&edits, &RowEdits::cellReady);
+        edits.openCell(row, column);
+        if (ready.isEmpty())
+            ready.wait();
+        return edits.lockReason(row, column);
+    }
+
+    static void apply(RowEdits &edits)
+    {
+        edits.apply();
+        QTRY_VERIFY(!edits.isWriting());
+    }
+
+    static QString shown(const ResultModel &model, int row)
+    {
+        return model.data(model.index(row, 1), ResultModel::Text).toString();
+    }
+
+    static QString names(QueryEditorState &editor)
+    {
+        DatabaseAdapter *adapter = qobject_cast<DatabaseSession *>(editor.parent())->adapter();
+        const auto table
+            = awaited(adapter->queryIn(QString(), "SELECT name FROM people ORDER BY id"));
+        QStringList names;
+        for (qint64 row = 0; row < table->rowCount(); ++row)
+            names.append(table->cell(row, 0).toText());
+        return names.join(' ');
+    }
+
+    WorkspaceFixture m_workspace;
+};
+
+QTEST_MAIN(TestRowEdits)
+#include "tst_row_edits.moc"
