@@ -1,32 +1,16 @@
 #include "row_figures.h"
 
+#include "bench/measuring.h"
 #include "bench/stand_still.h"
 #include "engines/database_adapter.h"
 #include "testing/awaited.h"
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
-#include <QFile>
 #include <QProcess>
 #include <QThread>
 
-#include <malloc.h>
-
 static constexpr int pairs = 5;
-
-static double median(QList<double> values)
-{
-    std::sort(values.begin(), values.end());
-    return values[values.size() / 2];
-}
-
-template <typename Work> static double millisecondsOf(Work work)
-{
-    QElapsedTimer clock;
-    clock.start();
-    work();
-    return double(clock.nsecsElapsed()) / 1e6;
-}
 
 static std::unique_ptr<DatabaseAdapter> connected(const RowSource &source)
 {
@@ -66,26 +50,6 @@ static qint64 valueBytes(const ResultTable &table)
         }
     }
     return bytes;
-}
-
-static qint64 peakKilobytes()
-{
-    QFile status(QStringLiteral("/proc/self/status"));
-    if (status.open(QFile::ReadOnly)) {
-        for (const QByteArray &line : status.readAll().split('\n')) {
-            if (line.startsWith("VmHWM:"))
-                return line.mid(6).chopped(3).trimmed().toLongLong();
-        }
-    }
-    throw std::runtime_error("the peak of the memory is unknown");
-}
-
-static void forgetPeak()
-{
-    malloc_trim(0);
-    QFile peak(QStringLiteral("/proc/self/clear_refs"));
-    if (!peak.open(QFile::WriteOnly) || peak.write("5") != 1)
-        throw std::runtime_error("the peak of the memory cannot be reset");
 }
 
 // In a process of its own, since the bare loops and earlier results would hide the growth.
