@@ -372,6 +372,14 @@ FROM others o CROSS JOIN LATERAL pg_identify_object(o.classid, o.objid, 0) i
 WHERE %4 AND o.objid >= 16384
     AND (o.classid, o.objid) NOT IN (SELECT classid, objid FROM foreigners)
 
+UNION ALL
+SELECT 99, c.tableoid, c.oid, 2, '', c.nspname, c.relname,
+    format('OWNED BY %s.%I', d.refobjid::regclass, a.attname)
+FROM rels c JOIN pg_depend d ON d.classid = c.tableoid AND d.objid = c.oid AND d.deptype = 'a'
+JOIN pg_attribute a ON a.attrelid = d.refobjid AND a.attnum = d.refobjsubid
+WHERE c.relkind = 'S' AND d.refclassid = 'pg_class'::regclass
+    AND d.refobjid NOT IN (SELECT oid FROM rels)
+
 ORDER BY part, kind, schema_name, name, sql
 )";
 
@@ -430,6 +438,8 @@ public:
     {
         session.execute(QStringLiteral("BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY"));
         session.execute(QStringLiteral("SET LOCAL search_path = ''"));
+        // The server would compile the long statement for longer than it runs.
+        session.execute(QStringLiteral("SET LOCAL jit = off"));
     }
 
     ~Snapshot()

@@ -355,6 +355,11 @@ void EngineDdlTest::says_what_it_lacks()
     QCOMPARE(textOf(*postgres.connect(), postgres.database(), {.schema = QStringLiteral("public")})
                  .missing,
              QStringList({"aggregate public.total(integer)", "foreign table public.far"}));
+    postgres.look(QStringLiteral("CREATE TABLE counted (id serial)"));
+    const SchemaObject counter{
+        ObjectKind::Sequence, QStringLiteral("public"), QStringLiteral("counted_id_seq"), {}};
+    QCOMPARE(textOf(*postgres.connect(), postgres.database(), {.object = counter}).missing,
+             QStringList("OWNED BY public.counted.id"));
 
     const TestEngine mariaDb(QStringLiteral("mariadb"));
     const QString role = QStringLiteral("r") + mariaDb.database().right(20);
