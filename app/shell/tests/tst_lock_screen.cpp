@@ -6,6 +6,41 @@
 
 #include <QTemporaryDir>
 
+// What can be open or moved below the lock. `state` tells all that input could change there.
+static const QByteArray deskQml = R"(
+import QtQuick
+import Korvel.Ui
+
+AppScrollView {
+    id: desk
+
+    property string chosen
+    readonly property string state: [chosen, menu.opened, menu.currentIndex, combo.opened,
+                                     contentItem.contentY].join()
+    readonly property bool rests: !contentItem.moving
+
+    anchors.fill: parent
+
+    Column {
+        width: parent.width
+
+        AppButton { text: "More"; onClicked: menu.openBelow(this) }
+        AppComboBox {
+            id: combo
+            label: "Colour"
+            model: Array.from({length: 40}, (_, i) => ({text: "Colour " + i, value: i}))
+            onChosen: value => desk.chosen = value
+        }
+        Item { width: 1; height: 2000 }
+    }
+    AppMenu {
+        id: menu
+        AppMenuItem { text: "Rename"; onTriggered: desk.chosen = text }
+        AppMenuItem { text: "Delete"; onTriggered: desk.chosen = text }
+    }
+}
+)";
+
 // The lock over the whole program: what lies below hears nothing and waits.
 class TestLockScreen : public QObject
 {
@@ -66,7 +101,69 @@ private Q_SLOTS:
         QTRY_VERIFY(answer);
     }
 
+    void leavesWhatLiesBelowAsItWas_data()
+    {
+        QTest::addColumn<QString>("opened");
+        QTest::newRow("menu") << "More";
+        QTest::newRow("combo box") << "Colour";
+        QTest::newRow("scrolled away from the focus") << "";
+    }
+    void leavesWhatLiesBelowAsItWas()
+    {
+        QFETCH(QString, opened);
+        QQmlComponent component(window.view.engine());
+        component.setData(deskQml, QUrl("qrc:/qt/qml/Korvel/Shell/Desk.qml"));
+        const std::unique_ptr<QObject> made(component.createWithInitialProperties(
+            {{"parent", QVariant::fromValue<QQuickItem *>(window.view.rootObject())}}));
+        auto *desk = qobject_cast<QQuickItem *>(made.get());
+        QVERIFY2(desk, qPrintable(component.errorString()));
+        window.shown("More")->forceActiveFocus(Qt::TabFocusReason);
+        QTest::qWait(50);
+        if (opened == "Colour")
+            window.key(Qt::Key_Tab);
+        if (opened.isEmpty())
+            scroll();
+        else
+            window.key(Qt::Key_Return);
+        QTest::qWait(50);
+        QTRY_VERIFY(desk->property("rests").toBool());
+        const QQuickItem *focus = window.view.activeFocusItem();
+        const auto state = [&] {
+            return QVariantList{desk->property("state"), focus->property("currentIndex"),
+                                focus->property("contentY")};
+        };
+        const QVariantList before = state();
+
+        program.security.lockIfEnabled();
+        QTRY_VERIFY(window.shown("Enter Security PIN"));
+        for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return, Qt::Key_C, Qt::Key_Escape})
+            window.key(key);
+        scroll();
+        QTest::mouseClick(&window.view, Qt::LeftButton, {}, {20, 80});
+        QTest::mouseClick(&window.view, Qt::RightButton, {}, {780, 580});
+        QTest::qWait(50);
+        QCOMPARE(state(), before);
+
+        window.type("4711");
+        QTRY_VERIFY(!window.shown("Enter Security PIN"));
+        QTRY_COMPARE(window.view.activeFocusItem(), focus);
+        QTest::qWait(50);
+        QCOMPARE(state(), before);
+        // The same input counts again.
+        window.key(Qt::Key_Down);
+        scroll();
+        QTRY_VERIFY(state() != before);
+    }
+
 private:
+    void scroll()
+    {
+        const QPointF place(20, 80);
+        QWheelEvent wheel(place, window.view.mapToGlobal(place), {}, {0, -240}, Qt::NoButton, {},
+                          Qt::NoScrollPhase, false);
+        QCoreApplication::sendEvent(&window.view, &wheel);
+    }
+
     void ask(const QString &title, std::optional<QVariant> &answer)
     {
         const auto flow = [this, title, &answer]() -> QCoro::Task<void> {

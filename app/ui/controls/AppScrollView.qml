@@ -24,6 +24,14 @@ T.ScrollView {
         return false;
     }
 
+    // The popup that an item lies in, or what fills the window.
+    function layerOf(item: Item): Item {
+        let above = item;
+        while (above.parent && above.parent !== T.Overlay.overlay)
+            above = above.parent;
+        return above;
+    }
+
     function show(item: Item) {
         if (!item || !contains(item))
             return;
@@ -95,11 +103,16 @@ T.ScrollView {
         target: root.Window.window
         function onActiveFocusItemChanged() {
             const item = root.Window.activeFocusItem;
+            // A popup only borrows the focus: the view stays where the user has scrolled it.
+            if (!item || item === root.focused || item === root.Window.contentItem
+                    || root.layerOf(item) !== root.layerOf(root))
+                return;
+            root.focused = item;
             // A view that moves under a pressed mouse would take the click away.
-            if (item && item.focusReason !== Qt.MouseFocusReason) {
-                root.focused = item;
+            if (item.focusReason === Qt.MouseFocusReason)
+                root.focusDelay.stop();
+            else
                 root.focusDelay.restart();
-            }
         }
     }
 
