@@ -1,8 +1,14 @@
 #include "connection_steps.h"
+#include "platform/desktop/keychain_secret_store.h"
+#include "store/vault/device_key.h"
+#include "store/vault/secure_store.h"
+#include "testing/awaited.h"
+#include "testing/keyring.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QRegularExpression>
+#include <QTemporaryDir>
 #include <QTest>
 
 // Somebody new on a machine without any key store, with nothing but the keyboard: how the program
@@ -13,10 +19,7 @@ class TestWithoutKeyStore : public QObject
 
 private Q_SLOTS:
     // What is left is a bus that can start no other one.
-    void initTestCase()
-    {
-        QCOMPARE(QProcess::execute("kill", {qEnvironmentVariable("KORVEL_KEYRING")}), 0);
-    }
+    void initTestCase() { m_keyring.end(); }
 
     void setsUpAVaultAndSavesAConnection()
     {
@@ -171,7 +174,47 @@ private Q_SLOTS:
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
     }
 
+    // The saved data on a second computer, which keeps a key for data of its own.
+    void opensBesideTheKeyOfAnotherComputer()
+    {
+        const QString saved = qEnvironmentVariable("XDG_DATA_HOME") + "/korvel/connections.db";
+        const QTemporaryDir other;
+        for (const char *kind :
+             {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_STATE_HOME"})
+            qputenv(kind, other.filePath(kind).toLocal8Bit());
+        m_keyring.start({"--unlock"});
+        {
+            ProgramProcess program(KORVEL_PROGRAM);
+            QVERIFY(program.start());
+            QVERIFY(program.tabTo("Add Connection"));
+            QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+        }
+        const DeviceKeyAnswer theirs = keptKey();
+        QCOMPARE(theirs.outcome, SecretAnswer::Found);
+        const QString copy = other.filePath("XDG_DATA_HOME/korvel/connections.db");
+        QVERIFY(QFile::remove(copy) && QFile::copy(saved, copy));
+
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(program.focuses("Master Password"));
+        program.type("battery staple");
+        program.press({"Return"});
+        QVERIFY(program.click("Notes"));
+        QVERIFY(program.shows("CONNECTED"));
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+        QCOMPARE(keptKey().key, theirs.key);
+    }
+
+    void cleanupTestCase() { m_keyring.end(); }
+
 private:
+    static DeviceKeyAnswer keptKey()
+    {
+        KeychainSecretStore keychain;
+        SecureStore secrets(&keychain);
+        return awaited(readDeviceKeyFromSecureStorage(secrets));
+    }
+
     // Its owner is another program, which takes its time.
     static QString clipboard()
     {
@@ -188,6 +231,7 @@ private:
                            " && sleep 1 && xdotool windowmap $w windowactivate $w"});
     }
 
+    Keyring m_keyring;
     QString m_code;
 };
 
