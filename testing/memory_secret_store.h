@@ -34,7 +34,6 @@ struct MemorySecretStore : SecretStore
     bool isSilent = false; // never answers, as if the user did not type the password
     bool losesWrites = false;
     int worksFor = std::numeric_limits<int>::max(); // this many calls; all later ones fail
-    int answersFor = std::numeric_limits<int>::max(); // to all later calls it says nothing
     int calls = 0;
 
 private:
@@ -49,7 +48,7 @@ private:
             good = {SecretAnswer::NoKeyStore, QStringLiteral("There is no keyring")};
         else if (!works)
             good = {SecretAnswer::Failed, QStringLiteral("The keyring does not answer")};
-        if (isSilent || calls > answersFor)
+        if (isSilent)
             return false;
         QMetaObject::invokeMethod(
             QCoreApplication::instance(), [answered, good] { answered(good); },

@@ -7,12 +7,15 @@
 #include "store/vault/vault_actions.h"
 #include "store/vault/vault_payload.h"
 #include "testing/awaited.h"
-#include "testing/memory_secret_store.h"
+#include "testing/kept_secret_store.h"
 #include "testing/standins.h"
 #include "ui/fonts.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QProcess>
+
+#include <csignal>
 
 using Entries = QHash<QString, QString>;
 
@@ -96,42 +99,35 @@ private Q_SLOTS:
         if (remembersCode)
             entries["vault_sealed_recovery_code"]
                 = encryptWithPassphrase(oldCode, "first password");
-        // The code is read, the row written, the password and the code remembered, the pair read.
-        for (int call = 0; call <= 5; ++call) {
+        // One step further each time, until the process comes to its end.
+        for (int step = 0, exitCode = -1; exitCode != 0; ++step) {
             QTemporaryDir folder;
             saveVault(folder);
-            Entries left;
-            QString confirmedCode = oldCode;
-            {
-                Copy copy(folder, entries);
-                awaited(copy.holders.vault.refresh());
-                QCOMPARE(copy.holders.vault.state().status, VaultStatus::Unlocked);
-                copy.secrets.answersFor = copy.secrets.calls + call;
-                bool isDone = false;
-                const auto change = [&]() -> QCoro::Task<void> {
-                    const VaultDraft draft
-                        = co_await copy.holders.vaultService.changeMasterPassword(
-                            "first password", "second password");
-                    copy.holders.vault.completeSetup(draft);
-                    confirmedCode = draft.recoveryCode;
-                    isDone = true;
-                };
-                change();
-                QTRY_VERIFY(isDone || copy.secrets.calls > copy.secrets.answersFor);
-                QTest::qWait(50);
-                QCOMPARE(isDone, call > 0);
-                left = copy.secrets.entries;
-            }
-            QCOMPARE(confirmedCode == oldCode, remembersCode || call == 0);
+            KeptSecretStore kept(folder.path());
+            kept.entries = entries;
+            kept.keep();
+            QProcess change;
+            change.start(KORVEL_VAULT_PROBE, {folder.path(), QString::number(step)});
+            QVERIFY(change.waitForFinished());
+            exitCode = change.exitCode();
+            QCOMPARE(exitCode, change.exitStatus() == QProcess::CrashExit ? SIGKILL : 0);
+            const QString shownCode = QString::fromUtf8(change.readAllStandardOutput()).trimmed();
 
-            Copy next(folder, left);
-            const QString valid = call > 0 ? "second password" : "first password";
-            const QString other = call > 0 ? "first password" : "second password";
+            // The code is read, and the row written before anything else is.
+            const bool isChanged = step > 1;
+            Copy next(folder, KeptSecretStore(folder.path()).entries);
+            const QString valid = isChanged ? "second password" : "first password";
+            const QString other = isChanged ? "first password" : "second password";
             QVERIFY(!openVaultPayload(next.payload(), other));
-            QCOMPARE(next.holders.vaultService.recoverMasterPasswordLocally(confirmedCode), valid);
-            next.secrets.entries.clear();
-            QVERIFY(awaited(next.holders.vault.unlockWithMasterPassword(valid)));
+            QCOMPARE(shownCode == oldCode, remembersCode && step > 0);
+            QCOMPARE(next.holders.vaultService.recoverMasterPasswordLocally(isChanged ? shownCode
+                                                                                      : oldCode),
+                     valid);
+            awaited(next.holders.vault.refresh());
             QCOMPARE(next.holders.connections.list().size(), 1);
+            Copy bare(folder, {});
+            QVERIFY(awaited(bare.holders.vault.unlockWithMasterPassword(valid)));
+            QCOMPARE(bare.holders.connections.list().size(), 1);
         }
     }
 
