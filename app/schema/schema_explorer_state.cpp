@@ -388,10 +388,14 @@ void SchemaExplorerState::choose(int index, int entry)
         {QStringLiteral("schema"), node.schema},
         {QStringLiteral("table"), node.name}};
     switch (action) {
-    case SchemaAction::OpenQueryOptions: {
+    case SchemaAction::OpenQueryOptions:
+    case SchemaAction::InsertRow: {
         QVariantMap properties = table;
         properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
-        openForm(node, QStringLiteral("QueryOptionsDialog"), std::move(properties));
+        openForm(node,
+                 action == SchemaAction::InsertRow ? QStringLiteral("InsertRowDialog")
+                                                   : QStringLiteral("QueryOptionsDialog"),
+                 std::move(properties));
         break;
     }
     case SchemaAction::CreateSchema:

@@ -34,6 +34,7 @@ private:
 static void addTableEntries(MenuBuilder &menu)
 {
     menu.add(SchemaAction::OpenQueryOptions, QStringLiteral("SELECT * ..."), "play_arrow");
+    menu.add(SchemaAction::InsertRow, QStringLiteral("Insert Data..."), "add");
     menu.add(SchemaAction::DuplicateTable, QStringLiteral("Duplicate Table..."), "content_copy");
     menu.addGenerateDdl();
     menu.endPart();

@@ -9,6 +9,7 @@
 enum class SchemaAction {
     OpenQueryOptions,
     CreateSchema,
+    InsertRow,
     DuplicateTable,
     GenerateDdl,
     Refresh,

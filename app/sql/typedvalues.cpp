@@ -1,5 +1,6 @@
 #include "sql/typedvalues.h"
 
+#include "sql/literals.h"
 #include "sql/names.h"
 
 #include <QHash>
@@ -79,4 +80,97 @@ std::optional<SqlValue> typedCellValue(const Dialect &dialect, QStringView colum
     if (needsNumber && isNumber(text.trimmed()))
         return SqlValue{.kind = ValueKind::Decimal, .bytes = text.trimmed().toLatin1()};
     return SqlValue{.kind = ValueKind::Text, .bytes = text.toUtf8()};
+}
+
+static QString quotedText(const Dialect &dialect, const QString &text)
+{
+    return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
+}
+
+static std::optional<bool> truthOf(const QString &text)
+{
+    const QString word = text.toLower();
+    if (word == u"true" || word == u"1")
+        return true;
+    if (word == u"false" || word == u"0")
+        return false;
+    return std::nullopt;
+}
+
+QString insertValueLiteral(const Dialect &dialect, const QString &text, QStringView columnType,
+                           bool isRaw)
+{
+    const QString trimmed = text.trimmed();
+    if (isRaw)
+        return trimmed.isEmpty() ? QStringLiteral("NULL") : trimmed;
+    if (text.isEmpty())
+        return QStringLiteral("NULL");
+    const ColumnTypeClass group = classifyColumnType(dialect, columnType);
+    // A surname may be "Null", and blanks may be meant.
+    if (group == ColumnTypeClass::Text || group == ColumnTypeClass::Other)
+        return quotedText(dialect, text);
+    if (trimmed.isEmpty() || trimmed.compare(u"NULL", Qt::CaseInsensitive) == 0)
+        return QStringLiteral("NULL");
+
+    const std::optional<bool> truth = truthOf(trimmed);
+    if (group == ColumnTypeClass::Boolean && truth)
+        return booleanLiteral(dialect, *truth);
+    if (group == ColumnTypeClass::Numeric && truth)
+        return *truth ? QStringLiteral("1") : QStringLiteral("0");
+    const bool takesNumber = group == ColumnTypeClass::Numeric
+        || (group == ColumnTypeClass::Bits && isMySqlType(dialect));
+    if (takesNumber && isNumber(trimmed))
+        return trimmed;
+    if (group == ColumnTypeClass::Bytes) {
+        if (const std::optional<SqlValue> bytes = bytesFromHex(trimmed))
+            return sqlValueLiteral(dialect, *bytes);
+    }
+    // Whether it fits is for the server to judge.
+    return quotedText(dialect, trimmed);
+}
+
+QList<ValuePreset> presetChoices(const Dialect &dialect, QStringView columnType)
+{
+    QList<ValuePreset> choices;
+    switch (classifyColumnType(dialect, columnType)) {
+    case ColumnTypeClass::Text:
+    case ColumnTypeClass::Uuid:
+    case ColumnTypeClass::Bytes:
+        choices.append(ValuePreset::Uuid);
+        break;
+    case ColumnTypeClass::Numeric:
+        choices.append(ValuePreset::RandomInt);
+        break;
+    case ColumnTypeClass::Temporal:
+        choices.append(ValuePreset::CurrentTimestamp);
+        break;
+    default:
+        break;
+    }
+    return choices << ValuePreset::Default << ValuePreset::Null;
+}
+
+QString presetLabel(const Dialect &dialect, ValuePreset preset)
+{
+    switch (preset) {
+    case ValuePreset::Uuid:
+        return QStringLiteral("Generate UUID v4");
+    case ValuePreset::RandomInt:
+        return QStringLiteral("Random ID/Int");
+    case ValuePreset::CurrentTimestamp:
+        return QStringLiteral("CURRENT_TIMESTAMP");
+    case ValuePreset::Default:
+        return isSqliteType(dialect) ? QStringLiteral("Use column default")
+                                     : QStringLiteral("DEFAULT keyword");
+    case ValuePreset::Null:
+        return QStringLiteral("NULL keyword");
+    }
+    return {};
+}
+
+QString rawSqlHint(const Dialect &dialect, QStringView columnType)
+{
+    return classifyColumnType(dialect, columnType) == ColumnTypeClass::Temporal
+        ? QStringLiteral("Enter raw SQL (e.g. CURRENT_TIMESTAMP)")
+        : QStringLiteral("Enter raw SQL expression");
 }

@@ -3,7 +3,7 @@
 #include "sql/dialect.h"
 #include "sql/value.h"
 
-#include <QString>
+#include <QStringList>
 
 #include <optional>
 
@@ -17,3 +17,15 @@ ColumnTypeClass classifyColumnType(const Dialect &dialect, QStringView type);
 // an empty text only where texts live, else NULL. None: bytes that are not "0x" and hex digits.
 std::optional<SqlValue> typedCellValue(const Dialect &dialect, QStringView columnType,
                                        ValueKind before, const QString &text);
+
+// The SQL of a value that was typed into the form of a new row. An empty one is NULL; a raw one is
+// SQL already.
+QString insertValueLiteral(const Dialect &dialect, const QString &text, QStringView columnType,
+                           bool isRaw);
+
+// What the form offers to fill in for a column.
+enum class ValuePreset { Uuid, RandomInt, CurrentTimestamp, Default, Null };
+QList<ValuePreset> presetChoices(const Dialect &dialect, QStringView columnType);
+QString presetLabel(const Dialect &dialect, ValuePreset preset);
+
+QString rawSqlHint(const Dialect &dialect, QStringView columnType);

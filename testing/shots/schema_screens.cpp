@@ -187,6 +187,10 @@ static const ShotSource duplicate("schema-duplicate", [](ShotStage &stage) {
     choose(stage, openTables(stage), "orders", "Duplicate Table...");
 });
 
+static const ShotSource insertRow("schema-insert-row", [](ShotStage &stage) {
+    choose(stage, openTables(stage), "orders", "Insert Data...");
+});
+
 static const ShotSource dropTable("schema-drop-table", [](ShotStage &stage) {
     choose(stage, openTables(stage), "orders", "Drop Table");
 });

@@ -1,3 +1,4 @@
+#include "schema/insert_row_form.h"
 #include "schema/table_statements.h"
 #include "sessions/tests/profile_fixture.h"
 #include "sql/names.h"
@@ -26,6 +27,7 @@ private Q_SLOTS:
     void copies_awkward_tables();
     void copies_whole_or_not_at_all();
     void runs_the_statement_of_a_form();
+    void inserts_a_row_and_shows_it();
     void gives_up_behind_a_lock();
     void takes_objects_away_data();
     void takes_objects_away();
@@ -198,6 +200,28 @@ void TestObjectActions::copies_whole_or_not_at_all()
     QCOMPARE(stored("SELECT to_regclass('one') IS NULL"), "t");
     QVERIFY(m_window.shown("Duplicate Table"));
     m_window.key(Qt::Key_Escape);
+}
+
+void TestObjectActions::inserts_a_row_and_shows_it()
+{
+    DatabaseSession *session = open("PostgreSQL");
+    stored("CREATE TABLE person (number serial, surname text, born date, note text DEFAULT 'new')");
+    m_window.show("Korvel.Sessions", "WorkspaceHostScreen");
+    openGroup(session, "Tables");
+    choose(session, "person", "Insert Data...");
+    QTRY_VERIFY(m_window.shownType("InsertRowField"));
+    const QQuickItem *page = m_window.shownType("InsertRowDialog");
+    QCOMPARE(page->property("statement").toString(),
+             "INSERT INTO \"public\".\"person\" (\"surname\", \"born\", \"note\")\n"
+             "VALUES (NULL, NULL, NULL);");
+    auto *form = page->findChild<InsertRowForm *>();
+    form->setValue(1, "Null");
+    form->setValue(2, "2024-02-29");
+    form->applyPreset(3, 1); // DEFAULT
+    QVERIFY(m_window.press("Insert"));
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Row inserted successfully");
+    QCOMPARE(stored("SELECT * FROM person"), "1\tNull\t2024-02-29\tnew");
+    QTRY_COMPARE(m_workspace.editors.editorOf(session)->currentTab()->result().count(), 1);
 }
 
 void TestObjectActions::runs_the_statement_of_a_form()

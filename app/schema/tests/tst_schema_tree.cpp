@@ -394,7 +394,9 @@ void TestSchemaTree::offers_what_a_node_can_do()
         {schema, "Generate DDL..., -, Refresh, -, Drop Schema", "Generate DDL..., -, Refresh"},
         {schema.toGroup(ObjectKind::Table), "", ""},
         {object(ObjectKind::Table),
-         "SELECT * ..., Duplicate Table..., Generate DDL..., -, Refresh, -, Truncate, Drop Table",
+         "SELECT * ..., Insert Data..., Duplicate Table..., Generate DDL..., -, Refresh, -, "
+         "Truncate, "
+         "Drop Table",
          ""},
         {object(ObjectKind::View), "SELECT * ..., Generate DDL..., -, Drop View", ""},
         {object(ObjectKind::Table).toColumn("a"), "Refresh, -, Drop Column", ""},

@@ -1,0 +1,196 @@
+#include "schema/insert_row_form.h"
+
+#include "engines/database_adapter.h"
+#include "flow/flow.h"
+#include "sql/names.h"
+#include "sql/typedvalues.h"
+#include "store/file/local_store.h"
+
+#include <QRandomGenerator>
+
+void InsertRowForm::componentComplete()
+{
+    startFlow("Reading the columns of a form failed", load());
+}
+
+// What the server fills by itself starts left out, as does a key, which often is.
+static bool startsIncluded(const ColumnSummary &column)
+{
+    return !column.isPrimaryKey && !column.isAutomatic && !column.isGenerated
+        && column.name.compare(QLatin1String("id"), Qt::CaseInsensitive) != 0;
+}
+
+QCoro::Task<void> InsertRowForm::load()
+{
+    const QPointer<DatabaseAdapter> adapter = m_session ? m_session->adapter() : nullptr;
+    try {
+        if (!adapter)
+            throw notConnectedError();
+        const QList<ColumnSummary> columns
+            = co_await whileAlive(this, adapter->listColumns(m_database, m_schema, m_table));
+        beginResetModel();
+        for (const ColumnSummary &column : columns)
+            m_fields.append({.column = column, .isIncluded = startsIncluded(column)});
+        endResetModel();
+        if (columns.isEmpty())
+            m_errorText = QStringLiteral("No columns found for this table.");
+    } catch (const EngineError &error) {
+        m_errorText = QStringLiteral("Failed to load columns: ") + error.message;
+    }
+    m_isLoading = false;
+    Q_EMIT changed();
+}
+
+Dialect InsertRowForm::dialect() const
+{
+    return m_session ? m_session->dialect() : Dialect();
+}
+
+bool InsertRowForm::isReady() const
+{
+    return std::ranges::any_of(m_fields, &Field::isIncluded);
+}
+
+static bool isDefault(const QString &literal, bool isRaw)
+{
+    return isRaw && literal.compare(QLatin1String("DEFAULT"), Qt::CaseInsensitive) == 0;
+}
+
+QString InsertRowForm::statement() const
+{
+    if (m_fields.isEmpty())
+        return m_isLoading ? QStringLiteral("-- Loading columns...") : QString();
+    if (!isReady())
+        return QStringLiteral("-- No columns selected for insert");
+    const Dialect dialect = this->dialect();
+    QStringList names;
+    QStringList literals;
+    for (const Field &field : m_fields) {
+        if (!field.isIncluded)
+            continue;
+        const QString literal
+            = insertValueLiteral(dialect, field.text, field.column.fullType, field.isRaw);
+        // SQLite has no such word: a column that is left out gets its default.
+        if (isSqliteType(dialect) && isDefault(literal, field.isRaw))
+            continue;
+        names.append(quoteIdentifier(dialect, field.column.name));
+        literals.append(literal);
+    }
+    const QString insert = QStringLiteral("INSERT INTO ") + qualifyName(dialect, m_schema, m_table);
+    if (names.isEmpty())
+        return insert + QStringLiteral(" DEFAULT VALUES;");
+    return insert + QStringLiteral(" (") + names.join(QLatin1String(", "))
+        + QStringLiteral(")\nVALUES (") + literals.join(QLatin1String(", ")) + QStringLiteral(");");
+}
+
+QString InsertRowForm::firstRowsStatement() const
+{
+    const Dialect dialect = this->dialect();
+    return buildLimitedSelect(dialect, u"*", 100, qualifyName(dialect, m_schema, m_table))
+        + QLatin1Char(';');
+}
+
+void InsertRowForm::noteChange(int row)
+{
+    m_isTouched = true;
+    Q_EMIT dataChanged(index(row), index(row));
+    Q_EMIT changed();
+}
+
+void InsertRowForm::setIncluded(int row, bool included)
+{
+    m_fields[row].isIncluded = included;
+    noteChange(row);
+}
+
+void InsertRowForm::setValue(int row, const QString &text)
+{
+    if (m_fields[row].text == text)
+        return;
+    m_fields[row].text = text;
+    noteChange(row);
+}
+
+void InsertRowForm::setRaw(int row, bool isRaw)
+{
+    m_fields[row].isRaw = isRaw;
+    noteChange(row);
+}
+
+QStringList InsertRowForm::presets(int row) const
+{
+    QStringList labels;
+    for (const ValuePreset preset : presetChoices(dialect(), m_fields[row].column.fullType))
+        labels.append(presetLabel(dialect(), preset));
+    return labels;
+}
+
+void InsertRowForm::applyPreset(int row, int preset)
+{
+    Field &field = m_fields[row];
+    field.isRaw = true;
+    switch (presetChoices(dialect(), field.column.fullType).at(preset)) {
+    case ValuePreset::Uuid:
+        field.text = generateUuidV4();
+        field.isRaw = false;
+        break;
+    case ValuePreset::RandomInt:
+        field.text = QString::number(QRandomGenerator::system()->bounded(100'000, 1'000'000));
+        field.isRaw = false;
+        break;
+    case ValuePreset::CurrentTimestamp:
+        field.text = QStringLiteral("CURRENT_TIMESTAMP");
+        break;
+    case ValuePreset::Default:
+        field.text = QStringLiteral("DEFAULT");
+        break;
+    case ValuePreset::Null:
+        field.text = QStringLiteral("NULL");
+        break;
+    }
+    noteChange(row);
+}
+
+int InsertRowForm::rowCount(const QModelIndex &parent) const
+{
+    return parent.isValid() ? 0 : int(m_fields.size());
+}
+
+QVariant InsertRowForm::data(const QModelIndex &index, int role) const
+{
+    if (!index.isValid())
+        return {};
+    const Field &field = m_fields.at(index.row());
+    switch (role) {
+    case Name:
+        return field.column.name;
+    case DataType:
+        return field.column.dataType;
+    case IsPrimaryKey:
+        return field.column.isPrimaryKey;
+    case IsForeignKey:
+        return field.column.isForeignKey;
+    case Included:
+        return field.isIncluded;
+    case Value:
+        return field.text;
+    case IsRaw:
+        return field.isRaw;
+    case RawHint:
+        return rawSqlHint(dialect(), field.column.fullType);
+    default:
+        return {};
+    }
+}
+
+QHash<int, QByteArray> InsertRowForm::roleNames() const
+{
+    return {{Name, "name"},
+            {DataType, "dataType"},
+            {IsPrimaryKey, "isPrimaryKey"},
+            {IsForeignKey, "isForeignKey"},
+            {Included, "included"},
+            {Value, "value"},
+            {IsRaw, "isRaw"},
+            {RawHint, "rawHint"}};
+}
