@@ -13,10 +13,10 @@
 #include <QSaveFile>
 #include <QStandardPaths>
 
-// Empty when all went well or the user stopped it.
-static QString writeFile(const QString &path, const RowFileOptions &options,
-                         const ShownCells &cells, const RowOrder &rows,
-                         const std::atomic_bool &stop)
+// What went wrong; empty when all went well, none when the user stopped it.
+static std::optional<QString> writeFile(const QString &path, const RowFileOptions &options,
+                                        const ShownCells &cells, const RowOrder &rows,
+                                        const std::atomic_bool &stop)
 {
     const QString folder = QFileInfo(path).absolutePath();
     if (!QDir().mkpath(folder))
@@ -29,7 +29,7 @@ static QString writeFile(const QString &path, const RowFileOptions &options,
     const bool isWritten = writer.begin(cells.table()->columns()) && writer.add(cells, rows, stop)
         && writer.finish();
     if (stop)
-        return {};
+        return std::nullopt;
     if (!isWritten)
         return writer.errorText();
     return file.commit() ? QString() : file.errorString();
@@ -132,19 +132,20 @@ QCoro::Task<void> ResultExport::run(QString path, QString askedFor, RowFileOptio
         mayWrite = co_await whileAlive(this, mayReplaceFile(dialogs, texts, path));
     }
     const RowOrder rows = exportedRows();
-    QString error;
+    std::optional<QString> error;
     if (mayWrite) {
         const auto write = [path, options, cells = m_rows->cells(), rows, stop = m_stop] {
             return writeFile(path, options, cells, rows, *stop);
         };
         error = co_await whileAlive(this, onWorker(write));
     }
-    const bool isStopped = *std::exchange(m_stop, nullptr);
+    const bool isStopped = mayWrite ? !error : m_stop->load();
+    m_stop.reset();
     Q_EMIT changed();
     if (isStopped)
         Q_EMIT cancelled();
-    else if (!error.isEmpty())
-        Q_EMIT failed(QStringLiteral("Export failed: ") + error);
+    else if (mayWrite && !error->isEmpty())
+        Q_EMIT failed(QStringLiteral("Export failed: ") + *error);
     else if (mayWrite)
         Q_EMIT finished(qint64(rows.size()), path);
 }

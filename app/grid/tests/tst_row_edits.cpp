@@ -1,3 +1,4 @@
+#include "grid/result_export.h"
 #include "grid/result_models.h"
 #include "sessions/tests/profile_fixture.h"
 #include "testing/run_in_tab.h"
@@ -139,6 +140,39 @@ private Q_SLOTS:
         QVERIFY(tab);
         window.choose("Cancel", "Discard");
         QTRY_VERIFY(!tab);
+    }
+
+    void exportsWholeFilesOrNone()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        editsOf(editor).setCell(0, 1, "edited");
+        ResultExport writer;
+        writer.setProperty("editor", QVariant::fromValue(&editor));
+        writer.setProperty("rows",
+                           QVariant::fromValue(ResultModels().modelOf(editor.currentTab())));
+        QCOMPARE(writer.editsText(), "Includes 1 edited row that is not applied.");
+        const QString path = m_workspace.folder.filePath("people.csv");
+        const auto content = [&path] {
+            QFile file(path);
+            return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+        };
+        QSignalSpy finished(&writer, &ResultExport::finished);
+        writer.start(path, path, "csv", ",", true);
+        QVERIFY(finished.wait());
+        QCOMPARE(content(), "id,name\n1,edited\n2,b\n3,c\n4,d\n5,e\n");
+
+        QSignalSpy cancelled(&writer, &ResultExport::cancelled);
+        writer.start(path, path, "json", ",", true);
+        writer.cancel();
+        // The file may have been whole already: then nobody says that it was cancelled.
+        QTRY_COMPARE(cancelled.size() + finished.size(), 2);
+        QCOMPARE(content().startsWith("id,name\n"), !cancelled.isEmpty());
+
+        QSignalSpy failed(&writer, &ResultExport::failed);
+        const QString belowFile = path + "/people.csv";
+        writer.start(belowFile, belowFile, "csv", ",", true);
+        QVERIFY(failed.wait());
+        QVERIFY(failed.first().first().toString().startsWith("Export failed: "));
     }
 
     void changesCellsByKeyboard()
