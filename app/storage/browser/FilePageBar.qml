@@ -9,7 +9,8 @@ Rectangle {
 
     required property FileBrowserState browser
 
-    readonly property int lastPage: browser.pageLabels.length - 1
+    readonly property var pageLabels: browser.pageLabels
+    readonly property int lastPage: pageLabels.length - 1
     readonly property bool isFirst: browser.pageIndex <= 0
     readonly property bool isLast: browser.pageIndex >= lastPage
 
@@ -41,7 +42,7 @@ Rectangle {
             width: 150
             enabled: root.lastPage > 0
             placeholderText: "Page"
-            model: root.browser.pageLabels.map((label, page) => ({text: label, value: page}))
+            model: root.pageLabels.map((label, page) => ({text: label, value: page}))
             currentValue: root.browser.pageIndex
             onChosen: page => root.browser.pageIndex = page
         }

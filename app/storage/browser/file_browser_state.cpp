@@ -25,6 +25,12 @@ void FileBrowserState::loadFolder()
     startFlow("Loading a folder failed", load());
 }
 
+// Freeing many thousand names holds the window.
+static void freeOnWorker(QList<RemoteEntry> &&entries)
+{
+    QThreadPool::globalInstance()->start([entries = std::move(entries)] {});
+}
+
 QCoro::Task<void> FileBrowserState::load()
 {
     const int number = ++m_loads;
@@ -43,7 +49,7 @@ QCoro::Task<void> FileBrowserState::load()
     m_isLoading = false;
     m_errorText = error;
     if (error.isEmpty())
-        m_entries = entries;
+        freeOnWorker(std::exchange(m_entries, entries));
     filter();
 }
 
@@ -120,7 +126,7 @@ void FileBrowserState::filter()
 
 void FileBrowserState::showEntries(const QList<RemoteEntry> &visible)
 {
-    m_visible = visible;
+    freeOnWorker(std::exchange(m_visible, visible));
     showPage();
 }
 
@@ -137,6 +143,9 @@ void FileBrowserState::showPage()
     m_shown.show(isPaginated() ? m_visible.mid(qsizetype(m_pageIndex) * m_pageSize, m_pageSize)
                                : m_visible);
     Q_EMIT changed();
+    const std::pair labelled(visibleCount(), m_pageSize);
+    if (std::exchange(m_labelled, labelled) != labelled)
+        Q_EMIT pagesChanged();
     const QString place = m_path + u'\n' + QString::number(m_pageIndex) + u'\n' + m_searchQuery;
     if (std::exchange(m_shownPlace, place) != place)
         Q_EMIT shownAnew();
@@ -155,9 +164,9 @@ void FileBrowserState::setPageSize(int size)
     showPage();
 }
 
-QStringList FileBrowserState::pageLabels() const
+QJsonArray FileBrowserState::pageLabels() const
 {
-    QStringList labels;
+    QJsonArray labels;
     for (int first = 0; isPaginated() && first < visibleCount(); first += m_pageSize) {
         labels << u"%1-%2"_s.arg(first + 1).arg(std::min(first + m_pageSize, visibleCount()));
     }

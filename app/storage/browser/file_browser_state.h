@@ -3,6 +3,8 @@
 #include "storage/browser/browser_connection.h"
 #include "storage/browser/file_entries.h"
 
+#include <QJsonArray>
+
 class TransferQueue;
 
 // One open file store: the folder that it shows, what is searched and selected in it, and the page
@@ -30,8 +32,8 @@ class FileBrowserState : public QObject
     Q_PROPERTY(bool isPaginated READ isPaginated NOTIFY changed)
     Q_PROPERTY(int pageIndex READ pageIndex WRITE setPageIndex NOTIFY changed)
     Q_PROPERTY(int pageSize READ pageSize WRITE setPageSize NOTIFY changed)
-    // "1-100", "101-200"
-    Q_PROPERTY(QStringList pageLabels READ pageLabels NOTIFY changed)
+    // "1-100", "101-200". JSON, since QML would fetch a list of C++ anew for each label it reads.
+    Q_PROPERTY(QJsonArray pageLabels READ pageLabels NOTIFY pagesChanged)
 
 public:
     FileBrowserState(const StorageHost &host, const StorageConnector &connector, UiHolders &ui);
@@ -77,13 +79,14 @@ public:
     void setPageIndex(int index);
     int pageSize() const { return m_pageSize; }
     void setPageSize(int size);
-    QStringList pageLabels() const;
+    QJsonArray pageLabels() const;
 
     // While a change runs, the folder waits.
     void setChanging(bool isChanging);
 
 Q_SIGNALS:
     void changed();
+    void pagesChanged();
     // Another folder, page or search: the view begins at its top.
     void shownAnew();
 
@@ -115,4 +118,5 @@ private:
     QString m_shownPlace;
     int m_pageIndex = 0;
     int m_pageSize = 100;
+    std::pair<int, int> m_labelled; // the count and page size that the labels were told for
 };

@@ -96,7 +96,7 @@ private Q_SLOTS:
         fixture.show("/d");
         FileBrowserState &browser = *fixture.browser;
         browser.setPageSize(200);
-        QCOMPARE(browser.pageLabels(), QStringList({"1-200", "201-400", "401-450"}));
+        QCOMPARE(browser.pageLabels(), QJsonArray({"1-200", "201-400", "401-450"}));
         browser.setPageIndex(2);
         QCOMPARE(browser.entryAt(0)->name, "400");
         browser.setPageSize(25);
