@@ -210,6 +210,8 @@ void FileBrowserState::toggleSelected(int row)
 void FileBrowserState::selectAll()
 {
     m_isSelectionMode = true;
+    m_selected.reserve(m_visible.size()); // growing step by step takes twice the time
+    m_selectionOrder.reserve(m_visible.size());
     for (const RemoteEntry &entry : std::as_const(m_visible)) {
         const qsizetype before = m_selected.size();
         m_selected.insert(entry.path);
