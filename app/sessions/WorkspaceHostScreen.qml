@@ -21,6 +21,14 @@ FocusScope {
         target: SessionClosing
         function onWorkspaceLeft() { root.finished(undefined); }
     }
+    Connections {
+        target: SessionOpeners
+        // The dialog gave the focus back to the button that opened it.
+        function onSessionChosen() {
+            const page = pages.itemAt(WorkspaceSessionsNotifier.activeSessionIndex);
+            page.forceActiveFocus(Qt.OtherFocusReason);
+        }
+    }
 
     Rectangle {
         anchors.fill: parent
@@ -35,6 +43,8 @@ FocusScope {
     }
 
     Repeater {
+        id: pages
+
         model: WorkspaceSessionsNotifier
 
         delegate: Loader {

@@ -79,8 +79,9 @@ QCoro::Task<void> SessionOpeners::chooseSession()
     const QString id = answer.toMap().value(QStringLiteral("id")).toString();
     if (const ConnectionProfile *profile = m_store.connections.find(id))
         m_sessions.setActiveSessionIndex(m_sessions.openSession(profile->map(), false));
-    else if (!showSshTerminal(id))
-        openStorageTab(id);
+    else if (!showSshTerminal(id) && !openStorageTab(id))
+        co_return;
+    Q_EMIT sessionChosen();
 }
 
 void SessionOpeners::editConnection(const QString &profileId)

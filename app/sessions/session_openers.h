@@ -39,6 +39,10 @@ public:
     // lead elsewhere.
     Q_INVOKABLE void editConnection(const QString &profileId);
 
+Q_SIGNALS:
+    // Also when its tab was shown already.
+    void sessionChosen();
+
 private:
     QCoro::Task<void> chooseSession();
     QCoro::Task<void> edit(QString profileId);
