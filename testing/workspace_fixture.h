@@ -1,5 +1,6 @@
 #pragma once
 
+#include "schema/database_changes.h"
 #include "schema/schema_explorers.h"
 #include "testing/editor_fixture.h"
 #include "ui/module_file.h"
@@ -24,4 +25,6 @@ struct WorkspaceFixture : EditorFixture
     }
 
     SchemaExplorers explorers{sessions.parts, editors, ui};
+    DatabaseChanges databaseChanges{
+        {sessions.parts, sessions.closing, editors, explorers, store.connections, ui}};
 };

@@ -86,7 +86,7 @@ ConnectionSettings ConnectionFormState::settings() const
         settings.host = m_host.trimmed();
         settings.port = portFromText(m_port);
         settings.allDatabases = showsAllDatabases();
-        settings.database = settings.allDatabases ? QString() : m_database.trimmed();
+        settings.database = m_database.trimmed();
         settings.username = m_username.trimmed();
         settings.password = m_password;
     }
@@ -299,7 +299,12 @@ void ConnectionFormState::onShowAllDatabasesChanged(bool all)
     if (all == m_allDatabases)
         return;
     m_allDatabases = all;
-    m_database = all ? QString() : defaultDatabaseForEngine(m_engine);
+    // What the user has named stays behind the ticked box: it says where to connect.
+    const QString usual = defaultDatabaseForEngine(m_engine);
+    if (all && m_database == usual)
+        m_database.clear();
+    else if (!all && m_database.isEmpty())
+        m_database = usual;
     Q_EMIT changed();
 }
 

@@ -254,6 +254,14 @@ void QueryEditorState::setActiveTabDatabase(const QString &name)
         currentTab()->setDatabase(name);
 }
 
+void QueryEditorState::renameDatabase(const QString &before, const QString &now)
+{
+    for (QueryTab *tab : std::as_const(m_tabs)) {
+        if (tab->database() == before)
+            tab->setDatabase(now);
+    }
+}
+
 void QueryEditorState::clearActiveEditor()
 {
     if (!currentTab())

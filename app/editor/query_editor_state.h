@@ -61,6 +61,8 @@ public:
     Q_INVOKABLE void moveTab(int from, int to); // `to` is the index that it has in the end
     Q_INVOKABLE void renameTab(int index);
     Q_INVOKABLE void setActiveTabDatabase(const QString &name);
+    // Tabs of a renamed database go on in it.
+    void renameDatabase(const QString &before, const QString &now);
     Q_INVOKABLE void setAutoCommit(bool autoCommit);
     Q_INVOKABLE void clearActiveEditor();
     Q_INVOKABLE void showHistory();

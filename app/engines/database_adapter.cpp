@@ -100,6 +100,11 @@ TransactionState DatabaseAdapter::transactionState() const
     return m_editor.state().transaction;
 }
 
+qint64 DatabaseAdapter::sessionNumber() const
+{
+    return m_editor.state().number;
+}
+
 bool DatabaseAdapter::isConnected() const
 {
     return m_editor.isConnected();
@@ -266,6 +271,41 @@ QCoro::Task<void> DatabaseAdapter::useDatabase(QString name, CancelToken cancel)
 {
     return m_editor.run([name = std::move(name)](EngineSession &session) { moveTo(session, name); },
                         {.timeout = catalogTimeout, .cancel = std::move(cancel)});
+}
+
+static void leave(EngineSession &session, const QString &name, const QStringList &others)
+{
+    if (session.state().database != name)
+        return;
+    EngineError refusal(EngineError::Server,
+                        QStringLiteral("There is no other database that this login can use."));
+    for (const QString &other : others) {
+        try {
+            moveTo(session, other);
+            return;
+        } catch (const EngineError &error) {
+            if (error.kind != EngineError::Server)
+                throw;
+            refusal = error;
+        }
+    }
+    throw EngineError(refusal);
+}
+
+QCoro::Task<void> DatabaseAdapter::leaveDatabase(QString name, QStringList others)
+{
+    if (currentDatabase() == name && transactionState() != TransactionState::None) {
+        throw EngineError(EngineError::TransactionOpen,
+                          QStringLiteral("Commit or roll back first."));
+    }
+    const auto work = [name = std::move(name), others = std::move(others)](EngineSession &session) {
+        leave(session, name, others);
+    };
+    const StepOptions options{.timeout = catalogTimeout};
+    QCoro::Task<void> editor = m_editor.run(work, options);
+    QCoro::Task<void> service = serviceSession().run(work, options);
+    co_await std::move(editor);
+    co_await std::move(service);
 }
 
 void DatabaseAdapter::setAutoCommit(bool autoCommit)

@@ -87,6 +87,7 @@ public:
     QString serverVersion() const;
     QString currentDatabase() const;
     TransactionState transactionState() const;
+    qint64 sessionNumber() const; // by which the server knows the editor's session
     bool isConnected() const;
     bool isSameConnection(const ServerLogin &login) const; // and connected; ignores the route
 
@@ -118,6 +119,9 @@ public:
     {
         return useDatabase(std::move(name), CancelToken());
     }
+    // Takes both sessions out of a database that they stand in, to the first of the others that
+    // lets them in. An open transaction there is an error, and nothing is sent.
+    QCoro::Task<void> leaveDatabase(QString name, QStringList others);
     void setAutoCommit(bool autoCommit); // false: run() opens a transaction before what may write
 
     // In the service session, on the named database; an empty name stays where the session is.

@@ -42,6 +42,7 @@ struct SessionState
     bool backslashEscapes = false;
     bool ansiQuotes = false; // told by MariaDB alone
     QString serverVersion;
+    qint64 number = 0; // by which the server knows the session
 
     // How the session reads SQL by now.
     Dialect dialect(EngineId engine) const { return {engine, backslashEscapes, ansiQuotes}; }

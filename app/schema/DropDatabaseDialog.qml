@@ -9,7 +9,7 @@ ConfirmDialog {
     id: root
 
     required property DatabaseSession session
-    property string database // where the statement runs
+    property string database // where the statement runs; without one, what is dropped
     property string statement
     property string confirmText
     property string busyText
@@ -28,7 +28,10 @@ ConfirmDialog {
         failure.text = "";
         // On "Cancel" a second press of Return would end what the first has begun.
         rest.forceActiveFocus(Qt.OtherFocusReason);
-        change.run(statement, database);
+        if (statement === "")
+            change.dropDatabase(database);
+        else
+            change.run(statement, database);
     }
 
     function choose(value: var) {
@@ -58,7 +61,7 @@ ConfirmDialog {
         id: change
 
         session: root.session
-        onSucceeded: root.answer(true)
+        onSucceeded: root.answer(change.result)
         onFailed: (errorText, isOpen) => {
             failure.text = errorText;
             root.mustClose = isOpen;

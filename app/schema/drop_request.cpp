@@ -176,7 +176,7 @@ DropRequest dropRequest(const Dialect &dialect, const NodeKey &node, bool trunca
         break;
     case SchemaConfirmType::DeleteDatabase:
         request.name = quoteIdentifier(dialect, node.database);
-        drop(QStringLiteral("DATABASE"));
+        // It takes more than a statement.
         shown = QStringLiteral("Database \"") + node.database + u'"';
         break;
     }

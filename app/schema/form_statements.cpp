@@ -7,6 +7,37 @@ QString FormStatements::createSchema(DatabaseSession *session, const QString &na
     return session ? buildCreateSchemaSql(session->dialect(), name.trimmed()) : QString();
 }
 
+QString FormStatements::createDatabase(DatabaseSession *session, const QString &name,
+                                       const QString &owner) const
+{
+    return session ? buildCreateDatabaseSql(session->dialect(), name.trimmed(), owner.trimmed())
+                   : QString();
+}
+
+QString FormStatements::modifyDatabase(DatabaseSession *session, const QString &database,
+                                       const QString &newName, const QString &owner) const
+{
+    return session
+        ? buildModifyDatabaseSql(session->dialect(), database, newName.trimmed(), owner.trimmed())
+        : QString();
+}
+
+QString FormStatements::engine(DatabaseSession *session) const
+{
+    return session ? QString::fromLatin1(session->profile().engine.row().engineType).toUpper()
+                   : QString();
+}
+
+bool FormStatements::canRename(DatabaseSession *session) const
+{
+    return session && isPostgresFamilyType(session->dialect());
+}
+
+bool FormStatements::takesOwner(DatabaseSession *session) const
+{
+    return session && session->dialect().engine == EngineId::Postgres;
+}
+
 QString FormStatements::nameProblem(DatabaseSession *session, const QString &name) const
 {
     if (!session || !isNameTooLong(session->dialect(), name.trimmed()))

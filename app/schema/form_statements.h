@@ -13,6 +13,14 @@ public:
     using QObject::QObject;
 
     Q_INVOKABLE QString createSchema(DatabaseSession *session, const QString &name) const;
+    Q_INVOKABLE QString createDatabase(DatabaseSession *session, const QString &name,
+                                       const QString &owner) const;
+    Q_INVOKABLE QString modifyDatabase(DatabaseSession *session, const QString &database,
+                                       const QString &newName, const QString &owner) const;
+    // The id of the engine's family in capitals.
+    Q_INVOKABLE QString engine(DatabaseSession *session) const;
+    Q_INVOKABLE bool canRename(DatabaseSession *session) const;
+    Q_INVOKABLE bool takesOwner(DatabaseSession *session) const; // at CREATE DATABASE
     // Why the engine cannot keep the name; empty when it can.
     Q_INVOKABLE QString nameProblem(DatabaseSession *session, const QString &name) const;
 };

@@ -366,6 +366,27 @@ void LoadedSchema::drop(const NodeKey &node)
         m_columns[node.parent()].remove(node.name);
 }
 
+template <typename Lists>
+static void renameKeys(Lists &lists, const QString &before, const QString &now)
+{
+    Lists renamed;
+    for (auto list = lists.cbegin(); list != lists.cend(); ++list)
+        renamed.insert(list.key().inRenamed(before, now), *list);
+    lists = renamed;
+}
+
+void LoadedSchema::rename(const QString &before, const QString &now)
+{
+    if (const auto reading = m_readings.value(before)) {
+        reading->waiting.clear();
+        reading->running.clear();
+        reading->cancel.cancel();
+    }
+    renameKeys(m_lists, before, now);
+    renameKeys(m_columns, before, now);
+    tellWatchers();
+}
+
 void LoadedSchema::clear()
 {
     for (const auto &reading : std::exchange(m_readings, {})) {

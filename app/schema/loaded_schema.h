@@ -57,6 +57,8 @@ public:
     QCoro::Task<bool> reload(QList<NodeKey> nodes);
     // Lists of the node and below it that were never read are no longer wanted.
     void giveUp(const NodeKey &node);
+    // What is known of a renamed database stays known.
+    void rename(const QString &before, const QString &now);
     // Forgets the lists of a node and of all below it.
     void drop(const NodeKey &node);
     void clear();

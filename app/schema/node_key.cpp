@@ -18,6 +18,14 @@ NodeKey NodeKey::parent() const
     return ofDatabase(database);
 }
 
+NodeKey NodeKey::inRenamed(const QString &before, const QString &now) const
+{
+    NodeKey key = *this;
+    if (key.database == before)
+        key.database = now;
+    return key;
+}
+
 bool NodeKey::isWithin(const NodeKey &other) const
 {
     NodeKey key = *this;

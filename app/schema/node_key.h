@@ -29,6 +29,8 @@ struct NodeKey
     }
     // One step up; a database is its own parent.
     NodeKey parent() const;
+    // The same node, when its database has got another name.
+    NodeKey inRenamed(const QString &before, const QString &now) const;
     // Whether the node is the other one or stands anywhere below it.
     bool isWithin(const NodeKey &other) const;
 

@@ -1,7 +1,7 @@
 #include "schema/object_actions.h"
 
 #include "flow/flow.h"
-#include "sessions/database_session.h"
+#include "sessions/workspace_parts.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
@@ -20,14 +20,56 @@ void ObjectActions::openObjectDialog(DatabaseSession *session, const QUrl &page,
                                      QVariantMap properties)
 {
     properties.insert(QStringLiteral("session"), QVariant::fromValue(session));
-    startFlow("Showing a form failed", open(page, std::move(properties)));
+    startFlow("Showing a form failed", open(session, page, std::move(properties)));
 }
 
-QCoro::Task<void> ObjectActions::open(QUrl page, QVariantMap properties)
+QCoro::Task<void> ObjectActions::open(QPointer<DatabaseSession> session, QUrl page,
+                                      QVariantMap properties)
 {
     const QVariant result = co_await whileAlive(this, m_ui.pages.push(page, properties));
-    if (const QString text = result.toString(); !text.isEmpty())
+    const QVariantMap values = result.toMap();
+    const QVariant text = values.value(QStringLiteral("text"), result); // or nothing but the text
+    tell(session, text.toString(), values);
+}
+
+// Once the form is gone: what follows may be a question.
+void ObjectActions::tell(DatabaseSession *session, const QString &text, const QVariantMap &result)
+{
+    if (!text.isEmpty())
         m_ui.snackBar.show(text, SnackBar::Success);
+    const QString oldName = result.value(QStringLiteral("oldDatabase")).toString();
+    const QString newName = result.value(QStringLiteral("newDatabase")).toString();
+    if (session && oldName != newName)
+        Q_EMIT m_parts.databaseChanged(session, oldName, newName);
+}
+
+void ObjectActions::disconnectSessions(DatabaseSession *session, const QString &database)
+{
+    startFlow("Ending sessions failed", disconnect(session, database));
+}
+
+QCoro::Task<void> ObjectActions::disconnect(QPointer<DatabaseSession> session, QString database)
+{
+    const QString quoted = QLatin1Char('"') + database + QLatin1Char('"');
+    const QString what = isMySqlType(session->dialect())
+        ? QStringLiteral("This will KILL all other MySQL sessions using %1.")
+        : QStringLiteral("This will terminate all other active connections to %1.");
+    const QVariantMap properties{
+        {QStringLiteral("session"), QVariant::fromValue(session.data())},
+        {QStringLiteral("database"), database},
+        {QStringLiteral("text"),
+         what.arg(quoted)
+             + QStringLiteral(" Your current session is preserved.\n\nUse this before dropping a "
+                              "database that is currently in use.")}};
+    const QVariant answer = co_await whileAlive(
+        this, m_ui.dialogs.open(moduleFile(u"Schema", u"DisconnectSessionsDialog"), properties));
+    if (!answer.isValid())
+        co_return;
+    const qint64 count = answer.toMap().value(QStringLiteral("count")).toLongLong();
+    m_ui.snackBar.show(count < 1
+                           ? QStringLiteral("No other active sessions on ") + quoted
+                           : QStringLiteral("Disconnected %1 session(s) from ").arg(count) + quoted,
+                       SnackBar::Success);
 }
 
 void ObjectActions::dropObject(DatabaseSession *session, const DropRequest &request)
@@ -83,6 +125,6 @@ QCoro::Task<void> ObjectActions::drop(QPointer<DatabaseSession> session, DropReq
         properties.insert(QStringLiteral("database"), request.node.database);
     const QVariant answer = co_await whileAlive(
         this, m_ui.dialogs.open(moduleFile(u"Schema", u"DropDatabaseDialog"), properties));
-    if (answer.toBool())
-        m_ui.snackBar.show(request.successText, SnackBar::Success);
+    if (answer.isValid())
+        tell(session, request.successText, answer.toMap());
 }

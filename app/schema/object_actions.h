@@ -6,6 +6,7 @@
 #include <QUrl>
 
 class DatabaseSession;
+class WorkspaceParts;
 struct UiHolders;
 
 // The frames of all that changes an object from the tree: a form that ends with the text of its
@@ -15,18 +16,25 @@ class ObjectActions : public QObject
     Q_OBJECT
 
 public:
-    explicit ObjectActions(UiHolders &ui)
-        : m_ui(ui)
+    ObjectActions(WorkspaceParts &parts, UiHolders &ui)
+        : m_parts(parts)
+        , m_ui(ui)
     { }
 
     // The page gets the session under that name, and the other properties.
     void openObjectDialog(DatabaseSession *session, const QUrl &page, QVariantMap properties);
     void dropObject(DatabaseSession *session, const DropRequest &request);
+    // Ends the sessions of others on a database, after a question.
+    void disconnectSessions(DatabaseSession *session, const QString &database);
 
 private:
-    QCoro::Task<void> open(QUrl page, QVariantMap properties);
+    QCoro::Task<void> open(QPointer<DatabaseSession> session, QUrl page, QVariantMap properties);
     QCoro::Task<void> drop(QPointer<DatabaseSession> session, DropRequest request);
 
+    QCoro::Task<void> disconnect(QPointer<DatabaseSession> session, QString database);
+    void tell(DatabaseSession *session, const QString &text, const QVariantMap &result);
+
+    WorkspaceParts &m_parts;
     UiHolders &m_ui;
 };
 

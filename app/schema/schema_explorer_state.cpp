@@ -343,6 +343,17 @@ QList<SchemaMenuEntry> SchemaExplorerState::menu(int index) const
                                                : QList<SchemaMenuEntry>();
 }
 
+void SchemaExplorerState::renameDatabase(const QString &before, const QString &now)
+{
+    QSet<NodeKey> open;
+    for (const NodeKey &key : std::as_const(m_open))
+        open.insert(key.inRenamed(before, now));
+    m_open = open;
+    if (m_selected)
+        m_selected->key = m_selected->key.inRenamed(before, now);
+    m_loaded.rename(before, now);
+}
+
 void SchemaExplorerState::openForm(const NodeKey &node, const QString &form, QVariantMap properties)
 {
     properties.insert(QStringLiteral("database"),
@@ -398,6 +409,16 @@ void SchemaExplorerState::choose(int index, int entry)
                  std::move(properties));
         break;
     }
+    case SchemaAction::CreateDatabase:
+        openForm(node, QStringLiteral("CreateDatabaseDialog"));
+        break;
+    case SchemaAction::ModifyDatabase:
+        openForm(node, QStringLiteral("ModifyDatabaseDialog"),
+                 {{QStringLiteral("name"), node.database}});
+        break;
+    case SchemaAction::Disconnect:
+        m_actions.disconnectSessions(&m_session, node.database);
+        break;
     case SchemaAction::CreateSchema:
         openForm(node, QStringLiteral("CreateSchemaDialog"));
         break;

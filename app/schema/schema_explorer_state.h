@@ -52,6 +52,8 @@ public:
     Q_INVOKABLE void refresh(int row);
     Q_INVOKABLE void refreshAll();
 
+    void renameDatabase(const QString &before, const QString &now);
+
     QList<SchemaMenuEntry> menu(int row) const;
     Q_INVOKABLE QVariantList menuEntries(int row) const; // the same for a view
     Q_INVOKABLE void choose(int row, int entry);

@@ -6,7 +6,7 @@ SchemaExplorers::SchemaExplorers(WorkspaceParts &parts, QueryEditors &editors, U
     : m_parts(parts)
     , m_editors(editors)
     , m_ui(ui)
-    , m_actions(ui)
+    , m_actions(parts, ui)
 { }
 
 SchemaExplorerState *SchemaExplorers::explorerOf(DatabaseSession *session)

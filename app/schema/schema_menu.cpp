@@ -1,5 +1,7 @@
 #include "schema/schema_menu.h"
 
+#include "sql/schemastatements.h"
+
 bool canSelectAll(const NodeKey &node)
 {
     return node.kind == NodeKey::Object
@@ -16,7 +18,7 @@ struct MenuBuilder
     void add(SchemaAction action, const QString &text, const char *icon)
     {
         entries.append({action, text, QString::fromLatin1(icon), m_partEnded && !entries.isEmpty(),
-                        action == SchemaAction::Drop});
+                        action == SchemaAction::Drop || action == SchemaAction::Disconnect});
         m_partEnded = false;
     }
     void addGenerateDdl()
@@ -42,6 +44,25 @@ static void addTableEntries(MenuBuilder &menu)
     menu.endPart();
     menu.add(SchemaAction::Truncate, QStringLiteral("Truncate"), "delete_sweep");
     menu.add(SchemaAction::Drop, QStringLiteral("Drop Table"), "delete");
+}
+
+static void addDatabaseEntries(MenuBuilder &menu, const QString &database, const Dialect &dialect)
+{
+    if (supportsDropDatabase(dialect))
+        menu.add(SchemaAction::CreateDatabase, QStringLiteral("Create Database..."), "add");
+    if (hasSchemas(dialect)) {
+        menu.add(SchemaAction::CreateSchema, QStringLiteral("Create Schema..."),
+                 "create_new_folder");
+    }
+    menu.add(SchemaAction::ModifyDatabase, QStringLiteral("Modify Database..."), "edit");
+    menu.addGenerateDdl();
+    menu.endPart();
+    if (supportsDropDatabase(dialect) && !isProtectedSystemDatabase(dialect, database)) {
+        menu.add(SchemaAction::Disconnect, QStringLiteral("Disconnect"), "link_off");
+        menu.add(SchemaAction::Drop, QStringLiteral("Drop Database"), "delete");
+        menu.endPart();
+    }
+    menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
 }
 
 static void addObjectEntries(MenuBuilder &menu, const NodeKey &node)
@@ -74,13 +95,7 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
     MenuBuilder menu;
     switch (node.kind) {
     case NodeKey::Database:
-        if (hasSchemas(dialect)) {
-            menu.add(SchemaAction::CreateSchema, QStringLiteral("Create Schema..."),
-                     "create_new_folder");
-        }
-        menu.addGenerateDdl();
-        menu.endPart();
-        menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
+        addDatabaseEntries(menu, node.database, dialect);
         break;
     case NodeKey::Schema:
         menu.addGenerateDdl();

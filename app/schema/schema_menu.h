@@ -8,11 +8,14 @@
 // What the user can do with a node of the schema tree.
 enum class SchemaAction {
     OpenQueryOptions,
+    CreateDatabase,
     CreateSchema,
     InsertRow,
+    ModifyDatabase,
     DuplicateTable,
     GenerateDdl,
     Refresh,
+    Disconnect,
     Truncate,
     Drop
 };

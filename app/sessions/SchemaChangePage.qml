@@ -2,8 +2,8 @@ import QtQuick
 import Korvel.Sessions
 import Korvel.Ui
 
-// A form whose statement changes a database of an open session. It ends with its success text; after
-// a failure everything typed is still there.
+// A form whose statement changes a database of an open session. It ends with its success text and
+// what became of databases; after a failure everything typed is still there.
 SqlPreviewDialog {
     id: root
 
@@ -11,18 +11,23 @@ SqlPreviewDialog {
     property string database // where the statement runs; empty: where the service session stands
     property string successText
 
+    property alias change: change
+
     busy: change.running
     cancelling: change.cancelling
     note: change.note
     waitingNote: change.waitingNote
-    onConfirmed: text => change.run(text, database)
+    // Forms of another kind of change replace this.
+    function runChange(text: string) { change.run(text, database); }
+
+    onConfirmed: text => runChange(text)
     onCancelWanted: change.cancel()
 
     SchemaChange {
         id: change
 
         session: root.session
-        onSucceeded: root.finished(root.successText)
+        onSucceeded: root.finished(Object.assign({text: root.successText}, change.result))
         onRestLeft: text => root.showStatement(text)
         onFailed: (errorText, isOpen) => DialogService.show(Qt.resolvedUrl("ExecutionFailedDialog.qml"),
             {errorText: errorText}, () => {

@@ -59,7 +59,7 @@ static ServerLogin serverLogin(const ConnectionSettings &profile,
                              QStringLiteral("Invalid port number (1-65535)")};
     login.host = profile.host.isEmpty() ? QStringLiteral("localhost") : profile.host;
     login.port = quint16(profile.port);
-    login.database = profile.allDatabases ? QString() : profile.database.trimmed();
+    login.database = profile.database.trimmed();
     login.username = profile.username;
     login.password = profile.password;
     login.useSSL = profile.useSSL;

@@ -46,6 +46,16 @@ void DatabaseNames::addCreated(const QString &name)
     refreshSchema();
 }
 
+void DatabaseNames::noteNewName(const QString &before, const QString &now)
+{
+    if (m_server && m_server->database == before)
+        m_server->database = now;
+    for (QStringList *names : {&m_created, &m_names}) {
+        if (const qsizetype place = names->indexOf(before); place >= 0)
+            names->replace(place, now);
+    }
+}
+
 void DatabaseNames::set(QStringList names, QString errorText)
 {
     m_names = std::move(names);

@@ -25,6 +25,8 @@ public:
     // Made by a run of this session, so its tabs can choose it even when the connection is meant
     // for one database.
     void addCreated(const QString &name);
+    // Before the names are read again.
+    void noteNewName(const QString &before, const QString &now);
 
 Q_SIGNALS:
     void changed();

@@ -79,10 +79,8 @@ QCoro::Task<void> DatabaseSession::connectToDatabase()
     setStatus(Connecting);
 
     ConnectionSettings target = m_profile;
-    if (!m_lostDatabase.isEmpty()) {
+    if (!m_lostDatabase.isEmpty())
         target.database = std::exchange(m_lostDatabase, {});
-        target.allDatabases = false; // else the server's own database is taken
-    }
     QCoro::Task<ConnectOutcome> connecting = connectProfile(target, m_services, {}, attempt);
     ConnectOutcome outcome = co_await whileAlive(this, std::move(connecting));
     if (attempt.isCancelled())
@@ -139,7 +137,8 @@ void DatabaseSession::setStatus(Status status, const QString &errorText)
 void DatabaseSession::updateProfile(const ConnectionSettings &profile)
 {
     const bool isOpen = m_status == Connecting || m_status == Connected;
-    const bool staysThere = profile.allDatabases || profile.database == m_profile.database
+    const bool staysThere = profile.allDatabases || profile.database.isEmpty()
+        || profile.database == m_profile.database
         || (adapter() && profile.database == adapter()->currentDatabase());
     if (isOpen && !(staysThere && profile.connectsLike(m_profile))) {
         if (hasOpenTransaction()) {

@@ -1,5 +1,6 @@
 #include "sessions/schema_change.h"
 
+#include "engines/database_admin.h"
 #include "flow/flow.h"
 #include "sessions/run_effects.h"
 #include "sessions/workspace_parts.h"
@@ -20,10 +21,74 @@ QString SchemaChange::waitingNote() const
         : QString();
 }
 
+// What is no script has one outcome as well.
+static QCoro::Task<QList<StatementOutcome>> outcomeOf(QCoro::Task<qint64> task)
+{
+    StatementOutcome outcome;
+    try {
+        outcome.count = co_await std::move(task);
+    } catch (const EngineError &error) {
+        outcome.error = error;
+    }
+    QList<StatementOutcome> outcomes;
+    outcomes.append(outcome);
+    co_return outcomes;
+}
+
+static QCoro::Task<QList<StatementOutcome>> withFailure(QCoro::Task<QList<StatementOutcome>> script)
+{
+    QList<StatementOutcome> outcomes;
+    try {
+        outcomes = co_await std::move(script);
+    } catch (const EngineError &error) {
+        StatementOutcome outcome;
+        outcome.error = error;
+        outcomes.append(outcome);
+    }
+    co_return outcomes;
+}
+
+static QVariantMap databaseChange(const QString &oldName, const QString &newName)
+{
+    return {{QStringLiteral("oldDatabase"), oldName}, {QStringLiteral("newDatabase"), newName}};
+}
+
 void SchemaChange::run(const QString &sql, const QString &database)
 {
+    start(sql, {}, [=](DatabaseAdapter &adapter, RunOptions options) {
+        return adapter.runIn(database, sql, std::move(options));
+    });
+}
+
+void SchemaChange::alterDatabase(const QString &sql, const QString &name, const QString &newName)
+{
+    const QString home = m_session ? m_session->profile().database : QString();
+    start(sql, newName == name ? QVariantMap() : databaseChange(name, newName),
+          [=](DatabaseAdapter &adapter, RunOptions options) {
+              return withFailure(
+                  ::alterDatabase(adapter, name, newName, sql, home, std::move(options)));
+          });
+}
+
+void SchemaChange::dropDatabase(const QString &name)
+{
+    const QString home = m_session ? m_session->profile().database : QString();
+    start({}, databaseChange(name, {}), [=](DatabaseAdapter &adapter, const RunOptions &options) {
+        return outcomeOf(::dropDatabase(adapter, name, home, options.cancel));
+    });
+}
+
+void SchemaChange::disconnectSessions(const QString &name)
+{
+    start({}, {}, [=](DatabaseAdapter &adapter, const RunOptions &options) {
+        return outcomeOf(::disconnectSessions(adapter, name, options.cancel));
+    });
+}
+
+void SchemaChange::start(const QString &sql, const QVariantMap &result, Work work)
+{
     if (!m_running)
-        startFlow("Running a statement of a form failed", perform(sql, database));
+        startFlow("Running a statement of a form failed", perform(sql, result, std::move(work)));
 }
 
 void SchemaChange::cancel()
@@ -42,7 +107,7 @@ static QString textOf(const EngineError &error)
     return lines.join(QLatin1Char('\n'));
 }
 
-QCoro::Task<void> SchemaChange::perform(QString sql, QString database)
+QCoro::Task<void> SchemaChange::perform(QString sql, QVariantMap result, Work work)
 {
     const QPointer<DatabaseAdapter> adapter = m_session ? m_session->adapter() : nullptr;
     QList<StatementOutcome> outcomes;
@@ -52,7 +117,7 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QString database)
         outcomes.append(failure);
     } else {
         const Dialect dialect = m_session->dialect();
-        if (isCommentOnly(dialect, sql))
+        if (!sql.isEmpty() && isCommentOnly(dialect, sql))
             co_return;
         m_cancel = CancelToken();
         m_note.clear();
@@ -61,11 +126,18 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QString database)
         RunOptions options;
         options.cancel = m_cancel;
         options.undoesOnFailure = true;
-        outcomes = co_await whileAlive(this, adapter->runIn(database, sql, options));
+        outcomes = co_await whileAlive(this, work(*adapter, options));
         m_running = false;
-        Q_EMIT changed();
         const RunEffects effects = effectsOfRun(dialect, sql, outcomes, TransactionState::None);
-        if (effects.changedSchema && m_session)
+        m_result = std::move(result);
+        if (!effects.createdDatabase.isEmpty())
+            m_result = databaseChange({}, effects.createdDatabase);
+        if (!outcomes.isEmpty())
+            m_result.insert(QStringLiteral("count"), outcomes.last().count);
+        Q_EMIT changed();
+        const bool isOpen
+            = !outcomes.isEmpty() && outcomes.last().error && outcomes.last().error->mayHaveRun;
+        if ((effects.changedSchema || sql.isEmpty() || isOpen) && m_session)
             engineObject<WorkspaceParts>(qmlEngine(this))->databasesOf(m_session)->refreshSchema();
     }
     if (outcomes.isEmpty() || !outcomes.last().error) {

@@ -2,6 +2,8 @@
 
 #include "sessions/database_session.h"
 
+#include <functional>
+
 // Runs the statement that a form has built, in the service session on the named database, and tells
 // the form how it went. The statement can be cancelled on the server.
 class SchemaChange : public QObject
@@ -13,6 +15,7 @@ class SchemaChange : public QObject
     Q_PROPERTY(bool cancelling READ isCancelling NOTIFY changed)
     Q_PROPERTY(QString waitingNote READ waitingNote NOTIFY changed)
     Q_PROPERTY(QString note READ note NOTIFY changed)
+    Q_PROPERTY(QVariantMap result READ result NOTIFY changed)
 
 public:
     using QObject::QObject;
@@ -24,9 +27,17 @@ public:
     QString waitingNote() const;
     // How much of the last text is done, where the engine could not take it back.
     QString note() const { return m_note; }
+    // What a success has done to databases: oldDatabase, newDatabase, and the count of what was
+    // ended.
+    QVariantMap result() const { return m_result; }
 
     // One text at a time: a second call during a run does nothing.
     Q_INVOKABLE void run(const QString &sql, const QString &database);
+    // A text that may rename the database: nobody may stand inside.
+    Q_INVOKABLE void alterDatabase(const QString &sql, const QString &name, const QString &newName);
+    Q_INVOKABLE void dropDatabase(const QString &name);
+    // Ends the sessions of all others there.
+    Q_INVOKABLE void disconnectSessions(const QString &name);
     Q_INVOKABLE void cancel();
 
 Q_SIGNALS:
@@ -39,11 +50,15 @@ Q_SIGNALS:
     void restLeft(const QString &sql);
 
 private:
-    QCoro::Task<void> perform(QString sql, QString database);
+    using Work = std::function<QCoro::Task<QList<StatementOutcome>>(DatabaseAdapter &, RunOptions)>;
+
+    void start(const QString &sql, const QVariantMap &result, Work work);
+    QCoro::Task<void> perform(QString sql, QVariantMap result, Work work);
     void noteRest(const QString &sql, const QList<StatementOutcome> &outcomes);
 
     QPointer<DatabaseSession> m_session;
     CancelToken m_cancel;
     QString m_note;
+    QVariantMap m_result;
     bool m_running = false;
 };

@@ -19,17 +19,11 @@ QueryResultsNotifier *WorkspaceParts::resultsOf(DatabaseSession *session)
     auto *results = existing<QueryResultsNotifier>(session);
     if (!results) {
         results = new QueryResultsNotifier(*session, m_ui.settings, m_history);
-        connect(results, &QueryResultsNotifier::databaseCreated, this,
-                [this, session](const QString &name) { tellOfDatabase(session, name); });
+        connect(
+            results, &QueryResultsNotifier::databaseCreated, this,
+            [this, session](const QString &name) { Q_EMIT databaseChanged(session, {}, name); });
     }
     return results;
-}
-
-void WorkspaceParts::tellOfDatabase(DatabaseSession *session, const QString &name)
-{
-    databasesOf(session)->addCreated(name);
-    m_ui.snackBar.show(m_ui.translator.translate(QStringLiteral("db_created_title"))
-                       + QStringLiteral(": \"%1\"").arg(name));
 }
 
 DatabaseNames *WorkspaceParts::databasesOf(DatabaseSession *session)

@@ -24,9 +24,12 @@ public:
     Q_INVOKABLE QueryResultsNotifier *resultsOf(DatabaseSession *session);
     Q_INVOKABLE DatabaseNames *databasesOf(DatabaseSession *session);
 
-private:
-    void tellOfDatabase(DatabaseSession *session, const QString &name);
+Q_SIGNALS:
+    // A database was created (no old name), renamed, or dropped (no new name), by the editor or a
+    // form of this session.
+    void databaseChanged(DatabaseSession *session, const QString &oldName, const QString &newName);
 
+private:
     UiHolders &m_ui;
     QueryHistoryNotifier &m_history;
 };

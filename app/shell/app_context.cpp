@@ -21,6 +21,8 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , connectionForm({store, ssh.tunnels, sessions.openers, environment, ui})
     , editors(sessions.parts, {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
     , schemaExplorers(sessions.parts, editors, ui)
+    , databaseChanges(
+          {sessions.parts, sessions.closing, editors, schemaExplorers, store.connections, ui})
     , connectionsPage(store.connections, store.folders, sessions.sessions)
     , sshClientForm({store, ssh.hostKeys, terminalOpener(), ui,
                      [this](const QString &id) { sessions.openers.openStorageSession(id); }})

@@ -5,6 +5,7 @@
 #include "editor/query_editors.h"
 #include "platform/app_environment.h"
 #include "platform/platform_services.h"
+#include "schema/database_changes.h"
 #include "schema/schema_explorers.h"
 #include "sessions/session_holders.h"
 #include "shell/about.h"
@@ -46,6 +47,7 @@ public:
     ConnectionFormActions connectionForm;
     QueryEditors editors;
     SchemaExplorers schemaExplorers;
+    DatabaseChanges databaseChanges;
     ConnectionsPageState connectionsPage;
     SshClientFormActions sshClientForm;
     SshTerminalsPageState sshTerminalsPage;

@@ -191,6 +191,58 @@ static const ShotSource insertRow("schema-insert-row", [](ShotStage &stage) {
     choose(stage, openTables(stage), "orders", "Insert Data...");
 });
 
+static const ShotSource databaseMenu("schema-database-menu", [](ShotStage &stage) {
+    open(stage, shopOnPostgres()).select(0);
+    stage.press(QStringLiteral("More"));
+});
+
+static const ShotSource createDatabaseForm("schema-create-database", [](ShotStage &stage) {
+    open(stage, shopOnPostgres()).choose(0, 0);
+    stage.wait(300);
+    stage.type(QStringLiteral("Archive 2026"));
+});
+
+static const ShotSource createdDatabase("schema-created-database", [](ShotStage &stage) {
+    const ConnectionSettings profile = shopOnPostgres();
+    PostgresServer::instance().query(QStringLiteral("DROP DATABASE IF EXISTS archive"));
+    open(stage, profile).choose(0, 0);
+    stage.wait(300);
+    stage.type(QStringLiteral("archive"));
+    stage.press(QStringLiteral("Create"));
+    stage.wait(1500);
+});
+
+static const ShotSource modifyDatabase("schema-modify-database", [](ShotStage &stage) {
+    open(stage, shopOnPostgres()).choose(0, 2);
+    stage.wait(300);
+    stage.type(QStringLiteral("Orders of 2026"));
+});
+
+static const ShotSource modifyOnMySql("schema-modify-mysql", [](ShotStage &stage) {
+    auto profile = newDatabaseOn<ConnectionSettings>(MariaDbServer::instance());
+    profile.engine = EngineType::MariaDb;
+    profile.name = QStringLiteral("Shop");
+    open(stage, profile).choose(0, 1);
+});
+
+static const ShotSource disconnect("schema-disconnect", [](ShotStage &stage) {
+    open(stage, shopOnPostgres()).choose(0, 4);
+});
+
+static const ShotSource dropDatabase("schema-drop-database", [](ShotStage &stage) {
+    open(stage, shopOnPostgres()).choose(0, 5);
+});
+
+static const ShotSource dropWaits("schema-drop-waits", [](ShotStage &stage) {
+    SchemaExplorerState &explorer = openTables(stage);
+    DatabaseSession *session = stage.program.sessions.sessions.activeDatabase();
+    session->adapter()->run(QStringLiteral("BEGIN; SELECT * FROM customers"));
+    choose(stage, explorer, "customers", "Truncate");
+    stage.type(QStringLiteral("customers"));
+    stage.press(QStringLiteral("Truncate Table"));
+    stage.wait(500);
+});
+
 static const ShotSource dropTable("schema-drop-table", [](ShotStage &stage) {
     choose(stage, openTables(stage), "orders", "Drop Table");
 });

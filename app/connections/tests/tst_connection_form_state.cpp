@@ -128,7 +128,10 @@ private Q_SLOTS:
         QVERIFY(!file.useSSL && !file.useSSH && file.route.useJumpHost);
         QCOMPARE(form.route()->server()->property("port"), "22x");
 
+        // A database that the user has named says where to connect, also behind the ticked box.
         type(form, {{"engine", "CockroachDB"}, {"allDatabases", true}});
+        QCOMPARE(form.settings().database, "shop");
+        type(form, {{"allDatabases", false}, {"database", "defaultdb"}, {"allDatabases", true}});
         QCOMPARE(form.settings().database, "");
         type(form, {{"allDatabases", false}});
         QCOMPARE(form.settings().database, "defaultdb");

@@ -209,6 +209,7 @@ SessionState MySqlSession::readState() const
     state.backslashEscapes = !(status & SERVER_STATUS_NO_BACKSLASH_ESCAPES);
     state.ansiQuotes = status & SERVER_STATUS_ANSI_QUOTES;
     state.serverVersion = QString::fromUtf8(mysql_get_server_info(m_link.get()));
+    state.number = qint64(mysql_thread_id(m_link.get()));
     return state;
 }
 

@@ -381,6 +381,7 @@ SessionState PostgresSession::readState() const
     }
     state.backslashEscapes = !hasParameter(m_link.get(), "standard_conforming_strings", "on");
     state.serverVersion = QString::fromUtf8(PQparameterStatus(m_link.get(), "server_version"));
+    state.number = PQbackendPID(m_link.get());
     return state;
 }
 

@@ -253,7 +253,6 @@ private Q_SLOTS:
         const DatabaseNames *names = m_workspace.sessions.parts.databasesOf(session);
         QCOMPARE(names->names(), QStringList(profile.database));
         run(editor, "CREATE DATABASE " + created);
-        QCOMPARE(m_ui.snackBar.text(), "New Database Created: \"" + created + "\"");
         QTRY_COMPARE(names->names(), QStringList({profile.database, created}));
         run(editor, "DROP DATABASE " + created);
         QTRY_COMPARE(names->names(), QStringList(profile.database));
@@ -300,16 +299,18 @@ private Q_SLOTS:
     void sendsOnlyWhatWasAskedFor()
     {
         PostgresServer &server = PostgresServer::instance();
-        ConnectionSettings profile = makeProfile("PostgreSQL");
+        const ConnectionSettings profile = makeProfile("PostgreSQL");
         server.query("CREATE TABLE account (id int, balance int);"
                      "INSERT INTO account VALUES (1, 500)",
                      profile.database);
         server.logStatements(profile.database);
         server.logStatements("postgres");
-        profile.allDatabases = true;
         m_ui.settings.setAutoFormat(false);
 
-        DatabaseSession *session = m_workspace.open(profile);
+        ConnectionSettings everywhere = profile;
+        everywhere.allDatabases = true;
+        everywhere.database.clear();
+        DatabaseSession *session = m_workspace.open(everywhere);
         QueryEditorState &editor = *m_workspace.editors.editorOf(session);
         const DatabaseNames *names = m_workspace.sessions.parts.databasesOf(session);
         QTRY_VERIFY(!names->names().isEmpty());

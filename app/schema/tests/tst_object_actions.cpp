@@ -1,13 +1,11 @@
 #include "schema/insert_row_form.h"
 #include "schema/table_statements.h"
-#include "sessions/tests/profile_fixture.h"
+#include "schema/tests/tree_window.h"
 #include "sql/names.h"
+#include "testing/relay.h"
 #include "testing/run_in_tab.h"
-#include "testing/view_window.h"
-#include "testing/workspace_fixture.h"
 
-#include <QProcess>
-#include <QTest>
+#include <QRegularExpression>
 
 // Changes objects from the tree, in the program's own pages and dialogs; another client tells what
 // is really there.
@@ -16,11 +14,6 @@ class TestObjectActions : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    void initTestCase()
-    {
-        m_workspace.giveTo(m_window.view.engine());
-        m_workspace.ui.pageRegistry.add("workspace.results", {}); // of a room above this one
-    }
     void cleanup() { m_workspace.sessions.sessions.closeAll(); }
 
     void copies_awkward_tables_data();
@@ -29,82 +22,15 @@ private Q_SLOTS:
     void runs_the_statement_of_a_form();
     void inserts_a_row_and_shows_it();
     void gives_up_behind_a_lock();
+    void says_when_the_end_is_open();
+    void leads_back_into_the_tree();
     void takes_objects_away_data();
     void takes_objects_away();
 
 private:
-    DatabaseSession *open(const QString &engine)
-    {
-        m_profile = engine == "SQLite" ? m_workspace.sqliteProfile(QUuid::createUuid().toString())
-            : engine == "MariaDB"      ? mariaDbProfile()
-                                       : postgresProfile();
-        if (engine == "MariaDB")
-            m_profile.database = MariaDbServer::instance().createDatabase();
-        else if (engine == "PostgreSQL")
-            m_profile.database = PostgresServer::instance().createDatabase();
-        DatabaseSession *session = m_workspace.open(m_profile);
-        if (!session->errorText().isEmpty())
-            qFatal("%s", qPrintable(session->errorText()));
-        return session;
-    }
-
-    // By the engine's own client.
-    QString stored(const QString &sql) const
-    {
-        if (m_profile.engine == EngineType::MariaDb)
-            return MariaDbServer::instance().query(sql, m_profile.database).trimmed();
-        if (m_profile.engine == EngineType::PostgreSql)
-            return PostgresServer::instance().query(sql, m_profile.database).trimmed();
-        QProcess client;
-        client.start("sqlite3", {"-batch", "-separator", "\t", m_profile.database, sql});
-        client.waitForFinished();
-        return QString::fromUtf8(client.readAll() + client.readAllStandardError()).trimmed();
-    }
-
-    // A menu entry of the last node of that name, once the tree shows it.
-    void choose(DatabaseSession *session, const QString &node, const QString &entry)
-    {
-        SchemaExplorerState &explorer = *m_workspace.explorers.explorerOf(session);
-        int row = -1;
-        const auto find = [&] {
-            const QList<SchemaRow> &rows = explorer.rows()->rows();
-            for (row = int(rows.size()) - 1; row >= 0 && rows[row].text != node;)
-                --row;
-            return row >= 0;
-        };
-        QVERIFY2(QTest::qWaitFor(find), qPrintable(node));
-        const QList<SchemaMenuEntry> entries = explorer.menu(row);
-        for (int i = 0; i < entries.size(); ++i) {
-            if (entries[i].text == entry) {
-                explorer.choose(row, i);
-                return;
-            }
-        }
-        QFAIL(qPrintable(entry));
-    }
-    void openGroup(DatabaseSession *session, const QString &name)
-    {
-        SchemaExplorerState &explorer = *m_workspace.explorers.explorerOf(session);
-        const auto rowOf = [&] {
-            const QList<SchemaRow> &rows = explorer.rows()->rows();
-            for (int i = 0; i < rows.size(); ++i) {
-                if (rows[i].text == name)
-                    return i;
-            }
-            return -1;
-        };
-        QTRY_VERIFY(rowOf() >= 0);
-        explorer.activate(rowOf());
-    }
-    void type(const QString &text)
-    {
-        for (const QChar letter : text)
-            QTest::keyClick(&m_window.view, letter.toLatin1());
-    }
-
-    WorkspaceFixture m_workspace;
-    ViewWindow m_window{m_workspace.ui};
-    ConnectionSettings m_profile;
+    TreeWindow m_tree;
+    WorkspaceFixture &m_workspace = m_tree.workspace;
+    ViewWindow &m_window = m_tree.window;
 };
 
 static QString duplicateSql(DatabaseSession *session, const QString &database,
@@ -158,38 +84,39 @@ void TestObjectActions::copies_awkward_tables()
     QFETCH(QString, look);
     QFETCH(QString, rows);
     const QString engine = QTest::currentDataTag();
-    DatabaseSession *session = open(engine);
-    stored(create);
-    const QString schema = engine == "PostgreSQL" ? "public" : m_profile.database;
+    DatabaseSession *session = m_tree.open(engine);
+    m_tree.stored(create);
+    const QString schema = engine == "PostgreSQL" ? "public" : m_tree.profile.database;
     const Dialect dialect = session->dialect();
     const QString original = quoteIdentifier(dialect, u"Or.ders");
     const QString copy = quoteIdentifier(dialect, u"a copy");
 
     const QString sql
-        = duplicateSql(session, m_profile.database, schema, "Or.ders", "a copy", true);
-    const QString database = engine == "SQLite" ? QString() : m_profile.database;
+        = duplicateSql(session, m_tree.profile.database, schema, "Or.ders", "a copy", true);
+    const QString database = engine == "SQLite" ? QString() : m_tree.profile.database;
     QCOMPARE(awaited(session->adapter()->runIn(database, sql)).last().error.has_value(), false);
     for (const QString &table : {original, copy}) {
-        stored(insert.arg(table));
-        QCOMPARE(stored(look.arg(table)), rows);
+        m_tree.stored(insert.arg(table));
+        QCOMPARE(m_tree.stored(look.arg(table)), rows);
     }
-    stored("DROP TABLE " + original);
-    QCOMPARE(stored(look.arg(copy)), rows);
+    m_tree.stored("DROP TABLE " + original);
+    QCOMPARE(m_tree.stored(look.arg(copy)), rows);
 
     // The bare copy has plain columns in place of computed ones.
-    const QString bare = duplicateSql(session, m_profile.database, schema, "a copy", "bare", false);
+    const QString bare
+        = duplicateSql(session, m_tree.profile.database, schema, "a copy", "bare", false);
     const QList<StatementOutcome> outcomes = awaited(session->adapter()->runIn(database, bare));
     QVERIFY2(!outcomes.last().error, qPrintable(bare));
-    QCOMPARE(stored(look.arg("bare")), rows);
+    QCOMPARE(m_tree.stored(look.arg("bare")), rows);
 }
 
 void TestObjectActions::copies_whole_or_not_at_all()
 {
-    DatabaseSession *session = open("PostgreSQL");
-    stored("CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
-    m_window.show("Korvel.Sessions", "WorkspaceHostScreen");
-    openGroup(session, "Tables");
-    choose(session, "item", "Duplicate Table...");
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.stored("CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
+    m_tree.show();
+    m_tree.activate(session, "Tables");
+    m_tree.choose(session, "item", "Duplicate Table...");
     QTRY_VERIFY(m_window.shown("Duplicate") && m_window.shown("Duplicate")->isEnabled());
     auto *page = m_window.shownType("DuplicateTableDialog");
     QMetaObject::invokeMethod(page, "showStatement",
@@ -197,18 +124,19 @@ void TestObjectActions::copies_whole_or_not_at_all()
     QVERIFY(m_window.press("Duplicate"));
     QTRY_VERIFY(m_window.shown("Execution Failed"));
     QVERIFY(m_window.press("OK"));
-    QCOMPARE(stored("SELECT to_regclass('one') IS NULL"), "t");
+    QCOMPARE(m_tree.stored("SELECT to_regclass('one') IS NULL"), "t");
     QVERIFY(m_window.shown("Duplicate Table"));
     m_window.key(Qt::Key_Escape);
 }
 
 void TestObjectActions::inserts_a_row_and_shows_it()
 {
-    DatabaseSession *session = open("PostgreSQL");
-    stored("CREATE TABLE person (number serial, surname text, born date, note text DEFAULT 'new')");
-    m_window.show("Korvel.Sessions", "WorkspaceHostScreen");
-    openGroup(session, "Tables");
-    choose(session, "person", "Insert Data...");
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.stored(
+        "CREATE TABLE person (number serial, surname text, born date, note text DEFAULT 'new')");
+    m_tree.show();
+    m_tree.activate(session, "Tables");
+    m_tree.choose(session, "person", "Insert Data...");
     QTRY_VERIFY(m_window.shownType("InsertRowField"));
     const QQuickItem *page = m_window.shownType("InsertRowDialog");
     QCOMPARE(page->property("statement").toString(),
@@ -220,32 +148,33 @@ void TestObjectActions::inserts_a_row_and_shows_it()
     form->applyPreset(3, 1); // DEFAULT
     QVERIFY(m_window.press("Insert"));
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Row inserted successfully");
-    QCOMPARE(stored("SELECT * FROM person"), "1\tNull\t2024-02-29\tnew");
+    QCOMPARE(m_tree.stored("SELECT * FROM person"), "1\tNull\t2024-02-29\tnew");
     QTRY_COMPARE(m_workspace.editors.editorOf(session)->currentTab()->result().count(), 1);
 }
 
 void TestObjectActions::runs_the_statement_of_a_form()
 {
-    DatabaseSession *session = open("PostgreSQL");
-    stored("CREATE TABLE item (id int); INSERT INTO item VALUES (1), (2), (3)");
-    m_window.show("Korvel.Sessions", "WorkspaceHostScreen");
-    choose(session, m_profile.database, "Create Schema...");
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.stored("CREATE TABLE item (id int); INSERT INTO item VALUES (1), (2), (3)");
+    m_tree.show();
+    m_tree.choose(session, m_tree.profile.database, "Create Schema...");
     QTRY_VERIFY(m_window.shown("Create Schema"));
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY(m_window.shown("Schema name is required"));
-    type("Sales");
+    const QString name = "x\"; DROP TABLE item; --";
+    m_tree.type(name);
     // The second press finds the first one's run.
     m_window.key(Qt::Key_Return);
     m_window.key(Qt::Key_Return);
-    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Schema \"Sales\" created successfully");
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Schema \"" + name + "\" created successfully");
     QVERIFY(!m_window.shown("Execution Failed"));
     QTRY_VERIFY(!m_window.shown("Create Schema"));
 
-    openGroup(session, "Tables");
-    choose(session, "item", "SELECT * ...");
+    m_tree.activate(session, "Tables");
+    m_tree.choose(session, "item", "SELECT * ...");
     QTRY_VERIFY(m_window.shown("Run Query"));
     QTRY_VERIFY(m_window.shown("id"));
-    type("2");
+    m_tree.type("2");
     m_window.key(Qt::Key_Return);
     QueryEditorState &editor = *m_workspace.editors.editorOf(session);
     QTRY_COMPARE(editor.currentTab()->document()->text().simplified(),
@@ -255,30 +184,92 @@ void TestObjectActions::runs_the_statement_of_a_form()
 
 void TestObjectActions::gives_up_behind_a_lock()
 {
-    DatabaseSession *session = open("PostgreSQL");
-    stored("CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
-    m_window.show("Korvel.Sessions", "WorkspaceHostScreen");
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.stored("CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
+    m_tree.show();
     QueryEditorState &editor = *m_workspace.editors.editorOf(session);
     editor.setAutoCommit(false);
     run(editor, "UPDATE item SET a = 2");
-    openGroup(session, "Tables");
-    choose(session, "item", "Drop Table");
+    m_tree.activate(session, "Tables");
+    m_tree.choose(session, "item", "Drop Table");
     QTRY_VERIFY(m_window.shown("Delete Table"));
-    type("ITEM");
+    m_tree.type("ITEM");
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY(m_window.shown("This tab has changes that are not committed. "
                                "The server may be waiting for them."));
     const QString waiting = "SELECT count(*) FROM pg_stat_activity "
                             "WHERE datname = current_database() AND wait_event_type = 'Lock'";
-    QTRY_COMPARE(stored(waiting), "1");
+    QTRY_COMPARE(m_tree.stored(waiting), "1");
     m_window.key(Qt::Key_Escape);
-    QTRY_COMPARE(stored(waiting), "0");
+    QTRY_COMPARE(m_tree.stored(waiting), "0");
     QTRY_COMPARE(m_window.focused(), "ITEM"); // the dialog stays, ready for another try
     m_window.key(Qt::Key_Escape);
     QTRY_VERIFY(!m_window.shown("Delete Table"));
     QVERIFY(editor.isTransactionOpen());
     editor.commitTransaction();
-    QTRY_COMPARE(stored("SELECT a FROM item"), "2");
+    QTRY_COMPARE(m_tree.stored("SELECT a FROM item"), "2");
+}
+
+void TestObjectActions::says_when_the_end_is_open()
+{
+    m_tree.profile = postgresProfile();
+    m_tree.profile.database = PostgresServer::instance().createDatabase();
+    m_tree.stored("CREATE TABLE item (a int)");
+    Relay relay(quint16(m_tree.profile.port));
+    m_tree.profile.port = relay.port();
+    DatabaseSession *session = m_tree.open();
+    m_tree.show();
+    m_tree.activate(session, "Tables");
+    m_tree.choose(session, "item", "Drop Table");
+    QTRY_VERIFY(m_window.shown("Delete Table"));
+    m_tree.type("item");
+    relay.breakAfter(Relay::ToServer, "COMMIT", Relay::CutAnswer);
+    m_window.key(Qt::Key_Return);
+    QTRY_VERIFY(m_window.shown("The link was lost. The statement may have been carried out."));
+    m_window.key(Qt::Key_Return); // it must not run again
+    QVERIFY(!m_window.shown("Dropping..."));
+    QVERIFY(m_window.press("Close"));
+    QTRY_VERIFY(!m_window.shown("Delete Table"));
+    QTRY_VERIFY(m_window.shown("No tables"));
+}
+
+// By keyboard alone, from the node's menu to the node that takes the place.
+void TestObjectActions::leads_back_into_the_tree()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.stored("CREATE TABLE a (a int); CREATE TABLE b (a int); CREATE TABLE c (a int)");
+    m_tree.show();
+    m_tree.activate(session, "Tables");
+    SchemaExplorerState &explorer = *m_workspace.explorers.explorerOf(session);
+    explorer.select(m_tree.rowOf(session, "b"));
+    QQuickItem *tree = m_window.shownType("AppListView");
+    QVERIFY(tree);
+    tree->forceActiveFocus(Qt::TabFocusReason);
+    const auto choose = [&](const QString &text) {
+        QTest::keyClick(&m_window.view, Qt::Key_F10, Qt::ShiftModifier);
+        QVERIFY(QTest::qWaitFor([&] { return m_window.shown(text); }));
+        for (const SchemaMenuEntry &entry : explorer.menu(explorer.currentRow())) {
+            m_window.key(Qt::Key_Down);
+            if (entry.text == text)
+                break;
+        }
+        m_window.key(Qt::Key_Return);
+    };
+
+    choose("Drop Table");
+    QTRY_VERIFY(m_window.shown("Delete Table"));
+    QTRY_VERIFY(m_window.view.activeFocusItem()->inherits("QQuickTextField"));
+    m_tree.type("b");
+    m_window.key(Qt::Key_Return);
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Table \"public\".\"b\" dropped successfully");
+    QTRY_VERIFY(tree->hasActiveFocus());
+    QTRY_COMPARE(explorer.rows()->rows()[explorer.currentRow()].text, "c");
+
+    choose("Duplicate Table...");
+    QTRY_VERIFY(m_window.shown("New table name"));
+    m_window.key(Qt::Key_Escape);
+    QTRY_VERIFY(!m_window.shown("New table name"));
+    QTRY_VERIFY(tree->hasActiveFocus());
 }
 
 void TestObjectActions::takes_objects_away_data()
@@ -351,29 +342,29 @@ void TestObjectActions::takes_objects_away()
     QFETCH(QString, entry);
     QFETCH(QString, name);
     QFETCH(QString, look);
-    DatabaseSession *session = open(engine);
-    stored(create);
+    DatabaseSession *session = m_tree.open(engine);
+    m_tree.stored(create);
     m_workspace.sessions.parts.databasesOf(session)->refreshSchema();
-    m_window.show("Korvel.Sessions", "WorkspaceHostScreen");
+    m_tree.show();
     m_workspace.ui.snackBar.show({});
     if (!group.isEmpty())
-        openGroup(session, group);
+        m_tree.activate(session, group);
     if (entry.isEmpty()) {
-        openGroup(session, node);
-        choose(session, name, "Drop Column");
+        m_tree.activate(session, node);
+        m_tree.choose(session, name, "Drop Column");
     } else {
-        choose(session, node, entry);
+        m_tree.choose(session, node, entry);
     }
     QTRY_VERIFY(m_window.shownType("DropDatabaseDialog") || m_window.shown(" below:"));
-    type("x");
+    m_tree.type("x");
     m_window.key(Qt::Key_Return); // another name does nothing
     m_window.key(Qt::Key_Backspace);
-    QVERIFY(stored(look) != "0");
-    type(name);
+    QVERIFY(m_tree.stored(look) != "0");
+    m_tree.type(name);
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY2(m_workspace.ui.snackBar.text().contains(QRegularExpression("dropped|truncated")),
                  qPrintable(m_workspace.ui.snackBar.text()));
-    QCOMPARE(stored(look), "0");
+    QCOMPARE(m_tree.stored(look), "0");
 }
 
 QTEST_MAIN(TestObjectActions)

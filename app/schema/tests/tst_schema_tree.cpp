@@ -390,7 +390,13 @@ void TestSchemaTree::offers_what_a_node_can_do()
         QString entries;
         QString flat;
     } cases[] = {
-        {database, "Create Schema..., Generate DDL..., -, Refresh", "Generate DDL..., -, Refresh"},
+        {database,
+         "Create Database..., Create Schema..., Modify Database..., Generate DDL..., -, "
+         "Disconnect, "
+         "Drop Database, -, Refresh",
+         "Create Database..., Modify Database..., Generate DDL..., -, Disconnect, Drop Database, "
+         "-, "
+         "Refresh"},
         {schema, "Generate DDL..., -, Refresh, -, Drop Schema", "Generate DDL..., -, Refresh"},
         {schema.toGroup(ObjectKind::Table), "", ""},
         {object(ObjectKind::Table),
@@ -413,6 +419,10 @@ void TestSchemaTree::offers_what_a_node_can_do()
                 if (entry.beginsPart)
                     entries.append("-");
                 entries.append(entry.text);
+            }
+            if (one.node == database && engine == QByteArray("sqlite")) {
+                QCOMPARE(entries.join(", "), "Modify Database..., Generate DDL..., -, Refresh");
+                continue;
             }
             const bool isFlat = engine != QByteArray("postgres") && !one.flat.isEmpty();
             QCOMPARE(entries.join(", "), isFlat ? one.flat : one.entries);

@@ -119,7 +119,7 @@ QJsonObject ConnectionSettings::toMap() const
     const bool isFile = engine.isFile();
     const QString server = host.isEmpty() ? u"localhost"_s : host;
     const bool everyDatabase = allDatabases && offersAllDatabases(engine);
-    QString stored = everyDatabase ? u""_s : database;
+    QString stored = database; // beside "all databases" it says where to connect
     if (engine.row().namesService && stored.isEmpty())
         stored = defaultDatabaseForEngine(engine);
 

@@ -1,0 +1,139 @@
+#include "engines/database_admin.h"
+
+#include "sql/names.h"
+
+#include <QPointer>
+
+static qint64 endPostgresSessions(EngineSession &session, const Dialect &dialect,
+                                  const QString &name, qint64 editor)
+{
+    const auto others
+        = session.query(QStringLiteral("SELECT pid FROM pg_stat_activity WHERE datname = %1 "
+                                       "AND pid <> pg_backend_pid() AND pid <> %2")
+                            .arg(textLiteral(dialect, name), QString::number(editor)));
+    for (qint64 row = 0; row < others->rowCount(); ++row) {
+        session.query(
+            QStringLiteral("SELECT pg_terminate_backend(%1)").arg(others->cell(row, 0).toText()));
+    }
+    return others->rowCount();
+}
+
+static qint64 endMySqlSessions(EngineSession &session, const Dialect &dialect, const QString &name,
+                               qint64 editor)
+{
+    const auto others = session.query(
+        QStringLiteral("SELECT ID FROM information_schema.PROCESSLIST WHERE DB = %1 "
+                       "AND ID <> CONNECTION_ID() AND ID <> %2")
+            .arg(textLiteral(dialect, name), QString::number(editor)));
+    for (qint64 row = 0; row < others->rowCount(); ++row) {
+        try {
+            session.execute(QStringLiteral("KILL %1").arg(others->cell(row, 0).toText()));
+        } catch (const EngineError &error) {
+            constexpr int isGoneAlready = 1094;
+            if (error.number != isGoneAlready)
+                throw;
+        }
+    }
+    return others->rowCount();
+}
+
+static qint64 endSessions(EngineSession &session, const Dialect &dialect, const QString &name,
+                          qint64 editor)
+{
+    return isMySqlType(dialect) ? endMySqlSessions(session, dialect, name, editor)
+                                : endPostgresSessions(session, dialect, name, editor);
+}
+
+QCoro::Task<qint64> disconnectSessions(DatabaseAdapter &adapter, QString name, CancelToken cancel)
+{
+    const auto work
+        = [dialect = adapter.dialect(), name = std::move(name), editor = adapter.sessionNumber()](
+              EngineSession &session) { return endSessions(session, dialect, name, editor); };
+    return adapter.runExclusive({}, work, std::chrono::seconds(0), std::move(cancel));
+}
+
+static void drop(EngineSession &session, const Dialect &dialect, const QString &name, qint64 editor)
+{
+    const QString statement = QStringLiteral("DROP DATABASE ") + quoteIdentifier(dialect, name);
+    if (isMySqlType(dialect)) {
+        endSessions(session, dialect, name, editor);
+        session.execute(statement);
+        return;
+    }
+    try {
+        session.execute(statement + QStringLiteral(" WITH (FORCE)"));
+    } catch (const EngineError &error) {
+        if (error.sqlState != QLatin1String("42601")) // a server that does not know the option
+            throw;
+        endSessions(session, dialect, name, editor);
+        session.execute(statement);
+    }
+}
+
+// Out of the database, to the first other one that lets both sessions in. Returns whether the
+// editor's stood there.
+static QCoro::Task<bool> leave(QPointer<DatabaseAdapter> adapter, QString name, QString home)
+{
+    const bool wasThere = adapter->currentDatabase() == name;
+    QStringList others{home, adapter->defaultDatabase()};
+    others += co_await adapter->listDatabases();
+    others.removeAll(name);
+    others.removeAll(QString());
+    others.removeDuplicates();
+    if (!adapter)
+        throw notConnectedError();
+    co_await adapter->leaveDatabase(name, others);
+    if (!adapter)
+        throw notConnectedError();
+    co_return wasThere;
+}
+
+static QCoro::Task<void> goBack(QPointer<DatabaseAdapter> adapter, QString name)
+{
+    if (!adapter)
+        co_return;
+    try {
+        co_await adapter->useDatabase(name);
+    } catch (const EngineError &) {
+        // The session stands in another one, which the toolbar shows.
+    }
+}
+
+QCoro::Task<qint64> dropDatabase(DatabaseAdapter &given, QString name, QString home,
+                                 CancelToken cancel)
+{
+    const QPointer<DatabaseAdapter> adapter(&given);
+    const Dialect dialect = adapter->dialect();
+    // Who drops the own database on MySQL has none from then on.
+    bool wasThere = false;
+    if (!isMySqlType(dialect))
+        wasThere = co_await leave(adapter, name, home);
+    const auto work = [dialect, name, editor = adapter->sessionNumber()](EngineSession &session) {
+        drop(session, dialect, name, editor);
+    };
+    std::optional<EngineError> failure;
+    try {
+        co_await adapter->runExclusive(QString(), work, std::chrono::seconds(0), cancel);
+    } catch (const EngineError &error) {
+        failure = error;
+    }
+    if (!failure)
+        co_return 0;
+    if (wasThere && !failure->mayHaveRun)
+        co_await goBack(adapter, name);
+    throw EngineError(*failure);
+}
+
+QCoro::Task<QList<StatementOutcome>> alterDatabase(DatabaseAdapter &given, QString name,
+                                                   QString newName, QString script, QString home,
+                                                   RunOptions options)
+{
+    const QPointer<DatabaseAdapter> adapter(&given);
+    const bool wasThere = co_await leave(adapter, name, home);
+    const QList<StatementOutcome> outcomes
+        = co_await adapter->runIn(QString(), script, std::move(options));
+    const bool isRenamed = !outcomes.isEmpty() && !outcomes.last().error;
+    if (wasThere)
+        co_await goBack(adapter, isRenamed ? newName : name);
+    co_return outcomes;
+}

@@ -1,0 +1,20 @@
+import QtQuick
+import Korvel.Ui
+
+// Offers the way into a database that the profile does not show yet.
+ConfirmDialog {
+    id: root
+
+    property string database
+
+    title: Tr.text("db_created_title")
+    iconName: "storage"
+    text: Tr.text("db_created_desc", {dbName: database})
+    maximumWidth: 520
+    closesOnClickBeside: true
+    actions: [
+        {text: Tr.text("db_created_stay"), role: "dismiss"},
+        {text: Tr.text("db_created_show_all"), value: "all"},
+        {text: Tr.text("db_created_switch"), value: "switch", role: "main"}
+    ]
+}

@@ -1,0 +1,180 @@
+#include "schema/tests/tree_window.h"
+#include "testing/run_in_tab.h"
+
+// Creates, renames and drops databases from the tree, while the session itself stands in them.
+class TestDatabaseChanges : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void cleanup() { m_workspace.sessions.sessions.closeAll(); }
+
+    void leads_into_a_created_database();
+    void follows_a_new_name();
+    void ends_the_sessions_of_others_data();
+    void ends_the_sessions_of_others();
+    void drops_where_the_editor_stands_data();
+    void drops_where_the_editor_stands();
+    void shows_all_to_a_role_barred_from_the_usual_database();
+
+private:
+    ConnectionSettings saved()
+    {
+        const QString id = m_workspace.sessions.sessions.activeDatabase()->profileId();
+        return ConnectionSettings::fromMap(m_workspace.store.connections.find(id)->map());
+    }
+    void createFromTree(DatabaseSession *session, const QString &name)
+    {
+        m_tree.choose(session, m_tree.profile.database, "Create Database...");
+        QTRY_VERIFY(m_window.shown("Database name"));
+        m_tree.type(name);
+        m_window.key(Qt::Key_Return);
+        QTRY_VERIFY(m_window.shown("New Database Created"));
+    }
+    static QString newName() { return "Db" + QUuid::createUuid().toString(QUuid::Id128).left(12); }
+
+    TreeWindow m_tree;
+    WorkspaceFixture &m_workspace = m_tree.workspace;
+    ViewWindow &m_window = m_tree.window;
+};
+
+void TestDatabaseChanges::leads_into_a_created_database()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.show();
+    const QString name = newName();
+    createFromTree(session, name);
+    QVERIFY(m_window.press("Switch Database"));
+    QTRY_COMPARE(session->currentDatabase(), name);
+    QTRY_COMPARE(session->status(), DatabaseSession::Connected);
+    QCOMPARE(saved().database, name);
+    QVERIFY(!run(*m_workspace.editors.editorOf(session), "CREATE TABLE item (a int)").failed());
+    QCOMPARE(m_tree.stored("SELECT count(*) FROM item", name), "0");
+}
+
+void TestDatabaseChanges::follows_a_new_name()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+    m_tree.show();
+    m_tree.activate(session, "Tables");
+    const QString name = newName();
+    editor.setAutoCommit(false);
+    run(editor, "CREATE TABLE item (a int)");
+
+    m_tree.choose(session, m_tree.profile.database, "Modify Database...");
+    QTRY_VERIFY(m_window.shown("Modify Database"));
+    m_tree.type(name);
+    m_window.key(Qt::Key_Return);
+    QTRY_VERIFY(m_window.shown("Execution Failed"));
+    QVERIFY(m_window.shownType("AppTextArea"));
+    QVERIFY(m_window.press("OK"));
+    QVERIFY(editor.isTransactionOpen());
+    editor.commitTransaction();
+    QTRY_VERIFY(!editor.isTransactionOpen() && !editor.results()->isRunning());
+
+    QVERIFY(m_window.press("Save Changes"));
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Database updated successfully");
+    QTRY_COMPARE(editor.currentTab()->database(), name);
+    QCOMPARE(session->status(), DatabaseSession::Connected);
+    QCOMPARE(saved().database, name);
+    m_tree.rowOf(session, name);
+    m_tree.rowOf(session, "item"); // the group is still open
+    QVERIFY(!run(editor, "INSERT INTO item VALUES (1)").failed());
+}
+
+void TestDatabaseChanges::ends_the_sessions_of_others_data()
+{
+    QTest::addColumn<QString>("sleep");
+    QTest::newRow("PostgreSQL") << "SELECT pg_sleep(60)";
+    QTest::newRow("MariaDB") << "SELECT sleep(60)";
+}
+
+void TestDatabaseChanges::ends_the_sessions_of_others()
+{
+    QFETCH(QString, sleep);
+    DatabaseSession *session = m_tree.open(QTest::currentDataTag());
+    QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+    editor.setAutoCommit(false);
+    run(editor, "CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
+    const auto witness = createDatabaseAdapter(m_tree.profile.engine.text());
+    ServerLogin login;
+    login.host = "127.0.0.1";
+    login.port = quint16(m_tree.profile.port);
+    login.username = m_tree.profile.username;
+    login.password = m_tree.profile.password;
+    login.database = m_tree.profile.database;
+    awaited(witness->connect(login));
+    QCoro::Task<QList<StatementOutcome>> sleeping = witness->run(sleep);
+    m_tree.show();
+    m_tree.choose(session, m_tree.profile.database, "Disconnect");
+    QTRY_VERIFY(m_window.shown("Disconnect Sessions"));
+    QVERIFY(m_window.press("Disconnect"));
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(),
+                 "Disconnected 1 session(s) from \"" + m_tree.profile.database + "\"");
+    QVERIFY(awaited(std::move(sleeping)).last().error);
+    QVERIFY(editor.isTransactionOpen());
+    editor.commitTransaction();
+    QTRY_COMPARE(m_tree.stored("SELECT a FROM item"), "1");
+}
+
+void TestDatabaseChanges::drops_where_the_editor_stands_data()
+{
+    QTest::addColumn<QString>("look");
+    QTest::newRow("PostgreSQL") << "SELECT count(*) FROM pg_database WHERE datname = '%1'";
+    QTest::newRow("MariaDB")
+        << "SELECT count(*) FROM information_schema.schemata WHERE schema_name = '%1'";
+}
+
+void TestDatabaseChanges::drops_where_the_editor_stands()
+{
+    QFETCH(QString, look);
+    DatabaseSession *session = m_tree.open(QTest::currentDataTag());
+    QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+    const QString name = m_tree.profile.database;
+    QVERIFY(!run(editor, "CREATE TABLE item (a int)").failed());
+    m_tree.show();
+    m_tree.choose(session, name, "Drop Database");
+    QTRY_VERIFY(m_window.shown("Drop Database"));
+    m_tree.type(name);
+    m_window.key(Qt::Key_Return);
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Database \"" + name + "\" dropped successfully");
+    QCOMPARE(m_tree.stored(look.arg(name), {}), "0");
+    QTRY_VERIFY(saved().database != name);
+    // The tab keeps its name, so that nothing runs in another database unseen.
+    QVERIFY(run(editor, "CREATE TABLE item (a int)").failed());
+    editor.newTab();
+    QVERIFY(!run(editor, "SELECT 1").failed());
+}
+
+void TestDatabaseChanges::shows_all_to_a_role_barred_from_the_usual_database()
+{
+    PostgresServer &server = PostgresServer::instance();
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    const QString home = m_tree.profile.database;
+    const QString role = newName().toLower();
+    server.query("CREATE ROLE " + role + " LOGIN CREATEDB PASSWORD 'x'");
+    server.query("REVOKE CONNECT ON DATABASE postgres FROM PUBLIC");
+    const auto letAllIn
+        = qScopeGuard([&] { server.query("GRANT CONNECT ON DATABASE postgres TO PUBLIC"); });
+    m_workspace.sessions.sessions.closeAll();
+    m_tree.profile.username = role;
+    m_tree.profile.password = "x";
+    session = m_tree.open();
+    m_tree.show();
+    createFromTree(session, newName());
+    QVERIFY(m_window.press("Show All"));
+    QTRY_VERIFY(saved().allDatabases);
+    QCOMPARE(saved().database, home);
+    m_tree.rowOf(session, "postgres");
+    const QString another = newName();
+    run(*m_workspace.editors.editorOf(session), "CREATE DATABASE \"" + another + "\"");
+    QCOMPARE(m_workspace.ui.snackBar.text(), "New Database Created: \"" + another + "\"");
+    run(*m_workspace.editors.editorOf(session), "SELECT 1"); // back where the tab points
+    awaited(session->connectToDatabase());
+    QCOMPARE(session->errorText(), QString());
+    QCOMPARE(session->currentDatabase(), home);
+}
+
+QTEST_MAIN(TestDatabaseChanges)
+#include "tst_database_changes.moc"
