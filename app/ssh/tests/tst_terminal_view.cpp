@@ -33,10 +33,15 @@ private Q_SLOTS:
     }
     void init()
     {
-        // What follows an interrupt too soon is forgotten with what stood before it.
+        // What follows an interrupt too soon is forgotten with what stood before it, and so is the
+        // interrupt itself when the shell is not reading yet.
         const auto prompts = wholeText(*m_session).count("tester:~$");
-        m_session->type("\003");
-        QTRY_VERIFY_WITH_TIMEOUT(wholeText(*m_session).count("tester:~$") > prompts, patience);
+        const auto isAnswered = [&] { return wholeText(*m_session).count("tester:~$") > prompts; };
+        for (int tries = 0; tries < 10 && !isAnswered(); ++tries) {
+            m_session->type("\003");
+            QTest::qWaitFor(isAnswered, patience / 10);
+        }
+        QVERIFY(isAnswered());
         m_session->type("clear\r");
         QTRY_COMPARE_WITH_TIMEOUT(wholeText(*m_session).trimmed(), "tester:~$", patience);
     }
