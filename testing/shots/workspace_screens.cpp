@@ -206,6 +206,34 @@ static const ShotSource cell("rows-cell", [](ShotStage &stage) {
     stage.wait(200);
 });
 
+static void openDocument(ShotStage &stage, const char *content)
+{
+    QueryEditorState &editor = openShop(stage);
+    runAndWait(stage, editor,
+               QStringLiteral("CREATE TABLE documents (id INTEGER PRIMARY KEY, content);"
+                              "INSERT INTO documents VALUES (1, %1);"
+                              "SELECT * FROM documents")
+                   .arg(QLatin1String(content)));
+    ResultModels().editsOf(&editor, editor.currentTab())->openCell(0, 1);
+    stage.wait(500);
+}
+
+static const ShotSource longText("rows-long-text", [](ShotStage &stage) {
+    openDocument(stage, "replace(hex(zeroblob(1500)), '00', 'Called again about the invoice. ')");
+});
+
+static const ShotSource lines("rows-lines", [](ShotStage &stage) {
+    openDocument(stage,
+                 "replace(hex(zeroblob(900)), '00', 'Called about the invoice.' || char(10))");
+});
+
+static const ShotSource someBytes("rows-bytes",
+                                  [](ShotStage &stage) { openDocument(stage, "randomblob(600)"); });
+
+static const ShotSource manyBytes("rows-many-bytes", [](ShotStage &stage) {
+    openDocument(stage, "zeroblob(200000)");
+});
+
 static const ShotSource refused("rows-refused", [](ShotStage &stage) {
     RowEdits &edits = openEdits(stage);
     edits.setCell(2, 0, QStringLiteral("1"));

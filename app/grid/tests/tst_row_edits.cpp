@@ -1,6 +1,7 @@
 #include "grid/result_export.h"
 #include "grid/result_models.h"
 #include "sessions/tests/profile_fixture.h"
+#include "testing/relay.h"
 #include "testing/run_in_tab.h"
 #include "testing/view_window.h"
 #include "testing/workspace_fixture.h"
@@ -119,6 +120,124 @@ private Q_SLOTS:
         QVERIFY(editor.isTransactionOpen() && editor.currentTab()->hasOpenChanges());
         editor.rollbackTransaction();
         QTRY_COMPARE(shown(model, 0), "a");
+    }
+
+    // The server's own list of statements tells.
+    void runsNothingUnasked()
+    {
+        PostgresServer &server = PostgresServer::instance();
+        ConnectionSettings profile = postgresProfile();
+        profile.database = server.createDatabase();
+        server.query("CREATE TABLE visit (id int);"
+                     "CREATE TABLE people (id serial PRIMARY KEY, name text);"
+                     "INSERT INTO people (name) VALUES ('a'), ('b'), ('c'), ('d')",
+                     profile.database);
+        server.logStatements(profile.database);
+        const auto stored = [&] {
+            const QString names
+                = server.query("SELECT name FROM people ORDER BY id", profile.database);
+            return names.trimmed().replace('\n', ' ');
+        };
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        run(editor, "INSERT INTO visit VALUES (1); SELECT * FROM people ORDER BY id");
+        RowEdits &edits = editsOf(editor);
+        ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        edits.setCell(0, 1, "new");
+        apply(edits);
+        QTRY_COMPARE(lockOf(edits, 0, 1), QString()); // read again
+        model.setRowSelected(1, true);
+        edits.deleteSelected();
+        QTRY_COMPARE(editor.currentTab()->result().count(), 3);
+        model.setRowSelected(1, true);
+        edits.duplicateSelected();
+        QTRY_COMPARE(editor.currentTab()->result().count(), 4);
+        QCOMPARE(stored(), "new c d c");
+
+        run(editor, "SELECT *, pg_backend_pid() FROM people ORDER BY id");
+        lockOf(edits, 0, 0);
+        edits.setCell(0, 1, "newer");
+        apply(edits);
+        model.setRowSelected(1, true);
+        edits.deleteSelected();
+        QTRY_COMPARE(stored(), "newer d c");
+        QTRY_VERIFY(!edits.isWriting() && model.selectedCount() == 0);
+        QSignalSpy noted(&edits, &RowEdits::noted);
+        model.setRowSelected(2, true);
+        edits.duplicateSelected();
+        QTRY_COMPARE(noted.size(), 1);
+        QCOMPARE(stored(), "newer d c d");
+
+        const QStringList sent = server.loggedStatements(profile.database);
+        for (const char *once : {"INTO visit", "pg_backend_pid"})
+            QVERIFY2(sent.filter(once).size() == 1, qPrintable(sent.join('\n')));
+    }
+
+    void keepsEditsWhenTheLinkIsCutDuringCommit()
+    {
+        Relay relay(PostgresServer::instance().port());
+        ConnectionSettings profile = postgresProfile();
+        profile.database = PostgresServer::instance().createDatabase();
+        profile.port = relay.port();
+        QueryEditorState &editor = openPeople(profile);
+        RowEdits &edits = editsOf(editor);
+        edits.setCell(0, 1, "saved");
+        relay.breakAfter(Relay::ToServer, "COMMIT", Relay::CutAnswer);
+        apply(edits);
+        QVERIFY2(edits.errorText().endsWith("The changes may have been saved."),
+                 qPrintable(edits.errorText()));
+        QCOMPARE(edits.count(), 1);
+        QTRY_COMPARE(PostgresServer::instance()
+                         .query("SELECT name FROM people WHERE id = 1", profile.database)
+                         .trimmed(),
+                     "saved");
+        run(editor, "SELECT * FROM people");
+        QTRY_COMPARE(edits.count(), 0);
+    }
+
+    void exportsWhatTheServersClientRuns_data()
+    {
+        QTest::addColumn<bool>("isPostgres");
+        QTest::newRow("PostgreSQL") << true;
+        QTest::newRow("MariaDB") << false;
+    }
+
+    void exportsWhatTheServersClientRuns()
+    {
+        QFETCH(bool, isPostgres);
+        ConnectionSettings profile = isPostgres ? postgresProfile() : mariaDbProfile();
+        profile.database = isPostgres ? PostgresServer::instance().createDatabase()
+                                      : MariaDbServer::instance().createDatabase();
+        const auto witness = [&](const QString &sql) {
+            return isPostgres ? PostgresServer::instance().query(sql, profile.database)
+                              : MariaDbServer::instance().query(sql, profile.database);
+        };
+        const QChar quote = isPostgres ? '"' : '`';
+        const QString columns = QString("(id INT PRIMARY KEY, %1order%1 VARCHAR(40), "
+                                        "%1x) VALUES (1); DROP TABLE t; --%1 DECIMAL(30, 10), "
+                                        "b %2)")
+                                    .arg(quote)
+                                    .arg(isPostgres ? "BYTEA" : "BLOB");
+        const QString bytes = isPostgres ? "'\\x00ff27'" : "0x00ff27";
+        const QString backslash = isPostgres ? "\\" : "\\\\";
+        witness("CREATE TABLE t " + columns + "; CREATE TABLE exported_table " + columns
+                + "; INSERT INTO t VALUES (1, 'it''s; -- " + backslash
+                + "', 12345678901234567890.0123456789, " + bytes + "), (2, NULL, NULL, NULL)");
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        run(editor, "SELECT * FROM t");
+        ResultExport writer;
+        writer.setProperty("editor", QVariant::fromValue(&editor));
+        writer.setProperty("rows",
+                           QVariant::fromValue(ResultModels().modelOf(editor.currentTab())));
+        QSignalSpy finished(&writer, &ResultExport::finished);
+        const QString path = m_workspace.folder.filePath("t.sql");
+        writer.start(path, path, "sql", ",", true);
+        QVERIFY(finished.wait());
+        QFile file(path);
+        QVERIFY(file.open(QFile::ReadOnly));
+        witness(QString::fromUtf8(file.readAll()));
+        const QString stored = witness("SELECT * FROM t ORDER BY id");
+        QVERIFY(stored.contains("12345678901234567890.0123456789"));
+        QCOMPARE(witness("SELECT * FROM exported_table ORDER BY id"), stored);
     }
 
     void asksBeforeEditsAreLost()
