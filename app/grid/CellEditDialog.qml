@@ -99,7 +99,8 @@ ConfirmDialog {
             opacity: root.toNull ? 0.5 : 1
             placeholderText: root.typable ? "Enter new value" : root.value.isNull ? "NULL" : ""
             spokenName: root.title
-            supportingText: root.value.extent
+            supportingText: [root.reason === "" && !root.value.isTypable ? "Read-only" : "", root.value.extent]
+                .filter(part => part !== "").join(" · ")
         }
         AppCheckBox {
             visible: root.reason === ""
