@@ -267,6 +267,9 @@ FocusScope {
 
             delegate: GridValueCell {
                 current: table.at.x === column && table.at.y === row
+                // The view only stops to draw what it keeps for later: screen readers would read on.
+                TableView.onPooled: visible = false
+                TableView.onReused: visible = true
                 onOpened: {
                     table.forceActiveFocus();
                     table.at = Qt.point(column, row);
