@@ -1,0 +1,230 @@
+#include "place.h"
+#include "program_process.h"
+
+#include <QGuiApplication>
+#include <QTest>
+
+// Steps check for themselves; a failed one ends the walk.
+#define STEP(step) \
+    do { \
+        step; \
+        if (QTest::currentTestFailed()) \
+            return; \
+    } while (false)
+
+static const QString editor("SQL EDITOR");
+static const QString allNames("SELECT name FROM customer ORDER BY id");
+
+// Rows are changed in the grid of the real program; a second client is the witness.
+class TestRowsWalk : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase();
+    void changesRows_data();
+    void changesRows();
+
+private:
+    static void editCells(ProgramProcess &program, const Place &place);
+    static void applyAllOrNothing(ProgramProcess &program, const Place &place);
+    static void keepTransaction(ProgramProcess &program, const Place &place);
+    static void deleteWhatIsShown(ProgramProcess &program, const Place &place);
+    static void duplicateWholeRows(ProgramProcess &program, const Place &place);
+
+    QMap<QString, Place> m_places;
+};
+
+void TestRowsWalk::initTestCase()
+{
+    m_places = {{"PostgreSQL", placeOn(PostgresServer::instance(), "PostgreSQL")},
+                {"MariaDB", placeOn(MariaDbServer::instance(), "MariaDB")},
+                {"SQLite", placeInFile()}};
+    for (const Place &place : std::as_const(m_places)) {
+        const QString number = place.profile.engine.isFile() ? "INTEGER" : "SERIAL";
+        place.witness("CREATE TABLE customer (id " + number
+                      + " PRIMARY KEY, name VARCHAR(20), city VARCHAR(20));"
+                        "INSERT INTO customer (name, city) VALUES ('Ada', 'Aix'), ('Ben', 'Bonn'),"
+                        "('Cem', 'Cork'), ('Dora', 'Delft'), ('Emil', 'Essen'), ('Fay', 'Faro'),"
+                        "('Gus', 'Genoa')");
+        QVERIFY(saveProfile(place.profile));
+    }
+}
+
+void TestRowsWalk::changesRows_data()
+{
+    QTest::addColumn<QString>("engine");
+    for (const char *engine : {"PostgreSQL", "MariaDB", "SQLite"})
+        QTest::newRow(engine) << QString(engine);
+}
+
+void TestRowsWalk::changesRows()
+{
+    QFETCH(QString, engine);
+    const Place place = m_places[engine];
+    ProgramProcess program(KORVEL_PROGRAM);
+    QVERIFY(program.start());
+    QVERIFY(program.click(place.profile.name));
+    QVERIFY(program.shows("CONNECTED"));
+    QVERIFY(program.focuses(editor));
+    STEP(editCells(program, place));
+    STEP(applyAllOrNothing(program, place));
+    STEP(keepTransaction(program, place));
+    STEP(deleteWhatIsShown(program, place));
+    STEP(duplicateWholeRows(program, place));
+    QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+}
+
+static QString namesIn(const Place &place)
+{
+    return place.witness(allNames).split('\n').join(' ');
+}
+
+static void runInEditor(ProgramProcess &program, const QString &sql)
+{
+    QVERIFY(program.click(editor));
+    QVERIFY(program.focuses(editor));
+    program.press({"ctrl+a"});
+    program.type(sql);
+    program.press({"ctrl+Return"});
+}
+
+static void changeCell(ProgramProcess &program, const QString &from, const QString &to,
+                       const QString &column = "name")
+{
+    QVERIFY(program.click(from));
+    QVERIFY(program.focuses("Edit " + column));
+    program.type(to);
+    program.press({"ctrl+Return"});
+    QVERIFY(program.hides("Edit " + column));
+    QVERIFY(program.shows(to));
+}
+
+static void apply(ProgramProcess &program)
+{
+    QVERIFY(program.click("Apply Changes"));
+    QVERIFY(program.shows("Are you sure you want to apply *"));
+    QVERIFY(program.click("Apply"));
+}
+
+void TestRowsWalk::editCells(ProgramProcess &program, const Place &place)
+{
+    STEP(runInEditor(program, "SELECT * FROM customer ORDER BY id"));
+    QVERIFY(program.shows("7 rows"));
+    QVERIFY(program.click("Ben"));
+    QVERIFY(program.focuses("Edit name"));
+    program.type("Bea");
+    QVERIFY(program.click("Save"));
+    QVERIFY(program.hides("Edit name"));
+    QVERIFY(program.shows("1 row edited"));
+
+    program.press({"Down", "Return"});
+    QVERIFY(program.focuses("Edit name"));
+    program.type("Cleo");
+    program.press({"ctrl+Return"});
+    QVERIFY(program.hides("Edit name"));
+    QVERIFY(program.shows("2 rows edited"));
+
+    program.press({"Down", "Return"});
+    QVERIFY(program.focuses("Edit name"));
+    program.type("Nobody");
+    QVERIFY(program.click("Cancel"));
+    QVERIFY(program.hides("Edit name"));
+    QVERIFY(program.shows("2 rows edited"));
+    QVERIFY(program.shows("Dora"));
+    QCOMPARE(namesIn(place), "Ada Ben Cem Dora Emil Fay Gus");
+}
+
+void TestRowsWalk::applyAllOrNothing(ProgramProcess &program, const Place &place)
+{
+    STEP(changeCell(program, "Dora", "Dina"));
+    STEP(changeCell(program, "Emil", "Elsa"));
+    STEP(changeCell(program, "Fay", "Finn"));
+    QVERIFY(program.shows("5 rows edited"));
+    place.witness("DELETE FROM customer WHERE name = 'Dora'");
+    STEP(apply(program));
+    QVERIFY(program.shows("Apply changes failed: Row 4 (id = 4) was changed or deleted since it "
+                          "was read. Nothing was saved."));
+    QCOMPARE(namesIn(place), "Ada Ben Cem Emil Fay Gus");
+    QVERIFY(program.click("Cancel"));
+    QVERIFY(program.hides("Are you sure you want to apply *"));
+
+    QVERIFY(program.openMenu("Dina"));
+    QVERIFY(program.click("Revert Cell"));
+    QVERIFY(program.shows("4 rows edited"));
+    STEP(apply(program));
+    QVERIFY(program.hides("4 rows edited"));
+    QVERIFY(program.shows("6 rows"));
+    QCOMPARE(namesIn(place), "Ada Bea Cleo Elsa Finn Gus");
+}
+
+// What the user holds open is neither committed by an apply nor lost with a failed one.
+void TestRowsWalk::keepTransaction(ProgramProcess &program, const Place &place)
+{
+    QVERIFY(program.click("Auto Commit"));
+    STEP(changeCell(program, "Gus", "Gina"));
+    STEP(apply(program));
+    QVERIFY(program.hides("1 row edited"));
+    QCOMPARE(namesIn(place), "Ada Bea Cleo Elsa Finn Gus");
+    QVERIFY(program.click("Rollback"));
+    QVERIFY(program.shows("Transaction Rolled Back"));
+    program.press({"Return"});
+    QVERIFY(program.hides("Transaction Rolled Back"));
+    QVERIFY(program.shows("Gus"));
+
+    STEP(runInEditor(program,
+                     "UPDATE customer SET city = 'Rome' WHERE id = 1;"
+                     "SELECT * FROM customer ORDER BY id"));
+    QVERIFY(program.shows("Rome"));
+    STEP(changeCell(program, "Bea", "Bob"));
+    QVERIFY(program.click("7"));
+    QVERIFY(program.focuses("Edit id"));
+    program.type("1");
+    program.press({"ctrl+Return"});
+    QVERIFY(program.shows("2 rows edited"));
+    STEP(apply(program));
+    QVERIFY(program.shows("Apply changes failed: *Nothing was saved."));
+    QVERIFY(program.click("Cancel"));
+    QVERIFY(program.hides("Are you sure you want to apply *"));
+    QVERIFY(program.click("Revert"));
+    QVERIFY(program.hides("2 rows edited"));
+    QVERIFY(program.click("Commit"));
+    QVERIFY(program.shows("Transaction committed successfully"));
+    QCOMPARE(namesIn(place), "Ada Bea Cleo Elsa Finn Gus");
+    QCOMPARE(place.witness("SELECT city FROM customer WHERE id = 1"), "Rome");
+    QVERIFY(program.click("Auto Commit"));
+}
+
+void TestRowsWalk::deleteWhatIsShown(ProgramProcess &program, const Place &place)
+{
+    QVERIFY(program.click("Search results..."));
+    QVERIFY(program.focuses("Search results..."));
+    program.type("el");
+    QVERIFY(program.hides("Gus"));
+    QVERIFY(program.click("Select all"));
+    QVERIFY(program.click("Delete"));
+    QVERIFY(program.shows("Delete Rows?"));
+    QVERIFY(program.tabTo("Delete"));
+    program.press({"Return"});
+    QTRY_COMPARE(namesIn(place), "Ada Bea Cleo Finn Gus");
+}
+
+void TestRowsWalk::duplicateWholeRows(ProgramProcess &program, const Place &place)
+{
+    STEP(runInEditor(program, "SELECT id, name FROM customer WHERE id < 3 ORDER BY id"));
+    QVERIFY(program.shows("2 rows"));
+    QVERIFY(program.click("Select row 1"));
+    QVERIFY(program.click("Select row 2"));
+    QVERIFY(program.click("Duplicate"));
+    QTRY_COMPARE(namesIn(place), "Ada Bea Cleo Finn Gus Ada Bea");
+    QCOMPARE(place.witness("SELECT count(*) FROM customer WHERE city IN ('Rome', 'Bonn')"), "4");
+}
+
+int main(int argc, char *argv[])
+{
+    QCoreApplication::setApplicationName("korvel"); // the program's own folders
+    QGuiApplication application(argc, argv);
+    TestRowsWalk test;
+    return QTest::qExec(&test, argc, argv);
+}
+#include "tst_rows_walk.moc"
