@@ -6,6 +6,7 @@
 #include "testing/view_window.h"
 #include "testing/workspace_fixture.h"
 
+#include <QProcess>
 #include <QSignalSpy>
 #include <QTest>
 
@@ -238,6 +239,47 @@ private Q_SLOTS:
         const QString stored = witness("SELECT * FROM t ORDER BY id");
         QVERIFY(stored.contains("12345678901234567890.0123456789"));
         QCOMPARE(witness("SELECT * FROM exported_table ORDER BY id"), stored);
+    }
+
+    void exportsWhatOthersRead_data()
+    {
+        QTest::addColumn<QString>("format");
+        QTest::addColumn<QString>("reader");
+        QTest::newRow("CSV") << "csv"
+                             << "rows = list(csv.reader(file))[1:]";
+        QTest::newRow("JSON") << "json"
+                              << "rows = [list(row.values()) for row in json.load(file)]";
+    }
+
+    void exportsWhatOthersRead()
+    {
+        QFETCH(QString, format);
+        QFETCH(QString, reader);
+        QueryEditorState &editor
+            = *m_workspace.editors.editorOf(m_workspace.open(m_workspace.sqliteProfile("people")));
+        run(editor,
+            "SELECT 'a,\"b\"' AS a, 'c' || char(13) || 'd' AS b, 'e' || char(13, 10) || 'f\\' AS "
+            "c, "
+            "'Zoë' AS c UNION ALL SELECT '', ';', char(9), char(39)");
+        ResultExport writer;
+        writer.setProperty("editor", QVariant::fromValue(&editor));
+        writer.setProperty("rows",
+                           QVariant::fromValue(ResultModels().modelOf(editor.currentTab())));
+        QSignalSpy finished(&writer, &ResultExport::finished);
+        const QString path = m_workspace.folder.filePath("read." + format);
+        writer.start(path, path, format, ",", true);
+        QVERIFY(finished.wait());
+        QProcess python;
+        python.start("python3",
+                     {"-c",
+                      "import csv, json, sys\n"
+                      "file = open(sys.argv[1], newline='', encoding='utf-8')\n"
+                          + reader + "\nprint(json.dumps(sorted(rows)))",
+                      path});
+        QVERIFY(python.waitForFinished());
+        const QByteArray rows = "[[\"\", \";\", \"\\t\", \"'\"], [\"a,\\\"b\\\"\", \"c\\rd\", "
+                                "\"e\\r\\nf\\\\\", \"Zo\\u00eb\"]]";
+        QCOMPARE(python.readAllStandardOutput().trimmed(), rows);
     }
 
     void asksBeforeEditsAreLost()
