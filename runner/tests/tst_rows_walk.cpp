@@ -27,6 +27,7 @@ private Q_SLOTS:
 
 private:
     static void editCells(ProgramProcess &program, const Place &place);
+    static void keepEdits(ProgramProcess &program);
     static void applyAllOrNothing(ProgramProcess &program, const Place &place);
     static void keepTransaction(ProgramProcess &program, const Place &place);
     static void deleteWhatIsShown(ProgramProcess &program, const Place &place);
@@ -68,6 +69,7 @@ void TestRowsWalk::changesRows()
     QVERIFY(program.shows("CONNECTED"));
     QVERIFY(program.focuses(editor));
     STEP(editCells(program, place));
+    STEP(keepEdits(program));
     STEP(applyAllOrNothing(program, place));
     STEP(keepTransaction(program, place));
     STEP(deleteWhatIsShown(program, place));
@@ -133,6 +135,32 @@ void TestRowsWalk::editCells(ProgramProcess &program, const Place &place)
     QVERIFY(program.shows("2 rows edited"));
     QVERIFY(program.shows("Dora"));
     QCOMPARE(namesIn(place), "Ada Ben Cem Dora Emil Fay Gus");
+}
+
+void TestRowsWalk::keepEdits(ProgramProcess &program)
+{
+    QVERIFY(program.click("name"));
+    QVERIFY(program.click("Search results..."));
+    QVERIFY(program.focuses("Search results..."));
+    program.type("Cleo");
+    QVERIFY(program.hides("Ada"));
+    QVERIFY(program.shows("Cleo"));
+    program.press({"ctrl+a", "Delete"});
+    QVERIFY(program.shows("Ada"));
+    QVERIFY(program.click("Re-execute query"));
+    QVERIFY(program.shows("2 rows edited"));
+    STEP(runInEditor(program, "SELECT 1 AS one"));
+    QVERIFY(program.shows("2 rows edited, 2 not in this result"));
+    STEP(runInEditor(program, "SELECT * FROM customer ORDER BY id"));
+    QVERIFY(program.shows("2 rows edited"));
+    QVERIFY(program.shows("Bea"));
+    QVERIFY(program.shows("Cleo"));
+
+    program.press({"ctrl+w"});
+    QVERIFY(program.shows("Unapplied Edits"));
+    program.press({"Return"}); // "Cancel" has the focus
+    QVERIFY(program.hides("Unapplied Edits"));
+    QVERIFY(program.shows("2 rows edited"));
 }
 
 void TestRowsWalk::applyAllOrNothing(ProgramProcess &program, const Place &place)
