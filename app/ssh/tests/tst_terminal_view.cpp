@@ -37,11 +37,12 @@ private Q_SLOTS:
         // interrupt itself when the shell is not reading yet.
         const auto prompts = wholeText(*m_session).count("tester:~$");
         const auto isAnswered = [&] { return wholeText(*m_session).count("tester:~$") > prompts; };
-        for (int tries = 0; tries < 10 && !isAnswered(); ++tries) {
+        bool answered = false;
+        for (int tries = 0; tries < 10 && !answered; ++tries) {
             m_session->type("\003");
-            QTest::qWaitFor(isAnswered, patience / 10);
+            answered = QTest::qWaitFor(isAnswered, patience / 10);
         }
-        QVERIFY(isAnswered());
+        QVERIFY(answered);
         m_session->type("clear\r");
         QTRY_COMPARE_WITH_TIMEOUT(wholeText(*m_session).trimmed(), "tester:~$", patience);
     }
