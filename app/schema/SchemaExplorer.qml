@@ -165,8 +165,8 @@ FocusScope {
                 takeItem(0).destroy();
             entries.forEach((entry, place) => {
                 if (entry.beginsPart)
-                    addItem(line.createObject(menu));
-                addItem(choice.createObject(menu,
+                    addItem(line.createObject(contentItem));
+                addItem(choice.createObject(contentItem,
                     {text: entry.text, iconName: entry.icon, danger: entry.isDanger, place: place}));
             });
         }

@@ -32,6 +32,7 @@ private:
     static void keepTransaction(ProgramProcess &program, const Place &place);
     static void deleteWhatIsShown(ProgramProcess &program, const Place &place);
     static void duplicateWholeRows(ProgramProcess &program, const Place &place);
+    static void insertFromTree(ProgramProcess &program, const Place &place);
 
     QMap<QString, Place> m_places;
 };
@@ -74,6 +75,7 @@ void TestRowsWalk::changesRows()
     STEP(keepTransaction(program, place));
     STEP(deleteWhatIsShown(program, place));
     STEP(duplicateWholeRows(program, place));
+    STEP(insertFromTree(program, place));
     QVERIFY2(program.closeWindow(), qPrintable(program.log()));
 }
 
@@ -246,6 +248,32 @@ void TestRowsWalk::duplicateWholeRows(ProgramProcess &program, const Place &plac
     QVERIFY(program.click("Duplicate"));
     QTRY_COMPARE(namesIn(place), "Ada Bea Cleo Finn Gus Ada Bea");
     QCOMPARE(place.witness("SELECT count(*) FROM customer WHERE city IN ('Rome', 'Bonn')"), "4");
+}
+
+void TestRowsWalk::insertFromTree(ProgramProcess &program, const Place &place)
+{
+    QVERIFY(program.click("Search tables or columns..."));
+    QVERIFY(program.focuses("Search tables or columns..."));
+    program.press({"Down"});
+    if (place.profile.engine == EngineType::PostgreSql) {
+        program.type("public");
+        QVERIFY(program.focuses("public"));
+        program.press({"Right"});
+    }
+    program.type("tab");
+    QVERIFY(program.focuses("Tables"));
+    program.press({"Right", "Down"});
+    QVERIFY(program.focuses("customer"));
+    program.press({"Menu"});
+    QVERIFY(program.click("Insert Data..."));
+    QVERIFY(program.shows("Insert Row"));
+    QVERIFY(program.tabTo("name"));
+    program.press({"Tab"}); // from the mark to its field
+    program.type("Zoe");
+    QVERIFY(program.click("Insert"));
+    QVERIFY(program.shows("Row inserted successfully"));
+    QVERIFY(program.shows("8 rows"));
+    QCOMPARE(place.witness("SELECT count(*) FROM customer WHERE name = 'Zoe'"), "1");
 }
 
 int main(int argc, char *argv[])
