@@ -34,6 +34,9 @@ std::optional<QString> AppEnvironment::value(const QString &key) const
 {
     if (!m_values)
         throw std::logic_error("The environment file is not loaded");
+    const QByteArray variable = "KORVEL_" + key.toLatin1();
+    if (qEnvironmentVariableIsSet(variable.constData()))
+        return qEnvironmentVariable(variable.constData());
     const auto place = m_values->constFind(key);
     return place == m_values->cend() ? std::nullopt : std::optional(*place);
 }

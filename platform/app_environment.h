@@ -6,7 +6,8 @@
 #include <optional>
 
 // The KEY=VALUE lines of the environment file that is shipped inside the program. A missing file is
-// an ordinary case: what needs one of its addresses is off then.
+// an ordinary case: what needs one of its addresses is off then. A variable of the process with
+// KORVEL_ before the key goes first, so that a try-out needs no new build.
 class AppEnvironment
 {
 public:

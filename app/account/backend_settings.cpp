@@ -1,0 +1,35 @@
+#include "account/backend_settings.h"
+
+#include "account/account_log.h"
+#include "platform/app_environment.h"
+
+using namespace Qt::StringLiterals;
+
+// Tokens travel in the clear over http, so that it may only lead to this very machine.
+static bool isSafe(const QUrl &address)
+{
+    const bool isHere = address.scheme() == "http"_L1 && address.host() == "127.0.0.1"_L1;
+    return address.isValid() && !address.host().isEmpty() && address.userInfo().isEmpty()
+        && (address.scheme() == "https"_L1 || isHere);
+}
+
+std::optional<BackendSettings> BackendSettings::from(const AppEnvironment &environment)
+{
+    if (!environment.hasBackend())
+        return std::nullopt;
+    const auto setting = [&environment](const QString &key, const QString &otherwise) {
+        const QString value = environment.value(key).value_or(QString());
+        return value.isEmpty() ? otherwise : value;
+    };
+    BackendSettings settings;
+    settings.address = QUrl(setting(u"BACKEND_URL"_s, {}), QUrl::StrictMode);
+    settings.key = setting(u"BACKEND_KEY"_s, {});
+    settings.authPath = setting(u"BACKEND_AUTH_PATH"_s, settings.authPath);
+    settings.tablesPath = setting(u"BACKEND_TABLES_PATH"_s, settings.tablesPath);
+    if (isSafe(settings.address))
+        return settings;
+    qCWarning(accountLog,
+              "BACKEND_URL is neither https nor http on 127.0.0.1: there is no account "
+              "service");
+    return std::nullopt;
+}

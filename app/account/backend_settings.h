@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QUrl>
+
+#include <optional>
+
+class AppEnvironment;
+
+// Where the account service is.
+struct BackendSettings
+{
+    QUrl address;
+    QString key; // publishable
+    QString authPath = QStringLiteral("/auth");
+    QString tablesPath = QStringLiteral("/rest");
+
+    // Nothing when the environment names no service, or one that cannot be used safely.
+    static std::optional<BackendSettings> from(const AppEnvironment &environment);
+};

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "account/backend_client.h"
+#include "testing/awaited.h"
+#include "testing/backend/test_backend.h"
+#include "testing/standins.h"
+#include "ui/ui_holders.h"
+
+#include <QTest>
+
+inline BackendSettings testBackendSettings()
+{
+    return {.address = TestBackend::instance().url(), .key = TestBackend::instance().key()};
+}
+
+// Signs an account in by its password, as often as it is asked to.
+class PasswordTokens : public BackendTokens
+{
+public:
+    PasswordTokens(const QString &email, const Translator &translator)
+        : email(email)
+        , userId(TestBackend::instance().addAccount(email, QStringLiteral("open sesame")))
+        , m_client(testBackendSettings(), translator, nullptr)
+    { }
+
+    QCoro::Task<QString> accessToken() override
+    {
+        if (token.isEmpty())
+            co_return co_await tokenAfter({});
+        co_return token;
+    }
+    QCoro::Task<QString> tokenAfter(QString) override
+    {
+        ++signIns;
+        BackendClient::AuthRequest request{"POST", QStringLiteral("/token?grant_type=password")};
+        request.body = {{QStringLiteral("email"), email},
+                        {QStringLiteral("password"), QStringLiteral("open sesame")}};
+        const QJsonObject session = co_await m_client.auth(request);
+        token = session.value(QStringLiteral("access_token")).toString();
+        co_return token;
+    }
+
+    const QString email;
+    const QString userId;
+    QString token;
+    int signIns = 0;
+
+private:
+    BackendClient m_client;
+};
+
+// What a task throws, as "refused 403", "unreachable" or "signed out"; else an empty text.
+template <typename T> QString failureOf(QCoro::Task<T> task)
+{
+    try {
+        awaited(std::move(task));
+    } catch (const BackendError &error) {
+        if (error.kind == BackendError::Refused)
+            return QStringLiteral("refused %1").arg(error.status);
+        return error.kind == BackendError::Unreachable ? QStringLiteral("unreachable")
+                                                       : QStringLiteral("signed out");
+    }
+    return {};
+}

@@ -1,0 +1,255 @@
+#include "backend_fixture.h"
+
+#include "platform/app_environment.h"
+
+#include <QTemporaryFile>
+
+using namespace Qt::StringLiterals;
+
+class BackendClientTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void cleanup() { backend.stopFailing(); }
+
+    void keeps_users_apart();
+    void needs_a_user_for_users_rows();
+    void merges_and_tells_what_it_changed();
+    void sends_once_what_must_not_arrive_twice_data();
+    void sends_once_what_must_not_arrive_twice();
+    void tells_a_refusal_from_no_answer_data();
+    void tells_a_refusal_from_no_answer();
+    void reads_all_rows_of_a_service_that_gives_few();
+    void never_answers_a_short_list();
+    void renews_a_token_that_the_service_refuses();
+    void refuses_unsafe_addresses_data();
+    void refuses_unsafe_addresses();
+
+private:
+    static TableRows deviceRows(const QString &id = {})
+    {
+        TableRows rows(u"active_devices"_s);
+        if (!id.isEmpty())
+            rows.equal(u"id"_s, id);
+        return rows;
+    }
+    static QJsonObject device(const QString &id, const QString &name = u"Laptop"_s)
+    {
+        return {{u"id"_s, id}, {u"device_name"_s, name}};
+    }
+
+    TestBackend &backend = TestBackend::instance();
+    StandInPreferences preferences;
+    UiHolders ui{preferences, nullptr, nullptr};
+    PasswordTokens annTokens{u"ann@example.com"_s, ui.translator};
+    PasswordTokens bobTokens{u"bob@example.com"_s, ui.translator};
+    BackendClient ann{testBackendSettings(), ui.translator, &annTokens};
+    BackendClient bob{testBackendSettings(), ui.translator, &bobTokens};
+    BackendClient nobody{testBackendSettings(), ui.translator, nullptr};
+};
+
+void BackendClientTest::keeps_users_apart()
+{
+    awaited(ann.insert(ActFor::User, deviceRows(), device(u"shared"_s, u"Ann's"_s)));
+    // Bob may use the same id, and neither sees nor touches the row of the other.
+    awaited(bob.insert(ActFor::User, deviceRows(), device(u"shared"_s, u"Bob's"_s)));
+    const QJsonArray seen = awaited(bob.select(ActFor::User, deviceRows()));
+    QCOMPARE(seen.size(), 1);
+    QCOMPARE(seen[0][u"device_name"], u"Bob's"_s);
+
+    TableRows annRows = deviceRows();
+    annRows.equal(u"user_id"_s, annTokens.userId);
+    const QJsonObject renamed{{u"device_name"_s, u"Stolen"_s}};
+    QCOMPARE(awaited(bob.update(ActFor::User, annRows, renamed)).size(), 0);
+    QCOMPARE(awaited(bob.remove(ActFor::User, annRows)).size(), 0);
+    QJsonObject foreign = device(u"shared"_s, u"Stolen"_s);
+    foreign.insert(u"user_id"_s, annTokens.userId);
+    QCOMPARE(failureOf(bob.upsert(ActFor::User, deviceRows(), foreign)), "refused 403");
+    const QJsonObject givenAway{{u"user_id"_s, annTokens.userId}};
+    QCOMPARE(failureOf(bob.update(ActFor::User, deviceRows(u"shared"_s), givenAway)),
+             "refused 403");
+
+    for (const QString &table : {u"active_devices"_s, u"support_tickets"_s}) {
+        QCOMPARE(failureOf(nobody.select(ActFor::Anybody, TableRows(table))), "refused 401");
+        const QJsonObject row{{table == "active_devices"_L1 ? u"id"_s : u"title"_s, u"x"_s}};
+        QCOMPARE(failureOf(nobody.insert(ActFor::Anybody, TableRows(table), row)), "refused 401");
+    }
+    QCOMPARE(
+        backend.query(u"SELECT device_name FROM active_devices WHERE id = 'shared' ORDER BY 1"_s),
+        "Ann's\nBob's\n");
+}
+
+void BackendClientTest::needs_a_user_for_users_rows()
+{
+    const qsizetype before = backend.requests().size();
+    QCOMPARE(failureOf(nobody.select(ActFor::User, deviceRows())), "signed out");
+    QCOMPARE(backend.requests().size(), before);
+}
+
+void BackendClientTest::merges_and_tells_what_it_changed()
+{
+    const QString odd = u"a+b &=%,\"ü"_s;
+    awaited(ann.insert(ActFor::User, deviceRows(), device(odd)));
+    TableRows onlyName = deviceRows();
+    onlyName.columns = u"device_name,is_login"_s;
+    const QJsonObject ended{{u"id"_s, odd}, {u"is_login"_s, false}};
+    QCOMPARE(awaited(ann.upsert(ActFor::User, onlyName, ended)),
+             (QJsonObject{{u"device_name"_s, u"Laptop"_s}, {u"is_login"_s, false}}));
+    QCOMPARE(failureOf(ann.insertRepeatably(ActFor::User, deviceRows(), device(odd))),
+             "refused 409");
+    const QJsonObject live{{u"is_login"_s, true}};
+    QCOMPARE(awaited(ann.update(ActFor::User, deviceRows(odd), live)).size(), 1);
+    QCOMPARE(awaited(ann.remove(ActFor::User, deviceRows(odd))).size(), 1);
+    QCOMPARE(awaited(ann.remove(ActFor::User, deviceRows(odd))).size(), 0);
+}
+
+void BackendClientTest::sends_once_what_must_not_arrive_twice_data()
+{
+    QTest::addColumn<int>("fault");
+    QTest::newRow("hangs up at once") << int(TestBackend::CutBeforeTheWork);
+    QTest::newRow("hangs up after the work") << int(TestBackend::CutAfterTheWork);
+}
+
+void BackendClientTest::sends_once_what_must_not_arrive_twice()
+{
+    QFETCH(int, fault);
+    const auto arrivals = [&](const QString &path, const std::function<QString()> &send) {
+        send(); // so that there is a connection to use again
+        const qsizetype before = backend.requests(path).size();
+        backend.fail(path, TestBackend::Fault(fault), 0, 5);
+        const QString failure = send();
+        backend.stopFailing();
+        return failure + QString::number(backend.requests(path).size() - before);
+    };
+    const auto sendAuth = [&](const QString &path, ActFor who) {
+        return [this, path, who] {
+            return failureOf(ann.auth({"POST", path, {{u"token"_s, u"123456"_s}}, who}));
+        };
+    };
+    QCOMPARE(arrivals(u"/auth/verify"_s, sendAuth(u"/verify"_s, ActFor::Anybody)), "unreachable1");
+    QCOMPARE(arrivals(u"/auth/factors"_s, sendAuth(u"/factors"_s, ActFor::User)), "unreachable1");
+    QCOMPARE(
+        arrivals(u"/auth/token"_s, sendAuth(u"/token?grant_type=refresh_token"_s, ActFor::Anybody)),
+        "unreachable1");
+    QCOMPARE(arrivals(u"/rest/support_tickets"_s,
+                      [this] {
+                          return failureOf(ann.insert(ActFor::User, TableRows(u"support_tickets"_s),
+                                                      {{u"title"_s, u"Help"_s}}));
+                      }),
+             "unreachable1");
+}
+
+void BackendClientTest::tells_a_refusal_from_no_answer_data()
+{
+    QTest::addColumn<int>("fault");
+    QTest::addColumn<int>("number");
+    QTest::addColumn<QString>("failure");
+    QTest::newRow("a hotel's page") << int(TestBackend::Html) << 0 << u"unreachable"_s;
+    QTest::newRow("silence") << int(TestBackend::Silent) << 0 << u"unreachable"_s;
+    QTest::newRow("refused") << int(TestBackend::Status) << 403 << u"refused 403"_s;
+    QTest::newRow("overloaded") << int(TestBackend::Status) << 503 << u"refused 503"_s;
+    QTest::newRow("leads elsewhere") << int(TestBackend::Status) << 302 << u"unreachable"_s;
+}
+
+void BackendClientTest::tells_a_refusal_from_no_answer()
+{
+    QFETCH(int, fault);
+    QFETCH(int, number);
+    backend.fail(u"/auth/otp"_s, TestBackend::Fault(fault), number);
+    BackendClient::AuthRequest request{"POST", u"/otp"_s};
+    request.patience = std::chrono::seconds(1);
+    QTEST(failureOf(ann.auth(request)), "failure");
+}
+
+void BackendClientTest::reads_all_rows_of_a_service_that_gives_few()
+{
+    for (int number = 0; number < 7; ++number)
+        awaited(bob.insertRepeatably(ActFor::User, deviceRows(),
+                                     device(u"few %1"_s.arg(number), u"Few"_s)));
+    TableRows few = deviceRows();
+    few.equal(u"device_name"_s, u"Few"_s).order = u"last_active.desc.nullslast"_s;
+    backend.setMostRows(3);
+    const QJsonArray all = awaited(bob.select(ActFor::User, few));
+    few.limit = 2;
+    const QJsonArray two = awaited(bob.select(ActFor::User, few));
+    few.limit = 0;
+    few.equal(u"id"_s, u"none"_s);
+    const QJsonArray none = awaited(bob.select(ActFor::User, few));
+    backend.setMostRows(1000);
+    QCOMPARE(all.size(), 7);
+    QCOMPARE(all[6][u"id"], u"few 6"_s);
+    QCOMPARE(two.size(), 2);
+    QCOMPARE(none.size(), 0);
+}
+
+void BackendClientTest::never_answers_a_short_list()
+{
+    // A row comes or goes behind each page, so that the pages do not fit together.
+    const auto fill = [this](const QString &first, int count) {
+        backend.query(u"DELETE FROM active_devices WHERE user_id = '%1'"_s.arg(bobTokens.userId));
+        backend.query(u"INSERT INTO active_devices (user_id, id) SELECT '%1', '%2' || n "
+                      "FROM generate_series(1, %3) n"_s.arg(bobTokens.userId, first)
+                          .arg(count));
+    };
+    fill(u"a"_s, 7);
+    backend.setMostRows(3);
+    backend.fail(u"/rest/active_devices"_s, TestBackend::Held, 0, 2);
+    QString outcome;
+    const auto follow = [](BackendClient &client, QString &outcome) -> QCoro::Task<void> {
+        const TableRows rows = deviceRows();
+        const QJsonArray all = co_await client.select(ActFor::User, rows);
+        outcome = QString::number(all.size());
+    };
+    const auto sent = [this] { return backend.requests(u"/rest/active_devices"_s).size(); };
+    const qsizetype before = sent();
+    auto reading = follow(bob, outcome);
+    QTRY_COMPARE(sent(), before + 1);
+    fill(u"b"_s, 7); // as many rows as before, and all others
+    backend.release();
+    QTRY_COMPARE(sent(), before + 2);
+    backend.release();
+    QTRY_COMPARE(outcome, "7");
+    QVERIFY(sent() > before + 4); // it began anew
+
+    backend.setMostRows(1); // pages that never get on
+    QCOMPARE(failureOf(bob.select(ActFor::User, deviceRows())), "unreachable");
+    backend.setMostRows(1000);
+}
+
+void BackendClientTest::renews_a_token_that_the_service_refuses()
+{
+    awaited(ann.select(ActFor::User, deviceRows()));
+    const int before = annTokens.signIns;
+    backend.expireTokens();
+    awaited(ann.select(ActFor::User, deviceRows()));
+    QCOMPARE(annTokens.signIns, before + 1);
+}
+
+void BackendClientTest::refuses_unsafe_addresses_data()
+{
+    QTest::addColumn<QString>("lines");
+    QTest::addColumn<bool>("isUsable");
+    QTest::newRow("https") << u"BACKEND_URL=https://example.com/a\nBACKEND_KEY=k"_s << true;
+    QTest::newRow("this machine") << u"BACKEND_URL=http://127.0.0.1:80\nBACKEND_KEY=k"_s << true;
+    QTest::newRow("http") << u"BACKEND_URL=http://example.com\nBACKEND_KEY=k"_s << false;
+    QTest::newRow("user name") << u"BACKEND_URL=https://a:b@example.com\nBACKEND_KEY=k"_s << false;
+    QTest::newRow("file") << u"BACKEND_URL=file:///tmp\nBACKEND_KEY=k"_s << false;
+    QTest::newRow("no key") << u"BACKEND_URL=https://example.com"_s << false;
+    QTest::newRow("nothing") << u"OTHER=1"_s << false;
+}
+
+void BackendClientTest::refuses_unsafe_addresses()
+{
+    QFETCH(QString, lines);
+    QTemporaryFile file;
+    QVERIFY(file.open());
+    file.write(lines.toUtf8());
+    file.close();
+    AppEnvironment environment;
+    environment.load(file.fileName());
+    QTEST(BackendSettings::from(environment).has_value(), "isUsable");
+}
+
+QTEST_GUILESS_MAIN(BackendClientTest)
+#include "tst_backend_client.moc"

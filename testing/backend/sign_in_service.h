@@ -1,0 +1,90 @@
+#pragma once
+
+#include "exchange.h"
+
+#include <QDateTime>
+
+#include <functional>
+#include <optional>
+
+// The half of the service that signs users in. It keeps them in memory.
+class SignInService
+{
+public:
+    using Mail = std::function<void(const QString &address, const QString &code)>;
+    explicit SignInService(Mail mail);
+
+    // `path` is what follows "/auth".
+    Reply answer(const Request &request, const QString &path);
+
+    // What an access token says: nothing without one, no value when it is not good (any more).
+    std::optional<QJsonObject> claims(const Request &request) const;
+
+    // What tests may do behind the users' backs.
+    QString addAccount(const QString &email, const QString &password);
+    void endSessions(const QString &email);
+    void expireTokens() { m_tokens.clear(); }
+
+private:
+    struct Factor
+    {
+        QString id;
+        QString name;
+        QString type;
+        QByteArray secret;
+        bool isVerified = false;
+        QList<qint64> usedSteps;
+    };
+    struct User
+    {
+        QString id;
+        QString email;
+        QString password;
+        QJsonObject metadata;
+        QList<Factor> factors;
+    };
+    struct Session
+    {
+        QString userId;
+        QString level;
+        QString refreshToken;
+    };
+    struct Token
+    {
+        QString sessionId;
+        QJsonObject claims;
+        QDateTime end;
+    };
+    struct Code
+    {
+        QString userId;
+        QString text;
+        QDateTime end;
+    };
+
+    User *userWithEmail(const QString &email);
+    User &addUser(const QString &email);
+    void sendCode(const User &user, const QString &address, const QString &type);
+    QJsonObject describe(const User &user) const;
+    Reply newSession(const QString &userId);
+    Reply sessionReply(const QString &sessionId);
+
+    Reply sendSignInCode(const QJsonObject &body);
+    Reply sendRecoveryCode(const QJsonObject &body);
+    Reply verify(const QJsonObject &body);
+    Reply renew(const QJsonObject &body);
+    Reply passwordSignIn(const QJsonObject &body);
+    Reply changeUser(User &user, const QJsonObject &body);
+    Reply logOut(const QString &sessionId, const QString &scope);
+    Reply addFactor(User &user, const QJsonObject &body);
+    Reply changeFactor(User &user, const QString &sessionId, const Request &request,
+                       const QStringList &path);
+
+    const Mail m_mail;
+    const QByteArray m_secret;
+    QHash<QString, User> m_users;
+    QHash<QString, Session> m_sessions;
+    QHash<QByteArray, Token> m_tokens;
+    QHash<QString, Code> m_codes; // by type and address
+    QHash<QString, QString> m_challenges;
+};

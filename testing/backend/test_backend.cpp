@@ -1,0 +1,139 @@
+#include "test_backend.h"
+
+#include "testing/server_sandbox.h"
+
+#include <QJsonDocument>
+#include <QTcpSocket>
+
+TestBackend &TestBackend::instance()
+{
+    return ServerSandbox::shared<TestBackend>([] { return new TestBackend; });
+}
+
+TestBackend::TestBackend()
+{
+    m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    m_process.start(QStringLiteral(KORVEL_BACKEND_PROGRAM), QStringList());
+    const auto nextLine = [this] {
+        while (!m_process.canReadLine()) {
+            if (!m_process.waitForReadyRead(120'000))
+                throw std::runtime_error("The account service does not start");
+        }
+        return QString::fromUtf8(m_process.readLine()).trimmed().split(QLatin1Char(' '));
+    };
+    m_environment = nextLine().mid(0, 2);
+    m_url = QUrl(m_environment[0].section(QLatin1Char('='), 1));
+    m_key = m_environment[1].section(QLatin1Char('='), 1);
+    m_database = nextLine().value(1);
+    // Nobody reads the codes that it prints.
+    m_process.closeReadChannel(QProcess::StandardOutput);
+}
+
+TestBackend::~TestBackend()
+{
+    m_process.closeWriteChannel();
+    m_process.waitForFinished();
+}
+
+QJsonObject TestBackend::control(const QString &what, const QJsonObject &body)
+{
+    const QByteArray text = QJsonDocument(body).toJson(QJsonDocument::Compact);
+    QTcpSocket socket;
+    socket.connectToHost(m_url.host(), quint16(m_url.port()));
+    socket.write("POST /control/" + what.toLatin1()
+                 + " HTTP/1.1\r\nHost: 127.0.0.1\r\nContent-Length: "
+                 + QByteArray::number(text.size()) + "\r\n\r\n" + text);
+    QByteArray answer;
+    for (;;) {
+        const qsizetype head = answer.indexOf("\r\n\r\n");
+        const qsizetype length = answer.indexOf("Content-Length: ");
+        if (head >= 0 && length >= 0) {
+            const qsizetype from = length + qsizetype(strlen("Content-Length: "));
+            const int size = answer.mid(from, answer.indexOf('\r', from) - from).toInt();
+            if (answer.size() >= head + 4 + size)
+                return QJsonDocument::fromJson(answer.mid(head + 4)).object();
+        }
+        if (!socket.waitForReadyRead(30'000))
+            qFatal("The account service does not obey: %s", qPrintable(what));
+        answer += socket.readAll();
+    }
+}
+
+static QJsonObject forUser(const QString &email)
+{
+    return {{QStringLiteral("email"), email}};
+}
+
+QStringList TestBackend::codes(const QString &email)
+{
+    QStringList codes;
+    for (const QJsonValue &code :
+         control(QStringLiteral("codes"), forUser(email)).value(QStringLiteral("codes")).toArray())
+        codes.append(code.toString());
+    return codes;
+}
+
+QString TestBackend::addAccount(const QString &email, const QString &password)
+{
+    QJsonObject account = forUser(email);
+    account.insert(QStringLiteral("password"), password);
+    return control(QStringLiteral("account"), account).value(QStringLiteral("id")).toString();
+}
+
+void TestBackend::endSessions(const QString &email)
+{
+    control(QStringLiteral("end-sessions"), forUser(email));
+}
+
+void TestBackend::expireTokens()
+{
+    control(QStringLiteral("expire-tokens"));
+}
+
+void TestBackend::setMostRows(int rows)
+{
+    control(QStringLiteral("most-rows"), {{QStringLiteral("rows"), rows}});
+}
+
+QJsonArray TestBackend::requests(const QString &path)
+{
+    QJsonArray found;
+    for (const QJsonValue &request :
+         control(QStringLiteral("requests")).value(QStringLiteral("requests")).toArray()) {
+        if (path.isEmpty() || request[QStringLiteral("path")].toString() == path)
+            found.append(request);
+    }
+    return found;
+}
+
+void TestBackend::fail(const QString &path, Fault fault, int number, int times)
+{
+    static const char *const names[]
+        = {"silent", "held", "cut-before", "cut-after", "html", "status", "delay"};
+    control(QStringLiteral("fault"),
+            {{QStringLiteral("path"), path},
+             {QStringLiteral("kind"), QString::fromLatin1(names[fault])},
+             {QStringLiteral("number"), number},
+             {QStringLiteral("times"), times}});
+}
+
+void TestBackend::release()
+{
+    control(QStringLiteral("release"));
+}
+
+void TestBackend::stopFailing()
+{
+    control(QStringLiteral("no-faults"));
+}
+
+QString TestBackend::query(const QString &sql)
+{
+    QProcess client;
+    client.start(QStringLiteral("psql"),
+                 {m_database, QStringLiteral("-XqAt"), QStringLiteral("-F\t"),
+                  QStringLiteral("-vON_ERROR_STOP=1"), QStringLiteral("-c"), sql});
+    if (!client.waitForFinished(60'000) || client.exitCode() != 0)
+        throw std::runtime_error("psql: " + client.readAllStandardError().toStdString());
+    return QString::fromUtf8(client.readAllStandardOutput());
+}
