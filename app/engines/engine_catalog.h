@@ -2,6 +2,7 @@
 
 #include "engines/catalog.h"
 #include "engines/engine_session.h"
+#include "engines/table_definition.h"
 
 // How one engine family reads its catalogue: blocking calls on a session that stands in the right
 // database. Reach it through DatabaseAdapter::readCatalog(). Each function raises the EngineError
@@ -26,6 +27,8 @@ public:
     // The keys of the tables in these schemas, wherever they lead; by table, key and position.
     virtual QList<ForeignKeyColumn> foreignKeys(EngineSession &session,
                                                 const QStringList &schemas) const = 0;
+    // All that the server has of one table. Its absence is an error.
+    virtual TableDefinition readTable(EngineSession &session, const TableName &table) const = 0;
     // How statements write each routine of that name and type, where several may share them.
     virtual QStringList overloads(EngineSession &session, const SchemaObject &routine) const;
     // Those that the user installed.

@@ -1,12 +1,7 @@
 #include "engines/table_readings.h"
 
 #include "sql/lexer.h"
-
-static QString unquoted(QStringView name)
-{
-    const QChar closer = name.back();
-    return name.mid(1, name.size() - 2).toString().replace(QString(2, closer), closer);
-}
+#include "sql/names.h"
 
 static bool isOneOf(QStringView token, std::initializer_list<const char *> words)
 {
@@ -47,9 +42,7 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
         } else if ((token.kind == TokenKind::Word || token.kind == TokenKind::QuotedName)
                    && namesTables.back()
                    && isOneOf(beforeName, {"FROM", "JOIN", "WITH", "RECURSIVE", ",", "("})) {
-            const QString name
-                = token.kind == TokenKind::QuotedName ? unquoted(text) : text.toString();
-            ++m_counts[name.toLower()];
+            ++m_counts[unquotedName(text).toLower()];
         }
     }
 }

@@ -25,6 +25,16 @@ QString quoteIdentifier(const Dialect &dialect, QStringView name)
     return quoted(name, u'"', u'"');
 }
 
+QString unquotedName(QStringView written)
+{
+    const QChar opening = written.isEmpty() ? QChar() : written.front();
+    if (written.size() < 2
+        || (opening != u'"' && opening != u'`' && opening != u'[' && opening != u'\''))
+        return written.toString();
+    const QChar closing = opening == u'[' ? QChar(u']') : opening;
+    return written.sliced(1).chopped(1).toString().replace(QString(2, closing), closing);
+}
+
 QString qualifyName(const Dialect &dialect, QStringView schema, QStringView name)
 {
     if (isSqliteType(dialect) || schema.isEmpty())

@@ -7,6 +7,9 @@
 // The name in the engine's quotes, exactly as the catalogue gave it.
 QString quoteIdentifier(const Dialect &dialect, QStringView name);
 
+// What the engine calls a name that is written so, in whatever quotes; without quotes as it is.
+QString unquotedName(QStringView written);
+
 // "schema"."name"; the name alone on SQLite and when the schema is empty.
 QString qualifyName(const Dialect &dialect, QStringView schema, QStringView name);
 

@@ -1,6 +1,7 @@
 #include "sql/statement.h"
 
 #include "sql/codereader.h"
+#include "sql/names.h"
 #include "sql/script.h"
 
 // Words that make a SELECT, a SET or a BEGIN write when they stand anywhere behind it.
@@ -274,11 +275,8 @@ bool isSchemaChangingSql(const Dialect &dialect, QStringView script)
 // What the server calls a name that is written so.
 static QString plainName(const Dialect &dialect, QString written)
 {
-    const QChar opening = written.front();
-    if (opening == u'"' || opening == u'`' || opening == u'[') {
-        const QChar closing = opening == u'[' ? QChar(u']') : opening;
-        return written.sliced(1).chopped(1).replace(QString(2, closing), closing);
-    }
+    if (const QString name = unquotedName(written); name != written)
+        return name;
     if (isPostgresFamilyType(dialect)) {
         for (QChar &letter : written) { // beyond ASCII it keeps them
             if (letter.unicode() < 128)

@@ -1,5 +1,11 @@
 #include "engines/mysql/mysql_catalog.h"
 
+#include "engines/engine_ddl.h"
+#include "sql/names.h"
+#include "sql/tabletext.h"
+
+#include <QRegularExpression>
+
 // information_schema answers fast only where schema and tables are constants: from a join it opens
 // every table of the server. So each schema has its own SELECT, told apart by its number: the
 // server compares names without regard to letter case, and may store them in another than it was
@@ -37,6 +43,41 @@ static ColumnSummary columnIn(const ResultTable &rows, qint64 row, bool isMariaD
         || (isMariaDb
             && column.defaultValue.value_or(QString()).startsWith(QLatin1String("nextval(")));
     return column;
+}
+
+// Names in backticks and texts with backslashes, whatever the session is used to. Unchanged it is
+// one statement.
+static QString createTableText(EngineSession &session, const QString &table)
+{
+    const SessionState &state = session.state();
+    const auto show = [&session, &table] {
+        const auto rows = session.query(QStringLiteral("SHOW CREATE TABLE ") + table);
+        return rows->rowCount() > 0 ? rows->cell(0, 1).toText() : QString();
+    };
+    if (!state.ansiQuotes && state.backslashEscapes) {
+        const QString text = show();
+        if (!text.startsWith(QLatin1String("CREATE TABLE \""))) // ANSI_QUOTES, which MySQL hides
+            return text;
+    }
+    const QString mode = session.query(QStringLiteral("SELECT @@sql_mode"))->cell(0, 0).toText();
+    session.execute(QStringLiteral("SET sql_mode = ''"));
+    const QString text = show();
+    session.execute(QStringLiteral("SET sql_mode = '%1'").arg(mode));
+    return text;
+}
+
+static ColumnDefinition definitionOf(const TableTextColumn &column)
+{
+    ColumnDefinition definition{.name = column.name,
+                                .type = column.clause(ClauseKind::Type),
+                                .isNullable = !column.isNotNull(),
+                                .defaultValue = column.defaultValue(),
+                                .isAutoIncrement = column.has(ClauseKind::AutoIncrement),
+                                .generatedAs = column.generatedAs()};
+    const QString comment = column.clause(ClauseKind::Comment);
+    if (const qsizetype literal = comment.indexOf(QLatin1Char('\'')); literal >= 0)
+        definition.comment = textOfLiteral(column.dialect, QStringView(comment).mid(literal));
+    return definition;
 }
 
 class MySqlCatalog : public EngineCatalog
@@ -139,6 +180,38 @@ public:
                 < std::tie(other.fromSchema, other.fromTable, other.constraint, other.position);
         });
         return keys;
+    }
+
+    TableDefinition readTable(EngineSession &session, const TableName &table) const override
+    {
+        const Dialect dialect{EngineId::MySql, true};
+        static const QRegularExpression counter(QStringLiteral(" AUTO_INCREMENT=\\d+"));
+        TableText text(dialect,
+                       createTableText(session, qualifyName(dialect, table.schema, table.name)));
+        if (!text.isUnderstood())
+            throwNotFound({.schema = table.schema, .name = table.name});
+        // Before the comment, which may hold the same words.
+        if (const auto match = counter.match(text.options); match.hasMatch()
+            && !QStringView(text.options).left(match.capturedStart()).contains(u'\''))
+            text.options.remove(match.capturedStart(), match.capturedLength());
+
+        TableDefinition definition{
+            .schema = table.schema, .name = table.name, .comment = text.comment()};
+        definition.texts.append(text.text());
+        for (const TableTextColumn &column : std::as_const(text.columns))
+            definition.columns.append(definitionOf(column));
+        for (const TableTextConstraint &constraint : std::as_const(text.constraints)) {
+            if (constraint.kind == TableTextConstraint::PrimaryKey) {
+                definition.primaryKey = constraint.columns;
+                definition.primaryKeyName = QStringLiteral("PRIMARY");
+            } else if (const auto key = constraint.reference()) {
+                definition.foreignKeys.append(*key);
+            } else if (constraint.kind == TableTextConstraint::Unique
+                       && !constraint.columns.isEmpty()) {
+                definition.uniqueKeys.append({constraint.name, constraint.columns, false});
+            }
+        }
+        return definition;
     }
 
 protected:

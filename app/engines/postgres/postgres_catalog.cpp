@@ -1,5 +1,7 @@
 #include "engines/postgres/postgres_catalog.h"
 
+#include "engines/engine_ddl.h"
+
 #include <QRegularExpression>
 
 // The statements read pg_catalog, which answers up to a thousand times faster than the standard's
@@ -220,6 +222,139 @@ static QList<ColumnSummary> plainColumnsOf(EngineSession &session, const TableNa
     return columns;
 }
 
+// Each row: name, type, nullable, default or computing expression, computed, identity, sequence,
+// collation, storage, compression, comment. Old servers lack some columns of their catalogue, which
+// to_jsonb() reads as NULL.
+static const char columnDefinitions[] = R"(
+    SELECT a.attname, format_type(a.atttypid, a.atttypmod), NOT a.attnotnull,
+        pg_get_expr(d.adbin, d.adrelid), coalesce(to_jsonb(a) ->> 'attgenerated', '') <> '',
+        CASE to_jsonb(a) ->> 'attidentity' WHEN 'a' THEN 'ALWAYS' WHEN 'd' THEN 'BY DEFAULT' END,
+        pg_get_serial_sequence(format('%I.%I', n.nspname, c.relname), a.attname),
+        (SELECT format('%I.%I', s.nspname, l.collname)
+            FROM pg_collation l JOIN pg_namespace s ON s.oid = l.collnamespace
+            WHERE l.oid = a.attcollation AND a.attcollation <> t.typcollation),
+        CASE WHEN a.attstorage <> t.typstorage THEN CASE a.attstorage WHEN 'p' THEN 'PLAIN'
+            WHEN 'e' THEN 'EXTERNAL' WHEN 'm' THEN 'MAIN' ELSE 'EXTENDED' END END,
+        CASE to_jsonb(a) ->> 'attcompression' WHEN 'p' THEN 'pglz' WHEN 'l' THEN 'lz4' END,
+        col_description(c.oid, a.attnum)
+    FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
+    JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped
+    JOIN pg_type t ON t.oid = a.atttypid
+    LEFT JOIN pg_attrdef d ON d.adrelid = c.oid AND d.adnum = a.attnum
+    WHERE n.nspname = {schema} AND c.relname = {table} AND c.relkind IN ('r', 'p', 'f')
+    ORDER BY a.attnum)";
+
+// The table's comment, and a row for each column of each key: kind, name, column, and for foreign
+// keys the target, ON DELETE, ON UPDATE, MATCH and what follows them.
+static const char keyDefinitions[] = R"(
+    SELECT 'comment', obj_description(c.oid, 'pg_class'), '', '', '', '', '', '', '', '', 0 AS place
+    FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
+    WHERE n.nspname = {schema} AND c.relname = {table}
+    UNION ALL
+    SELECT k.contype::text, k.conname, a.attname, rn.nspname, rc.relname, ra.attname,
+        ACTION_OF(k.confdeltype), ACTION_OF(k.confupdtype),
+        CASE k.confmatchtype WHEN 'f' THEN 'FULL' ELSE '' END,
+        concat_ws(' ', CASE WHEN k.condeferrable THEN 'DEFERRABLE' END,
+            CASE WHEN k.condeferred THEN 'INITIALLY DEFERRED' END,
+            CASE WHEN NOT k.convalidated THEN 'NOT VALID' END), place
+    FROM pg_constraint k JOIN pg_class c ON c.oid = k.conrelid
+    JOIN pg_namespace n ON n.oid = c.relnamespace
+    JOIN generate_series(1, 32) place ON k.conkey[place] IS NOT NULL
+    JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum = k.conkey[place]
+    LEFT JOIN pg_class rc ON rc.oid = k.confrelid AND k.contype = 'f'
+    LEFT JOIN pg_namespace rn ON rn.oid = rc.relnamespace
+    LEFT JOIN pg_attribute ra ON ra.attrelid = rc.oid AND ra.attnum = k.confkey[place]
+    WHERE n.nspname = {schema} AND c.relname = {table} AND k.contype IN ('p', 'u', 'f') {more}
+    ORDER BY 1, 2, place)";
+
+// What plain servers know nothing of: twins of keys for partitions, and unique indexes.
+static const char moreKeys[] = R"(
+        AND NOT EXISTS (SELECT FROM pg_constraint twin
+            WHERE twin.oid::text = to_jsonb(k) ->> 'conparentid' AND twin.conrelid = k.conrelid)
+    UNION ALL
+    SELECT 'i', x.relname, a.attname, '', '', '', '', '', '', '', place
+    FROM pg_index i JOIN pg_class c ON c.oid = i.indrelid JOIN pg_class x ON x.oid = i.indexrelid
+    JOIN pg_namespace n ON n.oid = c.relnamespace
+    JOIN generate_series(1, 32) place
+        ON place <= coalesce((to_jsonb(i) ->> 'indnkeyatts')::int, i.indnatts)
+    JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum = i.indkey[place - 1]
+    WHERE n.nspname = {schema} AND c.relname = {table} AND i.indisunique AND i.indpred IS NULL
+        AND i.indexprs IS NULL
+        AND NOT EXISTS (SELECT FROM pg_constraint k
+            WHERE k.conindid = i.indexrelid AND k.conrelid = c.oid AND k.contype IN ('p', 'u', 'x'))
+)";
+
+static QString aboutTable(QString statement, const Dialect &dialect, const TableName &table)
+{
+    static const QRegularExpression action(QStringLiteral("ACTION_OF\\((\\S+)\\)"));
+    statement.replace(action,
+                      QStringLiteral("CASE \\1 WHEN 'r' THEN 'RESTRICT' WHEN 'c' THEN 'CASCADE' "
+                                     "WHEN 'n' THEN 'SET NULL' WHEN 'd' THEN 'SET DEFAULT' "
+                                     "ELSE 'NO ACTION' END"));
+    // Part by part: one name may hold the other's place.
+    QStringList parts;
+    for (const QString &part : statement.split(QLatin1String("{schema}")))
+        parts.append(part.split(QLatin1String("{table}")).join(textLiteral(dialect, table.name)));
+    return parts.join(textLiteral(dialect, table.schema));
+}
+
+static QList<ColumnDefinition> definitionsIn(const ResultTable &rows)
+{
+    QList<ColumnDefinition> columns;
+    for (qint64 row = 0; row < rows.rowCount(); ++row) {
+        const auto text = [&](int column) { return rows.cell(row, column).toText(); };
+        const bool isGenerated = rows.cell(row, 4).integer != 0;
+        ColumnDefinition column{.name = text(0),
+                                .type = text(1),
+                                .isNullable = rows.cell(row, 2).integer != 0,
+                                .comment = text(10),
+                                .identity = text(5),
+                                .sequence = text(6),
+                                .collation = text(7),
+                                .storage = text(8),
+                                .compression = text(9)};
+        (isGenerated ? column.generatedAs : column.defaultValue) = text(3);
+        column.isAutoIncrement = !column.identity.isEmpty() || countsByItself(column.defaultValue);
+        columns.append(column);
+    }
+    return columns;
+}
+
+static void addKeys(TableDefinition &definition, const ResultTable &rows)
+{
+    for (qint64 row = 0; row < rows.rowCount(); ++row) {
+        const auto text = [&](int column) { return rows.cell(row, column).toText(); };
+        const QString kind = text(0);
+        const QString name = text(1);
+        const bool isNext = row > 0 && rows.cell(row - 1, 0).toText() == kind
+            && rows.cell(row - 1, 1).toText() == name;
+        if (kind == QLatin1String("comment")) {
+            definition.comment = name;
+        } else if (kind == QLatin1String("p")) {
+            definition.primaryKeyName = name;
+            definition.primaryKey.append(text(2));
+        } else if (kind == QLatin1String("f")) {
+            if (!isNext) {
+                definition.foreignKeys.append(ForeignKey{.name = name,
+                                                         .toSchema = text(3),
+                                                         .toTable = text(4),
+                                                         .onDelete = text(6),
+                                                         .onUpdate = text(7),
+                                                         .match = text(8),
+                                                         .rest = text(9)});
+            }
+            definition.foreignKeys.last().columns.append(text(2));
+            definition.foreignKeys.last().toColumns.append(text(5));
+        } else {
+            if (!isNext) {
+                definition.uniqueKeys.append(
+                    UniqueKey{.name = name, .isConstraint = kind == QLatin1String("u")});
+            }
+            definition.uniqueKeys.last().columns.append(text(2));
+        }
+    }
+}
+
 class PostgresCatalog : public EngineCatalog
 {
 public:
@@ -295,6 +430,37 @@ public:
                          int(rows->cell(row, 7).integer)});
         }
         return keys;
+    }
+
+    TableDefinition readTable(EngineSession &session, const TableName &table) const override
+    {
+        const auto read = [&](const QString &statement) {
+            return session.query(aboutTable(statement, dialectOf(session), table));
+        };
+        const QString keyStatement = QString::fromLatin1(keyDefinitions);
+        TableDefinition definition{.schema = table.schema, .name = table.name};
+        const auto keys = readEitherWay(
+            [&] {
+                definition.columns = definitionsIn(*read(QString::fromLatin1(columnDefinitions)));
+                return read(QString(keyStatement)
+                                .replace(QLatin1String("{more}"), QLatin1String(moreKeys)));
+            },
+            [&] {
+                definition.columns.clear();
+                for (const ColumnSummary &column : columns(session, {table}).value(0)) {
+                    definition.columns.append(
+                        {.name = column.name,
+                         .type = column.fullType,
+                         .isNullable = column.isNullable,
+                         .defaultValue = column.defaultValue.value_or(QString()),
+                         .isAutoIncrement = column.isAutomatic});
+                }
+                return read(QString(keyStatement).remove(QLatin1String("{more}")));
+            });
+        if (keys->rowCount() == 0)
+            throwNotFound({.schema = table.schema, .name = table.name});
+        addKeys(definition, *keys);
+        return definition;
     }
 
     QStringList overloads(EngineSession &session, const SchemaObject &routine) const override

@@ -1,5 +1,8 @@
 #include "engines/sqlite/sqlite_catalog.h"
 
+#include "engines/engine_ddl.h"
+#include "sql/tabletext.h"
+
 static constexpr Dialect dialect{EngineId::Sqlite};
 
 static QList<ColumnSummary> columnsOf(EngineSession &session, const QString &table)
@@ -37,6 +40,35 @@ static QList<ColumnSummary> columnsOf(EngineSession &session, const QString &tab
         columns[key.first()].isNullable = false;
     }
     return columns;
+}
+
+// What only the text tells: the words of keys and columns, where it says the same as the catalogue.
+static void addFromText(TableDefinition &definition, EngineSession &session, const TableText &text)
+{
+    for (ColumnDefinition &column : definition.columns) {
+        const TableTextColumn *written = text.column(column.name);
+        if (!written)
+            continue;
+        column.generatedAs = written->generatedAs();
+        column.isAutoIncrement = written->clause(ClauseKind::PrimaryKey)
+                                     .contains(QLatin1String("AUTOINCREMENT"), Qt::CaseInsensitive);
+        if (const auto key = written->reference())
+            definition.foreignKeys.append(*key);
+    }
+    for (const TableTextConstraint &constraint : text.constraints) {
+        if (constraint.kind == TableTextConstraint::PrimaryKey)
+            definition.primaryKeyName = constraint.name;
+        if (const auto key = constraint.reference())
+            definition.foreignKeys.append(*key);
+    }
+    // A key may leave out the columns that it leads to: then they are the other's primary key.
+    for (ForeignKey &key : definition.foreignKeys) {
+        if (!key.toColumns.isEmpty())
+            continue;
+        key.toColumns = firstColumn(*session.query(
+            QStringLiteral("SELECT name FROM pragma_table_info(%1) WHERE pk > 0 ORDER BY pk")
+                .arg(textLiteral(dialect, key.toTable))));
+    }
 }
 
 class SqliteCatalog : public EngineCatalog
@@ -111,6 +143,59 @@ public:
             key.position = position;
         }
         return keys;
+    }
+
+    TableDefinition readTable(EngineSession &session, const TableName &table) const override
+    {
+        const QString name = textLiteral(dialect, table.name);
+        const auto texts
+            = session.query(QStringLiteral("SELECT sql, type = 'table', name FROM sqlite_master "
+                                           "WHERE tbl_name = %1 COLLATE NOCASE AND sql IS NOT NULL "
+                                           "AND type IN ('table', 'index', 'trigger') "
+                                           "ORDER BY type <> 'table', rowid")
+                                .arg(name));
+        if (texts->rowCount() == 0 || texts->cell(0, 1).integer == 0)
+            throwNotFound({.name = table.name});
+        TableDefinition definition{.schema = table.schema, .name = texts->cell(0, 2).toText()};
+        definition.texts = firstColumn(*texts);
+
+        const auto columns = session.query(
+            QStringLiteral("SELECT name, type, \"notnull\", dflt_value, pk "
+                           "FROM pragma_table_xinfo(%1) WHERE hidden <> 1 ORDER BY cid")
+                .arg(name));
+        QMap<qint64, QString> key;
+        for (qint64 row = 0; row < columns->rowCount(); ++row) {
+            const auto text = [&](int column) { return columns->cell(row, column).toText(); };
+            definition.columns.append({.name = text(0),
+                                       .type = text(1),
+                                       .isNullable = columns->cell(row, 2).integer == 0,
+                                       .defaultValue = text(3)});
+            if (text(3).compare(QLatin1String("NULL"), Qt::CaseInsensitive) == 0)
+                definition.columns.last().defaultValue.clear();
+            if (const qint64 place = columns->cell(row, 4).integer; place > 0)
+                key.insert(place, text(0));
+        }
+        definition.primaryKey = key.values();
+
+        const auto indexes = session.query(QStringLiteral(R"(
+        SELECT i.name, i.origin = 'u', c.name FROM pragma_index_list(%1) i
+        JOIN pragma_index_xinfo(i.name) c ON c.key
+        WHERE i."unique" AND NOT i.partial AND i.origin <> 'pk' AND NOT EXISTS (
+            SELECT 1 FROM pragma_index_xinfo(i.name) WHERE key AND cid < 0)
+        ORDER BY i.seq DESC, c.seqno)")
+                                               .arg(name));
+        for (qint64 row = 0; row < indexes->rowCount(); ++row) {
+            const bool isConstraint = indexes->cell(row, 1).integer != 0;
+            const auto nameAt
+                = [&indexes](qint64 place) { return indexes->cell(place, 0).toText(); };
+            if (row == 0 || nameAt(row) != nameAt(row - 1)) {
+                definition.uniqueKeys.append(UniqueKey{
+                    .name = isConstraint ? QString() : nameAt(row), .isConstraint = isConstraint});
+            }
+            definition.uniqueKeys.last().columns.append(indexes->cell(row, 2).toText());
+        }
+        addFromText(definition, session, TableText(dialect, definition.texts.first()));
+        return definition;
     }
 
 protected:
