@@ -1,6 +1,7 @@
 #pragma once
 
 #include "flow/answer.h"
+#include "flow/loose_threads.h"
 
 #include <QThreadPool>
 
@@ -11,5 +12,14 @@ template <typename Work> auto onWorker(Work work) -> QCoro::Task<decltype(work()
 {
     const Answer<decltype(work())> answer;
     QThreadPool::globalInstance()->start([answer, work] { answer.give(work()); });
+    return answer.wait();
+}
+
+// The same on a thread of its own, for what takes seconds: Qt fills the areas of a window through
+// the shared threads, and the window stands still while none is free.
+template <typename Work> auto onOwnThread(Work work) -> QCoro::Task<decltype(work())>
+{
+    const Answer<decltype(work())> answer;
+    LooseThreads::start([answer, work] { answer.give(work()); });
     return answer.wait();
 }

@@ -23,6 +23,11 @@ void ObjectActions::openObjectDialog(DatabaseSession *session, const QUrl &page,
     startFlow("Showing a form failed", open(session, page, std::move(properties)));
 }
 
+QUrl ObjectActions::registeredPage(const QString &name) const
+{
+    return m_ui.pageRegistry.file(name);
+}
+
 QCoro::Task<void> ObjectActions::open(QPointer<DatabaseSession> session, QUrl page,
                                       QVariantMap properties)
 {

@@ -23,6 +23,8 @@ public:
 
     // The page gets the session under that name, and the other properties.
     void openObjectDialog(DatabaseSession *session, const QUrl &page, QVariantMap properties);
+    // A form of a room above this one.
+    QUrl registeredPage(const QString &name) const;
     void dropObject(DatabaseSession *session, const DropRequest &request);
     // Ends the sessions of others on a database, after a question.
     void disconnectSessions(DatabaseSession *session, const QString &database);

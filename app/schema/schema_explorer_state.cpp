@@ -356,9 +356,14 @@ void SchemaExplorerState::renameDatabase(const QString &before, const QString &n
 
 void SchemaExplorerState::openForm(const NodeKey &node, const QString &form, QVariantMap properties)
 {
+    openForm(node, moduleFile(u"Schema", form), std::move(properties));
+}
+
+void SchemaExplorerState::openForm(const NodeKey &node, const QUrl &page, QVariantMap properties)
+{
     properties.insert(QStringLiteral("database"),
                       m_databases.hasServerLevel() ? node.database : QString());
-    m_actions.openObjectDialog(&m_session, moduleFile(u"Schema", form), std::move(properties));
+    m_actions.openObjectDialog(&m_session, page, std::move(properties));
 }
 
 void SchemaExplorerState::showDdl(const NodeKey &node)
@@ -427,6 +432,10 @@ void SchemaExplorerState::choose(int index, int entry)
         break;
     case SchemaAction::GenerateDdl:
         showDdl(node);
+        break;
+    case SchemaAction::ViewDiagram:
+        openForm(node, m_actions.registeredPage(QStringLiteral("schema.diagram")),
+                 {{QStringLiteral("schema"), schema}});
         break;
     case SchemaAction::Refresh:
         refresh(index);

@@ -65,6 +65,7 @@ private:
     bool isSearching() const { return !m_search.trimmed().isEmpty(); }
     const SchemaRow *row(int index) const;
     void openForm(const NodeKey &node, const QString &form, QVariantMap properties = {});
+    void openForm(const NodeKey &node, const QUrl &page, QVariantMap properties);
     void moveTo(int index);
     void setOpen(const NodeKey &node, bool open);
     bool needsList(const NodeKey &node) const;

@@ -25,6 +25,10 @@ struct MenuBuilder
     {
         add(SchemaAction::GenerateDdl, QStringLiteral("Generate DDL..."), "code");
     }
+    void addViewDiagram()
+    {
+        add(SchemaAction::ViewDiagram, QStringLiteral("View Diagram..."), "account_tree");
+    }
     void endPart() { m_partEnded = true; }
 
 private:
@@ -56,6 +60,7 @@ static void addDatabaseEntries(MenuBuilder &menu, const QString &database, const
     }
     menu.add(SchemaAction::ModifyDatabase, QStringLiteral("Modify Database..."), "edit");
     menu.addGenerateDdl();
+    menu.addViewDiagram();
     menu.endPart();
     if (supportsDropDatabase(dialect) && !isProtectedSystemDatabase(dialect, database)) {
         menu.add(SchemaAction::Disconnect, QStringLiteral("Disconnect"), "link_off");
@@ -99,6 +104,7 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
         break;
     case NodeKey::Schema:
         menu.addGenerateDdl();
+        menu.addViewDiagram();
         menu.endPart();
         menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
         menu.endPart();

@@ -14,6 +14,7 @@ enum class SchemaAction {
     ModifyDatabase,
     DuplicateTable,
     GenerateDdl,
+    ViewDiagram,
     Refresh,
     Disconnect,
     Truncate,

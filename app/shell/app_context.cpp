@@ -65,6 +65,8 @@ void AppContext::registerPages()
                         moduleFile(u"Schema", u"SchemaExplorer"));
     ui.pageRegistry.add(QStringLiteral("workspace.results"),
                         moduleFile(u"Grid", u"QueryResultsPanel"));
+    ui.pageRegistry.add(QStringLiteral("schema.diagram"),
+                        moduleFile(u"Designer", u"ErDiagramScreen"));
     ui.pageRegistry.add(QStringLiteral("workspace.ssh"), moduleFile(u"Ssh", u"TerminalScreen"));
     ui.pageRegistry.add(QStringLiteral("workspace.storage"),
                         moduleFile(u"Storage", u"FileBrowserScreen"));

@@ -36,6 +36,8 @@ public:
     }
 
     const AppSettings &settings() const { return m_settings; }
+    // Where a room keeps a choice of its own pages.
+    PreferencesStore &preferences() const { return m_preferences; }
     bool darkMode() const { return m_settings.darkMode; }
     QString activeThemeId() const { return m_settings.activeThemeId; }
     double queryTimeout() const { return m_settings.queryTimeout; }

@@ -69,7 +69,10 @@ void ShotStage::type(const QString &text)
 {
     for (const QChar character : text) {
         for (const QEvent::Type step : {QEvent::KeyPress, QEvent::KeyRelease}) {
-            QKeyEvent event(step, character == u'\t' ? Qt::Key_Tab : 0, {}, QString(character));
+            const int key = character == u'\t' ? Qt::Key_Tab
+                : character == u'\r'           ? Qt::Key_Return
+                                               : 0;
+            QKeyEvent event(step, key, {}, QString(character));
             QCoreApplication::sendEvent(&view, &event);
         }
     }

@@ -391,13 +391,12 @@ void TestSchemaTree::offers_what_a_node_can_do()
         QString flat;
     } cases[] = {
         {database,
-         "Create Database..., Create Schema..., Modify Database..., Generate DDL..., -, "
-         "Disconnect, "
-         "Drop Database, -, Refresh",
-         "Create Database..., Modify Database..., Generate DDL..., -, Disconnect, Drop Database, "
-         "-, "
-         "Refresh"},
-        {schema, "Generate DDL..., -, Refresh, -, Drop Schema", "Generate DDL..., -, Refresh"},
+         "Create Database..., Create Schema..., Modify Database..., Generate DDL..., "
+         "View Diagram..., -, Disconnect, Drop Database, -, Refresh",
+         "Create Database..., Modify Database..., Generate DDL..., View Diagram..., -, Disconnect, "
+         "Drop Database, -, Refresh"},
+        {schema, "Generate DDL..., View Diagram..., -, Refresh, -, Drop Schema",
+         "Generate DDL..., View Diagram..., -, Refresh"},
         {schema.toGroup(ObjectKind::Table), "", ""},
         {object(ObjectKind::Table),
          "SELECT * ..., Insert Data..., Duplicate Table..., Generate DDL..., -, Refresh, -, "
@@ -421,7 +420,8 @@ void TestSchemaTree::offers_what_a_node_can_do()
                 entries.append(entry.text);
             }
             if (one.node == database && engine == QByteArray("sqlite")) {
-                QCOMPARE(entries.join(", "), "Modify Database..., Generate DDL..., -, Refresh");
+                QCOMPARE(entries.join(", "),
+                         "Modify Database..., Generate DDL..., View Diagram..., -, Refresh");
                 continue;
             }
             const bool isFlat = engine != QByteArray("postgres") && !one.flat.isEmpty();

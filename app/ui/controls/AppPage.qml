@@ -15,6 +15,8 @@ FocusScope {
     // True while something was typed that the page would take along: whatever leads out then asks
     // first, and so does closing the window.
     property bool hasUnsavedEntries: false
+    // Where a stray key would cost more than typed entries.
+    property bool closesOnEscape: true
 
     signal finished(var result)
 
@@ -29,7 +31,7 @@ FocusScope {
     implicitWidth: 800
     implicitHeight: 600
     Keys.onEscapePressed: {
-        if (hasBack)
+        if (hasBack && closesOnEscape)
             requestClose();
     }
     Accessible.role: Accessible.Pane

@@ -1,0 +1,148 @@
+#include "designer/erd/erd_export.h"
+#include "testing/large_schema.h"
+#include "ui/fonts.h"
+
+#include <QDir>
+#include <QImageReader>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <QTest>
+
+#include <csignal>
+#include <sys/resource.h>
+
+class TestErdExport : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase() { loadFonts(); }
+
+    void writes_text_into_a_pdf();
+    void writes_images_data();
+    void writes_images();
+    void leaves_the_old_file();
+    void names_files();
+
+private:
+    QString pathOf(const QString &name) const { return m_folder.filePath(name); }
+
+    QTemporaryDir m_folder;
+};
+
+static ErdExport exportOf(const ErdModel &model, const ErdLayout &layout, const QString &format,
+                          const QColor &canvas = QColor(0x0B, 0x0E, 0x14))
+{
+    const ErdLook look{erdThemes(Qt::green).first(), canvas, {}, true};
+    return {std::make_shared<const ErdPainter>(std::make_shared<const ErdModel>(model),
+                                               std::make_shared<const ErdLayout>(layout), look),
+            "public", format};
+}
+
+static QString write(const QString &path, const ErdExport &what)
+{
+    ErdFileGate gate;
+    return writeErdFile(path, what, gate);
+}
+
+void TestErdExport::writes_text_into_a_pdf()
+{
+    ErdModel model = largeModel({.tables = 300, .relations = 600});
+    model.tables[7].name = "a_table_with_a_name_that_no_card_has_room_for";
+    const ErdLayout layout = erdLaidOut(model, QList<bool>(300, true), {});
+    QCOMPARE(write(pathOf("all.pdf"), exportOf(model, layout, "pdf")), QString());
+    QProcess reader;
+    reader.start("pdftotext", {"-layout", pathOf("all.pdf"), "-"});
+    QVERIFY(reader.waitForFinished());
+    const QString text = QString::fromUtf8(reader.readAll());
+    for (const ErdTable &table : std::as_const(model.tables)) {
+        QVERIFY2(text.contains(table.name), qPrintable(table.name));
+        for (const ColumnSummary &column : table.columns)
+            QVERIFY2(text.contains(column.name), qPrintable(column.name));
+    }
+    reader.start("pdfinfo", {pathOf("all.pdf")});
+    QVERIFY(reader.waitForFinished());
+    QVERIFY(reader.readAll().contains("Pages:           1\n"));
+}
+
+void TestErdExport::writes_images_data()
+{
+    QTest::addColumn<QString>("format");
+    QTest::addColumn<int>("tables");
+    QTest::newRow("png") << "png" << 20;
+    QTest::newRow("jpg") << "jpg" << 20;
+    QTest::newRow("jpg, 1,000 tables") << "jpg" << 1000;
+}
+
+void TestErdExport::writes_images()
+{
+    QFETCH(QString, format);
+    QFETCH(int, tables);
+    const ErdModel model = largeModel({.tables = tables, .relations = 2 * tables});
+    const ErdLayout layout = erdLaidOut(model, QList<bool>(tables, true), {});
+    const QColor canvas = format == "png" ? QColor(Qt::transparent) : QColor(Qt::white);
+    const QString path = pathOf("image." + format);
+    QCOMPARE(write(path, exportOf(model, layout, format, canvas)), QString());
+
+    QImageReader reader(path);
+    QImageReader::setAllocationLimit(0);
+    QCOMPARE(reader.format(), format == "png" ? QByteArray("png") : QByteArray("jpeg"));
+    const QImage image = reader.read();
+    QVERIFY(!image.isNull());
+    QCOMPARE(image.pixelColor(image.width() - 1, 0).alpha(), format == "png" ? 0 : 255);
+    const QRectF area = erdExportArea(layout);
+    const double scale = image.width() / area.width();
+    QVERIFY(qint64(image.width()) * image.height() <= 64'000'000);
+    // The card that lies farthest from the first corner.
+    const auto last = std::max_element(
+        layout.cards.begin(), layout.cards.end(), [](const ErdCard &one, const ErdCard &other) {
+            return one.area.right() + one.area.bottom() < other.area.right() + other.area.bottom();
+        });
+    const QPointF inside = last->area.bottomRight() - QPointF(110, 4) - area.topLeft();
+    const QColor color = image.pixelColor((inside * scale).toPoint());
+    const QColor card = erdThemes({}).first().cardColor;
+    QVERIFY(std::abs(color.red() - card.red()) + std::abs(color.blue() - card.blue()) < 20);
+}
+
+void TestErdExport::leaves_the_old_file()
+{
+    const ErdModel model = largeModel({.tables = 5, .relations = 5});
+    const ErdExport what = exportOf(model, erdLaidOut(model, QList<bool>(5, true), {}), "pdf");
+    QFile old(pathOf("old.pdf"));
+    QVERIFY(old.open(QFile::WriteOnly) && old.write("before") == 6);
+    old.close();
+    ErdFileGate gate;
+    QVERIFY(gate.giveUp());
+    QCOMPARE(writeErdFile(old.fileName(), what, gate), QString());
+    QVERIFY(old.open(QFile::ReadOnly));
+    QCOMPARE(old.readAll(), "before");
+    QCOMPARE(QDir(m_folder.path()).entryList({"old*"}, QDir::Files), QStringList("old.pdf"));
+    QVERIFY(!write("/dev/null/diagram.pdf", what).isEmpty());
+
+    // As on a full disk: no file may grow beyond its first bytes.
+    rlimit before;
+    QCOMPARE(getrlimit(RLIMIT_FSIZE, &before), 0);
+    const rlimit small{512, before.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const QString error = write(old.fileName(), what);
+    setrlimit(RLIMIT_FSIZE, &before);
+    QVERIFY(!error.isEmpty());
+    QVERIFY(old.seek(0));
+    QCOMPARE(old.readAll(), "before");
+}
+
+void TestErdExport::names_files()
+{
+    QCOMPARE(erdFileName("sales\t  data", "png"), "sales_data_ERD.png");
+    QCOMPARE(erdFileName("a/b\\c", "pdf"), "a_b_c_ERD.pdf");
+    // One card at the corner of the canvas, as it has always been framed.
+    ErdModel model;
+    model.tables.append({"public", "t", QList<ColumnSummary>(2)});
+    const QRectF area = erdExportArea(erdLaidOut(model, {true}, {}));
+    QCOMPARE(area.size() * erdImageScale(area.size()), QSizeF(600, 394));
+    QVERIFY(erdImageScale({20'000, 20'000}) < 0.5);
+}
+
+QTEST_MAIN(TestErdExport)
+#include "tst_erd_export.moc"

@@ -1,0 +1,81 @@
+#include "shot.h"
+
+#include "testing/large_schema.h"
+#include "testing/new_database.h"
+#include "testing/postgres_server.h"
+#include "testing/sessions_fixture.h"
+#include "ui/module_file.h"
+
+using Prepare = void (*)(const ConnectionSettings &profile, DatabaseSession &session);
+
+static void showDiagram(ShotStage &stage, const QString &script, Prepare prepare = nullptr)
+{
+    PostgresServer &server = PostgresServer::instance();
+    auto profile = newDatabaseOn<ConnectionSettings>(server);
+    profile.name = QStringLiteral("Orders");
+    server.query(script, profile.database);
+    DatabaseSession *session = openSession(stage.program.store, stage.program.sessions, profile);
+    if (prepare)
+        prepare(profile, *session);
+    stage.showPage(moduleFile(u"Designer", u"ErDiagramScreen"),
+                   {{QStringLiteral("session"), QVariant::fromValue(session)},
+                    {QStringLiteral("database"), profile.database},
+                    {QStringLiteral("schema"), QStringLiteral("public")}});
+    stage.wait(1500);
+}
+
+static void showLarge(ShotStage &stage, int tables, int relations)
+{
+    showDiagram(stage, scriptOf(largeModel({.tables = tables, .relations = relations})));
+}
+
+static void search(ShotStage &stage, const char *text)
+{
+    QKeyEvent event(QEvent::KeyPress, Qt::Key_F, Qt::ControlModifier);
+    QCoreApplication::sendEvent(&stage.view, &event);
+    stage.type(QString::fromLatin1(text));
+    stage.wait(500);
+}
+
+static const ShotSource five("diagram-5", [](ShotStage &stage) { showLarge(stage, 5, 6); });
+static const ShotSource twenty("diagram-20", [](ShotStage &stage) { showLarge(stage, 20, 25); });
+static const ShotSource fifty("diagram-50", [](ShotStage &stage) { showLarge(stage, 50, 80); });
+static const ShotSource alone("diagram-50-alone",
+                              [](ShotStage &stage) { showLarge(stage, 50, 0); });
+static const ShotSource many("diagram-300", [](ShotStage &stage) { showLarge(stage, 300, 600); });
+
+static const ShotSource closeBy("diagram-300-close", [](ShotStage &stage) {
+    showLarge(stage, 300, 600);
+    stage.press(QStringLiteral("Hide"));
+    search(stage, "sales_accounts\r");
+});
+
+static const ShotSource found("diagram-search", [](ShotStage &stage) {
+    showLarge(stage, 50, 80);
+    search(stage, "prices");
+});
+
+static const ShotSource empty("diagram-empty", [](ShotStage &stage) { showDiagram(stage, {}); });
+
+static const ShotSource appearance("diagram-appearance", [](ShotStage &stage) {
+    showLarge(stage, 5, 6);
+    stage.press(QStringLiteral("Appearance Settings"));
+});
+
+static const ShotSource exportOptions("diagram-export", [](ShotStage &stage) {
+    showLarge(stage, 50, 80);
+    stage.press(QStringLiteral("Export Diagram"));
+});
+
+static const ShotSource loading("diagram-loading", [](ShotStage &stage) {
+    showDiagram(stage, {}, [](const ConnectionSettings &, DatabaseSession &session) {
+        session.adapter()->runIn({}, QStringLiteral("SELECT pg_sleep(60)"));
+    });
+});
+
+static const ShotSource failed("diagram-error", [](ShotStage &stage) {
+    showDiagram(stage, {}, [](const ConnectionSettings &profile, DatabaseSession &) {
+        PostgresServer::instance().query(
+            QStringLiteral("ALTER DATABASE %1 ALLOW_CONNECTIONS false").arg(profile.database));
+    });
+});
