@@ -222,8 +222,11 @@ void TerminalEmulator::takeEscape(uint8_t byte)
 void TerminalEmulator::runEscape(uint8_t final)
 {
     if (m_intermediate == '(' || m_intermediate == ')') {
-        if (final == '0' || final == 'B')
-            m_cursor.linesDrawn[m_intermediate == ')'] = final == '0';
+        // A set that is not known here is shown as ASCII: the one before it may turn words into
+        // frames.
+        m_cursor.sets[m_intermediate == ')'] = final == '0' ? CharacterSet::Frames
+            : final == 'A'                                  ? CharacterSet::British
+                                                            : CharacterSet::Ascii;
         return;
     }
     if (m_intermediate == '#' && final == '8') {
@@ -578,21 +581,28 @@ void TerminalEmulator::setStyle()
     }
 }
 
-// The frames that stand in place of "`" to "~".
-static char32_t drawnLine(char32_t character)
+char32_t TerminalEmulator::shownIn(CharacterSet set, char32_t character)
 {
+    // In place of "`" to "~".
     static constexpr char32_t frames[] = U"◆▒␉␌␍␊°±␤␋┘┐┌└┼⎺⎻─⎼⎽├┤┴┬│≤≥π≠£·";
-    return character >= '`' && character <= '~' ? frames[character - '`']
-        : character == '_'                      ? U' '
-                                                : character;
+    switch (set) {
+    case CharacterSet::British:
+        return character == '#' ? U'£' : character;
+    case CharacterSet::Frames:
+        return character >= '`' && character <= '~' ? frames[character - '`']
+            : character == '_'                      ? U' '
+                                                    : character;
+    case CharacterSet::Ascii:
+        break;
+    }
+    return character;
 }
 
 void TerminalEmulator::putPlain(const char *text, int count)
 {
     if (count > 0)
         m_last = char32_t(text[count - 1]);
-    const bool drawsLines = m_cursor.linesDrawn[m_cursor.characterSet];
-    if (m_modes.insert || drawsLines) {
+    if (m_modes.insert || m_cursor.sets[m_cursor.characterSet] != CharacterSet::Ascii) {
         for (int i = 0; i < count; ++i)
             put(char32_t(text[i]));
         return;
@@ -639,7 +649,7 @@ void TerminalEmulator::put(char32_t character)
             m_cursor.column = m_columns - width;
     }
     TerminalCell cell;
-    cell.character = m_cursor.linesDrawn[m_cursor.characterSet] ? drawnLine(character) : character;
+    cell.character = shownIn(m_cursor.sets[m_cursor.characterSet], character);
     cell.width = uint8_t(width);
     cell.style = m_cursor.style;
     if (m_modes.insert)
@@ -971,7 +981,7 @@ void TerminalEmulator::resetModes()
     m_modes = {};
     m_cursor.waits = false;
     m_cursor.inRegion = false;
-    m_cursor.linesDrawn[0] = m_cursor.linesDrawn[1] = false;
+    m_cursor.sets[0] = m_cursor.sets[1] = CharacterSet::Ascii;
     m_cursor.characterSet = 0;
     m_cursor.style = {};
     m_saved[0] = m_saved[1] = {};

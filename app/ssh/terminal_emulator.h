@@ -129,6 +129,9 @@ public:
 
 private:
     enum class State { Text, Escape, Sequence, String };
+    // How the characters of ASCII are shown: in British, "#" is the pound sign, and in Frames small
+    // letters are pieces of lines.
+    enum class CharacterSet : uint8_t { Ascii, British, Frames };
 
     struct Modes
     {
@@ -146,8 +149,8 @@ private:
         int row = 0;
         bool waits = false; // behind the last column: only the next character wraps
         bool inRegion = false; // rows are counted from the scroll region
-        bool linesDrawn[2] = {false, false}; // per character set: letters stand for frames
-        int characterSet = 0;
+        CharacterSet sets[2] = {CharacterSet::Ascii, CharacterSet::Ascii};
+        int characterSet = 0; // the one of the two that is in use
         TerminalStyle style;
     };
     struct Parameters
@@ -182,6 +185,7 @@ private:
     void put(char32_t character);
     void putAt(TerminalRow &row, TerminalCell cell);
     void addAccent(char32_t character);
+    static char32_t shownIn(CharacterSet set, char32_t character);
     void repeat(int count);
     void advance(int width);
     void wrap();

@@ -183,6 +183,14 @@ const TerminalPicture::Glyph &TerminalPicture::glyphOf(const TerminalCell &cell,
                             drawGlyph(QString::fromStdU32String(text), cell.style, cell.width));
 }
 
+// How far the old terminals' scan lines "⎺⎻⎼⎽" lie below the middle of the cell, in fifths of it.
+static int scanLineStep(const QString &text)
+{
+    static constexpr int steps[] = {-2, -1, 1, 2};
+    const char16_t character = text.size() == 1 ? text.front().unicode() : u'\0';
+    return character >= u'⎺' && character <= u'⎽' ? steps[character - u'⎺'] : 0;
+}
+
 TerminalPicture::Glyph TerminalPicture::drawGlyph(const QString &text, const TerminalStyle &style,
                                                   int width) const
 {
@@ -200,7 +208,11 @@ TerminalPicture::Glyph TerminalPicture::drawGlyph(const QString &text, const Ter
     // the middle.
     const double needed = QFontMetricsF(font).horizontalAdvance(text);
     const double room = drawn.width();
-    if (needed > room + m_ratio) {
+    if (const int step = scanLineStep(text)) {
+        // Hardly any font has these lines: they are the one in the middle, higher or lower.
+        painter.drawText(QPointF(0, m_baseline + step * m_cellSize.height() / 5.0),
+                         QStringLiteral("─"));
+    } else if (needed > room + m_ratio) {
         painter.translate(0, m_baseline);
         painter.scale(room / needed, room / needed);
         painter.drawText(QPointF(0, 0), text);

@@ -1,5 +1,6 @@
 #include "shot.h"
 
+#include "testing/ssh_servers.h"
 #include "ui/module_file.h"
 
 #include <QTcpServer>
@@ -136,3 +137,18 @@ static const ShotSource terminal("terminal", [](ShotStage &stage) {
 
 static const ShotSource refused("terminal-failed",
                                 [](ShotStage &stage) { openTerminal(stage, 1); });
+
+static const ShotSource lost("terminal-lost", [](ShotStage &stage) {
+    SshServers &servers = SshServers::instance();
+    SshClientSave save = client("Web 1", "127.0.0.1", servers.port(SshServers::Password));
+    save.route.server.username = SshServers::user();
+    save.route.server.password = SshServers::password();
+    stage.program.sshTerminalsPage.openTerminal(stage.program.store.sshClients.saveClient(save).id);
+    stage.wait(1000);
+    stage.press(QStringLiteral("Trust & Connect"));
+    stage.wait(1500);
+    stage.type(QStringLiteral("ls -l /etc/ssh"));
+    stage.wait(300);
+    servers.endSessions(SshServers::Password);
+    stage.wait(1000);
+});

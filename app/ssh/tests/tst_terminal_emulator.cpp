@@ -129,6 +129,8 @@ private Q_SLOTS:
             {"a\xef\xbf\xbd\xef\xbf\xbd(\xef\xbf\xbd|"});
         row("repeated", "-\033[3b|", {"----|"});
         row("frames", "\033(0lqk\033(Bq", {"\xe2\x94\x8c\xe2\x94\x80\xe2\x94\x90q"});
+        row("British", "#\033(A#\033)0\016q\017#\033(B#", {"#\xc2\xa3\xe2\x94\x80\xc2\xa3#"});
+        row("a set unknown here", "\033(0q\033(1q", {"\xe2\x94\x80q"});
         row("strings", "a\033]0;title\007b\033P+q\033\\c\033_x\033\\d\033ktitle\033\\e", {"abcde"});
         row("unknown sequences", "a\033[>4;1m\033[?1006h\033[1 q\033[22;0tb\033%Gc", {"abc"});
         row("controls within a sequence", "ab\033[\b2Cx", {"ab x"});
