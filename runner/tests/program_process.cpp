@@ -115,7 +115,10 @@ bool ProgramProcess::hides(const QString &name)
 
 bool ProgramProcess::focuses(const QString &name)
 {
-    return QTest::qWaitFor([&] { return oneFits(namesAtFocus(), name); }, patience);
+    if (QTest::qWaitFor([&] { return oneFits(namesAtFocus(), name); }, patience))
+        return true;
+    qInfo() << "The focus is not at" << name << "but at" << namesAtFocus();
+    return false;
 }
 
 bool ProgramProcess::tabTo(const QString &name)

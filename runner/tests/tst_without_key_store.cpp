@@ -82,7 +82,7 @@ private Q_SLOTS:
         program.press({"Return"});
         QVERIFY(program.shows("Notes"));
 
-        QVERIFY(program.click("Settings"));
+        QVERIFY(openSettings(program));
         QVERIFY(program.tabTo("Change password"));
         program.press({"Return"});
         QVERIFY(program.focuses("Current master password"));
@@ -118,7 +118,7 @@ private Q_SLOTS:
         program.press({"Return"});
         QVERIFY(program.shows("Notes"));
 
-        QVERIFY(program.click("Settings"));
+        QVERIFY(openSettings(program));
         QVERIFY(program.tabTo("Enable PIN Lock"));
         program.press({"space"});
         QVERIFY(program.focuses("New PIN"));
@@ -146,9 +146,8 @@ private Q_SLOTS:
         QVERIFY(program.focuses("Master Password"));
         program.type("battery staple");
         program.press({"Return"});
-        QVERIFY(program.click("Notes"));
-        QVERIFY(program.shows("CONNECTED"));
-        QVERIFY(program.click("SQL EDITOR"));
+        QVERIFY(openNotes(program));
+        QVERIFY(program.focuses("SQL EDITOR"));
         program.type("SELECT 41");
         QVERIFY(program.holds("SQL EDITOR", "SELECT 41"));
         QVERIFY(program.sayings().contains("SELECT 41"));
@@ -199,8 +198,7 @@ private Q_SLOTS:
         QVERIFY(program.focuses("Master Password"));
         program.type("battery staple");
         program.press({"Return"});
-        QVERIFY(program.click("Notes"));
-        QVERIFY(program.shows("CONNECTED"));
+        QVERIFY(openNotes(program));
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
         QCOMPARE(keptKey().key, theirs.key);
     }
@@ -213,6 +211,29 @@ private:
         KeychainSecretStore keychain;
         SecureStore secrets(&keychain);
         return awaited(readDeviceKeyFromSecureStorage(secrets));
+    }
+
+    // Down the side menu, where the focus is when the home shows.
+    static bool openSettings(ProgramProcess &program)
+    {
+        if (!program.focuses("Databases"))
+            return false;
+        for (const char *next : {"SSH Terminals", "Storage", "Keys", "Known Hosts",
+                                 "Cloud Synchronization", "Settings"}) {
+            program.press({"Down"});
+            if (!program.focuses(next))
+                return false;
+        }
+        program.press({"Return"});
+        return program.shows("Dark Mode");
+    }
+
+    static bool openNotes(ProgramProcess &program)
+    {
+        if (!program.shows("Notes") || !program.tabTo("Notes"))
+            return false;
+        program.press({"Return"});
+        return program.shows("CONNECTED");
     }
 
     // Its owner is another program, which takes its time.

@@ -1,19 +1,21 @@
 #include "shell/app_context.h"
 #include "testing/awaited.h"
 #include "testing/standin_services.h"
+#include "testing/view_window.h"
+#include "ui/module_file.h"
 
-#include <QTest>
+#include <QAccessible>
 
 class TestHome : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
+    void initTestCase() { awaited(program.store.vault.refresh()); }
+
     // Another copy of the program may have trusted a host since the last visit.
     void readsKnownHostsAtEveryVisit()
     {
-        AppContext program{standInServices()};
-        awaited(program.store.vault.refresh());
         for (int visit = 1; visit <= 2; ++visit) {
             KnownHostRecord host;
             host.host = QString("host%1").arg(visit);
@@ -23,6 +25,40 @@ private Q_SLOTS:
             QCOMPARE(program.store.knownHosts.list().size(), visit);
         }
     }
+
+    void namesEachStopOfTheTabKey()
+    {
+        const QString folder = program.store.folders.addFolder("Production", "connection").id;
+        ConnectionSettings connection;
+        for (const char *name : {"Orders", "Notes"}) {
+            connection.name = name;
+            program.store.connections.saveConnection({connection});
+        }
+        program.store.folders.moveProfile("connection", program.store.connections.list().first().id,
+                                          folder);
+        program.connectionsPage.folders()->toggle(folder);
+        ViewWindow window(program.ui);
+        program.giveTo(window.view.engine());
+        window.view.setResizeMode(QQuickView::SizeRootObjectToView);
+        window.view.resize(1280, 800);
+        window.view.setSource(moduleFile(u"Shell", u"AppRoot"));
+        window.view.show();
+        window.view.requestActivate();
+        QVERIFY(QTest::qWaitForWindowActive(&window.view));
+        program.homeSections.selectSection(HomeSections::Databases);
+        QTRY_VERIFY(window.shown("Notes"));
+        QStringList stops;
+        while (stops.size() < 30 && (stops.size() < 2 || stops.last() != stops.first())) {
+            const QAccessibleInterface *focused
+                = QAccessible::queryAccessibleInterface(window.view.activeFocusItem());
+            stops << (focused ? focused->text(QAccessible::Name) : QString());
+            window.key(Qt::Key_Tab);
+        }
+        QVERIFY2(!stops.contains(QString()), qPrintable(stops.join(" / ")));
+    }
+
+private:
+    AppContext program{standInServices()};
 };
 
 QTEST_MAIN(TestHome)
