@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ssh/descriptor.h"
+#include "flow/descriptor.h"
 #include "ssh/ssh_route.h"
 
 #include <libssh/libssh.h>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "flow/cancel_token.h"
-#include "ssh/descriptor.h"
+#include "flow/descriptor.h"
 #include "ssh/route_spec.h"
 
 #include <stdexcept>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ssh/descriptor.h"
+#include "flow/descriptor.h"
 #include "ssh/shared_terminal.h"
 #include "ssh/ssh_route.h"
 
