@@ -1,11 +1,11 @@
 #include "connections/connections_page_state.h"
 
 #include "sessions/workspace_sessions_notifier.h"
+#include "sql/connect_descriptor.h"
 #include "store/profiles/connections_notifier.h"
 #include "store/profiles/folders_notifier.h"
 
 #include <QColor>
-#include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
 
@@ -16,29 +16,18 @@ static EngineType engineOf(const QJsonObject &profile)
 
 static bool hasOracleDescriptor(const QJsonObject &profile)
 {
-    return engineOf(profile).row().namesService && profile["useOracleConnectionString"_L1].toBool();
-}
-
-static QString descriptorValue(const QString &descriptor, const QRegularExpression &expression)
-{
-    return expression.match(descriptor).captured(1).remove(u'"').remove(u'\'');
+    return engineOf(profile).row().namesService
+        && (profile["useOracleConnectionString"_L1].toBool()
+            || ConnectDescriptor::fromText(profile["dbName"_L1].toString()));
 }
 
 QString connectionHostLabel(const QJsonObject &profile)
 {
     if (!hasOracleDescriptor(profile))
         return profile["host"_L1].toString();
-    static const QRegularExpression hostExpression(u"HOST\\s*=\\s*([^)\\s]+)"_s,
-                                                   QRegularExpression::CaseInsensitiveOption);
-    static const QRegularExpression portExpression(u"PORT\\s*=\\s*([^)\\s]+)"_s,
-                                                   QRegularExpression::CaseInsensitiveOption);
-    const QString descriptor = profile["dbName"_L1].toString();
-    if (!hostExpression.match(descriptor).hasMatch())
-        return u"TNS Connection"_s;
-    const QString port = portExpression.match(descriptor).hasMatch()
-        ? descriptorValue(descriptor, portExpression)
-        : u"1521"_s;
-    return descriptorValue(descriptor, hostExpression) + u':' + port;
+    const auto descriptor = ConnectDescriptor::partsOf(profile["dbName"_L1].toString());
+    return descriptor.host.isEmpty() ? u"TNS Connection"_s
+                                     : descriptor.host + u':' + descriptor.portOrUsual();
 }
 
 QString connectionDatabaseLabel(const QJsonObject &profile)

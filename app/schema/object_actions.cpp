@@ -2,13 +2,14 @@
 
 #include "flow/flow.h"
 #include "sessions/workspace_parts.h"
+#include "sql/connect_descriptor.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
 QString contextSubtitle(const QString &database, const QString &schema, const QString &table,
                         const QString &column)
 {
-    QString subtitle = database;
+    QString subtitle = connectionTarget(database);
     for (const QString &part : {schema, table, column}) {
         if (!part.isEmpty())
             subtitle += QStringLiteral(" · ") + part;

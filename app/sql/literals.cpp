@@ -321,6 +321,8 @@ QString sqlValueLiteral(const Dialect &dialect, const SqlValue &value, QStringVi
     case ValueKind::Time:
     case ValueKind::DateTime:
         return timeLiteral(dialect, value, columnType);
+    case ValueKind::Unread:
+        break;
     }
     return {};
 }

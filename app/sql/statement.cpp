@@ -263,6 +263,19 @@ StatementInfo statementInfo(const Dialect &dialect, QByteArrayView statement)
     return infoOf(dialect, unitsOf(statement));
 }
 
+bool mayWrite(const StatementInfo &info)
+{
+    switch (info.role) {
+    case StatementRole::Write:
+        return true;
+    case StatementRole::PlainRead:
+    case StatementRole::OtherRead:
+        return info.callsFunction;
+    default:
+        return false;
+    }
+}
+
 bool isSchemaChangingSql(const Dialect &dialect, QStringView script)
 {
     const QList<SqlPiece> pieces = splitScript(dialect, script);
@@ -290,6 +303,8 @@ template <class Unit>
 static std::optional<QString> createdDatabaseName(const Dialect &dialect,
                                                   std::basic_string_view<Unit> statement)
 {
+    if (isOracleType(dialect)) // CREATE DATABASE LINK
+        return {};
     CodeReader<Unit> code(dialect, statement);
     const auto read
         = [&](std::string_view keyword) { return code.next() && code.keyword() == keyword; };

@@ -27,6 +27,9 @@ struct StatementInfo
 StatementInfo statementInfo(const Dialect &dialect, QStringView statement);
 StatementInfo statementInfo(const Dialect &dialect, QByteArrayView statement);
 
+// Whether it may change what the server keeps: a SELECT can by a function.
+bool mayWrite(const StatementInfo &info);
+
 // Whether any statement of the script changes the schema.
 bool isSchemaChangingSql(const Dialect &dialect, QStringView script);
 

@@ -355,6 +355,46 @@ QString normalizeTypeName(const Dialect &dialect, QStringView type)
     return text;
 }
 
+static QString oracleNumberText(const OracleColumnType &type)
+{
+    const int scale = type.scale.value_or(0);
+    if (!type.precision && !type.scale)
+        return type.name;
+    const QString precision = type.precision ? QString::number(*type.precision) : u"*"_qs;
+    // Without its 0 the whole number of any length would take fractions.
+    return scale == 0 && type.precision
+        ? QString(type.name % u'(' % precision % u')')
+        : QString(type.name % u'(' % precision % u',' % QString::number(scale) % u')');
+}
+
+QString oracleTypeText(const OracleColumnType &type)
+{
+    const auto isOneOf = [&type](std::initializer_list<QStringView> names) {
+        return std::find(names.begin(), names.end(), type.name) != names.end();
+    };
+    const auto with = [&type](std::optional<int> length, QStringView unit = {}) {
+        return length.value_or(0) > 0
+            ? QString(type.name % u'(' % QString::number(*length) % unit % u')')
+            : type.name;
+    };
+    const std::optional<int> length
+        = type.characters.value_or(0) > 0 ? type.characters : type.bytes;
+    if (isOneOf({u"VARCHAR2", u"CHAR"}))
+        return with(length, type.countsCharacters ? QStringView(u" CHAR") : QStringView());
+    if (isOneOf({u"NVARCHAR2", u"NCHAR"})) // always in characters, and never with the word
+        return with(length);
+    if (type.name == u"NUMBER")
+        return oracleNumberText(type);
+    if (type.name == u"FLOAT")
+        return with(type.precision);
+    if (type.name == u"RAW")
+        return with(type.bytes);
+    if (type.name.startsWith(u"TIMESTAMP") && !type.name.contains(u'(')
+        && type.scale.value_or(0) > 0)
+        return withTypeParameter(type.name, QString::number(*type.scale));
+    return type.name;
+}
+
 QString oracleTypeFor(QStringView type)
 {
     const QString name = type.trimmed().toString().toLower();

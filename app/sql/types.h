@@ -34,5 +34,17 @@ QString normalizeTypeName(const Dialect &dialect, QStringView type);
 // values of an enum or set do.
 bool typesEquivalent(QStringView one, QStringView other);
 
+// A column of Oracle's catalogue, for its type as a statement writes it.
+struct OracleColumnType
+{
+    QString name;
+    std::optional<int> bytes;
+    std::optional<int> precision;
+    std::optional<int> scale;
+    std::optional<int> characters;
+    bool countsCharacters = false; // its length is meant in characters
+};
+QString oracleTypeText(const OracleColumnType &type);
+
 // An Oracle type for one that was written for another engine.
 QString oracleTypeFor(QStringView type);

@@ -12,7 +12,8 @@ enum class ValueKind : quint8 {
     Bytes,
     Date,
     Time,
-    DateTime
+    DateTime,
+    Unread // there is a value, but no way to read it here: the bytes name its type
 };
 
 // One value of a database cell that owns its bytes: edits, imports and literals travel as this.

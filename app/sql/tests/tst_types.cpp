@@ -100,6 +100,34 @@ private Q_SLOTS:
         QCOMPARE(normalizeTypeName(dialect(u"postgres"), u" Bigint "), u"bigint"_qs);
     }
 
+    void writesOracleTypes_data()
+    {
+        QTest::addColumn<OracleColumnType>("column");
+        QTest::addColumn<QString>("text");
+        const auto row = [](const OracleColumnType &column, const char *text) {
+            QTest::newRow(text) << column << QString::fromLatin1(text);
+        };
+        row({.name = "VARCHAR2", .bytes = 80, .characters = 20, .countsCharacters = true},
+            "VARCHAR2(20 CHAR)");
+        row({.name = "CHAR", .bytes = 3, .characters = 3}, "CHAR(3)");
+        row({.name = "NVARCHAR2", .bytes = 40, .characters = 20, .countsCharacters = true},
+            "NVARCHAR2(20)");
+        row({.name = "NUMBER", .bytes = 22}, "NUMBER");
+        row({.name = "NUMBER", .bytes = 22, .scale = 0}, "NUMBER(*,0)"); // INTEGER
+        row({.name = "NUMBER", .bytes = 22, .precision = 10, .scale = 0}, "NUMBER(10)");
+        row({.name = "NUMBER", .bytes = 22, .precision = 5, .scale = -2}, "NUMBER(5,-2)");
+        row({.name = "FLOAT", .bytes = 22, .precision = 126}, "FLOAT(126)");
+        row({.name = "RAW", .bytes = 16}, "RAW(16)");
+        row({.name = "TIMESTAMP WITH TIME ZONE", .bytes = 13, .scale = 6},
+            "TIMESTAMP(6) WITH TIME ZONE");
+        row({.name = "TIMESTAMP(3)", .bytes = 11, .scale = 3}, "TIMESTAMP(3)");
+        row({.name = "CLOB", .bytes = 4000}, "CLOB");
+    }
+    void writesOracleTypes()
+    {
+        QFETCH(OracleColumnType, column);
+        QTEST(oracleTypeText(column), "text");
+    }
     void translatesTypesForOracle()
     {
         QCOMPARE(oracleTypeFor(u"Varchar(50)"), u"VARCHAR2(50)"_qs);

@@ -1,6 +1,6 @@
 #include "store/profiles/connection_settings.h"
 
-#include <QRegularExpression>
+#include "sql/connect_descriptor.h"
 
 using namespace Qt::StringLiterals;
 
@@ -35,35 +35,22 @@ static int portOf(const QJsonObject &profile, const EngineType &engine)
     return port >= 1 && port <= 65535 ? int(port) : 0;
 }
 
-static QString descriptorValue(const QString &descriptor, QLatin1StringView key)
+// A profile may hold a whole connect descriptor in the place of the service. Its server counts, so
+// that a tunnel leads there.
+static void readConnectDescriptor(ConnectionSettings &settings)
 {
-    const QRegularExpression pattern(key + uR"(\s*=\s*([^)\s]+))"_s,
-                                     QRegularExpression::CaseInsensitiveOption);
-    return pattern.match(descriptor).captured(1);
-}
-
-static QString unquoted(QString text)
-{
-    return text.remove(u'"').remove(u'\'').trimmed();
-}
-
-// Older Oracle profiles hold a whole connect descriptor in the place of the service.
-static void readOracleDescriptor(ConnectionSettings &settings)
-{
-    const QString text = settings.database.trimmed();
-    const qsizetype start = text.indexOf(u'(');
-    if (start < 0 || !text.contains("description"_L1, Qt::CaseInsensitive))
+    const QString text = settings.database.mid(settings.database.indexOf(u'('));
+    const auto descriptor = ConnectDescriptor::fromText(text);
+    if (!descriptor)
         return;
-    const QString descriptor = text.mid(start);
-    if (const QString host = unquoted(descriptorValue(descriptor, "HOST"_L1)); !host.isEmpty())
-        settings.host = host;
-    if (const QString port = unquoted(descriptorValue(descriptor, "PORT"_L1)); !port.isEmpty())
-        settings.port = portFromText(port);
-    if (const QString service = unquoted(descriptorValue(descriptor, "SERVICE_NAME"_L1));
-        !service.isEmpty())
-        settings.database = service;
-    if (descriptorValue(descriptor, "PROTOCOL"_L1).toLower() == "tcps"_L1)
-        settings.useSSL = true;
+    if (!descriptor->host.isEmpty())
+        settings.host = descriptor->host;
+    if (!descriptor->port.isEmpty())
+        settings.port = portFromText(descriptor->port);
+    // One with a SID stays as it is: the session finds it there.
+    if (!descriptor->service.isEmpty())
+        settings.database = descriptor->service;
+    settings.useSSL |= descriptor->usesTls;
 }
 
 ConnectionSettings ConnectionSettings::fromMap(const QJsonObject &profile)
@@ -98,8 +85,8 @@ ConnectionSettings ConnectionSettings::fromMap(const QJsonObject &profile)
     settings.route = RouteSettings::fromConnection(profile);
     settings.linkedSshClientId = textOf(profile, "linkedSshClientId"_L1);
 
-    if (profile.value("useOracleConnectionString"_L1).toBool())
-        readOracleDescriptor(settings);
+    if (settings.engine.row().namesService)
+        readConnectDescriptor(settings);
     return settings;
 }
 

@@ -200,6 +200,10 @@ private Q_SLOTS:
                           R"x("dbName":"(DESCRIPTION=(ADDRESS=(PROTOCOL=tcps)(host = 'db1'))x"
                           R"x((PORT=1522))(CONNECT_DATA=(SERVICE_NAME=sales)))"})x")
             << "Oracle tls :@db1:1522/sales";
+        QTest::newRow("connect descriptor with a SID")
+            << QByteArray(R"x({"type":"Oracle","dbHost":"old",)x"
+                          R"x("dbName":"(DESCRIPTION=(HOST=db1)(SID=ERP))"})x")
+            << "Oracle :@db1:1521/(DESCRIPTION=(HOST=db1)(SID=ERP))";
         QTest::newRow("file") << QByteArray(R"({"type":"SQLite","host":"/a/b.db","dbPort":0})")
                               << "SQLite :@:0//a/b.db";
     }
