@@ -47,6 +47,11 @@ bool EngineRules::hasDatabase(EngineSession &, const QString &) const
     return false;
 }
 
+QString EngineRules::warning(EngineSession &, QStringView, const StatementInfo &) const
+{
+    return {};
+}
+
 bool EngineRules::isDatabaseThere(const EngineError &) const
 {
     return false;
@@ -370,7 +375,8 @@ QCoro::Task<qint64> DatabaseAdapter::insertRows(QString, QString, QString, QStri
 QCoro::Task<EditSource> DatabaseAdapter::editSource(StatementOutcome outcome, QString statement)
 {
     // A SQLite file that the editor has attached is known to its session alone.
-    SessionThread &session = m_row.isFile ? m_editor : serviceSession();
+    SessionThread &session
+        = m_row.isFile || m_rules->readsSourcesInEditor() ? m_editor : serviceSession();
     const QString database = outcome.database;
     const auto work = [rules = m_rules, catalog = m_catalog, outcome = std::move(outcome),
                        statement = std::move(statement)](EngineSession &session) {

@@ -32,6 +32,7 @@ struct StatementOutcome
     qint64 count = -1; // rows in the table, or rows affected; -1: the server names none
     bool moreRows = false; // a limit cut the result
     std::optional<EngineError> error; // ends the run: only in the last outcome
+    QString warning; // the server's, although it did what it was told
     bool isUndone = false; // together with an error: nothing of the script stays
     QString database; // after the statement
     TransactionState transaction = TransactionState::None; // likewise
@@ -62,6 +63,11 @@ public:
     virtual bool hasDatabase(EngineSession &session, const QString &name) const;
     // Whether CREATE DATABASE failed since there is one of that name.
     virtual bool isDatabaseThere(const EngineError &error) const;
+    // What the server has to say against a statement that it carried out; empty: nothing.
+    virtual QString warning(EngineSession &session, QStringView statement,
+                            const StatementInfo &info) const;
+    // Whether only the editor's session knows which table a name in the statement means.
+    virtual bool readsSourcesInEditor() const { return false; }
     // Asks the catalogue for the one table behind the result of the statement; none for a join.
     virtual std::optional<SourceTable>
     sourceTable(EngineSession &session, const ResultTable &result, QStringView statement) const = 0;

@@ -19,6 +19,11 @@ public:
     virtual QStringList databases(EngineSession &session) const = 0;
     // Without the server's own.
     virtual QStringList schemas(EngineSession &session, const QString &database) const = 0;
+    // Without those that the server's maker looks after: what scripts and diagrams are made of.
+    virtual QStringList userSchemas(EngineSession &session, const QString &database) const
+    {
+        return schemas(session, database);
+    }
     QList<SchemaObject> objects(EngineSession &session, const QStringList &schemas,
                                 const QList<ObjectKind> &kinds) const;
     // A list for each table or view, in their order.

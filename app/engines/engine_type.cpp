@@ -141,7 +141,9 @@ static constexpr EngineRow catalogue[] = {
      .badgeColor = 0xFFF80000,
      .cardColor = 0xFFEA1C24,
      .engineType = "oracle",
-     .namesService = true},
+     .defaultDatabase = "orcl",
+     .namesService = true,
+     .transaction = {.begin = nullptr, .release = nullptr}},
     {.name = "", .databaseLabel = "Database", .allDatabases = false},
 };
 static_assert(std::size(catalogue) == EngineType::Unknown + 1);

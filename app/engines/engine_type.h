@@ -14,11 +14,11 @@ class DatabaseAdapter;
 // ours within a transaction of the user's.
 struct TransactionWords
 {
-    const char *begin = "BEGIN";
+    const char *begin = "BEGIN"; // none: the server opens transactions by itself
     const char *commit = "COMMIT";
     const char *rollback = "ROLLBACK";
     const char *savepoint = "SAVEPOINT korvel_rows"; // none: the engine has no savepoints
-    const char *release = "RELEASE SAVEPOINT korvel_rows";
+    const char *release = "RELEASE SAVEPOINT korvel_rows"; // none: savepoints need none
     const char *rollbackToSavepoint = "ROLLBACK TO SAVEPOINT korvel_rows";
 };
 

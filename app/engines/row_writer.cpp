@@ -10,7 +10,8 @@ RowWriter::RowWriter(const EngineRow &row, EditSource source, bool autoCommit)
 
 static void send(EngineSession &session, const char *words)
 {
-    session.execute(QString::fromLatin1(words));
+    if (words)
+        session.execute(QString::fromLatin1(words));
 }
 
 void RowWriter::begin(EngineSession &session, bool isOpen) const

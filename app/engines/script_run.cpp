@@ -45,19 +45,6 @@ QList<StatementOutcome> OutcomeLog::takeFailed(const EngineError &error)
     return std::exchange(m_outcomes, {});
 }
 
-static bool mayWrite(const StatementInfo &info)
-{
-    switch (info.role) {
-    case StatementRole::Write:
-        return true;
-    case StatementRole::PlainRead:
-    case StatementRole::OtherRead:
-        return info.callsFunction;
-    default:
-        return false;
-    }
-}
-
 // Only these take a row limit: EXPLAIN ANALYZE reads too, but its rows are not those of a table.
 static bool isQuery(const StatementInfo &info)
 {
@@ -67,12 +54,13 @@ static bool isQuery(const StatementInfo &info)
 void ScriptRun::operator()(EngineSession &session) const
 {
     if (!options.undoesOnFailure || !canUndo(session)) {
-        runPieces(session);
+        runAndCommit(session);
         return;
     }
     session.execute(QStringLiteral("BEGIN"));
     try {
-        if (runPieces(session))
+        bool isPlainRead = true;
+        if (runPieces(session, isPlainRead))
             session.execute(QStringLiteral("COMMIT"));
         else
             takeBack(session);
@@ -114,8 +102,28 @@ void ScriptRun::takeBack(EngineSession &session) const
     }
 }
 
+// Where the server opens transactions by itself, what was told to be done is kept in the end, also
+// behind a failure or a Cancel.
+void ScriptRun::runAndCommit(EngineSession &session) const
+{
+    bool isPlainRead = true;
+    const auto commit = [&] {
+        if (row.transaction.begin || !autoCommit || isPlainRead || !session.isOpen())
+            return;
+        session.goOnToCleanUp();
+        session.execute(QString::fromLatin1(row.transaction.commit));
+    };
+    try {
+        runPieces(session, isPlainRead);
+    } catch (...) {
+        commit();
+        throw;
+    }
+    commit();
+}
+
 // False when an error ended the run.
-bool ScriptRun::runPieces(EngineSession &session) const
+bool ScriptRun::runPieces(EngineSession &session, bool &isPlainRead) const
 {
     // Client libraries end there: a DELETE would lose its WHERE.
     if (script.contains(QChar::Null)) {
@@ -142,7 +150,7 @@ bool ScriptRun::runPieces(EngineSession &session) const
                                   : QStringLiteral("Commands of the server's own command-line "
                                                    "client are not supported here."));
         }
-        if (!runPiece(session, place))
+        if (!runPiece(session, place, isPlainRead))
             return false;
     }
 }
@@ -153,18 +161,20 @@ Dialect ScriptRun::dialectOf(const EngineSession &session) const
 }
 
 // False when an error ended the run.
-bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) const
+bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place,
+                         bool &isPlainRead) const
 {
     QElapsedTimer clock;
     clock.start();
     const QStringView text = QStringView(script).mid(place.start, place.length);
     const StatementInfo info = statementInfo(place.dialect, text);
+    isPlainRead &= info.role == StatementRole::PlainRead && !info.callsFunction;
     ResultSink sink({options.rowLimit, options.byteLimit, keepRows});
     std::optional<EngineError> error;
     bool inTransaction = false;
     try {
         if (rules->prepare(session, text, info)) {
-            if (!autoCommit && mayWrite(info)
+            if (row.transaction.begin && !autoCommit && mayWrite(info)
                 && session.state().transaction == TransactionState::None)
                 session.execute(QString::fromLatin1(row.transaction.begin));
             inTransaction = session.state().transaction != TransactionState::None;
@@ -182,6 +192,8 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) 
     }
 
     StatementOutcome outcome = place;
+    if (!error)
+        outcome.warning = warningOf(session, text, info);
     outcome.database = session.state().database;
     outcome.transaction = session.state().transaction;
     outcome.milliseconds = clock.elapsed();
@@ -200,6 +212,17 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place) 
         log->append(end);
     }
     return !error;
+}
+
+// The statement has succeeded, whatever becomes of the question.
+QString ScriptRun::warningOf(EngineSession &session, QStringView text,
+                             const StatementInfo &info) const
+{
+    try {
+        return rules->warning(session, text, info);
+    } catch (const EngineError &) {
+        return {};
+    }
 }
 
 // A script that makes a database goes on inside it. One that was there already may hold what the

@@ -38,8 +38,10 @@ private:
     Dialect dialectOf(const EngineSession &session) const;
     bool canUndo(const EngineSession &session) const;
     void takeBack(EngineSession &session) const;
-    bool runPieces(EngineSession &session) const;
-    bool runPiece(EngineSession &session, const StatementOutcome &place) const;
+    void runAndCommit(EngineSession &session) const;
+    bool runPieces(EngineSession &session, bool &isPlainRead) const;
+    bool runPiece(EngineSession &session, const StatementOutcome &place, bool &isPlainRead) const;
+    QString warningOf(EngineSession &session, QStringView text, const StatementInfo &info) const;
     void send(EngineSession &session, const EngineSession::Statement &statement,
               ResultSink &sink) const;
 };

@@ -1,0 +1,71 @@
+#include "engines/oracle/auth_flow.h"
+
+#include "engines/oracle/field_version.h"
+#include "engines/oracle/login_messages.h"
+#include "engines/oracle/oracle_error.h"
+#include "engines/oracle/oracle_requests.h"
+#include "engines/oracle/oracle_transport.h"
+#include "engines/oracle/password_proof.h"
+
+// Servers from this version on want to know where a request ends. One that hides its version is
+// taken for new.
+static constexpr int firstWithEnds = 23;
+
+OracleAgreement AuthFlow::run(const QString &user, const QString &password)
+{
+    m_agreement = {.fieldVersion = FieldVersion::Newest, .nextSequence = 1};
+    negotiate();
+    logIn(user, password);
+    return m_agreement;
+}
+
+void AuthFlow::negotiate()
+{
+    TtcWriteBuffer out;
+    writeProtocolRequest(out);
+    m_transport.send(out.takeBytes(), 0);
+    TtcReadBuffer protocol(m_transport);
+    const ProtocolAnswer answer = readProtocolAnswer(protocol);
+    const std::optional<int> version = answer.serverMajorVersion();
+    if (version)
+        m_agreement.serverVersion = QString::number(*version);
+    if (version.value_or(firstWithEnds) >= firstWithEnds)
+        m_agreement.dataFlags = OracleTransport::endOfRequest;
+    if (answer.fieldVersion >= 0)
+        m_agreement.fieldVersion = std::min(m_agreement.fieldVersion, answer.fieldVersion);
+
+    writeDataTypes(out, m_transport.marksEnds());
+    m_transport.send(out.takeBytes(), m_agreement.dataFlags);
+    TtcReadBuffer dataTypes(m_transport);
+    readDataTypesAnswer(dataTypes);
+}
+
+void AuthFlow::logIn(const QString &user, const QString &password)
+{
+    const auto nextCall = [this] {
+        return TtcCall{m_agreement.nextSequence++, m_agreement.fieldVersion};
+    };
+    const auto receive = [this](LoginStep step) {
+        TtcReadBuffer in(m_transport);
+        return readLoginAnswer(in, step, m_agreement.fieldVersion, m_transport.marksEnds());
+    };
+    TtcWriteBuffer out;
+    writeFirstLogin(out, nextCall(), user);
+    m_transport.send(out.takeBytes(), 0);
+    const LoginAnswer challenge = receive(LoginStep::First);
+
+    const PasswordProof proof(PasswordVerifier::fromPairs(challenge.pairs, challenge.verifierType),
+                              password);
+    writeSecondLogin(out, nextCall(), user, proof, challenge.verifierType);
+    m_transport.send(out.takeBytes(),
+                     m_transport.knowsFastLogin() ? OracleTransport::endOfRequest : 0);
+    const LoginAnswer end = receive(LoginStep::Second);
+
+    const QString serverProof = end.pairs.value(QStringLiteral("AUTH_SVR_RESPONSE"));
+    const bool isProven
+        = serverProof.isEmpty() ? end.hasStatus : proof.acceptsServer(serverProof.toLatin1());
+    if (!isProven) {
+        throw oracleError(EngineError::ConnectFailed, OracleCode::LoginFailed,
+                          QStringLiteral("The server did not prove that it knows this account"));
+    }
+}

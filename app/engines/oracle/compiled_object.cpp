@@ -1,0 +1,41 @@
+#include "engines/oracle/compiled_object.h"
+
+#include "sql/codereader.h"
+
+std::optional<CompiledObject> CompiledObject::fromText(QStringView statement)
+{
+    CodeReader<char16_t> code({EngineId::Oracle}, unitsOf(statement));
+    if (!code.next() || !isOneOf(code.keyword(), {"CREATE", "ALTER"}) || !code.next())
+        return std::nullopt;
+    // CREATE OR REPLACE FORCE EDITIONABLE VIEW
+    while (
+        isOneOf(code.keyword(),
+                {"OR", "REPLACE", "NO", "FORCE", "EDITIONABLE", "NONEDITIONABLE", "EDITIONING"})) {
+        if (!code.next())
+            return std::nullopt;
+    }
+    if (!isOneOf(code.keyword(), {"PROCEDURE", "FUNCTION", "PACKAGE", "TRIGGER", "TYPE", "VIEW"}))
+        return std::nullopt;
+    CompiledObject object{.type = toString(code.text()).toUpper()};
+    if (!code.next())
+        return std::nullopt;
+    if (isOneOf(code.keyword(), {"BODY"})) {
+        object.type += QLatin1String(" BODY");
+        if (!code.next())
+            return std::nullopt;
+    }
+    if (code.keyword() == "IF") { // IF NOT EXISTS
+        for (int words = 0; words < 3; ++words) {
+            if (!code.next())
+                return std::nullopt;
+        }
+    }
+    const auto name = [&code] {
+        const QString text = toString(code.text());
+        return code.kind() == TokenKind::QuotedName ? text.sliced(1).chopped(1) : text.toUpper();
+    };
+    object.name = name();
+    if (code.next() && code.isMark('.') && code.next())
+        object.schema = std::exchange(object.name, name());
+    return object;
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+// Client and server agree on a version of the fields. From each of these on, messages hold more.
+namespace FieldVersion {
+enum {
+    RowCount = 8, // in errors; five fields in execute requests
+    TwoMoreInRequests = 9, // execute requests
+    TwoMoreInErrors = 14,
+    Domains = 17, // in columns
+    Token = 18, // in the head of each call
+    Annotations = 20, // in columns
+    Vectors = 24, // likewise
+    Newest = 24
+};
+}

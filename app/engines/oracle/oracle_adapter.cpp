@@ -1,0 +1,107 @@
+#include "engines/oracle/oracle_adapter.h"
+
+#include "engines/oracle/compiled_object.h"
+#include "engines/oracle/oracle_catalog.h"
+#include "engines/oracle/oracle_ddl.h"
+#include "engines/oracle/select_source.h"
+
+static constexpr Dialect dialect{.engine = EngineId::Oracle};
+
+static QString currentSchema(EngineSession &session)
+{
+    return session
+        .query(QStringLiteral("SELECT SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA') FROM dual"))
+        ->cell(0, 0)
+        .toText();
+}
+
+// For each column of the result its name in the table; none when the text and the result disagree.
+static std::optional<QStringList> shownColumns(const SelectSource &source, qsizetype count,
+                                               const TableDefinition &table)
+{
+    QStringList names;
+    for (const ColumnDefinition &column : table.columns)
+        names.append(column.name);
+    QStringList shown;
+    for (const SelectSource::Item &item : source.items) {
+        if (item.isEveryColumn)
+            shown += names;
+        else
+            shown.append(names.contains(item.column) ? item.column : QString());
+    }
+    return shown.size() == count ? std::optional(shown) : std::nullopt;
+}
+
+class OracleRules : public EngineRules
+{
+public:
+    bool isUndoneWithTransaction(const StatementInfo &info) const override
+    {
+        return info.verb == QLatin1String("MERGE") || EngineRules::isUndoneWithTransaction(info);
+    }
+
+    // A plain name means another table after ALTER SESSION SET CURRENT_SCHEMA.
+    bool readsSourcesInEditor() const override { return true; }
+
+    std::optional<SourceTable> sourceTable(EngineSession &session, const ResultTable &result,
+                                           QStringView statement) const override
+    {
+        const std::optional<SelectSource> source = SelectSource::fromText(statement);
+        if (!source)
+            return std::nullopt;
+        SourceTable table{.database = session.state().database,
+                          .schema
+                          = source->schema.isEmpty() ? currentSchema(session) : source->schema,
+                          .table = source->table};
+        const auto found = session.query(
+            QStringLiteral("SELECT table_name FROM all_tables WHERE owner = %1 AND table_name = %2")
+                .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.table)));
+        table.isTable = found->rowCount() > 0;
+        if (!table.isTable)
+            return table;
+        const TableDefinition definition
+            = oracleCatalog()->readTable(session, {table.schema, table.table});
+        const auto shown = shownColumns(*source, result.columns().size(), definition);
+        if (!shown)
+            return std::nullopt;
+        table.columns = *shown;
+        if (!definition.primaryKey.isEmpty())
+            table.keys.append({definition.primaryKey, true});
+        for (const UniqueKey &key : definition.uniqueKeys)
+            table.keys.append({key.columns, false});
+        return table;
+    }
+
+    QString warning(EngineSession &session, QStringView statement,
+                    const StatementInfo &info) const override
+    {
+        const auto object = info.changesSchema ? CompiledObject::fromText(statement) : std::nullopt;
+        if (!object)
+            return {};
+        const QString owner = object->schema.isEmpty()
+            ? QStringLiteral("SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')")
+            : textLiteral(dialect, object->schema);
+        const auto errors = session.query(
+            QStringLiteral("SELECT line, position, text FROM all_errors WHERE owner = %1 "
+                           "AND name = %2 AND type = %3 AND attribute = 'ERROR' ORDER BY sequence")
+                .arg(owner, textLiteral(dialect, object->name),
+                     textLiteral(dialect, object->type)));
+        if (errors->rowCount() == 0)
+            return {};
+        QStringList lines{
+            QStringLiteral("%1 %2 was compiled with errors:").arg(object->type, object->name)};
+        constexpr qint64 mostErrors = 20;
+        for (qint64 row = 0; row < std::min(mostErrors, errors->rowCount()); ++row) {
+            const auto text = [&](int column) { return errors->cell(row, column).toText(); };
+            lines.append(
+                QStringLiteral("Line %1, column %2: %3").arg(text(0), text(1), text(2).trimmed()));
+        }
+        return lines.join(QLatin1Char('\n'));
+    }
+};
+
+OracleAdapter::OracleAdapter(const EngineRow &row)
+    : DatabaseAdapter(
+        row, [&row] { return sessionFromPlugin("oracle", row); }, std::make_shared<OracleRules>(),
+        oracleCatalog(), oracleDdl())
+{ }

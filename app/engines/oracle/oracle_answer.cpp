@@ -1,0 +1,360 @@
+#include "engines/oracle/oracle_answer.h"
+
+#include "engines/oracle/field_version.h"
+#include "engines/oracle/oracle_error.h"
+#include "engines/oracle/oracle_values.h"
+
+EngineError serverError(EngineError::Kind kind, const OracleAnswer &answer)
+{
+    if (!answer.errorMessage.startsWith(QLatin1String("ORA-")))
+        return oracleError(kind, answer.errorCode, answer.errorMessage);
+    EngineError error(kind, answer.errorMessage);
+    error.number = answer.errorCode;
+    return error;
+}
+
+static void skipNumbers(TtcReadBuffer &in, int count)
+{
+    for (int i = 0; i < count; ++i)
+        in.readUB4();
+}
+
+static void readParameters(TtcReadBuffer &in)
+{
+    skipNumbers(in, in.readUB2());
+    in.skip(in.readUB2());
+    for (int pairs = in.readUB2(); pairs > 0; --pairs) {
+        for (int text = 0; text < 2; ++text) {
+            if (in.readUB2() > 0)
+                in.readBytes();
+        }
+        in.readUB2();
+    }
+    in.skip(in.readUB2());
+}
+
+static void readIoVector(TtcReadBuffer &in)
+{
+    in.skip(1);
+    const quint32 low = in.readUB2();
+    const quint32 high = in.readUB4();
+    in.readUB4();
+    in.readUB2();
+    in.skip(in.readUB2());
+    in.skip(in.readUB2());
+    in.skip(low | quint64(high) << 16);
+}
+
+static void readWarning(TtcReadBuffer &in)
+{
+    in.readUB2();
+    const quint16 size = in.readUB2();
+    in.readUB2();
+    if (size > 0)
+        in.readBytes();
+}
+
+static void readServerPiggyback(TtcReadBuffer &in)
+{
+    const quint8 code = in.readUint8();
+    switch (code) {
+    case 4:
+        in.skipOptionalBytes();
+        break;
+    case 6:
+    case 7:
+        break;
+    case 8: {
+        const quint16 size = in.readUB2();
+        in.skip(quint64(1) + size);
+        break;
+    }
+    default:
+        throw brokenAnswer(QStringLiteral("Unknown server-side piggyback opcode: %1").arg(code));
+    }
+}
+
+bool readSideMessage(quint8 type, TtcReadBuffer &in)
+{
+    if (type == TtcMessage::Warning)
+        readWarning(in);
+    else if (type == TtcMessage::ServerPiggyback)
+        readServerPiggyback(in);
+    else
+        return false;
+    return true;
+}
+
+// Numbers of errors in a batch, or their positions.
+static void skipBatchNumbers(TtcReadBuffer &in, quint32 count)
+{
+    if (count == 0)
+        return;
+    const bool hasChunks = in.readUint8() == TtcReadBuffer::chunkedMark;
+    for (quint32 i = 0; i < count; ++i) {
+        if (hasChunks)
+            in.readUB4();
+        in.readUB4();
+    }
+    if (hasChunks)
+        in.skip(1);
+}
+
+OracleAnswer readErrorInformation(TtcReadBuffer &in, int fieldVersion)
+{
+    OracleAnswer answer;
+    in.readUB4();
+    in.readUB2();
+    in.readUB4();
+    for (int i = 0; i < 3; ++i)
+        in.readUB2();
+    answer.cursor = in.readUB4();
+    const qint32 position = in.readSB4();
+    in.skip(6);
+    in.readUB4();
+    in.readUB2();
+    in.skip(1);
+    in.readUB4();
+    in.readUB2();
+    in.readUB4();
+    in.skip(2);
+    in.readUB2();
+    in.readUB4();
+    in.skipOptionalBytes();
+    skipBatchNumbers(in, in.readUB2());
+    skipBatchNumbers(in, in.readUB4());
+    if (const quint16 messages = in.readUB2()) {
+        in.skip(1);
+        for (int i = 0; i < messages; ++i) {
+            in.readUB2();
+            in.readBytes();
+            in.skip(2);
+        }
+    }
+    answer.errorCode = int(in.readUB4());
+    if (fieldVersion >= FieldVersion::RowCount)
+        answer.rowCount = qint64(in.readUB8());
+    if (fieldVersion >= FieldVersion::TwoMoreInErrors)
+        skipNumbers(in, 2);
+    if (answer.errorCode != 0) {
+        answer.errorMessage = in.readLenientText().trimmed();
+        answer.errorPosition = position;
+    }
+    return answer;
+}
+
+ResultColumn OracleAnswerReader::readColumn(TtcReadBuffer &in, quint8 &type) const
+{
+    type = in.readUint8();
+    in.skip(3);
+    skipNumbers(in, 2);
+    in.readUB8();
+    in.skipOptionalBytes();
+    in.readUB2();
+    in.readUB2();
+    in.skip(1);
+    skipNumbers(in, 2);
+    in.skip(2);
+    const QString name = in.readUB4() > 0 ? in.readLenientText() : QString();
+    in.skipOptionalBytes();
+    in.skipOptionalBytes();
+    in.readUB2();
+    in.readUB4();
+    if (m_fieldVersion >= FieldVersion::Domains) {
+        in.skipOptionalBytes();
+        in.skipOptionalBytes();
+    }
+    if (m_fieldVersion >= FieldVersion::Annotations && in.readUB4() > 0) {
+        in.skip(1);
+        const quint32 annotations = in.readUB4();
+        in.skip(1);
+        for (quint32 i = 0; i < annotations; ++i) {
+            in.readUB4();
+            in.readBytes();
+            in.skipOptionalBytes();
+            in.readUB4();
+        }
+        in.readUB4();
+    }
+    if (m_fieldVersion >= FieldVersion::Vectors) {
+        in.readUB4();
+        in.skip(2);
+    }
+    return oracleColumn(name, type);
+}
+
+void OracleAnswerReader::readColumns(TtcReadBuffer &in)
+{
+    in.readBytes();
+    in.readUB4();
+    const quint32 count = in.readUB4();
+    if (count > 0)
+        in.skip(1);
+    std::vector<Column> columns;
+    QList<ResultColumn> described;
+    for (quint32 i = 0; i < count; ++i) {
+        Column column;
+        described.append(readColumn(in, column.type));
+        columns.push_back(std::move(column));
+    }
+    in.skipOptionalBytes();
+    skipNumbers(in, 4);
+    in.skipOptionalBytes();
+
+    if (m_rows) { // a later answer may tell the same columns again
+        const auto isSame
+            = [](const Column &one, const Column &other) { return one.type == other.type; };
+        if (!std::equal(columns.begin(), columns.end(), m_columns.begin(), m_columns.end(), isSame))
+            throw brokenAnswer(QStringLiteral("The columns changed while their rows were read."));
+        return;
+    }
+    m_columns = std::move(columns);
+    for (const ResultColumn &column : described)
+        m_columnNames.append(column.name);
+    m_rows = &m_sink.beginTable(std::move(described));
+}
+
+void OracleAnswerReader::readRowHeader(TtcReadBuffer &in)
+{
+    in.skip(1);
+    in.readUB2();
+    skipNumbers(in, 2);
+    in.readUB2();
+    if (in.readUB4() > 0)
+        m_sentColumns = in.readBytes();
+    in.skipOptionalBytes();
+}
+
+void OracleAnswerReader::readBitVector(TtcReadBuffer &in)
+{
+    const quint16 sent = in.readUB2();
+    const size_t columns = m_columns.empty() ? sent : m_columns.size();
+    m_sentColumns = in.readRaw((columns + 7) / 8);
+}
+
+bool OracleAnswerReader::isRepeated(size_t column) const
+{
+    return column / 8 < m_sentColumns.size()
+        && !(quint8(m_sentColumns[column / 8]) >> (column % 8) & 1);
+}
+
+// What goes wrong with the rows themselves, above all too little memory, must not stop the reading:
+// the rest of the answer would be taken for the next one.
+template <typename Work> void OracleAnswerReader::keep(Work work)
+{
+    try {
+        work();
+    } catch (...) {
+        m_failure = std::current_exception();
+    }
+}
+
+bool OracleAnswerReader::wantsRow()
+{
+    bool isWanted = false;
+    keep([&] { isWanted = m_sink.wantsRow(); });
+    return isWanted;
+}
+
+void OracleAnswerReader::readRow(TtcReadBuffer &in)
+{
+    if (!m_rows)
+        throw brokenAnswer(QStringLiteral("Rows came without their columns."));
+    const bool isWanted = !m_failure && wantsRow();
+    const bool mayRepeat = !m_sentColumns.empty() && m_rowCount > 0;
+    for (size_t i = 0; i < m_columns.size(); ++i) {
+        Column &column = m_columns[i];
+        if (!mayRepeat || !isRepeated(i))
+            column.last = in.readBytes();
+        m_rowBytes += qint64(column.last.size());
+        if (isWanted && !m_failure)
+            keep([&] { addOracleValue(*m_rows, int(i), column.type, column.last); });
+    }
+    if (isWanted && !m_failure)
+        keep([&] { m_rows->endRow(); });
+    else
+        m_droppedRows = true;
+    ++m_rowCount;
+    m_sentColumns.clear();
+}
+
+// True when the answer is over.
+bool OracleAnswerReader::readMessage(TtcReadBuffer &in, OracleAnswer &answer)
+{
+    const quint8 type = in.readUint8();
+    const bool isFirst = std::exchange(m_hasBegun, type != TtcMessage::EndOfAnswer) == false;
+    switch (type) {
+    case TtcMessage::EndOfAnswer: // in front of an answer it is the end of the one before
+        return !isFirst;
+    case TtcMessage::RowData:
+        readRow(in);
+        return false;
+    case TtcMessage::BitVector:
+        readBitVector(in);
+        return false;
+    case TtcMessage::RowHeader:
+        readRowHeader(in);
+        return false;
+    case TtcMessage::DescribeInformation:
+        readColumns(in);
+        return false;
+    case TtcMessage::Parameter:
+        readParameters(in);
+        return false;
+    case TtcMessage::IoVector:
+        readIoVector(in);
+        return false;
+    case TtcMessage::Error:
+        answer = readErrorInformation(in, m_fieldVersion);
+        return !m_marksEnds;
+    case TtcMessage::Status:
+        in.readUB4();
+        in.readUB2();
+        return !m_marksEnds;
+    default:
+        if (readSideMessage(type, in))
+            return false;
+        throw brokenAnswer(
+            QStringLiteral("Unknown TTC message type in execute response: %1").arg(type));
+    }
+}
+
+QString OracleAnswerReader::unreadColumns() const
+{
+    QStringList names;
+    for (size_t i = 0; i < m_columns.size(); ++i) {
+        if (isUnreadType(m_columns[i].type))
+            names.append(m_columnNames[qsizetype(i)]);
+    }
+    return names.join(QLatin1String(", "));
+}
+
+OracleAnswer OracleAnswerReader::read(TtcReadBuffer &in)
+{
+    OracleAnswer answer;
+    m_hasBegun = false;
+    try {
+        for (bool isOver = false; !isOver;) {
+            try {
+                isOver
+                    = readMessage(in, answer) || (m_marksEnds && m_hasBegun && in.isAnswerRead());
+            } catch (const MessageDropped &) {
+                m_sentColumns.clear();
+            }
+        }
+        in.skipPacket();
+    } catch (const std::bad_alloc &) {
+        throw brokenAnswer(QStringLiteral("A value needs more memory than there is."));
+    } catch (EngineError &error) {
+        const QString unread = unreadColumns();
+        if (error.number == OracleCode::LostContact && !unread.isEmpty()) {
+            error.hint = QStringLiteral("Leave out or convert these columns, whose types cannot "
+                                        "be read here: %1")
+                             .arg(unread);
+        }
+        throw;
+    }
+    if (m_failure)
+        std::rethrow_exception(m_failure);
+    return answer;
+}

@@ -1,0 +1,355 @@
+#include "engines/oracle/oracle_catalog.h"
+
+#include "engines/engine_ddl.h"
+#include "sql/names.h"
+#include "sql/types.h"
+
+static constexpr Dialect dialect{.engine = EngineId::Oracle};
+
+// The server takes no longer list.
+static constexpr qsizetype longestList = 1000;
+
+QString readLongs(const QString &query, const QStringList &columns)
+{
+    QStringList read;
+    for (const QString &column : columns) {
+        read.append(QStringLiteral("%1 VARCHAR2(4000) PATH '%2'").arg(column, column.toUpper()));
+    }
+    return QStringLiteral("SELECT %1 FROM XMLTABLE('/ROWSET/ROW' PASSING "
+                          "DBMS_XMLGEN.GETXMLTYPE(%2) COLUMNS %3)")
+        .arg(columns.join(QLatin1String(", ")), textLiteral(dialect, query),
+             read.join(QLatin1String(", ")));
+}
+
+static std::optional<int> numberIn(const ResultTable &rows, qint64 row, int column)
+{
+    const CellView cell = rows.cell(row, column);
+    return cell.isNull() ? std::nullopt : std::optional(cell.toText().toInt());
+}
+
+class OracleCatalog : public EngineCatalog
+{
+public:
+    // A session stands in its service, and other services are other servers.
+    QStringList databases(EngineSession &session) const override
+    {
+        return {session.state().database};
+    }
+
+    // Every user may own objects.
+    QStringList schemas(EngineSession &session, const QString &) const override
+    {
+        QStringList names
+            = firstColumn(*session.query(QStringLiteral("SELECT username FROM all_users")));
+        sortByName(names);
+        return names;
+    }
+
+    QStringList userSchemas(EngineSession &session, const QString &) const override
+    {
+        QStringList names = firstColumn(*session.query(
+            QStringLiteral("SELECT username FROM all_users WHERE oracle_maintained = 'N'")));
+        sortByName(names);
+        return names;
+    }
+
+    QList<QList<ColumnSummary>> columns(EngineSession &session,
+                                        const QList<TableName> &tables) const override
+    {
+        QList<QList<ColumnSummary>> lists(tables.size());
+        QHash<QString, QHash<QString, qsizetype>> places; // by schema and name
+        for (qsizetype i = 0; i < tables.size(); ++i)
+            places[tables[i].schema].insert(tables[i].name, i);
+        for (auto schema = places.cbegin(); schema != places.cend(); ++schema) {
+            const QStringList names = schema->keys();
+            for (qsizetype start = 0; start < names.size(); start += longestList) {
+                const Group group{QStringLiteral("owner = %1 AND table_name IN (%2)")
+                                      .arg(textLiteral(dialect, schema.key()),
+                                           textLiterals(dialect, names.mid(start, longestList))),
+                                  *schema, lists};
+                readColumns(session, group);
+                readKeys(session, group);
+            }
+        }
+        return lists;
+    }
+
+    QList<ForeignKeyColumn> foreignKeys(EngineSession &session,
+                                        const QStringList &schemas) const override
+    {
+        if (schemas.isEmpty())
+            return {};
+        QList<ForeignKeyColumn> keys;
+        const QString place = QStringLiteral("c.owner IN (%1)").arg(textLiterals(dialect, schemas));
+        for (const auto &[column, onDelete] : foreignKeysWhere(session, place))
+            keys.append(column);
+        return keys;
+    }
+
+    TableDefinition readTable(EngineSession &session, const TableName &table) const override
+    {
+        TableDefinition definition{.schema = table.schema, .name = table.name};
+        for (const ColumnSummary &column : columns(session, {table}).first()) {
+            const QString expression = column.defaultValue.value_or(QString());
+            definition.columns.append({.name = column.name,
+                                       .type = column.fullType,
+                                       .isNullable = column.isNullable,
+                                       .defaultValue = column.isGenerated ? QString() : expression,
+                                       .isAutoIncrement = column.isAutomatic,
+                                       .generatedAs = column.isGenerated ? expression : QString()});
+        }
+        if (definition.columns.isEmpty())
+            throwNotFound({.schema = table.schema, .name = table.name});
+        readRemarks(session, definition);
+        const QString place
+            = QStringLiteral("owner = %1 AND table_name = %2")
+                  .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
+        const auto constraints = session.query(
+            QStringLiteral("SELECT constraint_name, constraint_type FROM all_constraints WHERE %1 "
+                           "AND constraint_type IN ('P', 'U') AND status = 'ENABLED' "
+                           "ORDER BY constraint_name")
+                .arg(place));
+        const auto rows = session.query(
+            QStringLiteral("SELECT constraint_name, column_name FROM all_cons_columns WHERE %1 "
+                           "ORDER BY constraint_name, position")
+                .arg(place));
+        QHash<QString, QStringList> names;
+        for (qint64 row = 0; row < rows->rowCount(); ++row)
+            names[rows->cell(row, 0).toText()].append(rows->cell(row, 1).toText());
+        for (qint64 row = 0; row < constraints->rowCount(); ++row) {
+            const QString name = constraints->cell(row, 0).toText();
+            if (constraints->cell(row, 1).toText() == QLatin1String("P")) {
+                definition.primaryKeyName = name;
+                definition.primaryKey = names.value(name);
+            } else {
+                definition.uniqueKeys.append({name, names.value(name)});
+            }
+        }
+        const QString own
+            = QStringLiteral("c.owner = %1 AND c.table_name = %2")
+                  .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
+        for (const auto &[column, onDelete] : foreignKeysWhere(session, own)) {
+            if (definition.foreignKeys.isEmpty()
+                || definition.foreignKeys.last().name != column.constraint) {
+                definition.foreignKeys.append({.name = column.constraint,
+                                               .toSchema = column.toSchema,
+                                               .toTable = column.toTable,
+                                               .onDelete = onDelete});
+            }
+            definition.foreignKeys.last().columns.append(column.fromColumn);
+            definition.foreignKeys.last().toColumns.append(column.toColumn);
+        }
+        return definition;
+    }
+
+protected:
+    QList<SchemaObject> relations(EngineSession &session, const QStringList &schemas,
+                                  const QList<ObjectKind> &kinds) const override
+    {
+        struct Source
+        {
+            ObjectKind kind;
+            const char *query;
+        };
+        // The server makes the sequences of identity columns by itself.
+        static constexpr Source sources[]
+            = {{ObjectKind::Table, "SELECT owner, table_name FROM all_tables WHERE owner IN (%1)"},
+               {ObjectKind::View, "SELECT owner, view_name FROM all_views WHERE owner IN (%1)"},
+               {ObjectKind::Sequence,
+                "SELECT sequence_owner, sequence_name FROM all_sequences "
+                "WHERE sequence_owner IN (%1) AND sequence_name NOT LIKE 'ISEQ$$%'"}};
+        QList<SchemaObject> objects;
+        for (const Source &source : sources) {
+            if (!kinds.contains(source.kind))
+                continue;
+            const auto rows = session.query(
+                QString::fromLatin1(source.query).arg(textLiterals(dialect, schemas)));
+            for (qint64 row = 0; row < rows->rowCount(); ++row) {
+                objects.append({.kind = source.kind,
+                                .schema = rows->cell(row, 0).toText(),
+                                .name = rows->cell(row, 1).toText()});
+            }
+        }
+        return objects;
+    }
+
+    QList<SchemaObject> routines(EngineSession &session, const QStringList &schemas) const override
+    {
+        const auto rows = session.query(
+            QStringLiteral("SELECT owner, object_name, object_type FROM all_objects "
+                           "WHERE owner IN (%1) AND object_type IN ('PROCEDURE', 'FUNCTION')")
+                .arg(textLiterals(dialect, schemas)));
+        QList<SchemaObject> routines;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            routines.append({.kind = ObjectKind::Routine,
+                             .schema = rows->cell(row, 0).toText(),
+                             .name = rows->cell(row, 1).toText(),
+                             .routineType = rows->cell(row, 2).toText()});
+        }
+        return routines;
+    }
+
+private:
+    // Each with what happens when the row that it refers to is deleted; by table, key and position.
+    static QList<std::pair<ForeignKeyColumn, QString>> foreignKeysWhere(EngineSession &session,
+                                                                        const QString &condition)
+    {
+        const auto rows = session.query(
+            QStringLiteral(
+                "SELECT c.constraint_name, c.owner, c.table_name, k.column_name, r.owner, "
+                "r.table_name, r.column_name, k.position, c.delete_rule FROM all_constraints c "
+                "JOIN all_cons_columns k ON k.owner = c.owner "
+                "AND k.constraint_name = c.constraint_name "
+                "JOIN all_cons_columns r ON r.owner = c.r_owner "
+                "AND r.constraint_name = c.r_constraint_name AND r.position = k.position "
+                "WHERE c.constraint_type = 'R' AND %1 "
+                "ORDER BY c.owner, c.table_name, c.constraint_name, k.position")
+                .arg(condition));
+        QList<std::pair<ForeignKeyColumn, QString>> keys;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            keys.append(
+                {{text(0), text(1), text(2), text(3), text(4), text(5), text(6), text(7).toInt()},
+                 text(8)});
+        }
+        return keys;
+    }
+
+    static void readRemarks(EngineSession &session, TableDefinition &definition)
+    {
+        const QString place = QStringLiteral("owner = %1 AND table_name = %2")
+                                  .arg(textLiteral(dialect, definition.schema),
+                                       textLiteral(dialect, definition.name));
+        const auto remarks = session.query(
+            QStringLiteral("SELECT NULL, comments FROM all_tab_comments WHERE %1 "
+                           "UNION ALL SELECT column_name, comments FROM all_col_comments WHERE %1")
+                .arg(place));
+        for (qint64 row = 0; row < remarks->rowCount(); ++row) {
+            const QString remark = remarks->cell(row, 1).toText();
+            if (remarks->cell(row, 0).isNull())
+                definition.comment = remark;
+            else if (ColumnDefinition *column = find(definition, remarks->cell(row, 0).toText()))
+                column->comment = remark;
+        }
+        const bool isNumbered
+            = std::any_of(definition.columns.begin(), definition.columns.end(),
+                          [](const ColumnDefinition &column) { return column.isAutoIncrement; });
+        if (!isNumbered)
+            return;
+        const auto kinds = session.query(
+            QStringLiteral(
+                "SELECT column_name, generation_type FROM all_tab_identity_cols WHERE %1")
+                .arg(place));
+        for (qint64 row = 0; row < kinds->rowCount(); ++row) {
+            if (ColumnDefinition *column = find(definition, kinds->cell(row, 0).toText()))
+                column->identity = kinds->cell(row, 1).toText();
+        }
+    }
+
+    static ColumnDefinition *find(TableDefinition &definition, const QString &name)
+    {
+        const auto column = std::find_if(definition.columns.begin(), definition.columns.end(),
+                                         [&name](const auto &one) { return one.name == name; });
+        return column == definition.columns.end() ? nullptr : &*column;
+    }
+
+    // Some tables of one schema, and where their columns go.
+    struct Group
+    {
+        QString condition;
+        const QHash<QString, qsizetype> &places;
+        QList<QList<ColumnSummary>> &lists;
+
+        ColumnSummary *find(const QString &table, const QString &column) const
+        {
+            const qsizetype place = places.value(table, -1);
+            if (place < 0)
+                return nullptr;
+            QList<ColumnSummary> &columns = lists[place];
+            const auto found
+                = std::find_if(columns.begin(), columns.end(),
+                               [&column](const auto &one) { return one.name == column; });
+            return found == columns.end() ? nullptr : &*found;
+        }
+    };
+
+    static void readColumns(EngineSession &session, const Group &group)
+    {
+        const auto rows = session.query(
+            QStringLiteral("SELECT table_name, column_name, data_type, data_length, "
+                           "data_precision, data_scale, char_length, char_used, nullable, "
+                           "identity_column, virtual_column, default_length, data_type_owner "
+                           "FROM all_tab_cols WHERE %1 AND hidden_column = 'NO' "
+                           "ORDER BY table_name, column_id")
+                .arg(group.condition));
+        bool hasDefaults = false;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            ColumnSummary column{.name = text(1)};
+            const QString owner = text(12);
+            column.fullType = owner.isEmpty() || owner == QLatin1String("PUBLIC")
+                ? oracleTypeText({.name = text(2),
+                                  .bytes = numberIn(*rows, row, 3),
+                                  .precision = numberIn(*rows, row, 4),
+                                  .scale = numberIn(*rows, row, 5),
+                                  .characters = numberIn(*rows, row, 6),
+                                  .countsCharacters = text(7) == QLatin1String("C")})
+                : qualifyName(dialect, owner, text(2));
+            column.dataType = owner.isEmpty() ? column.fullType : text(2);
+            column.isNullable = text(8) != QLatin1String("N");
+            column.isAutomatic = text(9) == QLatin1String("YES");
+            column.isGenerated = text(10) == QLatin1String("YES");
+            hasDefaults |= !rows->cell(row, 11).isNull() && !column.isAutomatic;
+            if (const qsizetype place = group.places.value(text(0), -1); place >= 0)
+                group.lists[place].append(column);
+        }
+        if (hasDefaults)
+            readDefaults(session, group);
+    }
+
+    static void readDefaults(EngineSession &session, const Group &group)
+    {
+        const QStringList columns{QStringLiteral("table_name"), QStringLiteral("column_name"),
+                                  QStringLiteral("data_default")};
+        const auto rows = session.query(readLongs(
+            QStringLiteral("SELECT %1 FROM all_tab_cols WHERE %2 AND default_length IS NOT NULL")
+                .arg(columns.join(QLatin1String(", ")), group.condition),
+            columns));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            ColumnSummary *column
+                = group.find(rows->cell(row, 0).toText(), rows->cell(row, 1).toText());
+            if (column && !column->isAutomatic)
+                column->defaultValue = rows->cell(row, 2).toText().trimmed();
+        }
+    }
+
+    static void readKeys(EngineSession &session, const Group &group)
+    {
+        const auto keys = session.query(
+            QStringLiteral("SELECT constraint_name, constraint_type FROM all_constraints "
+                           "WHERE %1 AND constraint_type IN ('P', 'R')")
+                .arg(group.condition));
+        if (keys->rowCount() == 0)
+            return;
+        QHash<QString, QString> types;
+        for (qint64 row = 0; row < keys->rowCount(); ++row)
+            types.insert(keys->cell(row, 0).toText(), keys->cell(row, 1).toText());
+        const auto rows
+            = session.query(QStringLiteral("SELECT constraint_name, table_name, column_name "
+                                           "FROM all_cons_columns WHERE %1")
+                                .arg(group.condition));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const QString type = types.value(rows->cell(row, 0).toText());
+            ColumnSummary *column
+                = group.find(rows->cell(row, 1).toText(), rows->cell(row, 2).toText());
+            if (type.isEmpty() || !column)
+                continue;
+            (type == QLatin1String("P") ? column->isPrimaryKey : column->isForeignKey) = true;
+        }
+    }
+};
+
+std::shared_ptr<const EngineCatalog> oracleCatalog()
+{
+    return std::make_shared<OracleCatalog>();
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "engines/engine_catalog.h"
+
+std::shared_ptr<const EngineCatalog> oracleCatalog();
+
+// Texts that the catalogue keeps in columns of type LONG, which no statement reads otherwise: each
+// row of the query as VARCHAR2, of at most 4,000 bytes, in the order of the columns.
+QString readLongs(const QString &query, const QStringList &columns);

@@ -1,0 +1,334 @@
+#include "engines/oracle/oracle_session.h"
+
+#include "engines/dialled_socket.h"
+#include "engines/engine_type.h"
+#include "engines/oracle/auth_flow.h"
+#include "engines/oracle/oracle_answer.h"
+#include "engines/oracle/oracle_error.h"
+#include "engines/oracle/oracle_requests.h"
+#include "engines/oracle/oracle_transport.h"
+#include "sql/connect_descriptor.h"
+#include "sql/statement.h"
+
+#include <csignal>
+
+static constexpr Dialect dialect{.engine = EngineId::Oracle};
+static constexpr std::chrono::seconds connectPatience{60};
+
+static constexpr int noMoreRows = 1403;
+static constexpr int interruptedCall = 1013;
+
+// The session is gone, although its socket may still be open.
+static constexpr int goneSession[] = {28, 1012, 2396, 2399, 3113, 3114, 3135};
+
+// Each fetch costs a journey to the server, each row memory there.
+static constexpr quint32 secondRows = 500;
+static constexpr quint32 mostRows = 10'000;
+static constexpr qint64 fetchBytes = 1 << 20;
+
+OracleSession::OracleSession() = default;
+
+OracleSession::~OracleSession()
+{
+    OracleSession::closeLink();
+}
+
+// Where the session goes: what a descriptor tells counts before the fields of the profile.
+static ConnectDescriptor targetOf(const ServerLogin &login, const QString &database)
+{
+    const auto descriptor = ConnectDescriptor::fromText(database);
+    ConnectDescriptor target
+        = descriptor.value_or(ConnectDescriptor{.service = database.trimmed()});
+    if (!descriptor && target.service.isEmpty())
+        target.service = QStringLiteral("orcl");
+    if (target.service.isEmpty() && target.sid.isEmpty()) {
+        throw oracleError(
+            EngineError::ConnectFailed, OracleCode::BadDescriptor,
+            QStringLiteral("The connect descriptor names neither SERVICE_NAME nor SID"));
+    }
+    if (target.host.isEmpty())
+        target.host = login.host;
+    if (target.port.isEmpty() && login.port != 0)
+        target.port = QString::number(login.port);
+    if (const int port = target.portOrUsual().toInt(); port < 1 || port > 65535) {
+        throw oracleError(EngineError::ConnectFailed, OracleCode::BadDescriptor,
+                          QStringLiteral("The port must be between 1 and 65535, got %1")
+                              .arg(target.portOrUsual()));
+    }
+    target.usesTls |= login.useSSL;
+    return target;
+}
+
+static EngineError dialFailure(const DialError &error)
+{
+    static const QHash<int, int> numbers{{0, OracleCode::UnknownService},
+                                         {ECONNREFUSED, OracleCode::NoListener},
+                                         {ETIMEDOUT, OracleCode::TimedOut},
+                                         {ECONNRESET, OracleCode::LostContact},
+                                         {EPIPE, OracleCode::LostContact}};
+    return oracleError(EngineError::ConnectFailed,
+                       numbers.value(error.systemError, OracleCode::ConnectionFailed),
+                       error.message);
+}
+
+std::unique_ptr<OracleTransport> OracleSession::dial(const DialAddress &address)
+{
+    const auto wait = [this](int socket, short events, const QDeadlineTimer &end) {
+        const ConnectWait result = waitWhileConnecting(socket, events, end);
+        if (result == ConnectWait::Interrupted)
+            throw EngineError(EngineError::Cancelled);
+        return result == ConnectWait::Ready;
+    };
+    try {
+        return std::make_unique<OracleTransport>(dialSocket(address, connectPatience, wait), wait);
+    } catch (const DialError &error) {
+        throw dialFailure(error);
+    }
+}
+
+// TLS writes to its socket without a way to ask for no signal.
+static void blockBrokenPipes()
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+void OracleSession::open(const ServerLogin &login, const QString &database)
+{
+    blockBrokenPipes();
+    const ConnectDescriptor target = targetOf(login, database);
+    const DialAddress address = login.route
+        ? login.route()
+        : DialAddress{target.host, quint16(target.portOrUsual().toUInt())};
+    std::unique_ptr<OracleTransport> transport = dial(address);
+    OracleAgreement agreement;
+    try {
+        if (target.usesTls)
+            transport->startTls(login, target.host);
+        transport->openService(target.text().toUtf8());
+        agreement = AuthFlow(*transport).run(login.username, login.password);
+        transport->endLogin();
+    } catch (EngineError &error) {
+        if (error.kind == EngineError::LinkLost) {
+            error.kind = EngineError::ConnectFailed; // nothing was there yet
+            error.mayHaveRun = false;
+        }
+        throw;
+    }
+    m_login = login;
+    m_database = database.trimmed().isEmpty() ? target.service : database;
+    m_agreement = std::make_unique<OracleAgreement>(std::move(agreement));
+    takeLink(std::move(transport));
+}
+
+void OracleSession::takeLink(std::unique_ptr<OracleTransport> transport)
+{
+    {
+        const std::lock_guard lock(m_linkMutex);
+        m_transport.swap(transport);
+    }
+    m_readCursors.clear();
+    m_transaction = TransactionState::None;
+}
+
+void OracleSession::closeLink()
+{
+    takeLink({});
+}
+
+void OracleSession::useDatabase(const QString &name)
+{
+    connectTo(ServerLogin(m_login), name); // a copy: the new link replaces what it reads
+}
+
+bool OracleSession::isLinkAlive()
+{
+    return m_transport->isAlive();
+}
+
+SessionState OracleSession::readState() const
+{
+    return {.database = m_database,
+            .transaction = m_transaction,
+            .serverVersion = m_agreement ? m_agreement->serverVersion : QString()};
+}
+
+void OracleSession::stop()
+{
+    const std::lock_guard lock(m_linkMutex);
+    if (m_transport)
+        m_transport->interrupt();
+}
+
+void OracleSession::sever()
+{
+    const std::lock_guard lock(m_linkMutex);
+    if (m_transport)
+        m_transport->sever();
+}
+
+// Cursors that are done with are closed in front of the request.
+template <typename Write> OracleAnswer OracleSession::ask(Write write, OracleAnswerReader &reader)
+{
+    const auto nextCall = [this] {
+        return TtcCall{m_agreement->nextSequence++, m_agreement->fieldVersion};
+    };
+    TtcWriteBuffer out;
+    if (!m_readCursors.isEmpty())
+        writeCloseCursors(out, nextCall(), std::exchange(m_readCursors, {}));
+    write(out, nextCall());
+    m_transport->send(out.takeBytes(), m_agreement->dataFlags);
+    TtcReadBuffer in(*m_transport);
+    return reader.read(in);
+}
+
+static EngineError cancelled()
+{
+    return EngineError(EngineError::Cancelled, QStringLiteral("The statement was cancelled."));
+}
+
+OracleAnswer OracleSession::readRows(const Text &text, ResultSink &sink, OracleAnswerReader &reader,
+                                     quint32 &cursor)
+{
+    const QByteArray sql = text.sql.toUtf8();
+    OracleAnswer answer
+        = ask([&](TtcWriteBuffer &out,
+                  const TtcCall &call) { writeExecute(out, call, sql, text.isQuery); },
+              reader);
+    cursor = answer.cursor;
+    const bool stopsAtLimit = text.isPlainRead && sink.limits().keepRows;
+    quint32 rows = secondRows;
+    while (text.isQuery && cursor != 0 && answer.errorCode == 0) {
+        if (stopsAtLimit && reader.droppedRows())
+            break;
+        if (m_transport->isInterrupted()) // the server does nothing at the moment
+            throw cancelled();
+        const qint64 before = reader.rowCount();
+        answer = ask(
+            [&](TtcWriteBuffer &out, const TtcCall &call) { writeFetch(out, call, cursor, rows); },
+            reader);
+        answer.errorPosition = -1;
+        if (answer.errorCode == 0 && reader.rowCount() == before)
+            throw brokenAnswer(QStringLiteral("The server sent neither more rows nor their end"));
+        const qint64 rowSize
+            = std::max(qint64(1), reader.rowBytes() / std::max(qint64(1), reader.rowCount()));
+        rows = quint32(std::clamp(fetchBytes / rowSize, qint64(1), qint64(mostRows)));
+    }
+    return answer;
+}
+
+void OracleSession::runText(const Text &text, ResultSink &sink, bool canBeInterrupted)
+{
+    OracleAnswerReader reader(m_agreement->fieldVersion, m_transport->marksEnds(), sink);
+    m_transport->beginCall(canBeInterrupted);
+    quint32 cursor = 0;
+    try {
+        const OracleAnswer answer = readRows(text, sink, reader, cursor);
+        const bool isEnd = text.isQuery && answer.errorCode == noMoreRows;
+        if (answer.errorCode != 0 && !isEnd)
+            throw errorOf(text, answer);
+        if (reader.hasTable())
+            sink.endTable();
+        else
+            sink.addCount(text.countsRows ? answer.rowCount : -1);
+    } catch (...) {
+        if (reader.hasTable())
+            sink.dropTable();
+        if (cursor != 0)
+            m_readCursors.append(cursor);
+        throw;
+    }
+    if (cursor != 0)
+        m_readCursors.append(cursor);
+}
+
+EngineError OracleSession::errorOf(const Text &text, const OracleAnswer &answer) const
+{
+    const bool isGone = std::find(std::begin(goneSession), std::end(goneSession), answer.errorCode)
+        != std::end(goneSession);
+    EngineError error
+        = serverError(isGone                                    ? EngineError::LinkLost
+                          : answer.errorCode == interruptedCall ? EngineError::Cancelled
+                                                                : EngineError::Server,
+                      answer);
+    if (answer.errorPosition >= 0) {
+        // The server counts the bytes that it was sent.
+        error.position = QString::fromUtf8(text.sql.toUtf8().left(answer.errorPosition)).size();
+    }
+    return error;
+}
+
+static bool isPlainChange(const StatementInfo &info)
+{
+    static const QStringList verbs{QStringLiteral("INSERT"), QStringLiteral("UPDATE"),
+                                   QStringLiteral("DELETE"), QStringLiteral("MERGE")};
+    return verbs.contains(info.verb);
+}
+
+static bool isRead(const StatementInfo &info)
+{
+    return info.role == StatementRole::PlainRead || info.role == StatementRole::OtherRead;
+}
+
+void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
+{
+    const StatementInfo info = statementInfo(dialect, statement.text);
+    const Text text{.sql = statement.text.toString(),
+                    .isQuery
+                    = info.verb == QLatin1String("SELECT") || info.verb == QLatin1String("WITH"),
+                    .isPlainRead = statement.plainRead,
+                    .countsRows = isPlainChange(info)};
+    std::exception_ptr failure;
+    bool wasInterrupted = false;
+    try {
+        runText(text, sink, true);
+    } catch (const EngineError &error) {
+        if (error.kind == EngineError::LinkLost)
+            throw;
+        wasInterrupted = error.number == interruptedCall;
+        failure = std::current_exception();
+    }
+    // The next call of the server would be ended in place of this one.
+    if (m_transport->hasOpenInterruption() && !wasInterrupted)
+        askInPassing(QStringLiteral("SELECT 1 FROM dual"));
+
+    const bool mayHaveChanged = m_transaction == TransactionState::None
+        ? mayWrite(info)
+        : !isPlainChange(info) && !isRead(info);
+    if (mayHaveChanged)
+        m_transaction = askForTransaction();
+    if (failure)
+        std::rethrow_exception(failure);
+}
+
+// No field of the protocol tells. Where the question is refused, the user is better offered a
+// commit than none.
+TransactionState OracleSession::askForTransaction()
+{
+    const auto id
+        = askInPassing(QStringLiteral("SELECT DBMS_TRANSACTION.LOCAL_TRANSACTION_ID FROM dual"));
+    const bool isNone = id && id->rowCount() == 1 && id->cell(0, 0).isNull();
+    return isNone ? TransactionState::None : TransactionState::Open;
+}
+
+// A question of our own behind the user's statement, which nobody can interrupt. None when the
+// server refuses it.
+std::shared_ptr<const ResultTable> OracleSession::askInPassing(const QString &question)
+{
+    ResultSink sink;
+    try {
+        runText({.sql = question, .isQuery = true}, sink, false);
+    } catch (const EngineError &error) {
+        if (error.kind == EngineError::LinkLost)
+            throw;
+        return {};
+    }
+    return sink.results().isEmpty() ? nullptr : sink.results().first().table;
+}
+
+extern "C" Q_DECL_EXPORT EngineSession *makeSession(const EngineRow &)
+{
+    return new OracleSession;
+}

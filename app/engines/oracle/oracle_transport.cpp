@@ -1,0 +1,492 @@
+#include "engines/oracle/oracle_transport.h"
+
+#include "engines/authority_file.h"
+#include "engines/oracle/oracle_error.h"
+
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+
+#include <QHostAddress>
+
+#include <poll.h>
+#include <sys/socket.h>
+
+namespace {
+enum PacketType : quint8 {
+    Connect = 1,
+    Accept = 2,
+    Refuse = 4,
+    Redirect = 5,
+    Data = 6,
+    Resend = 11,
+    Marker = 12
+};
+enum MarkerKind : quint8 { Break = 1, Reset = 2 };
+} // namespace
+
+static constexpr std::chrono::seconds loginPatience{30}; // for each answer
+
+static constexpr size_t bufferSize = 64 << 10;
+static constexpr size_t headerSize = 8;
+static constexpr size_t flagsSize = 2;
+static constexpr quint16 lastPacketFlags = 0x0040 | 0x2000;
+static constexpr quint32 smallestPacket = 512;
+static constexpr quint32 largestPacket = 0xffff;
+
+static EngineError connectError(int number, const QString &text)
+{
+    return oracleError(EngineError::ConnectFailed, number, text);
+}
+
+static EngineError lostLink(const QString &reason)
+{
+    EngineError error(EngineError::LinkLost,
+                      QStringLiteral("Connection lost. The statement may have been carried out."));
+    error.detail = oracleError({}, OracleCode::ConnectionFailed, reason).message;
+    error.number = OracleCode::ConnectionFailed;
+    error.mayHaveRun = true;
+    return error;
+}
+
+void OracleTransport::FreeTls::operator()(SSL *tls) const
+{
+    SSL_free(tls);
+}
+
+OracleTransport::OracleTransport(Descriptor socket, SocketWait wait)
+    : m_socket(std::move(socket))
+    , m_loginWait(std::move(wait))
+    , m_loginEnd(loginPatience)
+    , m_buffer(new char[bufferSize])
+{ }
+
+OracleTransport::~OracleTransport() = default;
+
+void OracleTransport::shutdown() const
+{
+    ::shutdown(m_socket.number(), SHUT_RDWR);
+}
+
+static QString tlsReason()
+{
+    char text[256] = "the connection was closed";
+    if (const auto error = ERR_get_error())
+        ERR_error_string_n(error, text, sizeof text);
+    ERR_clear_error();
+    return QString::fromLatin1(text);
+}
+
+static bool checksCertificate(const ServerLogin &login)
+{
+    return login.sslMode == QLatin1String("verify-ca")
+        || login.sslMode == QLatin1String("verify-full");
+}
+
+void OracleTransport::startTls(const ServerLogin &login, const QString &serverName)
+{
+    const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(
+        SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+    if (!context)
+        throw connectError(OracleCode::TlsFailed, tlsReason());
+    SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
+    const bool checks = checksCertificate(login);
+    std::optional<AuthorityFile> authorities;
+    if (checks) {
+        authorities.emplace(login);
+        if (!SSL_CTX_load_verify_locations(context.get(), authorities->path().constData(), nullptr))
+            throw connectError(OracleCode::CertificateRefused,
+                               QStringLiteral("The certificate of the authority cannot be read: ")
+                                   + tlsReason());
+    }
+    m_tls.reset(SSL_new(context.get()));
+    SSL *const tls = m_tls.get();
+    SSL_set_verify(tls, checks ? SSL_VERIFY_PEER : SSL_VERIFY_NONE, nullptr);
+    SSL_set_mode(tls, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER);
+    SSL_set_fd(tls, m_socket.number());
+    const QByteArray name = serverName.toUtf8();
+    if (QHostAddress(serverName).isNull()) {
+        SSL_set_tlsext_host_name(tls, name.constData());
+        SSL_set1_host(tls, name.constData());
+    } else {
+        X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(tls), name.constData());
+    }
+
+    for (int result = 0; (result = SSL_connect(tls)) != 1;) {
+        const int events = tlsWait(result);
+        if (events != 0) {
+            wait(short(events));
+            continue;
+        }
+        if (const long refusal = SSL_get_verify_result(tls); checks && refusal != X509_V_OK) {
+            throw connectError(OracleCode::CertificateRefused,
+                               QStringLiteral("TLS certificate verification failed: ")
+                                   + QString::fromLatin1(X509_verify_cert_error_string(refusal)));
+        }
+        throw connectError(OracleCode::TlsFailed,
+                           QStringLiteral("TLS handshake failed: ") + tlsReason());
+    }
+}
+
+// What the last call waits for: a read may wait for writing, and the other way round. 0: nothing
+// can help it.
+int OracleTransport::tlsWait(int result) const
+{
+    switch (SSL_get_error(m_tls.get(), result)) {
+    case SSL_ERROR_WANT_READ:
+        return POLLIN;
+    case SSL_ERROR_WANT_WRITE:
+        return POLLOUT;
+    default:
+        return 0;
+    }
+}
+
+void OracleTransport::beginCall(bool canBeInterrupted)
+{
+    m_canBeInterrupted = canBeInterrupted;
+    m_sentBreak = false;
+    m_sawMarker = false;
+    if (canBeInterrupted)
+        m_isInterrupted = false;
+}
+
+void OracleTransport::interrupt()
+{
+    m_isInterrupted = true;
+    m_wake.wake();
+}
+
+static EngineError noAnswer()
+{
+    return connectError(OracleCode::TimedOut, QStringLiteral("No answer from the server"));
+}
+
+void OracleTransport::wait(short events)
+{
+    if (m_loginWait) {
+        if (!m_loginWait(m_socket.number(), events, m_loginEnd))
+            throw noAnswer();
+        return;
+    }
+    pollfd links[] = {{m_socket.number(), events, 0}, {m_wake.descriptor(), POLLIN, 0}};
+    poll(links, std::size(links), -1);
+    if (links[1].revents != 0)
+        m_wake.clear();
+}
+
+OracleTransport::Reception OracleTransport::receiveNow()
+{
+    if (m_start == m_end)
+        m_start = m_end = 0;
+    if (m_end == bufferSize) {
+        memmove(m_buffer.get(), m_buffer.get() + m_start, m_end - m_start);
+        m_end -= std::exchange(m_start, 0);
+    }
+    char *const space = m_buffer.get() + m_end;
+    const size_t size = bufferSize - m_end;
+    if (m_tls) {
+        ERR_clear_error();
+        const int got = SSL_read(m_tls.get(), space, int(size));
+        if (got > 0) {
+            m_end += size_t(got);
+            return Reception::Bytes;
+        }
+        const int events = tlsWait(got);
+        if (events == 0)
+            return Reception::Closed;
+        m_readEvents = short(events);
+        return Reception::WouldBlock;
+    }
+    m_readEvents = POLLIN;
+    const ssize_t got = recv(m_socket.number(), space, size, 0);
+    if (got > 0) {
+        m_end += size_t(got);
+        return Reception::Bytes;
+    }
+    const bool canWait = got < 0 && (errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR);
+    return canWait ? Reception::WouldBlock : Reception::Closed;
+}
+
+void OracleTransport::receive()
+{
+    for (;;) {
+        // Asked here and not only after a wait: a server that never pauses can be stopped too.
+        if (m_loginWait && m_loginEnd.hasExpired())
+            throw noAnswer();
+        if (m_canBeInterrupted && m_isInterrupted && !std::exchange(m_sentBreak, true))
+            sendMarker(Break);
+        switch (receiveNow()) {
+        case Reception::Bytes:
+            return;
+        case Reception::WouldBlock:
+            wait(m_readEvents);
+            break;
+        case Reception::Closed:
+            throw m_loginWait ? connectError(OracleCode::ConnectionFailed,
+                                             QStringLiteral("Connection closed by server while "
+                                                            "waiting for data"))
+                              : lostLink(QStringLiteral("Connection closed by server"));
+        }
+    }
+}
+
+// Has that many unread bytes side by side in the buffer.
+void OracleTransport::fill(size_t size)
+{
+    if (m_start + size > bufferSize) {
+        memmove(m_buffer.get(), m_buffer.get() + m_start, m_end - m_start);
+        m_end -= std::exchange(m_start, 0);
+    }
+    while (m_end - m_start < size)
+        receive();
+}
+
+static quint32 numberAt(const char *bytes, int size)
+{
+    quint32 number = 0;
+    for (int i = 0; i < size; ++i)
+        number = number << 8 | quint8(bytes[i]);
+    return number;
+}
+
+// Reads the header; the payload is the rest.
+quint8 OracleTransport::nextPacket()
+{
+    fill(headerSize);
+    const char *const header = m_buffer.get() + m_start;
+    const quint32 size = numberAt(header, m_hasLargeHeader ? 4 : 2);
+    if (size < headerSize) {
+        throw brokenAnswer(
+            QStringLiteral("Invalid packet length: %1 is less than header size").arg(size));
+    }
+    m_start += headerSize;
+    m_rest = size - headerSize;
+    m_isLastPacket = false;
+    return quint8(header[4]);
+}
+
+void OracleTransport::takeMarker()
+{
+    const QByteArray payload = readWhole();
+    m_sawMarker = true;
+    if (payload.size() >= 3 && payload[2] == Break)
+        sendMarker(Reset);
+}
+
+std::string_view OracleTransport::more()
+{
+    while (m_rest == 0) {
+        switch (const quint8 type = nextPacket()) {
+        case Data:
+            if (m_rest >= flagsSize) {
+                fill(flagsSize);
+                m_isLastPacket = numberAt(m_buffer.get() + m_start, flagsSize) & lastPacketFlags;
+                m_start += flagsSize;
+                m_rest -= flagsSize;
+            }
+            break;
+        case Marker:
+            if (m_loginWait) { // there it means nothing
+                readWhole();
+                break;
+            }
+            takeMarker();
+            throw MessageDropped();
+        case Refuse:
+            throw brokenAnswer(QStringLiteral("Connection refused by server"));
+        default:
+            throw brokenAnswer(QStringLiteral("Expected DATA packet, got type %1").arg(type));
+        }
+    }
+    if (m_start == m_end)
+        receive();
+    const size_t size = size_t(std::min(m_rest, quint64(m_end - m_start)));
+    m_rest -= size;
+    return {m_buffer.get() + std::exchange(m_start, m_start + size), size};
+}
+
+// The payload of a packet that is no DATA; none of them is long.
+QByteArray OracleTransport::readWhole()
+{
+    if (m_rest > largestPacket)
+        throw brokenAnswer(QStringLiteral("A packet of %1 bytes is too long").arg(m_rest));
+    QByteArray payload;
+    while (m_rest > 0) {
+        if (m_start == m_end)
+            receive();
+        const size_t size = size_t(std::min(m_rest, quint64(m_end - m_start)));
+        payload.append(m_buffer.get() + m_start, qsizetype(size));
+        m_start += size;
+        m_rest -= size;
+    }
+    return payload;
+}
+
+void OracleTransport::write(QByteArrayView bytes)
+{
+    while (!bytes.isEmpty()) {
+        short events = POLLOUT;
+        qsizetype sent = 0;
+        if (m_tls) {
+            ERR_clear_error();
+            sent = SSL_write(m_tls.get(), bytes.data(), int(bytes.size()));
+            if (sent <= 0)
+                events = short(tlsWait(int(sent)));
+        } else {
+            sent = ::send(m_socket.number(), bytes.data(), size_t(bytes.size()), MSG_NOSIGNAL);
+            if (sent <= 0 && errno != EAGAIN && errno != EWOULDBLOCK && errno != EINTR)
+                events = 0;
+        }
+        if (sent > 0) {
+            bytes = bytes.sliced(sent);
+        } else if (events == 0) {
+            const QString reason = QStringLiteral("Failed to send data");
+            throw m_loginWait ? connectError(OracleCode::ConnectionFailed, reason)
+                              : lostLink(reason);
+        } else {
+            wait(events);
+        }
+    }
+}
+
+void OracleTransport::sendPacket(quint8 type, QByteArrayView payload)
+{
+    if (m_loginWait)
+        m_loginEnd.setRemainingTime(loginPatience);
+    TtcWriteBuffer out;
+    const quint32 size = quint32(payload.size()) + headerSize;
+    if (m_hasLargeHeader) {
+        out.writeUint32BE(size);
+    } else {
+        out.writeUint16BE(size);
+        out.writeUint16BE(0);
+    }
+    out.writeUint8(type);
+    out.writeZeros(3);
+    out.writeRaw(payload);
+    write(out.takeBytes());
+}
+
+void OracleTransport::sendMarker(quint8 kind)
+{
+    const char payload[] = {1, 0, char(kind)};
+    sendPacket(Marker, payload);
+}
+
+void OracleTransport::send(QByteArrayView message, quint16 flags)
+{
+    const qsizetype longest = qsizetype(m_largestPacket - headerSize - flagsSize);
+    do {
+        const QByteArrayView piece = message.first(std::min(longest, message.size()));
+        message = message.sliced(piece.size());
+        TtcWriteBuffer out;
+        out.writeUint16BE(message.isEmpty() ? flags : 0);
+        out.writeRaw(piece);
+        sendPacket(Data, out.takeBytes());
+    } while (!message.isEmpty());
+}
+
+static QByteArray connectPayload(const QByteArray &descriptor)
+{
+    constexpr quint16 version = 319;
+    constexpr quint16 oldestVersion = 300;
+    constexpr quint32 sessionUnit = 8192;
+    constexpr quint32 transportUnit = 32767;
+    constexpr quint16 descriptorStart = 74;
+    TtcWriteBuffer out;
+    out.writeUint16BE(version);
+    out.writeUint16BE(oldestVersion);
+    out.writeUint16BE(1);
+    out.writeUint16BE(sessionUnit);
+    out.writeUint16BE(transportUnit);
+    out.writeUint32BE(0);
+    out.writeUint16BE(1);
+    out.writeUint16BE(quint32(descriptor.size()));
+    out.writeUint16BE(descriptorStart);
+    out.writeUint16BE(230);
+    out.writeUint16BE(0);
+    out.writeUint8(4);
+    out.writeUint8(4);
+    out.writeZeros(24);
+    out.writeUint32BE(sessionUnit);
+    out.writeUint32BE(transportUnit);
+    out.writeZeros(8);
+    out.writeRaw(descriptor);
+    return out.takeBytes();
+}
+
+void OracleTransport::openService(const QByteArray &descriptor)
+{
+    constexpr int mostResends = 3;
+    constexpr qsizetype longestDescriptor = 60'000;
+    if (descriptor.size() > longestDescriptor)
+        throw connectError(OracleCode::BadDescriptor,
+                           QStringLiteral("The connect descriptor is too long"));
+    const QByteArray request = connectPayload(descriptor);
+    for (int resends = 0;; ++resends) {
+        if (resends > mostResends) {
+            throw connectError(
+                OracleCode::LostContact,
+                QStringLiteral("Server requested too many resends (%1)").arg(resends));
+        }
+        sendPacket(Connect, request);
+        const quint8 type = nextPacket();
+        switch (type) {
+        case Accept:
+            takeAccept(readWhole());
+            return;
+        case Refuse:
+            throw connectError(OracleCode::UnknownService,
+                               QStringLiteral("Connection refused by server"));
+        case Redirect:
+            throw connectError(OracleCode::LostContact,
+                               QStringLiteral("Redirect not yet supported"));
+        case Resend:
+            readWhole();
+            break;
+        default:
+            throw connectError(OracleCode::LostContact,
+                               QStringLiteral("Unexpected response type: %1").arg(type));
+        }
+    }
+}
+
+// The places count from the start of the packet.
+void OracleTransport::takeAccept(const QByteArray &payload)
+{
+    constexpr qsizetype shortest = 40;
+    constexpr qsizetype withFlags = 45;
+    constexpr quint32 endOfRequestFlag = 0x02000000;
+    constexpr quint32 fastLoginFlag = 0x10000000;
+    const qsizetype size = payload.size() + qsizetype(headerSize);
+    if (size < shortest) {
+        throw connectError(OracleCode::LostContact,
+                           QStringLiteral("ACCEPT packet too short: %1 bytes").arg(size));
+    }
+    const auto field = [&payload](int place, int length) {
+        return numberAt(payload.constData() + place - headerSize, length);
+    };
+    const quint32 version = field(8, 2);
+    m_hasLargeHeader = version >= 315;
+    m_largestPacket
+        = std::clamp(m_hasLargeHeader ? field(32, 4) : field(12, 2), smallestPacket, largestPacket);
+    const quint32 flags = version >= 318 && size >= withFlags ? field(41, 4) : 0;
+    m_marksEnds = version >= 319 && flags & endOfRequestFlag;
+    m_knowsFastLogin = flags & fastLoginFlag;
+}
+
+bool OracleTransport::isAlive()
+{
+    for (;;) {
+        switch (receiveNow()) {
+        case Reception::WouldBlock:
+            return true;
+        case Reception::Closed:
+            return false;
+        case Reception::Bytes:
+            if (m_end - m_start == bufferSize) // nobody asked for that much
+                return false;
+        }
+    }
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "oracle_answers.h"
+
+#include <mutex>
+#include <thread>
+
+// The server's half of a login, as its documentation describes it.
+class LoginVerifier
+{
+public:
+    explicit LoginVerifier(const QString &password, int keySize = 48);
+
+    QHash<QString, QString> challenge() const; // the pairs of the first answer
+    // The key of the session, from what the client sent. Empty: it does not know the password.
+    QByteArray keyFor(const QByteArray &sessionKey, const QByteArray &password) const;
+    QByteArray derivedKey() const { return m_derived; }
+
+    static QByteArray proof(const QByteArray &key); // that the server knows the password, too
+    static QByteArray crypted(const QByteArray &blocks, const QByteArray &key, bool encrypts);
+
+private:
+    const QByteArray m_plain;
+    const QByteArray m_serverHalf;
+    QByteArray m_derived;
+    QByteArray m_hash;
+};
+
+// One server for one client at a time, with answers that the test writes: for what no sane server
+// does, and for the order of what the client sends.
+class OraclePeer
+{
+public:
+    struct Behaviour
+    {
+        int protocol = 319;
+        bool marksEnds = true;
+        int fieldVersion = 24;
+        QByteArray banner = "Release 23.4";
+        QString password = QStringLiteral("tiger");
+        bool provesItself = true;
+        bool liesAboutItself = false;
+        QByteArray refusal; // sent in place of the last login answer
+        bool isSilent = false; // from then on
+    };
+    // Gives the messages for a statement, or for a fetch from its cursor with an empty text.
+    using Answer = std::function<QByteArray(const QByteArray &sql, quint32 rows)>;
+
+    OraclePeer(Behaviour behaviour, Answer answer);
+    ~OraclePeer();
+    Q_DISABLE_COPY_MOVE(OraclePeer)
+
+    quint16 port() const { return m_port; }
+    QList<QByteArray> statements() const; // with "fetch" and "close 7" between them
+    // A statement with this text is answered only when the client interrupts it.
+    static constexpr char slowStatement[] = "SELECT slow FROM dual";
+
+private:
+    struct Packet
+    {
+        quint8 type = 0;
+        QByteArray payload;
+    };
+
+    void serve();
+    void serve(int client);
+    std::optional<Packet> receive(int client);
+    QByteArray receiveMessage(int client);
+    void send(int client, quint8 type, const QByteArray &payload);
+    void sendData(int client, const QByteArray &message);
+    bool logIn(int client);
+    void answer(int client, const QByteArray &request);
+    void note(const QByteArray &line);
+
+    const Behaviour m_behaviour;
+    const Answer m_answer;
+    int m_listener = -1;
+    quint16 m_port = 0;
+    bool m_hasLargeHeader = false;
+    mutable std::mutex m_mutex; // guards the three below
+    QList<QByteArray> m_statements;
+    int m_client = -1;
+    bool m_isClosing = false;
+    std::thread m_thread;
+};

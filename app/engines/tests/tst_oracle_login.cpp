@@ -1,0 +1,288 @@
+#include "engines/engine_error.h"
+#include "engines/oracle/field_version.h"
+#include "engines/oracle/login_messages.h"
+#include "engines/oracle/oracle_requests.h"
+#include "engines/oracle/password_proof.h"
+#include "engines/oracle/ttc_buffers.h"
+#include "oracle_peer.h"
+#include "testing/oracle_bytes.h"
+
+#include <QTest>
+
+static TtcReadBuffer reading(const QByteArray &bytes)
+{
+    return TtcReadBuffer({bytes.constData(), size_t(bytes.size())});
+}
+
+template <typename Write> static QByteArray written(Write write)
+{
+    TtcWriteBuffer out;
+    write(out);
+    return out.takeBytes();
+}
+
+template <typename Work> static QString refusalOf(Work work)
+{
+    try {
+        work();
+    } catch (const EngineError &error) {
+        return error.message;
+    }
+    return {};
+}
+
+class OracleLoginTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void writes_numbers_and_bytes_as_servers_read_them();
+    void reads_what_it_writes();
+    void refuses_broken_numbers_data();
+    void refuses_broken_numbers();
+    void sends_the_known_bytes_of_the_negotiation();
+    void learns_the_version_from_the_banner_data();
+    void learns_the_version_from_the_banner();
+    void writes_statements_for_every_version();
+    void proves_the_password_to_a_server_that_proves_itself_data();
+    void proves_the_password_to_a_server_that_proves_itself();
+    void takes_only_sane_iterations();
+    void refuses_a_password_in_an_older_form();
+    void reads_login_answers();
+    void names_the_time_zone();
+};
+
+void OracleLoginTest::writes_numbers_and_bytes_as_servers_read_them()
+{
+    for (const quint32 number : {0U, 255U, 256U, 65535U, 65536U}) {
+        const QByteArray name = "number-" + QByteArray::number(number);
+        const QByteArray bytes = oracleBytes(name.constData());
+        QCOMPARE(written([&](auto &out) { out.writeUB4(number); }), bytes);
+        QCOMPARE(reading(bytes).readUB4(), number);
+    }
+    for (const int size : {253, 254, 65536}) {
+        const QByteArray name = "bytes-" + QByteArray::number(size);
+        const QByteArray bytes = oracleBytes(name.constData());
+        const QByteArray letters(size, 'a');
+        QCOMPARE(written([&](auto &out) { out.writeBytes(letters); }), bytes);
+        QCOMPARE(reading(bytes).readBytes(), letters.toStdString());
+    }
+    QCOMPARE(written([](auto &out) { out.writeKeyValue("K", ""); }),
+             oracleBytes("pair-without-value"));
+    QCOMPARE(written([](auto &out) { out.writeCharsetUtf8(); }), oracleBytes("charset-utf8"));
+}
+
+void OracleLoginTest::reads_what_it_writes()
+{
+    QVERIFY(reading(oracleBytes("bytes-null")).readBytes().empty());
+    QVERIFY(reading(oracleBytes("bytes-no-chunk")).readBytes().empty());
+    const QByteArray pair = written([](auto &out) { out.writeKeyValue("KEY", "Wert ü", 7); });
+    const TtcReadBuffer::Pair read = reading(pair).readKeyValue();
+    QCOMPARE(read.key, QStringLiteral("KEY"));
+    QCOMPARE(read.value, QStringLiteral("Wert ü"));
+    QCOMPARE(read.flags, 7U);
+    QCOMPARE(reading("\x82\x01\x2c").readSB4(), -300);
+    QVERIFY(!refusalOf([] { reading("\x01\xff").readText(); }).isEmpty());
+}
+
+void OracleLoginTest::refuses_broken_numbers_data()
+{
+    QTest::addColumn<QString>("message");
+    QTest::newRow("number-negative")
+        << QStringLiteral("Unexpected negative integer (size byte 0x81) at position 0");
+    QTest::newRow("number-too-long")
+        << QStringLiteral("Integer too large: size=3 exceeds maxSize=2");
+    QTest::newRow("number-cut") << QStringLiteral(
+        "Buffer overflow: need 1 bytes at position 2, but only 0 available");
+}
+
+void OracleLoginTest::refuses_broken_numbers()
+{
+    QFETCH(QString, message);
+    const QByteArray bytes = oracleBytes(QTest::currentDataTag());
+    QCOMPARE(refusalOf([&] { reading(bytes).readUB2(); }), QStringLiteral("ORA-12547: ") + message);
+}
+
+void OracleLoginTest::sends_the_known_bytes_of_the_negotiation()
+{
+    QCOMPARE(written(writeProtocolRequest), oracleBytes("protocol-request"));
+    for (const bool marksEnds : {false, true}) {
+        const QByteArray types
+            = written([marksEnds](auto &out) { writeDataTypes(out, marksEnds); });
+        const QByteArray start = "\x02\x69\x03\x69\x03\x03\x35"
+            + oracleBytes(marksEnds ? "compile-capabilities-end" : "compile-capabilities") + '\x07'
+            + oracleBytes("runtime-capabilities") + oracleBytes("data-type-1")
+            + oracleBytes("data-type-2");
+        QVERIFY(types.startsWith(start));
+        QCOMPARE(types.size(), 7 + 53 + 1 + 7 + 316 * 8 + 2);
+        QSet<QByteArray> rows;
+        for (qsizetype row = 68; row < types.size() - 2; row += 8) {
+            QCOMPARE(types.sliced(row, 2), types.sliced(row + 2, 2));
+            rows.insert(types.sliced(row, 2));
+        }
+        QCOMPARE(rows.size(), 316);
+    }
+}
+
+void OracleLoginTest::learns_the_version_from_the_banner_data()
+{
+    QTest::addColumn<QByteArray>("banner");
+    QTest::addColumn<int>("version"); // 0: none
+    QTest::addColumn<int>("fieldVersion"); // of the server's capabilities; 0: it sends none
+    QTest::newRow("release") << QByteArray("Database 23ai Release 23.4") << 23 << 24;
+    QTest::newRow("version") << QByteArray("Server Version 19.3") << 19 << 13;
+    QTest::newRow("number alone") << QByteArray("Linux 64 bit") << 64 << 7;
+    QTest::newRow("no number") << QByteArray("x86_64/Linux 2.4") << 0 << 24;
+    QTest::newRow("no capabilities") << QByteArray("Release 12.2") << 12 << 0;
+}
+
+void OracleLoginTest::learns_the_version_from_the_banner()
+{
+    QFETCH(QByteArray, banner);
+    QFETCH(int, version);
+    QFETCH(int, fieldVersion);
+    const QByteArray answer = written([&](auto &out) {
+        out.writeUint8(29); // of the answer before
+        out.writeUint8(1);
+        out.writeUint8(6);
+        out.writeUint8(0);
+        out.writeRaw(banner);
+        out.writeUint8(0);
+        out.writeRaw("\x69\x03");
+        out.writeUint8(1);
+        out.writeRaw(QByteArray("\x01\x00", 2)); // one character set of five bytes
+        out.writeZeros(5);
+        out.writeUint16BE(3);
+        out.writeZeros(3);
+        if (fieldVersion > 0) {
+            out.writeUint8(8);
+            out.writeZeros(7);
+            out.writeUint8(quint32(fieldVersion));
+        }
+    });
+    TtcReadBuffer in = reading(answer);
+    const ProtocolAnswer read = readProtocolAnswer(in);
+    QCOMPARE(read.banner, QString::fromLatin1(banner));
+    QCOMPARE(read.serverMajorVersion().value_or(0), version);
+    QCOMPARE(read.fieldVersion, fieldVersion > 0 ? fieldVersion : -1);
+}
+
+void OracleLoginTest::writes_statements_for_every_version()
+{
+    const auto execute = [](int version, const QByteArray &sql, bool isQuery) {
+        return written([&](auto &out) { writeExecute(out, {3, version}, sql, isQuery); });
+    };
+    const QByteArray query = execute(7, "SELECT 1 FROM dual", true);
+    QVERIFY(query.startsWith("\x03\x5e\x03" + oracleBytes("options-new-query")));
+    QVERIFY(
+        execute(7, "COMMIT", false).startsWith("\x03\x5e\x03" + oracleBytes("options-new-other")));
+    QCOMPARE(execute(8, "SELECT 1 FROM dual", true).size(), query.size() + 5);
+    QCOMPARE(execute(17, "SELECT 1 FROM dual", true).size(), query.size() + 7);
+    QCOMPARE(execute(18, "SELECT 1 FROM dual", true).size(), query.size() + 8);
+    const QByteArray close = written([](auto &out) {
+        writeCloseCursors(out, {260, 24}, {7, 300});
+    });
+    QCOMPARE(close, QByteArray("\x11\x69\x04\x00\x01", 5) + oracleBytes("cursors-7-300"));
+    QCOMPARE(written([](auto &out) {
+                 writeFetch(out, {2, 13}, 300, 500);
+             }),
+             QByteArray("\x03\x05\x02\x02\x01\x2c\x02\x01\xf4"));
+}
+
+void OracleLoginTest::proves_the_password_to_a_server_that_proves_itself_data()
+{
+    QTest::addColumn<QString>("password");
+    QTest::addColumn<int>("keySize");
+    QTest::newRow("usual") << QStringLiteral("tiger") << 48;
+    QTest::newRow("not ASCII") << QStringLiteral("Gänsefüßchen„") << 32;
+    QTest::newRow("empty") << QString() << 64;
+}
+
+void OracleLoginTest::proves_the_password_to_a_server_that_proves_itself()
+{
+    QFETCH(QString, password);
+    QFETCH(int, keySize);
+    const LoginVerifier server(password, keySize);
+    const PasswordProof proof(
+        PasswordVerifier::fromPairs(server.challenge(), PasswordVerifier::speedyType), password);
+    QCOMPARE(proof.sessionKey().size(), 64);
+    QCOMPARE(proof.speedyKey().size(), 160);
+    const QByteArray key = server.keyFor(proof.sessionKey(), proof.password());
+    QVERIFY(!key.isEmpty());
+    QCOMPARE(LoginVerifier::crypted(QByteArray::fromHex(proof.speedyKey()), key, false).sliced(16),
+             server.derivedKey());
+
+    QVERIFY(proof.acceptsServer(LoginVerifier::proof(key)));
+    QVERIFY(!proof.acceptsServer(LoginVerifier::proof(QByteArray(32, 'k'))));
+    QVERIFY(!proof.acceptsServer("00"));
+}
+
+void OracleLoginTest::takes_only_sane_iterations()
+{
+    const auto iterations = [](const char *name) {
+        const QByteArray data = QByteArray(16, 's') + oracleBytes(name);
+        return PasswordVerifier::fromPairs(
+                   {{QStringLiteral("AUTH_VFR_DATA"), QString::fromLatin1(data.toHex())},
+                    {QStringLiteral("AUTH_PBKDF2_SDER_COUNT"), QStringLiteral("abc")},
+                    {QStringLiteral("AUTH_PBKDF2_VGEN_COUNT"), QStringLiteral("100001")}},
+                   PasswordVerifier::plainType)
+            .iterations;
+    };
+    QCOMPARE(iterations("iterations-4096"), 4096);
+    QCOMPARE(iterations("iterations-10000"), 10000);
+    QCOMPARE(iterations("iterations-too-many"), 4096);
+    QCOMPARE(iterations("iterations-none"), 4096);
+}
+
+void OracleLoginTest::refuses_a_password_in_an_older_form()
+{
+    PasswordVerifier verifier{.type = 0x1b25, .sessionKey = QByteArray(48, 'k')};
+    QCOMPARE(refusalOf([&] { const PasswordProof proof(verifier, QStringLiteral("tiger")); }),
+             QStringLiteral("ORA-01017: This account's password is stored in a form that is not "
+                            "supported (0x1b25). Set it anew to log in here."));
+    verifier = {.sessionKey = QByteArray(16, 'k')};
+    QVERIFY(!refusalOf([&] {
+                 const PasswordProof proof(verifier, QStringLiteral("tiger"));
+             }).isEmpty());
+}
+
+void OracleLoginTest::reads_login_answers()
+{
+    const QByteArray pairs = written([](auto &out) {
+        out.writeUint8(8);
+        out.writeUB4(2);
+        out.writeKeyValue("AUTH_VFR_DATA", "00", 0x0b92);
+        out.writeKeyValue("AUTH_SESSKEY", "FF");
+    });
+    for (const QByteArray &answer : {pairs, pairs + AnswerWriter().end(0).take(),
+                                     AnswerWriter().endOfAnswer().take() + pairs}) {
+        TtcReadBuffer in = reading(answer);
+        const LoginAnswer read = readLoginAnswer(in, LoginStep::First, FieldVersion::Newest, false);
+        QCOMPARE(read.verifierType, 0x0b92);
+        QCOMPARE(read.pairs.value(QStringLiteral("AUTH_SESSKEY")), QStringLiteral("FF"));
+        QVERIFY(!read.hasStatus);
+    }
+    const QByteArray locked = AnswerWriter().end(28000, "ORA-28000: The account is locked.").take();
+    QCOMPARE(refusalOf([&] {
+                 TtcReadBuffer in = reading(locked);
+                 readLoginAnswer(in, LoginStep::Second, FieldVersion::Newest, false);
+             }),
+             QStringLiteral("ORA-28000: The account is locked."));
+    const QByteArray odd("\x63");
+    QVERIFY(!refusalOf([&] {
+                 TtcReadBuffer in = reading(odd);
+                 readLoginAnswer(in, LoginStep::Second, FieldVersion::Newest, false);
+             }).isEmpty());
+}
+
+void OracleLoginTest::names_the_time_zone()
+{
+    QCOMPARE(timeZoneStatement(0),
+             QStringLiteral("ALTER SESSION SET TIME_ZONE ='+00:00'") + QChar::Null);
+    QVERIFY(timeZoneStatement(-12600).contains(QStringLiteral("'-03:30'")));
+    QVERIFY(timeZoneStatement(20700).contains(QStringLiteral("'+05:45'")));
+}
+
+QTEST_GUILESS_MAIN(OracleLoginTest)
+
+#include "tst_oracle_login.moc"

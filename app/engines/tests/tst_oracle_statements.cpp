@@ -1,0 +1,81 @@
+#include "engines/oracle/compiled_object.h"
+#include "engines/oracle/select_source.h"
+
+#include <QTest>
+
+class OracleStatementsTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void finds_the_one_table_of_a_select_data();
+    void finds_the_one_table_of_a_select();
+    void knows_what_a_statement_compiles_data();
+    void knows_what_a_statement_compiles();
+};
+
+void OracleStatementsTest::finds_the_one_table_of_a_select_data()
+{
+    QTest::addColumn<QString>("source"); // the table and its columns; "-": computed
+    const auto row = [](const char *sql, const char *source) {
+        QTest::newRow(sql) << QString::fromLatin1(source);
+    };
+    row("SELECT * FROM emp", "EMP *");
+    row("select id, \"Name\" label, e.sal AS pay from hr.\"Emp\" e where id in (select 1 from d)",
+        "HR.Emp ID Name SAL");
+    row("SELECT e.*, sal * 2, UPPER(name) name, 'x' FROM emp e ORDER BY id FETCH FIRST 5 ROWS ONLY",
+        "EMP * - - -");
+    row("SELECT id + 1 id FROM emp;", "EMP -"); // the alias is no key
+    for (const char *several :
+         {"SELECT * FROM emp, dept", "SELECT * FROM emp JOIN dept ON 1 = 1",
+          "SELECT DISTINCT id FROM emp", "SELECT id FROM emp GROUP BY id",
+          "SELECT id FROM emp UNION ALL SELECT id FROM dept", "SELECT * FROM (SELECT * FROM emp)",
+          "SELECT * FROM emp@far", "SELECT * FROM emp AS OF TIMESTAMP SYSDATE - 1",
+          "SELECT * FROM TABLE(f())", "WITH e AS (SELECT 1 FROM dual) SELECT * FROM e",
+          "SELECT id FROM emp CONNECT BY PRIOR id = boss", "SELECT", "SELECT * FROM"})
+        row(several, "");
+}
+
+void OracleStatementsTest::finds_the_one_table_of_a_select()
+{
+    const auto source = SelectSource::fromText(QString::fromLatin1(QTest::currentDataTag()));
+    QString text;
+    if (source) {
+        text = source->schema.isEmpty() ? source->table : source->schema + u'.' + source->table;
+        for (const SelectSource::Item &item : source->items) {
+            text += u' ';
+            text += item.isEveryColumn  ? QStringLiteral("*")
+                : item.column.isEmpty() ? QStringLiteral("-")
+                                        : item.column;
+        }
+    }
+    QTEST(text, "source");
+}
+
+void OracleStatementsTest::knows_what_a_statement_compiles_data()
+{
+    QTest::addColumn<QString>("object");
+    const auto row = [](const char *sql, const char *object) {
+        QTest::newRow(sql) << QString::fromLatin1(object);
+    };
+    row("create or replace procedure pay(a NUMBER) as begin null; end;", "PROCEDURE .PAY");
+    row("CREATE OR REPLACE FORCE EDITIONABLE VIEW hr.\"Staff\" AS SELECT 1 a FROM dual",
+        "VIEW HR.Staff");
+    row("CREATE PACKAGE BODY p AS END;", "PACKAGE BODY .P");
+    row("ALTER TRIGGER hr.t COMPILE", "TRIGGER HR.T");
+    row("CREATE FUNCTION IF NOT EXISTS f RETURN NUMBER AS BEGIN RETURN 1; END;", "FUNCTION .F");
+    row("CREATE TABLE t (a NUMBER)", "");
+    row("DROP VIEW v", "");
+    row("CREATE VIEW", "");
+}
+
+void OracleStatementsTest::knows_what_a_statement_compiles()
+{
+    const auto object = CompiledObject::fromText(QString::fromLatin1(QTest::currentDataTag()));
+    QTEST(object ? object->type + u' ' + object->schema + u'.' + object->name : QString(),
+          "object");
+}
+
+QTEST_APPLESS_MAIN(OracleStatementsTest)
+
+#include "tst_oracle_statements.moc"
