@@ -6,6 +6,7 @@
 #include <QFile>
 #include <QProcess>
 #include <QRect>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <QThread>
 #include <QtEndian>
@@ -168,7 +169,13 @@ static int restingFrames(const QString &program, const Display &display, const Q
 static QList<Figure> measureStart()
 {
     const QTemporaryDir home;
-    writeKnownUser(home.filePath(QStringLiteral("XDG_CONFIG_HOME")));
+    // Signed in, at an account service that takes calls and never answers.
+    writeKnownUser(home.filePath(QStringLiteral("XDG_CONFIG_HOME")), QStringLiteral("korvel"),
+                   R"("auth_session": "sealed")");
+    QTcpServer silence;
+    silence.listen(QHostAddress::LocalHost);
+    qputenv("KORVEL_BACKEND_URL", "http://127.0.0.1:" + QByteArray::number(silence.serverPort()));
+    qputenv("KORVEL_BACKEND_KEY", "key");
     const Display display;
     // The sign and the selected entry of the side menu, and the section beside it.
     Candidate korvel{

@@ -27,6 +27,11 @@ static void packageInformation(PlatformServices &services, QQuickWindow &)
     services.add<PackageInformation>(std::make_unique<DesktopPackageInformation>());
 }
 
+static void deviceInformation(PlatformServices &services, QQuickWindow &)
+{
+    services.add<DeviceInformation>(std::make_unique<DesktopDeviceInformation>());
+}
+
 static void displays(PlatformServices &services, QQuickWindow &)
 {
     services.add<Displays>(std::make_unique<DesktopDisplays>());
@@ -64,7 +69,7 @@ void registerPlugins(PlatformServices &services, QQuickWindow &window)
         Registration registerPlugin; // none where nothing serves it here
     } plugins[] = {
         {"opening the app by link", nullptr},
-        {"device information", nullptr},
+        {"device information", deviceInformation},
         {"file dialogs", fileDialogs},
         {"push-messaging platform", nullptr},
         {"crash reports", nullptr},

@@ -205,6 +205,7 @@ QCoro::Task<BackendClient::Page> BackendClient::selectPage(ActFor who, TableRows
         query.append({u"offset"_s, QString::number(offset)});
     Call call{"GET", address(m_settings.tablesPath + u'/' + rows.table, query), who};
     call.prefer = "count=exact";
+    call.patience = rows.patience;
     const Received answer = co_await send(call);
     bool isNumber = false;
     const int total = answer.range.mid(answer.range.indexOf('/') + 1).toInt(&isNumber);
@@ -258,6 +259,7 @@ QCoro::Task<QJsonArray> BackendClient::write(QByteArray method, ActFor who, Tabl
     if (!values.isEmpty())
         call.body = QJsonDocument(values).toJson(QJsonDocument::Compact);
     call.prefer = "return=representation";
+    call.patience = rows.patience;
     if (sending == Merging)
         call.prefer += ",resolution=merge-duplicates";
     call.mayRepeat = sending != Once;

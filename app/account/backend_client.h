@@ -49,6 +49,7 @@ struct TableRows
     QString columns = QStringLiteral("*");
     QString order = {}; // such as "created_at.desc.nullslast"
     int limit = 0; // 0: all of them
+    std::chrono::seconds patience{15}; // for each request
     // Tells apart rows that are equal in `order`.
     QString key = QStringLiteral("id");
     QList<std::pair<QString, QString>> filters = {};
@@ -68,6 +69,8 @@ class BackendClient : public QObject
     Q_OBJECT
 
 public:
+    static constexpr std::chrono::seconds usualPatience{15};
+
     // Without tokens nobody is signed in. The tokens outlive the client.
     BackendClient(const BackendSettings &settings, const Translator &translator,
                   BackendTokens *tokens);

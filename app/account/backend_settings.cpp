@@ -26,6 +26,8 @@ std::optional<BackendSettings> BackendSettings::from(const AppEnvironment &envir
     settings.key = setting(u"BACKEND_KEY"_s, {});
     settings.authPath = setting(u"BACKEND_AUTH_PATH"_s, settings.authPath);
     settings.tablesPath = setting(u"BACKEND_TABLES_PATH"_s, settings.tablesPath);
+    settings.terms = setting(u"TERMS_URL"_s, {});
+    settings.privacy = setting(u"PRIVACY_URL"_s, {});
     if (isSafe(settings.address))
         return settings;
     qCWarning(accountLog,

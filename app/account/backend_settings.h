@@ -13,6 +13,9 @@ struct BackendSettings
     QString key; // publishable
     QString authPath = QStringLiteral("/auth");
     QString tablesPath = QStringLiteral("/rest");
+    // Of the pages that a user agrees to; a link without an address is not shown.
+    QString terms = {};
+    QString privacy = {};
 
     // Nothing when the environment names no service, or one that cannot be used safely.
     static std::optional<BackendSettings> from(const AppEnvironment &environment);

@@ -1,51 +1,70 @@
 import QtQuick
+import Korvel.Account
 import Korvel.Shell
 import Korvel.Ui
 
-// The foot of the side menu, which leads to the account.
+// The foot of the side menu: who is signed in. It leads to the account.
 Pressable {
     id: root
 
     readonly property bool selected: HomeSections.current === HomeSections.Account
+    readonly property bool isSignedIn: AuthSessionController.isSignedIn
+    readonly property string name: isSignedIn ? AuthSessionController.userName
+        : !AuthSessionController.hasBackend ? Tr.text("account_profile")
+        : Tr.text(AuthSessionController.isOver ? "account_over" : "sign_in_to_sync")
 
     width: parent.width
-    implicitHeight: 52
+    implicitHeight: Math.max(52, texts.height + 2 * Theme.spaceM)
     focusPolicy: selected ? Qt.StrongFocus : Qt.ClickFocus
     focus: selected
     onClicked: HomeSections.selectSection(HomeSections.Account)
 
     Accessible.role: Accessible.PageTab
-    Accessible.name: label.text
+    Accessible.name: name
+    Accessible.description: isSignedIn ? AuthSessionController.email : ""
     Accessible.selected: selected
 
     contentItem: Item {
-        Rectangle {
+        Avatar {
             id: portrait
 
             x: 10
             anchors.verticalCenter: parent.verticalCenter
-            width: 32
-            height: 32
-            radius: 16
-            color: AppPalette.faded(AppPalette.accent, 0.15)
-
-            AppIcon {
-                anchors.centerIn: parent
-                name: "person"
-                color: AppPalette.accent
-            }
+            size: AuthSessionController.hasBackend ? 40 : 32
+            isPlain: !AuthSessionController.hasBackend
+            isSignedIn: root.isSignedIn
+            address: AuthSessionController.avatarAddress
+            presetId: AuthSessionController.avatarPreset
         }
-        AppText {
-            id: label
+        Column {
+            id: texts
 
             anchors.left: portrait.right
-            anchors.leftMargin: 10
+            anchors.leftMargin: Theme.spaceM
             anchors.right: parent.right
             anchors.rightMargin: Theme.spaceS
             anchors.verticalCenter: parent.verticalCenter
-            text: Tr.text("account_profile")
-            size: Theme.fontSmall
-            weight: Font.DemiBold
+            spacing: 2
+
+            AppText {
+                width: parent.width
+                text: root.name
+                size: Theme.fontSmall
+                weight: Font.Bold
+                wrapMode: Text.WrapAtWordBoundaryOrAnywhere
+                maximumLineCount: 2
+                Accessible.ignored: true
+            }
+            AppText {
+                width: parent.width
+                visible: root.isSignedIn
+                text: AuthSessionController.email
+                size: Theme.fontCaption
+                secondary: true
+                wrapMode: Text.WrapAtWordBoundaryOrAnywhere
+                maximumLineCount: 2
+                Accessible.ignored: true
+            }
         }
     }
     background: Rectangle {

@@ -20,6 +20,23 @@ Item {
         StartupGate { anchors.fill: parent }
     }
 
+    // Made when it first covers something.
+    Loader {
+        id: vaultCover
+
+        anchors.fill: parent
+        active: false
+        source: "VaultCover.qml"
+
+        Connections {
+            target: StartupGateState
+            function onPageChanged() {
+                if (StartupGateState.isCovered)
+                    vaultCover.active = true;
+            }
+        }
+    }
+
     // Made at the first lock.
     Loader {
         id: lock

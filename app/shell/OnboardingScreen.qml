@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Account
 import Korvel.Shell
 import Korvel.Ui
 
@@ -7,7 +8,7 @@ AppPage {
     id: root
 
     // Some pages tell of what only an account brings.
-    property bool hasBackend: false
+    readonly property bool hasBackend: AuthSessionController.hasBackend
 
     readonly property var pages: [
         {

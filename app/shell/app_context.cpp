@@ -1,6 +1,7 @@
 #include "shell/app_context.h"
 
 #include "flow/flow.h"
+#include "platform/device_information.h"
 #include "platform/file_dialogs.h"
 #include "platform/package_information.h"
 #include "platform/preferences_store.h"
@@ -16,6 +17,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
          services.find<UrlLauncher>())
     , store(LocalStore::standardFolder(), services.find<SecretStore>(),
             *services.find<PreferencesStore>())
+    , account(store, ui, services.find<DeviceInformation>())
     , ssh(store, ui)
     , sessions(ui, store, ssh)
     , connectionForm({store, ssh.tunnels, sessions.openers, environment, ui})
@@ -40,6 +42,9 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , about(services.find<PackageInformation>(), nullptr)
 {
     registerPages();
+    account.endWork = [this] { return endWork(); };
+    QObject::connect(&store.vault, &VaultNotifier::erased, &sessions.history,
+                     &QueryHistoryNotifier::loadAll);
     editors.askBeforeClosing(sessions.closing);
     // Another copy of the program may have trusted a key since the last visit.
     QObject::connect(&homeSections, &HomeSections::selected, &ssh.trustedHosts,
@@ -52,6 +57,17 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
 OpenTerminal AppContext::terminalOpener()
 {
     return [this](const QString &clientId) { sessions.openers.openSshTerminalTab(clientId); };
+}
+
+// Before everything is erased: what goes on would write some of it again.
+QCoro::Task<bool> AppContext::endWork()
+{
+    const bool mayEnd = co_await ui.closingSteps.askAll();
+    if (!mayEnd)
+        co_return false;
+    sessions.sessions.closeAll();
+    co_await storage.transfers.wipe();
+    co_return true;
 }
 
 // What rooms show of rooms that they do not know.
@@ -79,6 +95,7 @@ void AppContext::giveTo(QJSEngine *engine)
 {
     ui.giveTo(engine);
     store.giveTo(engine);
+    setEngineObject(engine, &account);
     ssh.giveTo(engine);
     sessions.giveTo(engine);
     setEngineObject(engine, &connectionForm);

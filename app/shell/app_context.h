@@ -1,5 +1,6 @@
 #pragma once
 
+#include "account/auth_session_controller.h"
 #include "connections/connection_form_actions.h"
 #include "connections/connections_page_state.h"
 #include "editor/query_editors.h"
@@ -34,6 +35,7 @@ public:
 private:
     void registerPages();
     OpenTerminal terminalOpener();
+    QCoro::Task<bool> endWork();
 
     std::unique_ptr<PlatformServices> m_services;
 
@@ -42,6 +44,7 @@ public:
     AppEnvironment environment;
     UiHolders ui;
     StoreHolders store;
+    AuthSessionController account;
     SshHolders ssh;
     SessionHolders sessions;
     ConnectionFormActions connectionForm;

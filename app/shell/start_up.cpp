@@ -46,6 +46,12 @@ static void loadEnvironment(AppEnvironment &environment)
         qCWarning(startUpLog, "Failed to load .env file: %ls", qUtf16Printable(error));
 }
 
+static void initHostedBackend(AppContext &context)
+{
+    if (const auto settings = BackendSettings::from(context.environment))
+        context.account.setBackend(*settings);
+}
+
 // No deployment brings the settings of a messaging project.
 static void initCloudMessaging()
 {
@@ -88,6 +94,7 @@ void startUp(QQuickView &window, AppContext &context)
         });
     }
     loadEnvironment(context.environment);
+    initHostedBackend(context);
     initCloudMessaging();
 
     // Scaled glyphs would blur the small sizes.
@@ -105,6 +112,7 @@ void startUp(QQuickView &window, AppContext &context)
         [&context] {
             context.startupGate.refreshVaultOnce();
             context.security.start();
+            context.account.start();
         },
         Qt::SingleShotConnection);
     if (manager)

@@ -24,7 +24,7 @@ StartupGateState::Page StartupGateState::choosePage() const
 {
     const VaultState &state = m_vault.state();
     // Its password is worth more than the PIN, and opens both.
-    if (!m_isOnboarding && state.status == VaultStatus::Locked)
+    if (!m_isOnboarding && state.status == VaultStatus::Locked && !state.wasOpen)
         return VaultUnlock;
     if (!m_wasUnlocked)
         return Nothing;
@@ -51,7 +51,12 @@ void StartupGateState::update()
 {
     m_wasUnlocked |= !m_security.state().isLocked;
     const Page page = choosePage();
-    if (std::exchange(m_page, page) != page)
+    const VaultState &vault = m_vault.state();
+    const bool isCovered = vault.status == VaultStatus::Locked && vault.wasOpen;
+    const bool isOther = page != m_page || isCovered != m_isCovered;
+    m_page = page;
+    m_isCovered = isCovered;
+    if (isOther)
         Q_EMIT pageChanged();
 }
 

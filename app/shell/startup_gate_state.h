@@ -17,6 +17,7 @@ class StartupGateState : public QObject
     QML_ELEMENT
     QML_SINGLETON
     Q_PROPERTY(Page page READ page NOTIFY pageChanged)
+    Q_PROPERTY(bool isCovered READ isCovered NOTIFY pageChanged)
 
 public:
     // Nothing: the app lock covers the window, and nobody has opened it yet.
@@ -31,6 +32,8 @@ public:
     }
 
     Page page() const { return m_page; }
+    // The vault was closed while it was in use: its password is asked for above all that runs on.
+    bool isCovered() const { return m_isCovered; }
 
     // The first call opens the user's data, once the introduction is over.
     void refreshVaultOnce();
@@ -50,4 +53,5 @@ private:
     bool m_isRefreshRequested = false;
     bool m_wasUnlocked;
     Page m_page;
+    bool m_isCovered = false;
 };

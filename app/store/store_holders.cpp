@@ -16,7 +16,8 @@ StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
     , folders(repositories, writer)
     , knownHosts(repositories.knownHosts)
     , vaultService(store, secrets, encryption, preferences)
-    , vault(store, encryption, vaultService, cloud, preferences,
+    , erase(store, secrets, encryption, preferences)
+    , vault({store, encryption, vaultService, erase, cloud, preferences},
             {&connections, &folders, &sshKeys, &sshClients, &storageHosts})
     , sections(vault, connections, sshClients, sshKeys, storageHosts, folders)
     , status(store, vault)

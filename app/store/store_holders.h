@@ -3,6 +3,7 @@
 #include "store/file/local_store.h"
 #include "store/file/store_status.h"
 #include "store/file/unsynced_data_mark.h"
+#include "store/local_erase.h"
 #include "store/no_cloud.h"
 #include "store/profiles/connections_notifier.h"
 #include "store/profiles/folders_notifier.h"
@@ -43,6 +44,7 @@ struct StoreHolders
     FoldersNotifier folders;
     KnownHostsNotifier knownHosts;
     SecurityVaultService vaultService;
+    LocalErase erase;
     VaultNotifier vault;
     ProfileSections sections;
     StoreStatus status;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QString>
 
 // Carries what the user saved to the other devices.
@@ -11,4 +12,6 @@ public:
     virtual void notifyLocalChange() = 0;
     // The master password, under which the data travel; empty to forget it.
     virtual void setPassword(const QString &) { }
+    // Comes back when nothing is written any more.
+    virtual QCoro::Task<void> stop() { co_return; }
 };

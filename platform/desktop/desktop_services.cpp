@@ -75,6 +75,19 @@ QString DesktopPackageInformation::buildNumber() const
     return QStringLiteral(KORVEL_BUILD);
 }
 
+QString DesktopDeviceInformation::systemName() const
+{
+#ifdef Q_OS_MACOS
+    return QStringLiteral("macOS");
+#else
+    return QStringLiteral("Linux");
+#endif
+}
+QString DesktopDeviceInformation::computerName() const
+{
+    return QSysInfo::machineHostName();
+}
+
 QRect DesktopDisplays::visibleArea() const
 {
     const QScreen *screen = QGuiApplication::screenAt(QCursor::pos());

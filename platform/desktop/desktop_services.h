@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/device_information.h"
 #include "platform/displays.h"
 #include "platform/file_dialogs.h"
 #include "platform/package_information.h"
@@ -32,6 +33,13 @@ class DesktopPackageInformation : public PackageInformation
 public:
     QString version() const override;
     QString buildNumber() const override;
+};
+
+class DesktopDeviceInformation : public DeviceInformation
+{
+public:
+    QString systemName() const override;
+    QString computerName() const override;
 };
 
 class DesktopDisplays : public Displays

@@ -21,6 +21,7 @@ public:
     // By the window manager's key. False unless the program ends well and had nothing to warn of.
     bool closeWindow();
     QString log() const { return m_log; }
+    qint64 id() const { return m_program.processId(); }
 
     // These wait until the window shows, or no longer shows, an item whose name is the text.
     // A "*" stands for any text.

@@ -156,6 +156,12 @@ Reply BackendServer::control(const Request &request)
         const QString id = m_signIn.addAccount(email, body.value(u"password"_s).toString());
         return jsonReply(200, {{u"id"_s, id}});
     }
+    if (what == u"sessions")
+        return jsonReply(200, {{u"count"_s, m_signIn.countSessions(email)}});
+    if (what == u"factor") {
+        const QString secret = m_signIn.addFactor(body.value(u"user"_s).toString());
+        return jsonReply(200, {{u"secret"_s, secret}});
+    }
     if (what == u"fault") {
         m_faults.append({body.value(u"path"_s).toString(), body.value(u"kind"_s).toString(),
                          body.value(u"times"_s).toInt(1), body.value(u"number"_s).toInt()});

@@ -86,9 +86,26 @@ SignInService::User &SignInService::addUser(const QString &email)
 
 QString SignInService::addAccount(const QString &email, const QString &password)
 {
+    m_users.removeIf([&email](const auto &place) { return place->email == email; });
     User &user = addUser(email);
     user.password = password;
     return user.id;
+}
+
+QString SignInService::addFactor(const QString &userId)
+{
+    const Factor factor{newId(), u"Phone"_s, u"totp"_s, randomBytes(20), true};
+    m_users[userId].factors.append(factor);
+    return QString::fromLatin1(base32(factor.secret));
+}
+
+int SignInService::countSessions(const QString &email)
+{
+    const User *user = userWithEmail(email);
+    return user
+        ? int(std::count_if(m_sessions.cbegin(), m_sessions.cend(),
+                            [user](const Session &session) { return session.userId == user->id; }))
+        : 0;
 }
 
 void SignInService::endSessions(const QString &email)

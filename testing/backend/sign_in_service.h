@@ -22,6 +22,8 @@ public:
 
     // What tests may do behind the users' backs.
     QString addAccount(const QString &email, const QString &password);
+    QString addFactor(const QString &userId);
+    int countSessions(const QString &email);
     void endSessions(const QString &email);
     void expireTokens() { m_tokens.clear(); }
 

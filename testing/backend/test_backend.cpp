@@ -80,6 +80,20 @@ QString TestBackend::addAccount(const QString &email, const QString &password)
     return control(QStringLiteral("account"), account).value(QStringLiteral("id")).toString();
 }
 
+QString TestBackend::addFactor(const QString &userId)
+{
+    return control(QStringLiteral("factor"), {{QStringLiteral("user"), userId}})
+        .value(QStringLiteral("secret"))
+        .toString();
+}
+
+int TestBackend::countSessions(const QString &email)
+{
+    return control(QStringLiteral("sessions"), forUser(email))
+        .value(QStringLiteral("count"))
+        .toInt();
+}
+
 void TestBackend::endSessions(const QString &email)
 {
     control(QStringLiteral("end-sessions"), forUser(email));

@@ -20,8 +20,11 @@ public:
 
     // The codes mailed to an address, the latest last.
     QStringList codes(const QString &email);
-    // An account that signs in with a password. Answers its user id.
+    // An account that signs in with a password, in place of an earlier one. Answers its user id.
     QString addAccount(const QString &email, const QString &password);
+    // An authenticator for a user. Answers its key, as oathtool takes it.
+    QString addFactor(const QString &userId);
+    int countSessions(const QString &email);
     void endSessions(const QString &email);
     void expireTokens();
     void setMostRows(int rows);

@@ -4,6 +4,7 @@
 #include "platform/system_session.h"
 #include "platform/window_manager.h"
 #include "store/store_holders.h"
+#include "store/vault/secret_entries.h"
 
 #include <QCoroSignal>
 #include <QCoroTimer>
@@ -16,7 +17,7 @@ Q_LOGGING_CATEGORY(lockLog, "korvel.lock")
 static const QString enabledKey = u"security_app_lock_enabled"_s;
 static const QString biometricsKey = u"security_biometrics_enabled"_s;
 // The entry of the key store and, where that takes none, the encrypted preference.
-static const QString pinKey = u"security_app_lock_pin"_s;
+static const QString pinKey = SecretEntry::pin;
 
 SecurityProvider::SecurityProvider(StoreHolders &store, Services services)
     : m_store(store)
@@ -24,6 +25,11 @@ SecurityProvider::SecurityProvider(StoreHolders &store, Services services)
 {
     m_state.appLockEnabled = store.preferences.isOn(enabledKey);
     m_state.biometricsEnabled = store.preferences.isOn(biometricsKey);
+    connect(&store.vault, &VaultNotifier::erased, this, [this] {
+        AppLockState state;
+        state.biometricsAvailable = m_state.biometricsAvailable;
+        setState(state);
+    });
     m_state.isLocked = m_state.appLockEnabled;
     connect(&store.vault, &VaultNotifier::stateChanged, this, &SecurityProvider::changed);
     connect(&store.vault, &VaultNotifier::unlockedByUser, this, &SecurityProvider::unlock);

@@ -10,7 +10,8 @@ enum class StoreProblem {
     NoKeyStore,
     KeyMissing,
     FileUnusable,
-    FileNewer
+    FileNewer,
+    EraseUnfinished
 };
 
 // The device key cannot be had. Nothing was changed.

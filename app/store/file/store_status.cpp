@@ -41,6 +41,8 @@ QString StoreStatus::problemKey() const
         return QStringLiteral("store_problem_file");
     case StoreProblem::FileNewer:
         return QStringLiteral("store_problem_newer");
+    case StoreProblem::EraseUnfinished:
+        return QStringLiteral("store_problem_erase");
     }
     Q_UNREACHABLE();
 }
@@ -64,7 +66,8 @@ bool StoreStatus::canMakeVault() const
 {
     const VaultState &state = m_vault.state();
     return state.isEmpty && !isOpen() && state.problem != StoreProblem::FileUnusable
-        && state.problem != StoreProblem::FileNewer;
+        && state.problem != StoreProblem::FileNewer
+        && state.problem != StoreProblem::EraseUnfinished;
 }
 
 bool StoreStatus::canStartFresh() const

@@ -34,3 +34,11 @@ void StoredList::setLoading(bool isLoading)
     if (std::exchange(m_isLoading, isLoading) != isLoading)
         Q_EMIT isLoadingChanged();
 }
+
+void StoredList::forget()
+{
+    forgetRows();
+    m_unreadableCount = 0;
+    Q_EMIT listChanged();
+    Q_EMIT unreadableCountChanged();
+}

@@ -21,6 +21,8 @@ public:
     // Reads the list again. A failure is logged and leaves the list as it was; the answer is its
     // text, else empty.
     QString load();
+    // For rows that were erased while none can be read.
+    void forget();
 
 Q_SIGNALS:
     void listChanged();
@@ -32,6 +34,7 @@ protected:
 
     // Replaces the list and returns how many rows did not open.
     virtual int readRows() = 0;
+    virtual void forgetRows() = 0;
 
 private:
     void setLoading(bool isLoading);
@@ -61,6 +64,8 @@ protected:
         m_list = std::move(loaded.rows);
         return loaded.unreadableCount;
     }
+
+    void forgetRows() override { m_list.clear(); }
 
 private:
     Reader m_reader;

@@ -7,6 +7,9 @@ AppPage {
     id: root
 
     property bool isRecovering: false
+    // Above a program that runs on: no dialog could be seen there. The notice says how it came.
+    property bool isCover: false
+    property string notice
 
     function switchForm() {
         isRecovering = !isRecovering;
@@ -72,6 +75,13 @@ AppPage {
                         wrapMode: Text.Wrap
                         lineHeight: 1.4
                     }
+                    FormNote {
+                        width: parent.width
+                        visible: text !== ""
+                        text: root.notice
+                        Accessible.role: Accessible.AlertMessage
+                        Accessible.name: text
+                    }
                     AppTextField {
                         id: password
 
@@ -110,6 +120,7 @@ AppPage {
                     AppButton {
                         anchors.horizontalCenter: parent.horizontalCenter
                         kind: AppButton.Plain
+                        visible: !root.isCover
                         enabled: !form.busy
                         text: Tr.text("vault_start_fresh_link")
                         onClicked: VaultActions.startFresh(form)

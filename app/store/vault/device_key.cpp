@@ -3,15 +3,13 @@
 #include "flow/flow.h"
 #include "store/file/store_log.h"
 #include "store/vault/cipher.h"
+#include "store/vault/secret_entries.h"
 #include "store/vault/secure_store.h"
 
 #include <QCoroTimer>
 #include <QElapsedTimer>
 
 using namespace Qt::StringLiterals;
-
-static constexpr auto keyEntry = "db_encryption_key"_L1;
-static constexpr auto ivEntry = "db_encryption_iv"_L1;
 
 DeviceKey generateDeviceKeyMaterial()
 {
@@ -41,10 +39,10 @@ std::optional<DeviceKey> parseDeviceKey(const QString &keyText, const QString &i
 
 static QCoro::Task<DeviceKeyAnswer> readOnce(SecureStore &secrets)
 {
-    const SecretAnswer key = co_await whileAlive(&secrets, secrets.read(keyEntry));
+    const SecretAnswer key = co_await whileAlive(&secrets, secrets.read(SecretEntry::deviceKey));
     if (key.outcome != SecretAnswer::Found)
         co_return {key.outcome, {}, key.text};
-    const SecretAnswer iv = co_await whileAlive(&secrets, secrets.read(ivEntry));
+    const SecretAnswer iv = co_await whileAlive(&secrets, secrets.read(SecretEntry::deviceIv));
     if (iv.outcome != SecretAnswer::Found)
         co_return {iv.outcome, {}, iv.text};
     if (const auto parsed = parseDeviceKey(key.text, iv.text))
@@ -81,12 +79,12 @@ static DeviceKeyAnswer notStored(const SecretAnswer &answer)
 
 QCoro::Task<DeviceKeyAnswer> writeDeviceKey(SecureStore &secrets, DeviceKey key)
 {
-    const SecretAnswer keyAnswer
-        = co_await whileAlive(&secrets, secrets.write(keyEntry, deviceKeyText(key.key)));
+    const SecretAnswer keyAnswer = co_await whileAlive(
+        &secrets, secrets.write(SecretEntry::deviceKey, deviceKeyText(key.key)));
     if (keyAnswer.outcome != SecretAnswer::Found)
         co_return notStored(keyAnswer);
-    const SecretAnswer ivAnswer
-        = co_await whileAlive(&secrets, secrets.write(ivEntry, deviceKeyText(key.iv)));
+    const SecretAnswer ivAnswer = co_await whileAlive(
+        &secrets, secrets.write(SecretEntry::deviceIv, deviceKeyText(key.iv)));
     if (ivAnswer.outcome != SecretAnswer::Found)
         co_return notStored(ivAnswer);
     const DeviceKeyAnswer stored = co_await readDeviceKeyFromSecureStorage(secrets);

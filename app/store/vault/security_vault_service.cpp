@@ -2,6 +2,7 @@
 
 #include "flow/flow.h"
 #include "flow/on_worker.h"
+#include "store/file/file_lock.h"
 #include "store/file/local_store.h"
 #include "store/file/store_log.h"
 #include "store/file/store_problem.h"
@@ -10,10 +11,9 @@
 #include "store/vault/encryption_service.h"
 #include "store/vault/passphrase_cipher.h"
 #include "store/vault/recovery_code.h"
+#include "store/vault/secret_entries.h"
 #include "store/vault/secure_store.h"
 #include "store/vault/vault_payload.h"
-
-#include <QCoroTimer>
 
 using namespace Qt::StringLiterals;
 
@@ -21,8 +21,6 @@ using namespace Qt::StringLiterals;
 static constexpr auto legacyKey = "sp_db_encryption_key"_L1;
 static constexpr auto legacyIv = "sp_db_encryption_iv"_L1;
 
-static constexpr auto passwordEntry = "vault_remembered_master_password"_L1;
-static constexpr auto codeEntry = "vault_sealed_recovery_code"_L1;
 static constexpr auto needsPasswordKey = "vault_needs_password"_L1;
 
 InvalidMasterPasswordException::InvalidMasterPasswordException()
@@ -96,7 +94,7 @@ QCoro::Task<void> SecurityVaultService::ensureDeviceKey()
     // Two copies of the program that start on a new device would each make a key, and the second
     // would replace the first: what is known is asked again under the lock.
     const auto lock = std::make_shared<QLockFile>(m_store.filePath() + u".lock"_s);
-    co_await whileAlive(this, takeLock(lock));
+    co_await whileAlive(this, waitForLock(lock));
     answer = co_await whileAlive(this, m_encryption.init(m_secrets));
     throwUnlessKnown(answer);
     if (answer.outcome == SecretAnswer::Found)
@@ -117,19 +115,6 @@ QCoro::Task<void> SecurityVaultService::ensureDeviceKey()
     m_encryption.setKeyMaterial(key);
     if (legacy)
         co_await whileAlive(this, cleanupLegacyKeys());
-}
-
-QCoro::Task<void> SecurityVaultService::takeLock(std::shared_ptr<QLockFile> lock)
-{
-    // The other copy may be waiting for the user to type the keyring's password: only the end of
-    // its process makes the lock void, no time does.
-    lock->setStaleLockTime(0);
-    while (!lock->tryLock(0)) {
-        if (lock->error() != QLockFile::LockFailedError)
-            throw StoreOpenError(StoreOpenError::Unusable,
-                                 u"The lock file beside the database cannot be written"_s);
-        co_await QCoro::sleepFor(std::chrono::milliseconds(100));
-    }
 }
 
 std::optional<DeviceKey> SecurityVaultService::readLegacyDeviceKey() const
@@ -160,7 +145,7 @@ QCoro::Task<void> SecurityVaultService::cleanupLegacyKeys()
         qCWarning(storeLog, "SecurityVaultService: legacy SP cleanup failed: %s",
                   qUtf8Printable(error));
     const SecretAnswer removed
-        = co_await whileAlive(&m_secrets, m_secrets.remove(u"sync_master_password"_s));
+        = co_await whileAlive(&m_secrets, m_secrets.remove(SecretEntry::earlierMasterPassword));
     if (removed.outcome != SecretAnswer::Absent)
         qCWarning(storeLog, "SecurityVaultService: legacy master password cleanup failed: %s",
                   qUtf8Printable(removed.text));
@@ -224,7 +209,8 @@ QCoro::Task<AutoUnlock> SecurityVaultService::resolveAutoUnlock()
     }
     const StoreProblem problem = problemOf(stored);
     if (problem == StoreProblem::None) {
-        const SecretAnswer password = co_await whileAlive(this, m_secrets.read(passwordEntry));
+        const SecretAnswer password
+            = co_await whileAlive(this, m_secrets.read(SecretEntry::masterPassword));
         if (password.outcome == SecretAnswer::Found && !password.text.isEmpty()) {
             const bool isOpen = co_await whileAlive(this, unlockWithPassword(password.text));
             if (isOpen)
@@ -245,6 +231,7 @@ QCoro::Task<bool> SecurityVaultService::unlockWithPassword(QString masterPasswor
     if (!key)
         co_return false;
     m_encryption.setKeyMaterial(*key);
+    m_provenPayload = payload;
     if (isOldVaultPayload(payload))
         startFlow("Sealing the vault anew failed", sealAnew(payload, *key, masterPassword));
     startFlow("Remembering the vault failed", rememberVault(masterPassword));
@@ -260,7 +247,8 @@ QCoro::Task<bool> SecurityVaultService::isMasterPassword(QString text)
 
 QCoro::Task<QString> SecurityVaultService::loadRememberedMasterPassword()
 {
-    const SecretAnswer password = co_await whileAlive(this, m_secrets.read(passwordEntry));
+    const SecretAnswer password
+        = co_await whileAlive(this, m_secrets.read(SecretEntry::masterPassword));
     if (password.outcome != SecretAnswer::Found || password.text.isEmpty())
         co_return QString();
     const bool isTrue = co_await whileAlive(this, isMasterPassword(password.text));
@@ -275,6 +263,8 @@ QCoro::Task<void> SecurityVaultService::sealAnew(QString oldPayload, DeviceKey k
     m_store.database().run("UPDATE security_vault SET encrypted_payload = ?"
                            " WHERE id = 1 AND encrypted_payload = ?",
                            payload, oldPayload);
+    if (m_provenPayload == oldPayload)
+        m_provenPayload = payload;
 }
 
 std::optional<QString>
@@ -345,6 +335,7 @@ void SecurityVaultService::writeVault(const VaultDraft &draft)
             throw VaultChangedException();
     });
     m_encryption.setKeyMaterial(draft.key);
+    m_provenPayload = draft.payload;
     startFlow("Remembering the vault failed",
               rememberVault(draft.masterPassword, draft.recoveryCode));
 }
@@ -352,7 +343,8 @@ void SecurityVaultService::writeVault(const VaultDraft &draft)
 // A code that no longer opens the vault would be kept alive by a change of the password.
 QCoro::Task<QString> SecurityVaultService::unsealRecoveryCode(QString masterPassword)
 {
-    const SecretAnswer sealed = co_await whileAlive(this, m_secrets.read(codeEntry));
+    const SecretAnswer sealed
+        = co_await whileAlive(this, m_secrets.read(SecretEntry::recoveryCode));
     if (sealed.outcome != SecretAnswer::Found)
         co_return QString();
     const QString code = decryptWithPassphrase(sealed.text, masterPassword);
@@ -374,14 +366,15 @@ static bool isKept(const SecretAnswer &answer, const char *what)
 QCoro::Task<void> SecurityVaultService::rememberVault(QString masterPassword, QString recoveryCode)
 {
     const SecretAnswer password
-        = co_await whileAlive(this, m_secrets.write(passwordEntry, masterPassword));
+        = co_await whileAlive(this, m_secrets.write(SecretEntry::masterPassword, masterPassword));
     const bool keepsPassword = isKept(password, "the master password");
     noteNeedsPassword(!keepsPassword);
     if (!keepsPassword)
         co_return;
     if (!recoveryCode.isEmpty()) {
         const QString sealed = encryptWithPassphrase(recoveryCode, masterPassword);
-        const SecretAnswer code = co_await whileAlive(this, m_secrets.write(codeEntry, sealed));
+        const SecretAnswer code
+            = co_await whileAlive(this, m_secrets.write(SecretEntry::recoveryCode, sealed));
         isKept(code, "the recovery code");
     }
     const DeviceKeyAnswer stored
@@ -401,15 +394,41 @@ void SecurityVaultService::deleteVaultAndDeviceKey()
     });
     m_encryption.forgetKeyMaterial();
     noteNeedsPassword(false);
-    startFlow("Forgetting the device key failed", forgetEntries());
+    startFlow("Forgetting the device key failed",
+              forgetEntries({SecretEntry::deviceKey, SecretEntry::deviceIv,
+                             SecretEntry::masterPassword, SecretEntry::recoveryCode}));
 }
 
-QCoro::Task<void> SecurityVaultService::forgetEntries()
+QCoro::Task<bool> SecurityVaultService::canReopen()
+{
+    if (!m_encryption.isLoaded() || !isVaultEstablished())
+        co_return false;
+    const QString payload = readColumn("encrypted_payload");
+    if (payload == m_provenPayload)
+        co_return true;
+    const SecretAnswer password
+        = co_await whileAlive(this, m_secrets.read(SecretEntry::masterPassword));
+    if (password.outcome != SecretAnswer::Found || password.text.isEmpty())
+        co_return false;
+    const auto open = [payload, text = password.text] { return openVaultPayload(payload, text); };
+    const std::optional<DeviceKey> key = co_await whileAlive(this, derive(open));
+    co_return key &&m_encryption.isLoaded() && *key == m_encryption.deviceKey();
+}
+
+void SecurityVaultService::forgetKey()
+{
+    m_encryption.forgetKeyMaterial();
+    noteNeedsPassword(true);
+    startFlow("Forgetting the device key failed",
+              forgetEntries(
+                  {SecretEntry::deviceKey, SecretEntry::deviceIv, SecretEntry::masterPassword}));
+}
+
+QCoro::Task<void> SecurityVaultService::forgetEntries(QList<QLatin1StringView> names)
 {
     // All are asked for at once, so that what the next vault has remembered comes behind them.
     std::vector<QCoro::Task<SecretAnswer>> removals;
-    for (const QLatin1StringView name :
-         {"db_encryption_key"_L1, "db_encryption_iv"_L1, passwordEntry, codeEntry})
+    for (const QLatin1StringView name : names)
         removals.push_back(m_secrets.remove(name));
     for (QCoro::Task<SecretAnswer> &removal : removals) {
         const SecretAnswer removed = co_await whileAlive(this, std::move(removal));

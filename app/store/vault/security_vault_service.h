@@ -4,7 +4,6 @@
 #include "store/file/store_problem.h"
 #include "store/vault/device_key.h"
 
-#include <QLockFile>
 #include <QObject>
 
 class EncryptionService;
@@ -85,11 +84,16 @@ public:
     // Erases all that a lost key has closed for ever, and what the key store has of it.
     void deleteVaultAndDeviceKey();
 
+    // Whether the vault is known to give back the key in use: by a password that opened it in this
+    // run, or by the one that the key store remembers.
+    QCoro::Task<bool> canReopen();
+    // Takes the key and the remembered password from memory and key store. Only where canReopen().
+    void forgetKey();
+
     // Whether the next start has to wait for nobody but the user.
     bool needsPassword() const;
 
 private:
-    QCoro::Task<void> takeLock(std::shared_ptr<QLockFile> lock);
     std::optional<DeviceKey> readLegacyDeviceKey() const;
     QCoro::Task<void> moveLegacyKey(DeviceKey key);
     QCoro::Task<void> cleanupLegacyKeys();
@@ -98,11 +102,12 @@ private:
     QCoro::Task<void> sealAnew(QString oldPayload, DeviceKey key, QString masterPassword);
     QCoro::Task<QString> unsealRecoveryCode(QString masterPassword);
     QCoro::Task<void> rememberVault(QString masterPassword, QString recoveryCode = {});
-    QCoro::Task<void> forgetEntries();
+    QCoro::Task<void> forgetEntries(QList<QLatin1StringView> names);
     void noteNeedsPassword(bool needsPassword);
 
     LocalStore &m_store;
     SecureStore &m_secrets;
     EncryptionService &m_encryption;
     PreferencesStore &m_preferences;
+    QString m_provenPayload; // that a password has opened in this run
 };

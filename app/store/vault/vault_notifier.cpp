@@ -7,23 +7,23 @@
 #include "store/file/old_values.h"
 #include "store/file/store_log.h"
 #include "store/file/stored_list.h"
+#include "store/local_erase.h"
 #include "store/vault/encrypted_columns.h"
 #include "store/vault/encryption_service.h"
 #include "store/vault/security_vault_service.h"
 
 static const QString welcomeCompletedKey = QStringLiteral("local_vault_welcome_completed");
 
-VaultNotifier::VaultNotifier(LocalStore &store, EncryptionService &encryption,
-                             SecurityVaultService &service, const CloudServices &cloud,
-                             PreferencesStore &preferences, QList<StoredList *> lists)
-    : m_store(store)
-    , m_encryption(encryption)
-    , m_service(service)
-    , m_cloud(cloud)
-    , m_preferences(preferences)
+VaultNotifier::VaultNotifier(const Services &services, QList<StoredList *> lists)
+    : m_store(services.store)
+    , m_encryption(services.encryption)
+    , m_service(services.service)
+    , m_erase(services.erase)
+    , m_cloud(services.cloud)
+    , m_preferences(services.preferences)
     , m_lists(std::move(lists))
 {
-    if (service.needsPassword())
+    if (m_service.needsPassword() && !m_erase.isBegun())
         m_state.status = VaultStatus::Locked;
     m_patience.setSingleShot(true);
     m_patience.setInterval(2000);
@@ -36,14 +36,20 @@ VaultNotifier::VaultNotifier(LocalStore &store, EncryptionService &encryption,
 QCoro::Task<void> VaultNotifier::refresh()
 {
     if (m_pass) {
-        co_await m_pass->wait();
+        const Answer<bool> pass = *m_pass;
+        co_await whileAlive(this, pass.wait());
+        // An erase that has begun meanwhile waits for a pass of its own.
+        if (m_erase.isBegun() && m_state.problem == StoreProblem::None)
+            co_await whileAlive(this, refresh());
         co_return;
     }
     m_pass.emplace();
     // What is on the screen stays while it is looked at again.
-    setState({.status = m_state.status, .isEmpty = m_state.isEmpty});
+    setState({.status = m_state.status, .isEmpty = m_state.isEmpty, .wasOpen = m_state.wasOpen});
     VaultState failed;
     try {
+        if (m_erase.isBegun())
+            co_await whileAlive(this, finishErase());
         co_await whileAlive(this, evaluate());
     } catch (const DeviceKeyError &error) {
         if (!m_encryption.isLoaded())
@@ -55,6 +61,8 @@ QCoro::Task<void> VaultNotifier::refresh()
     } catch (const StoreError &error) {
         failed = {.problem = StoreProblem::FileUnusable, .errorText = error.text()};
     }
+    if (m_erase.isBegun())
+        failed.problem = StoreProblem::EraseUnfinished;
     m_patience.stop();
     if (failed.problem != StoreProblem::None) {
         qCWarning(storeLog, "The saved profiles are not available: %s",
@@ -65,6 +73,16 @@ QCoro::Task<void> VaultNotifier::refresh()
     const Answer<bool> pass = *m_pass;
     m_pass.reset();
     pass.give(true);
+}
+
+// Before anything saved is read.
+QCoro::Task<void> VaultNotifier::finishErase()
+{
+    setState({});
+    co_await whileAlive(this, m_erase.finish());
+    for (StoredList *list : m_lists)
+        list->forget();
+    Q_EMIT erased();
 }
 
 QCoro::Task<void> VaultNotifier::evaluate()
@@ -120,7 +138,7 @@ QCoro::Task<void> VaultNotifier::evaluateVault()
     if (m_state.status == VaultStatus::Unlocked || !m_service.isVaultEstablished())
         co_return;
     if (!unlock.isOpen) {
-        setState({VaultStatus::Locked, unlock.problem, unlock.errorText});
+        setState({VaultStatus::Locked, unlock.problem, unlock.errorText, false, m_state.wasOpen});
         co_return;
     }
     onUnlocked(unlock.masterPassword);
@@ -201,6 +219,22 @@ QCoro::Task<bool> VaultNotifier::unlockWithMasterPassword(QString masterPassword
         Q_EMIT unlockedByUser();
     }
     co_return isOpen;
+}
+
+QCoro::Task<void> VaultNotifier::lock()
+{
+    if (m_state.status != VaultStatus::Unlocked)
+        co_return;
+    bool canReopen = false;
+    try {
+        canReopen = co_await whileAlive(this, m_service.canReopen());
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "The vault stays open: %s", error.what());
+    }
+    if (!canReopen || m_state.status != VaultStatus::Unlocked)
+        co_return;
+    m_service.forgetKey();
+    setState({.status = VaultStatus::Locked, .wasOpen = true});
 }
 
 QCoro::Task<std::optional<QString>> VaultNotifier::recoverMasterPassword(QString recoveryCode)

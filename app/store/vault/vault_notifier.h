@@ -8,6 +8,7 @@
 #include <QTimer>
 
 class EncryptionService;
+class LocalErase;
 class LocalStore;
 class PreferencesStore;
 class SecurityVaultService;
@@ -31,6 +32,8 @@ struct VaultState
     QString errorText; // the technical one
     // Nothing depends on a key yet, so that a new vault may be made.
     bool isEmpty = false;
+    // Locked after it was open: what runs goes on, behind the page that asks for the password.
+    bool wasOpen = false;
 
     bool operator==(const VaultState &) const = default;
 };
@@ -42,15 +45,23 @@ class VaultNotifier : public QObject
     Q_PROPERTY(bool isPreloading READ isPreloading NOTIFY isPreloadingChanged)
 
 public:
-    VaultNotifier(LocalStore &store, EncryptionService &encryption, SecurityVaultService &service,
-                  const CloudServices &cloud, PreferencesStore &preferences,
-                  QList<StoredList *> lists);
+    struct Services
+    {
+        LocalStore &store;
+        EncryptionService &encryption;
+        SecurityVaultService &service;
+        LocalErase &erase;
+        const CloudServices &cloud;
+        PreferencesStore &preferences;
+    };
+    VaultNotifier(const Services &services, QList<StoredList *> lists);
 
     const VaultState &state() const { return m_state; }
     bool isPreloading() const { return m_isPreloading; }
 
-    // One pass at a time: a call during a pass waits for it. Never throws; the state tells how it
-    // ended. A vault that the user opens meanwhile stays open.
+    // First finishes an erase that was begun. One pass at a time: a call during a pass waits for
+    // it. Never throws; the state tells how it ended. A vault that the user opens meanwhile stays
+    // open.
     QCoro::Task<void> refresh();
 
     // Until then a new user is greeted.
@@ -68,6 +79,9 @@ public:
 
     // False for a wrong password.
     QCoro::Task<bool> unlockWithMasterPassword(QString masterPassword);
+    // Closes the open vault until its password is typed. Where nobody could open the data again
+    // they stay open.
+    QCoro::Task<void> lock();
     // The master password that the code opens, on this device or in the account.
     QCoro::Task<std::optional<QString>> recoverMasterPassword(QString recoveryCode);
 
@@ -78,11 +92,14 @@ public:
 Q_SIGNALS:
     void stateChanged();
     void isPreloadingChanged();
+    // Nothing is saved any more, neither here nor among the preferences.
+    void erased();
     // The user has proved to know the master password.
     void unlockedByUser();
 
 private:
     QCoro::Task<void> evaluate();
+    QCoro::Task<void> finishErase();
     QCoro::Task<void> evaluateDeviceKey();
     QCoro::Task<void> evaluateVault();
     void onUnlocked(const QString &masterPassword);
@@ -95,6 +112,7 @@ private:
     LocalStore &m_store;
     EncryptionService &m_encryption;
     SecurityVaultService &m_service;
+    LocalErase &m_erase;
     const CloudServices &m_cloud;
     PreferencesStore &m_preferences;
     const QList<StoredList *> m_lists;

@@ -10,6 +10,9 @@ FieldFrame {
     property string placeholderText
     property bool secret: false
     property bool mono: false
+    property int fontSize: Theme.fontBody
+    property int fontWeight: Font.Normal
+    property real letterSpacing: 0
     // How long the text may get by typing; 0 for any length. A longer stored text stays whole.
     property int typingLimit: 0
     property alias trailing: ends.children
@@ -67,7 +70,9 @@ FieldFrame {
         selectByMouse: true
         autoScroll: activeFocus // else a long text shows its end
         font.family: root.mono ? Theme.monoFont : Theme.uiFont
-        font.pixelSize: Theme.fontBody
+        font.pixelSize: root.fontSize
+        font.weight: root.fontWeight
+        font.letterSpacing: root.letterSpacing
         echoMode: root.secret && !revealed ? TextInput.Password : TextInput.Normal
         passwordCharacter: "•"
         onActiveFocusChanged: {
@@ -92,9 +97,10 @@ FieldFrame {
         AppText {
             visible: field.length === 0 && field.preeditText === ""
             x: field.leftPadding
-            width: field.availableWidth
+            width: field.width - field.leftPadding - field.rightPadding
             height: parent.height
             verticalAlignment: Text.AlignVCenter
+            horizontalAlignment: field.horizontalAlignment
             text: root.placeholderText
             font: field.font
             secondary: true

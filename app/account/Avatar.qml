@@ -1,0 +1,78 @@
+import QtQuick
+import Korvel.Account
+import Korvel.Ui
+
+// A user's photo or, without one, the picture of a preset. Who is signed out has neither.
+Item {
+    id: root
+
+    property string address
+    property string presetId
+    property int size: 40
+    property bool isSignedIn: true
+    // Where there are no accounts at all.
+    property bool isPlain: false
+
+    readonly property var preset: AuthSessionController.avatarPresets.find(preset => preset.id === presetId)
+        ?? AuthSessionController.avatarPresets[0]
+    // Anything else could be a file of this machine.
+    readonly property bool isPicture: /^(data:image\/|https?:)/.test(address)
+    readonly property bool hasPhoto: isSignedIn && photo.status === Image.Ready
+
+    implicitWidth: size
+    implicitHeight: size
+    Accessible.role: Accessible.Graphic
+    Accessible.ignored: true
+
+    Rectangle {
+        anchors.fill: parent
+        radius: root.size / 2
+        visible: !root.hasPhoto && !root.isPlain
+        rotation: -45 // the colours run from corner to corner
+        gradient: Gradient {
+            GradientStop { position: 0; color: root.isSignedIn ? root.preset.from : AppPalette.raisedSurface }
+            GradientStop { position: 1; color: root.isSignedIn ? root.preset.to : AppPalette.border }
+        }
+    }
+    Rectangle {
+        anchors.fill: parent
+        radius: root.size / 2
+        visible: root.isPlain
+        color: AppPalette.faded(AppPalette.accent, 0.15)
+    }
+    AppIcon {
+        anchors.centerIn: parent
+        visible: !root.hasPhoto
+        name: root.isPlain ? "person" : root.isSignedIn ? root.preset.iconName : "person_outline"
+        size: root.isPlain ? 20 : Math.round(root.size * 0.45)
+        color: root.isPlain ? AppPalette.accent : root.isSignedIn ? "white" : AppPalette.secondaryText
+    }
+    Image {
+        id: photo
+
+        visible: false
+        source: root.isSignedIn && root.isPicture ? root.address : ""
+        sourceSize: Qt.size(192, 192)
+        asynchronous: true
+        cache: false
+        onStatusChanged: circle.requestPaint()
+    }
+    Canvas {
+        id: circle
+
+        anchors.fill: parent
+        visible: root.hasPhoto
+        onPaint: {
+            const context = getContext("2d");
+            context.reset();
+            if (!root.hasPhoto)
+                return;
+            const side = Math.min(photo.implicitWidth, photo.implicitHeight);
+            context.beginPath();
+            context.arc(width / 2, height / 2, width / 2, 0, 2 * Math.PI);
+            context.clip();
+            context.drawImage(photo, (photo.implicitWidth - side) / 2, (photo.implicitHeight - side) / 2,
+                side, side, 0, 0, width, height);
+        }
+    }
+}

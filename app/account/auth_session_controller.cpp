@@ -1,0 +1,383 @@
+#include "account/auth_session_controller.h"
+
+#include "account/account_log.h"
+#include "account/avatars.h"
+#include "account/held_session.h"
+#include "flow/flow.h"
+#include "store/file/file_lock.h"
+#include "store/profiles/data_owner.h"
+#include "store/store_holders.h"
+#include "ui/ui_holders.h"
+
+#include <QGuiApplication>
+
+using namespace Qt::StringLiterals;
+
+static const QString overKey = u"account_session_over"_s;
+
+AuthSessionController::AuthSessionController(StoreHolders &store, UiHolders &ui,
+                                             const DeviceInformation *device)
+    : m_store(store)
+    , m_ui(ui)
+    , m_storage(store)
+    , m_devices(store.preferences, device)
+{
+    store.cloud.account = this;
+    connect(this, &Account::userIdChanged, this, &AuthSessionController::changed);
+    connect(&store.connections, &StoredList::listChanged, this,
+            &AuthSessionController::workspaceCountChanged);
+    m_watch.setInterval(15'000);
+    connect(&m_watch, &QTimer::timeout, this,
+            [this] { startFlow("Asking for this device's login failed", watchLogin()); });
+}
+
+void AuthSessionController::setBackend(const BackendSettings &settings)
+{
+    m_settings = settings;
+    m_client = std::make_unique<BackendClient>(settings, m_ui.translator, this);
+    m_requests.emplace(*m_client);
+    Q_EMIT changed();
+}
+
+void AuthSessionController::start()
+{
+    if (!hasBackend())
+        return;
+    startFlow("Reading the saved session failed", restore());
+    connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
+            [this](Qt::ApplicationState state) {
+                if (state == Qt::ApplicationActive)
+                    startFlow("Asking for this device's login failed", watchLogin());
+            });
+}
+
+QCoro::Task<void> AuthSessionController::restore()
+{
+    const QString text = co_await whileAlive(this, m_storage.readSession());
+    const std::optional<AuthSession> saved = AuthSession::fromText(text);
+    // The user may have signed in while a key store was asking for its password.
+    if (!saved || m_session)
+        co_return;
+    setSession(saved);
+    co_await whileAlive(this, watchLogin());
+}
+
+void AuthSessionController::setSession(const std::optional<AuthSession> &session)
+{
+    const QString before = userId();
+    m_session = session;
+    if (userId() != before)
+        Q_EMIT userIdChanged();
+    else
+        Q_EMIT changed();
+    if (m_session && !m_watch.isActive())
+        m_watch.start();
+    else if (!m_session)
+        m_watch.stop();
+}
+
+void AuthSessionController::forgetSession()
+{
+    setSession({});
+    startFlow("Forgetting the session failed", m_storage.removeSession());
+}
+
+bool AuthSessionController::isOver() const
+{
+    return hasBackend() && !m_session && m_store.preferences.isOn(overKey);
+}
+
+static const AuthUser &userOf(const std::optional<AuthSession> &session)
+{
+    static const AuthUser nobody;
+    return session ? session->user : nobody;
+}
+
+QString AuthSessionController::userName() const
+{
+    const QString name = userOf(m_session).shownName();
+    return name.isEmpty() ? u"User"_s : name;
+}
+
+QString AuthSessionController::email() const
+{
+    return userOf(m_session).email;
+}
+
+QString AuthSessionController::avatarPreset() const
+{
+    return userOf(m_session).avatarPreset;
+}
+
+QString AuthSessionController::avatarAddress() const
+{
+    return userOf(m_session).avatarAddress;
+}
+
+QString AuthSessionController::provider() const
+{
+    return userOf(m_session).provider;
+}
+
+QVariantList AuthSessionController::avatarPresets() const
+{
+    return ::avatarPresets();
+}
+
+int AuthSessionController::workspaceCount() const
+{
+    return int(m_store.connections.list().size());
+}
+
+QString AuthSessionController::userId() const
+{
+    return userOf(m_session).id;
+}
+
+std::shared_ptr<HeldSession> AuthSessionController::holdAnother() const
+{
+    return std::make_shared<HeldSession>(m_settings, m_ui.translator);
+}
+
+static BackendError signedOut()
+{
+    return {BackendError::SignedOut, u"Auth session missing!"_s};
+}
+
+QCoro::Task<QString> AuthSessionController::accessToken()
+{
+    if (!m_session)
+        throw signedOut();
+    if (!m_session->isFresh())
+        co_await whileAlive(this, renew());
+    if (!m_session)
+        throw signedOut();
+    const QString token = m_session->accessToken; // co_return would move a member away
+    co_return token;
+}
+
+QCoro::Task<QString> AuthSessionController::tokenAfter(QString refused)
+{
+    // Another request may have got a new one meanwhile.
+    if (m_session && m_session->accessToken == refused)
+        co_await whileAlive(this, renew());
+    if (!m_session)
+        throw signedOut();
+    const QString token = m_session->accessToken; // co_return would move a member away
+    co_return token;
+}
+
+QCoro::Task<void> AuthSessionController::renew()
+{
+    if (m_renewal) {
+        const Answer<std::optional<BackendError>> renewal = *m_renewal;
+        const std::optional<BackendError> error = co_await whileAlive(this, renewal.wait());
+        if (error)
+            throw *error;
+        co_return;
+    }
+    const Answer<std::optional<BackendError>> renewal;
+    m_renewal = renewal;
+    std::optional<BackendError> failure;
+    try {
+        co_await whileAlive(this, renewUnderLock());
+    } catch (const BackendError &error) {
+        failure.emplace(error);
+    } catch (const StoreError &error) {
+        failure.emplace(BackendError::Unreachable, error.text());
+    }
+    m_renewal.reset();
+    renewal.give(failure);
+    if (failure)
+        throw *failure;
+}
+
+// Only the service's own word ends a session: no overloaded server does.
+static bool isFinal(const BackendError &error)
+{
+    return error.kind == BackendError::Refused && error.status >= 400 && error.status < 500
+        && error.status != 408 && error.status != 429;
+}
+
+QCoro::Task<void> AuthSessionController::renewUnderLock()
+{
+    // Two copies of the program share one saved session, and each renewal spends the token of the
+    // one before.
+    const auto lock = std::make_shared<QLockFile>(m_store.store.filePath() + u".session.lock"_s);
+    co_await whileAlive(this, waitForLock(lock));
+    const QString text = co_await whileAlive(this, m_storage.readSession());
+    if (!m_session)
+        throw signedOut();
+    const std::optional<AuthSession> saved = AuthSession::fromText(text);
+    // A session that could not be saved is newer than what stands there.
+    const bool isNewer = saved && saved->user.id == m_session->user.id
+        && saved->refreshToken != m_session->refreshToken && saved->end >= m_session->end;
+    if (isNewer && saved->isFresh()) {
+        setSession(saved);
+        co_return;
+    }
+    const QString refreshToken = isNewer ? saved->refreshToken : m_session->refreshToken;
+    const auto patience
+        = m_isLeaving ? AuthRequests::partingPatience : BackendClient::usualPatience;
+    std::optional<BackendError> refusal;
+    try {
+        const AuthSession renewed
+            = co_await whileAlive(this, m_requests->renew(refreshToken, patience));
+        if (!m_session)
+            throw signedOut();
+        // Saved before it is used: the old token is worth nothing any more.
+        co_await whileAlive(this, replaceSession(renewed));
+    } catch (const BackendError &error) {
+        if (!isFinal(error))
+            throw;
+        refusal.emplace(error);
+    }
+    if (refusal && m_session) {
+        endByService();
+        throw signedOut();
+    }
+}
+
+void AuthSessionController::endByService()
+{
+    qCInfo(accountLog, "The account service has ended the session");
+    if (const QString error = m_store.preferences.store(overKey, true); !error.isEmpty())
+        qCWarning(accountLog, "Noting the end of the session failed: %ls", qUtf16Printable(error));
+    forgetSession();
+    if (!m_isLeaving)
+        m_ui.snackBar.show(m_ui.translator.translate(u"account_over"_s), SnackBar::Danger);
+}
+
+QCoro::Task<void> AuthSessionController::replaceSession(AuthSession session)
+{
+    co_await whileAlive(this, m_storage.saveSession(session.toText()));
+    if (m_session)
+        setSession(session);
+    else
+        co_await whileAlive(this, m_storage.removeSession()); // signed out meanwhile
+}
+
+QCoro::Task<void> AuthSessionController::replaceUser(QJsonObject description)
+{
+    if (!m_session)
+        co_return;
+    AuthSession session = *m_session;
+    session.description = description;
+    session.user = AuthUser::from(description);
+    co_await replaceSession(session);
+}
+
+QCoro::Task<AuthUser> AuthSessionController::refreshUser()
+{
+    if (!m_session)
+        throw signedOut();
+    co_await whileAlive(this, renew());
+    co_return userOf(m_session);
+}
+
+bool AuthSessionController::hasDataOfAnother(const QString &userId) const
+{
+    const QString owner = dataOwner(m_store.preferences);
+    return !owner.isEmpty() && owner != userId && countEntries(m_store.store).all > 0;
+}
+
+int AuthSessionController::countEntriesOnlyHere() const
+{
+    return countEntries(m_store.store).onlyHere;
+}
+
+QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
+{
+    if (hasDataOfAnother(session.user.id))
+        countAsNeverSynced(m_store.store, m_store.preferences);
+    m_store.preferences.setValue(overKey, {});
+    if (const QString error = setDataOwner(m_store.preferences, session.user.id); !error.isEmpty())
+        throw StoreError(error);
+    // The key store may ask its user for a password first; the session counts meanwhile.
+    startFlow("Saving the session failed", m_storage.saveSession(session.toText()));
+    setSession(session);
+    co_return;
+}
+
+QCoro::Task<QString> AuthSessionController::endOtherSessions()
+{
+    if (!m_session)
+        co_return QString();
+    try {
+        co_await whileAlive(this, m_requests->logOut(AuthRequests::OtherSessions));
+    } catch (const BackendError &error) {
+        co_return error.text();
+    }
+    co_return QString();
+}
+
+QCoro::Task<void> AuthSessionController::watchLogin()
+{
+    co_await whileAlive(this, checkDeviceSessionValid());
+}
+
+QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDeviceSessionValid()
+{
+    if (!m_session)
+        co_return DeviceState::Live;
+    if (m_isLeaving)
+        co_return DeviceState::Unknown;
+    const QString user = userId();
+    bool isLoggedIn = false;
+    try {
+        isLoggedIn = co_await whileAlive(this, m_devices.isLoggedIn(*m_client, user));
+    } catch (const BackendError &) {
+        co_return DeviceState::Unknown;
+    }
+    if (isLoggedIn || userId() != user || m_isLeaving)
+        co_return DeviceState::Live;
+    const std::shared_ptr<HeldSession> ended = holdAnother();
+    ended->session = m_session; // letting it go ends it
+    forgetSession();
+    m_store.cloud.sync->setPassword({});
+    co_await whileAlive(this, m_store.vault.lock());
+    m_ui.snackBar.show(m_ui.translator.translate(u"sync_msg_remote_out"_s), SnackBar::Danger);
+    co_return DeviceState::Ended;
+}
+
+QCoro::Task<bool> AuthSessionController::endAtService()
+{
+    if (!m_session)
+        co_return true;
+    m_isLeaving = true;
+    bool hasAnswered = true;
+    try {
+        co_await whileAlive(this, accessToken()); // renewed where needed
+    } catch (const BackendError &error) {
+        hasAnswered = error.kind != BackendError::Unreachable;
+    }
+    if (hasAnswered && m_session) {
+        const QString row = m_devices.rowOf(userId());
+        hasAnswered
+            = co_await whileAlive(this, endSession(m_settings, m_ui.translator, *m_session, row));
+    }
+    m_isLeaving = false;
+    co_return hasAnswered;
+}
+
+QCoro::Task<bool> AuthSessionController::signOut()
+{
+    const QString user = userId();
+    const bool hasAnswered = co_await whileAlive(this, endAtService());
+    forgetSession();
+    m_store.cloud.sync->setPassword({});
+    forgetSyncSettings(m_store.preferences, user);
+    co_return hasAnswered;
+}
+
+QCoro::Task<bool> AuthSessionController::logOutAndErase()
+{
+    co_await whileAlive(this, m_store.cloud.sync->stop());
+    if (const QString error = m_store.erase.begin(); !error.isEmpty())
+        throw StoreError(error);
+    const bool hasAnswered = co_await whileAlive(this, endAtService());
+    m_store.cloud.sync->setPassword({});
+    setSession({}); // what is saved of it goes with the rest
+    co_await whileAlive(this, m_store.vault.refresh());
+    co_return hasAnswered;
+}

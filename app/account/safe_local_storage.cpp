@@ -1,0 +1,64 @@
+#include "account/safe_local_storage.h"
+
+#include "account/account_log.h"
+#include "flow/flow.h"
+#include "store/store_holders.h"
+#include "store/vault/secret_entries.h"
+
+#include <QCoroSignal>
+
+using namespace Qt::StringLiterals;
+
+QCoro::Task<QString> SafeLocalStorage::readSession()
+{
+    const QString sealed = m_store.preferences.value(SecretEntry::session).toString();
+    if (!sealed.isEmpty()) {
+        while (!m_store.encryption.isLoaded())
+            co_await qCoro(&m_store.vault, &VaultNotifier::stateChanged);
+        try {
+            co_return m_store.encryption.decryptText(sealed);
+        } catch (const StoreError &) {
+            co_return QString(); // of a vault that is gone
+        }
+    }
+    const SecretAnswer stored
+        = co_await whileAlive(this, m_store.secrets.read(SecretEntry::session));
+    if (stored.outcome == SecretAnswer::Locked || stored.outcome == SecretAnswer::Failed)
+        qCWarning(accountLog, "SafeLocalStorage accessToken error: %ls",
+                  qUtf16Printable(stored.text));
+    co_return stored.outcome == SecretAnswer::Found ? stored.text : QString();
+}
+
+void SafeLocalStorage::keepSealed(const QVariant &value)
+{
+    if (m_store.preferences.value(SecretEntry::session) == value)
+        return;
+    const QString error = m_store.preferences.store(SecretEntry::session, value);
+    if (!error.isEmpty())
+        qCWarning(accountLog, "SafeLocalStorage persistSession error: %ls", qUtf16Printable(error));
+}
+
+QCoro::Task<void> SafeLocalStorage::saveSession(QString text)
+{
+    const SecretAnswer stored
+        = co_await whileAlive(this, m_store.secrets.write(SecretEntry::session, text));
+    if (stored.outcome == SecretAnswer::Found) {
+        keepSealed({});
+        co_return;
+    }
+    if (stored.outcome != SecretAnswer::NoKeyStore)
+        qCWarning(accountLog, "SafeLocalStorage persistSession error: %ls",
+                  qUtf16Printable(stored.text));
+    if (m_store.encryption.isLoaded() && m_store.vaultService.isVaultEstablished())
+        keepSealed(m_store.encryption.encryptText(text));
+}
+
+QCoro::Task<void> SafeLocalStorage::removeSession()
+{
+    keepSealed({});
+    const SecretAnswer removed
+        = co_await whileAlive(this, m_store.secrets.remove(SecretEntry::session));
+    if (removed.outcome != SecretAnswer::Absent && removed.outcome != SecretAnswer::NoKeyStore)
+        qCWarning(accountLog, "SafeLocalStorage removePersistedSession error: %ls",
+                  qUtf16Printable(removed.text));
+}

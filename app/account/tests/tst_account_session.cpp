@@ -1,0 +1,208 @@
+#include "account_fixture.h"
+
+#include <QSignalSpy>
+
+using namespace Qt::StringLiterals;
+
+using Controller = AuthSessionController;
+
+class AccountSessionTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void cleanup() { backend.stopFailing(); }
+
+    void is_there_again_at_the_next_start();
+    void keeps_its_session_where_the_key_store_takes_none();
+    void ends_only_by_the_word_of_the_service_data();
+    void ends_only_by_the_word_of_the_service();
+    void shares_one_session_with_another_copy();
+    void is_closed_when_another_device_ends_it_data();
+    void is_closed_when_another_device_ends_it();
+    void leaves_what_is_saved_when_the_user_signs_out();
+    void tells_apart_two_users_of_one_computer();
+    void sends_nothing_without_a_backend();
+
+private:
+    QString loginOf(const Controller &account)
+    {
+        return backend.query(
+            u"SELECT is_login FROM active_devices WHERE user_id = '%1'"_s.arg(account.userId()));
+    }
+
+    TestBackend &backend = TestBackend::instance();
+};
+
+void AccountSessionTest::is_there_again_at_the_next_start()
+{
+    AccountDevice device;
+    signInAnew(device.account, u"daily@example.com"_s);
+    QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
+
+    // The service is not asked first.
+    backend.fail(u"/"_s, TestBackend::Html, 0, 100);
+    Controller next(device.store, device.ui, nullptr);
+    next.setBackend(testBackendSettings());
+    next.start();
+    QTRY_COMPARE(next.email(), "daily@example.com");
+
+    device.secrets.entries["auth_session"] = "rubbish";
+    Controller third(device.store, device.ui, nullptr);
+    third.setBackend(testBackendSettings());
+    third.start();
+    QTest::qWait(100);
+    QVERIFY(!third.isSignedIn());
+}
+
+void AccountSessionTest::keeps_its_session_where_the_key_store_takes_none()
+{
+    AccountDevice device;
+    const VaultDraft vault = awaited(device.store.vaultService.setUpVault(u"master password"_s));
+    device.store.vault.completeSetup(vault);
+    device.secrets.isMissing = true;
+    signInAnew(device.account, u"sealed@example.com"_s);
+    const QString token = device.account.session()->refreshToken;
+    QTRY_VERIFY(device.preferences.values.contains("auth_session"));
+    QVERIFY(!device.preferences.values["auth_session"].toString().contains(token));
+    QCOMPARE(awaited(SafeLocalStorage(device.store).readSession()),
+             device.account.session()->toText());
+}
+
+void AccountSessionTest::ends_only_by_the_word_of_the_service_data()
+{
+    QTest::addColumn<int>("fault");
+    QTest::addColumn<int>("status");
+    QTest::addColumn<bool>("isOver");
+    for (const int status : {400, 401, 403})
+        QTest::addRow("%d", status) << int(TestBackend::Status) << status << true;
+    for (const int status : {408, 429, 500, 503})
+        QTest::addRow("%d", status) << int(TestBackend::Status) << status << false;
+    QTest::newRow("a hotel's page") << int(TestBackend::Html) << 0 << false;
+    QTest::newRow("cut") << int(TestBackend::CutBeforeTheWork) << 0 << false;
+}
+
+void AccountSessionTest::ends_only_by_the_word_of_the_service()
+{
+    QFETCH(int, fault);
+    QFETCH(int, status);
+    QFETCH(bool, isOver);
+    AccountDevice device;
+    device.saveConnection(u"Shop"_s);
+    signInAnew(device.account, u"away@example.com"_s);
+    backend.expireTokens();
+    backend.fail(u"/auth/token"_s, TestBackend::Fault(fault), status);
+    awaited(device.account.checkDeviceSessionValid());
+    QCOMPARE(device.account.isSignedIn(), !isOver);
+    QCOMPARE(device.account.isOver(), isOver);
+    QCOMPARE(device.ui.snackBar.text(), isOver ? "Please sign in again" : "");
+    QCOMPARE(device.connections(), QStringList{"Shop"});
+    if (!isOver) {
+        awaited(device.account.refreshUser());
+        QVERIFY(device.account.isSignedIn());
+    }
+}
+
+void AccountSessionTest::shares_one_session_with_another_copy()
+{
+    AccountDevice device;
+    signInAnew(device.account, u"twice@example.com"_s);
+    QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
+    Controller copy(device.store, device.ui, nullptr);
+    copy.setBackend(testBackendSettings());
+    copy.start();
+    QTRY_VERIFY(copy.isSignedIn());
+    for (int round = 0; round < 5; ++round) {
+        backend.expireTokens();
+        auto first = device.account.refreshUser();
+        auto second = copy.refreshUser();
+        QCOMPARE(awaited(std::move(first)).email, "twice@example.com");
+        QCOMPARE(awaited(std::move(second)).email, "twice@example.com");
+    }
+}
+
+void AccountSessionTest::is_closed_when_another_device_ends_it_data()
+{
+    QTest::addColumn<bool>("hasVault");
+    QTest::newRow("with a vault") << true;
+    QTest::newRow("without a vault") << false;
+}
+
+void AccountSessionTest::is_closed_when_another_device_ends_it()
+{
+    QFETCH(bool, hasVault);
+    AccountDevice device;
+    if (hasVault) {
+        const VaultDraft vault
+            = awaited(device.store.vaultService.setUpVault(u"master password"_s));
+        device.store.vault.completeSetup(vault);
+    }
+    device.saveConnection(u"Shop"_s);
+    signInAnew(device.account, u"lost@example.com"_s);
+    QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
+    backend.query(u"UPDATE active_devices SET is_login = false WHERE user_id = '%1'"_s.arg(
+        device.account.userId()));
+    QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Ended);
+    QVERIFY(!device.account.isSignedIn());
+    QCOMPARE(device.ui.snackBar.text(), "This session has been signed out from another device.");
+    QTRY_COMPARE(backend.countSessions(u"lost@example.com"_s), 0);
+    QCOMPARE(device.store.encryption.isLoaded(), !hasVault);
+    if (hasVault) {
+        QTRY_VERIFY(!device.secrets.entries.contains("db_encryption_key"));
+        QVERIFY(!device.secrets.entries.contains("vault_remembered_master_password"));
+        QVERIFY(!awaited(device.store.vault.unlockWithMasterPassword(u"wrong"_s)));
+        QVERIFY(awaited(device.store.vault.unlockWithMasterPassword(u"master password"_s)));
+    }
+    QCOMPARE(device.connections(), QStringList{"Shop"});
+}
+
+void AccountSessionTest::leaves_what_is_saved_when_the_user_signs_out()
+{
+    AccountDevice device;
+    device.saveConnection(u"Shop"_s);
+    const QString id = signInAnew(device.account, u"leaving@example.com"_s);
+    QVERIFY(awaited(device.account.signOut()));
+    QCOMPARE(backend.countSessions(u"leaving@example.com"_s), 0);
+    QCOMPARE(backend.query(u"SELECT is_login FROM active_devices WHERE user_id = '%1'"_s.arg(id)),
+             "f\n");
+    QTRY_VERIFY(!device.secrets.entries.contains("auth_session"));
+    QCOMPARE(device.connections(), QStringList{"Shop"});
+
+    // Whoever comes next brings what is here along; so it counts as new.
+    device.store.store.database().run(
+        "UPDATE connections_table SET sync_dirty = 0, sync_last_cloud_updated_at = 'x'");
+    QVERIFY(!device.account.hasDataOfAnother(id));
+    QVERIFY(device.account.hasDataOfAnother(u"somebody else"_s));
+    QCOMPARE(device.account.countEntriesOnlyHere(), 0);
+    signInAnew(device.account, u"next@example.com"_s);
+    QCOMPARE(device.account.countEntriesOnlyHere(), 1);
+
+    backend.fail(u"/"_s, TestBackend::CutBeforeTheWork, 0, 100);
+    QVERIFY(!awaited(device.account.signOut()));
+    QVERIFY(!device.account.isSignedIn());
+}
+
+void AccountSessionTest::tells_apart_two_users_of_one_computer()
+{
+    AccountDevice one;
+    AccountDevice other;
+    signInAnew(one.account, u"shared@example.com"_s);
+    awaited(other.account.takeOver(newSession(other.account, u"shared@example.com"_s)));
+    awaited(other.account.checkDeviceSessionValid());
+    QCOMPARE(loginOf(one.account), "t\nt\n");
+    awaited(other.account.signOut());
+    QCOMPARE(awaited(one.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
+}
+
+void AccountSessionTest::sends_nothing_without_a_backend()
+{
+    AccountDevice device;
+    Controller none(device.store, device.ui, nullptr);
+    none.start();
+    QCOMPARE(awaited(none.endOtherSessions()), "");
+    QCOMPARE(awaited(none.checkDeviceSessionValid()), Controller::DeviceState::Live);
+    QVERIFY(!none.hasBackend() && !none.isOver());
+}
+
+QTEST_MAIN(AccountSessionTest)
+#include "tst_account_session.moc"

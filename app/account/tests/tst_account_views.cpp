@@ -1,0 +1,237 @@
+#include "account_fixture.h"
+#include "authenticator.h"
+#include "testing/view_window.h"
+
+#include "account/avatars.h"
+#include "store/history/query_history_notifier.h"
+
+#include <QBuffer>
+#include <QClipboard>
+#include <QImage>
+
+using namespace Qt::StringLiterals;
+
+static const QString email = u"ann@example.com"_s;
+
+// The account page in a window, with a user who is signed in.
+struct AccountWindow : AccountDevice, ViewWindow
+{
+    AccountWindow()
+        : ViewWindow(ui)
+        , userId(signInAnew(account, email))
+    {
+        store.giveTo(view.engine());
+        setEngineObject(view.engine(), &account);
+        setEngineObject(view.engine(), &history);
+        show("Korvel.Account", "AccountScreen");
+    }
+
+    // Goes to the page's state behind a card.
+    bool shows(const QString &text)
+    {
+        return QTest::qWaitFor([&] { return shown(text) != nullptr; }, 20'000);
+    }
+    QString mailed(const QString &address) const
+    {
+        return TestBackend::instance().codes(address).last();
+    }
+
+    QueryHistoryNotifier history{store.store, preferences, ui.settings, store.cloud};
+    const QString userId;
+};
+
+class AccountViewsTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void cleanup() { backend.stopFailing(); }
+
+    void switches_the_second_factor_on_and_off();
+    void changes_the_address_of_the_one_who_sits_there();
+    void keeps_a_profile_that_is_not_saved();
+    void shrinks_a_photo();
+    void ends_other_logins_and_says_when_it_cannot();
+    void files_a_request_for_deletion();
+    void erases_only_after_a_yes();
+    void warns_before_data_go_to_another_account();
+
+private:
+    TestBackend &backend = TestBackend::instance();
+};
+
+void AccountViewsTest::switches_the_second_factor_on_and_off()
+{
+    AccountWindow window;
+    backend.fail(u"/auth/factors"_s, TestBackend::Html);
+    QVERIFY(window.press(u"Enable"_s));
+    QVERIFY(window.shows(u"Failed to initialize MFA: The account service does not answer."_s));
+    QVERIFY(window.press(u"Enable"_s));
+    QVERIFY(window.shows(u"Enable Two-Factor Authentication"_s));
+    QTRY_VERIFY(window.view.activeFocusItem()->inherits("QQuickTextField"));
+    QVERIFY(window.press(u"Copy key"_s));
+    const QString key = QGuiApplication::clipboard()->text();
+    QCOMPARE(key.size(), 32);
+    window.shownType("CodeDigitsField")->forceActiveFocus(Qt::TabFocusReason);
+    window.type(u"000000"_s);
+    QVERIFY(window.shows(u"Invalid TOTP code entered"_s));
+    window.type(authenticatorCode(key));
+    QVERIFY(window.shows(u"Two-factor authentication has been enabled!"_s));
+
+    // The session knows the factor already, and another one of the user goes too.
+    backend.addFactor(window.userId);
+    QVERIFY(window.press(u"Disable"_s));
+    window.choose(u"Cancel"_s, u"Disable"_s);
+    QVERIFY(window.shows(u"Two-factor authentication has been disabled."_s));
+    QVERIFY(awaited(window.account.refreshUser()).authenticators.isEmpty());
+}
+
+void AccountViewsTest::changes_the_address_of_the_one_who_sits_there()
+{
+    AccountWindow window;
+    const QString newEmail = u"new@example.com"_s;
+    QVERIFY(window.press(u"Change"_s));
+    QVERIFY(window.shows(u"Resend in 120s"_s));
+    window.type(u"000000"_s);
+    QVERIFY(window.shows(u"Token has expired or is invalid"_s));
+    QVERIFY(backend.codes(newEmail).isEmpty());
+    window.type(window.mailed(email));
+    QVERIFY(window.shows(u"New Email Address"_s));
+    QTRY_COMPARE(backend.countSessions(email), 1); // that of the proof has ended
+    window.type(email.toUpper());
+    window.key(Qt::Key_Return);
+    QVERIFY(window.shows(u"New email must be different from current email"_s));
+    QTest::keyClick(&window.view, Qt::Key_A, Qt::ControlModifier);
+    window.type(newEmail);
+    window.key(Qt::Key_Return);
+    QTRY_COMPARE(backend.codes(newEmail).size(), 1);
+    QVERIFY(window.shows(u"Back"_s));
+    QCOMPARE(window.account.email(), email);
+    window.type(window.mailed(newEmail));
+    QTRY_COMPARE(window.account.email(), newEmail);
+}
+
+void AccountViewsTest::keeps_a_profile_that_is_not_saved()
+{
+    AccountWindow window;
+    window.ui.dialogs.show(QUrl("qrc:/qt/qml/Korvel/Account/EditProfileDialog.qml"));
+    QVERIFY(window.shows(u"Save Profile"_s));
+    QTRY_COMPARE(window.focused(), "ann");
+    QTest::keyClick(&window.view, Qt::Key_A, Qt::ControlModifier);
+    window.type(u" "_s);
+    window.key(Qt::Key_Return);
+    QVERIFY(window.shows(u"Name cannot be empty."_s));
+    window.type(u"Ann & <b>"_s);
+    backend.fail(u"/auth/user"_s, TestBackend::CutBeforeTheWork);
+    window.key(Qt::Key_Return);
+    QVERIFY(window.shows(u"The account service does not answer."_s));
+    window.key(Qt::Key_Return);
+    QTRY_COMPARE(window.account.userName(), "Ann & <b>");
+    const QJsonArray sent = backend.requests(u"/auth/user"_s);
+    QVERIFY(sent.last()[u"body"].toString().contains(u"\"avatar_url\":null"_s));
+    QVERIFY(window.shows(u"Ann & <b>"_s));
+}
+
+void AccountViewsTest::shrinks_a_photo()
+{
+    QImage photo(1200, 800, QImage::Format_RGB32);
+    for (int y = 0; y < photo.height(); ++y) {
+        for (int x = 0; x < photo.width(); ++x)
+            photo.setPixel(x, y, qRgb(x * y, x ^ y, x + 7 * y)); // much to tell
+    }
+    QByteArray png;
+    QBuffer buffer(&png);
+    photo.save(&buffer, "PNG");
+    const QString address = avatarFromPhoto(png);
+    QVERIFY(address.startsWith(u"data:image/jpeg;base64,"_s));
+    const QByteArray jpeg = QByteArray::fromBase64(address.section(u',', 1).toLatin1());
+    QVERIFY(jpeg.size() <= 3000);
+    QCOMPARE(QImage::fromData(jpeg).size(), QSize(96, 96));
+    QCOMPARE(avatarFromPhoto("no picture"), "");
+}
+
+void AccountViewsTest::ends_other_logins_and_says_when_it_cannot()
+{
+    AccountWindow window;
+    backend.query(u"INSERT INTO active_devices (user_id, id, device_name, last_active) VALUES"
+                  " ('%1', 'other', 'Laptop', '2026-01-02 03:04Z')"_s.arg(window.userId));
+    backend.fail(u"/rest/active_devices"_s, TestBackend::Html);
+    QVERIFY(window.press(u"Manage Active Devices"_s));
+    QVERIFY(window.shows(u"The account service does not answer."_s));
+    QVERIFY(!window.shown(u"No session records found."_s));
+    QVERIFY(window.press(u"Retry"_s));
+    QVERIFY(window.shows(u"Last Active: Jan 02, 2026 · 03:04"_s));
+    // Gone from the list meanwhile: that is no success.
+    backend.query(u"DELETE FROM active_devices WHERE id = 'other'"_s);
+    QVERIFY(window.press(u"Sign Out Device"_s));
+    window.choose(u"Cancel"_s, u"Sign Out"_s);
+    QVERIFY(window.shows(u"The device is no longer in your list."_s));
+    QVERIFY(window.press(u"Retry"_s));
+    QVERIFY(window.press(u"Sign Out of App"_s));
+    window.choose(u"Cancel"_s, u"Sign Out"_s);
+    QTRY_VERIFY(!window.account.isSignedIn());
+    QTRY_COMPARE(window.ui.pages.depth(), 0);
+}
+
+void AccountViewsTest::files_a_request_for_deletion()
+{
+    AccountWindow window;
+    int filed = 0;
+    connect(&window.account, &AuthSessionController::ticketFiled, this, [&filed] { ++filed; });
+    QVERIFY(window.press(u"Request Account Deletion"_s));
+    window.choose(u"Cancel"_s, u"Request Deletion"_s);
+    QVERIFY(window.shows(u"Your request has been filed as a support ticket."_s));
+    QCOMPARE(filed, 1);
+    QCOMPARE(backend.query(u"SELECT title, status FROM support_tickets WHERE user_id = '%1'"_s.arg(
+                 window.userId)),
+             "Account Deletion Request\topen\n");
+}
+
+void AccountViewsTest::erases_only_after_a_yes()
+{
+    AccountWindow window;
+    window.saveConnection(u"Shop"_s);
+    window.account.endWork = []() -> QCoro::Task<bool> { co_return false; };
+    QVERIFY(window.press(u"Sign Out"_s));
+    window.choose(u"Cancel"_s, u"Log Out & Erase"_s);
+    QTest::qWait(100);
+    QCOMPARE(window.connections(), QStringList{"Shop"}); // something has to be finished first
+    window.account.endWork = []() -> QCoro::Task<bool> { co_return true; };
+    backend.fail(u"/"_s, TestBackend::CutBeforeTheWork, 0, 100);
+    QVERIFY(window.press(u"Sign Out"_s));
+    window.choose(u"Cancel"_s, u"Log Out & Erase"_s);
+    QVERIFY(
+        window.shows(u"Signed out. The account service did not answer: this device stays in your "
+                     "list of devices until you end it there."_s));
+    QCOMPARE(window.connections(), QStringList());
+    QVERIFY(!window.account.isSignedIn());
+    QVERIFY(!window.secrets.entries.contains("auth_session"));
+}
+
+void AccountViewsTest::warns_before_data_go_to_another_account()
+{
+    AccountWindow window;
+    window.saveConnection(u"Shop"_s);
+    awaited(window.account.signOut());
+    const QString other = u"other@example.com"_s;
+    for (const QString &answer : {u"Cancel"_s, u"Sign In"_s}) {
+        window.ui.pages.show(QUrl("qrc:/qt/qml/Korvel/Account/SignInPage.qml"));
+        QTRY_VERIFY(window.view.activeFocusItem()->inherits("QQuickTextField"));
+        window.type(other);
+        window.key(Qt::Key_Return);
+        QVERIFY(window.shows(u"Enter Verification Code"_s));
+        window.type(window.mailed(other));
+        QVERIFY(window.shows(u"Another account was used here"_s));
+        window.choose(u"Sign In"_s, answer);
+        QTRY_COMPARE(window.account.isSignedIn(), answer == u"Sign In");
+        if (answer == u"Cancel") {
+            QVERIFY(window.shows(u"Sign In or Register"_s));
+            window.key(Qt::Key_Escape);
+        }
+        QTRY_COMPARE(window.ui.pages.depth(), 0);
+    }
+    QCOMPARE(window.account.email(), other);
+}
+
+QTEST_MAIN(AccountViewsTest)
+#include "tst_account_views.moc"

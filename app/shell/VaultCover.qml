@@ -1,0 +1,55 @@
+import QtQuick
+import QtQuick.Templates as T
+import Korvel.Shell
+import Korvel.Store
+import Korvel.Ui
+
+// Covers the whole window once the vault was closed while it was in use. What runs below goes on,
+// out of reach, until the master password is typed.
+Item {
+    T.Popup {
+        id: root
+
+        parent: T.Overlay.overlay
+        visible: StartupGateState.isCovered
+        width: parent?.width ?? 0
+        height: parent?.height ?? 0
+        z: 2000000 // above all dialogs, whenever they open
+        modal: true
+        focus: true
+        closePolicy: T.Popup.NoAutoClose
+
+        T.Overlay.modal: Item { }
+
+        background: Rectangle { color: AppPalette.background }
+
+        FocusReturn { target: root }
+
+        contentItem: FocusScope {
+            id: page
+
+            focus: true
+            // Else the shortcuts of what lies below would hear the keys first.
+            Keys.onShortcutOverride: event => event.accepted = true
+            Accessible.role: Accessible.Dialog
+            Accessible.name: Tr.text("vault_unlock_title")
+
+            LockShield {
+                cover: page
+                raised: root.opened
+            }
+            Loader {
+                anchors.fill: parent
+                focus: true
+                active: root.visible
+                sourceComponent: VaultUnlockScreen {
+                    hasBack: false
+                    isCover: true
+                    notice: Tr.text("sync_msg_remote_out")
+                }
+            }
+            // Lies below the window's own, which screen readers cannot hear now.
+            SnackBarView { }
+        }
+    }
+}

@@ -1,0 +1,19 @@
+#include "store/file/file_lock.h"
+
+#include "store/file/local_store.h"
+
+#include <QCoroTimer>
+
+QCoro::Task<void> waitForLock(std::shared_ptr<QLockFile> lock)
+{
+    // The other copy may be waiting for the user to type the keyring's password: only the end of
+    // its process makes the lock void, no time does.
+    lock->setStaleLockTime(0);
+    while (!lock->tryLock(0)) {
+        if (lock->error() != QLockFile::LockFailedError)
+            throw StoreOpenError(
+                StoreOpenError::Unusable,
+                QStringLiteral("The lock file beside the database cannot be written"));
+        co_await QCoro::sleepFor(std::chrono::milliseconds(100));
+    }
+}

@@ -1,0 +1,81 @@
+#include "store/local_erase.h"
+
+#include "flow/flow.h"
+#include "platform/preferences_store.h"
+#include "store/file/local_store.h"
+#include "store/vault/encryption_service.h"
+#include "store/vault/secret_entries.h"
+#include "store/vault/secure_store.h"
+
+using namespace Qt::StringLiterals;
+
+static const QString begunKey = u"erase_begun"_s;
+
+LocalErase::LocalErase(LocalStore &store, SecureStore &secrets, EncryptionService &encryption,
+                       PreferencesStore &preferences)
+    : m_store(store)
+    , m_secrets(secrets)
+    , m_encryption(encryption)
+    , m_preferences(preferences)
+{ }
+
+QString LocalErase::begin()
+{
+    const QString error = m_preferences.store(begunKey, true);
+    if (!error.isEmpty())
+        m_preferences.setValue(begunKey, {});
+    return error;
+}
+
+bool LocalErase::isBegun() const
+{
+    return m_preferences.isOn(begunKey);
+}
+
+// Those of the program itself stay: language, theme, and the number that tells this device from the
+// user's others.
+static bool belongsToUser(const QString &name)
+{
+    if (name == "sync_device_id"_L1)
+        return false;
+    for (const QLatin1StringView beginning :
+         {"account_"_L1, "auth_"_L1, "security_"_L1, "vault_"_L1, "sync_"_L1, "last_sync"_L1,
+          "cloud_sync_"_L1, "sp_db_"_L1}) {
+        if (name.startsWith(beginning))
+            return true;
+    }
+    return false;
+}
+
+QString LocalErase::erasePreferences()
+{
+    for (const QString &name : m_preferences.names()) {
+        if (belongsToUser(name))
+            m_preferences.setValue(name, {});
+    }
+    return m_preferences.save();
+}
+
+QCoro::Task<void> LocalErase::finish()
+{
+    m_encryption.forgetKeyMaterial();
+    QString failure;
+    for (const QLatin1StringView entry : SecretEntry::all) {
+        const SecretAnswer removed = co_await whileAlive(this, m_secrets.remove(entry));
+        // A machine without a key store has nothing in it.
+        if (removed.outcome != SecretAnswer::Absent && removed.outcome != SecretAnswer::NoKeyStore)
+            failure = removed.text;
+    }
+    m_store.transaction([this] {
+        m_store.clearAllData();
+        m_store.database().run("DELETE FROM security_vault");
+    });
+    if (const QString error = erasePreferences(); !error.isEmpty())
+        failure = error;
+    if (failure.isEmpty())
+        failure = m_preferences.store(begunKey, {});
+    if (!failure.isEmpty()) {
+        m_preferences.setValue(begunKey, true);
+        throw StoreError(failure);
+    }
+}

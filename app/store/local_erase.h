@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QCoroTask>
+#include <QObject>
+
+class EncryptionService;
+class LocalStore;
+class PreferencesStore;
+class SecureStore;
+
+// Erases all that is saved on this device. What was begun is finished, if need be by the next
+// start.
+class LocalErase : public QObject
+{
+    Q_OBJECT
+
+public:
+    LocalErase(LocalStore &store, SecureStore &secrets, EncryptionService &encryption,
+               PreferencesStore &preferences);
+
+    // Notes that everything has to go; answers what failed, and then nothing is erased.
+    QString begin();
+    bool isBegun() const;
+    // Throws StoreError as long as something readable may be left.
+    QCoro::Task<void> finish();
+
+private:
+    QString erasePreferences();
+
+    LocalStore &m_store;
+    SecureStore &m_secrets;
+    EncryptionService &m_encryption;
+    PreferencesStore &m_preferences;
+};

@@ -1,0 +1,160 @@
+#include "store_fixture.h"
+
+#include "store/store_holders.h"
+#include "store/vault/secret_entries.h"
+#include "testing/awaited.h"
+#include "testing/memory_secret_store.h"
+#include "testing/standins.h"
+
+static const QByteArray knownText = "Known to everybody";
+
+// A key store of a program that dies at one of its calls.
+struct DyingSecretStore : MemorySecretStore
+{
+    void remove(const QString &name, Answered answered) override
+    {
+        isSilent = lives-- <= 0;
+        MemorySecretStore::remove(name, answered);
+    }
+    int lives = std::numeric_limits<int>::max();
+};
+
+// A run of the program. The next one finds what it has left.
+struct Run
+{
+    Run(const QTemporaryDir &folder, const Run *before = nullptr)
+        : store(folder.path(), &secrets, preferences)
+    {
+        if (before) {
+            secrets.entries = before->secrets.entries;
+            preferences.values = before->preferences.values;
+        }
+    }
+
+    void saveSomething()
+    {
+        awaited(store.vault.refresh());
+        const VaultDraft vault = awaited(store.vaultService.setUpVault(knownText));
+        store.vault.completeSetup(vault);
+        store.connections.addConnection({{"name", QString(knownText)}, {"type", "sqlite"}});
+        store.store.database().run("INSERT INTO query_history (connection_name, query, status,"
+                                   " duration_ms, executed_at) VALUES ('', ?, '', 0, '')",
+                                   QString(knownText));
+        preferences.values["account_data_owner"] = QString(knownText);
+        preferences.values["security_app_lock_pin"] = QString(knownText);
+        preferences.values["sync_device_id"] = "this device";
+        preferences.values["language"] = "id";
+        secrets.entries["auth_session"] = QString(knownText);
+        QTRY_VERIFY(secrets.entries.contains("vault_sealed_recovery_code"));
+        oldKey = secrets.entries["db_encryption_key"];
+    }
+
+    // What somebody else would find.
+    QStringList leftovers() const
+    {
+        QStringList found;
+        QFile file(store.store.filePath());
+        if (!file.open(QIODevice::ReadOnly) || file.readAll().contains(knownText))
+            found.append("store");
+        for (const QVariant &value : preferences.values) {
+            if (value.toString() == QString(knownText))
+                found.append("preferences");
+        }
+        for (auto entry = secrets.entries.begin(); entry != secrets.entries.end(); ++entry) {
+            if (!entry.key().startsWith("db_encryption_") || *entry == oldKey)
+                found.append(entry.key());
+        }
+        return found;
+    }
+
+    StandInPreferences preferences;
+    DyingSecretStore secrets;
+    StoreHolders store;
+    QString oldKey;
+};
+
+class LocalEraseTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void leaves_nothing_wherever_it_breaks_off();
+    void says_what_failed_and_goes_on_data();
+    void says_what_failed_and_goes_on();
+    void begins_only_what_a_next_start_would_finish();
+};
+
+void LocalEraseTest::leaves_nothing_wherever_it_breaks_off()
+{
+    const int steps = int(SecretEntry::all.size());
+    for (int lives = 0; lives <= steps; ++lives) {
+        const QTemporaryDir folder;
+        Run run(folder);
+        run.saveSomething();
+        QCOMPARE(run.leftovers().isEmpty(), false);
+        run.secrets.lives = lives;
+        QCOMPARE(run.store.erase.begin(), "");
+        auto erasing = run.store.vault.refresh();
+        QTest::qWait(20);
+
+        Run next(folder, &run);
+        next.oldKey = run.oldKey;
+        awaited(next.store.vault.refresh());
+        QCOMPARE(next.leftovers(), QStringList());
+        QCOMPARE(next.store.vault.state().status, VaultStatus::Unlocked);
+        QCOMPARE(next.store.connections.list().size(), 0);
+        QVERIFY(!next.store.erase.isBegun());
+        QCOMPARE(next.preferences.values["sync_device_id"], "this device");
+        QCOMPARE(next.preferences.values["language"], "id");
+    }
+}
+
+void LocalEraseTest::says_what_failed_and_goes_on_data()
+{
+    QTest::addColumn<QByteArray>("obstacle");
+    for (const char *obstacle : {"key store", "locked file", "preferences"})
+        QTest::newRow(obstacle) << QByteArray(obstacle);
+}
+
+void LocalEraseTest::says_what_failed_and_goes_on()
+{
+    QFETCH(QByteArray, obstacle);
+    const QTemporaryDir folder;
+    Run run(folder);
+    run.saveSomething();
+    QCOMPARE(run.store.erase.begin(), "");
+    std::optional<SqliteDatabase> other;
+    if (obstacle == "key store")
+        run.secrets.isLocked = true;
+    else if (obstacle == "preferences")
+        run.preferences.error = "The disk is full";
+    else
+        other.emplace(run.store.store.filePath()).execute("BEGIN IMMEDIATE");
+    awaited(run.store.vault.refresh());
+    QCOMPARE(run.store.vault.state().problem, StoreProblem::EraseUnfinished);
+    QVERIFY(!run.store.vault.state().errorText.isEmpty());
+    QVERIFY(!run.store.status.isOpen());
+
+    if (other)
+        other->execute("ROLLBACK");
+    run.secrets.isLocked = false;
+    run.preferences.error.clear();
+    awaited(run.store.vault.refresh());
+    QCOMPARE(run.store.vault.state().status, VaultStatus::Unlocked);
+    QCOMPARE(run.leftovers(), QStringList());
+}
+
+void LocalEraseTest::begins_only_what_a_next_start_would_finish()
+{
+    const QTemporaryDir folder;
+    Run run(folder);
+    run.saveSomething();
+    run.preferences.error = "The disk is full";
+    QCOMPARE(run.store.erase.begin(), "The disk is full");
+    QVERIFY(!run.store.erase.isBegun());
+    awaited(run.store.vault.refresh());
+    QCOMPARE(run.store.connections.list().size(), 1);
+}
+
+QTEST_GUILESS_MAIN(LocalEraseTest)
+#include "tst_local_erase.moc"
