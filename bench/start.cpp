@@ -12,6 +12,8 @@
 #include <QtEndian>
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
 #include <set>
 #include <stdexcept>
 
@@ -187,11 +189,13 @@ static QList<Figure> measureStart()
             QThread::msleep(200); // the server clears the screen behind a program that ended
         }
     }
-    const double ours = median(korvel.milliseconds);
-    const double theirs = median(bare.milliseconds);
-    return {{"start: to the first frame / bare window", ours / theirs, "x", 1.5},
-            {"start: to the first frame", ours, "ms"},
-            {"start: bare window", theirs, "ms"},
+    // In pairs, since the machine itself is faster at some moments than at others.
+    std::vector<double> ratios;
+    std::ranges::transform(korvel.milliseconds, bare.milliseconds, std::back_inserter(ratios),
+                           std::divides());
+    return {{"start: to the first frame / bare window", median(ratios), "x", 1.3},
+            {"start: to the first frame", median(korvel.milliseconds), "ms"},
+            {"start: bare window", median(bare.milliseconds), "ms"},
             {"start: memory", median(korvel.megabytes), "MB"},
             {"start: memory of the bare window", median(bare.megabytes), "MB"},
             {"start: frames in 2 s at rest",

@@ -15,7 +15,7 @@ Pressable {
 
     width: parent.width
     implicitHeight: Math.max(52, texts.height + 2 * Theme.spaceM)
-    focusPolicy: selected ? Qt.StrongFocus : Qt.ClickFocus
+    isTabStop: selected
     focus: selected
     onClicked: HomeSections.selectSection(HomeSections.Account)
 

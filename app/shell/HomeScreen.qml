@@ -42,39 +42,41 @@ FocusScope {
         Repeater {
             model: HomeSections.all
 
-            StoreGate {
-                id: gate
+            // A section is made at its first visit and then keeps its state.
+            Loader {
+                id: place
 
                 required property var modelData
                 readonly property bool isCurrent: modelData.index === HomeSections.current
 
+                function visit() {
+                    if (isCurrent)
+                        active = true;
+                }
+
                 anchors.fill: parent
                 anchors.topMargin: title.height
                 visible: isCurrent
-                section: modelData.index
-                needsStore: HomeSections.profileEntries.includes(section)
-                unreadableCount: loader.item?.unreadableCount ?? ProfileSections.unreadable[section] ?? 0
+                active: false
+                onIsCurrentChanged: visit()
+                Component.onCompleted: visit()
 
-                // A page is made at its first visit and then keeps its state.
-                Loader {
-                    id: loader
-
-                    readonly property bool isCurrent: gate.isCurrent
-
-                    function visit() {
-                        if (isCurrent && !active)
-                            active = true;
-                    }
-
-                    anchors.fill: parent
+                sourceComponent: StoreGate {
                     focus: true
-                    active: false
-                    source: gate.modelData.page.toString() !== "" ? gate.modelData.page : "ComingSection.qml"
-                    onIsCurrentChanged: visit()
-                    Component.onCompleted: visit()
-                    onLoaded: {
-                        if (gate.modelData.page.toString() === "")
-                            item.iconName = gate.modelData.iconName;
+                    section: place.modelData.index
+                    needsStore: HomeSections.profileEntries.includes(section)
+                    unreadableCount: page.item?.unreadableCount ?? ProfileSections.unreadable[section] ?? 0
+
+                    Loader {
+                        id: page
+
+                        anchors.fill: parent
+                        focus: true
+                        source: place.modelData.page.toString() !== "" ? place.modelData.page : "ComingSection.qml"
+                        onLoaded: {
+                            if (place.modelData.page.toString() === "")
+                                item.iconName = place.modelData.iconName;
+                        }
                     }
                 }
             }

@@ -13,7 +13,7 @@ Pressable {
     width: parent.width
     implicitHeight: Theme.controlHeight
     // The menu is one stop for Tab, at what is selected.
-    focusPolicy: selected ? Qt.StrongFocus : Qt.ClickFocus
+    isTabStop: selected
     focus: selected
     onClicked: HomeSections.selectSection(section)
 

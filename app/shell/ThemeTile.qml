@@ -7,14 +7,12 @@ Pressable {
     id: root
 
     required property var preset
-    property bool isTabStop: false
     readonly property bool selected: preset.id === SettingsNotifier.activeThemeId
 
     implicitWidth: 320
     padding: Theme.spaceS
     leftPadding: Theme.spaceL
     rightPadding: Theme.spaceL
-    focusPolicy: isTabStop ? Qt.StrongFocus : Qt.ClickFocus
     onClicked: SettingsNotifier.setTheme(preset.id)
 
     Accessible.role: Accessible.RadioButton

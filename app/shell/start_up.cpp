@@ -8,12 +8,15 @@
 #include "shell/widget_palette.h"
 #include "ui/module_file.h"
 
+#include <QFontDatabase>
 #include <QGuiApplication>
+#include <QImageReader>
 #include <QLoggingCategory>
 #include <QQmlComponent>
 #include <QQmlEngine>
 #include <QQuickView>
 #include <QStyleHints>
+#include <QThreadPool>
 
 #include <stdexcept>
 
@@ -75,12 +78,24 @@ void pushMessageBackgroundHandler(PushMessaging &platform, const PushMessagingOp
            qUtf16Printable(message.title.value_or(QStringLiteral("null"))));
 }
 
+// What the first frame asks for besides its views: the fonts of the system, the texts, and the
+// plugins for pictures. Qt and the Translator keep it, so that the UI thread finds it at hand.
+static void readAhead(const QString &languageCode)
+{
+    QFontDatabase::families();
+    Translator::table(languageCode);
+    QImageReader::supportedImageFormats();
+}
+
 void startUp(QQuickView &window, AppContext &context)
 {
-    // The engine's own thread reads the first files while this one prepares the rest.
+    QThreadPool::globalInstance()->start(
+        [language = context.ui.translator.languageCode()] { readAhead(language); });
     window.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
+    // This thread waits here: the one that reads the views needs it at each module, and would stand
+    // still while it does something else.
     const QUrl root = moduleFile(u"Shell", u"AppRoot");
-    const QQmlComponent rootAhead(window.engine(), root, QQmlComponent::Asynchronous);
+    const QQmlComponent rootAhead(window.engine(), root);
     const QQmlComponent sectionAhead(window.engine(), context.homeSections.currentPage(),
                                      QQmlComponent::Asynchronous);
 

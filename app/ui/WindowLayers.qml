@@ -33,8 +33,11 @@ FocusScope {
         anchors.fill: parent
     }
 
-    SnackBarView {
+    Loader {
         parent: root.Window.contentItem
+        anchors.fill: parent
         z: 2000000 // dialogs and their shade lie at 1000001
+        asynchronous: true // behind the first frame, which has no message yet
+        source: "SnackBarView.qml"
     }
 }

@@ -64,6 +64,6 @@ FocusScope {
         anchors.fill: parent
         active: root.hasProblem
         focus: root.hasProblem
-        sourceComponent: StoreProblemPanel { }
+        source: "StoreProblemPanel.qml"
     }
 }
