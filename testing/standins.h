@@ -28,7 +28,9 @@ struct StandInPreferences : PreferencesStore
 
     // Of a user who is past the program's introduction.
     QHash<QString, QVariant> values{{QStringLiteral("onboarding_completed"), true},
-                                    {QStringLiteral("local_vault_welcome_completed"), true}};
+                                    {QStringLiteral("local_vault_welcome_completed"), true},
+                                    {QStringLiteral("home_tutorial_shown"), true},
+                                    {QStringLiteral("workspace_tutorial_shown"), true}};
     QString error; // what the next saves answer
     int saves = 0;
 };

@@ -24,13 +24,15 @@ public:
         component->setData("import Korvel.Ui\nimport " + module + "\nWindowLayers { " + type
                                + " { anchors.fill: parent; focus: true } }",
                            QUrl());
-        view.setResizeMode(QQuickView::SizeRootObjectToView);
-        view.resize(800, 600);
         view.setContent(QUrl(), component, component->create());
-        view.show();
-        view.requestActivate();
-        if (!QTest::qWaitForWindowActive(&view))
-            qFatal("The window gets no focus");
+        open({800, 600});
+    }
+
+    // The file has these layers itself.
+    void show(const QUrl &file, const QSize &size)
+    {
+        view.setSource(file);
+        open(size);
     }
 
     // A visible item with this text, label, title or tool tip.
@@ -96,6 +98,16 @@ public:
     QQuickView view;
 
 private:
+    void open(const QSize &size)
+    {
+        view.setResizeMode(QQuickView::SizeRootObjectToView);
+        view.resize(size);
+        view.show();
+        view.requestActivate();
+        if (!QTest::qWaitForWindowActive(&view))
+            qFatal("The window gets no focus");
+    }
+
     static QQuickItem *find(QQuickItem *item, const std::function<bool(const QQuickItem &)> &fits)
     {
         if (!item->isVisible() || item->opacity() == 0)

@@ -72,6 +72,7 @@ Column {
             ExecutionTargetPicker {
                 id: picker
 
+                objectName: "databaseTarget"
                 tight: root.tight
                 databases: root.databases
                 hasServerLevel: root.hasServerLevel
@@ -79,6 +80,7 @@ Column {
                 onSelected: database => root.editor.setActiveTabDatabase(database)
             }
             Action {
+                objectName: "executeQuery"
                 text: root.busy ? "Executing..." : "Execute"
                 iconName: root.tight ? "" : "play_arrow"
                 kind: AppButton.Filled

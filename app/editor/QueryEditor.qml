@@ -63,6 +63,7 @@ FocusScope {
         OverflowTabRow {
             id: tabRow
 
+            objectName: "queryTabs"
             Layout.fillWidth: true
             Layout.preferredHeight: 44
             Layout.leftMargin: Theme.spaceM

@@ -49,9 +49,57 @@ FocusScope {
         }
     }
 
+    readonly property bool connected: session.status === DatabaseSession.Connected
+
+    function showTour() {
+        const steps = [
+            {
+                target: "sessionTabs",
+                title: "Active Sessions",
+                description: "Quickly switch between active database connections or SSH terminal sessions using this tab bar."
+            },
+            {
+                target: "newSession",
+                title: "Add New Session",
+                description: "Click this \"+\" button to open a new database or terminal session without closing your current workspace."
+            },
+            {
+                target: "queryTabs",
+                title: "Query Tabs",
+                description: "Manage multiple query sessions independently. Open or close tabs to edit different SQL scripts simultaneously."
+            },
+            {
+                target: "databaseTarget",
+                title: "Database Context",
+                description: "Select the target database context for running your queries. Choose \"Server/DDL\" for server-level operations."
+            },
+            {
+                target: "executeQuery",
+                title: "Execute SQL Query",
+                description: "Click this \"Execute\" button to run the active SQL script in your editor tab."
+            },
+            {
+                target: "schemaToggle",
+                title: "Schema Explorer",
+                description: "Show or hide the sidebar to browse through tables, columns, views, and relationships in your database."
+            },
+            {
+                target: "layoutToggle",
+                title: "Switch Layout Mode",
+                description: "Toggle the workspace layout between Editor Standalone, Results Standalone, or Split Screen view."
+            }
+        ];
+        // A file has no other database to choose.
+        GuidedTours.showOnce("workspace_tutorial_shown", root,
+            steps.filter(step => step.target !== "databaseTarget" || databases.hasServerLevel));
+    }
+    onConnectedChanged: if (connected) showTour()
+
     // The session may be connected already: its tab was opened before.
     Component.onCompleted: {
         everWorked = working;
+        if (connected)
+            showTour();
         if (session.status === DatabaseSession.Disconnected)
             session.reconnect();
     }
@@ -75,6 +123,7 @@ FocusScope {
             AppIconButton {
                 id: schemaButton
 
+                objectName: "schemaToggle"
                 x: Theme.spaceS
                 anchors.verticalCenter: parent.verticalCenter
                 visible: root.working
@@ -154,6 +203,7 @@ FocusScope {
                     onClicked: info.open()
                 }
                 AppIconButton {
+                    objectName: "layoutToggle"
                     enabled: root.working && !root.running
                     iconName: root.showEditor && root.showResults ? "splitscreen"
                         : root.showResults ? "table_chart" : "code"

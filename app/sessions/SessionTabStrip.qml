@@ -22,6 +22,7 @@ Rectangle {
     }
 
     OverflowTabRow {
+        objectName: "sessionTabs"
         anchors { left: back.right; leftMargin: Theme.spaceXs; right: parent.right; rightMargin: Theme.spaceXs }
         height: parent.height
         model: WorkspaceSessionsNotifier
@@ -32,6 +33,7 @@ Rectangle {
         onMoved: (from, to) => WorkspaceSessionsNotifier.moveSession(from, to > from ? to + 1 : to)
 
         trailing: AppIconButton {
+            objectName: "newSession"
             iconName: "add"
             toolTip: "Open new connection"
             onClicked: SessionOpeners.openNewSession()

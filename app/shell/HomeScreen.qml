@@ -9,7 +9,29 @@ FocusScope {
 
     readonly property var section: HomeSections.all[HomeSections.current]
 
+    // The page stays once the saved data are open.
+    readonly property bool isReady: StoreStatus.isOpen
+
+    function showTour() {
+        if (!isReady)
+            return;
+        GuidedTours.showOnce("home_tutorial_shown", root, [
+            {
+                target: "createFolder",
+                title: Tr.text("showcase_folder_title"),
+                description: Tr.text("showcase_folder_desc")
+            },
+            {
+                target: "addProfile",
+                title: Tr.text("showcase_add_title"),
+                description: Tr.text("showcase_add_desc")
+            }
+        ]);
+    }
+
     focus: true
+    onIsReadyChanged: showTour()
+    Component.onCompleted: Qt.callLater(showTour) // the first page has no window yet
 
     SideMenu {
         id: menu
@@ -83,6 +105,7 @@ FocusScope {
         }
 
         AddButton {
+            objectName: "addProfile"
             anchors.right: parent.right
             anchors.bottom: parent.bottom
             anchors.margins: Theme.spaceXl

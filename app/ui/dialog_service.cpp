@@ -5,6 +5,7 @@
 #include "ui/qml_view.h"
 
 #include <QQmlEngine>
+#include <QQuickWindow>
 
 DialogService::DialogService(QObject *parent)
     : QObject(parent)
@@ -93,6 +94,29 @@ QCoro::Task<QVariant> DialogService::open(QUrl file, QVariantMap properties, Can
         QMetaObject::invokeMethod(dialog->object(), "close");
     delete dialog;
     co_return answer;
+}
+
+// The template of popups keeps them all in one item of the window, and in each its popup's item.
+static QQuickItem *overlayOf(const QQuickWindow &window)
+{
+    for (QQuickItem *item : window.contentItem()->childItems()) {
+        if (item->inherits("QQuickOverlay"))
+            return item;
+    }
+    return nullptr;
+}
+
+bool DialogService::isCovered()
+{
+    const QQuickItem *overlay = hasWindow() ? overlayOf(*m_host->window()) : nullptr;
+    if (!overlay)
+        return false;
+    connect(overlay, &QQuickItem::visibleChildrenChanged, this, &DialogService::coverChanged,
+            Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
+    // A tool tip is there too, but takes no focus.
+    return std::ranges::any_of(overlay->childItems(), [](const QQuickItem *item) {
+        return item->isVisible() && item->parent() && item->parent()->property("focus").toBool();
+    });
 }
 
 void DialogService::show(const QUrl &file, const QVariantMap &properties, const QJSValue &answered)

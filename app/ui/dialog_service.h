@@ -67,11 +67,16 @@ public:
     // Whether a dialog can be shown now.
     bool hasWindow() const { return m_host && m_host->window(); }
 
+    // Whether a dialog, a menu or the app lock lies over the window.
+    bool isCovered();
+
     // The item that dialogs lie in; the root of the window gives it.
     Q_INVOKABLE void setHost(QQuickItem *host) { m_host = host; }
 
 Q_SIGNALS:
     void opened();
+    // Something has opened or closed over the window. Comes only after isCovered() was asked.
+    void coverChanged();
 
 private:
     QPointer<QQuickItem> m_host;

@@ -27,6 +27,7 @@ UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
     , pageRegistry(nullptr)
     , filePicker(fileDialogs, nullptr)
     , links(urlLauncher, snackBar, translator, nullptr)
+    , tours(preferences, dialogs, nullptr)
 {
     closingSteps.add(&settings, [this] { return save(&settings); });
     closingSteps.addQuestion(&pages, [this] { return mayLosePages(&pages, &dialogs); });
@@ -44,4 +45,5 @@ void UiHolders::giveTo(QJSEngine *engine)
     setEngineObject(engine, &pageRegistry);
     setEngineObject(engine, &filePicker);
     setEngineObject(engine, &links);
+    setEngineObject(engine, &tours);
 }

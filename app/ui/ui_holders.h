@@ -5,6 +5,7 @@
 #include "ui/dialog_service.h"
 #include "ui/external_links.h"
 #include "ui/file_picker.h"
+#include "ui/guided_tours.h"
 #include "ui/page_registry.h"
 #include "ui/page_stack.h"
 #include "ui/settings_notifier.h"
@@ -30,4 +31,5 @@ struct UiHolders
     PageRegistry pageRegistry;
     FilePicker filePicker;
     ExternalLinks links;
+    GuidedTours tours;
 };

@@ -14,6 +14,15 @@ inline bool fill(ProgramProcess &program, const QString &name, const QString &te
     return true;
 }
 
+// Leaves the guided tour that a new user meets on a page.
+inline bool skipTour(ProgramProcess &program)
+{
+    if (!program.focuses("Next"))
+        return false;
+    ProgramProcess::press({"Escape"});
+    return program.hides("Skip Tutorial");
+}
+
 // From the empty page of the databases to an open session in a new file.
 inline bool openNewDatabaseFile(ProgramProcess &program, const QString &name)
 {

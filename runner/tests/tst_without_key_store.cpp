@@ -50,7 +50,9 @@ private Q_SLOTS:
         QVERIFY(program.tabTo("Finish & Open KORVEL"));
         program.press({"Return"});
 
+        QVERIFY(skipTour(program));
         QVERIFY(openNewDatabaseFile(program, "Notes"));
+        QVERIFY(skipTour(program));
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
     }
 

@@ -39,12 +39,7 @@ private Q_SLOTS:
         program.connectionsPage.folders()->toggle(folder);
         ViewWindow window(program.ui);
         program.giveTo(window.view.engine());
-        window.view.setResizeMode(QQuickView::SizeRootObjectToView);
-        window.view.resize(1280, 800);
-        window.view.setSource(moduleFile(u"Shell", u"AppRoot"));
-        window.view.show();
-        window.view.requestActivate();
-        QVERIFY(QTest::qWaitForWindowActive(&window.view));
+        window.show(moduleFile(u"Shell", u"AppRoot"), {1280, 800});
         program.homeSections.selectSection(HomeSections::Databases);
         QTRY_VERIFY(window.shown("Notes"));
         QStringList stops;

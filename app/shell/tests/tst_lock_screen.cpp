@@ -52,12 +52,7 @@ private Q_SLOTS:
         program.giveTo(window.view.engine());
         awaited(program.store.vault.refresh());
         QCOMPARE(awaited(program.security.enableAppLock("4711")).key, "");
-        window.view.setResizeMode(QQuickView::SizeRootObjectToView);
-        window.view.resize(800, 600);
-        window.view.setSource(moduleFile(u"Shell", u"AppRoot"));
-        window.view.show();
-        window.view.requestActivate();
-        QVERIFY(QTest::qWaitForWindowActive(&window.view));
+        window.show(moduleFile(u"Shell", u"AppRoot"), {800, 600});
     }
 
     void keepsInputFromWhatIsOpen()

@@ -75,6 +75,7 @@ FocusScope {
             },
             Row { children: root.headerButtons },
             AppIconButton {
+                objectName: "createFolder"
                 iconName: "create_new_folder"
                 iconSize: 22
                 color: AppPalette.accent
