@@ -2,16 +2,9 @@
 
 #include "account/account_log.h"
 #include "platform/app_environment.h"
+#include "platform/safe_address.h"
 
 using namespace Qt::StringLiterals;
-
-// Tokens travel in the clear over http, so that it may only lead to this very machine.
-static bool isSafe(const QUrl &address)
-{
-    const bool isHere = address.scheme() == "http"_L1 && address.host() == "127.0.0.1"_L1;
-    return address.isValid() && !address.host().isEmpty() && address.userInfo().isEmpty()
-        && (address.scheme() == "https"_L1 || isHere);
-}
 
 std::optional<BackendSettings> BackendSettings::from(const AppEnvironment &environment)
 {
@@ -28,7 +21,7 @@ std::optional<BackendSettings> BackendSettings::from(const AppEnvironment &envir
     settings.tablesPath = setting(u"BACKEND_TABLES_PATH"_s, settings.tablesPath);
     settings.terms = setting(u"TERMS_URL"_s, {});
     settings.privacy = setting(u"PRIVACY_URL"_s, {});
-    if (isSafe(settings.address))
+    if (isSafeOrHere(settings.address))
         return settings;
     qCWarning(accountLog,
               "BACKEND_URL is neither https nor http on 127.0.0.1: there is no account "

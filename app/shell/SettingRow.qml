@@ -8,6 +8,7 @@ Item {
 
     property string title
     property string description
+    property color descriptionColor: AppPalette.secondaryText
     default property alias control: end.data
     // A press on the row does the same as its button.
     property bool interactive: false
@@ -43,7 +44,7 @@ Item {
             width: parent.width
             text: root.description
             size: Theme.fontSmall
-            secondary: true
+            color: root.descriptionColor
             wrapMode: Text.Wrap
         }
     }

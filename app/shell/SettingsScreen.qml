@@ -140,6 +140,8 @@ AppScrollView {
                     }
                 }
                 Divider { }
+                UpdateRow { }
+                Divider { }
                 SettingRow {
                     id: licenses
 

@@ -36,6 +36,8 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
                {services.find<WindowManager>(), services.find<SystemSession>(),
                 services.find<LocalAuthenticator>()})
     , startupGate(store.preferences, store.vault, security)
+    , updates(environment, services.find<PackageInformation>(), store.preferences, ui.links)
+    , updateOffer(updates, startupGate, store.vault, ui)
     , clearAppData(store, sessions.history,
                    [this] { startFlow("Deleting the transfers failed", storage.transfers.wipe()); })
     , homeSections(nullptr)
@@ -109,6 +111,8 @@ void AppContext::giveTo(QJSEngine *engine)
     setEngineObject(engine, &vaultActions);
     setEngineObject(engine, &security);
     setEngineObject(engine, &startupGate);
+    setEngineObject(engine, &updates);
+    setEngineObject(engine, &updateOffer);
     setEngineObject(engine, &clearAppData);
     setEngineObject(engine, &homeSections);
     setEngineObject(engine, &about);

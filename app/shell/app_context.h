@@ -15,6 +15,8 @@
 #include "shell/lock/security_provider.h"
 #include "shell/quick_switcher_state.h"
 #include "shell/startup_gate_state.h"
+#include "shell/updates/update_offer.h"
+#include "shell/updates/update_service.h"
 #include "ssh/ssh_holders.h"
 #include "ssh/ssh_terminals_page_state.h"
 #include "storage/storage_holders.h"
@@ -59,6 +61,8 @@ public:
     VaultActions vaultActions;
     SecurityProvider security;
     StartupGateState startupGate;
+    UpdateService updates;
+    UpdateOffer updateOffer;
     ClearAppData clearAppData;
     HomeSections homeSections;
     About about;

@@ -128,6 +128,7 @@ void startUp(QQuickView &window, AppContext &context)
             context.startupGate.refreshVaultOnce();
             context.security.start();
             context.account.start();
+            context.updateOffer.checkForUpdates();
         },
         Qt::SingleShotConnection);
     if (manager)

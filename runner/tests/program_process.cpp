@@ -6,8 +6,11 @@
 #include <QDBusMessage>
 #include <QDBusObjectPath>
 #include <QDBusVariant>
+#include <QDir>
 #include <QStandardPaths>
 #include <QTest>
+
+#include <unistd.h>
 
 static constexpr int patience = 30000;
 static constexpr auto accessible = "org.a11y.atspi.Accessible";
@@ -98,6 +101,27 @@ bool ProgramProcess::closeWindow()
     return QTest::qWaitFor([this] { return m_program.state() == QProcess::NotRunning; }, patience)
         && m_program.exitStatus() == QProcess::NormalExit && m_program.exitCode() == 0
         && !m_log.contains("warning:") && !m_log.contains("critical:");
+}
+
+bool ProgramProcess::usesNetwork() const
+{
+    const QString process = QString("/proc/%1/").arg(m_program.processId());
+    QStringList sockets; // the tenth column tells a socket's number
+    for (const char *protocol : {"tcp", "tcp6", "udp", "udp6"}) {
+        QFile table(process + "net/" + protocol);
+        if (!table.open(QFile::ReadOnly))
+            continue;
+        for (const QString &line : QString::fromLatin1(table.readAll()).split('\n'))
+            sockets << "socket:[" + line.simplified().section(' ', 9, 9) + ']';
+    }
+    const QFileInfoList open
+        = QDir(process + "fd")
+              .entryInfoList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot);
+    return std::any_of(open.begin(), open.end(), [&](const QFileInfo &file) {
+        std::string target(100, 0);
+        const ssize_t length = readlink(qPrintable(file.filePath()), target.data(), target.size());
+        return sockets.contains(QString::fromLatin1(target.data(), std::max<ssize_t>(length, 0)));
+    });
 }
 
 bool ProgramProcess::shows(const QString &name)

@@ -22,6 +22,8 @@ public:
     bool closeWindow();
     QString log() const { return m_log; }
     qint64 id() const { return m_program.processId(); }
+    // Whether it has a socket that leads to a network, this machine's own included.
+    bool usesNetwork() const;
 
     // These wait until the window shows, or no longer shows, an item whose name is the text.
     // A "*" stands for any text.
