@@ -3,8 +3,11 @@
 #include "platform/desktop/desktop_services.h"
 #include "platform/desktop/json_preferences.h"
 #include "platform/desktop/keychain_secret_store.h"
-#ifdef Q_OS_LINUX
+#if defined(Q_OS_LINUX)
 #include "platform/desktop/linux_session.h"
+#elif defined(Q_OS_MACOS)
+#include "platform/desktop/mac_authenticator.h"
+#include "platform/desktop/mac_session.h"
 #endif
 
 #include <QDir>
@@ -39,10 +42,21 @@ static void displays(PlatformServices &services, QQuickWindow &)
 
 static void systemSession([[maybe_unused]] PlatformServices &services, QQuickWindow &)
 {
-#ifdef Q_OS_LINUX
+#if defined(Q_OS_LINUX)
     services.add<SystemSession>(std::make_unique<LinuxSession>());
+#elif defined(Q_OS_MACOS)
+    services.add<SystemSession>(std::make_unique<MacSession>());
 #endif
 }
+
+#ifdef Q_OS_MACOS
+static void localAuthentication(PlatformServices &services, QQuickWindow &)
+{
+    services.add<LocalAuthenticator>(std::make_unique<MacAuthenticator>());
+}
+#else
+static constexpr Registration localAuthentication = nullptr;
+#endif
 
 static void preferences(PlatformServices &services, QQuickWindow &)
 {
@@ -77,7 +91,7 @@ void registerPlugins(PlatformServices &services, QQuickWindow &window)
         {"local notifications", nullptr},
         {"secure key store", secureKeyStore},
         {"sign-in service", nullptr},
-        {"local authentication", nullptr},
+        {"local authentication", localAuthentication},
         {"package information", packageInformation},
         {"displays", displays},
         {"system session", systemSession},
