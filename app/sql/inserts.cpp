@@ -3,7 +3,6 @@
 #include "sql/codereader.h"
 
 static constexpr qsizetype mostRows = 1000;
-static constexpr qsizetype mostBytes = 1024 * 1024; // servers hang up on texts that are too long
 
 using ByteReader = CodeReader<char>;
 
@@ -107,9 +106,11 @@ static std::optional<PlainInsert> plainInsert(const Dialect &dialect, QByteArray
 class InsertJoiner
 {
 public:
-    InsertJoiner(const Dialect &dialect, const QList<QByteArrayView> &statements)
+    InsertJoiner(const Dialect &dialect, const QList<QByteArrayView> &statements,
+                 qsizetype mostBytes)
         : m_dialect(dialect)
         , m_statements(statements)
+        , m_mostBytes(mostBytes)
     { }
 
     QList<MergedStatement> joined();
@@ -117,13 +118,14 @@ public:
 private:
     void add(qsizetype index, const PlainInsert &insert);
     void flush(qsizetype end);
-    void pass(qsizetype index)
+    void pass(qsizetype index, qsizetype rows)
     {
-        m_result << MergedStatement{m_statements[index].toByteArray(), index, 1};
+        m_result << MergedStatement{m_statements[index].toByteArray(), index, 1, rows};
     }
 
     Dialect m_dialect;
     const QList<QByteArrayView> &m_statements;
+    const qsizetype m_mostBytes;
     QList<MergedStatement> m_result;
     QList<PlainInsert> m_run;
     qsizetype m_rows = 0;
@@ -139,7 +141,7 @@ QList<MergedStatement> InsertJoiner::joined()
             add(i, *insert);
         } else {
             flush(i);
-            pass(i);
+            pass(i, 0);
         }
     }
     flush(m_statements.size());
@@ -149,7 +151,7 @@ QList<MergedStatement> InsertJoiner::joined()
 void InsertJoiner::add(qsizetype index, const PlainInsert &insert)
 {
     const bool fits = !m_run.isEmpty() && m_run.first().head == insert.head
-        && m_rows + insert.rowCount <= mostRows && m_bytes + insert.rows.size() <= mostBytes;
+        && m_rows + insert.rowCount <= mostRows && m_bytes + insert.rows.size() <= m_mostBytes;
     if (!fits)
         flush(index);
     m_run << insert;
@@ -162,11 +164,10 @@ void InsertJoiner::flush(qsizetype end)
     // LAST_INSERT_ID() names the first row of a list, and the rows that refer to the last INSERT
     // mean that one.
     const bool keepsLast = isMySqlType(m_dialect) && !m_run.isEmpty();
-    if (keepsLast)
-        m_run.removeLast();
+    const qsizetype lastRows = keepsLast ? m_run.takeLast().rowCount : 0;
     const qsizetype first = end - m_run.size() - (keepsLast ? 1 : 0);
     if (m_run.size() == 1) {
-        pass(first);
+        pass(first, m_run.first().rowCount);
     } else if (!m_run.isEmpty()) {
         QByteArray sql;
         sql.reserve(m_run.first().head.size() + 8 + m_bytes);
@@ -174,18 +175,54 @@ void InsertJoiner::flush(qsizetype end)
         for (const PlainInsert &insert : m_run)
             sql.append(insert.rows).append(",\n");
         sql.chop(2);
-        m_result << MergedStatement{sql, first, m_run.size()};
+        m_result << MergedStatement{sql, first, m_run.size(), m_rows - lastRows};
     }
     if (keepsLast)
-        pass(end - 1);
+        pass(end - 1, lastRows);
     m_run.clear();
     m_rows = m_bytes = 0;
 }
 
 QList<MergedStatement> mergeInsertStatements(const Dialect &dialect,
-                                             const QList<QByteArrayView> &statements)
+                                             const QList<QByteArrayView> &statements,
+                                             qsizetype mostBytes)
 {
-    return InsertJoiner(dialect, statements).joined();
+    return InsertJoiner(dialect, statements, mostBytes).joined();
+}
+
+std::optional<FilledTable> filledTable(const Dialect &dialect, QByteArrayView statement)
+{
+    ByteReader code(dialect, unitsOf(statement));
+    if (!code.next() || !isOneOf(code.keyword(), {"INSERT", "REPLACE", "COPY"}))
+        return {};
+    const bool isCopy = code.keyword() == "COPY";
+    // INSERT OR REPLACE INTO, INSERT LOW_PRIORITY IGNORE INTO
+    do {
+        if (!code.next())
+            return {};
+    } while (isOneOf(code.keyword(),
+                     {"OR", "REPLACE", "IGNORE", "ROLLBACK", "ABORT", "FAIL", "LOW_PRIORITY",
+                      "DELAYED", "HIGH_PRIORITY", "INTO"}));
+
+    FilledTable table{.start = code.start()};
+    while (isName(code)) {
+        table.length = code.end() - table.start;
+        if (!code.next() || !code.isMark('.'))
+            break;
+        if (!code.next())
+            return {};
+    }
+    if (table.length == 0)
+        return {};
+    if (code.isMark('(')) {
+        while (!code.isMark(')')) {
+            if (!code.next())
+                return {};
+        }
+        code.next();
+    }
+    table.hasValues = !isCopy && code.keyword() == "VALUES";
+    return !isCopy || code.keyword() == "FROM" ? std::optional(table) : std::nullopt;
 }
 
 template <class Unit>

@@ -12,12 +12,25 @@ struct MergedStatement
     QByteArray sql;
     qsizetype first = 0;
     qsizetype count = 1;
+    qsizetype rows = 0; // of INSERTs of literal rows; 0 for anything else
 };
 
 // Joins neighbouring INSERTs of literal rows into the same table, where the engine takes row lists.
-// All other statements pass as they are.
+// All other statements pass as they are. Servers hang up on texts that are too long.
 QList<MergedStatement> mergeInsertStatements(const Dialect &dialect,
-                                             const QList<QByteArrayView> &statements);
+                                             const QList<QByteArrayView> &statements,
+                                             qsizetype mostBytes = 1 << 20);
+
+// Where a statement names the table that it fills.
+struct FilledTable
+{
+    qsizetype start = 0;
+    qsizetype length = 0;
+    bool hasValues = false; // INSERT INTO table (columns) VALUES
+};
+
+// Of INSERT, REPLACE and COPY ... FROM, told by their heads alone; none for anything else.
+std::optional<FilledTable> filledTable(const Dialect &dialect, QByteArrayView statement);
 
 // The rows that an INSERT ... VALUES lists; 1 for any other statement.
 qsizetype countInsertRows(const Dialect &dialect, QStringView statement);

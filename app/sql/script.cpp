@@ -16,13 +16,12 @@ public:
 
     // The pieces that end in this text, which may since have grown.
     QList<SqlPiece> read(Text text, bool last);
-    // One piece of a whole text, read by the dialect that holds by now.
-    std::optional<SqlPiece> next(Text text, const Dialect &dialect);
+    // One piece of it, read by the dialect that holds by now.
+    std::optional<SqlPiece> next(Text text, const Dialect &dialect, bool last);
 
     // No piece to come begins before this.
     qsizetype finished() const { return m_start >= 0 ? m_start : m_scanner.unread(); }
     void drop(Text text, qsizetype count);
-    bool atData() const { return m_atData; }
 
 private:
     using Scanner = SqlScanner<Unit>;
@@ -51,10 +50,10 @@ template <class Unit> QList<SqlPiece> PieceCutter<Unit>::read(Text text, bool la
 }
 
 template <class Unit>
-std::optional<SqlPiece> PieceCutter<Unit>::next(Text text, const Dialect &dialect)
+std::optional<SqlPiece> PieceCutter<Unit>::next(Text text, const Dialect &dialect, bool last)
 {
     m_scanner.setDialect(dialect);
-    while (m_pieces.isEmpty() && readToken(text, true))
+    while (m_pieces.isEmpty() && readToken(text, last))
         continue;
     return m_pieces.isEmpty() ? std::nullopt : std::optional(m_pieces.takeFirst());
 }
@@ -154,34 +153,134 @@ SqlScriptReader::~SqlScriptReader() = default;
 
 std::optional<SqlPiece> SqlScriptReader::next(const Dialect &dialect)
 {
-    return m_cutter->next({m_script.utf16(), size_t(m_script.size())}, dialect);
+    return m_cutter->next({m_script.utf16(), size_t(m_script.size())}, dialect, true);
 }
 
 SqlScriptSplitter::SqlScriptSplitter(const Dialect &dialect)
-    : m_cutter(std::make_unique<PieceCutter<char>>(dialect))
+    : m_dialect(dialect)
+    , m_cutter(std::make_unique<PieceCutter<char>>(dialect))
 { }
 
 SqlScriptSplitter::~SqlScriptSplitter() = default;
 
-QList<SqlPiece> SqlScriptSplitter::split(QByteArrayView chunk, bool last)
+void SqlScriptSplitter::add(QByteArrayView chunk, bool last)
 {
-    if (m_cutter->atData())
-        return {};
-    const qsizetype finished = m_cutter->finished();
-    m_cutter->drop(m_buffer, finished);
+    qsizetype finished = m_dataStart;
+    if (m_data == Data::None) {
+        const qsizetype cut = m_cutter->finished();
+        m_cutter->drop(std::string_view(m_buffer).substr(m_cutterStart), cut);
+        finished = m_cutterStart + cut;
+    }
+    countLines(finished);
+    m_counted -= finished;
+    m_cutterStart = 0;
+    m_dataStart = 0;
     m_buffer.erase(0, finished);
     m_bufferStart += finished;
     m_buffer.append(chunk.data(), chunk.size());
+    m_isLast = last;
+}
 
-    QList<SqlPiece> pieces = m_cutter->read(m_buffer, last);
-    for (SqlPiece &piece : pieces)
-        piece.start += m_bufferStart;
+std::optional<SqlPiece> SqlScriptSplitter::next(const Dialect &dialect)
+{
+    if (m_data != Data::None)
+        return nextData(dialect);
+    std::optional<SqlPiece> piece
+        = m_cutter->next(std::string_view(m_buffer).substr(m_cutterStart), dialect, m_isLast);
+    if (!piece)
+        return {};
+    if (piece->kind == PieceKind::CopyFromStdin) {
+        m_data = Data::RestOfLine;
+        m_dataStart = m_cutterStart + m_cutter->finished();
+    }
+    piece->start += m_bufferStart + m_cutterStart;
+    return piece;
+}
+
+// The length of the line that ends the data of a COPY; 0 for any other, none while more must tell.
+static std::optional<size_t> endMarkLength(std::string_view line, bool last)
+{
+    static constexpr std::string_view mark = "\\.";
+    if (line.size() < mark.size() && mark.starts_with(line) && !last)
+        return {};
+    if (!line.starts_with(mark))
+        return 0;
+    size_t end = mark.size();
+    if (end < line.size() && line[end] == '\r')
+        ++end;
+    if (end == line.size())
+        return last ? std::optional(end) : std::nullopt;
+    return line[end] == '\n' ? end + 1 : 0;
+}
+
+std::optional<SqlPiece> SqlScriptSplitter::nextData(const Dialect &dialect)
+{
+    std::string_view rest = std::string_view(m_buffer).substr(m_dataStart);
+    if (m_data == Data::RestOfLine) {
+        const size_t end = rest.find('\n');
+        m_dataStart += qsizetype(end == rest.npos ? rest.size() : end + 1);
+        if (end == rest.npos)
+            return {};
+        m_data = Data::Lines;
+        m_atLineStart = true;
+        rest.remove_prefix(end + 1);
+    }
+
+    size_t end = rest.size(); // of the data in sight
+    std::optional<size_t> mark = 0;
+    for (size_t line = m_atLineStart ? 0 : rest.npos;;) {
+        if (line != rest.npos) {
+            mark = endMarkLength(rest.substr(line), m_isLast);
+            if (mark != 0) {
+                end = line;
+                break;
+            }
+        }
+        line = rest.find("\n\\", line == rest.npos ? 0 : line);
+        if (line == rest.npos)
+            break;
+        ++line;
+    }
+    if (end > 0) {
+        const SqlPiece piece{PieceKind::CopyData, m_bufferStart + m_dataStart, qsizetype(end)};
+        m_atLineStart = rest[end - 1] == '\n';
+        m_dataStart += qsizetype(end);
+        return piece;
+    }
+    if (!mark || *mark == 0)
+        return {};
+    m_data = Data::None;
+    m_cutterStart = m_dataStart + qsizetype(*mark);
+    m_cutter = std::make_unique<PieceCutter<char>>(dialect);
+    return next(dialect);
+}
+
+QList<SqlPiece> SqlScriptSplitter::split(QByteArrayView chunk, bool last)
+{
+    add(chunk, last);
+    QList<SqlPiece> pieces;
+    while (const std::optional<SqlPiece> piece = next(m_dialect))
+        pieces.append(*piece);
     return pieces;
 }
 
 QByteArrayView SqlScriptSplitter::text(const SqlPiece &piece) const
 {
     return QByteArrayView(m_buffer).sliced(piece.start - m_bufferStart, piece.length);
+}
+
+void SqlScriptSplitter::countLines(qsizetype end)
+{
+    if (end <= m_counted)
+        return;
+    m_line += std::count(m_buffer.begin() + m_counted, m_buffer.begin() + end, '\n');
+    m_counted = end;
+}
+
+qint64 SqlScriptSplitter::line(const SqlPiece &piece)
+{
+    countLines(piece.start - m_bufferStart);
+    return m_line;
 }
 
 // Where the first code begins; the end when there is none.

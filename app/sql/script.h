@@ -7,7 +7,7 @@
 
 #include <memory>
 
-enum class PieceKind { Statement, Comment, ClientCommand, CopyFromStdin };
+enum class PieceKind { Statement, Comment, ClientCommand, CopyFromStdin, CopyData };
 
 // One piece of a script by its place there, without white space around it.
 struct SqlPiece
@@ -42,23 +42,42 @@ private:
 };
 
 // Cuts a script in UTF-8 that comes in chunks of any size, in the memory of its longest statement.
-// The places of its pieces are bytes from the beginning of the script.
+// The places of its pieces are bytes from the beginning of the script. Behind a CopyFromStdin come
+// its data, in pieces no longer than a chunk, and then SQL again.
 class SqlScriptSplitter
 {
 public:
     explicit SqlScriptSplitter(const Dialect &dialect);
     ~SqlScriptSplitter();
 
-    // The pieces that this chunk completes; with the last chunk also what nothing ended.
+    void add(QByteArrayView chunk, bool last);
+    // The next piece, read by the dialect that holds by now; none until more is added.
+    std::optional<SqlPiece> next(const Dialect &dialect);
+    // All pieces that this chunk completes, for who runs none of them.
     QList<SqlPiece> split(QByteArrayView chunk, bool last);
 
-    // The text of a piece of the last split, valid until the next one. No 0 byte closes it.
+    // The text of a piece, valid until more is added. No 0 byte closes it.
     QByteArrayView text(const SqlPiece &piece) const;
+    // The line in which a piece begins, from 1 on. To be asked in the order of the pieces.
+    qint64 line(const SqlPiece &piece);
 
 private:
+    enum class Data { None, RestOfLine, Lines };
+
+    std::optional<SqlPiece> nextData(const Dialect &dialect);
+    void countLines(qsizetype end);
+
+    const Dialect m_dialect;
     std::unique_ptr<PieceCutter<char>> m_cutter;
     std::string m_buffer;
     qsizetype m_bufferStart = 0;
+    qsizetype m_cutterStart = 0; // in the buffer, as are the next two
+    qsizetype m_dataStart = 0;
+    qsizetype m_counted = 0; // the lines before this
+    qint64 m_line = 1;
+    Data m_data = Data::None;
+    bool m_atLineStart = true; // of the data
+    bool m_isLast = false;
 };
 
 // Nothing but comments and white space. Executable comments of MySQL are code.

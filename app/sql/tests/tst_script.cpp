@@ -102,6 +102,7 @@ private Q_SLOTS:
     void tokens();
     void pieces_data();
     void pieces();
+    void dataBehindCopy();
     void effects_data();
     void effects();
     void leadingComments();
@@ -182,11 +183,51 @@ void TestScript::pieces()
         const bool last = i == bytes.size();
         const QByteArrayView chunk = QByteArrayView(bytes).sliced(i, last ? 0 : 1);
         for (const SqlPiece &piece : splitter.split(chunk, last)) {
+            if (piece.kind == PieceKind::CopyData)
+                continue;
             streamed << described(row->dialect, piece.kind, splitter.text(piece));
             QCOMPARE(splitter.text(piece), QByteArrayView(bytes).sliced(piece.start, piece.length));
         }
     }
     QCOMPARE(streamed, expected);
+}
+
+void TestScript::dataBehindCopy()
+{
+    const QByteArray script = "COPY a FROM stdin;\n1\t\\.\n\\N\n\\.x\n\\.\n"
+                              "SELECT ';'; copy b (x) from stdin;\r\n\\.\r\n\\c d\n"
+                              "COPY c FROM STDIN ;\n2;\n";
+    const QByteArrayList expected{"1 COPY a FROM stdin",
+                                  "data 1\t\\.\n\\N\n\\.x\n",
+                                  "6 SELECT ';'",
+                                  "6 copy b (x) from stdin",
+                                  "8 \\c d",
+                                  "9 COPY c FROM STDIN",
+                                  "data 2;\n"};
+    for (const qsizetype chunk : {qsizetype(1), qsizetype(3), script.size()}) {
+        QByteArrayList pieces;
+        SqlScriptSplitter splitter(postgres);
+        for (qsizetype i = 0; i < script.size(); i += chunk) {
+            splitter.add(script.mid(i, chunk), i + chunk >= script.size());
+            while (const auto piece = splitter.next(postgres)) {
+                const QByteArray text = splitter.text(*piece).toByteArray();
+                QVERIFY(piece->kind != PieceKind::CopyData || text.size() <= chunk + 3);
+                if (piece->kind != PieceKind::CopyData)
+                    pieces << QByteArray::number(splitter.line(*piece)) + ' ' + text;
+                else if (!pieces.isEmpty() && pieces.last().startsWith("data "))
+                    pieces.last() += text;
+                else
+                    pieces << "data " + text;
+            }
+        }
+        QCOMPARE(pieces, expected);
+    }
+
+    // A statement may change how the next one is read.
+    SqlScriptSplitter splitter(mySql);
+    splitter.add("SET a; SELECT '\\'; SELECT 2", true);
+    QCOMPARE(splitter.next(mySql)->length, 5);
+    QCOMPARE(splitter.text(*splitter.next({EngineId::MySql})), "SELECT '\\'");
 }
 
 void TestScript::effects_data()
