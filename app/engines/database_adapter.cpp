@@ -364,14 +364,6 @@ DatabaseAdapter::readRows(QString database, QString statement, CancelToken cance
     return BatchReader::open(channel);
 }
 
-QCoro::Task<qint64> DatabaseAdapter::insertRows(QString, QString, QString, QStringList,
-                                                QList<QList<SqlValue>>, InsertMode, CancelToken)
-{
-    throw EngineError(EngineError::NotSupported,
-                      QStringLiteral("This engine does not import rows yet."));
-    co_return 0;
-}
-
 QCoro::Task<EditSource> DatabaseAdapter::editSource(StatementOutcome outcome, QString statement)
 {
     // A SQLite file that the editor has attached is known to its session alone.

@@ -43,8 +43,6 @@ struct StatementOutcome
 // CALL ends with one that has none.
 StatementOutcome shownOutcome(const QList<StatementOutcome> &outcomes);
 
-enum class InsertMode { Append, Ignore, Update };
-
 // What an engine adds to the plain run of a script. Called on the session's thread, maybe after the
 // adapter is gone: it knows nothing but its row.
 class EngineRules
@@ -154,9 +152,6 @@ public:
     {
         return readRows(std::move(database), std::move(statement), CancelToken());
     }
-    virtual QCoro::Task<qint64> insertRows(QString database, QString schema, QString table,
-                                           QStringList columns, QList<QList<SqlValue>> rows,
-                                           InsertMode mode, CancelToken cancel);
     // Where the rows of an outcome come from, and by which key one is found again.
     QCoro::Task<EditSource> editSource(StatementOutcome outcome, QString statement);
     // Writes single rows in one step of the editor's session: all of them or, where the table can
@@ -179,6 +174,11 @@ public:
     {
         return runExclusive(std::move(database), std::move(work), timeout, CancelToken());
     }
+
+    // For such code: what the engine does in its own way.
+    std::shared_ptr<const EngineRules> rules() const { return m_rules; }
+    std::shared_ptr<const EngineCatalog> catalog() const { return m_catalog; }
+    std::shared_ptr<const EngineDdl> ddlReader() const { return m_ddl; }
 
     // Reads the catalogue in one such step, on the named database:
     //

@@ -37,6 +37,8 @@ struct EngineError : std::exception
     QString sqlState; // of the two the engine has one or both
     int number = 0;
     qsizetype position = -1; // in the statement, of a run's outcome in the script; -1: unknown
+    qint64 row = -1; // of insertRows(): the one that the server refused
+    QString column; // likewise; empty: unknown
     bool mayHaveRun = false; // it was sent, but no answer came
 };
 

@@ -96,25 +96,49 @@ void EngineSession::close()
     m_state.transaction = TransactionState::None;
 }
 
+void EngineSession::closeIn(const QString &database)
+{
+    close();
+    m_state.database = database;
+}
+
 void EngineSession::run(const Statement &statement, ResultSink &sink)
 {
-    if (statement.text.contains(QChar::Null)) {
+    if (statement.text.contains(QChar::Null) || statement.bytes.contains('\0')) {
         // Client libraries end there: a DELETE would lose its WHERE.
         throw EngineError(EngineError::NotSupported,
                           QStringLiteral("The statement contains a character U+0000."));
     }
+    perform(statement.plainRead, [&] { runStatement(statement, sink); });
+}
+
+qint64 EngineSession::insertRows(const InsertTarget &target, const ResultTable &rows)
+{
+    qint64 count = 0;
+    perform(false, [&] { count = writeRows(target, rows); });
+    return count;
+}
+
+qint64 EngineSession::writeRows(const InsertTarget &, const ResultTable &)
+{
+    throw EngineError(EngineError::NotSupported,
+                      QStringLiteral("This engine does not import rows yet."));
+}
+
+void EngineSession::perform(bool plainRead, const std::function<void()> &work)
+{
     if (!isOpen())
         throw notConnectedError();
     enter(Phase::Running);
     std::optional<EngineError> failure;
     try {
-        runStatement(statement, sink);
+        work();
     } catch (const EngineError &error) {
         failure = error;
     } catch (const std::bad_alloc &) {
         failure = EngineError(EngineError::Server,
                               QStringLiteral("The result needs more memory than there is."));
-        failure->mayHaveRun = !statement.plainRead;
+        failure->mayHaveRun = !plainRead;
     }
     const bool severed = leave();
     const bool lost = failure && (severed || failure->kind == EngineError::LinkLost);

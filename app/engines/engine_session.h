@@ -122,6 +122,19 @@ private:
     qint64 m_droppedRows = 0;
 };
 
+enum class InsertMode { Append, Ignore, Update };
+
+// Where insertRows() writes, and what it does with rows that are there already.
+struct InsertTarget
+{
+    QString schema;
+    QString table;
+    QStringList columns; // for each column of the rows its name in the table
+    QStringList key; // by which a row is found again; empty: none
+    InsertMode mode = InsertMode::Append;
+    bool canRollBack = true; // false for MyISAM and its like: rows before a refused one stay
+};
+
 // One server session, all of it blocking. An engine implements the virtual functions; they run on
 // the session's own thread, but for stop() and sever().
 class EngineSession
@@ -129,9 +142,13 @@ class EngineSession
 public:
     struct Statement
     {
-        QStringView text; // one statement, without its delimiter
+        QStringView text = {}; // one statement, without its delimiter
         // It reads and does nothing else: with a row limit the engine may end it early.
         bool plainRead = false;
+        // The statement as a file has it, in whatever encoding: takes the place of the text.
+        QByteArrayView bytes = {};
+        // Gives the data of a COPY ... FROM STDIN piece by piece; an empty one is the end.
+        std::function<QByteArrayView()> data = {};
     };
 
     virtual ~EngineSession() = default;
@@ -145,6 +162,10 @@ public:
     // The rows affected by one statement; 0 when the server names none.
     qint64 execute(const QString &statement);
 
+    // Writes all rows or none within the open transaction, and returns their number. An error names
+    // its row.
+    qint64 insertRows(const InsertTarget &target, const ResultTable &rows);
+
     // After an interruption: lets the step take back what it had begun.
     void goOnToCleanUp() { beginStep(); }
 
@@ -154,6 +175,8 @@ public:
     const SessionState &state() const { return m_state; }
     bool hasState() const { return m_hasState; } // false before the first connect
     void close(); // never fails
+    // The same, and whoever opens it again finds it in that database.
+    void closeIn(const QString &database);
 
     virtual bool isOpen() const = 0;
     // Looks at the idle link without asking the server: false when a farewell or the end waits
@@ -167,6 +190,7 @@ protected:
     // When the server confirms that it ended the statement on demand, the error is Cancelled; when
     // the link broke, LinkLost.
     virtual void runStatement(const Statement &statement, ResultSink &sink) = 0;
+    virtual qint64 writeRows(const InsertTarget &target, const ResultTable &rows);
     virtual SessionState readState() const = 0;
     virtual void closeLink() = 0;
 
@@ -186,6 +210,8 @@ private:
     friend class SessionWorker;
 
     enum class Phase { Idle, Connecting, Running };
+
+    void perform(bool plainRead, const std::function<void()> &work);
 
     // A new step begins: what interrupted the last one no longer counts.
     void beginStep();

@@ -129,6 +129,7 @@ static constexpr EngineRow catalogue[] = {
      .cardColor = 0xFF673AB7,
      .create = create<RedshiftAdapter>,
      .defaultDatabase = "dev",
+     .takesCopyData = false,
      .transaction = {.savepoint = nullptr},
      .keepsSubqueryOrder = false},
     {.name = "Oracle",

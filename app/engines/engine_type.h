@@ -50,6 +50,7 @@ struct EngineRow
     bool namesService = false; // the database is a service with a usual name
     bool uuidHelpers = false; // scripts may use UUID functions of extensions that are not there yet
     bool skipsReplicationRole = false; // a SET of session_replication_role is left out
+    bool takesCopyData = true; // COPY ... FROM STDIN, where the engine has a COPY
     bool undoesDdl = false; // a rollback takes CREATE, ALTER and DROP back
     TransactionWords transaction;
     bool keepsSubqueryOrder = true; // a limit around an ordered SELECT returns its first rows

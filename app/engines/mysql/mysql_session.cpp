@@ -259,9 +259,9 @@ EngineError MySqlSession::lastError() const
     return error;
 }
 
-void MySqlSession::send(const QByteArray &sql)
+void MySqlSession::send(QByteArrayView sql)
 {
-    if (mysql_real_query(m_link.get(), sql.constData(), ulong(sql.size())) != 0)
+    if (mysql_real_query(m_link.get(), sql.data(), ulong(sql.size())) != 0)
         throw lastError();
 }
 
@@ -288,13 +288,18 @@ void MySqlSession::runStatement(const Statement &statement, ResultSink &sink)
 {
     try {
         limitSelects(statement, sink);
-        send(statement.text.toUtf8());
-        readResults(statement, sink);
-        restoreCharacterSet();
+        if (statement.bytes.isNull()) {
+            send(statement.text.toUtf8());
+            readResults(statement, sink);
+            restoreCharacterSet();
+        } else { // as the server's own client does, in the character set that the script has chosen
+            send(statement.bytes);
+            readResults(statement, sink);
+        }
     } catch (EngineError &error) {
         if (error.kind != EngineError::LinkLost)
             refreshStatus();
-        if (error.number == ER_PARSE_ERROR)
+        if (error.number == ER_PARSE_ERROR && statement.bytes.isNull())
             error.position = syntaxErrorPosition(statement.text, error.message);
         throw;
     }

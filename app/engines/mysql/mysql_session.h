@@ -19,6 +19,7 @@ public:
 protected:
     void open(const ServerLogin &login, const QString &database) override;
     void runStatement(const Statement &statement, ResultSink &sink) override;
+    qint64 writeRows(const InsertTarget &target, const ResultTable &rows) override;
     SessionState readState() const override;
     void closeLink() override;
     void stop() override;
@@ -30,13 +31,16 @@ private:
         void operator()(st_mysql *link) const;
     };
     using Link = std::unique_ptr<st_mysql, Close>;
+    class RowInsert;
+    class BulkInsert;
+    class TextInsert;
 
     Link dial(const ServerLogin &login, const QString &database);
     int waitFor(st_mysql *link, int events);
     void limitSelects(const Statement &statement, const ResultSink &sink);
     QByteArray ownSelectLimit();
     void restoreCharacterSet();
-    void send(const QByteArray &sql);
+    void send(QByteArrayView sql);
     void readResults(const Statement &statement, ResultSink &sink);
     void readRows(st_mysql_res *result, ResultTableBuilder &rows, ResultSink &sink);
     void refreshStatus();

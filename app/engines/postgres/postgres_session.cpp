@@ -3,10 +3,12 @@
 #include "engines/authority_file.h"
 #include "engines/engine_type.h"
 #include "engines/table_readings.h"
-#include "sql/lexer.h"
+#include "sql/codereader.h"
 #include "sql/statement.h"
 
 #include <libpq-fe.h>
+
+#include <QRegularExpression>
 
 #include <charconv>
 
@@ -185,6 +187,7 @@ static bool checksCertificate(const ServerLogin &login)
 struct PostgresSession::Reading
 {
     ResultSink &sink;
+    const std::function<QByteArrayView()> *data = nullptr; // for a COPY
     bool isRollback = false; // the statement itself asks for one
     bool stopsAtLimit = false;
     bool tellsOrigin = false;
@@ -205,8 +208,8 @@ void PostgresSession::Clear::operator()(PGresult *result) const
     PQclear(result);
 }
 
-PostgresSession::PostgresSession(bool keepsSubqueryOrder)
-    : m_keepsSubqueryOrder(keepsSubqueryOrder)
+PostgresSession::PostgresSession(const EngineRow &row)
+    : m_row(row)
 { }
 
 PostgresSession::~PostgresSession()
@@ -259,6 +262,8 @@ void PostgresSession::open(const ServerLogin &login, const QString &database)
     if (hasParameter(link.get(), "server_encoding", "SQL_ASCII"))
         setUp(link.get(), "SET client_encoding TO 'SQL_ASCII'", end);
     m_encoding = PQparameterStatus(link.get(), "client_encoding");
+    m_scriptEncoding = m_encoding;
+    m_copiesRows = m_row.takesCopyData;
     m_login = login;
     takeLink(std::move(link));
 }
@@ -426,6 +431,20 @@ EngineError PostgresSession::lostLink(const QString &reason) const
     return error;
 }
 
+// "COPY orders, line 5, column price: "abc"", in the language of the server.
+static void readCopyContext(const QString &context, EngineError &error)
+{
+    static const QRegularExpression place(
+        QStringLiteral("^COPY .+?, [^\\s,]+ (\\d+)(?:, [^\\s,]+ (.+?)(?=: |$))?"),
+        QRegularExpression::MultilineOption);
+    const QRegularExpressionMatch match = place.match(context);
+    if (!match.hasMatch())
+        return;
+    error.row = match.captured(1).toLongLong() - 1;
+    if (error.column.isEmpty())
+        error.column = match.captured(2);
+}
+
 EngineError PostgresSession::errorOf(const PGresult *result) const
 {
     EngineError error(EngineError::Server, field(result, PG_DIAG_MESSAGE_PRIMARY));
@@ -434,6 +453,8 @@ EngineError PostgresSession::errorOf(const PGresult *result) const
     error.detail = field(result, PG_DIAG_MESSAGE_DETAIL);
     error.hint = field(result, PG_DIAG_MESSAGE_HINT);
     error.sqlState = field(result, PG_DIAG_SQLSTATE);
+    error.column = field(result, PG_DIAG_COLUMN_NAME);
+    readCopyContext(field(result, PG_DIAG_CONTEXT), error);
     const QString position = field(result, PG_DIAG_STATEMENT_POSITION);
     if (!position.isEmpty())
         error.position = position.toLongLong();
@@ -453,17 +474,56 @@ void PostgresSession::send(const QByteArray &sql)
 
 // Our texts are in one encoding. A statement may have set another one, in which the next would be
 // stored as garbage.
-void PostgresSession::restoreEncoding()
+void PostgresSession::setEncoding(const QByteArray &wanted)
 {
     const char *encoding = PQparameterStatus(m_link.get(), "client_encoding");
-    if (!encoding || encoding == m_encoding)
+    if (!encoding || encoding == wanted)
         return;
-    const QByteArray restore = "SET client_encoding TO '" + m_encoding + '\'';
-    PQclear(PQexec(m_link.get(), restore.constData()));
+    const QByteArray change = "SET client_encoding TO '" + wanted + '\'';
+    PQclear(PQexec(m_link.get(), change.constData()));
+}
+
+// As the server's own client sends a script: in the encoding that the script itself has chosen.
+void PostgresSession::runBytes(const Statement &statement, ResultSink &sink)
+{
+    setEncoding(m_scriptEncoding);
+    CodeReader<char> code(state().dialect(EngineId::Postgres), unitsOf(statement.bytes));
+    code.next();
+    Reading reading{.sink = sink, .data = &statement.data};
+    reading.isRollback = isOneOf(code.keyword(), {"ROLLBACK", "ABORT"});
+    send(statement.bytes.toByteArray());
+    readResults(reading);
+    if (const char *encoding = PQparameterStatus(m_link.get(), "client_encoding"))
+        m_scriptEncoding = encoding;
+    if (!reading.error)
+        return;
+    reading.error->position = -1;
+    throw EngineError(*reading.error);
+}
+
+void PostgresSession::sendData(Reading &reading)
+{
+    const char *refusal = nullptr;
+    try {
+        for (QByteArrayView piece = (*reading.data)(); !piece.isEmpty();
+             piece = (*reading.data)()) {
+            // The result tells why the server takes no more.
+            if (PQputCopyData(m_link.get(), piece.data(), int(piece.size())) != 1)
+                break;
+        }
+    } catch (const EngineError &error) {
+        reading.error = error;
+        refusal = "the data ended early";
+    }
+    PQputCopyEnd(m_link.get(), refusal);
 }
 
 void PostgresSession::runStatement(const Statement &statement, ResultSink &sink)
 {
+    if (!statement.bytes.isNull()) {
+        runBytes(statement, sink);
+        return;
+    }
     const Dialect dialect = state().dialect(EngineId::Postgres);
     const QString verb = statementInfo(dialect, statement.text).verb;
     if (verb == QLatin1String("COPY") && copiesWithClient(dialect, statement.text))
@@ -476,7 +536,9 @@ void PostgresSession::runStatement(const Statement &statement, ResultSink &sink)
 
     QByteArray sql = statement.text.toUtf8();
     const qint64 limit = statement.plainRead ? sink.limits().rows : 0;
-    const bool wrapped = limit > 0 && m_keepsSubqueryOrder;
+    // Where a limit around an ordered SELECT may return other rows than the first, it stops the
+    // statement instead.
+    const bool wrapped = limit > 0 && m_row.keepsSubqueryOrder;
     if (wrapped)
         sql = limitHead + sql + "\n) AS korvel_rows LIMIT " + QByteArray::number(limit + 1);
     else if (limit > 0)
@@ -638,6 +700,10 @@ void PostgresSession::takeResult(Reading &reading, PGresult *result)
         break;
     }
     case PGRES_COPY_IN:
+        if (reading.data && *reading.data) {
+            sendData(reading);
+            break;
+        }
         reading.error = copyNotSupported();
         PQputCopyEnd(m_link.get(), "not supported");
         break;
@@ -658,5 +724,5 @@ void PostgresSession::takeResult(Reading &reading, PGresult *result)
 
 extern "C" Q_DECL_EXPORT EngineSession *makeSession(const EngineRow &row)
 {
-    return new PostgresSession(row.keepsSubqueryOrder);
+    return new PostgresSession(row);
 }

@@ -2,6 +2,7 @@
 
 #include "engines/engine_session.h"
 
+struct EngineRow;
 struct pg_conn;
 struct pg_result;
 struct pg_cancel;
@@ -10,9 +11,7 @@ struct pg_cancel;
 class PostgresSession : public EngineSession
 {
 public:
-    // Where a limit around an ordered SELECT may return other rows than the first, a row limit
-    // stops the statement instead.
-    explicit PostgresSession(bool keepsSubqueryOrder = true);
+    explicit PostgresSession(const EngineRow &row);
     ~PostgresSession() override;
 
     void useDatabase(const QString &name) override;
@@ -22,6 +21,7 @@ public:
 protected:
     void open(const ServerLogin &login, const QString &database) override;
     void runStatement(const Statement &statement, ResultSink &sink) override;
+    qint64 writeRows(const InsertTarget &target, const ResultTable &rows) override;
     SessionState readState() const override;
     void closeLink() override;
     void stop() override;
@@ -42,7 +42,13 @@ private:
 
     Link dial(const std::map<QByteArray, QByteArray> &parameters, QDeadlineTimer &end);
     void setUp(pg_conn *link, const char *statement, const QDeadlineTimer &end);
-    void restoreEncoding();
+    void restoreEncoding() { setEncoding(m_encoding); }
+    void setEncoding(const QByteArray &encoding);
+    void runBytes(const Statement &statement, ResultSink &sink);
+    void sendData(Reading &reading);
+    qint64 copyRows(const InsertTarget &target, const ResultTable &rows);
+    qint64 insertEachRow(const InsertTarget &target, const ResultTable &rows);
+    void command(const char *sql);
     void send(const QByteArray &sql);
     void readResults(Reading &reading);
     void takeResult(Reading &reading, pg_result *result);
@@ -54,10 +60,12 @@ private:
     EngineError lostLink(const QString &reason) const;
     void takeLink(Link link);
 
-    const bool m_keepsSubqueryOrder;
+    const EngineRow &m_row;
     ServerLogin m_login;
     Link m_link;
     QByteArray m_encoding; // in which the server reads and writes texts
+    QByteArray m_scriptEncoding; // likewise for statements that come as bytes
+    bool m_copiesRows = true; // until the server refuses it
     bool m_sawFarewell = false; // the server said that it ends the session
 
     std::mutex m_linkMutex; // guards what other threads take: the two below

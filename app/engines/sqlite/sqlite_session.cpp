@@ -1,5 +1,6 @@
 #include "engines/sqlite/sqlite_session.h"
 
+#include "engines/insert_statement.h"
 #include "engines/table_readings.h"
 
 #include <QFile>
@@ -93,7 +94,7 @@ int SqliteSession::waitForLock(void *session, int attempt)
     return 1;
 }
 
-EngineError SqliteSession::lastError(const QByteArray &sql) const
+EngineError SqliteSession::lastError(QByteArrayView sql) const
 {
     const int code = sqlite3_extended_errcode(m_handle.get());
     const bool interrupted
@@ -102,16 +103,18 @@ EngineError SqliteSession::lastError(const QByteArray &sql) const
                       QString::fromUtf8(sqlite3_errmsg(m_handle.get())));
     error.number = code;
     if (const int offset = sqlite3_error_offset(m_handle.get()); offset >= 0)
-        error.position = QString::fromUtf8(sql.first(offset)).size();
+        error.position
+            = QString::fromUtf8(sql.first(std::min(qsizetype(offset), sql.size()))).size();
     return error;
 }
 
 void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
 {
     m_stopped = false;
-    const QByteArray sql = statement.text.toUtf8();
+    const QByteArray text = statement.text.toUtf8();
+    const QByteArrayView sql = statement.bytes.isNull() ? QByteArrayView(text) : statement.bytes;
     sqlite3_stmt *prepared = nullptr;
-    if (sqlite3_prepare_v2(m_handle.get(), sql.constData(), int(sql.size()), &prepared, nullptr)
+    if (sqlite3_prepare_v2(m_handle.get(), sql.data(), int(sql.size()), &prepared, nullptr)
         != SQLITE_OK)
         throw lastError(sql);
     const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt *)> owner(prepared, sqlite3_finalize);
@@ -239,4 +242,76 @@ void SqliteSession::readRows(sqlite3_stmt *prepared, const Statement &statement,
     if (result != SQLITE_ROW && result != SQLITE_DONE)
         throw lastError({});
     sink.endTable();
+}
+
+void SqliteSession::command(const char *sql)
+{
+    if (sqlite3_exec(m_handle.get(), sql, nullptr, nullptr, nullptr) != SQLITE_OK)
+        throw lastError({});
+}
+
+static int bind(sqlite3_stmt *statement, int place, const CellView &cell)
+{
+    switch (cell.kind) {
+    case ValueKind::Null:
+        return sqlite3_bind_null(statement, place);
+    case ValueKind::Bool:
+    case ValueKind::Int:
+        return sqlite3_bind_int64(statement, place, cell.integer);
+    case ValueKind::Double:
+        return sqlite3_bind_double(statement, place, cell.real);
+    case ValueKind::Bytes:
+        return sqlite3_bind_blob64(statement, place, cell.bytes.data(), cell.bytes.size(),
+                                   SQLITE_STATIC);
+    default:
+        return sqlite3_bind_text64(statement, place, cell.bytes.data(), cell.bytes.size(),
+                                   SQLITE_STATIC, SQLITE_UTF8);
+    }
+}
+
+// "NOT NULL constraint failed: orders.price"
+static QString refusedColumn(const InsertTarget &target, const QString &message)
+{
+    for (const QString &column : target.columns) {
+        if (message.endsWith(target.table + QLatin1Char('.') + column))
+            return column;
+    }
+    return {};
+}
+
+qint64 SqliteSession::writeRows(const InsertTarget &target, const ResultTable &rows)
+{
+    m_stopped = false;
+    const QStringList marks(target.columns.size(), QStringLiteral("?"));
+    const QByteArray sql
+        = insertStatement({EngineId::Sqlite}, target,
+                          QStringLiteral("(%1)").arg(marks.join(QLatin1String(", "))))
+              .toUtf8();
+    sqlite3_stmt *prepared = nullptr;
+    if (sqlite3_prepare_v2(m_handle.get(), sql.constData(), int(sql.size()), &prepared, nullptr)
+        != SQLITE_OK)
+        throw lastError(sql);
+    const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt *)> owner(prepared, sqlite3_finalize);
+
+    command("SAVEPOINT korvel_rows");
+    qint64 count = 0;
+    for (qint64 row = 0; row < rows.rowCount(); ++row) {
+        for (int i = 0; i < target.columns.size(); ++i)
+            bind(prepared, i + 1, rows.cell(row, i));
+        const int result = m_stopped ? SQLITE_INTERRUPT : sqlite3_step(prepared);
+        if (result != SQLITE_DONE) {
+            EngineError error
+                = m_stopped ? EngineError(EngineError::Cancelled) : lastError(QByteArrayView());
+            error.row = row;
+            error.column = refusedColumn(target, error.message);
+            sqlite3_reset(prepared);
+            // The error may have ended the transaction already.
+            sqlite3_exec(m_handle.get(), "ROLLBACK TO korvel_rows", nullptr, nullptr, nullptr);
+            throw EngineError(error);
+        }
+        count += sqlite3_changes(m_handle.get());
+        sqlite3_reset(prepared);
+    }
+    command("RELEASE korvel_rows");
+    return count;
 }

@@ -20,6 +20,7 @@ public:
 protected:
     void open(const ServerLogin &login, const QString &path) override;
     void runStatement(const Statement &statement, ResultSink &sink) override;
+    qint64 writeRows(const InsertTarget &target, const ResultTable &rows) override;
     SessionState readState() const override;
     void closeLink() override;
     void stop() override;
@@ -33,7 +34,8 @@ private:
 
     static int waitForLock(void *session, int attempt);
     void readRows(sqlite3_stmt *prepared, const Statement &statement, ResultSink &sink);
-    EngineError lastError(const QByteArray &sql) const;
+    void command(const char *sql);
+    EngineError lastError(QByteArrayView sql) const;
 
     std::unique_ptr<sqlite3, Close> m_handle;
     ServerLogin m_login;

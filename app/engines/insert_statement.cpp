@@ -1,0 +1,55 @@
+#include "engines/insert_statement.h"
+
+#include "sql/names.h"
+
+static QStringList updatedColumns(const InsertTarget &target)
+{
+    QStringList columns = target.columns;
+    columns.removeIf([&target](const QString &column) { return target.key.contains(column); });
+    return columns;
+}
+
+InsertMode modeOf(const InsertTarget &target)
+{
+    if (target.mode != InsertMode::Update)
+        return target.mode;
+    if (target.key.isEmpty())
+        return InsertMode::Append;
+    return updatedColumns(target).isEmpty() ? InsertMode::Ignore : InsertMode::Update;
+}
+
+static QString quotedList(const Dialect &dialect, const QStringList &names)
+{
+    QStringList quoted;
+    for (const QString &name : names)
+        quoted.append(quoteIdentifier(dialect, name));
+    return quoted.join(QLatin1String(", "));
+}
+
+static QString conflictClause(const Dialect &dialect, const InsertTarget &target)
+{
+    const InsertMode mode = modeOf(target);
+    const bool isMySql = isMySqlType(dialect);
+    if (mode == InsertMode::Append || (isMySql && mode == InsertMode::Ignore))
+        return {};
+    if (mode == InsertMode::Ignore)
+        return QStringLiteral(" ON CONFLICT DO NOTHING");
+    QStringList changes;
+    for (const QString &column : updatedColumns(target)) {
+        const QString name = quoteIdentifier(dialect, column);
+        changes.append(name
+                       + (isMySql ? QStringLiteral(" = VALUES(%1)").arg(name)
+                                  : QStringLiteral(" = excluded.") + name));
+    }
+    return (isMySql ? QStringLiteral(" ON DUPLICATE KEY UPDATE ")
+                    : QStringLiteral(" ON CONFLICT (%1) DO UPDATE SET ")
+                          .arg(quotedList(dialect, target.key)))
+        + changes.join(QLatin1String(", "));
+}
+
+QString insertStatement(const Dialect &dialect, const InsertTarget &target, const QString &rows)
+{
+    return QStringLiteral("INSERT INTO ") + qualifyName(dialect, target.schema, target.table)
+        + QStringLiteral(" (") + quotedList(dialect, target.columns) + QStringLiteral(") VALUES ")
+        + rows + conflictClause(dialect, target);
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "engines/engine_session.h"
+
+// What the mode comes to: without a key nothing can be updated, and a row that is all key has
+// nothing to update.
+InsertMode modeOf(const InsertTarget &target);
+
+// An INSERT of the given row lists, with the clause for rows that are there already. MySQL has none
+// that passes over them.
+QString insertStatement(const Dialect &dialect, const InsertTarget &target, const QString &rows);

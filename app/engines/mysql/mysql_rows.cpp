@@ -1,0 +1,235 @@
+// The rows of an import: the part of MySqlSession that writes them.
+#include "engines/cell_text.h"
+#include "engines/insert_statement.h"
+#include "engines/mysql/mysql_session.h"
+#include "sql/literals.h"
+
+#include <mysql.h>
+#include <mysqld_error.h>
+
+#include <deque>
+
+static constexpr char savepoint[] = "SAVEPOINT korvel_rows";
+static constexpr char release[] = "RELEASE SAVEPOINT korvel_rows";
+static constexpr char takeBack[] = "ROLLBACK TO SAVEPOINT korvel_rows";
+
+// Rows on their way into one table.
+class MySqlSession::RowInsert
+{
+public:
+    virtual ~RowInsert() = default;
+
+    // Returns the number of rows that were written.
+    virtual qint64 write(qint64 first, qint64 count) = 0;
+};
+
+// One prepared statement runs for many rows at once. Only MariaDB knows that.
+class MySqlSession::BulkInsert : public RowInsert
+{
+public:
+    BulkInsert(const MySqlSession &session, const InsertTarget &target, const ResultTable &rows)
+        : m_session(session)
+        , m_statement(mysql_stmt_init(session.m_link.get()), mysql_stmt_close)
+        , m_isUpdate(modeOf(target) == InsertMode::Update)
+        , m_columns(size_t(target.columns.size()))
+    {
+        const QStringList marks(target.columns.size(), QStringLiteral("?"));
+        const QByteArray sql
+            = insertStatement(session.dialect(), target,
+                              QStringLiteral("(%1)").arg(marks.join(QLatin1String(", "))))
+                  .toUtf8();
+        check(mysql_stmt_prepare(m_statement.get(), sql.constData(), ulong(sql.size())));
+        for (size_t i = 0; i < m_columns.size(); ++i)
+            m_columns[i].take(rows, int(i));
+    }
+
+    qint64 write(qint64 first, qint64 count) override
+    {
+        std::vector<MYSQL_BIND> binds(m_columns.size());
+        for (size_t i = 0; i < binds.size(); ++i) {
+            Column &column = m_columns[i];
+            binds[i] = {};
+            binds[i].buffer_type = column.type;
+            binds[i].u.indicator = column.indicators.data() + first;
+            if (column.type == MYSQL_TYPE_LONGLONG) {
+                binds[i].buffer = column.numbers.data() + first;
+            } else {
+                binds[i].buffer = column.texts.data() + first;
+                binds[i].length = column.lengths.data() + first;
+            }
+        }
+        const unsigned size = unsigned(count);
+        check(mysql_stmt_attr_set(m_statement.get(), STMT_ATTR_ARRAY_SIZE, &size));
+        check(mysql_stmt_bind_param(m_statement.get(), binds.data()));
+        check(mysql_stmt_execute(m_statement.get()));
+        // An updated row counts twice.
+        return m_isUpdate ? count : qint64(mysql_stmt_affected_rows(m_statement.get()));
+    }
+
+private:
+    struct Column
+    {
+        enum_field_types type = MYSQL_TYPE_STRING;
+        std::vector<char> indicators;
+        std::vector<qint64> numbers;
+        std::vector<const char *> texts;
+        std::vector<ulong> lengths;
+        std::deque<std::string> written; // texts that no cell holds as they are
+
+        void take(const ResultTable &rows, int column)
+        {
+            const auto count = size_t(rows.rowCount());
+            bool hasOther = false;
+            for (qint64 row = 0; row < rows.rowCount(); ++row) {
+                const ValueKind kind = rows.cell(row, column).kind;
+                hasOther |= kind != ValueKind::Int && kind != ValueKind::Null;
+                if (kind == ValueKind::Bytes)
+                    type = MYSQL_TYPE_BLOB;
+            }
+            if (!hasOther)
+                type = MYSQL_TYPE_LONGLONG;
+            indicators.assign(count, STMT_INDICATOR_NONE);
+            numbers.resize(hasOther ? 0 : count);
+            texts.resize(hasOther ? count : 0);
+            lengths.resize(texts.size());
+            for (size_t row = 0; row < count; ++row) {
+                const CellView cell = rows.cell(qint64(row), column);
+                if (cell.isNull()) {
+                    indicators[row] = STMT_INDICATOR_NULL;
+                } else if (!hasOther) {
+                    numbers[row] = cell.integer;
+                } else {
+                    const std::string_view text = textOf(cell);
+                    texts[row] = text.data();
+                    lengths[row] = ulong(text.size());
+                }
+            }
+        }
+
+        std::string_view textOf(const CellView &cell)
+        {
+            if (cell.kind == ValueKind::Bytes)
+                return cell.bytes;
+            std::string space;
+            const std::string_view text = cellText(cell, space);
+            return text.data() == space.data() ? written.emplace_back(std::move(space)) : text;
+        }
+    };
+
+    void check(int failure) const
+    {
+        if (failure == 0)
+            return;
+        if (mysql_errno(m_session.m_link.get()) != 0)
+            throw m_session.lastError();
+        EngineError error(EngineError::Server,
+                          QString::fromUtf8(mysql_stmt_error(m_statement.get())));
+        error.number = int(mysql_stmt_errno(m_statement.get()));
+        throw EngineError(error);
+    }
+
+    const MySqlSession &m_session;
+    const std::unique_ptr<MYSQL_STMT, decltype(&mysql_stmt_close)> m_statement;
+    const bool m_isUpdate;
+    std::vector<Column> m_columns;
+};
+
+// Texts of many rows, for all other servers.
+class MySqlSession::TextInsert : public RowInsert
+{
+public:
+    TextInsert(MySqlSession &session, const InsertTarget &target, const ResultTable &rows)
+        : m_session(session)
+        , m_target(target)
+        , m_rows(rows)
+    { }
+
+    qint64 write(qint64 first, qint64 count) override
+    {
+        constexpr qsizetype mostLength = 1 << 20;
+        constexpr qint64 mostRows = 1000;
+        qint64 written = 0;
+        const qint64 end = first + count;
+        while (first < end) {
+            QString rows;
+            qint64 row = first;
+            for (; row < end && row - first < mostRows && rows.size() < mostLength; ++row)
+                rows += QLatin1String(row > first ? ",\n(" : "(") + textOf(row) + QLatin1Char(')');
+            m_session.send(insertStatement(m_session.dialect(), m_target, rows).toUtf8());
+            written += modeOf(m_target) == InsertMode::Update
+                ? row - first
+                : qint64(mysql_affected_rows(m_session.m_link.get()));
+            first = row;
+        }
+        return written;
+    }
+
+private:
+    QString textOf(qint64 row) const
+    {
+        QStringList values;
+        for (int i = 0; i < m_target.columns.size(); ++i)
+            values.append(sqlValueLiteral(m_session.dialect(), m_rows.cell(row, i).toValue()));
+        return values.join(QLatin1String(", "));
+    }
+
+    MySqlSession &m_session;
+    const InsertTarget &m_target;
+    const ResultTable &m_rows;
+};
+
+// The column that the server's words name: "Incorrect integer value: 'a' for column
+// `s`.`t`.`price`"
+static QString refusedColumn(const QString &message, const QStringList &columns)
+{
+    const qsizetype from = std::max(qsizetype(0), message.lastIndexOf(QLatin1String("olumn")));
+    for (const QString &column : columns) {
+        for (const QChar quote : {QLatin1Char('\''), QLatin1Char('`')}) {
+            if (message.indexOf(quote + column + quote, from) >= 0)
+                return column;
+        }
+    }
+    return {};
+}
+
+qint64 MySqlSession::writeRows(const InsertTarget &target, const ResultTable &rows)
+{
+    unsigned capabilities = 0;
+    mariadb_get_infov(m_link.get(), MARIADB_CONNECTION_EXTENDED_SERVER_CAPABILITIES, &capabilities);
+    std::unique_ptr<RowInsert> insert;
+    if (capabilities & (MARIADB_CLIENT_STMT_BULK_OPERATIONS >> 32))
+        insert = std::make_unique<BulkInsert>(*this, target, rows);
+    else
+        insert = std::make_unique<TextInsert>(*this, target, rows);
+
+    if (target.canRollBack) {
+        send(savepoint);
+        try {
+            const qint64 count = insert->write(0, rows.rowCount());
+            send(release);
+            return count;
+        } catch (const EngineError &error) {
+            if (error.kind != EngineError::Server)
+                throw;
+            // After a deadlock there is no transaction left.
+            if (mysql_query(m_link.get(), takeBack) != 0)
+                throw;
+        }
+    }
+    // One by one: this tells the row that is refused, and passes over those that are there.
+    qint64 count = 0;
+    for (qint64 row = 0; row < rows.rowCount(); ++row) {
+        try {
+            count += insert->write(row, 1);
+        } catch (EngineError &error) {
+            if (error.number == ER_DUP_ENTRY && modeOf(target) == InsertMode::Ignore)
+                continue;
+            error.row = row;
+            error.column = refusedColumn(error.message, target.columns);
+            if (target.canRollBack && error.kind == EngineError::Server)
+                mysql_query(m_link.get(), takeBack);
+            throw;
+        }
+    }
+    return count;
+}

@@ -1,0 +1,212 @@
+// The rows of an import: the part of PostgresSession that writes them.
+#include "engines/cell_text.h"
+#include "engines/engine_type.h"
+#include "engines/insert_statement.h"
+#include "engines/postgres/postgres_session.h"
+
+#include <libpq-fe.h>
+
+#include <QRegularExpression>
+
+#include <poll.h>
+
+static constexpr char notSupportedState[] = "0A000"; // row security refuses a COPY
+static constexpr size_t copyBytes = 64 << 10;
+static constexpr Dialect dialect{EngineId::Postgres};
+
+// As the server reads a value: with "\x" before the digits of bytes.
+static std::string_view serverText(const CellView &cell, std::string &space)
+{
+    const std::string_view text = cellText(cell, space);
+    if (cell.kind == ValueKind::Bytes)
+        space[0] = '\\';
+    return text;
+}
+
+static void appendCopyText(std::string &line, std::string_view text)
+{
+    for (;;) {
+        const size_t mark = text.find_first_of("\\\n\r\t");
+        line += text.substr(0, mark);
+        if (mark == text.npos)
+            return;
+        line += '\\';
+        switch (text[mark]) {
+        case '\n':
+            line += 'n';
+            break;
+        case '\r':
+            line += 'r';
+            break;
+        case '\t':
+            line += 't';
+            break;
+        default:
+            line += '\\';
+        }
+        text.remove_prefix(mark + 1);
+    }
+}
+
+qint64 PostgresSession::writeRows(const InsertTarget &target, const ResultTable &rows)
+{
+    restoreEncoding();
+    const TransactionWords &words = m_row.transaction;
+    const bool hasSavepoint
+        = words.savepoint && PQtransactionStatus(m_link.get()) == PQTRANS_INTRANS;
+    const bool copies = m_copiesRows && modeOf(target) == InsertMode::Append;
+    if (hasSavepoint)
+        command(words.savepoint);
+    try {
+        const qint64 count = copies ? copyRows(target, rows) : insertEachRow(target, rows);
+        if (hasSavepoint)
+            command(words.release);
+        return count;
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server || !hasSavepoint)
+            throw;
+        command(words.rollbackToSavepoint);
+        if (!copies || error.row >= 0 || error.sqlState != QLatin1String(notSupportedState))
+            throw;
+    }
+    m_copiesRows = false;
+    return writeRows(target, rows);
+}
+
+void PostgresSession::command(const char *sql)
+{
+    const Result result(PQexec(m_link.get(), sql));
+    if (PQstatus(m_link.get()) != CONNECTION_OK)
+        throw lostLink(QString::fromUtf8(PQerrorMessage(m_link.get())).trimmed());
+    if (PQresultStatus(result.get()) != PGRES_COMMAND_OK)
+        throw errorOf(result.get());
+}
+
+qint64 PostgresSession::copyRows(const InsertTarget &target, const ResultTable &rows)
+{
+    // The head of an INSERT has what a COPY names, too.
+    QString sql = insertStatement(dialect, target, {});
+    sql.replace(0, int(strlen("INSERT INTO")), QStringLiteral("COPY"));
+    sql.chop(int(strlen(" VALUES ")));
+    const QByteArray statement = sql.toUtf8() + " FROM STDIN";
+
+    std::string lines;
+    std::string space;
+    qint64 row = 0;
+    const int columns = int(target.columns.size());
+    const auto data = [&]() -> QByteArrayView {
+        lines.clear();
+        for (; row < rows.rowCount() && lines.size() < copyBytes; ++row) {
+            for (int i = 0; i < columns; ++i) {
+                if (i > 0)
+                    lines += '\t';
+                const CellView cell = rows.cell(row, i);
+                if (cell.isNull())
+                    lines += "\\N";
+                else
+                    appendCopyText(lines, serverText(cell, space));
+            }
+            lines += '\n';
+        }
+        return {lines.data(), qsizetype(lines.size())};
+    };
+    ResultSink sink;
+    runBytes({.text = {}, .bytes = statement, .data = data}, sink);
+    return sink.results().isEmpty() ? 0 : sink.results().last().count;
+}
+
+// A value that does not fit its column is told by the number of its parameter.
+static QString refusedColumn(const PGresult *result, const QStringList &columns)
+{
+    static const QRegularExpression parameter(QStringLiteral("\\$(\\d+)"));
+    const QString context = QString::fromUtf8(PQresultErrorField(result, PG_DIAG_CONTEXT));
+    return columns.value(parameter.match(context).captured(1).toInt() - 1);
+}
+
+// The server works on the first rows while the last ones are still sent.
+qint64 PostgresSession::insertEachRow(const InsertTarget &target, const ResultTable &rows)
+{
+    PGconn *const link = m_link.get();
+    const int columns = int(target.columns.size());
+    QStringList places;
+    for (int i = 1; i <= columns; ++i)
+        places.append(QStringLiteral("$%1").arg(i));
+    const QString values = QStringLiteral("(%1)").arg(places.join(QLatin1String(", ")));
+    InsertTarget plain = target;
+    if (!m_row.takesCopyData) // Redshift has no clause for conflicts either
+        plain.mode = InsertMode::Append;
+    const QByteArray sql = insertStatement(dialect, plain, values).toUtf8();
+    if (const Result prepared{PQprepare(link, "", sql.constData(), 0, nullptr)};
+        PQresultStatus(prepared.get()) != PGRES_COMMAND_OK)
+        throw errorOf(prepared.get());
+
+    std::vector<std::string> texts(static_cast<size_t>(columns));
+    std::vector<const char *> parameters(texts.size());
+    std::string space;
+    const auto send = [&](qint64 row) {
+        for (int i = 0; i < columns; ++i) {
+            const CellView cell = rows.cell(row, i);
+            texts[i] = cell.isNull() ? std::string_view() : serverText(cell, space);
+            parameters[i] = cell.isNull() ? nullptr : texts[i].c_str();
+        }
+        return PQsendQueryPrepared(link, "", columns, parameters.data(), nullptr, nullptr, 0);
+    };
+    const auto check = [&](bool succeeded) {
+        if (!succeeded)
+            throw lostLink(QString::fromUtf8(PQerrorMessage(link)).trimmed());
+    };
+
+    PQsetnonblocking(link, 1);
+    check(PQenterPipelineMode(link));
+    constexpr qint64 mostAhead = 1000;
+    qint64 sent = 0;
+    qint64 answered = 0;
+    qint64 written = 0;
+    bool isSynced = false;
+    bool isOver = false;
+    std::optional<EngineError> error;
+    while (!isOver) {
+        for (; !error && sent < rows.rowCount() && sent < answered + mostAhead; ++sent)
+            check(send(sent));
+        if (!isSynced && (error || sent == rows.rowCount())) {
+            check(PQpipelineSync(link));
+            isSynced = true;
+        }
+        const int unsent = PQflush(link);
+        check(unsent >= 0);
+        pollfd socket{PQsocket(link), short(unsent > 0 ? POLLIN | POLLOUT : POLLIN), 0};
+        poll(&socket, 1, -1);
+        if (socket.revents & ~POLLOUT)
+            check(PQconsumeInput(link));
+        while (!isOver && (answered < sent || isSynced) && !PQisBusy(link)) {
+            const Result result{PQgetResult(link)};
+            switch (result ? PQresultStatus(result.get()) : PGRES_EMPTY_QUERY) {
+            case PGRES_EMPTY_QUERY: // the end of one statement's results
+                break;
+            case PGRES_PIPELINE_SYNC:
+                isOver = true;
+                break;
+            case PGRES_COMMAND_OK:
+                written += QByteArray(PQcmdTuples(result.get())).toLongLong();
+                ++answered;
+                break;
+            case PGRES_PIPELINE_ABORTED:
+                ++answered;
+                break;
+            default:
+                if (!error) {
+                    error = errorOf(result.get());
+                    error->row = answered;
+                    if (error->column.isEmpty())
+                        error->column = refusedColumn(result.get(), target.columns);
+                }
+                ++answered;
+            }
+        }
+    }
+    PQexitPipelineMode(link);
+    PQsetnonblocking(link, 0);
+    if (error)
+        throw EngineError(*error);
+    return written;
+}
