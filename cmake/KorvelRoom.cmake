@@ -1,7 +1,7 @@
 # The rooms of the house, in the order in which they may use one another: a room uses only rooms
 # that stand before it.
-set(KORVEL_ROOMS flow sql engines ui store ssh sessions connections editor schema grid designer transfer
-    storage account sync support shell)
+set(KORVEL_ROOMS flow sql engines ui store ssh sessions connections editor schema grid designer
+    import_export storage account sync support shell)
 
 # Making a precompiled header takes as long as five sources save by it: one serves all rooms.
 function(korvel_make_precompiled_header)
@@ -201,9 +201,9 @@ endfunction()
 function(korvel_check_includes name sources uses)
     set_property(GLOBAL PROPERTY KORVEL_USES_${name} ${uses})
     foreach(source IN LISTS sources)
-        file(STRINGS "${source}" lines REGEX "^#include \"[a-z]+/")
+        file(STRINGS "${source}" lines REGEX "^#include \"[a-z_]+/")
         foreach(line IN LISTS lines)
-            string(REGEX REPLACE "^#include \"([a-z]+)/.*" "\\1" other "${line}")
+            string(REGEX REPLACE "^#include \"([a-z_]+)/.*" "\\1" other "${line}")
             if(other IN_LIST KORVEL_ROOMS AND NOT other STREQUAL name AND NOT other IN_LIST uses)
                 message(FATAL_ERROR "${name}/${source} includes a header of ${other}, "
                     "which is not in its USES")
@@ -226,11 +226,17 @@ function(korvel_check_awaits source)
     endif()
 endfunction()
 
+# ImportExport for import_export.
 function(korvel_module_name out name)
-    string(SUBSTRING ${name} 0 1 first)
-    string(SUBSTRING ${name} 1 -1 rest)
-    string(TOUPPER ${first} first)
-    set(${out} "${first}${rest}" PARENT_SCOPE)
+    set(module)
+    string(REPLACE "_" ";" words ${name})
+    foreach(word IN LISTS words)
+        string(SUBSTRING ${word} 0 1 first)
+        string(SUBSTRING ${word} 1 -1 rest)
+        string(TOUPPER ${first} first)
+        string(APPEND module "${first}${rest}")
+    endforeach()
+    set(${out} ${module} PARENT_SCOPE)
 endfunction()
 
 function(korvel_target_name out name)

@@ -430,6 +430,18 @@ void SchemaExplorerState::choose(int index, int entry)
     case SchemaAction::DuplicateTable:
         openForm(node, QStringLiteral("DuplicateTableDialog"), table);
         break;
+    case SchemaAction::Import: {
+        QVariantMap properties = table;
+        properties.insert(QStringLiteral("subtitle"),
+                          QStringLiteral("Target: ")
+                              + table.value(QStringLiteral("subtitle")).toString());
+        properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
+        openForm(node, m_actions.registeredPage(QStringLiteral("importExport.import")),
+                 std::move(properties));
+        break;
+    }
+    case SchemaAction::Export:
+        break;
     case SchemaAction::GenerateDdl:
         showDdl(node);
         break;

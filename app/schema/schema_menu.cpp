@@ -21,6 +21,11 @@ struct MenuBuilder
                         action == SchemaAction::Drop || action == SchemaAction::Disconnect});
         m_partEnded = false;
     }
+    void addImport(const char *what)
+    {
+        add(SchemaAction::Import, QStringLiteral("Import %1...").arg(QLatin1String(what)),
+            "file_upload");
+    }
     void addGenerateDdl()
     {
         add(SchemaAction::GenerateDdl, QStringLiteral("Generate DDL..."), "code");
@@ -59,6 +64,7 @@ static void addDatabaseEntries(MenuBuilder &menu, const QString &database, const
                  "create_new_folder");
     }
     menu.add(SchemaAction::ModifyDatabase, QStringLiteral("Modify Database..."), "edit");
+    menu.addImport("Database");
     menu.addGenerateDdl();
     menu.addViewDiagram();
     menu.endPart();
@@ -103,6 +109,8 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
         addDatabaseEntries(menu, node.database, dialect);
         break;
     case NodeKey::Schema:
+        if (hasSchemas(dialect))
+            menu.addImport("Schema");
         menu.addGenerateDdl();
         menu.addViewDiagram();
         menu.endPart();

@@ -13,6 +13,8 @@ enum class SchemaAction {
     InsertRow,
     ModifyDatabase,
     DuplicateTable,
+    Import,
+    Export,
     GenerateDdl,
     ViewDiagram,
     Refresh,

@@ -25,6 +25,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , schemaExplorers(sessions.parts, editors, ui)
     , databaseChanges(
           {sessions.parts, sessions.closing, editors, schemaExplorers, store.connections, ui})
+    , transferJobs(sessions.parts, ui)
     , connectionsPage(store.connections, store.folders, sessions.sessions)
     , sshClientForm({store, ssh.hostKeys, terminalOpener(), ui,
                      [this](const QString &id) { sessions.openers.openStorageSession(id); }})
@@ -48,6 +49,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     QObject::connect(&store.vault, &VaultNotifier::erased, &sessions.history,
                      &QueryHistoryNotifier::loadAll);
     editors.askBeforeClosing(sessions.closing);
+    transferJobs.askBeforeClosing(sessions.closing);
     // Another copy of the program may have trusted a key since the last visit.
     QObject::connect(&homeSections, &HomeSections::selected, &ssh.trustedHosts,
                      [this](int section) {
@@ -85,6 +87,8 @@ void AppContext::registerPages()
                         moduleFile(u"Grid", u"QueryResultsPanel"));
     ui.pageRegistry.add(QStringLiteral("schema.diagram"),
                         moduleFile(u"Designer", u"ErDiagramScreen"));
+    ui.pageRegistry.add(QStringLiteral("importExport.import"),
+                        moduleFile(u"ImportExport", u"ImportDialog"));
     ui.pageRegistry.add(QStringLiteral("workspace.ssh"), moduleFile(u"Ssh", u"TerminalScreen"));
     ui.pageRegistry.add(QStringLiteral("workspace.storage"),
                         moduleFile(u"Storage", u"FileBrowserScreen"));
@@ -103,6 +107,7 @@ void AppContext::giveTo(QJSEngine *engine)
     setEngineObject(engine, &connectionForm);
     setEngineObject(engine, &editors);
     setEngineObject(engine, &schemaExplorers);
+    setEngineObject(engine, &transferJobs);
     setEngineObject(engine, &connectionsPage);
     setEngineObject(engine, &sshClientForm);
     setEngineObject(engine, &sshTerminalsPage);

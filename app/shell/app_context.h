@@ -4,6 +4,7 @@
 #include "connections/connection_form_actions.h"
 #include "connections/connections_page_state.h"
 #include "editor/query_editors.h"
+#include "import_export/transfer_jobs.h"
 #include "platform/app_environment.h"
 #include "platform/platform_services.h"
 #include "schema/database_changes.h"
@@ -53,6 +54,7 @@ public:
     QueryEditors editors;
     SchemaExplorers schemaExplorers;
     DatabaseChanges databaseChanges;
+    TransferJobs transferJobs;
     ConnectionsPageState connectionsPage;
     SshClientFormActions sshClientForm;
     SshTerminalsPageState sshTerminalsPage;

@@ -226,11 +226,11 @@ static const ShotSource modifyOnMySql("schema-modify-mysql", [](ShotStage &stage
 });
 
 static const ShotSource disconnect("schema-disconnect", [](ShotStage &stage) {
-    open(stage, shopOnPostgres()).choose(0, 4);
+    choose(stage, open(stage, shopOnPostgres()), "orders", "Disconnect");
 });
 
 static const ShotSource dropDatabase("schema-drop-database", [](ShotStage &stage) {
-    open(stage, shopOnPostgres()).choose(0, 5);
+    choose(stage, open(stage, shopOnPostgres()), "orders", "Drop Database");
 });
 
 static const ShotSource dropWaits("schema-drop-waits", [](ShotStage &stage) {

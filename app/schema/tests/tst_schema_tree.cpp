@@ -391,11 +391,13 @@ void TestSchemaTree::offers_what_a_node_can_do()
         QString flat;
     } cases[] = {
         {database,
-         "Create Database..., Create Schema..., Modify Database..., Generate DDL..., "
+         "Create Database..., Create Schema..., Modify Database..., Import Database..., Generate "
+         "DDL..., "
          "View Diagram..., -, Disconnect, Drop Database, -, Refresh",
-         "Create Database..., Modify Database..., Generate DDL..., View Diagram..., -, Disconnect, "
+         "Create Database..., Modify Database..., Import Database..., Generate DDL..., View "
+         "Diagram..., -, Disconnect, "
          "Drop Database, -, Refresh"},
-        {schema, "Generate DDL..., View Diagram..., -, Refresh, -, Drop Schema",
+        {schema, "Import Schema..., Generate DDL..., View Diagram..., -, Refresh, -, Drop Schema",
          "Generate DDL..., View Diagram..., -, Refresh"},
         {schema.toGroup(ObjectKind::Table), "", ""},
         {object(ObjectKind::Table),
@@ -421,7 +423,8 @@ void TestSchemaTree::offers_what_a_node_can_do()
             }
             if (one.node == database && engine == QByteArray("sqlite")) {
                 QCOMPARE(entries.join(", "),
-                         "Modify Database..., Generate DDL..., View Diagram..., -, Refresh");
+                         "Modify Database..., Import Database..., "
+                         "Generate DDL..., View Diagram..., -, Refresh");
                 continue;
             }
             const bool isFlat = engine != QByteArray("postgres") && !one.flat.isEmpty();

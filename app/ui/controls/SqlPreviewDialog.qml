@@ -16,10 +16,15 @@ AppPage {
     property bool busy: false
     property bool cancelling: false
     property bool hasChanges: false
+    property string cancelText: "Cancel"
     // What the user should know before the next press, and while a run waits.
     property string note
     property string waitingNote
+    // A quiet line above the buttons: what a failure would do.
+    property string hint
     default property alias sections: column.data
+    // Below the form, and not disabled while the action runs.
+    property alias details: detailsColumn.data
 
     signal confirmed(string text)
     // Escape, the back arrow and "Cancel" while something runs.
@@ -38,6 +43,9 @@ AppPage {
         if (preview.text() !== text)
             preview.replaceText(text);
     }
+
+    // The button, which may do more than Escape.
+    function pressCancel() { requestClose(); }
 
     function requestClose() {
         if (busy)
@@ -113,6 +121,14 @@ AppPage {
                     enabled: !root.busy
                 }
 
+                Column {
+                    id: detailsColumn
+
+                    width: parent.width
+                    visible: children.length > 0
+                    spacing: Theme.spaceM
+                }
+
                 FormNote {
                     visible: root.note !== ""
                     width: parent.width
@@ -157,7 +173,9 @@ AppPage {
 
         anchors.bottom: parent.bottom
         width: parent.width
-        height: buttons.height + 2 * Theme.spaceM + (waiting.visible ? waiting.height + Theme.spaceS : 0)
+        height: buttons.height + 2 * Theme.spaceM
+            + (waiting.visible ? waiting.height + Theme.spaceS : 0)
+            + (hintText.visible ? hintText.height + Theme.spaceS : 0)
         color: AppPalette.background
 
         Rectangle {
@@ -176,6 +194,19 @@ AppPage {
             iconName: "warning"
             tone: Theme.amber
         }
+        AppText {
+            id: hintText
+
+            visible: root.hint !== "" && !waiting.visible
+            anchors.horizontalCenter: parent.horizontalCenter
+            y: Theme.spaceM
+            width: form.width
+            horizontalAlignment: Text.AlignHCenter
+            text: root.hint
+            size: Theme.fontSmall
+            secondary: true
+            wrapMode: Text.Wrap
+        }
         Row {
             id: buttons
 
@@ -187,9 +218,9 @@ AppPage {
 
             AppButton {
                 width: (parent.width - parent.spacing) / 2
-                text: "Cancel"
+                text: root.cancelText
                 enabled: !root.cancelling
-                onClicked: root.requestClose()
+                onClicked: root.pressCancel()
             }
             AppButton {
                 width: (parent.width - parent.spacing) / 2

@@ -1,0 +1,60 @@
+#include "import_export/borrowed_session.h"
+
+BorrowedSession::BorrowedSession(const EngineRow &row, EngineSession &session)
+    : m_session(session)
+    , m_database(session.state().database)
+    , m_isShared(row.isFile && isMemoryDatabase(m_database))
+{
+    if (!m_isShared)
+        return;
+    if (session.state().transaction != TransactionState::None) {
+        throw EngineError(EngineError::TransactionOpen,
+                          QStringLiteral("Commit or roll back first."));
+    }
+    m_hadForeignKeys
+        = session.query(QStringLiteral("PRAGMA foreign_keys"))->cell(0, 0).integer != 0;
+}
+
+BorrowedSession::~BorrowedSession()
+{
+    if (!m_isShared) {
+        m_session.closeIn(m_database);
+        return;
+    }
+    try {
+        m_session.goOnToCleanUp();
+        if (m_session.state().transaction != TransactionState::None)
+            m_session.execute(QStringLiteral("ROLLBACK"));
+        m_session.execute(QStringLiteral("PRAGMA foreign_keys = %1").arg(int(m_hadForeignKeys)));
+    } catch (const EngineError &) {
+        // Interrupted a second time: the user closes the tab, and the database is gone with it.
+    }
+}
+
+TransferEnd inOneTransaction(const EngineRow &row, EngineSession &session,
+                             const std::function<TransferEnd()> &fill, bool canRollBack)
+{
+    bool isCommitting = false;
+    try {
+        session.execute(QString::fromLatin1(row.transaction.begin));
+        TransferEnd end = fill();
+        isCommitting = true;
+        session.execute(QString::fromLatin1(row.transaction.commit));
+        return end;
+    } catch (const EngineError &error) {
+        // Who leaves the session takes back what is open.
+        const QString rest = canRollBack ? QStringLiteral("Nothing was imported.")
+                                         : QStringLiteral("The rows before it stay.");
+        if (isCommitting && (error.kind == EngineError::LinkLost || error.mayHaveRun)) {
+            return {.kind = TransferEnd::Failure,
+                    .text = QStringLiteral("Connection lost. The rows may have been imported.")};
+        }
+        if (error.kind == EngineError::Cancelled)
+            return {.kind = TransferEnd::Cancelled, .text = QStringLiteral("Cancelled. ") + rest};
+        const QString reason = error.kind == EngineError::LinkLost
+            ? QStringLiteral("Connection lost.")
+            : error.message;
+        return {.kind = TransferEnd::Failure,
+                .text = QStringLiteral("Import failed: %1\n%2").arg(reason, rest)};
+    }
+}

@@ -1,0 +1,41 @@
+#include "import_export/import_file.h"
+
+#include "engines/engine_error.h"
+
+#include <QFileInfo>
+
+static constexpr qint64 chunkSize = 1 << 20;
+
+static EngineError refusal(const QString &text)
+{
+    return EngineError(EngineError::NotSupported, text);
+}
+
+ImportFile::ImportFile(const QString &path)
+    : m_file(path)
+{
+    const QFileInfo info(path);
+    if (!info.exists())
+        throw refusal(QStringLiteral("File not found: %1").arg(path));
+    if (info.isDir())
+        throw refusal(QStringLiteral("%1 is a folder.").arg(path));
+    if (!m_file.open(QFile::ReadOnly))
+        throw refusal(QStringLiteral("%1 cannot be read: %2").arg(path, m_file.errorString()));
+    m_size = m_file.size();
+    if (m_size == 0)
+        throw refusal(QStringLiteral("%1 is empty.").arg(path));
+    m_chunk.resize(chunkSize);
+}
+
+QByteArrayView ImportFile::read()
+{
+    const qint64 length = m_file.read(m_chunk.data(), std::min(chunkSize, m_size - m_position));
+    if (length < 0) {
+        throw refusal(
+            QStringLiteral("%1 cannot be read: %2").arg(m_file.fileName(), m_file.errorString()));
+    }
+    if (length == 0)
+        m_size = m_position; // somebody has cut the file
+    m_position += length;
+    return QByteArrayView(m_chunk).first(length);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QByteArrayView>
+#include <QFile>
+
+// The file of an import, read chunk by chunk. Raises an EngineError with what the user reads when
+// there is nothing to read.
+class ImportFile
+{
+public:
+    explicit ImportFile(const QString &path);
+
+    // The next chunk, valid until the next call; empty only at the end.
+    QByteArrayView read();
+    bool atEnd() const { return m_position >= m_size; }
+    qint64 position() const { return m_position; }
+    qint64 size() const { return m_size; }
+
+private:
+    QFile m_file;
+    QByteArray m_chunk;
+    qint64 m_size = 0;
+    qint64 m_position = 0;
+};

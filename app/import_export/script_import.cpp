@@ -1,0 +1,613 @@
+#include "import_export/script_import.h"
+
+#include "import_export/borrowed_session.h"
+#include "import_export/client_command.h"
+#include "import_export/import_file.h"
+#include "import_export/script_look.h"
+#include "import_export/transfer_meter.h"
+#include "sql/codereader.h"
+#include "sql/filetext.h"
+#include "sql/inserts.h"
+#include "sql/names.h"
+#include "sql/script.h"
+
+// Servers run short row lists fastest. Longer statements pass unread.
+static constexpr qsizetype joinedBytes = 32 << 10;
+
+static constexpr qsizetype shownLength = 80;
+
+// The first line of a log entry about a statement.
+static QString beginningOf(QByteArrayView statement)
+{
+    constexpr qsizetype enough = 4 * shownLength;
+    QString text = QString::fromUtf8(statement.first(std::min(statement.size(), enough)));
+    text.replace(QLatin1Char('\n'), QLatin1Char(' ')).remove(QLatin1Char('\r'));
+    return text.size() > shownLength ? text.left(shownLength) + QStringLiteral("...") : text;
+}
+
+// Statements about owners, rights and settings: a script does its work without them.
+static bool isAboutRights(const Dialect &dialect, QByteArrayView statement)
+{
+    CodeReader<char> code(dialect, unitsOf(statement));
+    if (!code.next())
+        return false;
+    const std::string verb(code.keyword());
+    if (isOneOf(verb, {"GRANT", "REVOKE", "SET"}))
+        return true;
+    std::string before;
+    while (isOneOf(verb, {"ALTER", "COMMENT", "SELECT"}) && code.next()) {
+        const std::string word(code.keyword());
+        if (verb == "ALTER" && before == "OWNER" && word == "TO")
+            return true;
+        if (verb == "COMMENT" && before == "ON")
+            return word == "EXTENSION";
+        if (verb == "SELECT" && code.kind() == TokenKind::Word
+            && toString(code.text()).compare(QLatin1String("set_config"), Qt::CaseInsensitive) == 0)
+            return true;
+        before = word;
+    }
+    return false;
+}
+
+// After these the rest of a script would fail too, or hit what it is not meant for.
+static bool endsScript(const EngineError &error)
+{
+    static const QStringList states{QStringLiteral("53100")}; // PostgreSQL: the disk is full
+    static const QList<int> mySqlNumbers{1021, 1114}; // the disk or the table is full
+    constexpr int busy = 5, locked = 6, ioError = 10, full = 13; // of SQLite
+    const int sqliteCode = error.sqlState.isEmpty() ? error.number & 0xff : 0;
+    return states.contains(error.sqlState)
+        || (!error.sqlState.isEmpty() && mySqlNumbers.contains(error.number)) || sqliteCode == busy
+        || sqliteCode == locked || sqliteCode == ioError || sqliteCode == full;
+}
+
+// One run and what it has come to.
+class ScriptImportRun
+{
+public:
+    ScriptImportRun(const ScriptImport &import, EngineSession &session)
+        : m_import(import)
+        , m_notes(*import.notes)
+        , m_session(session)
+        , m_splitter(dialect())
+        , m_file(import.path)
+    { }
+
+    TransferEnd run();
+
+private:
+    struct Statement
+    {
+        QByteArrayView text;
+        qint64 line;
+        qint64 end; // in the script
+    };
+    enum class Stop { None, Cancelled, LinkLost, Error };
+
+    Dialect dialect() const { return m_session.state().dialect(m_import.row.dialect().engine); }
+    bool fillsTable() const { return !m_import.table.isEmpty(); }
+
+    void checkTables(const ScriptLook &look) const;
+    void switchChecksOff();
+    void setPath();
+    bool readMore();
+    void take(const SqlPiece &piece);
+    void runGathered();
+    void runJoined(const MergedStatement &joined);
+    void runInsert(QByteArrayView text, const Statement &statement, qint64 rows);
+    void runCopy(const Statement &statement);
+    void runPlain(const Statement &statement);
+    void runCommand(const Statement &statement);
+    void enter(const QString &database, qint64 line);
+    QByteArray intoTable(QByteArrayView statement) const;
+    bool canRollBack(const QString &table);
+    void noteRows(QByteArrayView statement, qint64 rows);
+    void noteTransaction(qint64 line);
+    void fail(const EngineError &error, QByteArrayView text, qint64 line, qsizetype count = 1);
+    void confirm(const Statement &statement);
+    void checkForeignKeys();
+    TransferEnd end() const;
+
+    const ScriptImport &m_import;
+    TransferNotes &m_notes;
+    EngineSession &m_session;
+    SqlScriptSplitter m_splitter;
+    ImportFile m_file;
+    FileText m_text;
+    qint64 m_textSize = 0; // of what was read so far
+
+    QList<Statement> m_gathered; // INSERTs that may be joined, up to the end of the chunk
+    std::optional<SqlPiece> m_held; // read behind the data of a COPY
+    QHash<QString, qint64> m_rows; // by table
+    QHash<QString, bool> m_canRollBack; // likewise
+
+    qint64 m_line = 1;
+    qint64 m_ran = 0;
+    qint64 m_failed = 0;
+    qint64 m_refused = 0; // of those that only were about rights
+    qint64 m_transactionLine = 0; // where the script opened its transaction; 0: there is none
+    bool m_stopsOnError = false;
+    bool m_isUndone = false; // what the lost statement had begun
+    Stop m_stop = Stop::None;
+};
+
+void ScriptImportRun::checkTables(const ScriptLook &look) const
+{
+    if (!fillsTable() || look.filledTables.size() == 1)
+        return;
+    throw EngineError(EngineError::NotSupported,
+                      look.filledTables.isEmpty()
+                          ? QStringLiteral("This script holds no rows.")
+                          : QStringLiteral("This script fills %1 tables. Import it into the "
+                                           "database.")
+                                .arg(look.filledTables.size()));
+}
+
+// So that tables and rows come in whatever order the script has.
+void ScriptImportRun::switchChecksOff()
+{
+    const Dialect dialect = this->dialect();
+    const char *statement = isMySqlType(dialect) ? "SET FOREIGN_KEY_CHECKS = 0"
+        : isSqliteType(dialect)                  ? "PRAGMA foreign_keys = OFF"
+        : dialect.engine == EngineId::Postgres && m_import.row.takesCopyData
+        ? "SET session_replication_role = 'replica'"
+        : nullptr;
+    if (!statement)
+        return;
+    try {
+        m_session.execute(QString::fromLatin1(statement));
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server)
+            throw;
+        return; // an ordinary role may not: its checks stay on
+    }
+    const QString text = isPostgresFamilyType(dialect)
+        ? QStringLiteral("Foreign keys and triggers are off during this import.")
+        : QStringLiteral("Foreign keys are not checked during this import.");
+    m_notes.logUnder(QStringLiteral("checks"), text);
+}
+
+void ScriptImportRun::setPath()
+{
+    if (m_import.schema.isEmpty() || !isPostgresFamilyType(dialect()))
+        return;
+    m_session.execute(QStringLiteral("SET search_path TO %1, public")
+                          .arg(quoteIdentifier(dialect(), m_import.schema)));
+}
+
+TransferEnd ScriptImportRun::run()
+{
+    m_notes.log(QStringLiteral("Checking file: %1...").arg(m_import.path));
+    const ScriptLook look
+        = lookAtScript(m_import.path, m_import.row, dialect(), m_notes, m_import.cancel);
+    checkTables(look);
+    m_notes.setDone(0);
+    m_notes.log(QStringLiteral("Executing SQL script..."));
+    switchChecksOff();
+    setPath();
+
+    while (m_stop == Stop::None) {
+        const std::optional<SqlPiece> piece
+            = m_held ? std::exchange(m_held, {}) : m_splitter.next(dialect());
+        if (piece) {
+            take(*piece);
+            continue;
+        }
+        runGathered(); // their texts end with the chunk
+        if (m_import.cancel.isCancelled() && m_stop == Stop::None)
+            fail(EngineError(EngineError::Cancelled), {}, m_line);
+        if (m_stop == Stop::None && !readMore())
+            break;
+    }
+    if (m_stop == Stop::None)
+        checkForeignKeys();
+    return end();
+}
+
+bool ScriptImportRun::readMore()
+{
+    if (m_file.atEnd())
+        return false;
+    const QByteArrayView bytes = m_file.read();
+    const QByteArrayView chunk = m_text.take(bytes, m_file.atEnd());
+    m_textSize += chunk.size();
+    m_splitter.add(chunk, m_file.atEnd());
+    return true;
+}
+
+void ScriptImportRun::take(const SqlPiece &piece)
+{
+    if (piece.kind == PieceKind::Comment || piece.kind == PieceKind::CopyData)
+        return; // data that is left over belongs to a COPY that failed
+    const Statement statement{m_splitter.text(piece), m_splitter.line(piece),
+                              piece.start + piece.length};
+    if (piece.kind == PieceKind::Statement) {
+        const std::optional<FilledTable> filled = filledTable(dialect(), statement.text);
+        const bool isInsert = filled && filled->hasValues;
+        if (isInsert && statement.text.size() <= joinedBytes) {
+            m_gathered.append(statement);
+            return;
+        }
+        runGathered();
+        if (m_stop != Stop::None)
+            return;
+        // Helpers for functions that the server lacks are the business of the full road.
+        const bool mayCall = m_import.row.uuidHelpers
+            && (statement.text.contains("uuid") || statement.text.contains("UUID"));
+        if (isInsert && !mayCall)
+            runInsert(statement.text, statement, -1);
+        else
+            runPlain(statement);
+        return;
+    }
+    runGathered();
+    if (m_stop != Stop::None)
+        return;
+    if (piece.kind == PieceKind::CopyFromStdin)
+        runCopy(statement);
+    else
+        runCommand(statement);
+}
+
+void ScriptImportRun::runGathered()
+{
+    if (m_gathered.isEmpty())
+        return;
+    QList<QByteArrayView> texts;
+    for (const Statement &statement : std::as_const(m_gathered))
+        texts.append(statement.text);
+    for (const MergedStatement &joined : mergeInsertStatements(dialect(), texts, joinedBytes)) {
+        if (m_stop != Stop::None)
+            break;
+        if (joined.rows == 0)
+            runPlain(m_gathered[joined.first]);
+        else if (joined.count == 1)
+            runInsert(joined.sql, m_gathered[joined.first], joined.rows);
+        else
+            runJoined(joined);
+    }
+    m_gathered.clear();
+}
+
+void ScriptImportRun::runJoined(const MergedStatement &joined)
+{
+    const Statement &last = m_gathered[joined.first + joined.count - 1];
+    const qint64 line = m_gathered[joined.first].line;
+    const FilledTable table = filledTable(dialect(), joined.sql).value_or(FilledTable());
+    const QString name = QString::fromUtf8(joined.sql.mid(table.start, table.length));
+    const auto runEach = [&] {
+        for (qsizetype i = joined.first; i < joined.first + joined.count; ++i) {
+            if (m_stop == Stop::None)
+                runInsert(m_gathered[i].text, m_gathered[i], -1);
+        }
+    };
+    // A table that cannot roll back would keep the rows before a bad one, and get them twice.
+    if (isMySqlType(dialect()) && !canRollBack(name)) {
+        runEach();
+        return;
+    }
+    const QByteArray sql = fillsTable() ? intoTable(joined.sql) : joined.sql;
+    m_line = line;
+    ResultSink sink({.keepRows = false});
+    try {
+        m_session.run({.bytes = sql}, sink);
+    } catch (const EngineError &error) {
+        const bool mayRunAgain = error.kind == EngineError::Server && !fillsTable()
+            && m_session.state().transaction != TransactionState::Failed;
+        if (mayRunAgain)
+            runEach();
+        else
+            fail(error, joined.sql, line, joined.count);
+        return;
+    }
+    m_ran += joined.count;
+    noteRows(joined.sql, joined.rows);
+    noteTransaction(line);
+    confirm(last);
+}
+
+QByteArray ScriptImportRun::intoTable(QByteArrayView statement) const
+{
+    const FilledTable table = filledTable(dialect(), statement).value_or(FilledTable());
+    QByteArray sql;
+    sql.reserve(statement.size() + 100);
+    sql.append(statement.first(table.start));
+    sql.append(qualifyName(dialect(), m_import.schema, m_import.table).toUtf8());
+    sql.append(statement.sliced(table.start + table.length));
+    return sql;
+}
+
+// `rows`: how many it holds; -1: the server tells.
+void ScriptImportRun::runInsert(QByteArrayView text, const Statement &statement, qint64 rows)
+{
+    m_line = statement.line;
+    const QByteArray redirected = fillsTable() ? intoTable(text) : QByteArray();
+    ResultSink sink({.keepRows = false});
+    try {
+        m_session.run({.bytes = fillsTable() ? QByteArrayView(redirected) : text}, sink);
+    } catch (const EngineError &error) {
+        fail(error, text, statement.line);
+        return;
+    }
+    ++m_ran;
+    const qint64 told = sink.results().isEmpty() ? 0 : sink.results().last().count;
+    noteRows(text, rows >= 0 ? rows : std::max(qint64(0), told));
+    noteTransaction(statement.line);
+    confirm(statement);
+}
+
+void ScriptImportRun::runCopy(const Statement &statement)
+{
+    m_line = statement.line;
+    const QByteArray text = fillsTable() ? intoTable(statement.text) : statement.text.toByteArray();
+    const auto data = [this]() -> QByteArrayView {
+        for (;;) {
+            if (m_import.cancel.isCancelled())
+                throw EngineError(EngineError::Cancelled);
+            const std::optional<SqlPiece> piece = m_splitter.next(dialect());
+            if (!piece) {
+                if (!readMore())
+                    return {};
+                continue;
+            }
+            if (piece->kind != PieceKind::CopyData) {
+                m_held = piece;
+                return {};
+            }
+            m_notes.setDone(m_file.position() - (m_textSize - piece->start));
+            return m_splitter.text(*piece);
+        }
+    };
+    ResultSink sink({.keepRows = false});
+    m_notes.beginStatement(beginningOf(text));
+    try {
+        m_session.run({.bytes = text, .data = data}, sink);
+    } catch (const EngineError &error) {
+        m_notes.endStatement();
+        fail(error, text, statement.line + (error.row >= 0 ? error.row + 1 : 0));
+        return;
+    }
+    m_notes.endStatement();
+    ++m_ran;
+    noteRows(text, sink.results().isEmpty() ? 0 : sink.results().last().count);
+    noteTransaction(statement.line);
+}
+
+void ScriptImportRun::runPlain(const Statement &statement)
+{
+    const Dialect dialect = this->dialect();
+    const StatementInfo info = statementInfo(dialect, statement.text);
+    const QString beginning = info.setsPassword ? info.verb : beginningOf(statement.text);
+    m_line = statement.line;
+    if (fillsTable()) {
+        const bool fills = filledTable(dialect, statement.text).has_value();
+        // SET autocommit would end the transaction around the rows.
+        const bool isSetting = info.verb == QLatin1String("SET")
+            && !statement.text.toByteArray().toLower().contains("autocommit");
+        if (!fills && !isSetting) {
+            m_notes.log(QStringLiteral("Left out: ") + beginning);
+            return;
+        }
+        if (fills) {
+            runInsert(statement.text, statement, -1);
+            return;
+        }
+    }
+    m_notes.log(QStringLiteral("Executing: ") + beginning);
+    m_notes.beginStatement(beginning);
+    const std::optional<QString> created
+        = m_import.row.isFile ? std::nullopt : extractCreatedDatabaseName(dialect, statement.text);
+    ResultSink sink({.keepRows = false});
+    try {
+        const QString text = QString::fromUtf8(statement.text);
+        if (m_import.rules->prepare(m_session, text, info))
+            m_session.run({.bytes = statement.text}, sink);
+    } catch (const EngineError &error) {
+        m_notes.endStatement();
+        if (!created || !m_import.rules->isDatabaseThere(error)) {
+            const bool isUndone = m_import.rules->isUndoneWithTransaction(info)
+                && info.role != StatementRole::Transaction;
+            m_isUndone = m_transactionLine > 0 && isUndone;
+            fail(error, statement.text, statement.line);
+            // What follows is meant for that database.
+            if (m_stop == Stop::None && (created || info.verb == QLatin1String("USE")))
+                m_stop = Stop::Error;
+            return;
+        }
+        m_notes.log(QStringLiteral("%1 is there already.").arg(*created));
+    }
+    m_notes.endStatement();
+    ++m_ran;
+    m_canRollBack.clear();
+    noteTransaction(statement.line);
+    confirm(statement);
+    if (created)
+        enter(*created, statement.line);
+}
+
+void ScriptImportRun::runCommand(const Statement &statement)
+{
+    const ClientCommand command = clientCommand(statement.text);
+    if (command.kind == ClientCommand::StopOnError || command.kind == ClientCommand::GoOnAfterError)
+        m_stopsOnError = command.kind == ClientCommand::StopOnError;
+    if (command.kind == ClientCommand::Encoding) {
+        const QByteArray change = "SET client_encoding TO '" + command.name.toLatin1() + '\'';
+        runPlain({change, statement.line, statement.end});
+    }
+    if (command.kind != ClientCommand::Connect)
+        return;
+    if (fillsTable()) {
+        m_notes.log(QStringLiteral("Left out: ") + beginningOf(statement.text));
+        return;
+    }
+    m_line = statement.line;
+    enter(command.name, statement.line);
+}
+
+// A new session has settings of its own.
+void ScriptImportRun::enter(const QString &database, qint64 line)
+{
+    if (m_session.state().database == database)
+        return;
+    try {
+        m_session.useDatabase(database);
+    } catch (const EngineError &error) {
+        fail(error, {}, line);
+        if (m_stop == Stop::None)
+            m_stop = Stop::Error;
+        return;
+    }
+    m_notes.log(QStringLiteral("Now in database %1.").arg(database));
+    m_transactionLine = 0;
+    m_canRollBack.clear();
+    switchChecksOff();
+}
+
+bool ScriptImportRun::canRollBack(const QString &table)
+{
+    const auto known = m_canRollBack.constFind(table);
+    if (known != m_canRollBack.cend())
+        return *known;
+    bool can = false;
+    try {
+        const QString look = QStringLiteral("SELECT * FROM %1 WHERE 1 = 0").arg(table);
+        const auto source = m_import.rules->sourceTable(m_session, *m_session.query(look), look);
+        can = source && source->isTable && source->canRollBack;
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server)
+            throw; // the INSERT itself will tell the rest
+    }
+    m_canRollBack.insert(table, can);
+    return can;
+}
+
+void ScriptImportRun::noteRows(QByteArrayView statement, qint64 rows)
+{
+    QString name = m_import.table;
+    if (!fillsTable()) {
+        const FilledTable table = filledTable(dialect(), statement).value_or(FilledTable());
+        name = QString::fromUtf8(statement.sliced(table.start, table.length));
+    }
+    qint64 &count = m_rows[name];
+    count += rows;
+    m_notes.addRows(rows);
+    m_notes.logUnder(QStringLiteral("rows ") + name,
+                     QStringLiteral("Inserting %1 rows into %2...").arg(count).arg(name));
+}
+
+void ScriptImportRun::noteTransaction(qint64 line)
+{
+    const bool isOpen = !fillsTable() && m_session.state().transaction != TransactionState::None;
+    if (!isOpen)
+        m_transactionLine = 0;
+    else if (m_transactionLine == 0)
+        m_transactionLine = line;
+}
+
+void ScriptImportRun::confirm(const Statement &statement)
+{
+    m_notes.setDone(m_file.position() - (m_textSize - statement.end));
+}
+
+void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64 line,
+                           qsizetype count)
+{
+    m_line = line;
+    if (fillsTable()) {
+        EngineError whole = error;
+        if (error.kind == EngineError::Server)
+            whole.message = QStringLiteral("line %1: %2").arg(line).arg(error.message);
+        throw EngineError(whole);
+    }
+    if (error.kind == EngineError::Cancelled || error.kind == EngineError::LinkLost) {
+        m_stop = error.kind == EngineError::Cancelled ? Stop::Cancelled : Stop::LinkLost;
+        m_isUndone |= m_transactionLine > 0 && filledTable(dialect(), text).has_value();
+        return;
+    }
+    const StatementInfo info = statementInfo(dialect(), text);
+    m_ran += count;
+    if (isAboutRights(dialect(), text))
+        m_refused += count;
+    else
+        m_failed += count;
+    // Its words may repeat the password.
+    const QString reason
+        = info.setsPassword ? QStringLiteral("%1 was refused.").arg(info.verb) : error.message;
+    m_notes.logError(QStringLiteral("[Warning] SQL Error: line %1: %2").arg(line).arg(reason));
+    noteTransaction(line);
+    if (m_stopsOnError || endsScript(error))
+        m_stop = Stop::Error;
+}
+
+// The checks of SQLite do not look back when they go on again.
+void ScriptImportRun::checkForeignKeys()
+{
+    if (!isSqliteType(dialect()) || m_transactionLine > 0)
+        return;
+    QStringList tables;
+    try {
+        tables = firstColumn(*m_session.query(
+            QStringLiteral("SELECT DISTINCT \"table\" FROM pragma_foreign_key_check")));
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server)
+            throw;
+        m_notes.log(error.message); // a key that leads to no key cannot be checked
+    }
+    if (!tables.isEmpty()) {
+        m_notes.log(QStringLiteral("These tables have rows without a parent: %1")
+                        .arg(tables.join(QLatin1String(", "))));
+    }
+}
+
+TransferEnd ScriptImportRun::end() const
+{
+    QStringList parts;
+    const QString undone
+        = QStringLiteral("Its changes since line %1 were rolled back.").arg(m_transactionLine);
+    const QString failures = QStringLiteral("%1 of %2 statements failed.").arg(m_failed).arg(m_ran);
+    TransferEnd end{.kind = TransferEnd::Failure};
+    switch (m_stop) {
+    case Stop::Cancelled:
+        end.kind = TransferEnd::Cancelled;
+        parts.append(QStringLiteral("Cancelled at line %1.").arg(m_line));
+        parts.append(m_transactionLine > 0 ? undone
+                                           : QStringLiteral("What ran before it stays done."));
+        break;
+    case Stop::LinkLost:
+        parts.append(QStringLiteral("Connection lost at line %1.").arg(m_line));
+        parts.append(m_isUndone ? undone
+                                : QStringLiteral("That statement may have been carried out."));
+        break;
+    case Stop::Error:
+        parts.append(QStringLiteral("%1 Stopped at line %2.").arg(failures).arg(m_line));
+        if (m_transactionLine > 0)
+            parts.append(undone);
+        break;
+    case Stop::None:
+        if (m_failed > 0)
+            parts.append(failures);
+        if (m_transactionLine > 0) {
+            parts.append(QStringLiteral("The script did not end its transaction."));
+            parts.append(undone);
+        } else if (m_failed == 0) {
+            end.kind = TransferEnd::Success;
+            end.key = QStringLiteral("sql_file_executed_success");
+        }
+        if (m_failed == 0 && m_refused > 0) {
+            parts.append(QStringLiteral("%1 statements about owners, rights or settings were "
+                                        "refused.")
+                             .arg(m_refused));
+        }
+        break;
+    }
+    end.text = parts.join(QLatin1Char(' '));
+    return end;
+}
+
+TransferEnd ScriptImport::operator()(EngineSession &session) const
+{
+    const BorrowedSession borrowed(row, session);
+    if (table.isEmpty())
+        return ScriptImportRun(*this, session).run();
+    return inOneTransaction(row, session, [&] { return ScriptImportRun(*this, session).run(); });
+}

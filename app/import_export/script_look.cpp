@@ -1,0 +1,165 @@
+#include "import_export/script_look.h"
+
+#include "engines/engine_error.h"
+#include "import_export/client_command.h"
+#include "import_export/import_file.h"
+#include "sql/filetext.h"
+#include "sql/inserts.h"
+#include "sql/lexer.h"
+#include "sql/script.h"
+
+static EngineError refusal(const QString &text)
+{
+    return EngineError(EngineError::NotSupported, text);
+}
+
+QString copyRefusal()
+{
+    return QStringLiteral("This SQL dump file contains 'COPY FROM stdin' statements. Please export "
+                          "your PostgreSQL dump using the '--inserts' flag (e.g., pg_dump "
+                          "--inserts) to ensure compatibility with KORVEL.");
+}
+
+// Files that are often taken for scripts, and scripts that their maker wrote for another server.
+static void checkHead(QByteArrayView head, const Dialect &dialect)
+{
+    if (head.startsWith("PGDMP")) {
+        throw refusal(
+            QStringLiteral("This is an archive for pg_restore, not a SQL script. Dump the "
+                           "database again as plain text."));
+    }
+    for (const QByteArrayView packed :
+         {QByteArrayView("\x1f\x8b"), QByteArrayView("PK\x03\x04"), QByteArrayView("BZh"),
+          QByteArrayView("\xfd"
+                         "7zXZ"),
+          QByteArrayView("\x28\xb5\x2f\xfd")}) {
+        if (head.startsWith(packed))
+            throw refusal(QStringLiteral("This file is packed. Unpack it first."));
+    }
+    const QByteArray start = head.first(std::min(head.size(), qsizetype(400))).toByteArray();
+    struct Maker
+    {
+        const char *mark;
+        const char *name;
+        bool fits;
+    };
+    const Maker makers[] = {
+        {"-- PostgreSQL database", "PostgreSQL", isPostgresFamilyType(dialect)},
+        {"-- MySQL dump", "MySQL", isMySqlType(dialect)},
+        {"-- MariaDB dump", "MariaDB", isMySqlType(dialect)},
+        {"PRAGMA foreign_keys=OFF;", "SQLite", isSqliteType(dialect)},
+    };
+    for (const Maker &maker : makers) {
+        if (!maker.fits && start.contains(maker.mark)) {
+            throw refusal(
+                QStringLiteral("This script was written for %1.").arg(QLatin1String(maker.name)));
+        }
+    }
+}
+
+// SELECT ... \gexec: the client would do something else with the statement than to run it.
+static bool hasInlineCommand(const Dialect &dialect, QByteArrayView statement)
+{
+    if (!isPostgresFamilyType(dialect) || !statement.contains('\\'))
+        return false;
+    SqlLexer<char> lexer(dialect, {statement.data(), size_t(statement.size())});
+    SqlToken token;
+    while (lexer.next(token)) {
+        if (token.kind == TokenKind::Mark && statement[token.start] == '\\')
+            return true;
+    }
+    return false;
+}
+
+// How the session will read on behind a statement that says so.
+static Dialect behind(const Dialect &start, Dialect dialect, QByteArrayView statement)
+{
+    constexpr qsizetype longest = 1000;
+    if (statement.size() > longest || statement.startsWith('I'))
+        return dialect;
+    const QByteArray text = statement.toByteArray().toLower();
+    if (isPostgresFamilyType(dialect)) {
+        if (text.contains("standard_conforming_strings")) {
+            dialect.backslashEscapes
+                = text.contains("off") || text.contains("false") || text.trimmed().endsWith('0');
+        }
+    } else if (isMySqlType(dialect) && text.contains("sql_mode")) {
+        const qsizetype value = text.lastIndexOf("sql_mode");
+        if (text.indexOf('@', value) >= 0)
+            return start; // back to what it was
+        dialect.backslashEscapes = text.indexOf("no_backslash_escapes", value) < 0;
+        dialect.ansiQuotes = text.indexOf("ansi", value) >= 0;
+    }
+    return dialect;
+}
+
+ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect &dialect,
+                        TransferNotes &notes, const CancelToken &cancel)
+{
+    ImportFile file(path);
+    notes.setTotal(file.size());
+    FileText text;
+    SqlScriptSplitter splitter(dialect);
+    Dialect reading = dialect;
+    QSet<QByteArray> tables;
+    ScriptLook look;
+    bool isFirst = true;
+    qint64 lines = 1;
+    for (;;) {
+        const std::optional<SqlPiece> piece = splitter.next(reading);
+        if (!piece) {
+            if (file.atEnd())
+                return look;
+            if (cancel.isCancelled())
+                throw EngineError(EngineError::Cancelled);
+            const QByteArrayView bytes = file.read();
+            if (std::exchange(isFirst, false))
+                checkHead(bytes, dialect);
+            const QByteArrayView chunk = text.take(bytes, file.atEnd());
+            if (const qsizetype zero = chunk.indexOf('\0'); zero >= 0) {
+                throw refusal(
+                    QStringLiteral("Line %1 holds a 0 byte: this is no SQL script.")
+                        .arg(lines + std::count(chunk.begin(), chunk.begin() + zero, '\n')));
+            }
+            lines += std::count(chunk.begin(), chunk.end(), '\n');
+            splitter.add(chunk, file.atEnd());
+            notes.setDone(file.position());
+            continue;
+        }
+        switch (piece->kind) {
+        case PieceKind::ClientCommand:
+            if (clientCommand(splitter.text(*piece)).kind == ClientCommand::Unknown) {
+                throw refusal(
+                    QStringLiteral("Line %1: %2 is a command of the server's own command-line "
+                                   "client that cannot be followed here.")
+                        .arg(splitter.line(*piece))
+                        .arg(QString::fromUtf8(splitter.text(*piece)).section(u' ', 0, 0)));
+            }
+            break;
+        case PieceKind::CopyFromStdin:
+            if (!row.takesCopyData)
+                throw refusal(copyRefusal());
+            break;
+        case PieceKind::Comment:
+        case PieceKind::CopyData:
+            continue;
+        case PieceKind::Statement:
+            break;
+        }
+        const QByteArrayView statement = splitter.text(*piece);
+        const std::optional<FilledTable> filled = filledTable(reading, statement);
+        if (filled) {
+            const QByteArray name = statement.sliced(filled->start, filled->length).toByteArray();
+            if (!tables.contains(name)) {
+                tables.insert(name);
+                look.filledTables.append(QString::fromUtf8(name));
+            }
+        } else if (hasInlineCommand(reading, statement)) {
+            throw refusal(QStringLiteral("Line %1 holds a command of the server's own command-line "
+                                         "client that cannot be followed here.")
+                              .arg(splitter.line(*piece)));
+        }
+        if (!filled)
+            reading = behind(dialect, reading, statement);
+    }
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "engines/engine_type.h"
+#include "flow/cancel_token.h"
+#include "import_export/transfer_notes.h"
+#include "sql/dialect.h"
+
+// What a script holds, found before any of it runs.
+struct ScriptLook
+{
+    QStringList filledTables; // as the script names them, each once
+};
+
+// Reads the whole script. Raises an EngineError for what would stop its run half-way.
+ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect &dialect,
+                        TransferNotes &notes, const CancelToken &cancel);
+
+// "This SQL dump file contains 'COPY FROM stdin' statements. ...": where the server takes none.
+QString copyRefusal();

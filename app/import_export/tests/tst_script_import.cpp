@@ -1,0 +1,410 @@
+#include "dumps.h"
+#include "import_export/client_command.h"
+#include "import_export/script_import.h"
+#include "import_export/transfer_meter.h"
+#include "testing/awaited.h"
+#include "testing/relay.h"
+
+#include <QTest>
+
+// Scripts do what they do in the server's own client, and the last line tells what happened.
+class TestScriptImport : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void tells_what_happened_data();
+    void tells_what_happened();
+    void brings_dumps_in_data();
+    void brings_dumps_in();
+    void goes_where_a_dump_leads();
+    void fills_one_table();
+    void sends_nothing_twice();
+    void ends_when_cancelled();
+    void refuses_what_it_cannot_run_data();
+    void refuses_what_it_cannot_run();
+    void follows_client_commands();
+    void tells_how_far_it_is();
+
+private:
+    QString write(const QByteArray &script)
+    {
+        const QString path = m_folder.filePath("script.sql");
+        QFile file(path);
+        if (!file.open(QFile::WriteOnly) || file.write(script) != script.size())
+            qFatal("The script cannot be written");
+        return path;
+    }
+
+    QTemporaryDir m_folder;
+};
+
+static QString textOf(const TransferEnd &end)
+{
+    const QString text = end.key.isEmpty() ? QString() : "[" + end.key + "]";
+    return text + end.text;
+}
+
+struct Target
+{
+    QString schema;
+    QString table;
+    CancelToken cancel;
+    std::shared_ptr<TransferNotes> notes = std::make_shared<TransferNotes>();
+};
+
+static QString import(DatabaseAdapter &adapter, const QString &path, const Target &target = {})
+{
+    const ScriptImport import{adapter.row(), adapter.rules(), target.notes, target.cancel,
+                              path,          target.schema,   target.table};
+    try {
+        return textOf(awaited(
+            adapter.runExclusive(QString(), import, std::chrono::seconds(0), target.cancel)));
+    } catch (const EngineError &error) {
+        return "refused: " + error.message;
+    }
+}
+
+static QString logOf(const Target &target)
+{
+    QString log;
+    for (const auto &[line, text] : target.notes->takeChanges())
+        log += text.section(' ', 1) + '\n';
+    return log;
+}
+
+void TestScriptImport::tells_what_happened_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<QByteArray>("script");
+    QTest::addColumn<QString>("rows"); // of the table t
+    QTest::addColumn<QString>("end");
+    const auto row = [](const char *name, const char *engine, const QByteArray &script,
+                        const char *rows, const char *end) {
+        QTest::addRow("%s, %s", engine, name) << engine << script << rows << end;
+    };
+    const char *success = "[sql_file_executed_success]";
+    for (const char *engine : {"postgresql", "mariadb", "sqlite"}) {
+        row("rows", engine,
+            "CREATE TABLE t (a INT PRIMARY KEY);\nINSERT INTO t VALUES (1);\nINSERT INTO t VALUES "
+            "(2);\nINSERT INTO t VALUES (3), (4)",
+            "1 2 3 4", success);
+        row("a bad row among joined ones", engine,
+            "CREATE TABLE t (a INT PRIMARY KEY);\nINSERT INTO t VALUES (1);\nINSERT INTO t VALUES "
+            "(1);\nINSERT INTO t VALUES (2);\nINSERT INTO t VALUES (3);",
+            "1 2 3", "1 of 5 statements failed.");
+        row("no COMMIT", engine,
+            "CREATE TABLE t (a INT);\nBEGIN;\nINSERT INTO t VALUES (1);\nINSERT INTO t VALUES (2);",
+            "",
+            "The script did not end its transaction. Its changes since line 2 were rolled back.");
+    }
+    row("rights", "postgresql",
+        "CREATE TABLE t (a int);\nALTER TABLE t OWNER TO nobody_here;\nGRANT SELECT ON t TO "
+        "nobody_here;\nSET no_such_setting = 1;\nINSERT INTO t VALUES (1);",
+        "1",
+        "[sql_file_executed_success]3 statements about owners, rights or settings were refused.");
+    row("a bad row in a transaction", "postgresql",
+        "CREATE TABLE t (a int PRIMARY KEY);\nBEGIN;\nINSERT INTO t VALUES (1);\nINSERT INTO t "
+        "VALUES (1);\nCOMMIT;",
+        "", "3 of 5 statements failed.");
+    row("stop at the first", "postgresql",
+        "\\set ON_ERROR_STOP on\nCREATE TABLE t (a int);\nSELECT 1 / 0;\nINSERT INTO t VALUES (1);",
+        "", "1 of 2 statements failed. Stopped at line 3.");
+    row("another encoding", "postgresql",
+        "SET client_encoding = 'LATIN1';\nCREATE TABLE t (a text);\nINSERT INTO t VALUES ('\xe9');",
+        "é", success);
+    row("UTF-16", "postgresql",
+        QByteArray("\xff\xfe")
+            + QByteArray(reinterpret_cast<const char *>(
+                             u"CREATE TABLE t (a text); INSERT INTO t VALUES ('é');"),
+                         52 * 2),
+        "é", success);
+    row("backslashes that change", "postgresql",
+        "CREATE TABLE t (a text);\nSET standard_conforming_strings = off;\nINSERT INTO t VALUES "
+        "('\\'; DROP TABLE t; --');\nSET standard_conforming_strings = on;\nINSERT INTO t VALUES "
+        "('\\');",
+        "'; DROP TABLE t; -- \\", success);
+    row("rows that stay", "mariadb",
+        "CREATE TABLE t (a INT PRIMARY KEY) ENGINE = MyISAM;\nINSERT INTO t VALUES (1);\nINSERT "
+        "INTO t VALUES (1);\nINSERT INTO t VALUES (2);\nINSERT INTO t VALUES (3);",
+        "1 2 3", "1 of 5 statements failed.");
+    row("raw bytes", "mariadb",
+        "CREATE TABLE t (a BLOB);\nINSERT INTO t VALUES ('\xff\\0\xe9');\n"
+        "UPDATE t SET a = HEX(a);",
+        "FF00E9", success);
+    row("another database", "mariadb", "CREATE TABLE t (a INT);\nUSE not_there;\nDROP TABLE t;", "",
+        "1 of 2 statements failed. Stopped at line 2.");
+    row("rows without a parent", "sqlite",
+        "CREATE TABLE t (a INT REFERENCES p);\nCREATE TABLE p (id INTEGER PRIMARY KEY);\nCREATE "
+        "TRIGGER r AFTER INSERT ON t BEGIN SELECT 1; END;\nINSERT INTO t VALUES (1);",
+        "1", success);
+}
+
+void TestScriptImport::tells_what_happened()
+{
+    QFETCH(QString, engine);
+    QFETCH(QByteArray, script);
+    QFETCH(QString, rows);
+    QFETCH(QString, end);
+    TestEngine server(engine);
+    const auto adapter = server.connect();
+    const Target target;
+    const QString told = import(*adapter, write(script), target);
+    const QString log = logOf(target);
+    QVERIFY2(told == end, qPrintable(told + "\n" + log));
+    QCOMPARE(server.look("SELECT a FROM t ORDER BY 1").split('\n').join(' ').trimmed(), rows);
+    if (QTest::currentDataTag() == QByteArray("sqlite, rows without a parent"))
+        QVERIFY(log.contains("These tables have rows without a parent: t\n"));
+    // What the script has set does not hold for the next statement.
+    if (engine == "postgresql") {
+        const auto setting = awaited(adapter->queryIn({}, "SHOW session_replication_role"));
+        QCOMPARE(rowsOf(*setting), "origin");
+    }
+}
+
+void TestScriptImport::brings_dumps_in_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<QStringList>("options");
+    QTest::newRow("pg_dump") << "postgresql" << QStringList();
+    QTest::newRow("pg_dump --inserts") << "postgresql" << QStringList("--inserts");
+    QTest::newRow("mariadb-dump") << "mariadb"
+                                  << QStringList{"--routines", "--triggers", "--events"};
+    QTest::newRow(".dump") << "sqlite" << QStringList();
+}
+
+static const char postgresSource[] = R"(
+    CREATE TABLE "a;b""c" (id serial PRIMARY KEY, note text, picture bytea, at timestamptz);
+    INSERT INTO "a;b""c" (note, picture, at) VALUES ('it''s; /* x', '\x00ff', '2024-02-29 12:00Z'),
+        ('ends with \', NULL, 'infinity'), (E'a\n\\connect b\n\\.\nCOPY t FROM stdin;\n--', '', NULL),
+        ('$$;$$ */ é	tab', '\x27', now());
+    INSERT INTO "a;b""c" (note) SELECT repeat('x', n % 300) FROM generate_series(1, 5000) n;
+    CREATE TABLE child (parent int REFERENCES "a;b""c" (id), "end" int);
+    INSERT INTO child SELECT n, -n FROM generate_series(1, 2500) n;
+    CREATE FUNCTION note() RETURNS trigger LANGUAGE plpgsql AS $body$
+        BEGIN /* a; */ INSERT INTO child VALUES (1, 2); RETURN new; END; $body$;
+    CREATE TRIGGER t AFTER INSERT ON "a;b""c" FOR EACH ROW EXECUTE FUNCTION note();
+)";
+
+static const char mariaDbSource[] = R"(
+    CREATE TABLE `a;b``c` (id INT AUTO_INCREMENT PRIMARY KEY, note TEXT, picture BLOB);
+    INSERT INTO `a;b``c` (note, picture) VALUES ('it''s; /* x', x'00ff27225c0a0d1a'), ('\\', NULL),
+        ('a\nDELIMITER x\n-- ', ''), ('é\t😀', 'x');
+    CREATE TABLE child (parent INT, FOREIGN KEY (parent) REFERENCES `a;b``c` (id));
+    INSERT INTO child SELECT seq % 4 + 1 FROM seq_1_to_5000;
+    DELIMITER //
+    CREATE TRIGGER t AFTER INSERT ON child FOR EACH ROW BEGIN SET @a = 1; SET @b = 2; END//
+    CREATE PROCEDURE work() BEGIN SELECT ';'; SELECT 2; END//
+    CREATE EVENT e ON SCHEDULE EVERY 1 DAY DO BEGIN SELECT 1; SELECT 2; END//
+    DELIMITER ;
+)";
+
+static const char sqliteSource[] = R"(
+    CREATE TABLE [a;b"c] (id INTEGER PRIMARY KEY AUTOINCREMENT, note, picture);
+    INSERT INTO [a;b"c] (note, picture) VALUES ('it''s; /* x', x'00ff'), (1.5, NULL), ('é', '');
+    INSERT INTO [a;b"c] (note) SELECT value FROM generate_series(1, 5000);
+    CREATE VIRTUAL TABLE found USING fts5 (body); INSERT INTO found VALUES ('one two'), ('three');
+    CREATE TRIGGER t AFTER INSERT ON [a;b"c] BEGIN SELECT 1; SELECT 2; END;
+)";
+
+void TestScriptImport::brings_dumps_in()
+{
+    QFETCH(QString, engine);
+    QFETCH(QStringList, options);
+    TestEngine server(engine);
+    restore(server, server.database(),
+            engine == "postgresql"    ? postgresSource
+                : engine == "mariadb" ? mariaDbSource
+                                      : sqliteSource);
+    const QByteArray dump = dumpOf(server, server.database(), options);
+    const QString byClient = server.anotherDatabase();
+    restore(server, byClient, dump);
+
+    ServerLogin login = server.login();
+    login.database = server.anotherDatabase();
+    const auto adapter = server.connect(login);
+    const Target target;
+    const QString told = import(*adapter, write(dump), target);
+    QVERIFY2(told == "[sql_file_executed_success]", qPrintable(told + "\n" + logOf(target)));
+    QCOMPARE(difference(contentOf(server, login.database), contentOf(server, byClient)), QString());
+}
+
+void TestScriptImport::goes_where_a_dump_leads()
+{
+    const TestEngine server("postgresql");
+    const QString name = "it's \"" + server.database();
+    const QString quoted = '"' + QString(name).replace('"', "\"\"") + '"';
+    server.look("CREATE DATABASE " + quoted);
+    server.look("CREATE TABLE t (a int); INSERT INTO t VALUES (5)", name);
+    const QByteArray dump = dumpOf(server, name, {"-C"});
+    server.look("DROP DATABASE " + quoted);
+    const auto adapter = server.connect();
+    const Target target;
+    const QString told = import(*adapter, write(dump), target);
+    QVERIFY2(told == "[sql_file_executed_success]", qPrintable(told + "\n" + logOf(target)));
+    QCOMPARE(server.look("SELECT a FROM t", name).trimmed(), "5");
+    QCOMPARE(server.look("SELECT to_regclass('t') IS NULL").trimmed(), "t");
+
+    // A schema of the user's choice takes what names none.
+    server.look("CREATE SCHEMA sales");
+    import(*adapter, write("CREATE TABLE here (a int)"), {.schema = "sales"});
+    QCOMPARE(server.look("SELECT to_regclass('sales.here')").trimmed(), "sales.here");
+}
+
+void TestScriptImport::fills_one_table()
+{
+    const TestEngine server("postgresql");
+    const auto adapter = server.connect();
+    server.look("CREATE TABLE mine (a int PRIMARY KEY); CREATE TABLE tmp (a int)");
+    const Target target{.schema = "public", .table = "mine"};
+    const auto stored = [&server] {
+        return server.look("SELECT a FROM mine ORDER BY 1").split('\n').join(' ').trimmed();
+    };
+    QCOMPARE(import(*adapter,
+                    write("CREATE TABLE tmp (a int);\nINSERT INTO tmp VALUES (1);\nINSERT INTO tmp "
+                          "VALUES (2);\nCOPY tmp (a) FROM stdin;\n3\n\\.\nDROP TABLE tmp;"),
+                    target),
+             "[sql_file_executed_success]");
+    QCOMPARE(stored(), "1 2 3");
+    QCOMPARE(server.look("SELECT count(*) FROM tmp").trimmed(), "0");
+    const QString told = import(
+        *adapter, write("INSERT INTO tmp VALUES (4);\nINSERT INTO tmp VALUES (5), (5);"), target);
+    QVERIFY2(told.startsWith("Import failed: line 1: duplicate key")
+                 && told.endsWith("\nNothing was imported."),
+             qPrintable(told));
+    QCOMPARE(stored(), "1 2 3");
+    QCOMPARE(import(*adapter, write("INSERT INTO a VALUES (4); INSERT INTO b VALUES (5);"), target),
+             "Import failed: This script fills 2 tables. Import it into the database.\nNothing was "
+             "imported.");
+}
+
+void TestScriptImport::sends_nothing_twice()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE t (a int)");
+    Relay relay(server.login().port);
+    ServerLogin login = server.login();
+    login.port = relay.port();
+    const auto adapter = server.connect(login);
+    relay.breakAfter(Relay::ToServer, "VALUES (2)", Relay::CutAnswer);
+    QCOMPARE(import(*adapter,
+                    write("INSERT INTO t VALUES (1);\nSELECT 1;\nINSERT INTO t VALUES (2);\n"
+                          "SELECT 2;\nINSERT INTO t VALUES (3);")),
+             "Connection lost at line 3. That statement may have been carried out.");
+    QTRY_COMPARE(server.look("SELECT a FROM t").split('\n').join(' ').trimmed(), "1 2");
+
+    relay.breakAfter(Relay::ToServer, "VALUES (5)", Relay::Cut);
+    QCOMPARE(import(*adapter,
+                    write("SELECT 1;\nBEGIN;\nINSERT INTO t VALUES (4);\nSELECT 2;\n"
+                          "INSERT INTO t VALUES (5);\nCOMMIT;")),
+             "Connection lost at line 5. Its changes since line 2 were rolled back.");
+    QTRY_COMPARE(server.look("SELECT a FROM t").split('\n').join(' ').trimmed(), "1 2");
+}
+
+void TestScriptImport::ends_when_cancelled()
+{
+    const TestEngine server("postgresql");
+    const auto adapter = server.connect();
+    const Target target;
+    QTimer::singleShot(0, this, [&] {
+        QTRY_COMPARE(server
+                         .look("SELECT count(*) FROM pg_stat_activity WHERE query LIKE "
+                               "'SELECT pg_sleep%' AND datname = current_database()")
+                         .trimmed(),
+                     "1");
+        target.cancel.cancel();
+    });
+    QCOMPARE(import(*adapter, write("CREATE TABLE t (a int);\nSELECT pg_sleep(60);\nDROP TABLE t"),
+                    target),
+             "Cancelled at line 2. What ran before it stays done.");
+    QCOMPARE(server.look("SELECT count(*) FROM t").trimmed(), "0");
+    QTRY_COMPARE(server
+                     .look("SELECT count(*) FROM pg_stat_activity WHERE application_name = "
+                           "'KORVEL' AND state <> 'idle' AND datname = current_database()")
+                     .trimmed(),
+                 "0");
+}
+
+void TestScriptImport::refuses_what_it_cannot_run_data()
+{
+    QTest::addColumn<QByteArray>("script");
+    QTest::addColumn<QString>("refusal");
+    QTest::newRow("packed") << QByteArray("\x1f\x8b\x08x")
+                            << "This file is packed. Unpack it first.";
+    QTest::newRow("a 0 byte") << QByteArray("SELECT 1;\n\0", 11)
+                              << "Line 2 holds a 0 byte: this is no SQL script.";
+    QTest::newRow("of another server") << QByteArray("-- MariaDB dump 10.19\nDROP TABLE t;")
+                                       << "This script was written for MariaDB.";
+    QTest::newRow("a client command")
+        << QByteArray("DROP TABLE t;\n\\i more.sql\n")
+        << "Line 2: \\i is a command of the server's own command-line client that cannot be "
+           "followed here.";
+    QTest::newRow("a command behind a statement")
+        << QByteArray("DROP TABLE t;\nSELECT 'DROP TABLE t' \\gexec\n")
+        << "Line 2 holds a command of the server's own command-line client that cannot be "
+           "followed here.";
+    QTest::newRow("empty") << QByteArray() << m_folder.filePath("script.sql") + " is empty.";
+}
+
+void TestScriptImport::refuses_what_it_cannot_run()
+{
+    QFETCH(QByteArray, script);
+    QFETCH(QString, refusal);
+    static const TestEngine server("postgresql");
+    const auto adapter = server.connect();
+    server.look("CREATE TABLE IF NOT EXISTS t (a int)");
+    QCOMPARE(import(*adapter, write(script)), "refused: " + refusal);
+    QCOMPARE(server.look("SELECT to_regclass('t')").trimmed(), "t");
+    QCOMPARE(import(*adapter, "/not/there"), "refused: File not found: /not/there");
+    QCOMPARE(import(*adapter, "/tmp"), "refused: /tmp is a folder.");
+}
+
+void TestScriptImport::follows_client_commands()
+{
+    const struct
+    {
+        const char *line;
+        ClientCommand::Kind kind;
+        const char *name;
+    } cases[] = {
+        {"\\connect shop", ClientCommand::Connect, "shop"},
+        {"\\c \"My shop\"", ClientCommand::Connect, "My shop"},
+        {"\\connect -reuse-previous=on \"dbname='it\\'s'\"", ClientCommand::Connect, "it's"},
+        {"\\connect shop - -", ClientCommand::Connect, "shop"},
+        {"\\connect shop somebody", ClientCommand::Unknown, ""},
+        {"\\connect \"host=evil dbname=shop\"", ClientCommand::Unknown, ""},
+        {"\\encoding SQL_ASCII", ClientCommand::Encoding, "SQL_ASCII"},
+        {"\\restrict x1", ClientCommand::Nothing, ""},
+        {"\\set ON_ERROR_STOP", ClientCommand::StopOnError, ""},
+        {"\\set ON_ERROR_STOP off", ClientCommand::GoOnAfterError, ""},
+        {"\\set name 'x'", ClientCommand::Unknown, ""},
+        {"\\i other.sql", ClientCommand::Unknown, ""},
+    };
+    for (const auto &[line, kind, name] : cases) {
+        const ClientCommand command = clientCommand(line);
+        QCOMPARE(command.kind, kind);
+        QCOMPARE(command.name, QString(name));
+    }
+}
+
+void TestScriptImport::tells_how_far_it_is()
+{
+    constexpr qint64 megabyte = 1 << 20;
+    TransferMeter meter;
+    TransferFigures figures{.total = 500 * megabyte, .bytes = -1};
+    for (int second = 0; second <= 10; ++second) {
+        figures.done = second * 41 * megabyte;
+        figures.rows = second * 100'000;
+        meter.note(second * 1000, figures);
+        if (second == 1)
+            QCOMPARE(meter.text(), "41 of 500 MB · 100,000 rows");
+    }
+    QCOMPARE(meter.text(), "410 of 500 MB · 1,000,000 rows · 41 MB/s · 3 s left");
+    figures.statement = "CREATE INDEX orders_at";
+    figures.statementTime = 42'000;
+    meter.note(11'000, figures);
+    QCOMPARE(meter.text(), "410 of 500 MB · 1,000,000 rows · CREATE INDEX orders_at … 0:42");
+}
+
+QTEST_GUILESS_MAIN(TestScriptImport)
+#include "tst_script_import.moc"

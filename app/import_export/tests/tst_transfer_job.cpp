@@ -1,0 +1,97 @@
+#include "import_export/transfer_jobs.h"
+#include "schema/tests/tree_window.h"
+#include "ui/module_file.h"
+
+#include <QTemporaryDir>
+
+// Imports and exports from the tree's menus, in the program's own pages.
+class TestTransferJob : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase();
+    void cleanup() { m_workspace.sessions.sessions.closeAll(); }
+
+    void imports_a_script();
+    void keeps_running_until_told_to_stop();
+
+private:
+    QString write(const QString &name, const QByteArray &content)
+    {
+        QFile file(m_folder.filePath(name));
+        if (!file.open(QFile::WriteOnly) || file.write(content) != content.size())
+            qFatal("The file cannot be written");
+        return file.fileName();
+    }
+
+    TreeWindow m_tree;
+    WorkspaceFixture &m_workspace = m_tree.workspace;
+    ViewWindow &m_window = m_tree.window;
+    TransferJobs m_jobs{m_workspace.sessions.parts, m_workspace.ui};
+    QTemporaryDir m_folder;
+};
+
+void TestTransferJob::initTestCase()
+{
+    setEngineObject(m_window.view.engine(), &m_jobs);
+    m_jobs.askBeforeClosing(m_workspace.sessions.closing);
+    m_workspace.ui.pageRegistry.add("importExport.import",
+                                    moduleFile(u"ImportExport", u"ImportDialog"));
+}
+
+void TestTransferJob::imports_a_script()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.show();
+    m_tree.choose(session, m_tree.profile.database, "Import Database...");
+    QTRY_VERIFY(m_window.shown("Import Database"));
+    m_window.key(Qt::Key_Return);
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Please select a file to import");
+    m_tree.type(
+        write("a.sql", "CREATE TABLE item (a int);\nINSERT INTO item VALUES (1);\nSELECT x;"));
+    m_window.key(Qt::Key_Return);
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "1 of 3 statements failed.");
+    QCOMPARE(m_tree.stored("SELECT a FROM item"), "1");
+    const TransferJob *job = m_jobs.jobOf(session);
+    QVERIFY(job); // a new one: the run is over
+    m_window.key(Qt::Key_Escape);
+    QTRY_VERIFY(!m_window.shown("Import Database"));
+    m_tree.activate(session, "Tables");
+    m_tree.rowOf(session, "item");
+}
+
+void TestTransferJob::keeps_running_until_told_to_stop()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.show();
+    m_tree.choose(session, m_tree.profile.database, "Import Database...");
+    QTRY_VERIFY(m_window.shown("Import Database"));
+    m_tree.type(write("b.sql", "CREATE TABLE item (a int);\nSELECT pg_sleep(60);"));
+    m_window.key(Qt::Key_Return);
+    const QString sleepers = "SELECT count(*) FROM pg_stat_activity WHERE query LIKE "
+                             "'SELECT pg_sleep%' AND state = 'active' AND datname = "
+                             "current_database()";
+    QTRY_COMPARE(m_tree.stored(sleepers), "1");
+    m_window.key(Qt::Key_Escape);
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(),
+                 "Import process is running. Please do not close this page.");
+
+    m_workspace.sessions.closing.closeSession(m_workspace.sessions.sessions.sessions()[0].id);
+    QTRY_VERIFY(m_window.shown("Import Running"));
+    QVERIFY(m_window.shown("Closing stops the import into " + m_tree.profile.database + "."));
+    QTRY_COMPARE(m_window.focused(), "Keep Running");
+    m_window.key(Qt::Key_Return);
+    QTRY_VERIFY(!m_window.shown("Import Running"));
+    QCOMPARE(m_tree.stored(sleepers), "1");
+
+    QVERIFY(m_window.press("Cancel"));
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(),
+                 "Cancelled at line 2. What ran before it stays done.");
+    QTRY_COMPARE(m_tree.stored(sleepers), "0");
+    QVERIFY(m_window.press("Close"));
+    QTRY_VERIFY(!m_window.shown("Import Database"));
+}
+
+QTEST_MAIN(TestTransferJob)
+#include "tst_transfer_job.moc"

@@ -1,0 +1,138 @@
+#include "import_export/transfer_job.h"
+
+#include "flow/flow.h"
+#include "import_export/script_import.h"
+#include "sessions/workspace_parts.h"
+#include "ui/ui_holders.h"
+
+static constexpr std::chrono::milliseconds lookPause{100};
+
+TransferJob::TransferJob(DatabaseSession &session, WorkspaceParts &parts, UiHolders &ui)
+    : QObject(&session)
+    , m_session(session)
+    , m_parts(parts)
+    , m_ui(ui)
+{
+    m_timer.setInterval(lookPause);
+    connect(&m_timer, &QTimer::timeout, this, &TransferJob::look);
+}
+
+TransferJob::~TransferJob()
+{
+    m_cancel.cancel();
+}
+
+bool TransferJob::takesCopyData() const
+{
+    return m_session.profile().engine.row().takesCopyData;
+}
+
+QString TransferJob::waitingNote() const
+{
+    if (!m_running || !m_session.hasOpenTransaction())
+        return {};
+    const QString note = QStringLiteral("This tab has changes that are not committed. ");
+    return note
+        + (m_isExport ? QStringLiteral("They are not in this file.")
+                      : QStringLiteral("The server may be waiting for them."));
+}
+
+void TransferJob::importScript(const QString &path, const QString &database, const QString &schema,
+                               const QString &table)
+{
+    if (!begin(false, table.isEmpty() ? (schema.isEmpty() ? database : schema) : table))
+        return;
+    const DatabaseAdapter &adapter = *m_session.adapter();
+    const ScriptImport import{adapter.row(),  adapter.rules(), m_notes, m_cancel,
+                              path.trimmed(), schema,          table};
+    startFlow("An import failed", run(adapter.row().isFile ? QString() : database, import));
+}
+
+void TransferJob::cancel()
+{
+    m_cancel.cancel();
+    Q_EMIT changed();
+}
+
+// False when there is nothing to run on, or something runs.
+bool TransferJob::begin(bool isExport, const QString &place)
+{
+    if (m_running)
+        return false;
+    if (!m_session.adapter()) {
+        m_ui.snackBar.show(notConnectedError().message, SnackBar::Danger);
+        return false;
+    }
+    m_notes = std::make_shared<TransferNotes>();
+    m_notes->setBytes(isExport ? 0 : -1);
+    m_cancel = CancelToken();
+    m_meter = TransferMeter();
+    m_log.setStringList({});
+    m_isExport = isExport;
+    m_place = place.isEmpty() ? m_session.name() : place; // a file has no other name
+    m_end = {};
+    m_endText.clear();
+    m_running = true;
+    m_clock.start();
+    m_timer.start();
+    Q_EMIT changed();
+    return true;
+}
+
+QCoro::Task<void> TransferJob::run(QString database, Work work)
+{
+    const QPointer<DatabaseAdapter> adapter = m_session.adapter();
+    try {
+        m_end = co_await whileAlive(this,
+                                    adapter->runExclusive(std::move(database), std::move(work),
+                                                          std::chrono::seconds(0), m_cancel));
+    } catch (const EngineError &error) {
+        const QString what
+            = m_isExport ? QStringLiteral("Export failed: ") : QStringLiteral("Import failed: ");
+        m_end = {.kind = TransferEnd::Failure, .text = what + error.message};
+        if (error.kind == EngineError::Cancelled) {
+            m_end = {.kind = TransferEnd::Cancelled,
+                     .text = m_isExport ? QStringLiteral("Cancelled. No file was written.")
+                                        : QStringLiteral("Cancelled. Nothing was imported.")};
+        }
+    }
+    finish();
+}
+
+void TransferJob::finish()
+{
+    if (!m_isExport) {
+        m_notes->log(QStringLiteral("Refreshing schemas..."));
+        m_parts.databasesOf(&m_session)->refreshSchema();
+    }
+    QStringList lines;
+    if (!m_end.key.isEmpty())
+        lines.append(m_ui.translator.translate(m_end.key, m_end.values));
+    if (!m_end.text.isEmpty())
+        lines.append(m_end.text);
+    m_endText = lines.join(QLatin1Char('\n'));
+    for (const QString &line : m_endText.split(QLatin1Char('\n')))
+        m_notes->log(line);
+    look();
+    m_timer.stop();
+    m_running = false;
+    m_ui.snackBar.show(m_endText,
+                       m_end.kind == TransferEnd::Success       ? SnackBar::Success
+                           : m_end.kind == TransferEnd::Failure ? SnackBar::Danger
+                                                                : SnackBar::Plain);
+    Q_EMIT changed();
+    Q_EMIT ended(m_end.kind == TransferEnd::Success);
+}
+
+void TransferJob::look()
+{
+    m_meter.note(m_clock.elapsed(), m_notes->figures());
+    const auto changes = m_notes->takeChanges();
+    const int known = m_log.rowCount();
+    const int added = changes.isEmpty() ? 0 : changes.last().first + 1 - known;
+    if (added > 0)
+        m_log.insertRows(known, added);
+    for (const auto &[line, text] : changes)
+        m_log.setData(m_log.index(line), text);
+    Q_EMIT changed();
+}

@@ -1,0 +1,71 @@
+#include "shot.h"
+
+#include "testing/new_database.h"
+#include "testing/postgres_server.h"
+#include "testing/sessions_fixture.h"
+#include "ui/module_file.h"
+
+#include <QTemporaryFile>
+
+// Opens the page on a new database named shop.
+static DatabaseSession &openPage(ShotStage &stage, const char *page, QVariantMap properties = {})
+{
+    PostgresServer &server = PostgresServer::instance();
+    server.query(QStringLiteral("DROP DATABASE IF EXISTS shop WITH (FORCE)"));
+    server.query(QStringLiteral("CREATE DATABASE shop"));
+    auto profile = newDatabaseOn<ConnectionSettings>(server);
+    profile.name = QStringLiteral("Orders");
+    profile.database = QStringLiteral("shop");
+    DatabaseSession *session = openSession(stage.program.store, stage.program.sessions, profile);
+    properties.insert(QStringLiteral("session"), QVariant::fromValue(session));
+    properties.insert(QStringLiteral("database"), profile.database);
+    stage.showPage(moduleFile(u"ImportExport", QString::fromLatin1(page)), properties);
+    return *session;
+}
+
+static DatabaseSession &openImport(ShotStage &stage)
+{
+    return openPage(stage, "ImportDialog",
+                    {{QStringLiteral("subtitle"), QStringLiteral("Target: shop")}});
+}
+
+// Types the path of a file with this text.
+static void typeFile(ShotStage &stage, const QByteArray &text)
+{
+    auto &file
+        = stage.keep(std::make_shared<QTemporaryFile>(QStringLiteral("/tmp/shop-XXXXXX.sql")));
+    if (!file.open() || file.write(text) != text.size() || !file.flush())
+        qFatal("The file cannot be written");
+    stage.type(file.fileName());
+}
+
+static QByteArray rows(int count)
+{
+    QByteArray script = "CREATE TABLE orders (id int, note text);\n";
+    for (int i = 0; i < count; ++i) {
+        script += "INSERT INTO orders VALUES (" + QByteArray::number(i) + ", '"
+            + QByteArray(200, 'x') + "');\n";
+    }
+    return script;
+}
+
+static const ShotSource import("import", [](ShotStage &stage) { openImport(stage); });
+
+static const ShotSource importRunning("import-running", [](ShotStage &stage) {
+    openImport(stage);
+    typeFile(stage, rows(200'000) + "SELECT pg_sleep(60);\n" + QByteArray(20 << 20, '-'));
+    stage.press(QStringLiteral("Import"));
+    stage.wait(9000);
+});
+
+static const ShotSource importFailures("import-failures", [](ShotStage &stage) {
+    openImport(stage);
+    typeFile(
+        stage,
+        rows(1200)
+            + "ALTER TABLE orders OWNER TO shop_owner;\nINSERT INTO payments VALUES (1, 'a');\n"
+              "INSERT INTO payments VALUES (2, 'b');\nCREATE INDEX orders_id ON orders (id);\n"
+              "SELECT lower(id) FROM orders;\n");
+    stage.press(QStringLiteral("Import"));
+    stage.wait(2500);
+});
