@@ -29,13 +29,19 @@ void throwNotFound(const SchemaObject &object)
                           + QStringLiteral(" is not there, or its text is hidden from this user."));
 }
 
-QString DdlText::text() const
+QString DdlText::missingText() const
 {
     QString text;
     if (!missing.isEmpty())
         text += QStringLiteral("-- This script does not bring back:\n");
     for (const QString &line : missing)
         text += commentLine(QStringLiteral("  ") + line) + QLatin1Char('\n');
+    return text;
+}
+
+QString DdlText::text() const
+{
+    QString text = missingText();
     SchemaObject last;
     for (const QList<DdlStatement> &half : {create, afterRows}) {
         for (const DdlStatement &statement : half) {

@@ -14,6 +14,7 @@ struct DdlStatement
 {
     SchemaObject object; // whose text it is; no name: of the whole script
     QString sql; // with its delimiter
+    QString drop = {}; // takes away what it makes, if that is there; empty: it makes no object
 };
 
 // The script that makes objects anew. Rows fit between its two halves.
@@ -24,6 +25,7 @@ struct DdlText
     QStringList missing; // what it does not bring back, one line each; empty: complete
 
     QString text() const; // all of it, `missing` on top as comment lines
+    QString missingText() const; // those lines; empty when nothing is missing
 };
 
 // How one engine family writes it: blocking calls on a session that stands in the database. Reach

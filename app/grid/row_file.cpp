@@ -124,8 +124,11 @@ bool RowFileWriter::begin(const QList<ResultColumn> &columns)
     QStringList quoted;
     for (const QString &name : std::as_const(m_names))
         quoted.append(quoteIdentifier(m_options.dialect, name));
-    m_insert = QStringLiteral("INSERT INTO %1 (").arg(m_options.table)
-        + quoted.join(QLatin1String(", ")) + QLatin1String(") VALUES (");
+    m_insert = QStringLiteral("INSERT INTO %1 (%2) %3VALUES (")
+                   .arg(m_options.table, quoted.join(QLatin1String(", ")), m_options.clause)
+                   .toStdString();
+    if (!m_options.hasHeaders)
+        return true;
     m_buffer += "-- SQL INSERT export\n-- Generated at: "
         + QDateTime::currentDateTime()
               .toString(QStringLiteral("yyyy-MM-ddTHH:mm:ss.zzz"))
@@ -138,12 +141,14 @@ void RowFileWriter::addCsvField(const CellView &cell)
 {
     const std::string_view text = cellText(cell, m_space);
     const char marks[] = {m_options.delimiter, '"', '\n', '\r'};
-    // A line without anything would be skipped.
-    const bool isOnlyField = m_names.size() == 1;
-    const bool mayNeedQuotes = cell.kind == ValueKind::Text || cell.kind == ValueKind::Null;
-    const bool needsQuotes = mayNeedQuotes
-        && (text.empty() ? isOnlyField
-                         : text.find_first_of({marks, sizeof marks}) != std::string_view::npos);
+    // Without quotes an empty text is read as NULL, and blanks around a text are dropped. A line
+    // without anything would be skipped.
+    const auto isBlank = [](char letter) { return letter == ' ' || letter == '\t'; };
+    const bool isText = cell.kind == ValueKind::Text;
+    const bool needsQuotes = text.empty() ? isText || (cell.isNull() && m_names.size() == 1)
+                                          : isText
+            && (isBlank(text.front()) || isBlank(text.back())
+                || text.find_first_of({marks, sizeof marks}) != std::string_view::npos);
     if (!needsQuotes) {
         m_buffer += text;
         return;
@@ -175,24 +180,102 @@ void RowFileWriter::addJsonRow(const ShownCells &cells, qint64 row)
     m_buffer += "\n  }";
 }
 
+static void appendHex(std::string &buffer, std::string_view bytes)
+{
+    static constexpr char digits[] = "0123456789abcdef";
+    for (const char byte : bytes) {
+        buffer += digits[quint8(byte) >> 4];
+        buffer += digits[quint8(byte) & 15];
+    }
+}
+
+// What most cells hold, without a detour. False for values that need a closer look.
+static bool appendPlainLiteral(std::string &buffer, const Dialect &dialect, const CellView &cell,
+                               std::string &space)
+{
+    if (isSqlServerType(dialect) || isOracleType(dialect))
+        return false;
+    switch (cell.kind) {
+    case ValueKind::Null:
+        buffer += "NULL";
+        return true;
+    case ValueKind::Int:
+        buffer += cellText(cell, space);
+        return true;
+    case ValueKind::Bytes:
+        buffer += isPostgresFamilyType(dialect) ? "'\\x" : "X'";
+        appendHex(buffer, cell.bytes);
+        buffer += isPostgresFamilyType(dialect) ? "'::bytea" : "'";
+        return !dialect.backslashEscapes || !isPostgresFamilyType(dialect);
+    case ValueKind::Text:
+    case ValueKind::Date:
+    case ValueKind::Time:
+    case ValueKind::DateTime:
+        break;
+    default:
+        return false;
+    }
+    std::string_view text = cell.bytes;
+    const std::string_view marks
+        = dialect.backslashEscapes ? std::string_view("'\\\r\0", 4) : std::string_view("'\0", 2);
+    if (!QUtf8StringView(text.data(), qsizetype(text.size())).isValidUtf8())
+        return false;
+    // The client of SQLite drops a return in front of a line feed.
+    if (isSqliteType(dialect) && text.find('\r') != text.npos) {
+        buffer += "CAST(X'";
+        appendHex(buffer, text);
+        buffer += "' AS TEXT)";
+        return true;
+    }
+    buffer += '\'';
+    for (;;) {
+        const size_t mark = text.find_first_of(marks);
+        buffer += text.substr(0, mark);
+        if (mark == text.npos)
+            break;
+        if (text[mark] != '\'' && text[mark] != '\\')
+            return false;
+        buffer.append(2, text[mark]);
+        text.remove_prefix(mark + 1);
+    }
+    buffer += '\'';
+    return true;
+}
+
+void RowFileWriter::endInsert()
+{
+    if (m_insertRows > 0)
+        m_buffer += ");\n";
+    m_insertRows = 0;
+    m_insertBytes = 0;
+}
+
 bool RowFileWriter::addInsert(const ShownCells &cells, qint64 row)
 {
-    QString line = m_insert;
+    constexpr size_t mostBytes = 1 << 20;
+    if (m_insertRows == m_options.rowsInInsert || m_insertBytes >= mostBytes)
+        endInsert();
+    const size_t start = m_buffer.size();
+    m_buffer += m_insertRows == 0 ? std::string_view(m_insert) : std::string_view("),\n(");
     for (int column = 0; column < cells.columnCount(); ++column) {
-        const QString literal
-            = sqlValueLiteral(m_options.dialect, cells.cell(row, column).toValue());
+        if (column > 0)
+            m_buffer += ", ";
+        const CellView cell = cells.cell(row, column);
+        const size_t before = m_buffer.size();
+        if (appendPlainLiteral(m_buffer, m_options.dialect, cell, m_space))
+            continue;
+        m_buffer.resize(before);
+        const QString literal = sqlValueLiteral(m_options.dialect, cell.toValue());
         if (literal.isEmpty()) {
             m_errorText = QStringLiteral("row %1, column %2 holds a value that SQL cannot write.")
                               .arg(m_rows + 1)
                               .arg(m_names.at(column));
             return false;
         }
-        if (column > 0)
-            line += QLatin1String(", ");
-        line += literal;
+        m_buffer += literal.toStdString();
     }
-    line += QLatin1String(");\n");
-    m_buffer += line.toStdString();
+    ++m_insertRows;
+    m_insertBytes += m_buffer.size() - start;
     return true;
 }
 
@@ -224,6 +307,7 @@ bool RowFileWriter::finish()
 {
     if (m_options.format == RowFileFormat::Json)
         m_buffer += m_rows > 0 ? "\n]" : "]";
+    endInsert();
     return flush();
 }
 

@@ -11,9 +11,11 @@ struct RowFileOptions
 {
     RowFileFormat format = RowFileFormat::Csv;
     char delimiter = ','; // CSV alone, as is the next
-    bool hasHeaders = true;
-    Dialect dialect; // of the INSERTs
-    QString table = QStringLiteral("exported_table"); // likewise
+    bool hasHeaders = true; // of INSERTs a comment
+    Dialect dialect; // of the INSERTs, as is all below
+    QString table = QStringLiteral("exported_table");
+    QString clause = {}; // stands before VALUES, with a blank behind it
+    int rowsInInsert = 1;
 };
 
 // Writes rows as one file, which may come table by table: begin(), add() for each, finish(). Each
@@ -32,6 +34,7 @@ private:
     void addCsvRow(const ShownCells &cells, qint64 row);
     void addJsonRow(const ShownCells &cells, qint64 row);
     bool addInsert(const ShownCells &cells, qint64 row);
+    void endInsert();
     void addCsvField(const CellView &cell);
     bool flush();
 
@@ -39,7 +42,9 @@ private:
     const RowFileOptions m_options;
     QStringList m_names; // of the columns; each once where readers need that
     std::vector<std::string> m_keys; // the names as JSON has them
-    QString m_insert; // the beginning of each INSERT
+    std::string m_insert; // the beginning of each INSERT
+    int m_insertRows = 0; // of the open one
+    size_t m_insertBytes = 0;
     std::string m_buffer;
     std::string m_space;
     qint64 m_rows = 0;

@@ -84,9 +84,9 @@ static Dialect behind(const Dialect &start, Dialect dialect, QByteArrayView stat
                 = text.contains("off") || text.contains("false") || text.trimmed().endsWith('0');
         }
     } else if (isMySqlType(dialect) && text.contains("sql_mode")) {
-        const qsizetype value = text.lastIndexOf("sql_mode");
-        if (text.indexOf('@', value) >= 0)
+        if (text.contains("=@old") || text.contains("= @old"))
             return start; // back to what it was
+        const qsizetype value = text.lastIndexOf("sql_mode");
         dialect.backslashEscapes = text.indexOf("no_backslash_escapes", value) < 0;
         dialect.ansiQuotes = text.indexOf("ansi", value) >= 0;
     }

@@ -1,8 +1,10 @@
 #include "import_export/transfer_job.h"
 
 #include "flow/flow.h"
+#include "import_export/database_dump.h"
 #include "import_export/script_import.h"
 #include "sessions/workspace_parts.h"
+#include "ui/file_paths.h"
 #include "ui/ui_holders.h"
 
 static constexpr std::chrono::milliseconds lookPause{100};
@@ -46,6 +48,48 @@ void TransferJob::importScript(const QString &path, const QString &database, con
     const ScriptImport import{adapter.row(),  adapter.rules(), m_notes, m_cancel,
                               path.trimmed(), schema,          table};
     startFlow("An import failed", run(adapter.row().isFile ? QString() : database, import));
+}
+
+void TransferJob::exportDatabase(const QString &path, const QString &askedFor,
+                                 const QString &database, const QString &schema, bool withObjects,
+                                 bool withRows)
+{
+    const auto makeWork = [=, this](const QString &file) -> Work {
+        const DatabaseAdapter &adapter = *m_session.adapter();
+        return DatabaseDump{adapter.row(),
+                            adapter.catalog(),
+                            adapter.ddlReader(),
+                            m_notes,
+                            m_cancel,
+                            file,
+                            m_place,
+                            schema,
+                            withObjects,
+                            withRows};
+    };
+    startFlow("An export failed",
+              writeFile(path, askedFor, schema.isEmpty() ? database : schema, database, makeWork));
+}
+
+// The work is made once it is sure that the file may be written.
+QCoro::Task<void> TransferJob::writeFile(QString path, QString askedFor, QString place,
+                                         QString database,
+                                         std::function<Work(const QString &path)> makeWork)
+{
+    path = path.trimmed();
+    if (m_running)
+        co_return;
+    if (path != askedFor) {
+        const bool mayWrite
+            = co_await whileAlive(this, mayReplaceFile(&m_ui.dialogs, &m_ui.translator, path));
+        if (!mayWrite)
+            co_return;
+    }
+    if (!begin(true, place))
+        co_return;
+    Work work = makeWork(path);
+    const bool isFile = m_session.adapter()->row().isFile;
+    co_await run(isFile ? QString() : database, std::move(work));
 }
 
 void TransferJob::cancel()

@@ -48,6 +48,10 @@ public:
     // Without a table the whole script runs, else only its rows go there.
     Q_INVOKABLE void importScript(const QString &path, const QString &database,
                                   const QString &schema, const QString &table = {});
+    // `askedFor` is the path that the system's dialog has already asked about.
+    Q_INVOKABLE void exportDatabase(const QString &path, const QString &askedFor,
+                                    const QString &database, const QString &schema,
+                                    bool withObjects, bool withRows);
     Q_INVOKABLE void cancel();
 
 Q_SIGNALS:
@@ -59,6 +63,8 @@ private:
 
     bool begin(bool isExport, const QString &place);
     QCoro::Task<void> run(QString database, Work work);
+    QCoro::Task<void> writeFile(QString path, QString askedFor, QString place, QString database,
+                                std::function<Work(const QString &path)> makeWork);
     void look();
     void finish();
 

@@ -22,7 +22,7 @@ struct TransferFigures
 // What a run came to: the last line of its log.
 struct TransferEnd
 {
-    enum Kind { Success, Failure, Cancelled };
+    enum Kind { Success, Incomplete, Failure, Cancelled };
 
     Kind kind = Success;
     QString key; // of the first line's text in the user's language; empty: there is none

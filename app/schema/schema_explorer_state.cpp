@@ -430,18 +430,27 @@ void SchemaExplorerState::choose(int index, int entry)
     case SchemaAction::DuplicateTable:
         openForm(node, QStringLiteral("DuplicateTableDialog"), table);
         break;
-    case SchemaAction::Import: {
+    case SchemaAction::Import:
+    case SchemaAction::Export: {
+        const bool isImport = action == SchemaAction::Import;
         QVariantMap properties = table;
-        properties.insert(QStringLiteral("subtitle"),
-                          QStringLiteral("Target: ")
-                              + table.value(QStringLiteral("subtitle")).toString());
-        properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
-        openForm(node, m_actions.registeredPage(QStringLiteral("importExport.import")),
-                 std::move(properties));
+        if (isImport) {
+            properties.insert(QStringLiteral("subtitle"),
+                              QStringLiteral("Target: ")
+                                  + table.value(QStringLiteral("subtitle")).toString());
+            properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
+        } else if (node.kind != NodeKey::Object) {
+            properties.insert(QStringLiteral("subtitle"),
+                              schema.isEmpty()
+                                  ? QStringLiteral("Database: ") + node.database
+                                  : QStringLiteral("Schema: %1 (%2)").arg(schema, node.database));
+        }
+        const char *page = isImport        ? "importExport.import"
+            : node.kind == NodeKey::Object ? "importExport.exportRows"
+                                           : "importExport.exportDatabase";
+        openForm(node, m_actions.registeredPage(QString::fromLatin1(page)), std::move(properties));
         break;
     }
-    case SchemaAction::Export:
-        break;
     case SchemaAction::GenerateDdl:
         showDdl(node);
         break;

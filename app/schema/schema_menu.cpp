@@ -21,10 +21,12 @@ struct MenuBuilder
                         action == SchemaAction::Drop || action == SchemaAction::Disconnect});
         m_partEnded = false;
     }
-    void addImport(const char *what)
+    void addTransfers(const char *what)
     {
         add(SchemaAction::Import, QStringLiteral("Import %1...").arg(QLatin1String(what)),
             "file_upload");
+        add(SchemaAction::Export, QStringLiteral("Export %1...").arg(QLatin1String(what)),
+            "file_download");
     }
     void addGenerateDdl()
     {
@@ -64,7 +66,7 @@ static void addDatabaseEntries(MenuBuilder &menu, const QString &database, const
                  "create_new_folder");
     }
     menu.add(SchemaAction::ModifyDatabase, QStringLiteral("Modify Database..."), "edit");
-    menu.addImport("Database");
+    menu.addTransfers("Database");
     menu.addGenerateDdl();
     menu.addViewDiagram();
     menu.endPart();
@@ -110,7 +112,7 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
         break;
     case NodeKey::Schema:
         if (hasSchemas(dialect))
-            menu.addImport("Schema");
+            menu.addTransfers("Schema");
         menu.addGenerateDdl();
         menu.addViewDiagram();
         menu.endPart();

@@ -89,6 +89,8 @@ void AppContext::registerPages()
                         moduleFile(u"Designer", u"ErDiagramScreen"));
     ui.pageRegistry.add(QStringLiteral("importExport.import"),
                         moduleFile(u"ImportExport", u"ImportDialog"));
+    ui.pageRegistry.add(QStringLiteral("importExport.exportDatabase"),
+                        moduleFile(u"ImportExport", u"ExportDatabaseDialog"));
     ui.pageRegistry.add(QStringLiteral("workspace.ssh"), moduleFile(u"Ssh", u"TerminalScreen"));
     ui.pageRegistry.add(QStringLiteral("workspace.storage"),
                         moduleFile(u"Storage", u"FileBrowserScreen"));

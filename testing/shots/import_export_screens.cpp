@@ -49,6 +49,20 @@ static QByteArray rows(int count)
     return script;
 }
 
+static const ShotSource exportDatabase("export-database", [](ShotStage &stage) {
+    openPage(stage, "ExportDatabaseDialog",
+             {{QStringLiteral("subtitle"), QStringLiteral("Database: shop")}});
+    PostgresServer::instance().query(
+        QStringLiteral("CREATE TABLE orders AS SELECT n AS id, repeat('x', 90) AS note FROM "
+                       "generate_series(1, 40000) n; CREATE AGGREGATE total(int) (sfunc = int4pl, "
+                       "stype = int)"),
+        QStringLiteral("shop"));
+    const QTemporaryDir &folder = stage.keep(std::make_shared<QTemporaryDir>());
+    stage.type(folder.filePath(QStringLiteral("shop.sql")));
+    stage.press(QStringLiteral("Export"));
+    stage.wait(2500);
+});
+
 static const ShotSource import("import", [](ShotStage &stage) { openImport(stage); });
 
 static const ShotSource importRunning("import-running", [](ShotStage &stage) {

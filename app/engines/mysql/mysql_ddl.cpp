@@ -103,7 +103,7 @@ private:
         const auto rows = show(object, type);
         if (rows->rowCount() == 0 || rows->cell(0, 1).isNull())
             throwNotFound(object);
-        return {object, closed(rows->cell(0, 1).toText())};
+        return {object, closed(rows->cell(0, 1).toText()), drop(type, object)};
     }
 
     // A body holds ";" and means what the modes of its making say.
@@ -124,7 +124,13 @@ private:
             sql = QStringLiteral("SET @saved_sql_mode = @@sql_mode, sql_mode = '%1';\n").arg(mode)
                 + sql + QStringLiteral("\nSET sql_mode = @saved_sql_mode;");
         }
-        return {object, sql};
+        return {object, sql, drop(type, object)};
+    }
+
+    QString drop(const QString &type, const SchemaObject &object) const
+    {
+        return QStringLiteral("DROP %1 IF EXISTS %2;")
+            .arg(type, quoteIdentifier(m_dialect, object.name));
     }
 
     // Foreign keys are part of a table's text, so each comes behind those that it leads to. Only a

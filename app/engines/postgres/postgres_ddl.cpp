@@ -433,10 +433,13 @@ WHERE d.deptype IN ('n', 'a', 'i', 'e') AND d.objid >= 16384
 class Snapshot
 {
 public:
+    // Within the look of a caller it is a part of that.
     explicit Snapshot(EngineSession &session)
         : m_session(session)
+        , m_isOwn(session.state().transaction == TransactionState::None)
     {
-        session.execute(QStringLiteral("BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY"));
+        session.execute(m_isOwn ? QStringLiteral("BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY")
+                                : QStringLiteral("SAVEPOINT korvel_ddl"));
         session.execute(QStringLiteral("SET LOCAL search_path = ''"));
         // The server would compile the long statement for longer than it runs.
         session.execute(QStringLiteral("SET LOCAL jit = off"));
@@ -445,7 +448,8 @@ public:
     ~Snapshot()
     {
         try {
-            m_session.execute(QStringLiteral("ROLLBACK"));
+            m_session.execute(m_isOwn ? QStringLiteral("ROLLBACK")
+                                      : QStringLiteral("ROLLBACK TO SAVEPOINT korvel_ddl"));
         } catch (const EngineError &) {
             // The link is lost, and the look with it.
         }
@@ -455,6 +459,7 @@ public:
 
 private:
     EngineSession &m_session;
+    const bool m_isOwn;
 };
 
 using ObjectId = std::pair<qint64, qint64>; // class and number
@@ -534,6 +539,40 @@ static QString statementFor(const Dialect &dialect, const DdlScope &scope)
         .arg(spaces, relations, routines, word(!scope.object), word(isDatabase));
 }
 
+// How statements name each function, by its number.
+static QHash<qint64, QString> signatures(EngineSession &session)
+{
+    const auto rows = session.query(QStringLiteral(
+        "SELECT oid::bigint, oid::regprocedure::text FROM pg_proc WHERE oid >= 16384"));
+    QHash<qint64, QString> signatures;
+    for (qint64 row = 0; row < rows->rowCount(); ++row)
+        signatures.insert(rows->cell(row, 0).integer, rows->cell(row, 1).toText());
+    return signatures;
+}
+
+// CASCADE at tables alone: at a type it would take columns of other tables.
+static QString dropStatement(const Dialect &dialect, const SchemaObject &object,
+                             const QString &signature)
+{
+    const QString name = qualifyName(dialect, object.schema, object.name);
+    switch (object.kind) {
+    case ObjectKind::Table:
+        return QStringLiteral("DROP TABLE IF EXISTS %1 CASCADE;").arg(name);
+    case ObjectKind::View:
+        return QStringLiteral("DROP VIEW IF EXISTS %1;").arg(name);
+    case ObjectKind::Sequence:
+        return QStringLiteral("DROP SEQUENCE IF EXISTS %1;").arg(name);
+    case ObjectKind::Routine:
+        return QStringLiteral("DROP %1 IF EXISTS %2;").arg(object.routineType, signature);
+    case ObjectKind::Other:
+        break;
+    }
+    const bool stays = object.routineType == QLatin1String("SCHEMA")
+        || object.routineType == QLatin1String("EXTENSION");
+    return stays ? QString()
+                 : QStringLiteral("DROP %1 IF EXISTS %2;").arg(object.routineType, name);
+}
+
 static DdlText readFully(EngineSession &session, const DdlScope &scope)
 {
     const Snapshot snapshot(session);
@@ -584,6 +623,17 @@ static DdlText readFully(EngineSession &session, const DdlScope &scope)
     std::stable_sort(pieces.begin(), pieces.end(), [&keyOf](const Piece &one, const Piece &other) {
         return keyOf(one) < keyOf(other);
     });
+
+    if (!scope.object) {
+        const QHash<qint64, QString> names
+            = hasRoutines ? signatures(session) : QHash<qint64, QString>();
+        for (Piece &piece : pieces) {
+            if (piece.part == Definition) {
+                piece.statement.drop
+                    = dropStatement(dialect, piece.statement.object, names.value(piece.id.second));
+            }
+        }
+    }
 
     // Bodies may name what stands further down.
     const bool checksBodies = scope.object || !hasRoutines;
@@ -664,20 +714,24 @@ private:
     void add(const SchemaObject &object)
     {
         const QString name = qualifyName(m_dialect, object.schema, object.name);
+        // Functions are replaced by their own text.
+        const QString drop
+            = object.kind == ObjectKind::Routine ? QString() : dropStatement(m_dialect, object, {});
         switch (object.kind) {
         case ObjectKind::Sequence:
-            m_text.create.append({object, sequence(object, name)});
+            m_text.create.append({object, sequence(object, name), drop});
             break;
         case ObjectKind::View:
             m_text.create.append(
-                {object, QStringLiteral("CREATE VIEW %1 AS\n").arg(name) + view(object)});
+                {object, QStringLiteral("CREATE VIEW %1 AS\n").arg(name) + view(object), drop});
             break;
         case ObjectKind::Routine:
             m_text.create.append({object, routine(object)});
             break;
         case ObjectKind::Table:
         case ObjectKind::Other:
-            m_text.create.append({object, m_isCockroach ? shownTable(name) : table(object, name)});
+            m_text.create.append(
+                {object, m_isCockroach ? shownTable(name) : table(object, name), drop});
             break;
         }
     }

@@ -2,6 +2,7 @@
 
 #include "engines/engine_catalog.h"
 #include "sql/lexer.h"
+#include "sql/names.h"
 
 static constexpr Dialect dialect{EngineId::Sqlite};
 
@@ -48,8 +49,12 @@ public:
                 views.insert(object.name);
             if (views.contains(object.name))
                 object.kind = ObjectKind::View;
-            const DdlStatement statement{object, closedBehindComment(rows->cell(row, 2).toText())};
             const bool isPart = type == QLatin1String("index") || type == QLatin1String("trigger");
+            DdlStatement statement{object, closedBehindComment(rows->cell(row, 2).toText())};
+            if (!isPart) {
+                statement.drop = QStringLiteral("DROP %1 IF EXISTS %2;")
+                                     .arg(type.toUpper(), quoteIdentifier(dialect, object.name));
+            }
             (isPart ? text.afterRows : text.create).append(statement);
         }
         if (scope.object && text.create.isEmpty())

@@ -41,7 +41,8 @@ private Q_SLOTS:
             QTest::newRow(name) << value << QByteArray(csv) << QByteArray(json) << QByteArray(sql);
         };
         add("null", {}, "", "null", "NULL");
-        add("empty", value(ValueKind::Text, ""), "", "\"\"", "''");
+        add("empty", value(ValueKind::Text, ""), "\"\"", "\"\"", "''");
+        add("blanks", value(ValueKind::Text, " a "), "\" a \"", "\" a \"", "' a '");
         add("comma", value(ValueKind::Text, "a,b;c"), "\"a,b;c\"", "\"a,b;c\"", "'a,b;c'");
         add("quotes", value(ValueKind::Text, "\"it's\"\\"), "\"\"\"it's\"\"\\\"",
             "\"\\\"it's\\\"\\\\\"", "'\"it''s\"\\'");

@@ -14,6 +14,7 @@ private Q_SLOTS:
     void cleanup() { m_workspace.sessions.sessions.closeAll(); }
 
     void imports_a_script();
+    void exports_a_database();
     void keeps_running_until_told_to_stop();
 
 private:
@@ -38,6 +39,8 @@ void TestTransferJob::initTestCase()
     m_jobs.askBeforeClosing(m_workspace.sessions.closing);
     m_workspace.ui.pageRegistry.add("importExport.import",
                                     moduleFile(u"ImportExport", u"ImportDialog"));
+    m_workspace.ui.pageRegistry.add("importExport.exportDatabase",
+                                    moduleFile(u"ImportExport", u"ExportDatabaseDialog"));
 }
 
 void TestTransferJob::imports_a_script()
@@ -59,6 +62,32 @@ void TestTransferJob::imports_a_script()
     QTRY_VERIFY(!m_window.shown("Import Database"));
     m_tree.activate(session, "Tables");
     m_tree.rowOf(session, "item");
+}
+
+void TestTransferJob::exports_a_database()
+{
+    DatabaseSession *session = m_tree.open("SQLite");
+    m_tree.stored("CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
+    m_tree.show();
+    const QString database = m_workspace.explorers.explorerOf(session)->rows()->rows()[0].text;
+    m_tree.choose(session, database, "Export Database...");
+    QTRY_VERIFY(m_window.shown("Export Database"));
+    m_window.key(Qt::Key_Return);
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Please choose an output path");
+    const QString path = write("c.sql", "old");
+    m_tree.type(path);
+    m_window.key(Qt::Key_Return);
+    QTRY_VERIFY(m_window.shown("Replace")); // a typed path that exists
+    m_window.key(Qt::Key_Escape);
+    QTRY_VERIFY(!m_window.shown("Replace"));
+    m_window.key(Qt::Key_Return);
+    QVERIFY(m_window.press("Replace"));
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Database exported to " + path);
+    QFile file(path);
+    QVERIFY(file.open(QFile::ReadOnly)
+            && file.readAll().contains("INSERT INTO \"item\" (\"a\") VALUES (1);\n"));
+    QVERIFY(m_window.press("Close"));
+    QTRY_VERIFY(!m_window.shown("Export Database"));
 }
 
 void TestTransferJob::keeps_running_until_told_to_stop()

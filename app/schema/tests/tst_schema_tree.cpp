@@ -391,13 +391,14 @@ void TestSchemaTree::offers_what_a_node_can_do()
         QString flat;
     } cases[] = {
         {database,
-         "Create Database..., Create Schema..., Modify Database..., Import Database..., Generate "
-         "DDL..., "
-         "View Diagram..., -, Disconnect, Drop Database, -, Refresh",
-         "Create Database..., Modify Database..., Import Database..., Generate DDL..., View "
-         "Diagram..., -, Disconnect, "
-         "Drop Database, -, Refresh"},
-        {schema, "Import Schema..., Generate DDL..., View Diagram..., -, Refresh, -, Drop Schema",
+         "Create Database..., Create Schema..., Modify Database..., Import Database..., "
+         "Export Database..., Generate DDL..., View Diagram..., -, Disconnect, Drop Database, -, "
+         "Refresh",
+         "Create Database..., Modify Database..., Import Database..., Export Database..., "
+         "Generate DDL..., View Diagram..., -, Disconnect, Drop Database, -, Refresh"},
+        {schema,
+         "Import Schema..., Export Schema..., Generate DDL..., View Diagram..., -, Refresh, -, "
+         "Drop Schema",
          "Generate DDL..., View Diagram..., -, Refresh"},
         {schema.toGroup(ObjectKind::Table), "", ""},
         {object(ObjectKind::Table),
@@ -423,7 +424,7 @@ void TestSchemaTree::offers_what_a_node_can_do()
             }
             if (one.node == database && engine == QByteArray("sqlite")) {
                 QCOMPARE(entries.join(", "),
-                         "Modify Database..., Import Database..., "
+                         "Modify Database..., Import Database..., Export Database..., "
                          "Generate DDL..., View Diagram..., -, Refresh");
                 continue;
             }

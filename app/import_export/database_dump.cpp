@@ -1,0 +1,367 @@
+#include "import_export/database_dump.h"
+
+#include "import_export/borrowed_session.h"
+#include "import_export/transfer_meter.h"
+#include "sql/names.h"
+
+#include <QDateTime>
+
+// One run on its way through the script.
+class DatabaseDumpRun
+{
+public:
+    DatabaseDumpRun(const DatabaseDump &dump, EngineSession &session)
+        : m_dump(dump)
+        , m_notes(*dump.notes)
+        , m_session(session)
+        , m_words(scriptWords(dump.row))
+        , m_file(dump.path)
+    { }
+
+    TransferEnd run();
+
+private:
+    Dialect dialect() const { return m_session.state().dialect(m_dump.row.dialect().engine); }
+    bool isPostgres() const
+    {
+        return m_words.dialect.engine == EngineId::Postgres && m_dump.row.takesCopyData;
+    }
+
+    void writeHead();
+    void writeDrops();
+    void writeStatements(const QList<DdlStatement> &statements);
+    QList<TableRows> tables();
+    QList<TableName> postgresTables(qint64 &rows);
+    QList<TableName> mySqlTables(qint64 &rows);
+    QList<TableName> sqliteTables(qint64 &rows);
+    QList<TableRows> parentsFirst(const QList<TableRows> &tables);
+    void writeTables();
+    void writeCounters();
+    void writePostgresCounters();
+    void writeSqliteCounters();
+
+    const DatabaseDump &m_dump;
+    TransferNotes &m_notes;
+    EngineSession &m_session;
+    const ScriptWords m_words;
+    ExportFile m_file;
+    DdlText m_ddl;
+    QSet<QString> m_shadows; // tables of SQLite that come with a virtual one
+    qint64 m_rows = 0;
+};
+
+void DatabaseDumpRun::writeHead()
+{
+    const QString what = m_dump.schema.isEmpty()
+        ? QStringLiteral("Export of database: ") + m_dump.database
+        : QStringLiteral("Export of schema: ") + m_dump.schema;
+    m_file.writeLines({commentLine(what),
+                       QStringLiteral("-- Generated at: ")
+                           + QDateTime::currentDateTime().toString(Qt::ISODateWithMs),
+                       QString()});
+    if (const QString missing = m_ddl.missingText(); !missing.isEmpty())
+        m_file.write(missing + QLatin1Char('\n'));
+    m_file.writeLines(m_words.before);
+    m_file.write(QStringLiteral("\n"));
+}
+
+// In reverse order, but tables first: triggers, indexes and policies hold on to the functions that
+// the script makes before them.
+void DatabaseDumpRun::writeDrops()
+{
+    QStringList tables;
+    QStringList others;
+    for (auto statement = m_ddl.create.crbegin(); statement != m_ddl.create.crend(); ++statement) {
+        if (!statement->drop.isEmpty())
+            (statement->object.kind == ObjectKind::Table ? tables : others).append(statement->drop);
+    }
+    if (isPostgres() && !m_dump.schema.isEmpty() && !tables.isEmpty()) {
+        m_file.writeLines({QStringLiteral("-- Keys and views of other schemas go with the tables "
+                                          "that they need.")});
+    }
+    m_file.writeLines(tables + others);
+    m_file.write(QStringLiteral("\n"));
+}
+
+void DatabaseDumpRun::writeStatements(const QList<DdlStatement> &statements)
+{
+    for (const DdlStatement &statement : statements) {
+        const bool isOfDatabase = statement.object.name.isEmpty() && m_words.makesItsDatabase;
+        if (!isOfDatabase)
+            m_file.write(statement.sql + QStringLiteral("\n\n"));
+    }
+}
+
+QList<TableName> DatabaseDumpRun::postgresTables(qint64 &rows)
+{
+    const QString spaces = m_dump.schema.isEmpty()
+        ? QStringLiteral("n.nspname !~ '^pg_' AND n.nspname <> 'information_schema'")
+        : QStringLiteral("n.nspname = ") + textLiteral(dialect(), m_dump.schema);
+    if (!isPostgres()) {
+        const QStringList schemas = m_dump.schema.isEmpty()
+            ? m_dump.catalog->schemas(m_session, m_session.state().database)
+            : QStringList(m_dump.schema);
+        QList<TableName> tables;
+        for (const SchemaObject &table :
+             m_dump.catalog->objects(m_session, schemas, {ObjectKind::Table}))
+            tables.append({table.schema, table.name});
+        return tables;
+    }
+    // Whoever may not read one of them gets the server's refusal, and no file without it.
+    const auto found = m_session.query(
+        QStringLiteral("SELECT n.nspname, c.relname, greatest(c.reltuples, 0)::bigint "
+                       "FROM pg_catalog.pg_class c "
+                       "JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace "
+                       "WHERE c.relkind = 'r' AND c.relpersistence <> 't' AND %1 "
+                       "AND NOT EXISTS (SELECT FROM pg_catalog.pg_depend d "
+                       "WHERE d.classid = 'pg_catalog.pg_class'::regclass AND d.objid = c.oid "
+                       "AND d.deptype = 'e') ORDER BY 1, 2")
+            .arg(spaces));
+    QList<TableName> tables;
+    for (qint64 row = 0; row < found->rowCount(); ++row) {
+        tables.append({found->cell(row, 0).toText(), found->cell(row, 1).toText()});
+        rows += found->cell(row, 2).integer;
+    }
+    return tables;
+}
+
+QList<TableName> DatabaseDumpRun::mySqlTables(qint64 &rows)
+{
+    const auto found = m_session.query(
+        QStringLiteral("SELECT TABLE_NAME, TABLE_ROWS FROM information_schema.TABLES "
+                       "WHERE TABLE_SCHEMA = DATABASE() "
+                       "AND TABLE_TYPE IN ('BASE TABLE', 'SYSTEM VERSIONED') ORDER BY 1"));
+    QList<TableName> tables;
+    for (qint64 row = 0; row < found->rowCount(); ++row) {
+        tables.append({m_session.state().database, found->cell(row, 0).toText()});
+        rows += found->cell(row, 1).integer;
+    }
+    return tables;
+}
+
+QList<TableName> DatabaseDumpRun::sqliteTables(qint64 &rows)
+{
+    const auto found = m_session.query(
+        QStringLiteral("SELECT l.name, l.type, l.wr FROM pragma_table_list l "
+                       "JOIN sqlite_master m ON m.name = l.name AND m.type = 'table' "
+                       "WHERE l.schema = 'main' AND l.type IN ('table', 'shadow') "
+                       "AND l.name NOT LIKE 'sqlite\\_%' ESCAPE '\\' ORDER BY m.rowid"));
+    QList<TableName> tables;
+    for (qint64 row = 0; row < found->rowCount(); ++row) {
+        const QString name = found->cell(row, 0).toText();
+        if (found->cell(row, 1).toText() == QLatin1String("shadow"))
+            m_shadows.insert(name);
+        if (found->cell(row, 2).integer == 0) {
+            rows += m_session
+                        .query(QStringLiteral("SELECT max(rowid) FROM ")
+                               + quoteIdentifier(dialect(), name))
+                        ->cell(0, 0)
+                        .integer;
+        }
+        tables.append({QString(), name});
+    }
+    return tables;
+}
+
+QList<TableRows> DatabaseDumpRun::tables()
+{
+    qint64 estimate = 0;
+    const QList<TableName> names = isMySqlType(dialect()) ? mySqlTables(estimate)
+        : isSqliteType(dialect())                         ? sqliteTables(estimate)
+                                                          : postgresTables(estimate);
+    m_notes.setTotal(estimate);
+    if (names.isEmpty())
+        return {};
+    QList<TableRows> tables;
+    const auto columns = m_dump.catalog->columns(m_session, names);
+    for (qsizetype i = 0; i < names.size(); ++i) {
+        TableRows rows{.table = names[i], .columns = columns[i]};
+        rows.columns.removeIf([](const ColumnSummary &column) { return column.isGenerated; });
+        rows.isEmptiedFirst = m_shadows.contains(names[i].name);
+        if (!rows.columns.isEmpty()) {
+            tables.append(rows);
+            continue;
+        }
+        // The catalogue hides tables that this role may not read: the server says so.
+        m_session.query(QStringLiteral("SELECT * FROM %1 WHERE 1 = 0")
+                            .arg(qualifyName(dialect(), names[i].schema, names[i].name)));
+        m_ddl.missing.append(QStringLiteral("rows of table %1").arg(names[i].name));
+    }
+    return tables;
+}
+
+QList<TableRows> DatabaseDumpRun::parentsFirst(const QList<TableRows> &tables)
+{
+    QHash<QString, qsizetype> places;
+    QStringList schemas;
+    const auto keyOf
+        = [](const QString &schema, const QString &table) { return schema + QChar(0) + table; };
+    for (const TableRows &rows : tables) {
+        places.insert(keyOf(rows.table.schema, rows.table.name), places.size());
+        if (!schemas.contains(rows.table.schema))
+            schemas.append(rows.table.schema);
+    }
+    QList<QList<qsizetype>> needs(tables.size());
+    for (const ForeignKeyColumn &key : m_dump.catalog->foreignKeys(m_session, schemas)) {
+        const qsizetype from = places.value(keyOf(key.fromSchema, key.fromTable), -1);
+        const qsizetype to = places.value(keyOf(key.toSchema, key.toTable), -1);
+        if (from >= 0 && to >= 0 && from != to)
+            needs[from].append(to);
+    }
+    QList<TableRows> ordered;
+    for (const qsizetype place : orderByNeed(needs))
+        ordered.append(tables[place]);
+    return ordered;
+}
+
+void DatabaseDumpRun::writeTables()
+{
+    QList<TableRows> tables = this->tables();
+    if (!m_dump.withObjects) {
+        tables = parentsFirst(tables);
+        m_file.writeLines(m_words.beforeRowsAlone);
+    }
+    for (const TableRows &rows : std::as_const(tables)) {
+        const RowFileOptions options = rows.insertOptions(m_words);
+        if (rows.isEmptiedFirst)
+            m_file.writeLines({QStringLiteral("DELETE FROM %1;").arg(options.table)});
+        const qint64 before = m_rows;
+        const auto tell = [&](qint64 count) {
+            m_rows = before + count;
+            m_notes.setDone(m_rows);
+            m_notes.logUnder(options.table,
+                             QStringLiteral("Exporting data (DML) for %1: %2 rows...")
+                                 .arg(options.table, countText(count)));
+        };
+        const qint64 count = writeRows(m_session, rows.select(dialect(), true), m_file, options,
+                                       m_notes, m_dump.cancel, tell);
+        if (count > 0)
+            m_file.write(QStringLiteral("\n"));
+    }
+    if (!m_dump.withObjects)
+        m_file.writeLines(m_words.afterRowsAlone);
+}
+
+// The sequences of identity columns are no objects of their own, but they count too.
+void DatabaseDumpRun::writePostgresCounters()
+{
+    const QString spaces = m_dump.schema.isEmpty()
+        ? QStringLiteral("n.nspname !~ '^pg_' AND n.nspname <> 'information_schema'")
+        : QStringLiteral("n.nspname = ") + textLiteral(dialect(), m_dump.schema);
+    const QStringList names = firstColumn(*m_session.query(
+        QStringLiteral("SELECT format('%I.%I', n.nspname, c.relname) FROM pg_catalog.pg_class c "
+                       "JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace "
+                       "WHERE c.relkind = 'S' AND c.relpersistence <> 't' AND ")
+        + spaces
+        + QStringLiteral(" AND NOT EXISTS (SELECT FROM pg_catalog.pg_depend d "
+                         "WHERE d.classid = 'pg_catalog.pg_class'::regclass AND d.objid = c.oid "
+                         "AND d.deptype = 'e') ORDER BY 1")));
+    constexpr qsizetype atOnce = 200;
+    for (qsizetype first = 0; first < names.size(); first += atOnce) {
+        QStringList looks;
+        for (const QString &name : names.mid(first, atOnce)) {
+            looks.append(QStringLiteral("SELECT %1, last_value, is_called FROM %2")
+                             .arg(textLiteral(dialect(), name), name));
+        }
+        const auto values = m_session.query(looks.join(QLatin1String(" UNION ALL ")));
+        for (qint64 row = 0; row < values->rowCount(); ++row) {
+            m_file.writeLines(
+                {QStringLiteral("SELECT pg_catalog.setval(%1, %2, %3);")
+                     .arg(textLiteral(m_words.dialect, values->cell(row, 0).toText()))
+                     .arg(values->cell(row, 1).integer)
+                     .arg(QLatin1String(values->cell(row, 2).integer ? "true" : "false"))});
+        }
+    }
+}
+
+void DatabaseDumpRun::writeSqliteCounters()
+{
+    const auto table = m_session.query(
+        QStringLiteral("SELECT 1 FROM sqlite_master WHERE name = 'sqlite_sequence'"));
+    if (table->rowCount() == 0)
+        return;
+    const auto counters = m_session.query(QStringLiteral("SELECT name, seq FROM sqlite_sequence"));
+    QStringList deletes;
+    QStringList inserts;
+    for (qint64 row = 0; row < counters->rowCount(); ++row) {
+        const QString name = textLiteral(m_words.dialect, counters->cell(row, 0).toText());
+        deletes.append(QStringLiteral("DELETE FROM sqlite_sequence WHERE name = %1;").arg(name));
+        inserts.append(QStringLiteral("INSERT INTO sqlite_sequence VALUES (%1, %2);")
+                           .arg(name)
+                           .arg(counters->cell(row, 1).integer));
+    }
+    m_file.writeLines(deletes + inserts);
+}
+
+// So that the next row gets the number that it would have got at home.
+void DatabaseDumpRun::writeCounters()
+{
+    if (isPostgres()) {
+        writePostgresCounters();
+    } else if (isSqliteType(dialect())) {
+        writeSqliteCounters();
+    } else {
+        for (const DdlStatement &statement : std::as_const(m_ddl.create)) {
+            if (statement.object.kind != ObjectKind::Sequence)
+                continue;
+            const QString name = quoteIdentifier(m_words.dialect, statement.object.name);
+            if (!isMySqlType(dialect())) {
+                m_ddl.missing.append(QStringLiteral("the present value of sequence %1").arg(name));
+                continue;
+            }
+            const auto next
+                = m_session.query(QStringLiteral("SELECT next_not_cached_value FROM ") + name);
+            m_file.writeLines(
+                {QStringLiteral("DO SETVAL(%1, %2, 0);").arg(name).arg(next->cell(0, 0).integer)});
+        }
+    }
+    m_file.write(QStringLiteral("\n"));
+}
+
+TransferEnd DatabaseDumpRun::run()
+{
+    beginReading(m_words, m_session);
+    if (m_dump.withObjects) {
+        m_notes.log(QStringLiteral("Exporting schema (DDL)..."));
+        const bool isWhole = m_dump.schema.isEmpty() || !m_words.namesSchemas;
+        m_ddl = m_dump.ddl->read(m_session, {.schema = isWhole ? QString() : m_dump.schema});
+    }
+    writeHead();
+    if (m_dump.withObjects) {
+        writeDrops();
+        writeStatements(m_ddl.create);
+    }
+    const qsizetype known = m_ddl.missing.size();
+    if (m_dump.withRows) {
+        writeTables();
+        writeCounters();
+    }
+    writeStatements(m_ddl.afterRows);
+    m_file.writeLines(m_words.after);
+    // What only the rows have shown stands at the end.
+    for (const QString &line : m_ddl.missing.mid(known))
+        m_file.writeLines({commentLine(QStringLiteral("Missing: ") + line)});
+    m_notes.log(QStringLiteral("Writing export to file..."));
+    m_file.commit();
+
+    if (!m_ddl.missing.isEmpty()) {
+        for (const QString &line : std::as_const(m_ddl.missing))
+            m_notes.log(QStringLiteral("Missing: ") + line);
+        return {.kind = TransferEnd::Incomplete,
+                .text = QStringLiteral("Exported with %1 parts missing, see the log")
+                            .arg(m_ddl.missing.size())};
+    }
+    if (m_dump.schema.isEmpty()) {
+        return {.key = QStringLiteral("database_exported_success"),
+                .values = {{QStringLiteral("path"), m_dump.path}}};
+    }
+    return {.key = QStringLiteral("schema_exported_success"),
+            .values
+            = {{QStringLiteral("path"), m_dump.path}, {QStringLiteral("schema"), m_dump.schema}}};
+}
+
+TransferEnd DatabaseDump::operator()(EngineSession &session) const
+{
+    const BorrowedSession borrowed(row, session);
+    return DatabaseDumpRun(*this, session).run();
+}

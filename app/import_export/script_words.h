@@ -1,0 +1,26 @@
+#pragma once
+
+#include "engines/database_adapter.h"
+
+// What a script that we write holds besides its objects and rows, and how the session reads them.
+// Who adds an engine adds its words.
+struct ScriptWords
+{
+    QStringList reading; // settings for the session that reads; a server may lack some
+    QString beginReading; // all tables at one moment
+    QStringList before; // settings of the script
+    QStringList after; // as they were
+    bool namesSchemas = true; // false: a script fills the database that it is run in
+    bool makesItsDatabase = false; // DdlText begins with CREATE DATABASE and USE
+    int rowsInInsert = 1000;
+    Dialect dialect; // as which the script is read
+
+    // For rows without their tables, which may refer to one another.
+    QStringList beforeRowsAlone;
+    QStringList afterRowsAlone;
+};
+
+ScriptWords scriptWords(const EngineRow &row);
+
+// Settings and transaction of a session that reads for a file.
+void beginReading(const ScriptWords &words, EngineSession &session);

@@ -1,0 +1,134 @@
+#include "import_export/table_rows.h"
+
+#include "sql/names.h"
+
+#include <QFileInfo>
+
+ExportFile::ExportFile(const QString &path)
+    : m_file(path)
+{
+    const QFileInfo info(path);
+    if (info.isDir())
+        throw EngineError(EngineError::NotSupported, QStringLiteral("%1 is a folder.").arg(path));
+    // Its place would be taken by a file.
+    if (info.exists() && !info.isFile()) {
+        throw EngineError(EngineError::NotSupported,
+                          QStringLiteral("%1 is no ordinary file.").arg(path));
+    }
+    const QString folder = info.absolutePath();
+    if (!QFileInfo(folder).isDir()) {
+        throw EngineError(EngineError::NotSupported,
+                          QStringLiteral("There is no folder %1.").arg(folder));
+    }
+    if (!m_file.open(QIODevice::WriteOnly)) {
+        throw EngineError(
+            EngineError::NotSupported,
+            QFileInfo(folder).isWritable()
+                ? m_file.errorString()
+                : QStringLiteral("Permission denied. Choose another folder than %1.").arg(folder));
+    }
+}
+
+void ExportFile::fail() const
+{
+    throw EngineError(EngineError::NotSupported, m_file.errorString());
+}
+
+void ExportFile::write(const QString &text)
+{
+    const QByteArray bytes = text.toUtf8();
+    if (m_file.write(bytes) != bytes.size())
+        fail();
+}
+
+void ExportFile::writeLines(const QStringList &lines)
+{
+    for (const QString &line : lines)
+        write(line + QLatin1Char('\n'));
+}
+
+void ExportFile::commit()
+{
+    if (!m_file.commit())
+        fail();
+}
+
+QString TableRows::select(const Dialect &dialect, bool only) const
+{
+    QStringList names;
+    for (const ColumnSummary &column : columns) {
+        const QString name = quoteIdentifier(dialect, column.name);
+        // The server sends a FLOAT with six digits only.
+        const bool isFloat = isMySqlType(dialect)
+            && baseTypeName(column.fullType).compare(QLatin1String("float"), Qt::CaseInsensitive)
+                == 0;
+        names.append(isFloat ? QStringLiteral("%1 + 0e0 AS %1").arg(name) : name);
+    }
+    return QStringLiteral("SELECT %1 FROM %2%3")
+        .arg(names.join(QLatin1String(", ")),
+             only && dialect.engine == EngineId::Postgres ? QStringLiteral("ONLY ") : QString(),
+             qualifyName(dialect, table.schema, table.name));
+}
+
+RowFileOptions TableRows::insertOptions(const ScriptWords &words) const
+{
+    const bool hasIdentity = words.dialect.engine == EngineId::Postgres
+        && std::any_of(columns.cbegin(), columns.cend(), [](const ColumnSummary &column) {
+                                 return column.isAutomatic && !column.defaultValue;
+                             });
+    RowFileOptions options;
+    options.format = RowFileFormat::Sql;
+    options.hasHeaders = false;
+    options.dialect = words.dialect;
+    options.table
+        = qualifyName(words.dialect, words.namesSchemas ? table.schema : QString(), table.name);
+    options.rowsInInsert = words.rowsInInsert;
+    options.clause = hasIdentity ? QStringLiteral("OVERRIDING SYSTEM VALUE ") : QString();
+    return options;
+}
+
+qint64 writeRows(EngineSession &session, const QString &select, ExportFile &file,
+                 const RowFileOptions &options, TransferNotes &notes, const CancelToken &cancel,
+                 const std::function<void(qint64)> &tell)
+{
+    RowFileWriter writer(file.device(), options);
+    const std::atomic_bool neverStops = false;
+    bool hasBegun = false;
+    bool hasFailed = false;
+    qint64 count = 0;
+    RowOrder order;
+    ResultSink sink([&](const std::shared_ptr<const ResultTable> &rows) {
+        if (hasFailed)
+            return;
+        if (!std::exchange(hasBegun, true))
+            hasFailed = !writer.begin(rows->columns());
+        const auto size = size_t(rows->rowCount());
+        if (order.size() != size) {
+            order.resize(size);
+            std::iota(order.begin(), order.end(), 0);
+        }
+        hasFailed = hasFailed || !writer.add(ShownCells(rows), order, neverStops);
+        if (hasFailed) {
+            cancel.cancel(); // else the server would send all the rest first
+            return;
+        }
+        count += rows->rowCount();
+        notes.setBytes(file.device().pos());
+        tell(count);
+    });
+    const auto throwFailure = [&] {
+        throw EngineError(EngineError::NotSupported,
+                          writer.errorText().isEmpty() ? file.device().errorString()
+                                                       : writer.errorText());
+    };
+    try {
+        session.run({.text = select}, sink);
+    } catch (const EngineError &) {
+        if (hasFailed)
+            throwFailure();
+        throw;
+    }
+    if (hasFailed || !writer.finish())
+        throwFailure();
+    return count;
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "grid/row_file.h"
+#include "import_export/script_words.h"
+#include "import_export/transfer_notes.h"
+
+#include <QSaveFile>
+
+// A file that an export writes: the one of before stays as it is until the new one is whole. Raises
+// an EngineError with what the user reads.
+class ExportFile
+{
+public:
+    explicit ExportFile(const QString &path);
+
+    QIODevice &device() { return m_file; }
+    void write(const QString &text);
+    void writeLines(const QStringList &lines);
+    void commit();
+    // What has gone wrong with the disk.
+    [[noreturn]] void fail() const;
+
+private:
+    QSaveFile m_file;
+};
+
+// One table whose rows go into a file.
+struct TableRows
+{
+    TableName table;
+    QList<ColumnSummary> columns; // those that are written
+    bool isEmptiedFirst = false; // it is made with rows of its own
+
+    // All rows, with values that come back as they are. `only`: without those of its heirs.
+    QString select(const Dialect &dialect, bool only) const;
+    RowFileOptions insertOptions(const ScriptWords &words) const;
+};
+
+// Reads the rows and writes them. Returns their number.
+qint64 writeRows(EngineSession &session, const QString &select, ExportFile &file,
+                 const RowFileOptions &options, TransferNotes &notes, const CancelToken &cancel,
+                 const std::function<void(qint64)> &tell);

@@ -1,0 +1,290 @@
+#include "dumps.h"
+#include "engines/tests/ddl_sources.h"
+#include "import_export/database_dump.h"
+#include "import_export/script_import.h"
+#include "testing/awaited.h"
+
+#include <QTest>
+
+#include <csignal>
+#include <sys/resource.h>
+
+// What goes to a file comes back from it as it was, through our import and the server's own client.
+class TestDatabaseDump : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void comes_back_data();
+    void comes_back();
+    void comes_back_for_an_ordinary_role();
+    void writes_one_schema();
+    void writes_rows_alone();
+    void tells_what_is_missing();
+    void leaves_the_old_file();
+
+private:
+    QTemporaryDir m_folder;
+};
+
+// One row for each awkward value, in a table that has every sort of column.
+static const char postgresValues[] = R"(
+    CREATE TABLE kinds (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, a text, b bytea, c numeric,
+        d double precision, e real, f boolean, g date, h timestamptz, i interval, j jsonb, k text[],
+        l uuid, m bit(3), n money, o time, p char(5), q xml, r inet, "S t" timestamp,
+        t int GENERATED ALWAYS AS (id * 2) STORED);
+    INSERT INTO kinds (a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q, r, "S t") VALUES
+        (E'it''s "q"; \\ -- \t\r\n\\N é😀', '\x00ff275c', 'NaN', '-Infinity', 0.1, true, 'infinity',
+            '2024-02-29 12:00:00.123456+05', '1 year -2 days 3:04:05.6', '{"a": "\\''"}',
+            ARRAY['a,b', NULL, 'it''s', '\'], '00000000-0000-0000-0000-000000000001', '101', 12.5,
+            '23:59:59.5', 'ab', '<a>''</a>', '10.0.0.1/8', '0044-03-15 10:00:00 BC'),
+        ('', '', 12345678901234567890.123456789, 1e-300, 3.4028235e38, false, NULL, NULL,
+            '-1 mons', 'null', '{}', NULL, NULL, NULL, NULL, '', NULL, NULL, NULL),
+        (NULL, NULL, -0.00, '-0', NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL,
+            NULL, NULL, NULL, NULL);
+    INSERT INTO kinds (a) SELECT repeat('''', n % 50) || n FROM generate_series(1, 2500) n;
+    SELECT setval('loose', -5, false);
+    INSERT INTO zzz (a, b) VALUES (1, 2), (3, 4); INSERT INTO heir (a, b, own, aaa) VALUES (7, 8, 9, 1);
+    INSERT INTO aaa (id, label, ext, feeling, numbers, price, back, during, two)
+        VALUES (1, 'a', '12', 'o''k\', '{1,2}', 3, 2, '[1,2)', '(1,"a,b")'),
+            (3, 'b', '', NULL, '{}', NULL, 4, NULL, NULL);
+    INSERT INTO parted VALUES (1, 'x', 1), (20, 'y', 3); INSERT INTO fleeting VALUES (1);
+)";
+
+static const char mariaDbValues[] = R"(
+    SET sql_mode = 'NO_AUTO_VALUE_ON_ZERO', time_zone = '+05:00';
+    CREATE TABLE kinds (id INT AUTO_INCREMENT PRIMARY KEY, a TEXT, b BLOB, c DECIMAL(30, 10),
+        d DOUBLE, e FLOAT, f BIT(8), g DATE, h TIMESTAMP NULL, i DATETIME(6), j JSON, k TIME,
+        l YEAR, m ENUM('a', 'it''s'), n BIGINT UNSIGNED, o POINT, p BINARY(4), q CHAR(5),
+        `R t` INT AS (l + 1) STORED) CHARSET utf8mb4;
+    INSERT INTO kinds (id, a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q) VALUES
+        (0, 'it''s "q"; \\ -- \t\r\n\\N é\0x', x'00ff275c0d0a1a', -1.5, 1e-300, 16777216, b'101',
+            '0000-00-00', '2024-02-29 12:00:00', '2024-02-29 12:00:00.123456', '{"a": "\\\\"}',
+            '-800:00:00', 2024, 'it''s', 18446744073709551615, POINT(1, 2), 'ab', 'x'),
+        (7, '', '', 0, -0e0, 0.1, b'11111111', NULL, NULL, NULL, '[]', NULL, NULL, NULL, 0, NULL,
+            '', '');
+    INSERT INTO kinds (a) SELECT REPEAT('\'', seq % 50) FROM seq_1_to_2500;
+    DO NEXTVAL(counted); INSERT INTO z_parent (a, b) VALUES (1, 2);
+    INSERT INTO a_child (x, y) VALUES (2, 1);
+)";
+
+static const char sqliteValues[] = R"(
+    CREATE TABLE kinds (id INTEGER PRIMARY KEY AUTOINCREMENT, a, b TEXT, c REAL, d INT AS (id * 2));
+    INSERT INTO kinds (a, b, c) VALUES ('it''s "q"; \ -- é😀' || char(9, 13, 10), '5', 0.1),
+        (x'00ff27', '', 9e999), (57.675732, NULL, 1e-300), (9223372036854775807, 'x', -5), (NULL, 1, 2);
+    DELETE FROM kinds WHERE id = 5; INSERT INTO found VALUES ('one two'), ('three');
+    INSERT INTO z (a) SELECT value FROM generate_series(1, 2500); DELETE FROM z WHERE id > 2400;
+)";
+
+void TestDatabaseDump::comes_back_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<QByteArray>("source");
+    QTest::newRow("PostgreSQL") << "postgresql" << QByteArray(postgresScript) + postgresValues;
+    QTest::newRow("MariaDB") << "mariadb" << QByteArray(mariaDbScript) + mariaDbValues;
+    QTest::newRow("SQLite") << "sqlite" << QByteArray(sqliteScript) + sqliteValues;
+}
+
+struct Wish
+{
+    QString schema;
+    bool withObjects = true;
+    bool withRows = true;
+};
+
+static QString endOf(const TransferEnd &end)
+{
+    return end.key + end.text;
+}
+
+static QString exportTo(const QString &path, DatabaseAdapter &adapter, const Wish &wish = {})
+{
+    const CancelToken cancel;
+    const DatabaseDump dump{adapter.row(),
+                            adapter.catalog(),
+                            adapter.ddlReader(),
+                            std::make_shared<TransferNotes>(),
+                            cancel,
+                            path,
+                            "source",
+                            wish.schema,
+                            wish.withObjects,
+                            wish.withRows};
+    try {
+        return endOf(
+            awaited(adapter.runExclusive(QString(), dump, std::chrono::seconds(0), cancel)));
+    } catch (const EngineError &error) {
+        return error.message;
+    }
+}
+
+// The end of an import and what went wrong in it.
+static QString importFrom(const QString &path, DatabaseAdapter &adapter)
+{
+    const CancelToken cancel;
+    const auto notes = std::make_shared<TransferNotes>();
+    const ScriptImport import{adapter.row(), adapter.rules(), notes, cancel, path, {}, {}};
+    const TransferEnd end
+        = awaited(adapter.runExclusive(QString(), import, std::chrono::seconds(0), cancel));
+    QString told = endOf(end);
+    for (const auto &[line, text] : notes->takeChanges()) {
+        if (text.contains("Error"))
+            told += '\n' + text;
+    }
+    return told;
+}
+
+static QByteArray contentOfFile(const QString &path)
+{
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+void TestDatabaseDump::comes_back()
+{
+    QFETCH(QString, engine);
+    QFETCH(QByteArray, source);
+    TestEngine server(engine);
+    restore(server, server.database(), source);
+    const auto adapter = server.connect();
+    const QString path = m_folder.filePath("dump.sql");
+    QCOMPARE(exportTo(path, *adapter), "database_exported_success");
+    const QByteArray script = contentOfFile(path);
+
+    // The server rewrites some expressions when it reads them back.
+    QString content = contentOf(server, server.database());
+    if (engine == "postgresql") {
+        const QString twin = server.anotherDatabase();
+        restore(server, twin, dumpOf(server, server.database(), {}));
+        content = contentOf(server, twin);
+    }
+    const QString byClient = server.anotherDatabase();
+    for (const char *time : {"first", "over it"}) {
+        restore(server, byClient, script);
+        const QString lines = difference(contentOf(server, byClient), content);
+        QVERIFY2(lines.isEmpty(), qPrintable(time + lines));
+    }
+    ServerLogin login = server.login();
+    login.database = server.anotherDatabase();
+    const auto target = server.connect(login);
+    for (int times = 0; times < 2; ++times) {
+        QCOMPARE(importFrom(path, *target), "sql_file_executed_success");
+        QCOMPARE(difference(contentOf(server, login.database), content), QString());
+    }
+    if (engine == "mariadb") {
+        const QString exact = "SELECT e + 0e0, d FROM kinds ORDER BY id LIMIT 2";
+        QCOMPARE(server.look(exact, byClient), server.look(exact));
+    }
+}
+
+void TestDatabaseDump::comes_back_for_an_ordinary_role()
+{
+    TestEngine server("postgresql");
+    const QString role = "plain_" + server.database();
+    const QString copy = server.anotherDatabase();
+    server.look(QString("CREATE ROLE %1 LOGIN PASSWORD 'p'; ALTER DATABASE %2 OWNER TO %1; "
+                        "ALTER DATABASE %3 OWNER TO %1; GRANT ALL ON SCHEMA public TO %1")
+                    .arg(role, server.database(), copy));
+    server.look("GRANT ALL ON SCHEMA public TO " + role, copy);
+    ServerLogin login = server.login();
+    login.username = role;
+    login.password = "p";
+    const auto adapter = server.connect(login);
+    awaited(adapter->run("CREATE TABLE a (id serial PRIMARY KEY); CREATE TABLE b (a int REFERENCES "
+                         "a); INSERT INTO a VALUES (DEFAULT); INSERT INTO b VALUES (1)"));
+    const QString path = m_folder.filePath("role.sql");
+    QCOMPARE(exportTo(path, *adapter), "database_exported_success");
+    login.database = copy;
+    QCOMPARE(importFrom(path, *server.connect(login)), "sql_file_executed_success");
+    outputOf("psql",
+             {"-h127.0.0.1", QString("-p%1").arg(login.port), "-Xqv", "ON_ERROR_STOP=1", "-f", path,
+              QString("user=%1 password=p dbname=%2").arg(role, copy)});
+    QCOMPARE(difference(contentOf(server, copy), contentOf(server, server.database())), QString());
+
+    // A role that sees only some of the rows gets no file that looks complete.
+    server.look("ALTER TABLE a OWNER TO tester; ALTER TABLE a ENABLE ROW LEVEL SECURITY; "
+                "GRANT SELECT ON a TO "
+                + role);
+    QVERIFY(exportTo(path, *adapter).contains("row-level security"));
+}
+
+void TestDatabaseDump::writes_one_schema()
+{
+    TestEngine server("postgresql");
+    server.look("CREATE SCHEMA \"x\"\"; DROP TABLE t; --\"; CREATE TABLE t (a int); "
+                "CREATE TABLE \"x\"\"; DROP TABLE t; --\".\"y'\" (a int); "
+                "INSERT INTO \"x\"\"; DROP TABLE t; --\".\"y'\" VALUES (1)");
+    const QString path = m_folder.filePath("schema.sql");
+    const auto adapter = server.connect();
+    QCOMPARE(exportTo(path, *adapter, {.schema = "x\"; DROP TABLE t; --"}),
+             "schema_exported_success");
+    const QString copy = server.anotherDatabase();
+    server.look("CREATE TABLE t (a int)", copy);
+    restore(server, copy, contentOfFile(path));
+    QCOMPARE(server.look("SELECT a FROM \"x\"\"; DROP TABLE t; --\".\"y'\"", copy).trimmed(), "1");
+    QCOMPARE(server.look("SELECT to_regclass('t')", copy).trimmed(), "t");
+}
+
+void TestDatabaseDump::writes_rows_alone()
+{
+    for (const char *engine : {"postgresql", "mariadb", "sqlite"}) {
+        TestEngine server(engine);
+        const QString tables
+            = "CREATE TABLE b (id INT PRIMARY KEY); CREATE TABLE a (b INT, FOREIGN "
+              "KEY (b) REFERENCES b (id));";
+        server.look(tables + "INSERT INTO b VALUES (1); INSERT INTO a VALUES (1)");
+        const QString path = m_folder.filePath("rows.sql");
+        QCOMPARE(exportTo(path, *server.connect(), {.withObjects = false}),
+                 "database_exported_success");
+        const QString copy = server.anotherDatabase();
+        server.look(tables, copy);
+        restore(server, copy, contentOfFile(path));
+        QCOMPARE(difference(contentOf(server, copy), contentOf(server, server.database())),
+                 QString());
+    }
+}
+
+void TestDatabaseDump::tells_what_is_missing()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int)");
+    const QString path = m_folder.filePath("missing.sql");
+    QCOMPARE(exportTo(path, *server.connect()), "Exported with 1 parts missing, see the log");
+    QVERIFY(contentOfFile(path).contains("\n--   aggregate public.total(integer)\n"));
+}
+
+void TestDatabaseDump::leaves_the_old_file()
+{
+    const TestEngine server("postgresql");
+    server.look(
+        "CREATE TABLE a (a int); CREATE TABLE b (a text); INSERT INTO b VALUES ('x'); CREATE "
+        "ROLE blind_"
+        + server.database() + " LOGIN PASSWORD 'b'");
+    const QString path = m_folder.filePath("old.sql");
+    QFile old(path);
+    QVERIFY(old.open(QFile::WriteOnly) && old.write("old") == 3);
+    old.close();
+    ServerLogin login = server.login();
+    login.username = "blind_" + server.database();
+    login.password = "b";
+    QVERIFY(exportTo(path, *server.connect(login)).startsWith("permission denied"));
+    QCOMPARE(contentOfFile(path), "old");
+    QCOMPARE(exportTo("/not/there/x.sql", *server.connect()), "There is no folder /not/there.");
+    QCOMPARE(exportTo("/dev/full", *server.connect()), "/dev/full is no ordinary file.");
+
+    // A disk that fills up.
+    server.look("INSERT INTO b SELECT repeat('x', 1000) FROM generate_series(1, 100000)");
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{1 << 20, before.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const QString told = exportTo(path, *server.connect());
+    setrlimit(RLIMIT_FSIZE, &before);
+    QVERIFY2(told.contains("File too large"), qPrintable(told));
+    QCOMPARE(contentOfFile(path), "old");
+    QCOMPARE(QDir(m_folder.path()).entryList({"old*"}, QDir::Files), QStringList("old.sql"));
+}
+
+QTEST_GUILESS_MAIN(TestDatabaseDump)
+#include "tst_database_dump.moc"
