@@ -89,6 +89,17 @@ static void appendJsonValue(std::string &buffer, const CellView &cell, std::stri
     }
 }
 
+bool writeWhole(QIODevice &device, QByteArrayView bytes)
+{
+    while (!bytes.isEmpty()) {
+        const qint64 written = device.write(bytes.data(), bytes.size());
+        if (written <= 0)
+            return false;
+        bytes = bytes.sliced(written);
+    }
+    return true;
+}
+
 RowFileWriter::RowFileWriter(QIODevice &device, RowFileOptions options)
     : m_device(device)
     , m_options(std::move(options))
@@ -313,8 +324,7 @@ bool RowFileWriter::finish()
 
 bool RowFileWriter::flush()
 {
-    const qint64 size = qint64(m_buffer.size());
-    if (m_device.write(m_buffer.data(), size) != size) {
+    if (!writeWhole(m_device, {m_buffer.data(), qsizetype(m_buffer.size())})) {
         m_errorText = m_device.errorString();
         return false;
     }

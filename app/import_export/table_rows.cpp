@@ -36,8 +36,7 @@ void ExportFile::fail() const
 
 void ExportFile::write(const QString &text)
 {
-    const QByteArray bytes = text.toUtf8();
-    if (m_file.write(bytes) != bytes.size())
+    if (!writeWhole(m_file, text.toUtf8()))
         fail();
 }
 
