@@ -202,6 +202,15 @@ FocusScope {
                         enabled: !actions.busy
                         onClicked: actions.requestAccountDeletion()
                     }
+                    FormNote {
+                        width: parent.width
+                        visible: text !== ""
+                        text: actions.errorText
+                        iconName: "error"
+                        tone: AppPalette.danger
+                        Accessible.role: Accessible.AlertMessage
+                        Accessible.name: text
+                    }
                 }
             }
         }

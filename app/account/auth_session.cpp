@@ -57,14 +57,16 @@ std::optional<AuthSession> AuthSession::from(const QJsonObject &answer)
     return session;
 }
 
-std::optional<AuthSession> AuthSession::fromText(const QString &text)
+std::optional<AuthSession> AuthSession::fromText(const QString &text, const QUrl &service)
 {
-    return from(QJsonDocument::fromJson(text.toUtf8()).object());
+    const QJsonObject stored = QJsonDocument::fromJson(text.toUtf8()).object();
+    return stored["service"_L1] == service.toString() ? from(stored) : std::nullopt;
 }
 
-QString AuthSession::toText() const
+QString AuthSession::toText(const QUrl &service) const
 {
-    const QJsonObject stored{{"access_token"_L1, accessToken},
+    const QJsonObject stored{{"service"_L1, service.toString()},
+                             {"access_token"_L1, accessToken},
                              {"refresh_token"_L1, refreshToken},
                              {"expires_at"_L1, end.toSecsSinceEpoch()},
                              {"user"_L1, description}};

@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 #include <QJsonObject>
+#include <QUrl>
 
 #include <optional>
 
@@ -28,10 +29,11 @@ struct AuthUser
 // A signed-in user, with the tokens that prove it.
 struct AuthSession
 {
-    // As the service answers, or as toText() has stored it; nothing for anything else.
+    // As the service answers, or as toText() has stored it; nothing for anything else. A stored
+    // session is good for the service alone from which it came.
     static std::optional<AuthSession> from(const QJsonObject &answer);
-    static std::optional<AuthSession> fromText(const QString &text);
-    QString toText() const;
+    static std::optional<AuthSession> fromText(const QString &text, const QUrl &service);
+    QString toText(const QUrl &service) const;
 
     // The access token is good for a minute or more.
     bool isFresh() const;

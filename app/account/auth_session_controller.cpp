@@ -27,8 +27,9 @@ AuthSessionController::AuthSessionController(StoreHolders &store, UiHolders &ui,
     connect(&store.connections, &StoredList::listChanged, this,
             &AuthSessionController::workspaceCountChanged);
     m_watch.setInterval(15'000);
-    connect(&m_watch, &QTimer::timeout, this,
-            [this] { startFlow("Asking for this device's login failed", watchLogin()); });
+    connect(&m_watch, &QTimer::timeout, this, [this] {
+        startFlow("Asking for this device's login failed", notifyIfSignedOutRemotely());
+    });
 }
 
 void AuthSessionController::setBackend(const BackendSettings &settings)
@@ -47,19 +48,20 @@ void AuthSessionController::start()
     connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
             [this](Qt::ApplicationState state) {
                 if (state == Qt::ApplicationActive)
-                    startFlow("Asking for this device's login failed", watchLogin());
+                    startFlow("Asking for this device's login failed", notifyIfSignedOutRemotely());
             });
 }
 
 QCoro::Task<void> AuthSessionController::restore()
 {
     const QString text = co_await whileAlive(this, m_storage.readSession());
-    const std::optional<AuthSession> saved = AuthSession::fromText(text);
+    const std::optional<AuthSession> saved = AuthSession::fromText(text, m_settings.address);
     // The user may have signed in while a key store was asking for its password.
     if (!saved || m_session)
         co_return;
+    m_isSaved = true;
     setSession(saved);
-    co_await whileAlive(this, watchLogin());
+    co_await whileAlive(this, notifyIfSignedOutRemotely());
 }
 
 void AuthSessionController::setSession(const std::optional<AuthSession> &session)
@@ -208,7 +210,7 @@ QCoro::Task<void> AuthSessionController::renewUnderLock()
     const QString text = co_await whileAlive(this, m_storage.readSession());
     if (!m_session)
         throw signedOut();
-    const std::optional<AuthSession> saved = AuthSession::fromText(text);
+    const std::optional<AuthSession> saved = AuthSession::fromText(text, m_settings.address);
     // A session that could not be saved is newer than what stands there.
     const bool isNewer = saved && saved->user.id == m_session->user.id
         && saved->refreshToken != m_session->refreshToken && saved->end >= m_session->end;
@@ -248,9 +250,15 @@ void AuthSessionController::endByService()
         m_ui.snackBar.show(m_ui.translator.translate(u"account_over"_s), SnackBar::Danger);
 }
 
+QCoro::Task<void> AuthSessionController::save(AuthSession session)
+{
+    const QString text = session.toText(m_settings.address);
+    m_isSaved = co_await whileAlive(this, m_storage.saveSession(text));
+}
+
 QCoro::Task<void> AuthSessionController::replaceSession(AuthSession session)
 {
-    co_await whileAlive(this, m_storage.saveSession(session.toText()));
+    co_await whileAlive(this, save(session));
     if (m_session)
         setSession(session);
     else
@@ -292,9 +300,9 @@ QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
         countAsNeverSynced(m_store.store, m_store.preferences);
     m_store.preferences.setValue(overKey, {});
     if (const QString error = setDataOwner(m_store.preferences, session.user.id); !error.isEmpty())
-        throw StoreError(error);
+        qCWarning(accountLog, "Noting whose data these are failed: %ls", qUtf16Printable(error));
     // The key store may ask its user for a password first; the session counts meanwhile.
-    startFlow("Saving the session failed", m_storage.saveSession(session.toText()));
+    startFlow("Saving the session failed", save(session));
     setSession(session);
     co_return;
 }
@@ -311,7 +319,7 @@ QCoro::Task<QString> AuthSessionController::endOtherSessions()
     co_return QString();
 }
 
-QCoro::Task<void> AuthSessionController::watchLogin()
+QCoro::Task<void> AuthSessionController::notifyIfSignedOutRemotely()
 {
     co_await whileAlive(this, checkDeviceSessionValid());
 }
@@ -331,6 +339,12 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
     }
     if (isLoggedIn || userId() != user || m_isLeaving)
         co_return DeviceState::Live;
+    const QString saved = co_await whileAlive(this, m_storage.readSession());
+    if (m_isSaved && saved.isEmpty()) {
+        // The user has signed out here, in another copy of the program.
+        setSession({});
+        co_return DeviceState::Ended;
+    }
     const std::shared_ptr<HeldSession> ended = holdAnother();
     ended->session = m_session; // letting it go ends it
     forgetSession();

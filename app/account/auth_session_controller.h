@@ -89,7 +89,8 @@ public:
     QCoro::Task<void> replaceUser(QJsonObject description);
 
     enum class DeviceState { Live, Ended, Unknown };
-    // After Ended this device is signed out and locked, and the user knows it.
+    // After Ended this device is signed out. When another device has done that, it is locked, and
+    // the user knows why.
     QCoro::Task<DeviceState> checkDeviceSessionValid();
 
     // False when the service did not answer, so that it still lists this device.
@@ -111,7 +112,8 @@ Q_SIGNALS:
 
 private:
     QCoro::Task<void> restore();
-    QCoro::Task<void> watchLogin();
+    QCoro::Task<void> notifyIfSignedOutRemotely();
+    QCoro::Task<void> save(AuthSession session);
     QCoro::Task<void> renew();
     QCoro::Task<void> renewUnderLock();
     QCoro::Task<bool> endAtService();
@@ -127,6 +129,7 @@ private:
     std::unique_ptr<BackendClient> m_client;
     std::optional<AuthRequests> m_requests;
     std::optional<AuthSession> m_session;
+    bool m_isSaved = false;
     std::optional<Answer<std::optional<BackendError>>> m_renewal;
     bool m_isLeaving = false;
     QTimer m_watch;

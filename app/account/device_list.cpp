@@ -63,8 +63,8 @@ void DeviceList::loadSessions()
 QCoro::Task<void> DeviceList::load()
 {
     AuthSessionController &user = account();
-    const QList<DeviceLogin> devices
-        = co_await whileAlive(this, user.devices().fetch(user.client(), user.userId()));
+    const QList<DeviceLogin> devices = co_await whileAlive(
+        this, user.devices().fetchActiveDevices(user.client(), user.userId()));
     m_devices = describeDevices(devices);
     m_isKnown = true;
     Q_EMIT devicesChanged();
@@ -84,7 +84,7 @@ QCoro::Task<void> DeviceList::end(QString id, QString name)
         = co_await whileAlive(this, confirm(u"Sign Out of Device?"_s, text, u"Sign Out"_s));
     if (!isWanted)
         co_return;
-    co_await whileAlive(this, endLogin(account().client(), id, BackendClient::usualPatience));
+    co_await whileAlive(this, endDeviceLogin(account().client(), id, BackendClient::usualPatience));
     announce(u"Successfully signed out of \"%1\"."_s.arg(name));
     co_await whileAlive(this, load());
 }
@@ -104,7 +104,7 @@ QCoro::Task<void> DeviceList::endOthers()
         co_return;
     AuthSessionController &user = account();
     // The rows first, so that devices that run learn why.
-    co_await whileAlive(this, user.devices().endOthers(user.client(), user.userId()));
+    co_await whileAlive(this, user.devices().signOutOtherDevices(user.client(), user.userId()));
     const QString error = co_await whileAlive(this, user.endOtherSessions());
     if (!error.isEmpty())
         throw BackendError(BackendError::Refused, error);

@@ -3,8 +3,8 @@
 #include "account/account_log.h"
 #include "platform/device_information.h"
 #include "platform/preferences_store.h"
+#include "store/file/sync_columns.h"
 
-#include <QDateTime>
 #include <QUuid>
 
 using namespace Qt::StringLiterals;
@@ -21,7 +21,8 @@ static BackendError notInTheList()
     return {BackendError::Refused, u"The device is no longer in your list."_s};
 }
 
-QCoro::Task<void> endLogin(BackendClient &client, QString deviceRow, std::chrono::seconds patience)
+QCoro::Task<void> endDeviceLogin(BackendClient &client, QString deviceRow,
+                                 std::chrono::seconds patience)
 {
     TableRows device = rows();
     device.equal(u"id"_s, deviceRow).patience = patience;
@@ -58,20 +59,19 @@ QString DeviceSessions::deviceName() const
 
 QCoro::Task<void> DeviceSessions::write(BackendClient &client, QString userId)
 {
-    const QString now = QDateTime::currentDateTimeUtc().toString(Qt::ISODateWithMs);
     const QJsonObject row{{u"id"_s, rowOf(userId)},
                           {u"user_id"_s, userId},
                           {u"device_name"_s, deviceName()},
-                          {u"last_active"_s, now},
+                          {u"last_active"_s, nowText()},
                           {u"is_login"_s, true}};
     const TableRows into = rows();
     co_await client.upsert(ActFor::User, into, row);
     m_isTimeNoted = true;
 }
 
-QCoro::Task<bool> DeviceSessions::registerDevice(BackendClient &client, QString userId)
+QCoro::Task<bool> DeviceSessions::registerDeviceSession(BackendClient &client, QString userId)
 {
-    const QList<DeviceLogin> devices = co_await fetch(client, userId);
+    const QList<DeviceLogin> devices = co_await fetchActiveDevices(client, userId);
     const bool isKnown = !devices.isEmpty() && devices.first().isCurrent;
     if (!isKnown && devices.size() >= mostDevices)
         co_return false;
@@ -86,12 +86,19 @@ QCoro::Task<bool> DeviceSessions::isLoggedIn(BackendClient &client, QString user
     const QJsonArray found = co_await client.select(ActFor::User, own);
     if (!found.isEmpty() && !found[0]["is_login"_L1].toBool(true))
         co_return false;
-    if (found.isEmpty() || !m_isTimeNoted)
+    if (found.isEmpty()) {
         co_await write(client, userId);
+    } else if (!m_isTimeNoted) {
+        // Nothing else: another device may be ending this login right now.
+        const QJsonObject time{{u"last_active"_s, nowText()}};
+        co_await client.update(ActFor::User, own, time);
+        m_isTimeNoted = true;
+    }
     co_return true;
 }
 
-QCoro::Task<QList<DeviceLogin>> DeviceSessions::fetch(BackendClient &client, QString userId)
+QCoro::Task<QList<DeviceLogin>> DeviceSessions::fetchActiveDevices(BackendClient &client,
+                                                                   QString userId)
 {
     TableRows all = rows();
     all.order = u"last_active.desc.nullslast"_s;
@@ -108,7 +115,7 @@ QCoro::Task<QList<DeviceLogin>> DeviceSessions::fetch(BackendClient &client, QSt
     co_return devices;
 }
 
-QCoro::Task<void> DeviceSessions::endOthers(BackendClient &client, QString userId)
+QCoro::Task<void> DeviceSessions::signOutOtherDevices(BackendClient &client, QString userId)
 {
     TableRows others = rows();
     others.notEqual(u"id"_s, rowOf(userId));

@@ -15,7 +15,8 @@ struct DeviceLogin
 };
 
 // Ends the login of one device. Throws BackendError, also when no row says that it did.
-QCoro::Task<void> endLogin(BackendClient &client, QString deviceRow, std::chrono::seconds patience);
+QCoro::Task<void> endDeviceLogin(BackendClient &client, QString deviceRow,
+                                 std::chrono::seconds patience);
 
 // The devices of a user, each a row that outlives its login. All that asks the service throws
 // BackendError.
@@ -32,13 +33,13 @@ public:
     QString deviceName() const;
 
     // False when as many others are signed in as may be.
-    QCoro::Task<bool> registerDevice(BackendClient &client, QString userId);
+    QCoro::Task<bool> registerDeviceSession(BackendClient &client, QString userId);
     // False when another device has ended this login. The first question of a run notes the time.
     QCoro::Task<bool> isLoggedIn(BackendClient &client, QString userId);
 
     // This device first, then the latest.
-    QCoro::Task<QList<DeviceLogin>> fetch(BackendClient &client, QString userId);
-    QCoro::Task<void> endOthers(BackendClient &client, QString userId);
+    QCoro::Task<QList<DeviceLogin>> fetchActiveDevices(BackendClient &client, QString userId);
+    QCoro::Task<void> signOutOtherDevices(BackendClient &client, QString userId);
 
 private:
     QCoro::Task<void> write(BackendClient &client, QString userId);

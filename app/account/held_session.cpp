@@ -70,7 +70,7 @@ QCoro::Task<bool> endSession(BackendSettings settings, const Translator &transla
     bool hasAnswered = true;
     if (!deviceRow.isEmpty())
         hasAnswered = co_await hasAnswer(
-            endLogin(parting.client, deviceRow, AuthRequests::partingPatience));
+            endDeviceLogin(parting.client, deviceRow, AuthRequests::partingPatience));
     const bool isLoggedOut = co_await hasAnswer(parting.requests.logOut(AuthRequests::ThisSession));
     hasAnswered &= isLoggedOut;
     if (!hasAnswered)

@@ -29,28 +29,30 @@ QCoro::Task<QString> SafeLocalStorage::readSession()
     co_return stored.outcome == SecretAnswer::Found ? stored.text : QString();
 }
 
-void SafeLocalStorage::keepSealed(const QVariant &value)
+bool SafeLocalStorage::keepSealed(const QVariant &value)
 {
     if (m_store.preferences.value(SecretEntry::session) == value)
-        return;
+        return true;
     const QString error = m_store.preferences.store(SecretEntry::session, value);
     if (!error.isEmpty())
         qCWarning(accountLog, "SafeLocalStorage persistSession error: %ls", qUtf16Printable(error));
+    return error.isEmpty();
 }
 
-QCoro::Task<void> SafeLocalStorage::saveSession(QString text)
+QCoro::Task<bool> SafeLocalStorage::saveSession(QString text)
 {
     const SecretAnswer stored
         = co_await whileAlive(this, m_store.secrets.write(SecretEntry::session, text));
     if (stored.outcome == SecretAnswer::Found) {
         keepSealed({});
-        co_return;
+        co_return true;
     }
     if (stored.outcome != SecretAnswer::NoKeyStore)
         qCWarning(accountLog, "SafeLocalStorage persistSession error: %ls",
                   qUtf16Printable(stored.text));
-    if (m_store.encryption.isLoaded() && m_store.vaultService.isVaultEstablished())
-        keepSealed(m_store.encryption.encryptText(text));
+    if (!m_store.encryption.isLoaded() || !m_store.vaultService.isVaultEstablished())
+        co_return false;
+    co_return keepSealed(m_store.encryption.encryptText(text));
 }
 
 QCoro::Task<void> SafeLocalStorage::removeSession()

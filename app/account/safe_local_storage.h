@@ -19,11 +19,12 @@ public:
 
     // Empty when there is none, or none that can be read. Waits for a vault that has to open first.
     QCoro::Task<QString> readSession();
-    QCoro::Task<void> saveSession(QString text);
+    // False when it lasts only as long as the program.
+    QCoro::Task<bool> saveSession(QString text);
     QCoro::Task<void> removeSession();
 
 private:
-    void keepSealed(const QVariant &value);
+    bool keepSealed(const QVariant &value);
 
     StoreHolders &m_store;
 };

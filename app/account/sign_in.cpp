@@ -167,10 +167,11 @@ QCoro::Task<void> SignIn::join()
     DeviceSessions &devices = account().devices();
     const QString userId = m_held->session->user.id;
     m_held->deviceRow = devices.rowOf(userId);
-    const bool hasJoined = co_await still(devices.registerDevice(m_held->client, userId));
+    const bool hasJoined = co_await still(devices.registerDeviceSession(m_held->client, userId));
     if (!hasJoined) {
         m_held->deviceRow.clear();
-        const QList<DeviceLogin> others = co_await still(devices.fetch(m_held->client, userId));
+        const QList<DeviceLogin> others
+            = co_await still(devices.fetchActiveDevices(m_held->client, userId));
         m_devices = describeDevices(others);
         setStep(Devices);
         co_return;
@@ -187,6 +188,6 @@ void SignIn::endDevice(const QString &id)
 
 QCoro::Task<void> SignIn::makeRoom(QString deviceId)
 {
-    co_await still(endLogin(m_held->client, deviceId, BackendClient::usualPatience));
+    co_await still(endDeviceLogin(m_held->client, deviceId, BackendClient::usualPatience));
     co_await still(join());
 }

@@ -20,6 +20,7 @@ public:
     bool start(User user = Known);
     // By the window manager's key. False unless the program ends well and had nothing to warn of.
     bool closeWindow();
+    void kill() { m_program.kill(); }
     QString log() const { return m_log; }
     qint64 id() const { return m_program.processId(); }
     // Whether it has a socket that leads to a network, this machine's own included.

@@ -142,6 +142,17 @@ void TestAccountWalk::signIn(ProgramProcess &program)
 
 void TestAccountWalk::signsInWithAMailedCode()
 {
+    {
+        ProgramProcess killed(KORVEL_PROGRAM);
+        QVERIFY(killed.start());
+        QVERIFY(killed.click("Sign in to sync"));
+        STEP(openSignIn(killed));
+        backend.fail("/rest/active_devices", TestBackend::Held);
+        typeMailedCode(killed);
+        QTRY_COMPARE(backend.countSessions(email), 1);
+        killed.kill();
+    }
+    backend.stopFailing();
     ProgramProcess program(KORVEL_PROGRAM);
     QVERIFY(program.start());
     QVERIFY(program.click("Sign in to sync"));

@@ -9,6 +9,11 @@ using namespace Qt::StringLiterals;
 
 static const QString email = u"ann.example@example.com"_s;
 
+static void pressKey(ShotStage &stage, const QString &key)
+{
+    stage.press(stage.holders.translator.translate(key));
+}
+
 static void showAccount(ShotStage &stage)
 {
     stage.program.homeSections.selectSection(HomeSections::Account);
@@ -128,11 +133,11 @@ static const ShotSource
                 }));
 
 static const ShotSource profile("profile", signedIn([](ShotStage &stage) {
-                                    stage.press(u"Edit Profile"_s);
+                                    pressKey(stage, u"edit_profile"_s);
                                     stage.wait(300);
                                 }));
 static const ShotSource enable("two-factor-enable", signedIn([](ShotStage &stage) {
-                                   stage.press(u"Enable"_s);
+                                   pressKey(stage, u"enable"_s);
                                    stage.wait(900);
                                }));
 static const ShotSource disable("two-factor-verify", signedIn([](ShotStage &stage) {
@@ -145,7 +150,7 @@ static const ShotSource disable("two-factor-verify", signedIn([](ShotStage &stag
                                 }));
 static void openEmailChange(ShotStage &stage)
 {
-    stage.press(u"Change"_s);
+    pressKey(stage, u"change"_s);
     stage.wait(700);
 }
 static const ShotSource proof("email-change", signedIn(openEmailChange));
@@ -157,7 +162,7 @@ static const ShotSource newCode("email-change-code", signedIn([](ShotStage &stag
                                     openEmailChange(stage);
                                     typeMailedCode(stage);
                                     stage.type(u"new@example.com"_s);
-                                    stage.press(u"Send Code"_s);
+                                    pressKey(stage, u"send_code"_s);
                                     stage.wait(700);
                                 }));
 
@@ -184,10 +189,18 @@ static const ShotSource signOutOther("sign-out-device", signedIn([](ShotStage &s
                                          stage.wait(300);
                                      }));
 static const ShotSource eraseQuestion("erase", signedIn([](ShotStage &stage) {
-                                          stage.press(u"Sign Out"_s);
+                                          pressKey(stage, u"sign_out"_s);
                                           stage.wait(300);
                                       }));
 static const ShotSource deletion("account-deletion", signedIn([](ShotStage &stage) {
                                      stage.press(u"Request Account Deletion"_s);
                                      stage.wait(300);
                                  }));
+static const ShotSource covered("vault-covered", signedIn([](ShotStage &stage) {
+                                    StoreHolders &store = stage.program.store;
+                                    const VaultDraft vault = awaited(
+                                        store.vaultService.setUpVault(u"correct horse"_s));
+                                    store.vault.completeSetup(vault);
+                                    awaited(store.vault.lock());
+                                    stage.wait(500);
+                                }));

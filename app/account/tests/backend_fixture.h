@@ -1,17 +1,10 @@
 #pragma once
 
-#include "account/backend_client.h"
-#include "testing/awaited.h"
-#include "testing/backend/test_backend.h"
+#include "testing/backend/test_account.h"
 #include "testing/standins.h"
 #include "ui/ui_holders.h"
 
 #include <QTest>
-
-inline BackendSettings testBackendSettings()
-{
-    return {.address = TestBackend::instance().url(), .key = TestBackend::instance().key()};
-}
 
 // Signs an account in by its password, as often as it is asked to.
 class PasswordTokens : public BackendTokens
@@ -19,7 +12,7 @@ class PasswordTokens : public BackendTokens
 public:
     PasswordTokens(const QString &email, const Translator &translator)
         : email(email)
-        , userId(TestBackend::instance().addAccount(email, QStringLiteral("open sesame")))
+        , userId(TestBackend::instance().addAccount(email, testAccountPassword()))
         , m_client(testBackendSettings(), translator, nullptr)
     { }
 
@@ -34,7 +27,7 @@ public:
         ++signIns;
         BackendClient::AuthRequest request{"POST", QStringLiteral("/token?grant_type=password")};
         request.body = {{QStringLiteral("email"), email},
-                        {QStringLiteral("password"), QStringLiteral("open sesame")}};
+                        {QStringLiteral("password"), testAccountPassword()}};
         const QJsonObject session = co_await m_client.auth(request);
         token = session.value(QStringLiteral("access_token")).toString();
         co_return token;

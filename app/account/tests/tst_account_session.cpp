@@ -47,6 +47,16 @@ void AccountSessionTest::is_there_again_at_the_next_start()
     next.start();
     QTRY_COMPARE(next.email(), "daily@example.com");
 
+    // Another service never gets to see its tokens, and trying one out does not end it.
+    BackendSettings other = testBackendSettings();
+    other.address.setPath(u"/other"_s);
+    Controller elsewhere(device.store, device.ui, nullptr);
+    elsewhere.setBackend(other);
+    elsewhere.start();
+    QTest::qWait(100);
+    QVERIFY(!elsewhere.isSignedIn());
+    QVERIFY(device.secrets.entries.contains("auth_session"));
+
     device.secrets.entries["auth_session"] = "rubbish";
     Controller third(device.store, device.ui, nullptr);
     third.setBackend(testBackendSettings());
@@ -66,7 +76,7 @@ void AccountSessionTest::keeps_its_session_where_the_key_store_takes_none()
     QTRY_VERIFY(device.preferences.values.contains("auth_session"));
     QVERIFY(!device.preferences.values["auth_session"].toString().contains(token));
     QCOMPARE(awaited(SafeLocalStorage(device.store).readSession()),
-             device.account.session()->toText());
+             device.account.session()->toText(testBackendSettings().address));
 }
 
 void AccountSessionTest::ends_only_by_the_word_of_the_service_data()
@@ -119,6 +129,12 @@ void AccountSessionTest::shares_one_session_with_another_copy()
         QCOMPARE(awaited(std::move(first)).email, "twice@example.com");
         QCOMPARE(awaited(std::move(second)).email, "twice@example.com");
     }
+    // That is no other device.
+    awaited(device.account.signOut());
+    awaited(copy.checkDeviceSessionValid());
+    QVERIFY(!copy.isSignedIn());
+    QVERIFY(device.store.status.isOpen());
+    QCOMPARE(device.ui.snackBar.text(), "");
 }
 
 void AccountSessionTest::is_closed_when_another_device_ends_it_data()

@@ -53,6 +53,7 @@ FocusScope {
                 }
                 AppText {
                     width: parent.width
+                    visible: StoreStatus.problemKey !== "store_problem_erase"
                     text: Tr.text("store_nothing_changed")
                     horizontalAlignment: Text.AlignHCenter
                     wrapMode: Text.Wrap
