@@ -89,7 +89,8 @@ public:
     TableDefinition readTable(EngineSession &session, const TableName &table) const override
     {
         TableDefinition definition{.schema = table.schema, .name = table.name};
-        for (const ColumnSummary &column : columns(session, {table}).first()) {
+        const QList<ColumnSummary> summaries = columns(session, {table}).first();
+        for (const ColumnSummary &column : summaries) {
             const QString expression = column.defaultValue.value_or(QString());
             definition.columns.append({.name = column.name,
                                        .type = column.fullType,

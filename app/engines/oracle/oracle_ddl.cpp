@@ -303,8 +303,9 @@ private:
         if (text.isEmpty())
             throwNotFound(view);
         QStringList columns;
-        for (const ColumnSummary &column :
-             oracleCatalog()->columns(m_session, {{view.schema, view.name}}).first())
+        const QList<ColumnSummary> summaries
+            = oracleCatalog()->columns(m_session, {{view.schema, view.name}}).first();
+        for (const ColumnSummary &column : summaries)
             columns.append(quoteIdentifier(dialect, column.name));
         m_text.create.append({view,
                               closed(QStringLiteral("CREATE OR REPLACE FORCE VIEW %1 (%2) AS\n%3")

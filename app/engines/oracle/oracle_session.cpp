@@ -6,8 +6,10 @@
 #include "engines/oracle/oracle_answer.h"
 #include "engines/oracle/oracle_error.h"
 #include "engines/oracle/oracle_requests.h"
+#include "engines/oracle/oracle_rows.h"
 #include "engines/oracle/oracle_transport.h"
 #include "sql/connect_descriptor.h"
+#include "sql/literals.h"
 #include "sql/statement.h"
 
 #include <csignal>
@@ -272,14 +274,10 @@ static bool isRead(const StatementInfo &info)
     return info.role == StatementRole::PlainRead || info.role == StatementRole::OtherRead;
 }
 
-void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
+// A request to stop that came too late would end the next call of the server: a question of ours
+// takes it.
+void OracleSession::runInterruptible(const Text &text, ResultSink &sink)
 {
-    const StatementInfo info = statementInfo(dialect, statement.text);
-    const Text text{.sql = statement.text.toString(),
-                    .isQuery
-                    = info.verb == QLatin1String("SELECT") || info.verb == QLatin1String("WITH"),
-                    .isPlainRead = statement.plainRead,
-                    .countsRows = isPlainChange(info)};
     std::exception_ptr failure;
     bool wasInterrupted = false;
     try {
@@ -290,17 +288,85 @@ void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
         wasInterrupted = error.number == interruptedCall;
         failure = std::current_exception();
     }
-    // The next call of the server would be ended in place of this one.
     if (m_transport->hasOpenInterruption() && !wasInterrupted)
         askInPassing(QStringLiteral("SELECT 1 FROM dual"));
-
-    const bool mayHaveChanged = m_transaction == TransactionState::None
-        ? mayWrite(info)
-        : !isPlainChange(info) && !isRead(info);
-    if (mayHaveChanged)
-        m_transaction = askForTransaction();
     if (failure)
         std::rethrow_exception(failure);
+}
+
+void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
+{
+    const QString sql
+        = statement.bytes.isNull() ? statement.text.toString() : QString::fromUtf8(statement.bytes);
+    const StatementInfo info = statementInfo(dialect, sql);
+    const Text text{.sql = sql,
+                    .isQuery
+                    = info.verb == QLatin1String("SELECT") || info.verb == QLatin1String("WITH"),
+                    .isPlainRead = statement.plainRead,
+                    .countsRows = isPlainChange(info)};
+    const bool mayChange = m_transaction == TransactionState::None
+        ? mayWrite(info)
+        : !isPlainChange(info) && !isRead(info);
+    try {
+        runInterruptible(text, sink);
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::LinkLost && mayChange)
+            m_transaction = askForTransaction();
+        throw;
+    }
+    if (mayChange)
+        m_transaction = askForTransaction();
+}
+
+// A text means another date to each column type, and nobody else knows the types.
+QStringList OracleSession::typesOf(const InsertTarget &target)
+{
+    const auto literal = [](const QString &text) {
+        return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
+    };
+    const auto rows
+        = askInPassing(QStringLiteral("SELECT column_name, data_type FROM all_tab_columns "
+                                      "WHERE owner = %1 AND table_name = %2")
+                           .arg(literal(target.schema), literal(target.table)));
+    QHash<QString, QString> types;
+    for (qint64 row = 0; rows && row < rows->rowCount(); ++row)
+        types.insert(rows->cell(row, 0).toText(), rows->cell(row, 1).toText());
+    QStringList ordered;
+    for (const QString &column : target.columns)
+        ordered.append(types.value(column));
+    return ordered;
+}
+
+qint64 OracleSession::writeRows(const InsertTarget &target, const ResultTable &rows)
+{
+    const QStringList types = typesOf(target);
+    const auto run = [this](const QString &sql) {
+        ResultSink sink;
+        runInterruptible({.sql = sql}, sink);
+    };
+    run(QStringLiteral("SAVEPOINT korvel_import"));
+    qint64 count = 0;
+    qint64 first = 0;
+    OracleRowBlock block;
+    try {
+        for (; first < rows.rowCount(); first += block.rows) {
+            block = oracleRowBlock(target, types, rows, first);
+            run(block.sql);
+            const auto written = askInPassing(QString::fromLatin1(writtenRowsQuestion));
+            count += written && written->rowCount() > 0 ? written->cell(0, 0).toText().toLongLong()
+                                                        : block.rows;
+        }
+    } catch (EngineError &error) {
+        if (error.kind == EngineError::LinkLost)
+            throw;
+        if (error.row < 0 && error.kind == EngineError::Server)
+            error.row = first + std::max(qint64(0), block.refusedRow(error.message));
+        askInPassing(QStringLiteral("ROLLBACK TO SAVEPOINT korvel_import"));
+        m_transaction = askForTransaction();
+        throw;
+    }
+    m_transaction = TransactionState::Open;
+    return count;
 }
 
 // No field of the protocol tells. Where the question is refused, the user is better offered a
@@ -319,7 +385,8 @@ std::shared_ptr<const ResultTable> OracleSession::askInPassing(const QString &qu
 {
     ResultSink sink;
     try {
-        runText({.sql = question, .isQuery = true}, sink, false);
+        const bool isQuery = question.startsWith(QLatin1String("SELECT"));
+        runText({.sql = question, .isQuery = isQuery}, sink, false);
     } catch (const EngineError &error) {
         if (error.kind == EngineError::LinkLost)
             throw;

@@ -25,6 +25,7 @@ public:
 protected:
     void open(const ServerLogin &login, const QString &database) override;
     void runStatement(const Statement &statement, ResultSink &sink) override;
+    qint64 writeRows(const InsertTarget &target, const ResultTable &rows) override;
     SessionState readState() const override;
     void closeLink() override;
     void stop() override;
@@ -41,6 +42,8 @@ private:
 
     std::unique_ptr<OracleTransport> dial(const DialAddress &address);
     void runText(const Text &text, ResultSink &sink, bool canBeInterrupted);
+    void runInterruptible(const Text &text, ResultSink &sink);
+    QStringList typesOf(const InsertTarget &target);
     OracleAnswer readRows(const Text &text, ResultSink &sink, OracleAnswerReader &reader,
                           quint32 &cursor);
     template <typename Write> OracleAnswer ask(Write write, OracleAnswerReader &reader);

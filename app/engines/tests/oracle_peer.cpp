@@ -90,19 +90,24 @@ OraclePeer::OraclePeer(Behaviour behaviour, Answer answer)
     socklen_t size = sizeof address;
     getsockname(m_listener, reinterpret_cast<sockaddr *>(&address), &size);
     m_port = ntohs(address.sin_port);
-    m_thread = std::thread([this] { serve(); });
+    m_threads.emplace_back([this] { accept(); });
 }
 
 OraclePeer::~OraclePeer()
 {
+    std::vector<std::thread> threads;
     {
         const std::lock_guard lock(m_mutex);
         m_isClosing = true;
         shutdown(m_listener, SHUT_RDWR);
-        if (m_client >= 0)
-            shutdown(m_client, SHUT_RDWR);
+        for (const int client : std::as_const(m_clients))
+            shutdown(client, SHUT_RDWR);
+        threads.swap(m_threads);
     }
-    m_thread.join();
+    for (std::thread &thread : threads)
+        thread.join();
+    for (const int client : std::as_const(m_clients))
+        close(client);
     close(m_listener);
 }
 
@@ -118,23 +123,60 @@ void OraclePeer::note(const QByteArray &line)
     m_statements.append(line);
 }
 
-void OraclePeer::serve()
+QByteArray OraclePeer::answerFor(const QByteArray &sql, quint32 rows)
+{
+    const std::lock_guard lock(m_mutex);
+    return m_answer(sql, rows);
+}
+
+// One client.
+class OraclePeer::Link
+{
+public:
+    Link(OraclePeer &peer, int client)
+        : m_peer(peer)
+        , m_behaviour(peer.m_behaviour)
+        , m_client(client)
+    { }
+
+    void serve();
+
+private:
+    struct Packet
+    {
+        quint8 type = 0;
+        QByteArray payload;
+    };
+
+    std::optional<Packet> receive();
+    QByteArray receiveMessage();
+    void send(quint8 type, const QByteArray &payload);
+    void sendData(const QByteArray &message);
+    bool logIn();
+    void answer(const QByteArray &request);
+
+    OraclePeer &m_peer;
+    const Behaviour &m_behaviour;
+    const int m_client;
+    bool m_hasLargeHeader = false;
+    bool m_isInterrupted = false;
+};
+
+void OraclePeer::accept()
 {
     for (;;) {
-        const int client = accept(m_listener, nullptr, nullptr);
-        {
-            const std::lock_guard lock(m_mutex);
-            if (client < 0 || m_isClosing)
-                return;
-            m_client = client;
-        }
+        const int client = ::accept(m_listener, nullptr, nullptr);
+        const std::lock_guard lock(m_mutex);
+        if (client >= 0)
+            m_clients.append(client);
+        if (client < 0 || m_isClosing)
+            return;
         const int on = 1;
         setsockopt(client, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-        m_hasLargeHeader = false;
-        serve(client);
-        const std::lock_guard lock(m_mutex);
-        m_client = -1;
-        close(client);
+        m_threads.emplace_back([this, client] {
+            Link(*this, client).serve();
+            shutdown(client, SHUT_RDWR);
+        });
     }
 }
 
@@ -145,21 +187,21 @@ static QByteArray receiveBytes(int client, qsizetype count)
     return got == count ? bytes : QByteArray();
 }
 
-std::optional<OraclePeer::Packet> OraclePeer::receive(int client)
+std::optional<OraclePeer::Link::Packet> OraclePeer::Link::receive()
 {
-    const QByteArray header = receiveBytes(client, 8);
+    const QByteArray header = receiveBytes(m_client, 8);
     if (header.isEmpty())
         return std::nullopt;
     const int size = header.left(m_hasLargeHeader ? 4 : 2).toHex().toInt(nullptr, 16) - 8;
-    return Packet{quint8(header[4]), size > 0 ? receiveBytes(client, size) : QByteArray()};
+    return Packet{quint8(header[4]), size > 0 ? receiveBytes(m_client, size) : QByteArray()};
 }
 
 // One whole message of a client whose packets are as long as they may be, but for the last.
-QByteArray OraclePeer::receiveMessage(int client)
+QByteArray OraclePeer::Link::receiveMessage()
 {
     QByteArray message;
     for (;;) {
-        const auto packet = receive(client);
+        const auto packet = receive();
         if (!packet)
             return {};
         if (packet->type != 6)
@@ -170,7 +212,7 @@ QByteArray OraclePeer::receiveMessage(int client)
     }
 }
 
-void OraclePeer::send(int client, quint8 type, const QByteArray &payload)
+void OraclePeer::Link::send(quint8 type, const QByteArray &payload)
 {
     TtcWriteBuffer out;
     const quint32 size = quint32(payload.size()) + 8;
@@ -184,24 +226,24 @@ void OraclePeer::send(int client, quint8 type, const QByteArray &payload)
     out.writeZeros(3);
     out.writeRaw(payload);
     const QByteArray bytes = out.takeBytes();
-    ::send(client, bytes.constData(), size_t(bytes.size()), MSG_NOSIGNAL);
+    ::send(m_client, bytes.constData(), size_t(bytes.size()), MSG_NOSIGNAL);
 }
 
-void OraclePeer::sendData(int client, const QByteArray &message)
+void OraclePeer::Link::sendData(const QByteArray &message)
 {
     constexpr qsizetype packetSize = 8000;
     for (qsizetype start = 0; start < message.size(); start += packetSize) {
         const bool isLast = start + packetSize >= message.size();
         const QByteArray flags
             = isLast && m_behaviour.marksEnds ? QByteArray("\x20\x00", 2) : QByteArray(2, 0);
-        send(client, 6, flags + message.mid(start, packetSize));
+        send(6, flags + message.mid(start, packetSize));
     }
 }
 
-bool OraclePeer::logIn(int client)
+bool OraclePeer::Link::logIn()
 {
     TtcWriteBuffer out;
-    receiveMessage(client);
+    receiveMessage();
     out.writeUint8(1);
     out.writeUint8(6);
     out.writeUint8(0);
@@ -210,11 +252,11 @@ bool OraclePeer::logIn(int client)
     out.writeUint8(8);
     out.writeZeros(7);
     out.writeUint8(quint32(m_behaviour.fieldVersion));
-    sendData(client, out.takeBytes());
-    receiveMessage(client);
-    sendData(client, QByteArray("\x02\x00\x01\x02", 4));
+    sendData(out.takeBytes());
+    receiveMessage();
+    sendData(QByteArray("\x02\x00\x01\x02", 4));
 
-    receiveMessage(client);
+    receiveMessage();
     const LoginVerifier verifier(m_behaviour.password);
     const auto pairs = verifier.challenge();
     out.writeUint8(8);
@@ -223,9 +265,9 @@ bool OraclePeer::logIn(int client)
         out.writeKeyValue(pair.key().toLatin1(), pair.value().toLatin1(),
                           pair.key() == QLatin1String("AUTH_VFR_DATA") ? 0x4815 : 0);
     }
-    sendData(client, out.takeBytes() + AnswerWriter(m_behaviour.fieldVersion).end(0).take());
+    sendData(out.takeBytes() + AnswerWriter(m_behaviour.fieldVersion).end(0).take());
 
-    const QByteArray request = receiveMessage(client);
+    const QByteArray request = receiveMessage();
     const auto valueOf = [&request](const char *key) {
         const qsizetype start = request.indexOf(key);
         if (start < 0)
@@ -240,8 +282,7 @@ bool OraclePeer::logIn(int client)
         return true;
     AnswerWriter end(m_behaviour.fieldVersion);
     if (!m_behaviour.refusal.isEmpty() || key.isEmpty()) {
-        sendData(client,
-                 end.end(1017,
+        sendData(end.end(1017,
                          m_behaviour.refusal.isEmpty() ? QByteArray("invalid credential")
                                                        : m_behaviour.refusal)
                      .take());
@@ -254,13 +295,13 @@ bool OraclePeer::logIn(int client)
                           m_behaviour.liesAboutItself ? QByteArray(96, '0')
                                                       : LoginVerifier::proof(key));
     }
-    sendData(client, out.takeBytes() + end.status().take());
+    sendData(out.takeBytes() + end.status().take());
     return true;
 }
 
-void OraclePeer::serve(int client)
+void OraclePeer::Link::serve()
 {
-    if (!receive(client))
+    if (!receive())
         return;
     TtcWriteBuffer accept;
     accept.writeUint16BE(quint32(m_behaviour.protocol));
@@ -270,20 +311,20 @@ void OraclePeer::serve(int client)
     accept.writeUint32BE(8192);
     accept.writeZeros(5);
     accept.writeUint32BE(m_behaviour.marksEnds ? 0x02000000 : 0);
-    send(client, 2, accept.takeBytes());
+    send(2, accept.takeBytes());
     m_hasLargeHeader = m_behaviour.protocol >= 315;
-    if (!logIn(client))
+    if (!logIn())
         return;
     for (;;) {
-        const QByteArray request = receiveMessage(client);
+        const QByteArray request = receiveMessage();
         if (request.isEmpty())
             return;
         if (!m_behaviour.isSilent)
-            answer(client, request);
+            answer(request);
     }
 }
 
-void OraclePeer::answer(int client, const QByteArray &request)
+void OraclePeer::Link::answer(const QByteArray &request)
 {
     TtcReadBuffer in({request.constData(), size_t(request.size())});
     const bool hasToken = m_behaviour.fieldVersion >= FieldVersion::Token;
@@ -298,7 +339,7 @@ void OraclePeer::answer(int client, const QByteArray &request)
         QByteArray closed = "close";
         for (quint32 count = in.readUB4(); count > 0; --count)
             closed += ' ' + QByteArray::number(in.readUB4());
-        note(closed);
+        m_peer.note(closed);
         in.skip(1);
     }
     QByteArray sql;
@@ -306,30 +347,44 @@ void OraclePeer::answer(int client, const QByteArray &request)
     if (readFunction() == 5) {
         in.readUB4();
         rows = in.readUB4();
-        note("fetch " + QByteArray::number(rows));
+        m_peer.note("fetch " + QByteArray::number(rows));
     } else {
         in.readUB4();
         in.readUB4();
         in.skip(1);
-        const quint32 size = in.readUB4();
-        // The text follows all other fields and stands in front of 13 numbers.
-        const qsizetype text
-            = size <= 253 ? request.lastIndexOf(char(size), -1 - size) : request.indexOf('\xfe');
-        TtcReadBuffer last({request.constData() + text, size_t(request.size() - text)});
-        const std::string_view bytes = last.readBytes();
-        sql = QByteArray(bytes.data(), qsizetype(bytes.size()));
-        note(sql);
+        in.readUB4();
+        in.skip(1);
+        in.readUB4();
+        in.skip(3);
+        in.readUB4();
+        in.readUB4();
+        in.skip(20);
+        if (m_behaviour.fieldVersion >= FieldVersion::RowCount)
+            in.skip(5);
+        if (m_behaviour.fieldVersion >= FieldVersion::TwoMoreInRequests)
+            in.skip(2);
+        const std::string_view text = in.readBytes();
+        sql = QByteArray(text.data(), qsizetype(text.size()));
+        m_peer.note(sql);
     }
-    if (sql == slowStatement) {
-        for (auto packet = receive(client); packet && packet->type != 12;
-             packet = receive(client)) { }
-        send(client, 12, QByteArray("\x01\x00\x01", 3));
-        receive(client);
-        sendData(client,
-                 AnswerWriter(m_behaviour.fieldVersion)
-                     .end(1013, "ORA-01013: user requested cancel")
-                     .take());
+    const QByteArray interrupted = AnswerWriter(m_behaviour.fieldVersion)
+                                       .end(1013, "ORA-01013: user requested cancel")
+                                       .take();
+    if (std::exchange(m_isInterrupted, false)) {
+        sendData(interrupted);
         return;
     }
-    sendData(client, m_answer(sql, rows));
+    if (sql == slowStatement || sql == doneStatement) {
+        auto packet = receive();
+        while (packet && packet->type != 12)
+            packet = receive();
+    }
+    if (sql == slowStatement) {
+        send(12, QByteArray("\x01\x00\x01", 3));
+        receive();
+        sendData(interrupted);
+        return;
+    }
+    m_isInterrupted = sql == doneStatement;
+    sendData(m_peer.answerFor(sql, rows));
 }

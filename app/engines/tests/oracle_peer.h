@@ -26,7 +26,7 @@ private:
     QByteArray m_hash;
 };
 
-// One server for one client at a time, with answers that the test writes: for what no sane server
+// A server with answers that the test writes: for what no sane server
 // does, and for the order of what the client sends.
 class OraclePeer
 {
@@ -52,34 +52,25 @@ public:
 
     quint16 port() const { return m_port; }
     QList<QByteArray> statements() const; // with "fetch" and "close 7" between them
-    // A statement with this text is answered only when the client interrupts it.
+    // Answered only when the client interrupts it.
     static constexpr char slowStatement[] = "SELECT slow FROM dual";
+    // The same, but it was done already: the interruption meets the next statement.
+    static constexpr char doneStatement[] = "UPDATE t SET done = 1";
 
 private:
-    struct Packet
-    {
-        quint8 type = 0;
-        QByteArray payload;
-    };
+    class Link;
 
-    void serve();
-    void serve(int client);
-    std::optional<Packet> receive(int client);
-    QByteArray receiveMessage(int client);
-    void send(int client, quint8 type, const QByteArray &payload);
-    void sendData(int client, const QByteArray &message);
-    bool logIn(int client);
-    void answer(int client, const QByteArray &request);
+    void accept();
     void note(const QByteArray &line);
+    QByteArray answerFor(const QByteArray &sql, quint32 rows);
 
     const Behaviour m_behaviour;
     const Answer m_answer;
     int m_listener = -1;
     quint16 m_port = 0;
-    bool m_hasLargeHeader = false;
-    mutable std::mutex m_mutex; // guards the three below
+    mutable std::mutex m_mutex; // guards the rest
     QList<QByteArray> m_statements;
-    int m_client = -1;
+    QList<int> m_clients;
     bool m_isClosing = false;
-    std::thread m_thread;
+    std::vector<std::thread> m_threads;
 };

@@ -2,7 +2,12 @@
 #include "oracle_peer.h"
 #include "test_engine.h"
 #include "testing/awaited.h"
+#include "testing/scripted_server.h"
+#include "testing/test_certificates.h"
 
+#include <QSslKey>
+#include <QSslServer>
+#include <QTcpSocket>
 #include <QTest>
 
 static constexpr char transactionQuestion[]
@@ -38,6 +43,8 @@ public:
         if (sql.startsWith("SELECT n")) {
             m_next = 1;
             answer.columns({{"N", 2}});
+        } else if (sql.startsWith("SELECT")) {
+            return answer.columns({{"A", 1}}).end(1403, "no data found", 6).take();
         } else if (!sql.isEmpty()) {
             m_isOpen |= sql.startsWith("INSERT");
             m_isOpen &= sql != "COMMIT" && sql != "ROLLBACK";
@@ -71,6 +78,39 @@ static std::unique_ptr<DatabaseAdapter> adapter()
     return std::make_unique<OracleAdapter>(EngineType(EngineType::Oracle).row());
 }
 
+// Lets clients reach a server by TLS alone. Works while the event loop of its thread runs.
+class TlsFront
+{
+public:
+    explicit TlsFront(quint16 serverPort)
+    {
+        const TestCertificates &certificates = TestCertificates::instance();
+        QSslConfiguration configuration = QSslConfiguration::defaultConfiguration();
+        configuration.setLocalCertificate(QSslCertificate(certificates.serverCertificate()));
+        configuration.setPrivateKey(QSslKey(certificates.serverKey(), QSsl::Ec));
+        m_listener.setSslConfiguration(configuration);
+        m_listener.listen(QHostAddress::LocalHost);
+        QObject::connect(&m_listener, &QTcpServer::pendingConnectionAvailable, [this, serverPort] {
+            QTcpSocket *const client = m_listener.nextPendingConnection();
+            auto *const server = new QTcpSocket(client);
+            server->connectToHost(QHostAddress::LocalHost, serverPort);
+            const auto pass = [](QTcpSocket *from, QTcpSocket *to) {
+                QObject::connect(from, &QTcpSocket::readyRead, to,
+                                 [from, to] { to->write(from->readAll()); });
+                QObject::connect(from, &QTcpSocket::disconnected, to,
+                                 [to] { to->disconnectFromHost(); });
+            };
+            pass(client, server);
+            pass(server, client);
+        });
+    }
+
+    quint16 port() const { return m_listener.serverPort(); }
+
+private:
+    QSslServer m_listener;
+};
+
 class OracleSessionTest : public QObject
 {
     Q_OBJECT
@@ -80,11 +120,18 @@ private Q_SLOTS:
     void logs_in_and_reads_rows();
     void says_why_nobody_is_logged_in_data();
     void says_why_nobody_is_logged_in();
+    void checks_the_certificate_as_chosen_data();
+    void checks_the_certificate_as_chosen();
     void fetches_all_rows_in_few_journeys();
     void stops_fetching_at_a_limit();
     void sends_long_statements_in_several_packets();
     void keeps_what_a_script_has_done();
     void cancels_a_statement();
+    void keeps_a_late_interruption_from_the_next_statement();
+    void gives_up_on_what_is_no_database_data();
+    void gives_up_on_what_is_no_database();
+    void can_be_cancelled_while_a_server_is_silent();
+    void writes_rows_of_an_import();
 };
 
 void OracleSessionTest::logs_in_and_reads_rows_data()
@@ -141,6 +188,52 @@ void OracleSessionTest::says_why_nobody_is_logged_in()
         QCOMPARE(error.message, message);
         QCOMPARE(error.kind, EngineError::ConnectFailed);
     }
+}
+
+void OracleSessionTest::checks_the_certificate_as_chosen_data()
+{
+    QTest::addColumn<QString>("mode");
+    QTest::addColumn<QString>("host");
+    QTest::addColumn<QString>("authority");
+    QTest::addColumn<int>("error"); // 0: it connects
+    const TestCertificates &certificates = TestCertificates::instance();
+    const QString own = certificates.authorityFile();
+    const QString foreign = certificates.foreignAuthorityFile();
+    const auto row = [](const char *mode, const char *host, const QString &authority, int error) {
+        QTest::addRow("%s %s %d", mode, host, error)
+            << QString::fromLatin1(mode) << QString::fromLatin1(host) << authority << error;
+    };
+    row("require", "127.0.0.1", {}, 0);
+    row("verify-ca", "db.test", own, 0);
+    row("verify-full", "db.test", own, 0);
+    row("verify-full", "db.test", foreign, 28862);
+    row("verify-full", "other.test", own, 28862);
+}
+
+void OracleSessionTest::checks_the_certificate_as_chosen()
+{
+    QFETCH(QString, mode);
+    QFETCH(QString, host);
+    QFETCH(QString, authority);
+    QFETCH(int, error);
+    const OraclePeer peer({}, NumbersDatabase(30'000));
+    const TlsFront front(peer.port());
+    ServerLogin login = loginOf(peer);
+    login.host = host;
+    login.useSSL = true;
+    login.sslMode = mode;
+    login.caCertPath = authority;
+    login.route = [port = front.port()] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
+    const auto session = adapter();
+    int number = 0;
+    try {
+        awaited(session->connect(login));
+        const auto table = awaited(session->query(QStringLiteral("SELECT n FROM numbers")));
+        QCOMPARE(table->rowCount(), 30'000);
+    } catch (const EngineError &refusal) {
+        number = refusal.number;
+    }
+    QCOMPARE(number, error);
 }
 
 void OracleSessionTest::fetches_all_rows_in_few_journeys()
@@ -214,6 +307,93 @@ void OracleSessionTest::cancels_a_statement()
     QVERIFY(!outcomes.last().error->mayHaveRun);
     QCOMPARE(rowsOf(awaited(session->run(QStringLiteral("SELECT n FROM numbers")))),
              QStringLiteral("1/2/3"));
+}
+
+void OracleSessionTest::keeps_a_late_interruption_from_the_next_statement()
+{
+    const OraclePeer peer({}, NumbersDatabase(3));
+    const auto session = adapter();
+    awaited(session->connect(loginOf(peer)));
+    CancelToken cancel;
+    auto run = session->run(QString::fromLatin1(OraclePeer::doneStatement), {.cancel = cancel});
+    QTimer::singleShot(100, [cancel]() mutable { cancel.cancel(); });
+    const auto outcomes = awaited(std::move(run));
+    QVERIFY(!outcomes.last().error); // it was carried out
+    QVERIFY(peer.statements().contains("SELECT 1 FROM dual"));
+    QCOMPARE(rowsOf(awaited(session->run(QStringLiteral("SELECT n FROM numbers")))),
+             QStringLiteral("1/2/3"));
+}
+
+void OracleSessionTest::gives_up_on_what_is_no_database_data()
+{
+    using Step = ScriptedServer::Step;
+    QTest::addColumn<QList<Step>>("script");
+    QTest::addColumn<QString>("message");
+    QTest::newRow("web server") << QList<Step>{{Step::Send, "HTTP/1.1 400 Bad Request\r\n\r\n"}}
+                                << QStringLiteral("ORA-12547: Unexpected response type: 47");
+    QTest::newRow("closed") << QList<Step>{{Step::Close}}
+                            << QStringLiteral("ORA-12150: Connection closed by server while "
+                                              "waiting for data");
+    QTest::newRow("refused") << QList<Step>{{Step::Send, QByteArray("\0\x08\0\0\x04\0\0\0", 8)}}
+                             << QStringLiteral("ORA-12514: Connection refused by server");
+    QTest::newRow("redirected") << QList<Step>{{Step::Send, QByteArray("\0\x08\0\0\x05\0\0\0", 8)}}
+                                << QStringLiteral("ORA-12547: Redirect not yet supported");
+    QTest::newRow("asks again and again")
+        << QList<Step>{{Step::Send, QByteArray("\0\x08\0\0\x0b\0\0\0", 8).repeated(4)}}
+        << QStringLiteral("ORA-12547: Server requested too many resends (4)");
+}
+
+static ServerLogin loginTo(quint16 port)
+{
+    return {.host = QStringLiteral("127.0.0.1"), .port = port, .database = QStringLiteral("shop")};
+}
+
+void OracleSessionTest::gives_up_on_what_is_no_database()
+{
+    QFETCH(QList<ScriptedServer::Step>, script);
+    QFETCH(QString, message);
+    const ScriptedServer server(script);
+    const auto session = adapter();
+    try {
+        awaited(session->connect(loginTo(server.port())));
+        QFAIL("connected");
+    } catch (const EngineError &error) {
+        QCOMPARE(error.message, message);
+    }
+}
+
+void OracleSessionTest::can_be_cancelled_while_a_server_is_silent()
+{
+    const QList<ScriptedServer::Step> silence{
+        {ScriptedServer::Step::Expect, QByteArray(100'000, 'x')}};
+    const ScriptedServer server(silence);
+    const auto session = adapter();
+    CancelToken cancel;
+    auto connect = session->connect(loginTo(server.port()), cancel);
+    QTimer::singleShot(100, [cancel]() mutable { cancel.cancel(); });
+    QVERIFY_THROWS_EXCEPTION(EngineError, awaited(std::move(connect)));
+}
+
+void OracleSessionTest::writes_rows_of_an_import()
+{
+    const OraclePeer peer({}, NumbersDatabase(1));
+    SessionThread session(
+        [] { return sessionFromPlugin("oracle", EngineType(EngineType::Oracle).row()); });
+    awaited(session.connectTo(loginOf(peer), CancelToken()));
+    const auto work = [](EngineSession &session) {
+        ResultTableBuilder rows({{.name = "n"}});
+        for (int i = 0; i < 700; ++i) {
+            rows.addInt(0, i);
+            rows.endRow();
+        }
+        const InsertTarget target{.schema = "SCOTT", .table = "T", .columns = {"N"}};
+        return session.insertRows(target, *rows.take());
+    };
+    QCOMPARE(awaited(session.run(work, StepOptions())), 700);
+    int blocks = 0;
+    for (const QByteArray &statement : peer.statements())
+        blocks += statement.startsWith("DECLARE n NUMBER");
+    QCOMPARE(blocks, 3);
 }
 
 QTEST_GUILESS_MAIN(OracleSessionTest)

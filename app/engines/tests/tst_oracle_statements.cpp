@@ -1,4 +1,5 @@
 #include "engines/oracle/compiled_object.h"
+#include "engines/oracle/oracle_rows.h"
 #include "engines/oracle/select_source.h"
 
 #include <QTest>
@@ -12,6 +13,9 @@ private Q_SLOTS:
     void finds_the_one_table_of_a_select();
     void knows_what_a_statement_compiles_data();
     void knows_what_a_statement_compiles();
+    void writes_rows_in_blocks_data();
+    void writes_rows_in_blocks();
+    void names_the_row_that_a_block_failed_at();
 };
 
 void OracleStatementsTest::finds_the_one_table_of_a_select_data()
@@ -74,6 +78,62 @@ void OracleStatementsTest::knows_what_a_statement_compiles()
     const auto object = CompiledObject::fromText(QString::fromLatin1(QTest::currentDataTag()));
     QTEST(object ? object->type + u' ' + object->schema + u'.' + object->name : QString(),
           "object");
+}
+
+static std::shared_ptr<const ResultTable> someRows(int count)
+{
+    ResultTableBuilder rows({{.name = "id"}, {.name = "note"}});
+    for (int i = 0; i < count; ++i) {
+        rows.addInt(0, i);
+        rows.addBytes(1, ValueKind::Text, i == 1 ? "two\nlines" : "it's");
+        rows.endRow();
+    }
+    return rows.take();
+}
+
+void OracleStatementsTest::writes_rows_in_blocks_data()
+{
+    QTest::addColumn<InsertMode>("mode");
+    QTest::addColumn<QString>("line");
+    const QString insert = QStringLiteral(
+        "INSERT INTO \"HR\".\"T\" (\"ID\", \"NOTE\") VALUES (0, 'it''s'); n := n + 1;");
+    QTest::newRow("append") << InsertMode::Append << insert;
+    QTest::newRow("ignore") << InsertMode::Ignore
+                            << QStringLiteral("BEGIN ") + insert
+            + QStringLiteral(" EXCEPTION WHEN DUP_VAL_ON_INDEX THEN NULL; END;");
+    QTest::newRow("update") << InsertMode::Update
+                            << QStringLiteral(
+                                   "UPDATE \"HR\".\"T\" SET \"NOTE\" = 'it''s' WHERE \"ID\" = 0; "
+                                   "IF SQL%ROWCOUNT > 0 THEN n := n + 1; ELSE ")
+            + insert + QStringLiteral(" END IF;");
+}
+
+void OracleStatementsTest::writes_rows_in_blocks()
+{
+    QFETCH(InsertMode, mode);
+    const InsertTarget target{
+        .schema = "HR", .table = "T", .columns = {"ID", "NOTE"}, .key = {"ID"}, .mode = mode};
+    const OracleRowBlock block = oracleRowBlock(target, {"NUMBER", "VARCHAR2"}, *someRows(1), 0);
+    QTEST(block.sql.split(u'\n').value(2), "line");
+    QCOMPARE(block.rows, 1);
+}
+
+void OracleStatementsTest::names_the_row_that_a_block_failed_at()
+{
+    const InsertTarget target{.schema = "HR", .table = "T", .columns = {"ID", "NOTE"}};
+    const auto rows = someRows(1000);
+    const OracleRowBlock block = oracleRowBlock(target, {"NUMBER", "VARCHAR2"}, *rows, 0);
+    QVERIFY(block.rows > 100 && block.rows < 1000);
+    const auto refused = [&block](int line) {
+        return block.refusedRow(QStringLiteral("ORA-00001: unique constraint violated\n"
+                                               "ORA-06512: at line %1")
+                                    .arg(line));
+    };
+    QCOMPARE(refused(3), 0);
+    QCOMPARE(refused(4), 1);
+    QCOMPARE(refused(5), 1); // its second line
+    QCOMPARE(refused(6), 2);
+    QCOMPARE(block.refusedRow(QStringLiteral("ORA-00942")), -1);
 }
 
 QTEST_APPLESS_MAIN(OracleStatementsTest)

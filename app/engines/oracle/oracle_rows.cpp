@@ -1,0 +1,113 @@
+#include "engines/oracle/oracle_rows.h"
+
+#include "sql/literals.h"
+#include "sql/names.h"
+
+#include <QRegularExpression>
+
+static constexpr Dialect dialect{.engine = EngineId::Oracle};
+
+// The server compiles each block anew, which takes longer than the rows from some size on.
+static constexpr qint64 mostRows = 300;
+static constexpr qsizetype mostLength = 200'000;
+
+// One row's statements, on as many lines as its texts have.
+class RowStatements
+{
+public:
+    RowStatements(const InsertTarget &target, const QStringList &types)
+        : m_target(target)
+        , m_types(types)
+        , m_table(qualifyName(dialect, target.schema, target.table))
+    {
+        for (const QString &column : target.columns)
+            m_names.append(quoteIdentifier(dialect, column));
+        m_insert = QStringLiteral("INSERT INTO %1 (").arg(m_table)
+            + m_names.join(QLatin1String(", ")) + QLatin1String(") VALUES (");
+    }
+
+    QString of(const ResultTable &rows, qint64 row) const
+    {
+        QStringList values;
+        for (int i = 0; i < m_names.size(); ++i) {
+            values.append(sqlValueLiteral(dialect, rows.cell(row, i).toValue(), m_types.value(i)));
+            if (!values.last().isEmpty())
+                continue;
+            EngineError error(EngineError::NotSupported,
+                              QStringLiteral("The value cannot be written in a statement."));
+            error.row = row;
+            error.column = m_target.columns[i];
+            throw EngineError(error);
+        }
+        const QString insert
+            = m_insert + values.join(QLatin1String(", ")) + QLatin1String("); n := n + 1;");
+        switch (m_target.mode) {
+        case InsertMode::Append:
+            return insert;
+        case InsertMode::Ignore:
+            return QStringLiteral("BEGIN ") + insert
+                + QStringLiteral(" EXCEPTION WHEN DUP_VAL_ON_INDEX THEN NULL; END;");
+        case InsertMode::Update:
+            break;
+        }
+        return m_target.key.isEmpty() ? insert
+                                      : updateOf(values) + insert + QStringLiteral(" END IF;");
+    }
+
+private:
+    QString updateOf(const QStringList &values) const
+    {
+        QStringList changes;
+        QStringList conditions;
+        for (int i = 0; i < m_names.size(); ++i) {
+            const bool isKey = m_target.key.contains(m_target.columns[i]);
+            const bool isNull = values[i] == QLatin1String("NULL");
+            if (isKey) {
+                conditions.append(
+                    m_names[i]
+                    + (isNull ? QStringLiteral(" IS NULL") : QStringLiteral(" = ") + values[i]));
+            } else {
+                changes.append(m_names[i] + QStringLiteral(" = ") + values[i]);
+            }
+        }
+        if (changes.isEmpty()) // the key is all there is
+            changes.append(m_names.first() + QStringLiteral(" = ") + m_names.first());
+        return QStringLiteral("UPDATE %1 SET ").arg(m_table) + changes.join(QLatin1String(", "))
+            + QLatin1String(" WHERE ") + conditions.join(QLatin1String(" AND "))
+            + QStringLiteral("; IF SQL%ROWCOUNT > 0 THEN n := n + 1; ELSE ");
+    }
+
+    const InsertTarget &m_target;
+    const QStringList &m_types;
+    const QString m_table;
+    QStringList m_names;
+    QString m_insert;
+};
+
+OracleRowBlock oracleRowBlock(const InsertTarget &target, const QStringList &types,
+                              const ResultTable &rows, qint64 first)
+{
+    const RowStatements statements(target, types);
+    OracleRowBlock block{.sql = QStringLiteral("DECLARE n NUMBER := 0;\nBEGIN\n")};
+    int line = 3;
+    const qint64 end = std::min(rows.rowCount(), first + mostRows);
+    for (qint64 row = first; row < end && block.sql.size() < mostLength; ++row) {
+        const QString statement = statements.of(rows, row);
+        block.lines.append(line);
+        line += int(statement.count(QLatin1Char('\n'))) + 1;
+        block.sql += statement + QLatin1Char('\n');
+        ++block.rows;
+    }
+    block.sql += QStringLiteral("DBMS_APPLICATION_INFO.SET_CLIENT_INFO(n);\nEND;");
+    return block;
+}
+
+qint64 OracleRowBlock::refusedRow(const QString &message) const
+{
+    static const QRegularExpression place(QStringLiteral("ORA-06512: at line (\\d+)"));
+    const QRegularExpressionMatch match = place.match(message);
+    if (!match.hasMatch())
+        return -1;
+    const auto behind = std::upper_bound(lines.begin(), lines.end(), match.captured(1).toInt());
+    return behind - lines.begin() - 1;
+}
