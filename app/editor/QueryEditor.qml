@@ -101,7 +101,7 @@ FocusScope {
             busy: root.busy
             databases: root.databases
             hasServerLevel: root.hasServerLevel
-            databaseName: root.databases[0] ?? ""
+            databaseName: root.editor.databaseLabel(root.databases[0] ?? "")
             engineName: root.session.engineName
             hostName: root.hasServerLevel ? root.session.details.host : ""
         }

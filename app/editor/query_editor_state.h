@@ -3,6 +3,7 @@
 #include "editor/query_tab.h"
 #include "editor/query_tab_store.h"
 #include "sessions/query_results_notifier.h"
+#include "sql/connect_descriptor.h"
 
 #include <QAbstractListModel>
 #include <QTimer>
@@ -53,6 +54,10 @@ public:
     QString sessionDatabase() const; // where tabs without a database run
     Dialect dialect() const;
 
+    Q_INVOKABLE QString databaseLabel(const QString &database) const // as people read it
+    {
+        return ::databaseLabel(database);
+    }
     Q_INVOKABLE void selectTab(int index);
     Q_INVOKABLE void newTab();
     Q_INVOKABLE void closeTab(int index); // the last one is replaced by a fresh one

@@ -60,6 +60,19 @@ QString cellText(const CellView &cell)
     return QString::fromUtf8(text.data(), qsizetype(text.size()));
 }
 
+QString howToReadUnread(const CellView &cell)
+{
+    static const QHash<QString, QString> functions{
+        {QStringLiteral("CLOB"), QStringLiteral("DBMS_LOB.SUBSTR(..., 1000)")},
+        {QStringLiteral("BLOB"), QStringLiteral("DBMS_LOB.SUBSTR(..., 1000)")},
+        {QStringLiteral("ROWID"), QStringLiteral("ROWIDTOCHAR(...)")},
+        {QStringLiteral("JSON"), QStringLiteral("JSON_SERIALIZE(...)")},
+        {QStringLiteral("VECTOR"), QStringLiteral("FROM_VECTOR(...)")}};
+    const QString type = cellText(cell);
+    return QStringLiteral("A value of the type %1 is not read here. Select it as text: %2")
+        .arg(type, functions.value(type, QStringLiteral("TO_CHAR(...)")));
+}
+
 QString beginningOfCellText(const CellView &cell, qsizetype length)
 {
     CellView part = cell;

@@ -12,6 +12,9 @@ std::string_view cellText(const CellView &cell, std::string &space);
 
 QString cellText(const CellView &cell);
 
+// How a statement shows a value whose type cannot be read here: one line, with the type's name.
+QString howToReadUnread(const CellView &cell);
+
 // For views, which lay out all that they are given: at most `length` characters and an ellipsis,
 // at a cost that does not grow with the value.
 QString beginningOfCellText(const CellView &cell, qsizetype length);

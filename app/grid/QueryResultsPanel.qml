@@ -20,7 +20,7 @@ FocusScope {
     readonly property RowEdits edits: ResultModels.editsOf(editor, tab)
     // A file is known by its name, not by its path.
     readonly property string databaseName: WorkspaceParts.databasesOf(session).hasServerLevel
-        ? result.database : result.database.replace(/.*[\/\\]/, "")
+        ? result.target : result.target.replace(/.*[\/\\]/, "")
 
     readonly property int selected: model.selectedCount
     readonly property string countText: {
@@ -202,6 +202,7 @@ FocusScope {
                     root.result.milliseconds > 0 ? root.result.milliseconds + "ms" : "",
                     root.editor.transactionOpen && root.tab.hasOpenChanges ? "Not committed yet." : ""]
                 .filter(fact => fact !== "").join(" · ")
+            warning: root.result.warning
             text: root.result.sql
         }
     }

@@ -11,6 +11,7 @@ Item {
     property string title
     property string database
     property string facts
+    property string warning
     property string text
     readonly property textBeginning beginning: TextBeginnings.of(text)
 
@@ -48,6 +49,15 @@ Item {
                     .filter(part => part !== "").join(" · ")
                 size: Theme.fontSmall
                 secondary: true
+            }
+            AppText {
+                visible: text !== ""
+                width: parent.width
+                text: root.warning
+                color: Theme.amber
+                wrapMode: Text.Wrap
+                maximumLineCount: 8
+                elide: Text.ElideRight
             }
         }
 

@@ -33,6 +33,12 @@ CellContent contentOf(const CellView &cell)
 {
     CellContent content;
     content.isNull = cell.isNull();
+    if (cell.kind == ValueKind::Unread) {
+        content.text = cellText(cell);
+        content.extent = howToReadUnread(cell);
+        content.isTypable = false;
+        return content;
+    }
     const bool isBytes = cell.kind == ValueKind::Bytes;
     if (cell.bytes.size() <= (isBytes ? longestBytes : longestText)) {
         content.text = cellText(cell);

@@ -395,7 +395,7 @@ QVariant ResultModel::data(const QModelIndex &index, int role) const
     case Text:
         return cell.isNull() ? QStringLiteral("NULL") : shortText(cell);
     case IsNull:
-        return cell.isNull();
+        return cell.isNull() || cell.kind == ValueKind::Unread;
     case IsNumber:
         return isNumber(cell.kind);
     default:

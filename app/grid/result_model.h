@@ -31,7 +31,7 @@ class ResultModel : public QAbstractTableModel
 public:
     enum Role {
         Text = Qt::UserRole, // short enough to draw
-        IsNull,
+        IsNull, // or what stands in the place of a value that cannot be read
         IsNumber,
         Number, // of the row, counted across pages
         Selected,

@@ -170,25 +170,41 @@ void RowFileWriter::addCsvField(const CellView &cell)
     m_buffer += '"';
 }
 
-void RowFileWriter::addCsvRow(const ShownCells &cells, qint64 row)
+// A file must not pass the name of a type for the value.
+bool RowFileWriter::refuse(int column, const CellView &cell)
+{
+    m_errorText = QStringLiteral("row %1, column %2: %3")
+                      .arg(QString::number(m_rows + 1), m_names.at(column), howToReadUnread(cell));
+    return false;
+}
+
+bool RowFileWriter::addCsvRow(const ShownCells &cells, qint64 row)
 {
     for (int column = 0; column < cells.columnCount(); ++column) {
         if (column > 0)
             m_buffer += m_options.delimiter;
-        addCsvField(cells.cell(row, column));
+        const CellView cell = cells.cell(row, column);
+        if (cell.kind == ValueKind::Unread)
+            return refuse(column, cell);
+        addCsvField(cell);
     }
     m_buffer += '\n';
+    return true;
 }
 
-void RowFileWriter::addJsonRow(const ShownCells &cells, qint64 row)
+bool RowFileWriter::addJsonRow(const ShownCells &cells, qint64 row)
 {
     m_buffer += m_rows > 0 ? ",\n  {" : "\n  {";
     for (int column = 0; column < cells.columnCount(); ++column) {
         m_buffer += column > 0 ? ",\n" : "\n";
         m_buffer += m_keys[size_t(column)];
-        appendJsonValue(m_buffer, cells.cell(row, column), m_space);
+        const CellView cell = cells.cell(row, column);
+        if (cell.kind == ValueKind::Unread)
+            return refuse(column, cell);
+        appendJsonValue(m_buffer, cell, m_space);
     }
     m_buffer += "\n  }";
+    return true;
 }
 
 static void appendHex(std::string &buffer, std::string_view bytes)
@@ -276,6 +292,8 @@ bool RowFileWriter::addInsert(const ShownCells &cells, qint64 row)
         if (appendPlainLiteral(m_buffer, m_options.dialect, cell, m_space))
             continue;
         m_buffer.resize(before);
+        if (cell.kind == ValueKind::Unread)
+            return refuse(column, cell);
         const QString literal = sqlValueLiteral(m_options.dialect, cell.toValue());
         if (literal.isEmpty()) {
             m_errorText = QStringLiteral("row %1, column %2 holds a value that SQL cannot write.")
@@ -295,18 +313,11 @@ bool RowFileWriter::add(const ShownCells &cells, const RowOrder &rows, const std
     for (const quint32 row : rows) {
         if (stop)
             return false;
-        switch (m_options.format) {
-        case RowFileFormat::Csv:
-            addCsvRow(cells, row);
-            break;
-        case RowFileFormat::Json:
-            addJsonRow(cells, row);
-            break;
-        case RowFileFormat::Sql:
-            if (!addInsert(cells, row))
-                return false;
-            break;
-        }
+        const bool isAdded = m_options.format == RowFileFormat::Csv ? addCsvRow(cells, row)
+            : m_options.format == RowFileFormat::Json               ? addJsonRow(cells, row)
+                                                                    : addInsert(cells, row);
+        if (!isAdded)
+            return false;
         ++m_rows;
         if (m_buffer.size() >= bufferSize && !flush())
             return false;

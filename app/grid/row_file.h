@@ -34,8 +34,9 @@ public:
     QString errorText() const { return m_errorText; }
 
 private:
-    void addCsvRow(const ShownCells &cells, qint64 row);
-    void addJsonRow(const ShownCells &cells, qint64 row);
+    bool refuse(int column, const CellView &cell);
+    bool addCsvRow(const ShownCells &cells, qint64 row);
+    bool addJsonRow(const ShownCells &cells, qint64 row);
     bool addInsert(const ShownCells &cells, qint64 row);
     void endInsert();
     void addCsvField(const CellView &cell);

@@ -20,6 +20,11 @@ QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<Statement
     data->effects = effectsOfRun(dialect, sql, outcomes, before);
     data->sql = std::move(sql);
     data->shown = shownOutcome(outcomes);
+    QStringList warnings;
+    for (const StatementOutcome &outcome : std::as_const(outcomes))
+        warnings.append(outcome.warning);
+    warnings.removeAll(QString());
+    data->warning = warnings.join(u'\n');
     if (!outcomes.isEmpty() && outcomes.last().error) {
         data->error = outcomes.last().error;
         data->errorPlace = placeOfCode(dialect, data->sql, outcomes.last());

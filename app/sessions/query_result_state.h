@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sessions/run_effects.h"
+#include "sql/connect_descriptor.h"
 
 #include <QtQml/qqmlregistration.h>
 
@@ -14,8 +15,10 @@ class QueryResultState
     Q_PROPERTY(bool failed READ failed CONSTANT)
     Q_PROPERTY(bool hasRows READ hasRows CONSTANT)
     Q_PROPERTY(QString errorText READ errorText CONSTANT)
+    Q_PROPERTY(QString warning READ warning CONSTANT)
     Q_PROPERTY(QString sql READ sql CONSTANT)
     Q_PROPERTY(QString database READ database CONSTANT)
+    Q_PROPERTY(QString target READ target CONSTANT)
     Q_PROPERTY(qint64 milliseconds READ milliseconds CONSTANT)
     Q_PROPERTY(qint64 count READ count CONSTANT)
     Q_PROPERTY(bool moreRows READ moreRows CONSTANT)
@@ -34,9 +37,12 @@ public:
     // The server's message, its detail and hint, and the place in the text, a line each.
     QString errorText() const;
     const std::optional<EngineError> &error() const;
+    // What the server has to say against statements that it carried out.
+    QString warning() const { return m_data ? m_data->warning : QString(); }
 
     QString sql() const { return m_data ? m_data->sql : QString(); } // as it was sent
     QString database() const { return m_data ? m_data->shown.database : QString(); }
+    QString target() const { return connectionTarget(database()); } // as people read it
     qint64 milliseconds() const { return m_data ? m_data->milliseconds : 0; }
     // Rows of the table, or rows affected; -1 when the server names none.
     qint64 count() const { return m_data ? m_data->shown.count : 0; }
@@ -56,6 +62,7 @@ private:
         QString sql;
         StatementOutcome shown;
         std::optional<EngineError> error;
+        QString warning;
         qsizetype errorPlace = -1; // where the failed statement begins
         qint64 milliseconds = 0;
         RunEffects effects;

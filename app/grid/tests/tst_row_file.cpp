@@ -80,6 +80,22 @@ private Q_SLOTS:
                      + ", 1, 2);\n");
     }
 
+    void refusesWhatWasNotRead()
+    {
+        ResultTableBuilder rows({{.name = "id"}, {.name = "note"}});
+        rows.addInt(0, 1);
+        rows.addBytes(1, ValueKind::Unread, "CLOB");
+        rows.endRow();
+        const ShownCells cells(rows.take(), {});
+        const QByteArray reason = "row 1, column note: A value of the type CLOB is not read here. "
+                                  "Select it as text: DBMS_LOB.SUBSTR(..., 1000)";
+        for (const RowFileFormat format :
+             {RowFileFormat::Csv, RowFileFormat::Json, RowFileFormat::Sql})
+            QCOMPARE(written(cells, {.format = format}), reason);
+        const CellContent content = contentOf(cells.cell(0, 1));
+        QVERIFY(!content.isTypable && !content.isNull);
+        QVERIFY(content.extent.contains("DBMS_LOB.SUBSTR"));
+    }
     void keepsEmptyLinesOfOneColumn()
     {
         ResultTableBuilder rows({{.name = "a"}});
