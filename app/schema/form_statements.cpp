@@ -7,6 +7,11 @@ QString FormStatements::createSchema(DatabaseSession *session, const QString &na
     return session ? buildCreateSchemaSql(session->dialect(), name.trimmed()) : QString();
 }
 
+bool FormStatements::schemasAreUsers(DatabaseSession *session) const
+{
+    return session && isOracleType(session->dialect());
+}
+
 QString FormStatements::createDatabase(DatabaseSession *session, const QString &name,
                                        const QString &owner) const
 {

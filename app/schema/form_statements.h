@@ -13,6 +13,7 @@ public:
     using QObject::QObject;
 
     Q_INVOKABLE QString createSchema(DatabaseSession *session, const QString &name) const;
+    Q_INVOKABLE bool schemasAreUsers(DatabaseSession *session) const; // who log in by a password
     Q_INVOKABLE QString createDatabase(DatabaseSession *session, const QString &name,
                                        const QString &owner) const;
     Q_INVOKABLE QString modifyDatabase(DatabaseSession *session, const QString &database,

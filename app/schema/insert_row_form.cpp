@@ -130,6 +130,15 @@ void InsertRowForm::applyPreset(int row, int preset)
     Field &field = m_fields[row];
     field.isRaw = true;
     switch (presetChoices(dialect(), field.column.fullType).at(preset)) {
+    case ValuePreset::ServerUuid:
+        field.text = QStringLiteral("SYS_GUID()");
+        break;
+    case ValuePreset::NextNumber:
+        field.text = m_table.toUpper() + QStringLiteral("_SEQ.NEXTVAL");
+        break;
+    case ValuePreset::ServerDate:
+        field.text = QStringLiteral("SYSDATE");
+        break;
     case ValuePreset::Uuid:
         field.text = generateUuidV4();
         field.isRaw = false;

@@ -66,7 +66,8 @@ static void addDatabaseEntries(MenuBuilder &menu, const QString &database, const
                  "create_new_folder");
     }
     menu.add(SchemaAction::ModifyDatabase, QStringLiteral("Modify Database..."), "edit");
-    menu.addTransfers("Database");
+    if (!isOracleType(dialect)) // there it would be every user of the server
+        menu.addTransfers("Database");
     menu.addGenerateDdl();
     menu.addViewDiagram();
     menu.endPart();
@@ -119,7 +120,10 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
         menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
         menu.endPart();
         if (hasSchemas(dialect))
-            menu.add(SchemaAction::Drop, QStringLiteral("Drop Schema"), "delete");
+            menu.add(SchemaAction::Drop,
+                     isOracleType(dialect) ? QStringLiteral("Drop User")
+                                           : QStringLiteral("Drop Schema"),
+                     "delete");
         break;
     case NodeKey::Column:
         menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");

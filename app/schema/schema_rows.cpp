@@ -1,5 +1,7 @@
 #include "schema/schema_rows.h"
 
+#include "sql/connect_descriptor.h"
+
 QString pluralOf(ObjectKind kind)
 {
     switch (kind) {
@@ -113,7 +115,7 @@ private:
     {
         const NodeKey key = NodeKey::ofDatabase(name);
         const LoadedList &list = m_sight.loaded.list(key);
-        SchemaRow row{.key = key, .text = name};
+        SchemaRow row{.key = key, .text = databaseLabel(name)};
         if (m_hasSchemas && list.entries)
             row.detail = QString::number(list.entries->size());
         return addNode(std::move(row), name.toLower(), isSearching() ? Matches : All,

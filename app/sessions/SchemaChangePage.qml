@@ -10,6 +10,7 @@ SqlPreviewDialog {
     required property DatabaseSession session
     property string database // where the statement runs; empty: where the service session stands
     property string successText
+    property string password // what is sent has it in the place of its placeholder
 
     property alias change: change
 
@@ -27,6 +28,7 @@ SqlPreviewDialog {
         id: change
 
         session: root.session
+        password: root.password
         onSucceeded: root.finished(Object.assign({text: root.successText}, change.result))
         onRestLeft: text => root.showStatement(text)
         onFailed: (errorText, isOpen) => DialogService.show(Qt.resolvedUrl("ExecutionFailedDialog.qml"),

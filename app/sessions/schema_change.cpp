@@ -4,6 +4,7 @@
 #include "flow/flow.h"
 #include "sessions/run_effects.h"
 #include "sessions/workspace_parts.h"
+#include "sql/schemastatements.h"
 #include "sql/script.h"
 
 #include <QQmlEngine>
@@ -13,12 +14,23 @@ SchemaChange::~SchemaChange()
     m_cancel.cancel();
 }
 
+static QString openChangesNote()
+{
+    return QStringLiteral("This tab has changes that are not committed. "
+                          "The server may be waiting for them.");
+}
+
 QString SchemaChange::waitingNote() const
 {
-    return m_running && m_session && m_session->hasOpenTransaction()
-        ? QStringLiteral("This tab has changes that are not committed. "
-                         "The server may be waiting for them.")
-        : QString();
+    return m_running && m_session && m_session->hasOpenTransaction() ? openChangesNote()
+                                                                     : QString();
+}
+
+// Oracle does not wait for the lock, but refuses the change at once.
+static bool isLocked(const Dialect &dialect, const EngineError &error)
+{
+    constexpr int resourceBusy = 54;
+    return isOracleType(dialect) && error.number == resourceBusy;
 }
 
 // What is no script has one outcome as well.
@@ -55,8 +67,9 @@ static QVariantMap databaseChange(const QString &oldName, const QString &newName
 
 void SchemaChange::run(const QString &sql, const QString &database)
 {
-    start(sql, {}, [=](DatabaseAdapter &adapter, RunOptions options) {
-        return adapter.runIn(database, sql, std::move(options));
+    const QString sent = m_password.isEmpty() ? sql : withPassword(sql, m_password);
+    start(sent, {}, [=](DatabaseAdapter &adapter, RunOptions options) {
+        return adapter.runIn(database, sent, std::move(options));
     });
 }
 
@@ -145,7 +158,9 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QVariantMap result, Work wo
         co_return;
     }
 
-    const EngineError error = *outcomes.last().error;
+    EngineError error = *outcomes.last().error;
+    if (m_session && isLocked(m_session->dialect(), error) && m_session->hasOpenTransaction())
+        error.hint = openChangesNote();
     if (error.kind == EngineError::Cancelled && !error.mayHaveRun)
         co_return;
     if (!error.mayHaveRun)

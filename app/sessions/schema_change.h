@@ -11,6 +11,8 @@ class SchemaChange : public QObject
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(DatabaseSession *session MEMBER m_session REQUIRED)
+    // Takes the place of the placeholder in what is sent, and of nothing that anybody sees.
+    Q_PROPERTY(QString password MEMBER m_password)
     Q_PROPERTY(bool running READ isRunning NOTIFY changed)
     Q_PROPERTY(bool cancelling READ isCancelling NOTIFY changed)
     Q_PROPERTY(QString waitingNote READ waitingNote NOTIFY changed)
@@ -57,6 +59,7 @@ private:
     void noteRest(const QString &sql, const QList<StatementOutcome> &outcomes);
 
     QPointer<DatabaseSession> m_session;
+    QString m_password;
     CancelToken m_cancel;
     QString m_note;
     QVariantMap m_result;

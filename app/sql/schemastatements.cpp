@@ -7,8 +7,21 @@
 #include <QStringBuilder>
 #include <QStringList>
 
+static const QString passwordPlaceholder = u"\"<password>\""_qs;
+
+QString withPassword(QString sql, const QString &password)
+{
+    return sql.replace(passwordPlaceholder, u'"' % password % u'"');
+}
+
 QString buildCreateSchemaSql(const Dialect &dialect, QStringView name)
 {
+    if (isOracleType(dialect)) {
+        const QString user = quoteIdentifier(dialect, name.toString().toUpper());
+        return u"CREATE USER "_qs % user % u" IDENTIFIED BY " % passwordPlaceholder
+            % u";\nGRANT CONNECT, RESOURCE, CREATE SESSION TO " % user % u";\nALTER USER " % user
+            % u" QUOTA UNLIMITED ON USERS;";
+    }
     return u"CREATE SCHEMA "_qs % quoteIdentifier(dialect, name) % u';';
 }
 

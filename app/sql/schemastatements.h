@@ -8,7 +8,11 @@
 // Statements that make and change databases, schemas and tables, as the forms of the schema tree
 // show them. Names are quoted exactly as they were given.
 
+// On Oracle a schema is a user. Its password is a placeholder, so that no text shows it:
+// withPassword() fills it in on the way to the server.
 QString buildCreateSchemaSql(const Dialect &dialect, QStringView name);
+
+QString withPassword(QString sql, const QString &password);
 
 // The owner counts on engines whose databases have one; empty: who creates it.
 QString buildCreateDatabaseSql(const Dialect &dialect, QStringView name, QStringView owner = {});

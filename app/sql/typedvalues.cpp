@@ -82,9 +82,9 @@ std::optional<SqlValue> typedCellValue(const Dialect &dialect, QStringView colum
     return SqlValue{.kind = ValueKind::Text, .bytes = text.toUtf8()};
 }
 
-static QString quotedText(const Dialect &dialect, const QString &text)
+static QString quotedText(const Dialect &dialect, const QString &text, QStringView type = {})
 {
-    return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
+    return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()}, type);
 }
 
 static std::optional<bool> truthOf(const QString &text)
@@ -125,24 +125,30 @@ QString insertValueLiteral(const Dialect &dialect, const QString &text, QStringV
         if (const std::optional<SqlValue> bytes = bytesFromHex(trimmed))
             return sqlValueLiteral(dialect, *bytes);
     }
-    // Whether it fits is for the server to judge.
-    return quotedText(dialect, trimmed);
+    // Whether it fits is for the server to judge. On Oracle its session decides what a text means
+    // as a date, so the statement says it.
+    return quotedText(dialect, trimmed, isOracleType(dialect) ? columnType : QStringView());
 }
 
 QList<ValuePreset> presetChoices(const Dialect &dialect, QStringView columnType)
 {
     QList<ValuePreset> choices;
+    const auto add = [&](ValuePreset ofOracle, ValuePreset ofAll) {
+        if (isOracleType(dialect))
+            choices.append(ofOracle);
+        choices.append(ofAll);
+    };
     switch (classifyColumnType(dialect, columnType)) {
     case ColumnTypeClass::Text:
     case ColumnTypeClass::Uuid:
     case ColumnTypeClass::Bytes:
-        choices.append(ValuePreset::Uuid);
+        add(ValuePreset::ServerUuid, ValuePreset::Uuid);
         break;
     case ColumnTypeClass::Numeric:
-        choices.append(ValuePreset::RandomInt);
+        add(ValuePreset::NextNumber, ValuePreset::RandomInt);
         break;
     case ColumnTypeClass::Temporal:
-        choices.append(ValuePreset::CurrentTimestamp);
+        add(ValuePreset::ServerDate, ValuePreset::CurrentTimestamp);
         break;
     default:
         break;
@@ -153,6 +159,12 @@ QList<ValuePreset> presetChoices(const Dialect &dialect, QStringView columnType)
 QString presetLabel(const Dialect &dialect, ValuePreset preset)
 {
     switch (preset) {
+    case ValuePreset::ServerUuid:
+        return QStringLiteral("SYS_GUID() (Oracle UUID)");
+    case ValuePreset::NextNumber:
+        return QStringLiteral("Sequence NEXTVAL");
+    case ValuePreset::ServerDate:
+        return QStringLiteral("SYSDATE (Oracle Date)");
     case ValuePreset::Uuid:
         return QStringLiteral("Generate UUID v4");
     case ValuePreset::RandomInt:
@@ -170,7 +182,14 @@ QString presetLabel(const Dialect &dialect, ValuePreset preset)
 
 QString rawSqlHint(const Dialect &dialect, QStringView columnType)
 {
-    return classifyColumnType(dialect, columnType) == ColumnTypeClass::Temporal
-        ? QStringLiteral("Enter raw SQL (e.g. CURRENT_TIMESTAMP)")
-        : QStringLiteral("Enter raw SQL expression");
+    const ColumnTypeClass group = classifyColumnType(dialect, columnType);
+    const char *example = group == ColumnTypeClass::Temporal ? "CURRENT_TIMESTAMP" : nullptr;
+    if (isOracleType(dialect)) {
+        example = group == ColumnTypeClass::Temporal                            ? "SYSDATE"
+            : group == ColumnTypeClass::Numeric                                 ? "seq.NEXTVAL"
+            : group == ColumnTypeClass::Text || group == ColumnTypeClass::Bytes ? "SYS_GUID()"
+                                                                                : nullptr;
+    }
+    return example ? QStringLiteral("Enter raw SQL (e.g. %1)").arg(QLatin1String(example))
+                   : QStringLiteral("Enter raw SQL expression");
 }

@@ -24,7 +24,16 @@ QString insertValueLiteral(const Dialect &dialect, const QString &text, QStringV
                            bool isRaw);
 
 // What the form offers to fill in for a column.
-enum class ValuePreset { Uuid, RandomInt, CurrentTimestamp, Default, Null };
+enum class ValuePreset {
+    ServerUuid, // the first three on Oracle alone
+    NextNumber,
+    ServerDate,
+    Uuid,
+    RandomInt,
+    CurrentTimestamp,
+    Default,
+    Null
+};
 QList<ValuePreset> presetChoices(const Dialect &dialect, QStringView columnType);
 QString presetLabel(const Dialect &dialect, ValuePreset preset);
 

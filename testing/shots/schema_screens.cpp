@@ -183,6 +183,20 @@ static const ShotSource createSchema("schema-create-schema", [](ShotStage &stage
     stage.wait(300);
 });
 
+// On Oracle a schema is a user. The form needs no server until it is sent.
+static const ShotSource createUser("schema-create-user", [](ShotStage &stage) {
+    ConnectionSettings profile;
+    profile.name = QStringLiteral("Orders");
+    profile.engine = EngineType::Oracle;
+    profile.database = QStringLiteral("orcl");
+    DatabaseSession *session = openSession(stage.program.store, stage.program.sessions, profile);
+    stage.showPage(moduleFile(u"Schema", u"CreateSchemaDialog"),
+                   {{QStringLiteral("session"), QVariant::fromValue(session)},
+                    {QStringLiteral("database"), profile.database}});
+    stage.type(QStringLiteral("sales"));
+    stage.wait(300);
+});
+
 static const ShotSource duplicate("schema-duplicate", [](ShotStage &stage) {
     choose(stage, openTables(stage), "orders", "Duplicate Table...");
 });

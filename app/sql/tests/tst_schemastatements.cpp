@@ -18,6 +18,10 @@ private Q_SLOTS:
         } cases[] = {
             {buildCreateSchemaSql(postgres, u"x\"; DROP TABLE users; --"),
              R"(CREATE SCHEMA "x""; DROP TABLE users; --";)"},
+            {withPassword(buildCreateSchemaSql(*dialectFor(u"oracle"), u"hr"), "tiger"),
+             "CREATE USER \"HR\" IDENTIFIED BY \"tiger\";\n"
+             "GRANT CONNECT, RESOURCE, CREATE SESSION TO \"HR\";\n"
+             "ALTER USER \"HR\" QUOTA UNLIMITED ON USERS;"},
             {buildCreateDatabaseSql(postgres, u"Shop", u"o\"w"),
              R"(CREATE DATABASE "Shop" OWNER "o""w";)"},
             {buildCreateDatabaseSql(mySql, u"a`b", u"ignored"), "CREATE DATABASE `a``b`;"},

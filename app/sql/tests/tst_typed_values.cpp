@@ -40,6 +40,10 @@ private Q_SLOTS:
         add("postgres", "timestamp(3) without time zone", "now", "'now'");
         add("mysql", "blob", "0x00FF", "X'00ff'");
         add("sqlite", "INTEGER", "1e5", "1e5");
+        add("oracle", "DATE", "2024-05-01", "TO_DATE('2024-05-01', 'YYYY-MM-DD')");
+        add("oracle", "TIMESTAMP(6)", "2024-05-01T10:20:30",
+            "TO_DATE('2024-05-01 10:20:30', 'YYYY-MM-DD HH24:MI:SS')");
+        add("oracle", "NUMBER(1)", "true", "1");
     }
 
     void writesWhatWasTyped()
@@ -48,6 +52,19 @@ private Q_SLOTS:
         QFETCH(QString, type);
         QFETCH(QString, typed);
         QTEST(insertValueLiteral(*dialectFor(engine), typed, type, false), "sql");
+    }
+
+    void offersWhatTheEngineHas()
+    {
+        const Dialect oracle{EngineId::Oracle};
+        const auto first = [&oracle](const char *type) {
+            return presetLabel(oracle, presetChoices(oracle, QString::fromLatin1(type)).first());
+        };
+        QCOMPARE(first("RAW(16)"), u"SYS_GUID() (Oracle UUID)"_qs);
+        QCOMPARE(first("NUMBER(10)"), u"Sequence NEXTVAL"_qs);
+        QCOMPARE(first("DATE"), u"SYSDATE (Oracle Date)"_qs);
+        QCOMPARE(rawSqlHint(oracle, u"NUMBER"), u"Enter raw SQL (e.g. seq.NEXTVAL)"_qs);
+        QCOMPARE(presetChoices({}, u"date").size(), 3);
     }
 
     void sendsRawSqlAsItStands()
