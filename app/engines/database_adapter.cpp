@@ -28,6 +28,11 @@ bool EngineRules::prepare(EngineSession &, QStringView, const StatementInfo &) c
     return true;
 }
 
+QStringList EngineRules::prepareDefinition(EngineSession &) const
+{
+    return {};
+}
+
 bool EngineRules::wantsFreeDatabases(QStringView) const
 {
     return false;
@@ -228,8 +233,8 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &s
     if (!database.isEmpty())
         step.database = std::move(database);
     const bool autoCommit = m_autoCommit || &session != &m_editor;
-    return outcomesOf(session.run(ScriptRun{m_row, m_rules, std::move(script), std::move(options),
-                                            autoCommit, keepRows, log},
+    return outcomesOf(session.run(ScriptRun{m_row, m_rules, m_catalog, std::move(script),
+                                            std::move(options), autoCommit, keepRows, log},
                                   std::move(step)),
                       log);
 }

@@ -19,6 +19,11 @@ struct RunOptions
     bool acceptExistingDatabase = false; // imports only
     // All or nothing, where the engine can take back every statement of the script.
     bool undoesOnFailure = false;
+    // For scripts that define a table: the session gets the modes that they are written for, and
+    // its own ones back.
+    bool definesTable = false;
+    // Called once, before the first statement that may write. Its EngineError ends the run there.
+    std::function<void(const EngineCatalog &, EngineSession &)> checkBeforeWriting;
 };
 
 // What one statement of a script came to. A statement with several results has several of them.
@@ -55,6 +60,8 @@ public:
                          const StatementInfo &info) const;
     // Before a script runs: whether it may need that no session but its own uses a database.
     virtual bool wantsFreeDatabases(QStringView script) const;
+    // Sets the session's modes for a script that defines a table. Returns what puts them back.
+    virtual QStringList prepareDefinition(EngineSession &session) const;
     // Whether the end of the session undoes the statement together with the open transaction.
     virtual bool isUndoneWithTransaction(const StatementInfo &info) const;
     // Asks the catalogue for a database of that name.

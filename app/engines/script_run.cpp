@@ -51,16 +51,62 @@ static bool isQuery(const StatementInfo &info)
     return info.role == StatementRole::PlainRead && info.verb != QLatin1String("EXPLAIN");
 }
 
-void ScriptRun::operator()(EngineSession &session) const
+void ScriptRun::operator()(EngineSession &session)
 {
-    if (!options.undoesOnFailure || !canUndo(session)) {
+    if (!options.definesTable) {
+        runWhole(session);
+        return;
+    }
+    const QStringList modes = rules->prepareDefinition(session);
+    const auto putBack = [&] {
+        try {
+            session.goOnToCleanUp();
+            for (const QString &mode : modes)
+                session.execute(mode);
+        } catch (const EngineError &) {
+            session.close(); // the next one begins with its own
+        }
+    };
+    try {
+        runWhole(session);
+    } catch (...) {
+        putBack();
+        throw;
+    }
+    putBack();
+}
+
+void ScriptRun::runWhole(EngineSession &session)
+{
+    const bool wasIdle = session.state().transaction == TransactionState::None;
+    if (!wasIdle && options.definesTable && hasAny(session, {StatementRole::Transaction})) {
+        throw EngineError(EngineError::TransactionOpen,
+                          QStringLiteral("Commit or roll back first."));
+    }
+    if (!options.undoesOnFailure || !wasIdle || !row.transaction.begin) {
         runAndCommit(session);
+        return;
+    }
+    if (!canUndo(session)) {
+        // What the script itself has opened must not stay open.
+        const auto endTransaction = [&] {
+            if (session.isOpen() && session.state().transaction != TransactionState::None)
+                takeBack(session);
+            else if (!progress.hasWritten && !progress.mayHaveRun)
+                log->markUndone();
+        };
+        try {
+            if (!runPieces(session))
+                endTransaction();
+        } catch (...) {
+            endTransaction();
+            throw;
+        }
         return;
     }
     session.execute(QStringLiteral("BEGIN"));
     try {
-        bool isPlainRead = true;
-        if (runPieces(session, isPlainRead))
+        if (runPieces(session))
             session.execute(QStringLiteral("COMMIT"));
         else
             takeBack(session);
@@ -81,40 +127,43 @@ bool ScriptRun::canUndo(const EngineSession &session) const
     if (!row.undoesDdl || session.state().transaction != TransactionState::None
         || (row.isFile && isMemoryDatabase(session.state().database)))
         return false;
+    return !hasAny(session, {StatementRole::Alone, StatementRole::Transaction});
+}
+
+bool ScriptRun::hasAny(const EngineSession &session, const QList<StatementRole> &roles) const
+{
     const Dialect dialect = dialectOf(session);
-    for (const SqlPiece &piece : splitScript(dialect, script)) {
+    return std::ranges::any_of(splitScript(dialect, script), [&](const SqlPiece &piece) {
         const QStringView text = QStringView(script).mid(piece.start, piece.length);
-        const StatementRole role = statementInfo(dialect, text).role;
-        if (role == StatementRole::Alone || role == StatementRole::Transaction)
-            return false;
-    }
-    return true;
+        return roles.contains(statementInfo(dialect, text).role);
+    });
 }
 
 void ScriptRun::takeBack(EngineSession &session) const
 {
-    log->markUndone();
+    if (!progress.hasWritten)
+        log->markUndone();
     try {
+        session.goOnToCleanUp();
         session.execute(QStringLiteral("ROLLBACK"));
     } catch (const EngineError &) {
-        // A cancelled step can send nothing more. Without its session the server takes all back.
+        // Without its session the server takes all back.
         session.close();
     }
 }
 
 // Where the server opens transactions by itself, what was told to be done is kept in the end, also
 // behind a failure or a Cancel.
-void ScriptRun::runAndCommit(EngineSession &session) const
+void ScriptRun::runAndCommit(EngineSession &session)
 {
-    bool isPlainRead = true;
     const auto commit = [&] {
-        if (row.transaction.begin || !autoCommit || isPlainRead || !session.isOpen())
+        if (row.transaction.begin || !autoCommit || progress.isPlainRead || !session.isOpen())
             return;
         session.goOnToCleanUp();
         session.execute(QString::fromLatin1(row.transaction.commit));
     };
     try {
-        runPieces(session, isPlainRead);
+        runPieces(session);
     } catch (...) {
         commit();
         throw;
@@ -123,7 +172,7 @@ void ScriptRun::runAndCommit(EngineSession &session) const
 }
 
 // False when an error ended the run.
-bool ScriptRun::runPieces(EngineSession &session, bool &isPlainRead) const
+bool ScriptRun::runPieces(EngineSession &session)
 {
     // Client libraries end there: a DELETE would lose its WHERE.
     if (script.contains(QChar::Null)) {
@@ -150,7 +199,7 @@ bool ScriptRun::runPieces(EngineSession &session, bool &isPlainRead) const
                                   : QStringLiteral("Commands of the server's own command-line "
                                                    "client are not supported here."));
         }
-        if (!runPiece(session, place, isPlainRead))
+        if (!runPiece(session, place))
             return false;
     }
 }
@@ -160,15 +209,27 @@ Dialect ScriptRun::dialectOf(const EngineSession &session) const
     return session.state().dialect(row.dialect().engine);
 }
 
+void ScriptRun::note(const EngineSession &session, const StatementInfo &info)
+{
+    const bool isOpen = session.state().transaction != TransactionState::None;
+    if (info.role == StatementRole::Write || info.role == StatementRole::Alone)
+        (isOpen ? progress.writesInTransaction : progress.hasWritten) = true;
+    if (!isOpen) {
+        const bool isRolledBack = info.verb == QLatin1String("ROLLBACK");
+        progress.hasWritten
+            = progress.hasWritten || (progress.writesInTransaction && !isRolledBack);
+        progress.writesInTransaction = false;
+    }
+}
+
 // False when an error ended the run.
-bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place,
-                         bool &isPlainRead) const
+bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
 {
     QElapsedTimer clock;
     clock.start();
     const QStringView text = QStringView(script).mid(place.start, place.length);
     const StatementInfo info = statementInfo(place.dialect, text);
-    isPlainRead &= info.role == StatementRole::PlainRead && !info.callsFunction;
+    progress.isPlainRead &= info.role == StatementRole::PlainRead && !info.callsFunction;
     ResultSink sink({options.rowLimit, options.byteLimit, keepRows});
     std::optional<EngineError> error;
     bool inTransaction = false;
@@ -178,7 +239,12 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place,
                 && session.state().transaction == TransactionState::None)
                 session.execute(QString::fromLatin1(row.transaction.begin));
             inTransaction = session.state().transaction != TransactionState::None;
+            if (options.checkBeforeWriting && !progress.isChecked && mayWrite(info)) {
+                options.checkBeforeWriting(*catalog, session);
+                progress.isChecked = true;
+            }
             send(session, {.text = text, .plainRead = isQuery(info)}, sink);
+            note(session, info);
         }
     } catch (const EngineError &failure) {
         error = failure;
@@ -189,6 +255,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place,
             error->message = transactionLostError().message;
             error->mayHaveRun = false;
         }
+        progress.mayHaveRun = error->mayHaveRun;
     }
 
     StatementOutcome outcome = place;

@@ -26,21 +26,36 @@ struct ScriptRun
 {
     const EngineRow &row;
     std::shared_ptr<const EngineRules> rules;
+    std::shared_ptr<const EngineCatalog> catalog;
     QString script;
     RunOptions options;
     bool autoCommit = true;
     bool keepRows = true;
     std::shared_ptr<OutcomeLog> log;
 
-    void operator()(EngineSession &session) const;
+    // What is done for good by now, and so cannot be undone with the rest.
+    struct Progress
+    {
+        bool isPlainRead = true; // nothing but that so far
+        bool isChecked = false; // by RunOptions::checkBeforeWriting
+        bool hasWritten = false; // in no transaction, or in one that was committed
+        bool writesInTransaction = false;
+        bool mayHaveRun = false; // the statement that failed
+    };
+    Progress progress = {};
+
+    void operator()(EngineSession &session);
 
 private:
+    void runWhole(EngineSession &session);
+    void note(const EngineSession &session, const StatementInfo &info);
     Dialect dialectOf(const EngineSession &session) const;
     bool canUndo(const EngineSession &session) const;
+    bool hasAny(const EngineSession &session, const QList<StatementRole> &roles) const;
     void takeBack(EngineSession &session) const;
-    void runAndCommit(EngineSession &session) const;
-    bool runPieces(EngineSession &session, bool &isPlainRead) const;
-    bool runPiece(EngineSession &session, const StatementOutcome &place, bool &isPlainRead) const;
+    void runAndCommit(EngineSession &session);
+    bool runPieces(EngineSession &session);
+    bool runPiece(EngineSession &session, const StatementOutcome &place);
     QString warningOf(EngineSession &session, QStringView text, const StatementInfo &info) const;
     void send(EngineSession &session, const EngineSession::Statement &statement,
               ResultSink &sink) const;

@@ -366,6 +366,46 @@ void SchemaExplorerState::openForm(const NodeKey &node, const QUrl &page, QVaria
     m_actions.openObjectDialog(&m_session, page, std::move(properties));
 }
 
+void SchemaExplorerState::openDesigner(const NodeKey &node, SchemaAction action)
+{
+    static const QHash<SchemaAction, QString> pages{
+        {SchemaAction::CreateTable, QStringLiteral("schema.createTable")},
+        {SchemaAction::ModifyTable, QStringLiteral("schema.modifyTable")},
+        {SchemaAction::CreateColumn, QStringLiteral("schema.addColumn")},
+        {SchemaAction::ModifyColumn, QStringLiteral("schema.modifyColumn")},
+        {SchemaAction::DuplicateColumn, QStringLiteral("schema.duplicateColumn")},
+    };
+    const QString column = node.kind == NodeKey::Column ? node.detail : QString();
+    const QString shownSchema = hasSchemas(m_session.dialect()) ? node.schema : QString();
+    QVariantMap properties{{QStringLiteral("subtitle"),
+                            contextSubtitle(node.database, shownSchema, node.name, column)},
+                           {QStringLiteral("schema"), node.schema},
+                           {QStringLiteral("table"), node.name},
+                           {QStringLiteral("column"), column}};
+    if (action == SchemaAction::ModifyTable)
+        properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
+    openForm(node, m_actions.registeredPage(pages.value(action)), std::move(properties));
+}
+
+void SchemaExplorerState::renameTable(const QString &database, const QString &schema,
+                                      const QString &before, const QString &now)
+{
+    const auto renamed = [&](NodeKey key) {
+        const bool isTable = key.kind == NodeKey::Object || key.kind == NodeKey::Column;
+        if (isTable && key.objects == ObjectKind::Table && key.name == before
+            && key.schema == schema && (database.isEmpty() || key.database == database))
+            key.name = now;
+        return key;
+    };
+    QSet<NodeKey> open;
+    for (const NodeKey &key : std::as_const(m_open))
+        open.insert(renamed(key));
+    m_open = open;
+    if (m_selected)
+        m_selected->key = renamed(m_selected->key);
+    showRows();
+}
+
 void SchemaExplorerState::showDdl(const NodeKey &node)
 {
     static const QHash<ObjectKind, QString> objectKinds{
@@ -414,6 +454,13 @@ void SchemaExplorerState::choose(int index, int entry)
                  std::move(properties));
         break;
     }
+    case SchemaAction::CreateTable:
+    case SchemaAction::ModifyTable:
+    case SchemaAction::CreateColumn:
+    case SchemaAction::ModifyColumn:
+    case SchemaAction::DuplicateColumn:
+        openDesigner(node, action);
+        break;
     case SchemaAction::CreateDatabase:
         openForm(node, QStringLiteral("CreateDatabaseDialog"));
         break;

@@ -52,6 +52,9 @@ public:
     Q_INVOKABLE void refresh(int row);
     Q_INVOKABLE void refreshAll();
 
+    // Keeps its node open and selected. An empty database is the only one.
+    Q_INVOKABLE void renameTable(const QString &database, const QString &schema,
+                                 const QString &before, const QString &now);
     void renameDatabase(const QString &before, const QString &now);
 
     QList<SchemaMenuEntry> menu(int row) const;
@@ -66,6 +69,7 @@ private:
     const SchemaRow *row(int index) const;
     void openForm(const NodeKey &node, const QString &form, QVariantMap properties = {});
     void openForm(const NodeKey &node, const QUrl &page, QVariantMap properties);
+    void openDesigner(const NodeKey &node, SchemaAction action);
     void moveTo(int index);
     void setOpen(const NodeKey &node, bool open);
     bool needsList(const NodeKey &node) const;

@@ -36,6 +36,10 @@ struct MenuBuilder
     {
         add(SchemaAction::ViewDiagram, QStringLiteral("View Diagram..."), "account_tree");
     }
+    void addCreateTable()
+    {
+        add(SchemaAction::CreateTable, QStringLiteral("Create Table..."), "table_chart");
+    }
     void endPart() { m_partEnded = true; }
 
 private:
@@ -48,6 +52,8 @@ static void addTableEntries(MenuBuilder &menu)
 {
     menu.add(SchemaAction::OpenQueryOptions, QStringLiteral("SELECT * ..."), "play_arrow");
     menu.add(SchemaAction::InsertRow, QStringLiteral("Insert Data..."), "add");
+    menu.add(SchemaAction::ModifyTable, QStringLiteral("Modify Table/Column..."), "edit");
+    menu.add(SchemaAction::CreateColumn, QStringLiteral("Create Column..."), "add_circle");
     menu.add(SchemaAction::DuplicateTable, QStringLiteral("Duplicate Table..."), "content_copy");
     menu.addGenerateDdl();
     menu.endPart();
@@ -64,6 +70,8 @@ static void addDatabaseEntries(MenuBuilder &menu, const QString &database, const
     if (hasSchemas(dialect)) {
         menu.add(SchemaAction::CreateSchema, QStringLiteral("Create Schema..."),
                  "create_new_folder");
+    } else {
+        menu.addCreateTable();
     }
     menu.add(SchemaAction::ModifyDatabase, QStringLiteral("Modify Database..."), "edit");
     if (!isOracleType(dialect)) // there it would be every user of the server
@@ -112,6 +120,7 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
         addDatabaseEntries(menu, node.database, dialect);
         break;
     case NodeKey::Schema:
+        menu.addCreateTable();
         if (hasSchemas(dialect))
             menu.addTransfers("Schema");
         menu.addGenerateDdl();
@@ -126,6 +135,12 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
                      "delete");
         break;
     case NodeKey::Column:
+        if (node.objects == ObjectKind::Table) {
+            menu.add(SchemaAction::ModifyColumn, QStringLiteral("Modify Column..."), "edit");
+            menu.add(SchemaAction::DuplicateColumn, QStringLiteral("Duplicate Column..."),
+                     "content_copy");
+            menu.endPart();
+        }
         menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
         menu.endPart();
         if (node.objects == ObjectKind::Table)

@@ -73,6 +73,15 @@ void SchemaChange::run(const QString &sql, const QString &database)
     });
 }
 
+void SchemaChange::defineTable(const QString &sql, const QString &database, const Check &check)
+{
+    start(sql, {}, [=](DatabaseAdapter &adapter, RunOptions options) {
+        options.definesTable = true;
+        options.checkBeforeWriting = check;
+        return adapter.runIn(database, sql, std::move(options));
+    });
+}
+
 void SchemaChange::alterDatabase(const QString &sql, const QString &name, const QString &newName)
 {
     const QString home = m_session ? m_session->profile().database : QString();

@@ -35,6 +35,9 @@ public:
 
     // One text at a time: a second call during a run does nothing.
     Q_INVOKABLE void run(const QString &sql, const QString &database);
+    // A text that changes a table, unless the check throws an EngineError right before it does.
+    using Check = std::function<void(const EngineCatalog &, EngineSession &)>;
+    void defineTable(const QString &sql, const QString &database, const Check &check);
     // A text that may rename the database: nobody may stand inside.
     Q_INVOKABLE void alterDatabase(const QString &sql, const QString &name, const QString &newName);
     Q_INVOKABLE void dropDatabase(const QString &name);

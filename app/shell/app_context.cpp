@@ -91,6 +91,14 @@ void AppContext::registerPages()
                         moduleFile(u"ImportExport", u"ImportDialog"));
     ui.pageRegistry.add(QStringLiteral("importExport.exportDatabase"),
                         moduleFile(u"ImportExport", u"ExportDatabaseDialog"));
+    for (const auto &[name, type] : {std::pair("createTable", u"CreateTableDialog"),
+                                     std::pair("modifyTable", u"ModifyTableDialog"),
+                                     std::pair("addColumn", u"AddColumnDialog"),
+                                     std::pair("modifyColumn", u"ModifyColumnDialog"),
+                                     std::pair("duplicateColumn", u"DuplicateColumnDialog")}) {
+        ui.pageRegistry.add(QStringLiteral("schema.") + QLatin1String(name),
+                            moduleFile(u"Designer", type));
+    }
     ui.pageRegistry.add(QStringLiteral("workspace.ssh"), moduleFile(u"Ssh", u"TerminalScreen"));
     ui.pageRegistry.add(QStringLiteral("workspace.storage"),
                         moduleFile(u"Storage", u"FileBrowserScreen"));

@@ -236,7 +236,7 @@ static const ShotSource modifyOnMySql("schema-modify-mysql", [](ShotStage &stage
     auto profile = newDatabaseOn<ConnectionSettings>(MariaDbServer::instance());
     profile.engine = EngineType::MariaDb;
     profile.name = QStringLiteral("Shop");
-    open(stage, profile).choose(0, 1);
+    open(stage, profile).choose(0, 2);
 });
 
 static const ShotSource disconnect("schema-disconnect", [](ShotStage &stage) {

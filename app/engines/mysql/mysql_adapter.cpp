@@ -28,6 +28,15 @@ public:
             > 0;
     }
 
+    // Without the strict mode a shorter type cuts the values, without a word.
+    QStringList prepareDefinition(EngineSession &session) const override
+    {
+        const QString mode
+            = session.query(QStringLiteral("SELECT @@sql_mode"))->cell(0, 0).toText();
+        session.execute(QStringLiteral("SET sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO'"));
+        return {QStringLiteral("SET sql_mode = '%1'").arg(mode)};
+    }
+
     bool isDatabaseThere(const EngineError &error) const override
     {
         return error.number == databaseExists;

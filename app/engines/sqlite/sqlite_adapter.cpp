@@ -39,6 +39,14 @@ public:
                                          "file from your device storage."));
     }
 
+    // A rebuild turns both off and, when it fails, does not come to the end.
+    QStringList prepareDefinition(EngineSession &session) const override
+    {
+        const auto keys = session.query(QStringLiteral("PRAGMA foreign_keys"));
+        return {QStringLiteral("PRAGMA legacy_alter_table = OFF"),
+                QStringLiteral("PRAGMA foreign_keys = %1").arg(keys->cell(0, 0).integer)};
+    }
+
     std::optional<SourceTable> sourceTable(EngineSession &session, const ResultTable &result,
                                            QStringView) const override
     {

@@ -394,20 +394,22 @@ void TestSchemaTree::offers_what_a_node_can_do()
          "Create Database..., Create Schema..., Modify Database..., Import Database..., "
          "Export Database..., Generate DDL..., View Diagram..., -, Disconnect, Drop Database, -, "
          "Refresh",
-         "Create Database..., Modify Database..., Import Database..., Export Database..., "
-         "Generate DDL..., View Diagram..., -, Disconnect, Drop Database, -, Refresh"},
+         "Create Database..., Create Table..., Modify Database..., Import Database..., "
+         "Export Database..., Generate DDL..., View Diagram..., -, Disconnect, Drop Database, -, "
+         "Refresh"},
         {schema,
-         "Import Schema..., Export Schema..., Generate DDL..., View Diagram..., -, Refresh, -, "
-         "Drop Schema",
-         "Generate DDL..., View Diagram..., -, Refresh"},
+         "Create Table..., Import Schema..., Export Schema..., Generate DDL..., View Diagram..., "
+         "-, "
+         "Refresh, -, Drop Schema",
+         "Create Table..., Generate DDL..., View Diagram..., -, Refresh"},
         {schema.toGroup(ObjectKind::Table), "", ""},
         {object(ObjectKind::Table),
-         "SELECT * ..., Insert Data..., Duplicate Table..., Generate DDL..., -, Refresh, -, "
-         "Truncate, "
-         "Drop Table",
+         "SELECT * ..., Insert Data..., Modify Table/Column..., Create Column..., "
+         "Duplicate Table..., Generate DDL..., -, Refresh, -, Truncate, Drop Table",
          ""},
         {object(ObjectKind::View), "SELECT * ..., Generate DDL..., -, Drop View", ""},
-        {object(ObjectKind::Table).toColumn("a"), "Refresh, -, Drop Column", ""},
+        {object(ObjectKind::Table).toColumn("a"),
+         "Modify Column..., Duplicate Column..., -, Refresh, -, Drop Column", ""},
         {object(ObjectKind::View).toColumn("a"), "Refresh", ""},
         {schema.toGroup(ObjectKind::Routine).toObject("f", "FUNCTION"),
          "Generate DDL..., Drop FUNCTION", ""},
@@ -424,8 +426,8 @@ void TestSchemaTree::offers_what_a_node_can_do()
             }
             if (one.node == database && engine == QByteArray("sqlite")) {
                 QCOMPARE(entries.join(", "),
-                         "Modify Database..., Import Database..., Export Database..., "
-                         "Generate DDL..., View Diagram..., -, Refresh");
+                         "Create Table..., Modify Database..., Import Database..., "
+                         "Export Database..., Generate DDL..., View Diagram..., -, Refresh");
                 continue;
             }
             const bool isFlat = engine != QByteArray("postgres") && !one.flat.isEmpty();

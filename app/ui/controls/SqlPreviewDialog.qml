@@ -25,6 +25,9 @@ AppPage {
     default property alias sections: column.data
     // Below the form, and not disabled while the action runs.
     property alias details: detailsColumn.data
+    // What is in sight of them, in steps: for long lists that make only what can be seen.
+    readonly property real sightTop: Math.round((scroll.contentItem.contentY - form.y - column.y) / 150) * 150
+    readonly property real sightHeight: scroll.height
 
     signal confirmed(string text)
     // Escape, the back arrow and "Cancel" while something runs.

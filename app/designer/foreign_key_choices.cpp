@@ -1,0 +1,120 @@
+#include "designer/foreign_key_choices.h"
+
+#include "engines/database_adapter.h"
+#include "flow/flow.h"
+#include "sql/columndefinition.h"
+
+void ForeignKeyChoices::componentComplete()
+{
+    m_isComplete = true;
+    startFlow("Reading tables for a foreign key failed", loadTables());
+}
+
+static QVariantMap entry(const QString &text, const QString &value)
+{
+    return {{QStringLiteral("text"), text}, {QStringLiteral("value"), value}};
+}
+
+QVariantList ForeignKeyChoices::tables() const
+{
+    QVariantList entries;
+    for (const QString &table : m_tables)
+        entries.append(entry(table, table));
+    return entries;
+}
+
+QVariantList ForeignKeyChoices::columns() const
+{
+    QVariantList entries;
+    for (const ColumnSummary &column : m_columns)
+        entries.append(entry(
+            column.name + QStringLiteral(" (") + column.dataType + QLatin1Char(')'), column.name));
+    return entries;
+}
+
+QVariantList ForeignKeyChoices::actions() const
+{
+    QVariantList entries;
+    for (const QString &action : onDeleteActions(m_session ? m_session->dialect() : Dialect()))
+        entries.append(entry(action, action));
+    return entries;
+}
+
+// A new table may have none of its own: then it goes where the statement puts it.
+QString ForeignKeyChoices::schemaToRead() const
+{
+    if (!m_schema.isEmpty())
+        return m_schema;
+    return hasSchemas(m_session->dialect()) ? QStringLiteral("public") : m_database;
+}
+
+QCoro::Task<void> ForeignKeyChoices::loadTables()
+{
+    const QPointer<DatabaseAdapter> adapter = m_session ? m_session->adapter() : nullptr;
+    try {
+        if (!adapter)
+            throw notConnectedError();
+        m_tables = co_await whileAlive(this, adapter->listTables(m_database, schemaToRead()));
+        if (m_tables.isEmpty())
+            m_errorText = QStringLiteral("No tables found in this schema to reference.");
+        else if (!m_tables.contains(m_table))
+            m_table = m_tables.first();
+    } catch (const EngineError &error) {
+        m_errorText = error.message;
+    }
+    if (m_tables.isEmpty()) {
+        m_isLoading = false;
+        Q_EMIT changed();
+        co_return;
+    }
+    Q_EMIT changed();
+    co_await whileAlive(this, loadColumns());
+}
+
+QCoro::Task<void> ForeignKeyChoices::loadColumns()
+{
+    const QPointer<DatabaseAdapter> adapter = m_session ? m_session->adapter() : nullptr;
+    const QString table = m_table;
+    m_isLoading = true;
+    m_errorText.clear();
+    QList<ColumnSummary> columns;
+    QString errorText;
+    try {
+        if (!adapter)
+            throw notConnectedError();
+        columns
+            = co_await whileAlive(this, adapter->listColumns(m_database, schemaToRead(), table));
+    } catch (const EngineError &error) {
+        errorText = error.message;
+    }
+    if (table != m_table)
+        co_return; // another one was chosen meanwhile
+    m_columns = columns;
+    m_errorText = errorText;
+    m_isLoading = false;
+    const auto isThere = [this](const ColumnSummary &column) { return column.name == m_column; };
+    if (std::ranges::none_of(m_columns, isThere))
+        m_column = m_columns.isEmpty() ? QString() : m_columns.first().name;
+    Q_EMIT changed();
+}
+
+void ForeignKeyChoices::setTable(const QString &table)
+{
+    if (m_table == table)
+        return;
+    m_table = table;
+    if (!m_isComplete)
+        return;
+    m_column.clear();
+    m_columns.clear();
+    Q_EMIT changed();
+    startFlow("Reading columns for a foreign key failed", loadColumns());
+}
+
+void ForeignKeyChoices::setColumn(const QString &column)
+{
+    if (m_column == column)
+        return;
+    m_column = column;
+    Q_EMIT changed();
+}

@@ -1,0 +1,317 @@
+#include "designer/table_script.h"
+
+#include "designer/table_changes.h"
+#include "sql/names.h"
+#include "sql/tabletext.h"
+#include "sql/types.h"
+
+#include <QSet>
+
+TableDraft newTableDraft(const DesignedServer &server, const QString &schema)
+{
+    const auto idType = [&server]() -> QString {
+        switch (server.dialect.engine) {
+        case EngineId::Sqlite:
+            return QStringLiteral("integer");
+        case EngineId::MySql:
+        case EngineId::SqlServer:
+            return QStringLiteral("int");
+        case EngineId::Oracle:
+            return QStringLiteral("NUMBER");
+        case EngineId::Postgres:
+        case EngineId::CockroachDb:
+        case EngineId::YugabyteDb:
+            break;
+        }
+        return server.makesUuids ? QStringLiteral("uuid") : QStringLiteral("bigint");
+    };
+    ColumnDraft id{.name = QStringLiteral("id"), .type = idType()};
+    id.isPrimaryKey = true;
+    id.notNull = true;
+    id.uuidDefault = server.canMakeUuid(id.type);
+    // Redshift counts in its own way.
+    id.autoIncrement = server.makesUuids && canAutoIncrement(server.dialect, id.type);
+    TableDraft draft{.schema = schema};
+    draft.columns.append(id);
+    return draft;
+}
+
+ColumnDraft newColumnDraft(const Dialect &dialect)
+{
+    return {.type = isSqliteType(dialect) ? QStringLiteral("text")
+                : isOracleType(dialect)   ? QStringLiteral("VARCHAR2(255)")
+                                          : QStringLiteral("varchar(255)")};
+}
+
+QString noChanges()
+{
+    return QStringLiteral("-- No changes");
+}
+
+bool KeptColumn::changesType() const
+{
+    return now.type != before.type && !typesEquivalent(now.type, before.type);
+}
+
+bool KeptColumn::changesDefault() const
+{
+    const auto written = [](const ColumnDraft &column) {
+        return column.defaultsToNull() ? QString() : column.writtenDefault();
+    };
+    return written(now) != written(before) || now.uuidDefault != before.uuidDefault;
+}
+
+static ForeignKey foreignKeyOf(const ColumnDraft &column, const QString &table,
+                               const QList<ForeignKey> &present)
+{
+    ForeignKey key;
+    const auto old = std::ranges::find_if(present, [&column](const ForeignKey &one) {
+        return one.columns == QStringList{column.existingName};
+    });
+    if (old != present.end())
+        key = *old; // with all that the form does not show
+    const auto isTaken = [&present](const QString &name) {
+        return std::ranges::any_of(present,
+                                   [&name](const ForeignKey &one) { return one.name == name; });
+    };
+    if (old == present.end()) {
+        const QString name
+            = QStringLiteral("fk_") + table + QLatin1Char('_') + column.writtenName();
+        key.name = name;
+        for (int number = 2; isTaken(key.name); ++number)
+            key.name = name + QLatin1Char('_') + QString::number(number);
+    }
+    key.columns = {column.writtenName()};
+    key.toSchema = column.referencedSchema;
+    key.toTable = column.referencedTable;
+    key.toColumns = {column.referencedColumn};
+    key.onDelete = column.onDeleteAction;
+    return key;
+}
+
+static bool haveSameReference(const ColumnDraft &one, const ColumnDraft &other)
+{
+    if (!one.hasReference() || !other.hasReference())
+        return one.hasReference() == other.hasReference();
+    return std::tie(one.referencedSchema, one.referencedTable, one.referencedColumn,
+                    one.onDeleteAction)
+        == std::tie(other.referencedSchema, other.referencedTable, other.referencedColumn,
+                    other.onDeleteAction);
+}
+
+TableChanges::TableChanges(const DesignedServer &server, const TableDefinition &table,
+                           const TableDraft &draft)
+    : server(server)
+    , dialect(server.dialect)
+    , table(table)
+{
+    const TableDraft before = draftOf(dialect, table);
+    QStringList keyBefore; // by the names that the columns have now
+    QHash<QString, QString> newNames;
+    for (qsizetype i = 0; i < before.columns.size(); ++i) {
+        const ColumnDraft &old = before.columns[i];
+        const auto now
+            = std::ranges::find(draft.columns, old.existingName, &ColumnDraft::existingName);
+        const QStringList alone{old.existingName};
+        const bool stays = now != draft.columns.end() && !now->isRemoved;
+        if (!stays) {
+            removed.append(table.columns[i]);
+        } else {
+            kept.append({table.columns[i], old, *now});
+            newNames.insert(old.existingName, now->writtenName());
+        }
+        if (stays && old.unique && !now->unique) {
+            for (const UniqueKey &key : table.uniqueKeys) {
+                if (key.columns == alone)
+                    lostUniqueKeys.append(key);
+            }
+        } else if (stays && now->unique && !old.unique) {
+            newUniqueColumns.append(now->writtenName());
+        }
+        if (!stays || haveSameReference(old, *now))
+            continue;
+        for (const ForeignKey &key : table.foreignKeys) {
+            if (key.columns == alone)
+                lostForeignKeys.append(key);
+        }
+        if (now->hasReference())
+            newForeignKeys.append(foreignKeyOf(*now, table.name, table.foreignKeys));
+    }
+
+    // The old order counts: an index over (b, a) is not one over (a, b).
+    for (const QString &column : table.primaryKey) {
+        const auto now = std::ranges::find(draft.columns, column, &ColumnDraft::existingName);
+        if (now != draft.columns.end() && !now->isRemoved && now->isPrimaryKey)
+            primaryKey.append(now->writtenName());
+        else
+            changesPrimaryKey = true;
+    }
+    for (const ColumnDraft &column : draft.columns) {
+        if (column.isRemoved)
+            continue;
+        if (column.isPrimaryKey && !table.primaryKey.contains(column.existingName)) {
+            primaryKey.append(column.writtenName());
+            changesPrimaryKey = true;
+        }
+        if (!column.existingName.isEmpty())
+            continue;
+        added.append(column);
+        if (column.hasReference())
+            newForeignKeys.append(foreignKeyOf(column, table.name, table.foreignKeys));
+    }
+    primaryKeyName = table.primaryKeyName;
+    if (primaryKeyName.isEmpty()) {
+        primaryKeyName = QStringLiteral("pk_") + table.name;
+        if (primaryKey.size() == 1)
+            primaryKeyName += QLatin1Char('_') + primaryKey.first();
+    }
+
+    changesComment = draft.comment.trimmed() != table.comment.trimmed();
+    comment = draft.comment.trimmed();
+    const QString name = draft.name.trimmed();
+    if (!name.isEmpty() && name != table.name)
+        newName = name;
+}
+
+QString TableChanges::qualifiedTable() const
+{
+    return qualifyName(dialect, table.schema, table.name);
+}
+
+QString TableChanges::quoted(const QString &name) const
+{
+    return quoteIdentifier(dialect, name);
+}
+
+QString TableChanges::quotedList(const QStringList &names) const
+{
+    QStringList list;
+    for (const QString &name : names)
+        list.append(quoted(name));
+    return list.join(QLatin1String(", "));
+}
+
+static ColumnClauses clausesOf(const ColumnDraft &column)
+{
+    return {.name = column.writtenName(),
+            .type = column.type,
+            .defaultValue = column.writtenDefault(),
+            .check = column.hasCheck ? column.checkExpression : QString(),
+            .autoIncrement = column.autoIncrement,
+            .uuidDefault = column.uuidDefault,
+            .notNull = column.notNull && !column.defaultsToNull(),
+            .unique = column.unique};
+}
+
+QString TableChanges::definitionOf(const ColumnDraft &column) const
+{
+    return buildColumnDefinition(dialect, clausesOf(column));
+}
+
+QString TableChanges::defaultOf(const ColumnDraft &column) const
+{
+    if (column.uuidDefault)
+        return QStringLiteral("DEFAULT ") + uuidDefaultExpression(dialect);
+    const QString text = column.defaultsToNull() ? QString() : column.writtenDefault();
+    return text.isEmpty() ? QString() : defaultClause(dialect, text);
+}
+
+QList<std::pair<QString, QString>> TableChanges::renames() const
+{
+    QList<std::pair<QString, QString>> waiting;
+    QSet<QString> taken; // some engines do not tell "A" from "a"
+    for (const KeptColumn &column : kept) {
+        taken.insert(column.definition.name.toLower());
+        if (column.isRenamed())
+            waiting.append({column.definition.name, column.now.writtenName()});
+    }
+    QList<std::pair<QString, QString>> steps;
+    while (!waiting.isEmpty()) {
+        const auto isFree = [&taken](const std::pair<QString, QString> &step) {
+            return !taken.contains(step.second.toLower())
+                || step.first.toLower() == step.second.toLower();
+        };
+        auto next = std::ranges::find_if(waiting, isFree);
+        if (next == waiting.end()) {
+            const auto isOther = [&](const std::pair<QString, QString> &step) {
+                return std::ranges::any_of(waiting, [&step](const auto &one) {
+                    return one.first.toLower() == step.second.toLower();
+                });
+            };
+            next = std::ranges::find_if(waiting, isOther);
+            if (next == waiting.end()) // two columns of one name: for the server to refuse
+                return steps + waiting;
+            // In a circle one has to stand aside for a moment.
+            const QString aside = QStringLiteral("_temp_") + next->first;
+            steps.append({next->first, aside});
+            taken.remove(next->first.toLower());
+            next->first = aside;
+            taken.insert(aside.toLower());
+            continue;
+        }
+        steps.append(*next);
+        taken.remove(next->first.toLower());
+        taken.insert(next->second.toLower());
+        waiting.erase(next);
+    }
+    return steps;
+}
+
+QString buildModifyTableScript(const DesignedServer &server, const TableDefinition &table,
+                               const TableDraft &draft)
+{
+    const TableChanges changes(server, table, draft);
+    const QString script = isSqliteType(server.dialect) ? sqliteScript(changes)
+        : isMySqlType(server.dialect)                   ? mySqlScript(changes)
+                                                        : postgresScript(changes);
+    return script.isEmpty() ? noChanges() : script;
+}
+
+bool canModifyTable(const Dialect &dialect, const TableDefinition &table)
+{
+    if (table.texts.isEmpty())
+        return !isSqliteType(dialect) && !isMySqlType(dialect);
+    const TableText text(dialect, table.texts.first());
+    return text.isUnderstood()
+        && std::ranges::equal(text.columns, table.columns, {}, &TableTextColumn::name,
+                              &ColumnDefinition::name);
+}
+
+QString buildCreateTableSql(const DesignedServer &server, const TableDraft &draft)
+{
+    const Dialect &dialect = server.dialect;
+    const QString name
+        = draft.name.trimmed().isEmpty() ? QStringLiteral("new_table") : draft.name.trimmed();
+    QStringList key;
+    QStringList lines;
+    for (const ColumnDraft &column : draft.columns) {
+        if (column.isPrimaryKey)
+            key.append(quoteIdentifier(dialect, column.writtenName()));
+    }
+    for (const ColumnDraft &column : draft.columns) {
+        ColumnClauses clauses = clausesOf(column);
+        clauses.isPrimaryKey = column.isPrimaryKey && key.size() == 1;
+        lines.append(buildColumnDefinition(dialect, clauses));
+    }
+    if (key.size() > 1) {
+        const bool isNamed = isPostgresFamilyType(dialect) || isSqlServerType(dialect);
+        const QString constraint = isNamed
+            ? QStringLiteral("CONSTRAINT %1 ")
+                  .arg(quoteIdentifier(dialect, QStringLiteral("pk_") + name))
+            : QString();
+        lines.append(constraint + QStringLiteral("PRIMARY KEY (") + key.join(QLatin1String(", "))
+                     + QLatin1Char(')'));
+    }
+    for (const ColumnDraft &column : draft.columns) {
+        if (!column.hasReference())
+            continue;
+        const ForeignKey foreignKey = foreignKeyOf(column, name, {});
+        lines.append(QStringLiteral("CONSTRAINT ") + quoteIdentifier(dialect, foreignKey.name)
+                     + QLatin1Char(' ') + foreignKeyClause(dialect, draft.schema, foreignKey));
+    }
+    const QString schema = draft.schema.isEmpty() && isPostgresFamilyType(dialect)
+        ? QStringLiteral("public")
+        : draft.schema;
+    return QStringLiteral("CREATE TABLE ") + qualifyName(dialect, schema, name)
+        + QStringLiteral(" (\n  ") + lines.join(QLatin1String(",\n  ")) + QStringLiteral("\n);");
+}

@@ -1,0 +1,228 @@
+#include "designer/table_changes.h"
+#include "engines/engine_catalog.h"
+#include "sql/names.h"
+#include "sql/tabletext.h"
+
+#include <QRegularExpression>
+
+static bool hasCharacterSet(const QString &type)
+{
+    static const QRegularExpression texts(QStringLiteral("char|text|^\\s*(enum|set)\\b"),
+                                          QRegularExpression::CaseInsensitiveOption);
+    return texts.match(type).hasMatch();
+}
+
+static bool isMoment(const QString &type)
+{
+    return type.contains(QLatin1String("timestamp"), Qt::CaseInsensitive)
+        || type.contains(QLatin1String("datetime"), Qt::CaseInsensitive);
+}
+
+namespace {
+
+// One ALTER TABLE with all changes, since the server takes back no other.
+class MySqlScript
+{
+public:
+    explicit MySqlScript(const TableChanges &changes)
+        : m_changes(changes)
+        , m_text(changes.dialect, changes.table.texts.value(0))
+    { }
+
+    QString text()
+    {
+        dropKeys();
+        for (const ColumnDefinition &column : m_changes.removed)
+            m_actions.append(QStringLiteral("DROP COLUMN ") + quoted(column.name));
+        for (const KeptColumn &column : m_changes.kept)
+            changeColumn(column);
+        for (const ColumnDraft &column : m_changes.added)
+            addColumn(column);
+        addKeys();
+        if (m_changes.changesComment) {
+            m_actions.append(QStringLiteral("COMMENT = ")
+                             + textLiteral(m_changes.dialect, m_changes.comment));
+        }
+        if (!m_changes.newName.isEmpty()) {
+            m_actions.append(
+                QStringLiteral("RENAME TO ")
+                + qualifyName(m_changes.dialect, m_changes.table.schema, m_changes.newName));
+        }
+        if (!m_actions.isEmpty())
+            m_statements.prepend(alter(m_actions));
+        return m_statements.join(QLatin1Char('\n'));
+    }
+
+private:
+    QString alter(const QStringList &actions) const
+    {
+        return QStringLiteral("ALTER TABLE ") + m_changes.qualifiedTable() + QStringLiteral("\n  ")
+            + actions.join(QLatin1String(",\n  ")) + QLatin1Char(';');
+    }
+    QString quoted(const QString &name) const { return m_changes.quoted(name); }
+
+    void dropKeys()
+    {
+        for (const ForeignKey &key : m_changes.lostForeignKeys)
+            m_actions.append(QStringLiteral("DROP FOREIGN KEY ") + quoted(key.name));
+        for (const ForeignKey &key : m_changes.table.foreignKeys) {
+            const bool goes
+                = std::ranges::any_of(m_changes.removed, [&key](const ColumnDefinition &column) {
+                      return key.columns.contains(column.name, Qt::CaseInsensitive);
+                  });
+            if (goes && !m_changes.lostForeignKeys.contains(key))
+                m_actions.append(QStringLiteral("DROP FOREIGN KEY ") + quoted(key.name));
+        }
+        for (const UniqueKey &key : m_changes.lostUniqueKeys)
+            m_actions.append(QStringLiteral("DROP INDEX ") + quoted(key.name));
+        if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
+            m_actions.append(QStringLiteral("DROP PRIMARY KEY"));
+    }
+
+    void addKeys()
+    {
+        if (m_changes.changesPrimaryKey && !m_changes.primaryKey.isEmpty()) {
+            m_actions.append(QStringLiteral("ADD PRIMARY KEY (")
+                             + m_changes.quotedList(m_changes.primaryKey) + QLatin1Char(')'));
+        }
+        for (const QString &column : m_changes.newUniqueColumns)
+            m_actions.append(QStringLiteral("ADD UNIQUE (") + quoted(column) + QLatin1Char(')'));
+        for (ForeignKey key : m_changes.newForeignKeys) {
+            // The name of a key that goes is free only after the statement. A refused key leaves
+            // the old one standing.
+            const QString name = key.name;
+            for (int number = 2; isTaken(key.name); ++number)
+                key.name = name + QLatin1Char('_') + QString::number(number);
+            m_actions.append(QStringLiteral("ADD CONSTRAINT ") + quoted(key.name) + QLatin1Char(' ')
+                             + foreignKeyClause(m_changes.dialect, m_changes.table.schema, key));
+        }
+    }
+
+    bool isTaken(const QString &name) const
+    {
+        return std::ranges::any_of(m_changes.table.foreignKeys, [&name](const ForeignKey &key) {
+            return key.name.compare(name, Qt::CaseInsensitive) == 0;
+        });
+    }
+
+    // The server's own line, since a MODIFY forgets what it does not name.
+    void changeColumn(const KeptColumn &column)
+    {
+        const QString name = column.now.writtenName();
+        if (column.isUnfinishedCopy()) {
+            if (!column.definition.generatedAs.isEmpty())
+                m_statements.append(plainCopy(column.now));
+            else if (column.now.copiesRows)
+                m_statements.append(updateOfCopy(column.now));
+            return;
+        }
+        if (!column.isTouched())
+            return;
+        const TableTextColumn *stored = m_text.column(column.definition.name);
+        if (!stored)
+            return;
+        TableTextColumn line = *stored;
+        if (column.changesType())
+            setType(line, column.now.type);
+        if (column.changesNumbering()) {
+            line.setClause(ClauseKind::AutoIncrement,
+                           QLatin1String(column.now.autoIncrement ? "AUTO_INCREMENT" : ""));
+        }
+        if (column.changesDefault() || column.changesNumbering())
+            line.setClause(ClauseKind::Default, m_changes.defaultOf(column.now));
+        if (column.changesNullability()) {
+            // "NULL" is needed by timestamps alone, and harms nobody.
+            line.setClause(ClauseKind::Nullability,
+                           QLatin1String(column.now.notNull ? "NOT NULL" : "NULL"));
+            if (column.now.notNull && line.defaultValue().isEmpty())
+                line.setClause(ClauseKind::Default, {}); // DEFAULT NULL
+        }
+        if (column.isRenamed()) {
+            line.setClause(ClauseKind::Name, quoted(name));
+            for (ColumnClause &clause : line.clauses) {
+                if (clause.kind == ClauseKind::Check)
+                    clause.text.replace(quoted(column.definition.name), quoted(name));
+            }
+            m_actions.append(QStringLiteral("CHANGE COLUMN ") + quoted(column.definition.name)
+                             + QLatin1Char(' ') + line.text());
+        } else if (line.text() != stored->text()) {
+            m_actions.append(QStringLiteral("MODIFY COLUMN ") + line.text());
+        }
+    }
+
+    static void setType(TableTextColumn &line, const QString &type)
+    {
+        line.setClause(ClauseKind::Type, type);
+        if (!hasCharacterSet(type)) {
+            line.setClause(ClauseKind::CharacterSet, {});
+            line.setClause(ClauseKind::Collation, {});
+        }
+        if (!isMoment(type))
+            line.setClause(ClauseKind::OnUpdate, {});
+    }
+
+    void addColumn(const ColumnDraft &column)
+    {
+        if (column.sourceName.isEmpty()) {
+            m_actions.append(QStringLiteral("ADD COLUMN ") + m_changes.definitionOf(column));
+            return;
+        }
+        const TableTextColumn *source = m_text.column(column.sourceName);
+        const bool copiesByItself = column.copiesRows && source
+            && !source->has(ClauseKind::AutoIncrement) && !source->has(ClauseKind::Generated);
+        if (copiesByItself) {
+            // Without an UPDATE, which would fire triggers and set every ON UPDATE column to now.
+            m_actions.append(QStringLiteral("ADD COLUMN ") + lineOfCopy(column)
+                             + QStringLiteral(" AS (") + quoted(column.sourceName)
+                             + QStringLiteral(") STORED"));
+            m_statements.append(plainCopy(column));
+            return;
+        }
+        m_actions.append(QStringLiteral("ADD COLUMN ") + lineOfCopy(column)
+                         + QStringLiteral(" NULL"));
+        if (column.copiesRows)
+            m_statements.append(updateOfCopy(column));
+    }
+
+    QString lineOfCopy(const ColumnDraft &column) const
+    {
+        QString line = quoted(column.writtenName()) + QLatin1Char(' ') + column.type;
+        if (const TableTextColumn *source = m_text.column(column.sourceName)) {
+            for (const ClauseKind kind : {ClauseKind::CharacterSet, ClauseKind::Collation}) {
+                if (source->has(kind))
+                    line += QLatin1Char(' ') + source->clause(kind);
+            }
+        }
+        return line;
+    }
+
+    QString plainCopy(const ColumnDraft &column) const
+    {
+        return alter(
+            {QStringLiteral("MODIFY COLUMN ") + lineOfCopy(column) + QStringLiteral(" NULL")});
+    }
+
+    QString updateOfCopy(const ColumnDraft &column) const
+    {
+        QStringList values{quoted(column.writtenName()) + QStringLiteral(" = ")
+                           + quoted(column.sourceName)};
+        for (const TableTextColumn &other : m_text.columns) {
+            if (other.has(ClauseKind::OnUpdate)) // else it becomes now
+                values.append(quoted(other.name) + QStringLiteral(" = ") + quoted(other.name));
+        }
+        return QStringLiteral("UPDATE ") + m_changes.qualifiedTable() + QStringLiteral(" SET ")
+            + values.join(QLatin1String(", ")) + QLatin1Char(';');
+    }
+
+    const TableChanges &m_changes;
+    const TableText m_text;
+    QStringList m_actions;
+    QStringList m_statements; // behind the one ALTER TABLE
+};
+
+} // namespace
+
+QString mySqlScript(const TableChanges &changes)
+{
+    return MySqlScript(changes).text();
+}

@@ -1,0 +1,227 @@
+#include "designer/table_changes.h"
+#include "engines/engine_catalog.h"
+#include "sql/names.h"
+#include "sql/types.h"
+
+#include <QRegularExpression>
+
+static bool isCharacterType(const QString &type)
+{
+    static const QRegularExpression characters(
+        QStringLiteral("^\\s*(char|character|varchar|bpchar|text|citext|name)\\b"),
+        QRegularExpression::CaseInsensitiveOption);
+    return characters.match(type).hasMatch();
+}
+
+// Whether values can be long enough to be packed or stored elsewhere.
+static bool isLongType(const QString &type)
+{
+    static const QRegularExpression longOnes(
+        QStringLiteral("^\\s*(bytea|json|jsonb|xml|numeric|decimal|tsvector|bit varying)\\b|\\]$"),
+        QRegularExpression::CaseInsensitiveOption);
+    return isCharacterType(type) || longOnes.match(type).hasMatch();
+}
+
+namespace {
+
+// One statement for each change: the engine takes them back together.
+class PostgresScript
+{
+public:
+    explicit PostgresScript(const TableChanges &changes)
+        : m_changes(changes)
+        , m_table(changes.qualifiedTable())
+    { }
+
+    QString text()
+    {
+        dropKeys();
+        for (const ColumnDefinition &column : m_changes.removed)
+            alter(QStringLiteral("DROP COLUMN ") + quoted(column.name));
+        for (const auto &[before, now] : m_changes.renames()) {
+            alter(QStringLiteral("RENAME COLUMN ") + quoted(before) + QStringLiteral(" TO ")
+                  + quoted(now));
+        }
+        for (const KeptColumn &column : m_changes.kept)
+            changeColumn(column);
+        for (const ColumnDraft &column : m_changes.added)
+            addColumn(column);
+        addKeys();
+        if (m_changes.changesComment) {
+            m_statements.append(QStringLiteral("COMMENT ON TABLE ") + m_table
+                                + QStringLiteral(" IS ")
+                                + (m_changes.comment.isEmpty() ? QStringLiteral("NULL")
+                                                               : literal(m_changes.comment))
+                                + QLatin1Char(';'));
+        }
+        if (!m_changes.newName.isEmpty())
+            alter(QStringLiteral("RENAME TO ") + quoted(m_changes.newName));
+        return m_statements.join(QLatin1Char('\n'));
+    }
+
+private:
+    void alter(const QString &action)
+    {
+        m_statements.append(QStringLiteral("ALTER TABLE ") + m_table + QLatin1Char(' ') + action
+                            + QLatin1Char(';'));
+    }
+    void alterColumn(const QString &column, const QString &action)
+    {
+        alter(QStringLiteral("ALTER COLUMN ") + quoted(column) + QLatin1Char(' ') + action);
+    }
+    QString quoted(const QString &name) const { return m_changes.quoted(name); }
+    QString literal(const QString &text) const { return textLiteral(m_changes.dialect, text); }
+
+    void dropKeys()
+    {
+        const QString drop = QStringLiteral("DROP CONSTRAINT ");
+        for (const ForeignKey &key : m_changes.lostForeignKeys)
+            alter(drop + quoted(key.name));
+        for (const UniqueKey &key : m_changes.lostUniqueKeys) {
+            if (key.isConstraint) {
+                alter(drop + quoted(key.name));
+            } else {
+                m_statements.append(
+                    QStringLiteral("DROP INDEX ")
+                    + qualifyName(m_changes.dialect, m_changes.table.schema, key.name)
+                    + QLatin1Char(';'));
+            }
+        }
+        if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
+            alter(drop + quoted(m_changes.primaryKeyName));
+    }
+
+    void addKeys()
+    {
+        const QString add = QStringLiteral("ADD CONSTRAINT ");
+        if (m_changes.changesPrimaryKey && !m_changes.primaryKey.isEmpty()) {
+            alter(add + quoted(m_changes.primaryKeyName) + QStringLiteral(" PRIMARY KEY (")
+                  + m_changes.quotedList(m_changes.primaryKey) + QLatin1Char(')'));
+        }
+        for (const QString &column : m_changes.newUniqueColumns) {
+            const QString name
+                = QStringLiteral("uq_") + m_changes.table.name + QLatin1Char('_') + column;
+            alter(add + quoted(name) + QStringLiteral(" UNIQUE (") + quoted(column)
+                  + QLatin1Char(')'));
+        }
+        for (const ForeignKey &key : m_changes.newForeignKeys) {
+            alter(add + quoted(key.name) + QLatin1Char(' ')
+                  + foreignKeyClause(m_changes.dialect, m_changes.table.schema, key));
+        }
+    }
+
+    // A new type takes all of them away. `source` is an expression.
+    QString typeAction(const ColumnDefinition &column, const QString &type, const QString &source)
+    {
+        QString action = QStringLiteral("TYPE ") + type;
+        if (!column.collation.isEmpty() && isCharacterType(type))
+            action += QStringLiteral(" COLLATE ") + column.collation;
+        return source.isEmpty() ? action : action + QStringLiteral(" USING ") + source;
+    }
+
+    void changeType(const KeptColumn &column, const QString &name)
+    {
+        const QString &type = column.now.type;
+        // Only a cast of the server's own refuses a text that would be cut.
+        const bool isSameBase = typesEquivalent(withTypeParameter(type, {}),
+                                                withTypeParameter(column.definition.type, {}));
+        const bool needsCast
+            = !isSameBase && !isCharacterType(type) && column.definition.generatedAs.isEmpty();
+        alterColumn(name,
+                    typeAction(column.definition, type,
+                               needsCast ? quoted(name) + QStringLiteral("::") + type : QString()));
+        if (isLongType(type)) {
+            if (!column.definition.storage.isEmpty())
+                alterColumn(name, QStringLiteral("SET STORAGE ") + column.definition.storage);
+            if (!column.definition.compression.isEmpty())
+                alterColumn(name,
+                            QStringLiteral("SET COMPRESSION ") + column.definition.compression);
+        }
+        // That of an identity follows by itself.
+        static const QStringList numbers{QStringLiteral("smallint"), QStringLiteral("integer"),
+                                         QStringLiteral("int"), QStringLiteral("bigint")};
+        if (column.now.autoIncrement && column.definition.identity.isEmpty()
+            && !column.definition.sequence.isEmpty() && numbers.contains(type.toLower())) {
+            m_statements.append(QStringLiteral("ALTER SEQUENCE ") + column.definition.sequence
+                                + QStringLiteral(" AS ") + type + QLatin1Char(';'));
+        }
+    }
+
+    void changeColumn(const KeptColumn &column)
+    {
+        const QString name = column.now.writtenName();
+        if (column.isUnfinishedCopy()) {
+            copyRows(column.now);
+            return;
+        }
+        const bool hadDefault = !column.definition.defaultValue.isEmpty();
+        const bool beginsNumbering = column.changesNumbering() && column.now.autoIncrement;
+        const bool endsNumbering = column.changesNumbering() && !column.now.autoIncrement;
+        const QString newDefault = m_changes.defaultOf(column.now);
+        // An old default may not fit the new type.
+        if (hadDefault
+            && (column.changesNumbering()
+                || (column.changesDefault() && (newDefault.isEmpty() || column.changesType()))))
+            alterColumn(name, QStringLiteral("DROP DEFAULT"));
+        if (endsNumbering && !column.definition.identity.isEmpty())
+            alterColumn(name, QStringLiteral("DROP IDENTITY"));
+        if (column.changesType())
+            changeType(column, name);
+        if ((column.changesDefault() || endsNumbering) && !newDefault.isEmpty()
+            && !column.now.autoIncrement)
+            alterColumn(name, QStringLiteral("SET ") + newDefault);
+        if (column.changesNullability() || (beginsNumbering && column.definition.isNullable)) {
+            const bool isSet = column.now.notNull || beginsNumbering;
+            alterColumn(name, QLatin1String(isSet ? "SET NOT NULL" : "DROP NOT NULL"));
+        }
+        if (beginsNumbering)
+            beginNumbering(name);
+    }
+
+    // Goes on behind the largest number that is there.
+    void beginNumbering(const QString &column)
+    {
+        alterColumn(column, QStringLiteral("ADD GENERATED BY DEFAULT AS IDENTITY"));
+        const QString largest = QStringLiteral("max(") + quoted(column) + QLatin1Char(')');
+        m_statements.append(QStringLiteral("SELECT setval(pg_get_serial_sequence(")
+                            + literal(m_table) + QStringLiteral(", ") + literal(column)
+                            + QStringLiteral("), greatest(") + largest + QStringLiteral(", 1), ")
+                            + largest + QStringLiteral(" > 0) FROM ") + m_table + QLatin1Char(';'));
+    }
+
+    void addColumn(const ColumnDraft &column)
+    {
+        QString definition = m_changes.definitionOf(column);
+        if (!column.sourceName.isEmpty())
+            definition += QStringLiteral(" NULL");
+        m_statements.append(QStringLiteral("ALTER TABLE ") + m_table
+                            + QStringLiteral("\n  ADD COLUMN ") + definition + QLatin1Char(';'));
+        if (!column.sourceName.isEmpty())
+            copyRows(column);
+    }
+
+    // Writes the table anew without an UPDATE, which would fire its triggers.
+    void copyRows(const ColumnDraft &column)
+    {
+        const auto source = std::ranges::find(m_changes.table.columns, column.sourceName,
+                                              &ColumnDefinition::name);
+        if (source == m_changes.table.columns.end())
+            return;
+        if (column.copiesRows)
+            alterColumn(column.writtenName(),
+                        typeAction(*source, column.type, quoted(column.sourceName)));
+        else if (!source->collation.isEmpty())
+            alterColumn(column.writtenName(), typeAction(*source, column.type, {}));
+    }
+
+    const TableChanges &m_changes;
+    const QString m_table;
+    QStringList m_statements;
+};
+
+} // namespace
+
+QString postgresScript(const TableChanges &changes)
+{
+    return PostgresScript(changes).text();
+}

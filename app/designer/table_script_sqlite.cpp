@@ -1,0 +1,327 @@
+#include "designer/table_changes.h"
+#include "engines/engine_catalog.h"
+#include "sql/tabletext.h"
+
+#include <QRegularExpression>
+
+namespace {
+
+// SQLite's own ALTER TABLE wherever it does it: it carries views, triggers and keys along. For all
+// else the table is built anew before, under its old names.
+class SqliteScript
+{
+public:
+    explicit SqliteScript(const TableChanges &changes)
+        : m_changes(changes)
+        , m_text(changes.dialect, changes.table.texts.value(0))
+        , m_renames(changes.renames())
+    { }
+
+    QString text()
+    {
+        const QString stored = m_text.text();
+        for (const KeptColumn &column : m_changes.kept)
+            changeColumn(column);
+        for (const ColumnDefinition &column : m_changes.removed)
+            freeColumn(column.name);
+        changePrimaryKey();
+        for (const ColumnDraft &column : m_changes.added)
+            addColumn(column);
+        const bool isRebuilt = m_text.text() != stored;
+        if (isRebuilt)
+            rebuild(stored);
+        alterTable();
+        if (!isRebuilt)
+            return m_statements.join(QLatin1Char('\n'));
+
+        checkReferences();
+        if (m_changes.server.hasStatistics)
+            add(QStringLiteral("ANALYZE ") + quoted(finalName()));
+        add(QStringLiteral("COMMIT"));
+        if (m_changes.server.checksForeignKeys)
+            add(QStringLiteral("PRAGMA foreign_keys = ON"));
+        return m_statements.join(QLatin1Char('\n'));
+    }
+
+private:
+    void add(const QString &statement) { m_statements.append(statement + QLatin1Char(';')); }
+    QString quoted(const QString &name) const { return m_changes.quoted(name); }
+    QString literal(const QString &text) const { return textLiteral(m_changes.dialect, text); }
+    const QString &name() const { return m_changes.table.name; }
+    QString finalName() const { return m_changes.newName.isEmpty() ? name() : m_changes.newName; }
+
+    // What the text says of one column alone, in its line or behind the columns.
+    void removeKeys(const QString &column, TableTextConstraint::Kind kind, ClauseKind clause)
+    {
+        if (TableTextColumn *line = m_text.column(column))
+            line->setClause(clause, {});
+        for (qsizetype i = m_text.constraints.size() - 1; i >= 0; --i) {
+            const QStringList &columns = m_text.constraints[i].columns;
+            if (m_text.constraints[i].kind == kind && columns.size() == 1
+                && columns.first().compare(column, Qt::CaseInsensitive) == 0)
+                m_text.removeConstraint(i);
+        }
+    }
+
+    // DROP COLUMN refuses what has a key.
+    void freeColumn(const QString &column)
+    {
+        const bool hasUniqueConstraint
+            = std::ranges::any_of(m_changes.table.uniqueKeys, [&column](const UniqueKey &key) {
+                  return key.isConstraint && key.columns == QStringList{column};
+              });
+        if (hasUniqueConstraint)
+            removeKeys(column, TableTextConstraint::Unique, ClauseKind::Unique);
+        for (qsizetype i = m_text.constraints.size() - 1; i >= 0; --i) {
+            if (m_text.constraints[i].kind == TableTextConstraint::ForeignKey
+                && m_text.constraints[i].columns.contains(column, Qt::CaseInsensitive))
+                m_text.removeConstraint(i);
+        }
+        for (const UniqueKey &key : m_changes.table.uniqueKeys) {
+            if (!key.isConstraint && key.columns == QStringList{column})
+                m_lostIndexes.append(key.name);
+        }
+    }
+
+    void changeColumn(const KeptColumn &column)
+    {
+        if (!column.isTouched())
+            return;
+        const QString &old = column.definition.name;
+        TableTextColumn *line = m_text.column(old);
+        if (!line)
+            return;
+        if (column.changesType())
+            line->setClause(ClauseKind::Type, column.now.type);
+        if (column.changesDefault())
+            line->setClause(ClauseKind::Default, m_changes.defaultOf(column.now));
+        if (column.changesNullability()) {
+            line->setClause(ClauseKind::Nullability,
+                            QLatin1String(column.now.notNull ? "NOT NULL" : ""));
+        }
+        for (const UniqueKey &key : m_changes.lostUniqueKeys) {
+            if (key.columns != QStringList{old})
+                continue;
+            if (key.isConstraint)
+                removeKeys(old, TableTextConstraint::Unique, ClauseKind::Unique);
+            else
+                m_lostIndexes.append(key.name);
+        }
+        for (const ForeignKey &key : m_changes.lostForeignKeys) {
+            if (key.columns == QStringList{old})
+                removeKeys(old, TableTextConstraint::ForeignKey, ClauseKind::References);
+        }
+        for (const ForeignKey &key : m_changes.newForeignKeys) {
+            if (key.columns == QStringList{column.now.writtenName()})
+                m_text.column(old)->setClause(ClauseKind::References, referenceOf(key));
+        }
+    }
+
+    QString referenceOf(const ForeignKey &key) const
+    {
+        const QString name = key.name.isEmpty()
+            ? QString()
+            : QStringLiteral("CONSTRAINT ") + quoted(key.name) + QLatin1Char(' ');
+        return name + referencesClause(m_changes.dialect, {}, key);
+    }
+
+    // The names that the columns have while the table is built anew.
+    QString nameBefore(const QString &now) const
+    {
+        for (const KeptColumn &column : m_changes.kept) {
+            if (column.now.writtenName() == now)
+                return column.definition.name;
+        }
+        return m_namesAside.value(now, now);
+    }
+
+    void changePrimaryKey()
+    {
+        static const QRegularExpression counting(QStringLiteral("\\s*\\bAUTOINCREMENT\\b"),
+                                                 QRegularExpression::CaseInsensitiveOption);
+        if (m_changes.changesPrimaryKey) {
+            for (TableTextColumn &column : m_text.columns)
+                column.setClause(ClauseKind::PrimaryKey, {});
+            for (qsizetype i = m_text.constraints.size() - 1; i >= 0; --i) {
+                if (m_text.constraints[i].kind == TableTextConstraint::PrimaryKey)
+                    m_text.removeConstraint(i);
+            }
+        }
+        for (const KeptColumn &column : m_changes.kept) {
+            if (!column.isTouched() && !m_changes.changesPrimaryKey)
+                continue;
+            TableTextColumn *line = m_text.column(column.definition.name);
+            if (!line)
+                continue;
+            if (m_changes.changesPrimaryKey
+                && m_changes.primaryKey == QStringList{column.now.writtenName()})
+                line->setClause(ClauseKind::PrimaryKey, QStringLiteral("PRIMARY KEY"));
+            const QString key = line->clause(ClauseKind::PrimaryKey);
+            const bool counts = counting.match(key).hasMatch();
+            if (!key.isEmpty() && column.now.autoIncrement && !counts)
+                line->setClause(ClauseKind::PrimaryKey, key + QStringLiteral(" AUTOINCREMENT"));
+            else if (counts && !column.now.autoIncrement)
+                line->setClause(ClauseKind::PrimaryKey, QString(key).remove(counting));
+        }
+    }
+
+    // ADD COLUMN takes no keys and, in a filled table, no default that is worked out.
+    bool needsNewTable(const ColumnDraft &column) const
+    {
+        const QString value = m_changes.defaultOf(column);
+        return column.unique || column.isPrimaryKey || !column.sourceName.isEmpty()
+            || value.startsWith(QLatin1String("DEFAULT ("))
+            || value.startsWith(QLatin1String("DEFAULT CURRENT_"), Qt::CaseInsensitive)
+            || (column.hasReference() && !value.isEmpty());
+    }
+
+    QString definitionOf(const ColumnDraft &column, const QString &name) const
+    {
+        ColumnDraft written = column;
+        written.name = name;
+        QString definition = m_changes.definitionOf(written);
+        for (const ForeignKey &key : m_changes.newForeignKeys) {
+            if (key.columns == QStringList{column.writtenName()})
+                definition += QLatin1Char(' ') + referenceOf(key);
+        }
+        return definition;
+    }
+
+    void addColumn(const ColumnDraft &column)
+    {
+        const QString own = column.writtenName();
+        if (!needsNewTable(column)) {
+            m_later.append(definitionOf(column, own));
+            return;
+        }
+        QString name = own;
+        if (m_text.column(own)) { // the name of a column that goes or gets another
+            name = QStringLiteral("_temp_") + own;
+            m_namesAside.insert(own, name);
+            m_renames.append({name, own});
+        }
+        const bool isKey = column.isPrimaryKey && m_changes.primaryKey.size() == 1;
+        QString definition = definitionOf(column, name);
+        if (isKey) {
+            definition += QStringLiteral(" PRIMARY KEY")
+                + QLatin1String(column.autoIncrement ? " AUTOINCREMENT" : "");
+        }
+        m_text.addColumn(name, definition);
+        if (!column.sourceName.isEmpty() && column.copiesRows)
+            m_copies.append({name, column.sourceName});
+    }
+
+    void rebuild(const QString &stored)
+    {
+        if (m_changes.changesPrimaryKey && m_changes.primaryKey.size() > 1) {
+            QStringList key;
+            for (const QString &column : m_changes.primaryKey)
+                key.append(nameBefore(column));
+            const QString named = m_changes.table.primaryKeyName.isEmpty()
+                ? QString()
+                : QStringLiteral("CONSTRAINT ") + quoted(m_changes.table.primaryKeyName)
+                    + QLatin1Char(' ');
+            m_text.addConstraint(named + QStringLiteral("PRIMARY KEY (") + m_changes.quotedList(key)
+                                 + QLatin1Char(')'));
+        }
+        const QString temporary = QStringLiteral("_temp_migration_") + name();
+        m_text.beginning = QStringLiteral("CREATE TABLE ") + quoted(temporary) + QLatin1Char(' ');
+
+        QStringList columns;
+        QStringList sources;
+        for (const ColumnDefinition &column : m_changes.table.columns) {
+            if (column.generatedAs.isEmpty())
+                columns.append(column.name);
+        }
+        sources = columns;
+        for (const auto &[copy, source] : m_copies) {
+            columns.append(copy);
+            sources.append(source);
+        }
+
+        // While they are on, DROP TABLE deletes the rows of others that refer to it.
+        add(QStringLiteral("PRAGMA foreign_keys = OFF"));
+        add(QStringLiteral("BEGIN IMMEDIATE"));
+        // Else a view on the table makes its RENAME fail.
+        add(QStringLiteral("PRAGMA legacy_alter_table = ON"));
+        add(m_text.text());
+        add(QStringLiteral("INSERT INTO ") + quoted(temporary) + QStringLiteral(" (")
+            + m_changes.quotedList(columns) + QStringLiteral(") SELECT ")
+            + m_changes.quotedList(sources) + QStringLiteral(" FROM ") + quoted(name()));
+        const auto counts = [](const QString &text) {
+            return text.contains(QLatin1String("AUTOINCREMENT"), Qt::CaseInsensitive);
+        };
+        if (counts(stored) && counts(m_text.text())) { // else numbers of deleted rows come back
+            add(QStringLiteral("DELETE FROM sqlite_sequence WHERE name = ") + literal(temporary));
+            add(QStringLiteral("INSERT INTO sqlite_sequence SELECT ") + literal(temporary)
+                + QStringLiteral(", seq FROM sqlite_sequence WHERE name = ") + literal(name()));
+        }
+        add(QStringLiteral("DROP TABLE ") + quoted(name()));
+        add(QStringLiteral("ALTER TABLE ") + quoted(temporary) + QStringLiteral(" RENAME TO ")
+            + quoted(name()));
+        for (const QString &text : m_changes.table.texts.mid(1))
+            add(text);
+        add(QStringLiteral("PRAGMA legacy_alter_table = OFF"));
+    }
+
+    void alterTable()
+    {
+        const QString alter = QStringLiteral("ALTER TABLE ") + quoted(name()) + QLatin1Char(' ');
+        for (const QString &index : m_lostIndexes)
+            add(QStringLiteral("DROP INDEX ") + quoted(index));
+        for (const ColumnDefinition &column : m_changes.removed)
+            add(alter + QStringLiteral("DROP COLUMN ") + quoted(column.name));
+        for (const auto &[before, now] : m_renames) {
+            add(alter + QStringLiteral("RENAME COLUMN ") + quoted(before) + QStringLiteral(" TO ")
+                + quoted(now));
+        }
+        for (const QString &definition : m_later)
+            add(alter + QStringLiteral("ADD COLUMN ") + definition);
+        for (const QString &column : m_changes.newUniqueColumns) {
+            add(QStringLiteral("CREATE UNIQUE INDEX ")
+                + quoted(QStringLiteral("uq_") + name() + QLatin1Char('_') + column)
+                + QStringLiteral(" ON ") + quoted(name()) + QStringLiteral(" (") + quoted(column)
+                + QLatin1Char(')'));
+        }
+        if (!m_changes.newName.isEmpty())
+            add(alter + QStringLiteral("RENAME TO ") + quoted(m_changes.newName));
+    }
+
+    // A new key over rows that refer to nothing is taken silently. The failed check names it.
+    void checkReferences()
+    {
+        if (m_changes.newForeignKeys.isEmpty())
+            return;
+        QStringList columns;
+        for (const ForeignKey &key : m_changes.newForeignKeys)
+            columns.append(literal(key.columns.first()));
+        const QString check = QStringLiteral("temp.\"_temp_key_check\"");
+        add(QStringLiteral("CREATE TABLE ") + check
+            + QStringLiteral(" (n INT CONSTRAINT \"the foreign key: rows refer to nothing\" "
+                             "CHECK (n = 0))"));
+        add(QStringLiteral("INSERT INTO ") + check
+            + QStringLiteral(" SELECT count(*) FROM pragma_foreign_key_check(")
+            + literal(finalName())
+            + QStringLiteral(") WHERE fkid IN (SELECT id FROM "
+                             "pragma_foreign_key_list(")
+            + literal(finalName()) + QStringLiteral(") WHERE \"from\" COLLATE NOCASE IN (")
+            + columns.join(QLatin1String(", ")) + QStringLiteral("))"));
+        add(QStringLiteral("DROP TABLE ") + check);
+    }
+
+    const TableChanges &m_changes;
+    TableText m_text;
+    QList<std::pair<QString, QString>> m_renames;
+    QHash<QString, QString> m_namesAside; // of new columns whose name is not free yet
+    QList<std::pair<QString, QString>> m_copies;
+    QStringList m_later; // new columns that ADD COLUMN takes
+    QStringList m_lostIndexes;
+    QStringList m_statements;
+};
+
+} // namespace
+
+QString sqliteScript(const TableChanges &changes)
+{
+    return SqliteScript(changes).text();
+}

@@ -1,0 +1,405 @@
+#include "designer/tests/designed_table.h"
+#include "designer/tests/everything.inc"
+#include "designer/tests/expected_changes.inc"
+
+#include "sql/names.h"
+#include "sql/script.h"
+
+#include <QSignalSpy>
+
+static const QString tableName = "or.d \"ers";
+
+// Edits tables through the form's state and runs its script; the engines' own tools tell what has
+// become of the database.
+class TestTableDesigner : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void cleanup() { m_tree.workspace.sessions.sessions.closeAll(); }
+
+    void changes_only_what_was_asked_data();
+    void changes_only_what_was_asked();
+    void takes_every_type_of_its_own_back_data() { addEngines(); }
+    void takes_every_type_of_its_own_back();
+    void keeps_the_rules_between_fields();
+    void changes_whole_or_not_at_all();
+    void survives_the_end_of_the_process();
+    void says_what_is_done_and_finishes_the_rest();
+    void writes_nothing_that_is_out_of_date_data() { addEngines(); }
+    void writes_nothing_that_is_out_of_date();
+    void copies_values_and_nothing_else_data() { addEngines(); }
+    void copies_values_and_nothing_else();
+    void begins_to_count_behind_the_largest_number_data() { addEngines(); }
+    void begins_to_count_behind_the_largest_number();
+    void cuts_no_value_short_data() { addEngines(); }
+    void cuts_no_value_short();
+    void takes_no_key_over_rows_that_refer_to_nothing();
+    void leaves_an_open_transaction_in_memory_alone();
+    void opens_a_thousand_columns();
+
+private:
+    static void addEngines()
+    {
+        QTest::addColumn<QString>("engine");
+        for (const char *engine : {"PostgreSQL", "MariaDB", "SQLite"})
+            QTest::newRow(engine) << QString(engine);
+    }
+    DatabaseSession *openEverything(const QString &engine);
+    QString rows(const QString &columns);
+
+    TreeWindow m_tree;
+};
+
+DatabaseSession *TestTableDesigner::openEverything(const QString &engine)
+{
+    DatabaseSession *session = m_tree.open(engine);
+    const char *script = engine == "PostgreSQL" ? postgresEverything
+        : engine == "MariaDB"                   ? mariaDbEverything
+                                                : sqliteEverything;
+    m_tree.stored(QString::fromUtf8(script));
+    return session;
+}
+
+// Of the table, and of the one whose rows would go with its own.
+QString TestTableDesigner::rows(const QString &columns)
+{
+    const QString table = quoteIdentifier(m_tree.profile.engine.row().dialect(), tableName);
+    return m_tree.stored("SELECT " + columns + " FROM " + table + " ORDER BY id") + "\n"
+        + m_tree.stored("SELECT * FROM child ORDER BY 1");
+}
+
+void TestTableDesigner::changes_only_what_was_asked_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<QString>("edit");
+    QTest::addColumn<QString>("lines");
+    for (const ExpectedChange &change : expectedChanges) {
+        QTest::addRow("%s: %s", change.engine, change.edit)
+            << QString(change.engine) << QString(change.edit)
+            << QString::fromUtf8(change.lines).trimmed();
+    }
+}
+
+static void make(const QString &edit, DesignedTable &table)
+{
+    TableDesignerState &state = table.state;
+    if (edit == "new name") {
+        state.setName(table.row("t"), "T 2");
+    } else if (edit == "swapped names") {
+        const int a = table.row("a");
+        const int b = table.row("b");
+        state.setName(a, "b");
+        state.setName(b, "a");
+    } else if (edit == "longer key") {
+        table.set("select", ColumnFlag::PrimaryKey);
+    } else {
+        table.set("t", ColumnFlag::Default, false);
+        table.set("t", ColumnFlag::Unique);
+        table.set("note", ColumnFlag::Default);
+        state.setDefault(table.row("note"), "'it''s'");
+        table.set("b", ColumnFlag::NotNull);
+        table.set("b", ColumnFlag::Unique, false);
+        state.setReference(table.row("parent_id"),
+                           {{"table", "parent"}, {"column", "id"}, {"action", "CASCADE"}});
+        state.removeColumn(table.row("at"));
+        const int added = state.addColumn();
+        state.setName(added, "x'); DROP TABLE child; --\\");
+        state.setFlag(added, int(ColumnFlag::Default), true);
+        state.setDefault(added, "'new'");
+        state.setComment("a \\ 'b'");
+    }
+}
+
+void TestTableDesigner::changes_only_what_was_asked()
+{
+    QFETCH(QString, engine);
+    QFETCH(QString, edit);
+    QFETCH(QString, lines);
+    DatabaseSession *session = openEverything(engine);
+    DesignedTable table(m_tree, session, tableName);
+    QCOMPARE(table.state.errorText(), QString());
+    QCOMPARE(table.state.script(), "-- No changes");
+    const QStringList before = dumpOf(m_tree.profile);
+    const QString rowsBefore = rows("id, note, a, b, parent_id, self");
+    make(edit, table);
+    QCOMPARE(table.save(), "done");
+    const QString changed = difference(before, dumpOf(m_tree.profile));
+    if (changed != lines)
+        fprintf(stderr, "%s\n%s\n", qPrintable(table.state.script()), qPrintable(changed));
+    QCOMPARE(changed, lines);
+    QCOMPARE(rows(edit == "swapped names" ? "id, note, b, a, parent_id, self"
+                                          : "id, note, a, b, parent_id, self"),
+             rowsBefore);
+    // The form knows the new state, and has nothing left to do.
+    DesignedTable again(m_tree, session, tableName);
+    QCOMPARE(again.state.script(), "-- No changes");
+}
+
+// A table with a column of each type that the picker offers.
+void TestTableDesigner::takes_every_type_of_its_own_back()
+{
+    QFETCH(QString, engine);
+    DatabaseSession *session = m_tree.open(engine);
+    DesignedTable table(m_tree, session, {}, TableDesignerState::CreateTable);
+    table.state.setTableName("all of them");
+    const QStringList types = table.state.typeChoices(0);
+    for (const QString &type : types) {
+        const int row = table.state.addColumn();
+        table.state.setName(row, "a " + type);
+        table.state.pickType(row, type);
+    }
+    QCOMPARE(table.save(), "done");
+    DesignedTable made(m_tree, session, "all of them");
+    QCOMPARE(made.state.errorText(), QString());
+    QCOMPARE(made.state.rowCount(), types.size() + 1);
+    QCOMPARE(made.state.script(), "-- No changes");
+    for (int row = 0; row < made.state.rowCount(); ++row)
+        made.state.pickType(row, made.state.markedType(row));
+    QCOMPARE(made.state.script(), "-- No changes");
+}
+
+void TestTableDesigner::keeps_the_rules_between_fields()
+{
+    DatabaseSession *session = openEverything("MariaDB");
+    DesignedTable table(m_tree, session, tableName);
+    TableDesignerState &state = table.state;
+    const auto has = [&](const QString &column, ColumnFlag flag, int role) {
+        return (state.data(state.index(table.row(column)), role).toInt() >> int(flag) & 1) != 0;
+    };
+    const auto isOn = [&](const QString &column, ColumnFlag flag) {
+        return has(column, flag, TableDesignerState::FlagsOn);
+    };
+    const auto isEnabled = [&](const QString &column, ColumnFlag flag) {
+        return has(column, flag, TableDesignerState::FlagsEnabled);
+    };
+
+    // A default of NULL and NOT NULL exclude each other.
+    table.set("b", ColumnFlag::NotNull);
+    table.set("b", ColumnFlag::Default);
+    state.setDefault(table.row("b"), " null ");
+    QVERIFY(!isOn("b", ColumnFlag::NotNull) && !isEnabled("b", ColumnFlag::NotNull));
+    QCOMPARE(state.script(), "-- No changes");
+    // The text stays for the flag's return, and is not written without it.
+    state.setDefault(table.row("b"), "5");
+    QVERIFY(state.script().contains("DEFAULT 5"));
+    table.set("b", ColumnFlag::Default, false);
+    QCOMPARE(state.script(), "-- No changes");
+    QCOMPARE(state.data(state.index(table.row("b")), TableDesignerState::DefaultText), "5");
+
+    // A type that was picked and picked back is the one that was there.
+    const int select = table.row("select");
+    state.pickType(select, "varchar");
+    QVERIFY(state.script().contains("varchar(255)"));
+    state.pickType(select, "decimal");
+    QCOMPARE(state.data(state.index(select), TableDesignerState::Parameter), "12,4");
+    QCOMPARE(state.script(), "-- No changes");
+
+    // A new type takes away what it cannot carry.
+    const int id = table.row("id");
+    QVERIFY(isOn("id", ColumnFlag::AutoIncrement));
+    state.pickType(id, "varchar");
+    QVERIFY(!isOn("id", ColumnFlag::AutoIncrement) && !isEnabled("id", ColumnFlag::AutoIncrement));
+    state.pickType(id, "int");
+    table.set("id", ColumnFlag::AutoIncrement);
+    QCOMPARE(state.script(), "-- No changes");
+
+    // A row that goes can be taken back; a new one is simply gone.
+    state.removeColumn(table.row("a"));
+    QVERIFY(state.script().contains("DROP COLUMN `a`"));
+    state.restoreColumn(table.row("a"));
+    state.removeColumn(state.addColumn());
+    QCOMPARE(state.script(), "-- No changes");
+    // Keys over several columns are named where the flag cannot show them.
+    QVERIFY(!isEnabled("a", ColumnFlag::Unique));
+    QVERIFY(state.flagHint(table.row("a"), int(ColumnFlag::Unique)).contains("u2 (a, b)"));
+    QVERIFY(!state.isTouched() || state.script() == "-- No changes");
+}
+
+// Each statement of a rebuild in turn is one that fails.
+void TestTableDesigner::changes_whole_or_not_at_all()
+{
+    DatabaseSession *session = openEverything("SQLite");
+    DesignedTable table(m_tree, session, tableName);
+    make("many at once", table);
+    const QString script = table.state.script();
+    const QStringList before = dumpOf(m_tree.profile);
+    const QString rowsBefore = rows("*");
+    const QList<SqlPiece> pieces = splitScript({EngineId::Sqlite}, script);
+    QVERIFY(pieces.size() > 10);
+    for (const SqlPiece &piece : pieces) {
+        QString broken = script;
+        broken.replace(piece.start, piece.length, "INSERT INTO missing VALUES (1);");
+        QVERIFY(table.save(broken).contains("missing"));
+        QCOMPARE(difference(before, dumpOf(m_tree.profile)), QString());
+        QCOMPARE(rows("*"), rowsBefore);
+        QCOMPARE(table.change.note(), QString());
+    }
+    const auto modes
+        = awaited(session->adapter()->queryIn({}, "SELECT * FROM pragma_foreign_keys"));
+    QCOMPARE(modes->cell(0, 0).integer, 0);
+    QCOMPARE(table.save(script), "done");
+}
+
+// The script is the same for every client: here for one that is killed behind the copy.
+void TestTableDesigner::survives_the_end_of_the_process()
+{
+    DatabaseSession *session = openEverything("SQLite");
+    m_tree.stored("WITH RECURSIVE n(i) AS (SELECT 10 UNION ALL SELECT i + 1 FROM n WHERE i < 3000) "
+                  "INSERT INTO \"or.d \"\"ers\" (a, b) SELECT i, i + 1 FROM n");
+    DesignedTable table(m_tree, session, tableName);
+    make("many at once", table);
+    QString script = "PRAGMA cache_size = 1;\n" + table.state.script(); // so that it writes at once
+    const qsizetype end = script.indexOf("DROP TABLE \"or.d");
+    QVERIFY(end > 0);
+    script.insert(end,
+                  "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
+                  "SELECT max(i) FROM n;\n");
+    QFile file(m_tree.profile.database);
+    QVERIFY(file.open(QFile::ReadOnly));
+    const QByteArray before = file.readAll();
+    QProcess client;
+    client.start("sqlite3", {"-batch", m_tree.profile.database});
+    client.write(script.toUtf8());
+    QTRY_VERIFY(QFileInfo(m_tree.profile.database).size() > before.size());
+    client.kill();
+    client.waitForFinished();
+    m_tree.stored("SELECT count(*) FROM sqlite_master");
+    file.seek(0);
+    QCOMPARE(file.readAll(), before);
+}
+
+void TestTableDesigner::says_what_is_done_and_finishes_the_rest()
+{
+    DatabaseSession *session = openEverything("MariaDB");
+    // AUTO_INCREMENT cannot be copied without an UPDATE, and that one is refused.
+    m_tree.stored("CREATE TRIGGER closed BEFORE UPDATE ON `or.d \"ers` FOR EACH ROW "
+                  "SIGNAL SQLSTATE '45000' SET MESSAGE_TEXT = 'closed'");
+    const QString before = m_tree.stored("SELECT id, id, at FROM `or.d \"ers` ORDER BY id");
+    DesignedTable table(m_tree, session, tableName, TableDesignerState::DuplicateColumn, "id");
+    QCOMPARE(splitScript({EngineId::MySql, true}, table.state.script()).size(), 2);
+    QCOMPARE(table.save(), "closed");
+    QCOMPARE(table.change.note(), "1 of 2 statements is done. The rest is below.");
+    QTRY_COMPARE(splitScript({EngineId::MySql, true}, table.state.script()).size(), 1);
+    QVERIFY(table.state.script().startsWith("UPDATE"));
+    m_tree.stored("DROP TRIGGER closed");
+    QCOMPARE(table.save(), "done");
+    QCOMPARE(m_tree.stored("SELECT id, id_copy, at FROM `or.d \"ers` ORDER BY id"), before);
+}
+
+// Somebody else changes the table between the reading and the saving.
+void TestTableDesigner::writes_nothing_that_is_out_of_date()
+{
+    QFETCH(QString, engine);
+    DatabaseSession *session = openEverything(engine);
+    DesignedTable table(m_tree, session, tableName);
+    table.state.setName(table.row("note"), "remark");
+    const QString name = quoteIdentifier(m_tree.profile.engine.row().dialect(), tableName);
+    m_tree.stored(engine == "PostgreSQL" ? "ALTER TABLE " + name + " ADD COLUMN witness int"
+                      : engine == "MariaDB"
+                      ? "ALTER TABLE " + name + " MODIFY note text COMMENT 'witness'"
+                      : "CREATE TRIGGER witness AFTER DELETE ON " + name + " BEGIN SELECT 1; END");
+    const QStringList before = dumpOf(m_tree.profile);
+    QSignalSpy reloaded(&table.state, &TableDesignerState::reloaded);
+    QCOMPARE(table.save(), "The table was changed meanwhile.");
+    QCOMPARE(difference(before, dumpOf(m_tree.profile)), QString());
+    QTRY_COMPARE(reloaded.size(), 1);
+    QCOMPARE(table.save(), "done");
+    const QString after = dumpOf(m_tree.profile).join('\n');
+    QVERIFY(after.contains("witness") && after.contains("remark"));
+}
+
+void TestTableDesigner::copies_values_and_nothing_else()
+{
+    QFETCH(QString, engine);
+    DatabaseSession *session = openEverything(engine);
+    const QString before = rows("id, note, note, a, at");
+    DesignedTable table(m_tree, session, tableName, TableDesignerState::DuplicateColumn, "note");
+    QCOMPARE(table.state.sourceType().toLower(), "text");
+    QCOMPARE(table.save(), "done");
+    QCOMPARE(rows("id, note, note_copy, a, at"), before);
+}
+
+void TestTableDesigner::begins_to_count_behind_the_largest_number()
+{
+    QFETCH(QString, engine);
+    DatabaseSession *session = m_tree.open(engine);
+    m_tree.stored("CREATE TABLE t (id INTEGER PRIMARY KEY, a int)");
+    m_tree.stored("INSERT INTO t VALUES (3, 1), (7, 2)");
+    DesignedTable table(m_tree, session, "t");
+    table.set("id", ColumnFlag::AutoIncrement);
+    QCOMPARE(table.save(), "done");
+    m_tree.stored("INSERT INTO t (a) VALUES (3)");
+    QCOMPARE(m_tree.stored("SELECT max(id) FROM t"), "8");
+    // A wider type keeps the numbering.
+    if (engine == "SQLite")
+        return;
+    DesignedTable wider(m_tree, session, "t");
+    wider.state.pickType(wider.row("id"), "bigint");
+    QCOMPARE(wider.save(), "done");
+    m_tree.stored("INSERT INTO t (a) VALUES (4)");
+    QCOMPARE(m_tree.stored("SELECT max(id) FROM t"), "9");
+}
+
+void TestTableDesigner::cuts_no_value_short()
+{
+    QFETCH(QString, engine);
+    if (engine == "SQLite")
+        return; // its types have no length;
+    DatabaseSession *session = m_tree.open(engine);
+    m_tree.stored("CREATE TABLE t (a varchar(20)); INSERT INTO t VALUES ('abcdefgh')");
+    DesignedTable table(m_tree, session, "t", TableDesignerState::ModifyColumn, "a");
+    table.state.setParameter(0, "5");
+    QVERIFY(table.save() != "done");
+    QCOMPARE(m_tree.stored("SELECT a FROM t"), "abcdefgh");
+    QVERIFY(table.state.isTouched());
+}
+
+void TestTableDesigner::takes_no_key_over_rows_that_refer_to_nothing()
+{
+    DatabaseSession *session = m_tree.open("SQLite");
+    m_tree.stored("CREATE TABLE p (id INTEGER PRIMARY KEY); CREATE TABLE c (p_id INT, q_id INT);"
+                  "INSERT INTO p VALUES (1); INSERT INTO c VALUES (1, 2), (NULL, 1)");
+    DesignedTable table(m_tree, session, "c");
+    const QVariantMap reference{{"table", "p"}, {"column", "id"}, {"action", "NO ACTION"}};
+    table.state.setReference(1, reference);
+    QVERIFY(table.save().contains("rows refer to nothing"));
+    table.set("q_id", ColumnFlag::ForeignKey, false);
+    table.state.setReference(0, reference);
+    QCOMPARE(table.save(), "done");
+    QCOMPARE(m_tree.stored("SELECT \"from\" FROM pragma_foreign_key_list('c')"), "p_id");
+}
+
+// There the editor's session is the only one.
+void TestTableDesigner::leaves_an_open_transaction_in_memory_alone()
+{
+    m_tree.profile = m_tree.workspace.sqliteProfile("memory");
+    m_tree.profile.database = ":memory:";
+    DatabaseSession *session = m_tree.open();
+    DatabaseAdapter &adapter = *session->adapter();
+    awaited(adapter.execute("CREATE TABLE t (a INT); INSERT INTO t VALUES (1); BEGIN; "
+                            "INSERT INTO t VALUES (2)"));
+    DesignedTable table(m_tree, session, "t");
+    table.state.pickType(0, "text");
+    QCOMPARE(table.save(), "Commit or roll back first.");
+    awaited(adapter.execute("ROLLBACK"));
+    QCOMPARE(table.save(), "done");
+    const auto type = awaited(adapter.query("SELECT typeof(a), count(*) FROM t"));
+    QCOMPARE(type->cell(0, 0).toText() + type->cell(0, 1).toText(), "text1");
+}
+
+void TestTableDesigner::opens_a_thousand_columns()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    QStringList columns;
+    for (int i = 0; i < 1000; ++i)
+        columns.append(QString("c%1 int").arg(i));
+    m_tree.stored("CREATE TABLE wide (" + columns.join(", ") + ")");
+    DesignedTable table(m_tree, session, "wide");
+    QCOMPARE(table.state.rowCount(), 1000);
+    table.state.setName(999, "last");
+    QCOMPARE(table.save(), "done");
+}
+
+QTEST_MAIN(TestTableDesigner)
+#include "tst_table_designer.moc"
