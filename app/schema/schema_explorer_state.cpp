@@ -390,20 +390,24 @@ void SchemaExplorerState::openDesigner(const NodeKey &node, SchemaAction action)
 void SchemaExplorerState::renameTable(const QString &database, const QString &schema,
                                       const QString &before, const QString &now)
 {
-    const auto renamed = [&](NodeKey key) {
-        const bool isTable = key.kind == NodeKey::Object || key.kind == NodeKey::Column;
-        if (isTable && key.objects == ObjectKind::Table && key.name == before
-            && key.schema == schema && (database.isEmpty() || key.database == database))
-            key.name = now;
-        return key;
+    const auto isTable = [&](const NodeKey &key) {
+        return (key.kind == NodeKey::Object || key.kind == NodeKey::Column)
+            && key.objects == ObjectKind::Table && key.name == before && key.schema == schema
+            && (database.isEmpty() || key.database == database);
     };
-    QSet<NodeKey> open;
-    for (const NodeKey &key : std::as_const(m_open))
-        open.insert(renamed(key));
-    m_open = open;
-    if (m_selected)
-        m_selected->key = renamed(m_selected->key);
+    QList<NodeKey> renamed;
+    for (const NodeKey &key : m_open.values()) {
+        if (!isTable(key))
+            continue;
+        m_open.remove(key);
+        renamed.append(key);
+        renamed.last().name = now;
+        m_open.insert(renamed.last());
+    }
+    if (m_selected && isTable(m_selected->key))
+        m_selected->key.name = now;
     showRows();
+    m_loaded.load(renamed); // its columns were known under the old name
 }
 
 void SchemaExplorerState::showDdl(const NodeKey &node)
