@@ -339,8 +339,8 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
     }
     if (isLoggedIn || userId() != user || m_isLeaving)
         co_return DeviceState::Live;
-    const QString saved = co_await whileAlive(this, m_storage.readSession());
-    if (m_isSaved && saved.isEmpty()) {
+    const bool isForgotten = co_await whileAlive(this, m_storage.isEmpty());
+    if (m_isSaved && isForgotten) {
         // The user has signed out here, in another copy of the program.
         setSession({});
         co_return DeviceState::Ended;

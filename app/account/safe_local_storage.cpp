@@ -29,6 +29,15 @@ QCoro::Task<QString> SafeLocalStorage::readSession()
     co_return stored.outcome == SecretAnswer::Found ? stored.text : QString();
 }
 
+QCoro::Task<bool> SafeLocalStorage::isEmpty()
+{
+    if (m_store.preferences.value(SecretEntry::session).isValid())
+        co_return false;
+    const SecretAnswer stored
+        = co_await whileAlive(this, m_store.secrets.read(SecretEntry::session));
+    co_return stored.outcome == SecretAnswer::Absent;
+}
+
 bool SafeLocalStorage::keepSealed(const QVariant &value)
 {
     if (m_store.preferences.value(SecretEntry::session) == value)

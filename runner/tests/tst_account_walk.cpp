@@ -1,7 +1,7 @@
 #include "place.h"
 #include "program_process.h"
 #include "store/vault/secret_entries.h"
-#include "testing/backend/test_backend.h"
+#include "testing/backend/account_device.h"
 
 #include <QGuiApplication>
 #include <QJsonDocument>
@@ -69,6 +69,7 @@ private:
     void finish(ProgramProcess &program);
     void openSignIn(ProgramProcess &program);
     void typeMailedCode(ProgramProcess &program);
+    void endFromAnotherDevice();
     void signIn(ProgramProcess &program);
     static void showSaved(ProgramProcess &program);
 
@@ -217,6 +218,22 @@ void TestAccountWalk::guardsTheAccountWithASecondFactor()
     STEP(finish(program));
 }
 
+// A second computer of the user, with a folder and a key store of its own.
+void TestAccountWalk::endFromAnotherDevice()
+{
+    AccountDevice other;
+    const std::shared_ptr<HeldSession> held = other.account.holdAnother();
+    awaited(held->requests.sendSignInCode(email));
+    const QString code = backend.codes(email).last();
+    awaited(
+        HeldSession::fill(held, held->requests.verifyCode(email, code, AuthRequests::SignInCode)));
+    awaited(other.account.takeOver(held->take()));
+    awaited(other.account.checkDeviceSessionValid());
+    awaited(other.account.devices().signOutOtherDevices(other.account.client(),
+                                                        other.account.userId()));
+    awaited(other.account.signOut());
+}
+
 void TestAccountWalk::isClosedByAnotherDevice_data()
 {
     QTest::addColumn<bool>("hasVault");
@@ -243,7 +260,7 @@ void TestAccountWalk::isClosedByAnotherDevice()
     }
     QVERIFY(program.shows("ann.lee"));
     QTest::qWait(1000); // the start has asked for the login
-    backend.query("UPDATE active_devices SET is_login = false");
+    STEP(endFromAnotherDevice());
     QVERIFY(program.shows("This session has been signed out from another device."));
     if (hasVault) {
         QVERIFY(program.focuses("Master Password"));

@@ -3,8 +3,8 @@
 #include "account/identity_check.h"
 #include "account/profile_form.h"
 #include "account/two_factor.h"
-#include "account_fixture.h"
 #include "authenticator.h"
+#include "testing/backend/account_device.h"
 
 using namespace Qt::StringLiterals;
 

@@ -1,4 +1,4 @@
-#include "account_fixture.h"
+#include "testing/backend/account_device.h"
 
 #include <QSignalSpy>
 
@@ -158,14 +158,20 @@ void AccountSessionTest::is_closed_when_another_device_ends_it()
     QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
     backend.query(u"UPDATE active_devices SET is_login = false WHERE user_id = '%1'"_s.arg(
         device.account.userId()));
+    device.secrets.isLocked = true;
     QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Ended);
     QVERIFY(!device.account.isSignedIn());
     QCOMPARE(device.ui.snackBar.text(), "This session has been signed out from another device.");
     QTRY_COMPARE(backend.countSessions(u"lost@example.com"_s), 0);
     QCOMPARE(device.store.encryption.isLoaded(), !hasVault);
+    QTest::qWait(50); // whatever is asked of the locked key store fails
+    device.secrets.isLocked = false;
     if (hasVault) {
+        StoreHolders next(device.ownFolder.path(), &device.secrets, device.preferences);
+        awaited(next.vault.refresh());
+        QCOMPARE(next.vault.state().status, VaultStatus::Locked);
         QTRY_VERIFY(!device.secrets.entries.contains("db_encryption_key"));
-        QVERIFY(!device.secrets.entries.contains("vault_remembered_master_password"));
+        QTRY_VERIFY(!device.secrets.entries.contains("vault_remembered_master_password"));
         QVERIFY(!awaited(device.store.vault.unlockWithMasterPassword(u"wrong"_s)));
         QVERIFY(awaited(device.store.vault.unlockWithMasterPassword(u"master password"_s)));
     }

@@ -1,5 +1,5 @@
-#include "account_fixture.h"
 #include "authenticator.h"
+#include "testing/backend/account_device.h"
 #include "testing/view_window.h"
 
 #include "account/avatars.h"

@@ -1,6 +1,6 @@
 #include "account/sign_in.h"
-#include "account_fixture.h"
 #include "authenticator.h"
+#include "testing/backend/account_device.h"
 
 #include <QSignalSpy>
 

@@ -22,6 +22,8 @@ static constexpr auto legacyKey = "sp_db_encryption_key"_L1;
 static constexpr auto legacyIv = "sp_db_encryption_iv"_L1;
 
 static constexpr auto needsPasswordKey = "vault_needs_password"_L1;
+// The vault was closed on purpose: only its password opens it, whatever the key store still holds.
+static constexpr auto closedKey = "vault_closed"_L1;
 
 InvalidMasterPasswordException::InvalidMasterPasswordException()
     : StoreError(u"The master password does not open the vault"_s)
@@ -191,6 +193,10 @@ bool SecurityVaultService::opensSavedValue(const DeviceKey &key)
 
 QCoro::Task<AutoUnlock> SecurityVaultService::resolveAutoUnlock()
 {
+    if (m_preferences.isOn(closedKey)) {
+        forgetKey();
+        co_return {};
+    }
     const DeviceKeyAnswer stored
         = co_await whileAlive(this, readDeviceKeyFromSecureStorage(m_secrets));
     if (m_encryption.isLoaded())
@@ -232,6 +238,7 @@ QCoro::Task<bool> SecurityVaultService::unlockWithPassword(QString masterPasswor
         co_return false;
     m_encryption.setKeyMaterial(*key);
     m_provenPayload = payload;
+    noteClosed(false);
     if (isOldVaultPayload(payload))
         startFlow("Sealing the vault anew failed", sealAnew(payload, *key, masterPassword));
     startFlow("Remembering the vault failed", rememberVault(masterPassword));
@@ -336,6 +343,7 @@ void SecurityVaultService::writeVault(const VaultDraft &draft)
     });
     m_encryption.setKeyMaterial(draft.key);
     m_provenPayload = draft.payload;
+    noteClosed(false);
     startFlow("Remembering the vault failed",
               rememberVault(draft.masterPassword, draft.recoveryCode));
 }
@@ -393,6 +401,7 @@ void SecurityVaultService::deleteVaultAndDeviceKey()
         database.run("DELETE FROM security_vault");
     });
     m_encryption.forgetKeyMaterial();
+    noteClosed(false);
     noteNeedsPassword(false);
     startFlow("Forgetting the device key failed",
               forgetEntries({SecretEntry::deviceKey, SecretEntry::deviceIv,
@@ -418,6 +427,7 @@ QCoro::Task<bool> SecurityVaultService::canReopen()
 void SecurityVaultService::forgetKey()
 {
     m_encryption.forgetKeyMaterial();
+    noteClosed(true);
     noteNeedsPassword(true);
     startFlow("Forgetting the device key failed",
               forgetEntries(
@@ -443,11 +453,20 @@ bool SecurityVaultService::needsPassword() const
     return m_preferences.isOn(needsPasswordKey);
 }
 
+void SecurityVaultService::noteClosed(bool isClosed)
+{
+    note(closedKey, isClosed);
+}
+
 void SecurityVaultService::noteNeedsPassword(bool needsPassword)
 {
-    if (this->needsPassword() == needsPassword)
+    note(needsPasswordKey, needsPassword);
+}
+
+void SecurityVaultService::note(QLatin1StringView name, bool isOn)
+{
+    if (m_preferences.isOn(name) == isOn)
         return;
-    if (const QString error = m_preferences.store(needsPasswordKey, needsPassword);
-        !error.isEmpty())
+    if (const QString error = m_preferences.store(name, isOn); !error.isEmpty())
         qCWarning(storeLog, "Noting how the vault opens failed: %s", qUtf8Printable(error));
 }

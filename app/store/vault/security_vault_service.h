@@ -103,7 +103,9 @@ private:
     QCoro::Task<QString> unsealRecoveryCode(QString masterPassword);
     QCoro::Task<void> rememberVault(QString masterPassword, QString recoveryCode = {});
     QCoro::Task<void> forgetEntries(QList<QLatin1StringView> names);
+    void noteClosed(bool isClosed);
     void noteNeedsPassword(bool needsPassword);
+    void note(QLatin1StringView name, bool isOn);
 
     LocalStore &m_store;
     SecureStore &m_secrets;
