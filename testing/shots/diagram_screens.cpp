@@ -67,6 +67,19 @@ static const ShotSource exportOptions("diagram-export", [](ShotStage &stage) {
     stage.press(QStringLiteral("Export Diagram"));
 });
 
+static const ShotSource names("diagram-names", [](ShotStage &stage) {
+    showDiagram(stage, QStringLiteral(R"(
+        CREATE TABLE "warehouse_stock_movements_of_all_branches_since_opening" (
+            "number_of_the_pallet_on_which_the_goods_arrived" bigint PRIMARY KEY,
+            kind character varying(255)[], moment timestamp with time zone);
+        CREATE TABLE "<b>bold</b> &amp; more" ("two
+lines" int REFERENCES "warehouse_stock_movements_of_all_branches_since_opening",
+            "価格の一覧" int, "&File" int);
+        CREATE TABLE "Rechnungsempfängerin" (id int PRIMARY KEY, parent int
+            REFERENCES "Rechnungsempfängerin", same int UNIQUE REFERENCES
+            "Rechnungsempfängerin" (same)))"));
+});
+
 static const ShotSource loading("diagram-loading", [](ShotStage &stage) {
     showDiagram(stage, {}, [](const ConnectionSettings &, DatabaseSession &session) {
         session.adapter()->runIn({}, QStringLiteral("SELECT pg_sleep(60)"));

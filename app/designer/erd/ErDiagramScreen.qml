@@ -122,8 +122,13 @@ AppPage {
             radius: 8 * view.zoom + 4
             border.width: 2
             border.color: AppPalette.faded(AppPalette.accent, view.activeFocus ? 1 : 0.5)
-            Accessible.role: Accessible.StaticText
-            Accessible.name: diagram.currentName
+
+            Item {
+                width: parent.width
+                height: Math.min(parent.height, 38 * view.zoom)
+                Accessible.role: Accessible.StaticText
+                Accessible.name: "Card of " + diagram.currentName
+            }
         }
         Item {
             x: view.hintArea.x

@@ -40,7 +40,7 @@ PopupGround {
             }
             AppButton {
                 text: "Clear"
-                kind: AppButton.Plain
+                kind: AppButton.Danger
                 dense: true
                 onClicked: root.diagram.setAllShown(false)
             }

@@ -149,8 +149,8 @@ QCoro::Task<void> ErDiagramState::arrangeWith(bool anew, CancelToken cancel)
     if (cancel.isCancelled())
         co_return;
     m_isArranging = false;
-    if (m_model != m_nextModel)
-        m_currentTable = -1;
+    if (m_model && m_model != m_nextModel && m_currentTable >= 0)
+        m_currentTable = m_nextModel->placeOf(m_model->tables[m_currentTable]);
     m_model = m_nextModel;
     m_layout = arranged.layout;
     draw();

@@ -9,6 +9,7 @@
 #include "ui/snack_bar.h"
 #include "ui/translator.h"
 
+#include <QCoroTimer>
 #include <QDir>
 #include <QFileInfo>
 #include <QPainter>
@@ -151,6 +152,11 @@ QCoro::Task<QString> ErdExportRunner::askForPath(ErdExport what)
 static QCoro::Task<void> offerToCancel(DialogService *dialogs, std::shared_ptr<ErdFileGate> gate,
                                        CancelToken isWritten, Answer<QString> answer)
 {
+    // Most files are there before anyone could read the dialog.
+    constexpr std::chrono::milliseconds patience(200);
+    co_await QCoro::sleepFor(patience);
+    if (isWritten.isCancelled())
+        co_return;
     const QVariantMap properties;
     co_await dialogs->open(moduleFile(u"Designer", u"ErdExportProgress"), properties, isWritten);
     if (!isWritten.isCancelled() && gate->giveUp())

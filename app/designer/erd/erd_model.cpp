@@ -2,6 +2,14 @@
 
 #include <set>
 
+int ErdModel::placeOf(const ErdTable &table) const
+{
+    const auto found = std::find_if(tables.begin(), tables.end(), [&table](const ErdTable &one) {
+        return one.name == table.name && one.schema == table.schema;
+    });
+    return found == tables.end() ? -1 : int(found - tables.begin());
+}
+
 ErdModel readErdModel(const EngineCatalog &catalog, EngineSession &session, const ErdScope &scope)
 {
     const QStringList schemas = scope.schema.isEmpty() ? catalog.schemas(session, scope.database)

@@ -29,6 +29,8 @@ struct ErdModel
     QList<ErdRelation> relations; // one for each pair of columns
     QString relationsError; // why there are none
 
+    int placeOf(const ErdTable &table) const; // by its name; -1: it is not there
+
     bool operator==(const ErdModel &) const = default;
 };
 

@@ -228,6 +228,7 @@ void ErdPainter::paintLines(QPainter &painter, const QRectF &part, double scale,
 {
     const QColor plain = colors(false, scale).line;
     const QColor dimmed = colors(true, scale).line;
+    const QColor found = colors(false, 1).line;
     const auto draw = [&](bool drawsFound) {
         for (qsizetype i = 0; i < m_layout->lines.size(); ++i) {
             const QPainterPath &line = m_layout->lines[i];
@@ -237,9 +238,12 @@ void ErdPainter::paintLines(QPainter &painter, const QRectF &part, double scale,
                 || (only >= 0 && ends[0] != only && ends[1] != only))
                 continue;
             const bool isLineFound = isFound(ends[0]) || isFound(ends[1]);
-            if (isLineFound != drawsFound || !line.controlPointRect().intersects(part))
+            // A level line has no height of its own.
+            constexpr double width = 4;
+            const QRectF area = line.controlPointRect().adjusted(-width, -width, width, width);
+            if (isLineFound != drawsFound || !area.intersects(part))
                 continue;
-            const QColor &color = m_isFound.isEmpty() || isLineFound ? plain : dimmed;
+            const QColor &color = isLineFound ? found : m_isFound.isEmpty() ? plain : dimmed;
             const double pixels = std::max(1.0, 2 * scale) * (isLineFound ? 1.6 : 1);
             QPen pen(color, pixels);
             // One pixel is drawn several times as fast as anything wider.
@@ -376,15 +380,15 @@ void ErdPainter::paintRows(QPainter &painter, int table, const QRectF &part, con
     painter.setPen(colors.muted);
     painter.setFont(letters.type);
     for (int i = first; i < end; ++i) {
-        const QString type = shownType(columns[i]);
         const double width = typeWidth(columns[i], letters.columnLetter, letters.typeLetter);
-        painter.drawText(QPointF(area.right() - edge - width,
-                                 baselineAt(area.top() + erdRowMiddle(i), letters.type)),
-                         cutTo(width + 0.1, type, letters.type, letters.typeLetter));
+        drawName(
+            painter,
+            {area.right() - edge - width, baselineAt(area.top() + erdRowMiddle(i), letters.type)},
+            shownType(columns[i]), width + 0.1, letters.type, letters.typeLetter);
     }
 }
 
-// In the window a name that is too long is cut off and has a hint. A file has no hints: there the
+// In the window a text that is too long is cut off and has a hint. A file has no hints: there the
 // letters move together.
 void ErdPainter::drawName(QPainter &painter, QPointF baseline, const QString &name, double width,
                           const QFont &font, double letterWidth) const
@@ -508,11 +512,14 @@ std::optional<ErdPainter::CutName> ErdPainter::cutNameAt(QPointF place, double s
     const QList<ColumnSummary> &columns = m_model->tables[table].columns;
     if (row < 0 || row >= columns.size())
         return {};
-    const double room = erd::cardWidth - nameStart - edge - 4
-        - typeWidth(columns[row], letters.columnLetter, letters.typeLetter);
-    if (widthOf(oneLine(columns[row].name), letters.column, letters.columnLetter) <= room)
+    const ColumnSummary &column = columns[row];
+    const double type = typeWidth(column, letters.columnLetter, letters.typeLetter);
+    const bool hasName = widthOf(oneLine(column.name), letters.column, letters.columnLetter)
+        <= erd::cardWidth - nameStart - edge - 4 - type;
+    const bool hasType = widthOf(shownType(column), letters.type, letters.typeLetter) <= type + 0.1;
+    if (hasName && hasType)
         return {};
-    return CutName{columns[row].name,
+    return CutName{hasType ? column.name : column.name + QStringLiteral(": ") + column.dataType,
                    QRectF(area.left(), area.top() + erd::firstRow + row * erd::rowHeight,
                           area.width(), erd::rowHeight)};
 }

@@ -44,7 +44,8 @@ public:
         QString name;
         QRectF area;
     };
-    // The whole name at that place, when the picture has no room for it.
+    // The whole name at that place, when the picture has no room for it. With its type, when that
+    // is what is cut off.
     std::optional<CutName> cutNameAt(QPointF place, double scale) const;
 
 private:

@@ -22,24 +22,34 @@ void ErdPictures::order(const ErdPictureOrder &order)
         start();
 }
 
-static ErdPicture paintPicture(const ErdPictureOrder &order, const CancelToken &end)
+QImage ErdPictures::imageFor(const ErdPictureOrder &order)
 {
-    const QSizeF size = order.part.size() * order.scale;
-    QImage image(int(std::lround(size.width())), int(std::lround(size.height())),
-                 QImage::Format_RGB32);
+    const QSizeF pixels = order.part.size() * order.scale;
+    const QSize size(int(std::lround(pixels.width())), int(std::lround(pixels.height())));
+    m_images.removeIf([size](const QImage &image) { return image.size() != size; });
+    for (qsizetype i = 0; i < m_images.size(); ++i) {
+        if (m_images[i].isDetached())
+            return m_images.takeAt(i);
+    }
+    return QImage(size, QImage::Format_RGB32);
+}
+
+static void paintPicture(QImage &image, const ErdPictureOrder &order, const CancelToken &end)
+{
     image.fill(order.painter->look().canvas);
     QPainter painter(&image);
     painter.scale(order.scale, order.scale);
     painter.translate(-order.part.topLeft());
     order.painter->paint(painter, order.part, order.scale, order.without, end);
-    return {order, image};
 }
 
 void ErdPictures::start()
 {
     m_isPainting = true;
-    m_thread.start([this, order = *std::exchange(m_next, std::nullopt), end = m_end] {
-        const ErdPicture picture = paintPicture(order, end);
+    const ErdPictureOrder order = *std::exchange(m_next, std::nullopt);
+    m_thread.start([this, order, image = imageFor(order), end = m_end]() mutable {
+        paintPicture(image, order, end);
+        const ErdPicture picture{order, std::move(image)};
         QMetaObject::invokeMethod(
             this, [this, picture] { take(picture); }, Qt::QueuedConnection);
     });
@@ -48,7 +58,8 @@ void ErdPictures::start()
 void ErdPictures::take(const ErdPicture &picture)
 {
     m_isPainting = false;
+    m_images.append(picture.image);
+    Q_EMIT made(picture);
     if (m_next)
         start();
-    Q_EMIT made(picture);
 }

@@ -39,9 +39,12 @@ Q_SIGNALS:
 private:
     void start();
     void take(const ErdPicture &picture);
+    QImage imageFor(const ErdPictureOrder &order);
 
     QThreadPool m_thread;
     CancelToken m_end;
     std::optional<ErdPictureOrder> m_next;
     bool m_isPainting = false;
+    // Used again as soon as nobody shows them: else the memory of each would be kept for a while.
+    QList<QImage> m_images;
 };

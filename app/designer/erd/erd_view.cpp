@@ -164,7 +164,8 @@ void ErdView::orderPicture()
     };
     part.setLeft(onPixel(part.left(), origin.x()));
     part.setTop(onPixel(part.top(), origin.y()));
-    part.setSize(QSizeF(std::ceil(part.width() * scale), std::ceil(part.height() * scale)) / scale);
+    const QSizeF pixels = size() * 1.5 * ratio();
+    part.setSize(QSizeF(std::ceil(pixels.width()), std::ceil(pixels.height())) / scale);
     m_ordered = {m_diagram->painter(), part, scale, m_draggedTable};
     m_pictures.order(*m_ordered);
 }

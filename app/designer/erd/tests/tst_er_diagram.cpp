@@ -5,6 +5,7 @@
 #include "ui/module_file.h"
 
 #include <QProcess>
+#include <QRegularExpression>
 #include <QTest>
 
 // A diagram on the screen of its page, and what becomes of its arrangement.
@@ -18,6 +19,8 @@ private Q_SLOTS:
     void keeps_what_was_arranged();
     void is_used_by_keyboard();
     void is_used_by_mouse();
+    void tells_names_that_are_cut_off();
+    void exports_all_or_what_is_shown();
     void takes_stored_colors_data();
     void takes_stored_colors();
     void checks_typed_colors();
@@ -224,6 +227,69 @@ void TestErDiagram::is_used_by_mouse()
 
     QTest::mouseClick(&m_window.view, Qt::LeftButton, {}, onScreen("item", {14, 16}));
     QTRY_VERIFY(!this->places().contains("item"));
+}
+
+void TestErDiagram::tells_names_that_are_cut_off()
+{
+    const QString longName = QString("a_%1").arg(QString(40, 'x'));
+    openPage("CREATE TABLE short (id INT, " + longName
+             + " INT, at 'TIMESTAMP WITHOUT ANY ZONE AT ALL');"
+               "CREATE TABLE "
+             + longName + " (id INT)");
+    const auto hintAt = [this](const QString &table, QPointF place, double scale) {
+        const auto cut = m_diagram->painter()->cutNameAt(areaOf(table).topLeft() + place, scale);
+        return cut ? cut->name : QString();
+    };
+    QCOMPARE(hintAt("short", {100, 10}, 1), QString());
+    QCOMPARE(hintAt("short", {100, 69}, 1), QString());
+    QCOMPARE(hintAt("short", {100, 69 + 24}, 1), longName);
+    QCOMPARE(hintAt("short", {100, 69 + 48}, 1), "at: TIMESTAMP WITHOUT ANY ZONE AT ALL");
+    QCOMPARE(hintAt(longName, {100, 10}, 1), longName);
+    QCOMPARE(hintAt(longName, {100, 80}, 0.2), longName); // where cards show their names alone
+    QCOMPARE(hintAt("short", {100, 80}, 0.2), QString());
+}
+
+void TestErDiagram::exports_all_or_what_is_shown()
+{
+    openPage(shop);
+    m_diagram->setTableShown(tableCalled("item"), false);
+    QTRY_VERIFY(!places().contains("item"));
+    m_diagram->setSearch("setting");
+    const QString path = m_fixture.folder.filePath("shop");
+    m_fixture.fileDialogs.answer.paths = {path};
+    const auto exported = [&](const QString &range) {
+        m_diagram->exportDiagram();
+        m_window.press(range);
+        m_window.press("Export...");
+        const QString success("ERD exported to shop.pdf (");
+        if (!QTest::qWaitFor([&] { return m_fixture.ui.snackBar.text().startsWith(success); }))
+            return m_fixture.ui.snackBar.text();
+        m_fixture.ui.snackBar.show("");
+        QProcess reader;
+        reader.start("pdftotext", {path + ".pdf", "-"});
+        reader.waitForFinished();
+        QFile::remove(path + ".pdf");
+        const QStringList words
+            = QString::fromUtf8(reader.readAll()).split(QRegularExpression("\\s+"));
+        QStringList tables;
+        for (const char *table : {"customer", "item", "sale", "setting"})
+            tables += QString("%1 %2").arg(table).arg(words.count(table));
+        return tables.join(", ");
+    };
+    // Once as a table, and as a column of "sale".
+    QCOMPARE(exported("Export Entire Diagram"), "customer 2, item 2, sale 1, setting 1");
+    QCOMPARE(exported("Export Selected Tables Only"), "customer 2, item 1, sale 1, setting 1");
+    QVERIFY(m_fixture.fileDialogs.requests.last().suggestedPath.endsWith(".db_ERD.pdf"));
+
+    m_fixture.fileDialogs.answer.paths.clear();
+    m_diagram->exportDiagram();
+    m_window.press("Export...");
+    QTRY_COMPARE(m_fixture.ui.snackBar.text(), "Export cancelled.");
+    QCOMPARE(m_fixture.ui.snackBar.kind(), SnackBar::Plain);
+    m_fixture.fileDialogs.answer.paths = {"/dev/null/shop.pdf"};
+    m_diagram->exportDiagram();
+    m_window.press("Export...");
+    QTRY_VERIFY(m_fixture.ui.snackBar.text().startsWith("Failed to save file: "));
 }
 
 void TestErDiagram::takes_stored_colors_data()

@@ -21,6 +21,7 @@ private Q_SLOTS:
     void writes_text_into_a_pdf();
     void writes_images_data();
     void writes_images();
+    void draws_level_lines();
     void leaves_the_old_file();
     void names_files();
 
@@ -102,6 +103,18 @@ void TestErdExport::writes_images()
     const QColor color = image.pixelColor((inside * scale).toPoint());
     const QColor card = erdThemes({}).first().cardColor;
     QVERIFY(std::abs(color.red() - card.red()) + std::abs(color.blue() - card.blue()) < 20);
+}
+
+void TestErdExport::draws_level_lines()
+{
+    ErdModel model;
+    model.tables = {{"s", "from", QList<ColumnSummary>(1)}, {"s", "to", QList<ColumnSummary>(1)}};
+    model.relations = {{0, 0, 1, 0}};
+    const ErdLayout layout = erdLaidOut(model, {true, true}, {});
+    QCOMPARE(write(pathOf("level.png"), exportOf(model, layout, "png", Qt::transparent)),
+             QString());
+    const QPointF middle = layout.lines[0].pointAtPercent(0.5) - erdExportArea(layout).topLeft();
+    QVERIFY(QImage(pathOf("level.png")).pixelColor((middle * 2).toPoint()).alpha() > 100);
 }
 
 void TestErdExport::leaves_the_old_file()
