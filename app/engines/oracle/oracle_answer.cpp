@@ -238,6 +238,13 @@ bool OracleAnswerReader::isRepeated(size_t column) const
         && !(quint8(m_sentColumns[column / 8]) >> (column % 8) & 1);
 }
 
+// Most rows repeat nothing, so only the last one of a packet is copied.
+void OracleAnswerReader::keepLastRow()
+{
+    for (Column &column : m_columns)
+        column.keep();
+}
+
 // What goes wrong with the rows themselves, above all too little memory, must not stop the reading:
 // the rest of the answer would be taken for the next one.
 template <typename Work> void OracleAnswerReader::keep(Work work)
@@ -264,8 +271,11 @@ void OracleAnswerReader::readRow(TtcReadBuffer &in)
     const bool mayRepeat = !m_sentColumns.empty() && m_rowCount > 0;
     for (size_t i = 0; i < m_columns.size(); ++i) {
         Column &column = m_columns[i];
-        if (!mayRepeat || !isRepeated(i))
+        if (!mayRepeat || !isRepeated(i)) {
             column.last = in.readBytes();
+            if (in.cameInPieces(column.last)) [[unlikely]]
+                column.keep();
+        }
         m_rowBytes += qint64(column.last.size());
         if (isWanted && !m_failure)
             keep([&] { addOracleValue(*m_rows, int(i), column.type, column.last); });
@@ -333,6 +343,7 @@ OracleAnswer OracleAnswerReader::read(TtcReadBuffer &in)
 {
     OracleAnswer answer;
     m_hasBegun = false;
+    in.onLeaving([this] { keepLastRow(); });
     try {
         for (bool isOver = false; !isOver;) {
             try {
@@ -342,6 +353,7 @@ OracleAnswer OracleAnswerReader::read(TtcReadBuffer &in)
                 m_sentColumns.clear();
             }
         }
+        keepLastRow();
         in.skipPacket();
     } catch (const std::bad_alloc &) {
         throw brokenAnswer(QStringLiteral("A value needs more memory than there is."));

@@ -66,7 +66,16 @@ private:
     struct Column
     {
         quint8 type = 0;
-        std::string last; // its value in the row before, for rows that repeat it
+        // Its value in the row before, for rows that repeat it: where it arrived, later a copy.
+        std::string_view last;
+        std::string kept;
+
+        void keep()
+        {
+            if (last.data() != kept.data())
+                kept = last;
+            last = kept;
+        }
     };
 
     bool readMessage(TtcReadBuffer &in, OracleAnswer &answer);
@@ -78,6 +87,7 @@ private:
     template <typename Work> void keep(Work work);
     bool wantsRow();
     bool isRepeated(size_t column) const;
+    void keepLastRow();
     QString unreadColumns() const;
 
     const int m_fieldVersion;

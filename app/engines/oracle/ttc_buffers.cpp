@@ -28,6 +28,8 @@ void TtcReadBuffer::takeMore(quint64 needed)
                 .arg(QString::number(needed), QString::number(position()),
                      QString::number(m_end - m_at)));
     }
+    if (m_leave)
+        m_leave();
     m_passed = position();
     m_begin = m_at = m_end = nullptr; // what was there is gone, also when nothing follows
     const std::string_view bytes = m_source->more();

@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <QString>
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -55,7 +56,11 @@ public:
     qint32 readSB4() { return qint32(readNumber(4, true)); }
     quint64 readUB8() { return quint64(readNumber(8, false)); }
 
-    // The next two return views that are valid until the next reading.
+    // Called before the bytes that views point to are gone.
+    void onLeaving(std::function<void()> leave) { m_leave = std::move(leave); }
+
+    // The next two return views that are valid until onLeaving(), but for a value that came in
+    // pieces: that one lasts until the next reading.
     std::string_view readRaw(quint64 size);
     std::string_view readBytes()
     {
@@ -67,6 +72,7 @@ public:
     // Malformed text is an error; names and messages of the server are read more leniently.
     QString readText();
     QString readLenientText();
+    bool cameInPieces(std::string_view value) const { return value.data() == m_joined.data(); }
 
     struct Pair
     {
@@ -100,6 +106,7 @@ private:
     qint64 position() const { return m_passed + (m_at - m_begin); }
 
     TtcSource *m_source = nullptr;
+    std::function<void()> m_leave;
     const char *m_begin = nullptr;
     const char *m_at = nullptr;
     const char *m_end = nullptr;
