@@ -156,8 +156,11 @@ void ScriptRun::takeBack(EngineSession &session) const
 // behind a failure or a Cancel.
 void ScriptRun::runAndCommit(EngineSession &session)
 {
+    // What was open before belongs to the user.
+    const bool commits = !row.transaction.begin && autoCommit
+        && session.state().transaction == TransactionState::None;
     const auto commit = [&] {
-        if (row.transaction.begin || !autoCommit || progress.isPlainRead || !session.isOpen())
+        if (!commits || progress.isPlainRead || !session.isOpen())
             return;
         session.goOnToCleanUp();
         session.execute(QString::fromLatin1(row.transaction.commit));

@@ -286,12 +286,16 @@ void OracleSessionTest::keeps_what_a_script_has_done()
     awaited(session->run(QStringLiteral("INSERT INTO t VALUES (3)")));
     QCOMPARE(session->transactionState(), TransactionState::Open);
 
+    awaited(session->explain(QStringLiteral("EXPLAIN PLAN FOR SELECT n FROM numbers"), {}));
+    QCOMPARE(session->transactionState(), TransactionState::Open);
+
     QList<QByteArray> statements = peer.statements();
     statements.removeIf([](const QByteArray &line) { return line.startsWith("close"); });
     QCOMPARE(statements,
              QList<QByteArray>({"INSERT INTO t VALUES (1)", transactionQuestion, "BAD",
                                 transactionQuestion, "COMMIT", transactionQuestion,
-                                "INSERT INTO t VALUES (3)", transactionQuestion}));
+                                "INSERT INTO t VALUES (3)", transactionQuestion,
+                                "EXPLAIN PLAN FOR SELECT n FROM numbers"}));
 }
 
 void OracleSessionTest::cancels_a_statement()
