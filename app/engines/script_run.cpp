@@ -160,7 +160,10 @@ void ScriptRun::runAndCommit(EngineSession &session)
     const bool commits = !row.transaction.begin && autoCommit
         && session.state().transaction == TransactionState::None;
     const auto commit = [&] {
-        if (!commits || progress.isPlainRead || !session.isOpen())
+        // A read can write by a function: the session knows.
+        const bool hasWritten
+            = !progress.isPlainRead || session.state().transaction != TransactionState::None;
+        if (!commits || !hasWritten || !session.isOpen())
             return;
         session.goOnToCleanUp();
         session.execute(QString::fromLatin1(row.transaction.commit));
@@ -232,7 +235,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
     clock.start();
     const QStringView text = QStringView(script).mid(place.start, place.length);
     const StatementInfo info = statementInfo(place.dialect, text);
-    progress.isPlainRead &= info.role == StatementRole::PlainRead && !info.callsFunction;
+    progress.isPlainRead &= info.role == StatementRole::PlainRead;
     ResultSink sink({options.rowLimit, options.byteLimit, keepRows});
     std::optional<EngineError> error;
     bool inTransaction = false;

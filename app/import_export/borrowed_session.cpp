@@ -36,7 +36,8 @@ TransferEnd inOneTransaction(const EngineRow &row, EngineSession &session,
 {
     bool isCommitting = false;
     try {
-        session.execute(QString::fromLatin1(row.transaction.begin));
+        if (row.transaction.begin)
+            session.execute(QString::fromLatin1(row.transaction.begin));
         TransferEnd end = fill();
         isCommitting = true;
         session.execute(QString::fromLatin1(row.transaction.commit));

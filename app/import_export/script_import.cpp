@@ -103,6 +103,8 @@ private:
     bool canRollBack(const QString &table);
     void noteRows(QByteArrayView statement, qint64 rows);
     void noteTransaction(qint64 line);
+    void noteWarning(const QString &text, const StatementInfo &info);
+    void keepChanges();
     void fail(const EngineError &error, QByteArrayView text, qint64 line, qsizetype count = 1);
     void confirm(const Statement &statement);
     void checkForeignKeys();
@@ -201,7 +203,22 @@ TransferEnd ScriptImportRun::run()
     }
     if (m_stop == Stop::None)
         checkForeignKeys();
+    keepChanges();
     return end();
+}
+
+// Where the server opens transactions by itself, the script need not end the last one.
+void ScriptImportRun::keepChanges()
+{
+    if (m_import.row.transaction.begin || fillsTable() || !m_session.isOpen())
+        return;
+    try {
+        m_session.goOnToCleanUp();
+        m_session.execute(QString::fromLatin1(m_import.row.transaction.commit));
+        m_transactionLine = 0;
+    } catch (const EngineError &error) {
+        fail(error, {}, m_line);
+    }
 }
 
 bool ScriptImportRun::readMore()
@@ -398,8 +415,8 @@ void ScriptImportRun::runPlain(const Statement &statement)
     const std::optional<QString> created
         = m_import.row.isFile ? std::nullopt : extractCreatedDatabaseName(dialect, statement.text);
     ResultSink sink({.keepRows = false});
+    const QString text = QString::fromUtf8(statement.text);
     try {
-        const QString text = QString::fromUtf8(statement.text);
         if (m_import.rules->prepare(m_session, text, info))
             m_session.run({.bytes = statement.text}, sink);
     } catch (const EngineError &error) {
@@ -417,6 +434,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
         m_notes.log(QStringLiteral("%1 is there already.").arg(*created));
     }
     m_notes.endStatement();
+    noteWarning(text, info);
     ++m_ran;
     m_canRollBack.clear();
     noteTransaction(statement.line);
@@ -502,6 +520,15 @@ void ScriptImportRun::noteTransaction(qint64 line)
         m_transactionLine = 0;
     else if (m_transactionLine == 0)
         m_transactionLine = line;
+}
+
+void ScriptImportRun::noteWarning(const QString &text, const StatementInfo &info)
+{
+    try {
+        if (const QString warning = m_import.rules->warning(m_session, text, info);
+            !warning.isEmpty())
+            m_notes.log(warning);
+    } catch (const EngineError &) { } // the statement itself went well
 }
 
 void ScriptImportRun::confirm(const Statement &statement)

@@ -64,11 +64,21 @@ static ScriptWords sqliteWords()
     return words;
 }
 
+static ScriptWords oracleWords()
+{
+    ScriptWords words;
+    words.beginReading = QStringLiteral("SET TRANSACTION READ ONLY");
+    words.rowsInInsert = 1; // the server takes no more
+    words.dialect = {EngineId::Oracle};
+    return words;
+}
+
 ScriptWords scriptWords(const EngineRow &row)
 {
     const Dialect dialect = row.dialect();
     return isMySqlType(dialect) ? mySqlWords()
         : isSqliteType(dialect) ? sqliteWords()
+        : isOracleType(dialect) ? oracleWords()
                                 : postgresWords(row);
 }
 

@@ -12,8 +12,9 @@ int ErdModel::placeOf(const ErdTable &table) const
 
 ErdModel readErdModel(const EngineCatalog &catalog, EngineSession &session, const ErdScope &scope)
 {
-    const QStringList schemas = scope.schema.isEmpty() ? catalog.schemas(session, scope.database)
-                                                       : QStringList{scope.schema};
+    const QStringList schemas = scope.schema.isEmpty()
+        ? catalog.userSchemas(session, scope.database)
+        : QStringList{scope.schema};
     QList<SchemaObject> objects = catalog.objects(session, schemas, {ObjectKind::Table});
     std::stable_sort(objects.begin(), objects.end(), [&](const auto &one, const auto &other) {
         return schemas.indexOf(one.schema) < schemas.indexOf(other.schema);

@@ -255,7 +255,7 @@ EngineError OracleSession::errorOf(const Text &text, const OracleAnswer &answer)
                           : answer.errorCode == interruptedCall ? EngineError::Cancelled
                                                                 : EngineError::Server,
                       answer);
-    if (answer.errorPosition >= 0) {
+    if (answer.errorPosition > 0) { // 0 comes with errors that have no place, too
         // The server counts the bytes that it was sent.
         error.position = QString::fromUtf8(text.sql.toUtf8().left(answer.errorPosition)).size();
     }

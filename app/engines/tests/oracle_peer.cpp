@@ -117,6 +117,12 @@ QList<QByteArray> OraclePeer::statements() const
     return m_statements;
 }
 
+QByteArray OraclePeer::connectRequest() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_connectRequest;
+}
+
 void OraclePeer::note(const QByteArray &line)
 {
     const std::lock_guard lock(m_mutex);
@@ -301,8 +307,13 @@ bool OraclePeer::Link::logIn()
 
 void OraclePeer::Link::serve()
 {
-    if (!receive())
+    const auto request = receive();
+    if (!request)
         return;
+    {
+        const std::lock_guard lock(m_peer.m_mutex);
+        m_peer.m_connectRequest = request->payload;
+    }
     TtcWriteBuffer accept;
     accept.writeUint16BE(quint32(m_behaviour.protocol));
     accept.writeUint16BE(0);

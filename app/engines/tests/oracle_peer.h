@@ -51,6 +51,7 @@ public:
     Q_DISABLE_COPY_MOVE(OraclePeer)
 
     quint16 port() const { return m_port; }
+    QByteArray connectRequest() const; // the payload of the last one
     QList<QByteArray> statements() const; // with "fetch" and "close 7" between them
     // Answered only when the client interrupts it.
     static constexpr char slowStatement[] = "SELECT slow FROM dual";
@@ -69,6 +70,7 @@ private:
     int m_listener = -1;
     quint16 m_port = 0;
     mutable std::mutex m_mutex; // guards the rest
+    QByteArray m_connectRequest;
     QList<QByteArray> m_statements;
     QList<int> m_clients;
     bool m_isClosing = false;

@@ -172,6 +172,12 @@ void OracleLoginTest::writes_statements_for_every_version()
     const auto execute = [](int version, const QByteArray &sql, bool isQuery) {
         return written([&](auto &out) { writeExecute(out, {3, version}, sql, isQuery); });
     };
+    QCOMPARE(execute(24, "SELECT 1 FROM dual", true),
+             QByteArray::fromHex("035E0300 0161 00 01 0112 01 010D 000000 0132 047FFFFFFF 00 00"
+                                 "000000000000 0000 000000 00 00 0000 00 00 00"
+                                 "0000000000 0000 12")
+                 + "SELECT 1 FROM dual"
+                 + QByteArray::fromHex("0101 00 0000000000 0101 00 028000 000000"));
     const QByteArray query = execute(7, "SELECT 1 FROM dual", true);
     QVERIFY(query.startsWith("\x03\x5e\x03" + oracleBytes("options-new-query")));
     QVERIFY(
@@ -277,6 +283,11 @@ void OracleLoginTest::reads_login_answers()
 
 void OracleLoginTest::names_the_time_zone()
 {
+    const QByteArray first = written([](auto &out) {
+        writeFirstLogin(out, {1, 24}, QStringLiteral("HR"));
+    });
+    QVERIFY(first.startsWith(QByteArray::fromHex("037601 01 0102 020101 01 0105 00 01 02") + "HR"
+                             + QByteArray::fromHex("010D 0D") + "AUTH_TERMINAL"));
     QCOMPARE(timeZoneStatement(0),
              QStringLiteral("ALTER SESSION SET TIME_ZONE ='+00:00'") + QChar::Null);
     QVERIFY(timeZoneStatement(-12600).contains(QStringLiteral("'-03:30'")));

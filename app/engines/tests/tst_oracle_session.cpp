@@ -116,6 +116,7 @@ class OracleSessionTest : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void asks_for_its_service();
     void logs_in_and_reads_rows_data();
     void logs_in_and_reads_rows();
     void says_why_nobody_is_logged_in_data();
@@ -133,6 +134,27 @@ private Q_SLOTS:
     void can_be_cancelled_while_a_server_is_silent();
     void writes_rows_of_an_import();
 };
+
+void OracleSessionTest::asks_for_its_service()
+{
+    const OraclePeer peer({}, NumbersDatabase(0));
+    const auto session = adapter();
+    ServerLogin login = loginOf(peer);
+    // Behind a tunnel the server is told its own name.
+    login.database = QStringLiteral("(DESCRIPTION=(HOST=db1)(PORT=1522)(CONNECT_DATA=(SID=ERP)))");
+    login.route = [port = peer.port()] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
+    awaited(session->connect(login));
+    const QByteArray descriptor = "(DESCRIPTION=(ADDRESS=(PROTOCOL=TCP)(HOST=db1)(PORT=1522))"
+                                  "(CONNECT_DATA=(SID=ERP)))";
+    const QByteArray head = QByteArray::fromHex("013F012C000120007FFF0000000000010053004A00E60000"
+                                                "0404")
+        + QByteArray(24, '\0') + QByteArray::fromHex("0000200000007FFF") + QByteArray(8, '\0');
+    QCOMPARE(descriptor.size(), 0x53);
+    QCOMPARE(peer.connectRequest(), head + descriptor);
+
+    login.database = QStringLiteral("(DESCRIPTION=(HOST=db1))");
+    QVERIFY_THROWS_EXCEPTION(EngineError, awaited(session->connect(login)));
+}
 
 void OracleSessionTest::logs_in_and_reads_rows_data()
 {
@@ -286,7 +308,8 @@ void OracleSessionTest::keeps_what_a_script_has_done()
     awaited(session->run(QStringLiteral("INSERT INTO t VALUES (3)")));
     QCOMPARE(session->transactionState(), TransactionState::Open);
 
-    awaited(session->explain(QStringLiteral("EXPLAIN PLAN FOR SELECT n FROM numbers"), {}));
+    session->setAutoCommit(true); // what is open stays the user's
+    awaited(session->run(QStringLiteral("EXPLAIN PLAN FOR SELECT n FROM numbers")));
     QCOMPARE(session->transactionState(), TransactionState::Open);
 
     QList<QByteArray> statements = peer.statements();
