@@ -16,11 +16,12 @@ SqlPreviewDialog {
 
     readonly property TransferJob job: TransferJobs.jobOf(session)
 
-    cancelText: busy || job.logSize === 0 ? "Cancel" : "Close"
+    cancelText: busy || !job?.logSize ? "Cancel" : "Close"
     showsPreview: false
-    busy: job.running
-    cancelling: job.cancelling
-    waitingNote: job.waitingNote
+    busy: job?.running ?? false
+    cancelling: job?.cancelling ?? false
+    waitingNote: job?.waitingNote ?? ""
+    canConfirm: job !== null // else the tab is closed, and its session with it
 
     // Forms begin their run here.
     function start() { }

@@ -8,11 +8,11 @@ Column {
 
     required property TransferJob job
 
-    visible: job.running || job.logSize > 0
+    visible: job ? job.running || job.logSize > 0 : false
     spacing: Theme.spaceM
 
     FormNote {
-        visible: root.job.running
+        visible: root.job?.running ?? false
         width: parent.width
         text: Tr.text("warning_do_not_close_page")
         iconName: "warning"
@@ -26,35 +26,35 @@ Column {
         Rectangle {
             id: bar
 
-            visible: root.job.running
+            visible: root.job?.running ?? false
             width: parent.width
             height: 6
             radius: height / 2
             color: AppPalette.raisedSurface
             Accessible.role: Accessible.ProgressBar
-            Accessible.name: root.job.progressText
+            Accessible.name: root.job?.progressText ?? ""
 
             Rectangle {
-                width: Math.max(0, root.job.fraction) * parent.width
+                width: Math.max(0, root.job?.fraction ?? 0) * parent.width
                 height: parent.height
                 radius: height / 2
                 color: AppPalette.accent
             }
         }
         AppText {
-            visible: root.job.running
+            visible: root.job?.running ?? false
             width: parent.width
-            text: root.job.progressText
+            text: root.job?.progressText ?? ""
             size: Theme.fontSmall
             elide: Text.ElideRight
         }
         AppText {
-            visible: !root.job.running && text !== ""
+            visible: !root.job?.running && text !== ""
             width: parent.width
-            text: root.job.endText
+            text: root.job?.endText ?? ""
             wrapMode: Text.Wrap
             weight: Font.DemiBold
-            color: root.job.hasFailed ? AppPalette.danger : AppPalette.primaryText
+            color: root.job?.hasFailed ? AppPalette.danger : AppPalette.primaryText
         }
         Rectangle {
             width: parent.width
@@ -71,7 +71,7 @@ Column {
 
                 anchors.fill: parent
                 anchors.margins: Theme.spaceS
-                model: root.job.log
+                model: root.job?.log ?? null
                 Accessible.name: "Progress Log"
                 onMovementEnded: follows = atYEnd
                 onCurrentIndexChanged: follows = currentIndex < 0 || currentIndex === count - 1

@@ -348,8 +348,10 @@ TransferEnd DatabaseDumpRun::run()
         for (const QString &line : std::as_const(m_ddl.missing))
             m_notes.log(QStringLiteral("Missing: ") + line);
         return {.kind = TransferEnd::Incomplete,
-                .text = QStringLiteral("Exported with %1 parts missing, see the log")
-                            .arg(m_ddl.missing.size())};
+                .text = QStringLiteral("Exported with %1 missing, see the log")
+                            .arg(m_ddl.missing.size() == 1
+                                     ? QStringLiteral("1 part")
+                                     : QStringLiteral("%1 parts").arg(m_ddl.missing.size()))};
     }
     if (m_dump.schema.isEmpty()) {
         return {.key = QStringLiteral("database_exported_success"),

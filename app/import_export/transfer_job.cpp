@@ -1,9 +1,12 @@
 #include "import_export/transfer_job.h"
 
 #include "flow/flow.h"
+#include "import_export/csv_import.h"
 #include "import_export/database_dump.h"
 #include "import_export/script_import.h"
+#include "import_export/table_export.h"
 #include "sessions/workspace_parts.h"
+#include "sql/names.h"
 #include "ui/file_paths.h"
 #include "ui/ui_holders.h"
 
@@ -37,6 +40,72 @@ QString TransferJob::waitingNote() const
     return note
         + (m_isExport ? QStringLiteral("They are not in this file.")
                       : QStringLiteral("The server may be waiting for them."));
+}
+
+void TransferJob::lookAtTable(const QString &database, const QString &schema, const QString &table)
+{
+    if (m_session.adapter() && !m_running)
+        startFlow("Looking at a table failed", askAboutTable(database, {schema, table}));
+}
+
+QCoro::Task<void> TransferJob::askAboutTable(QString database, TableName table)
+{
+    const QPointer<DatabaseAdapter> adapter = m_session.adapter();
+    if (adapter->row().isFile)
+        database.clear();
+    const auto work
+        = [rules = adapter->rules(), dialect = adapter->dialect(), table](EngineSession &session) {
+              return ::canRollBack(session, *rules, dialect, table);
+          };
+    try {
+        m_canRollBack = co_await whileAlive(this, adapter->runExclusive(database, work));
+        Q_EMIT changed();
+    } catch (const EngineError &) {
+        // The import itself will tell.
+    }
+}
+
+QString TransferJob::firstRows(const QString &schema, const QString &table) const
+{
+    const Dialect dialect = m_session.dialect();
+    return buildLimitedSelect(dialect, u"*", 100, qualifyName(dialect, schema, table))
+        + QLatin1Char(';');
+}
+
+void TransferJob::importRows(const QString &path, const QString &database, const QString &schema,
+                             const QString &table, bool hasHeader, const QString &conflict)
+{
+    static const QHash<QString, CsvImport::Conflict> conflicts{
+        {QStringLiteral("ignore"), CsvImport::Ignore},
+        {QStringLiteral("update"), CsvImport::Update},
+        {QStringLiteral("replace"), CsvImport::Replace}};
+    if (!begin(false, table))
+        return;
+    const DatabaseAdapter &adapter = *m_session.adapter();
+    const CsvImport import{
+        adapter.row(),   adapter.rules(), adapter.catalog(),
+        m_notes,         m_cancel,        path.trimmed(),
+        {schema, table}, hasHeader,       conflicts.value(conflict, CsvImport::Fail)};
+    startFlow("An import failed", run(adapter.row().isFile ? QString() : database, import));
+}
+
+void TransferJob::exportRows(const QString &path, const QString &askedFor, const QString &database,
+                             const QString &schema, const QString &table, const QString &format,
+                             const QString &delimiter, bool hasHeaders)
+{
+    const auto makeWork = [=, this](const QString &file) -> Work {
+        const DatabaseAdapter &adapter = *m_session.adapter();
+        return TableExport{adapter.row(),
+                           adapter.catalog(),
+                           m_notes,
+                           m_cancel,
+                           file,
+                           {schema, table},
+                           format == QLatin1String("sql"),
+                           delimiter.isEmpty() ? ',' : delimiter.front().toLatin1(),
+                           hasHeaders};
+    };
+    startFlow("An export failed", writeFile(path, askedFor, table, database, makeWork));
 }
 
 void TransferJob::importScript(const QString &path, const QString &database, const QString &schema,
@@ -88,8 +157,9 @@ QCoro::Task<void> TransferJob::writeFile(QString path, QString askedFor, QString
     if (!begin(true, place))
         co_return;
     Work work = makeWork(path);
-    const bool isFile = m_session.adapter()->row().isFile;
-    co_await run(isFile ? QString() : database, std::move(work));
+    if (m_session.adapter()->row().isFile)
+        database.clear();
+    co_await run(std::move(database), std::move(work));
 }
 
 void TransferJob::cancel()

@@ -26,6 +26,7 @@ class TransferJob : public QObject
     Q_PROPERTY(QString endText READ endText NOTIFY changed)
     Q_PROPERTY(bool hasFailed READ hasFailed NOTIFY changed)
     Q_PROPERTY(bool takesCopyData READ takesCopyData CONSTANT)
+    Q_PROPERTY(bool canRollBack READ canRollBack NOTIFY changed)
 
 public:
     TransferJob(DatabaseSession &session, WorkspaceParts &parts, UiHolders &ui);
@@ -45,13 +46,28 @@ public:
     bool hasFailed() const { return m_end.kind == TransferEnd::Failure; }
     bool takesCopyData() const; // COPY ... FROM STDIN in scripts
 
+    // Whether a failed row takes those before it back; true until lookAtTable() knows better.
+    bool canRollBack() const { return m_canRollBack; }
+    Q_INVOKABLE void lookAtTable(const QString &database, const QString &schema,
+                                 const QString &table);
+    // A statement that shows the first rows of a table.
+    Q_INVOKABLE QString firstRows(const QString &schema, const QString &table) const;
+
     // Without a table the whole script runs, else only its rows go there.
     Q_INVOKABLE void importScript(const QString &path, const QString &database,
                                   const QString &schema, const QString &table = {});
+    // `conflict` is "append", "ignore", "update" or "replace".
+    Q_INVOKABLE void importRows(const QString &path, const QString &database, const QString &schema,
+                                const QString &table, bool hasHeader, const QString &conflict);
     // `askedFor` is the path that the system's dialog has already asked about.
     Q_INVOKABLE void exportDatabase(const QString &path, const QString &askedFor,
                                     const QString &database, const QString &schema,
                                     bool withObjects, bool withRows);
+    // `format` is "csv" or "sql".
+    Q_INVOKABLE void exportRows(const QString &path, const QString &askedFor,
+                                const QString &database, const QString &schema,
+                                const QString &table, const QString &format,
+                                const QString &delimiter, bool hasHeaders);
     Q_INVOKABLE void cancel();
 
 Q_SIGNALS:
@@ -62,6 +78,7 @@ private:
     using Work = std::function<TransferEnd(EngineSession &)>;
 
     bool begin(bool isExport, const QString &place);
+    QCoro::Task<void> askAboutTable(QString database, TableName table);
     QCoro::Task<void> run(QString database, Work work);
     QCoro::Task<void> writeFile(QString path, QString askedFor, QString place, QString database,
                                 std::function<Work(const QString &path)> makeWork);
@@ -80,6 +97,7 @@ private:
     QString m_place;
     TransferEnd m_end;
     QString m_endText;
+    bool m_canRollBack = true;
     bool m_isExport = false;
     bool m_running = false;
 };

@@ -55,6 +55,8 @@ static void addTableEntries(MenuBuilder &menu)
     menu.add(SchemaAction::ModifyTable, QStringLiteral("Modify Table/Column..."), "edit");
     menu.add(SchemaAction::CreateColumn, QStringLiteral("Create Column..."), "add_circle");
     menu.add(SchemaAction::DuplicateTable, QStringLiteral("Duplicate Table..."), "content_copy");
+    menu.endPart();
+    menu.addTransfers("Data");
     menu.addGenerateDdl();
     menu.endPart();
     menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");

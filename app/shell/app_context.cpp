@@ -99,6 +99,8 @@ void AppContext::registerPages()
         ui.pageRegistry.add(QStringLiteral("schema.") + QLatin1String(name),
                             moduleFile(u"Designer", type));
     }
+    ui.pageRegistry.add(QStringLiteral("importExport.exportRows"),
+                        moduleFile(u"ImportExport", u"ExportTableDataDialog"));
     ui.pageRegistry.add(QStringLiteral("workspace.ssh"), moduleFile(u"Ssh", u"TerminalScreen"));
     ui.pageRegistry.add(QStringLiteral("workspace.storage"),
                         moduleFile(u"Storage", u"FileBrowserScreen"));

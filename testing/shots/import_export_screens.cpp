@@ -29,6 +29,16 @@ static DatabaseSession &openImport(ShotStage &stage)
                     {{QStringLiteral("subtitle"), QStringLiteral("Target: shop")}});
 }
 
+static QByteArray rows(int count)
+{
+    QByteArray script = "CREATE TABLE orders (id int, note text);\n";
+    for (int i = 0; i < count; ++i) {
+        script += "INSERT INTO orders VALUES (" + QByteArray::number(i) + ", '"
+            + QByteArray(200, 'x') + "');\n";
+    }
+    return script;
+}
+
 // Types the path of a file with this text.
 static void typeFile(ShotStage &stage, const QByteArray &text)
 {
@@ -39,15 +49,30 @@ static void typeFile(ShotStage &stage, const QByteArray &text)
     stage.type(file.fileName());
 }
 
-static QByteArray rows(int count)
+static const QVariantMap ordersTable{
+    {QStringLiteral("subtitle"), QStringLiteral("Target: shop · public · orders")},
+    {QStringLiteral("schema"), QStringLiteral("public")},
+    {QStringLiteral("table"), QStringLiteral("orders")}};
+
+static void createOrders()
 {
-    QByteArray script = "CREATE TABLE orders (id int, note text);\n";
-    for (int i = 0; i < count; ++i) {
-        script += "INSERT INTO orders VALUES (" + QByteArray::number(i) + ", '"
-            + QByteArray(200, 'x') + "');\n";
-    }
-    return script;
+    PostgresServer::instance().query(
+        QStringLiteral("CREATE TABLE orders (id serial PRIMARY KEY, name text, price numeric)"),
+        QStringLiteral("shop"));
 }
+
+static const ShotSource importRows("import-rows", [](ShotStage &stage) {
+    openPage(stage, "ImportDialog", ordersTable);
+    createOrders();
+    typeFile(stage, "name,price\nbread,2.5\n\"7,5\"\" nail\",0.1\nmilk,cheap\n");
+    stage.press(QStringLiteral("Import"));
+    stage.wait(1500);
+});
+
+static const ShotSource exportRows("export-rows", [](ShotStage &stage) {
+    openPage(stage, "ExportTableDataDialog", ordersTable);
+    createOrders();
+});
 
 static const ShotSource exportDatabase("export-database", [](ShotStage &stage) {
     openPage(stage, "ExportDatabaseDialog",

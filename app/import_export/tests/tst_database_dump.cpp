@@ -249,7 +249,7 @@ void TestDatabaseDump::tells_what_is_missing()
     const TestEngine server("postgresql");
     server.look("CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int)");
     const QString path = m_folder.filePath("missing.sql");
-    QCOMPARE(exportTo(path, *server.connect()), "Exported with 1 parts missing, see the log");
+    QCOMPARE(exportTo(path, *server.connect()), "Exported with 1 part missing, see the log");
     QVERIFY(contentOfFile(path).contains("\n--   aggregate public.total(integer)\n"));
 }
 

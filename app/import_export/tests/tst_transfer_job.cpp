@@ -15,6 +15,7 @@ private Q_SLOTS:
 
     void imports_a_script();
     void exports_a_database();
+    void fills_a_table_whole_or_not_at_all();
     void keeps_running_until_told_to_stop();
 
 private:
@@ -41,6 +42,8 @@ void TestTransferJob::initTestCase()
                                     moduleFile(u"ImportExport", u"ImportDialog"));
     m_workspace.ui.pageRegistry.add("importExport.exportDatabase",
                                     moduleFile(u"ImportExport", u"ExportDatabaseDialog"));
+    m_workspace.ui.pageRegistry.add("importExport.exportRows",
+                                    moduleFile(u"ImportExport", u"ExportTableDataDialog"));
 }
 
 void TestTransferJob::imports_a_script()
@@ -88,6 +91,41 @@ void TestTransferJob::exports_a_database()
             && file.readAll().contains("INSERT INTO \"item\" (\"a\") VALUES (1);\n"));
     QVERIFY(m_window.press("Close"));
     QTRY_VERIFY(!m_window.shown("Export Database"));
+}
+
+void TestTransferJob::fills_a_table_whole_or_not_at_all()
+{
+    DatabaseSession *session = m_tree.open("MariaDB");
+    m_tree.stored("CREATE TABLE item (price INT, note TEXT)");
+    m_tree.show();
+    m_tree.activate(session, "Tables");
+    m_tree.choose(session, "item", "Import Data...");
+    QTRY_VERIFY(m_window.shown("Import Data"));
+    QVERIFY(m_window.shown("If a row fails, nothing is imported."));
+    const QString path = write("d.csv", "price\n1\n2\nthree\n");
+    m_tree.type(path);
+    m_window.key(Qt::Key_Return);
+    QTRY_VERIFY(m_workspace.ui.snackBar.text().startsWith("Import failed: line 4, column price: "));
+    QVERIFY(m_workspace.ui.snackBar.text().endsWith("\nNothing was imported."));
+    QCOMPARE(m_tree.stored("SELECT COUNT(*) FROM item"), "0");
+
+    write("d.csv", "price\n1\n2\n3\n");
+    QVERIFY(m_window.press("Import"));
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Imported 3 rows successfully.");
+    QTRY_COMPARE(m_workspace.editors.editorOf(session)->currentTab()->result().count(), 3);
+    QVERIFY(m_window.press("Close"));
+    QTRY_VERIFY(!m_window.shown("Import Data"));
+
+    m_tree.choose(session, "item", "Export Data...");
+    QTRY_VERIFY(m_window.shown("Export Data"));
+    const QString output = m_folder.filePath("e.csv");
+    m_tree.type(output);
+    m_window.key(Qt::Key_Return);
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Exported 3 rows to " + output);
+    QFile file(output);
+    QVERIFY(file.open(QFile::ReadOnly));
+    QCOMPARE(file.readAll(), "price,note\n1,\n2,\n3,\n");
+    QVERIFY(m_window.press("Close"));
 }
 
 void TestTransferJob::keeps_running_until_told_to_stop()

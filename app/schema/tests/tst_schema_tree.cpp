@@ -405,7 +405,8 @@ void TestSchemaTree::offers_what_a_node_can_do()
         {schema.toGroup(ObjectKind::Table), "", ""},
         {object(ObjectKind::Table),
          "SELECT * ..., Insert Data..., Modify Table/Column..., Create Column..., "
-         "Duplicate Table..., Generate DDL..., -, Refresh, -, Truncate, Drop Table",
+         "Duplicate Table..., -, Import Data..., Export Data..., Generate DDL..., -, Refresh, -, "
+         "Truncate, Drop Table",
          ""},
         {object(ObjectKind::View), "SELECT * ..., Generate DDL..., -, Drop View", ""},
         {object(ObjectKind::Table).toColumn("a"),

@@ -1,0 +1,443 @@
+#include "import_export/csv_import.h"
+
+#include "import_export/borrowed_session.h"
+#include "import_export/import_file.h"
+#include "import_export/transfer_meter.h"
+#include "sql/csv.h"
+#include "sql/names.h"
+#include "sql/typedvalues.h"
+
+#include <charconv>
+
+static constexpr qint64 mostRows = 10000;
+static constexpr qint64 mostBytes = 4 << 20;
+
+static EngineError refusal(const QString &text)
+{
+    return EngineError(EngineError::NotSupported, text);
+}
+
+bool canRollBack(EngineSession &session, const EngineRules &rules, const Dialect &dialect,
+                 const TableName &table)
+{
+    const QString look = QStringLiteral("SELECT * FROM %1 WHERE 1 = 0")
+                             .arg(qualifyName(dialect, table.schema, table.name));
+    const auto source = rules.sourceTable(session, *session.query(look), look);
+    return !source || source->canRollBack;
+}
+
+class CsvImportRun
+{
+public:
+    CsvImportRun(const CsvImport &import, EngineSession &session, bool canRollBack)
+        : m_import(import)
+        , m_notes(*import.notes)
+        , m_session(session)
+        , m_dialect(session.state().dialect(import.row.dialect().engine))
+        , m_name(qualifyName(m_dialect, import.table.schema, import.table.name))
+        , m_file(import.path)
+    {
+        m_target.schema = import.table.schema;
+        m_target.table = import.table.name;
+        m_target.canRollBack = canRollBack;
+        m_target.mode = import.conflict == CsvImport::Ignore ? InsertMode::Ignore
+            : import.conflict == CsvImport::Update           ? InsertMode::Update
+                                                             : InsertMode::Append;
+    }
+
+    TransferEnd run();
+
+private:
+    // A column of the table that the file fills.
+    struct Filled
+    {
+        int field; // where its value stands in a record
+        ColumnTypeClass type;
+    };
+
+    void clearTable();
+    void refuseReferences();
+    void chooseColumns();
+    void readHeader();
+    void matchByPlace();
+    void fill(const ColumnSummary &column, int field);
+    int columnNamed(const QString &name) const;
+    void checkSurplus() const;
+    void addRecord();
+    void addEmpty(qint64 line);
+    void addValue(int column, const CsvReader::Field &field);
+    bool addNumber(int column, std::string_view text);
+    void writeBatch();
+    void moveCounters();
+
+    const CsvImport &m_import;
+    TransferNotes &m_notes;
+    EngineSession &m_session;
+    const Dialect m_dialect;
+    const QString m_name;
+    ImportFile m_file;
+    CsvReader m_reader;
+    QList<ColumnSummary> m_columns; // of the table
+    std::vector<Filled> m_filled;
+    QSet<int> m_known; // fields that belong to a column
+    InsertTarget m_target;
+    std::optional<ResultTableBuilder> m_batch;
+    QList<qint64> m_lines; // of the rows in the batch
+    QList<qint64> m_emptyLines; // lines of bare delimiters, which mean nothing at the end
+    qint64 m_written = 0;
+};
+
+// TRUNCATE would commit on some engines. There the rows are deleted one by one, and then a key of
+// another table could take that table's rows along.
+void CsvImportRun::clearTable()
+{
+    m_notes.log(QStringLiteral("Clearing existing data from %1...").arg(m_name));
+    if (isPostgresFamilyType(m_dialect) && m_import.row.takesCopyData) {
+        m_session.execute(QStringLiteral("TRUNCATE TABLE ") + m_name);
+        return;
+    }
+    refuseReferences();
+    m_session.execute(QStringLiteral("DELETE FROM ") + m_name);
+    if (!isSqliteType(m_dialect))
+        return;
+    const auto counters = m_session.query(
+        QStringLiteral("SELECT 1 FROM sqlite_master WHERE name = 'sqlite_sequence'"));
+    if (counters->rowCount() > 0) {
+        m_session.execute(QStringLiteral("DELETE FROM sqlite_sequence WHERE name = ")
+                          + textLiteral(m_dialect, m_import.table.name));
+    }
+}
+
+void CsvImportRun::refuseReferences()
+{
+    if (!isMySqlType(m_dialect))
+        return;
+    const auto keys = m_session.query(
+        QStringLiteral("SELECT DISTINCT TABLE_SCHEMA, TABLE_NAME "
+                       "FROM information_schema.KEY_COLUMN_USAGE "
+                       "WHERE REFERENCED_TABLE_SCHEMA = %1 AND REFERENCED_TABLE_NAME = %2 "
+                       "AND NOT (TABLE_SCHEMA = %1 AND TABLE_NAME = %2)")
+            .arg(textLiteral(m_dialect, m_import.table.schema),
+                 textLiteral(m_dialect, m_import.table.name)));
+    if (keys->rowCount() == 0)
+        return;
+    throw refusal(QStringLiteral("The table cannot be cleared: table %1.%2 refers to its rows.")
+                      .arg(keys->cell(0, 0).toText(), keys->cell(0, 1).toText()));
+}
+
+// The exact name first, else the only one that differs in case; -1: there is none.
+int CsvImportRun::columnNamed(const QString &name) const
+{
+    int found = -1;
+    for (int i = 0; i < m_columns.size(); ++i) {
+        if (m_columns[i].name == name)
+            return i;
+        if (m_columns[i].name.compare(name, Qt::CaseInsensitive) == 0)
+            found = found == -1 ? i : -2;
+    }
+    return std::max(found, -1);
+}
+
+void CsvImportRun::fill(const ColumnSummary &column, int field)
+{
+    m_known.insert(field);
+    if (column.isGenerated) {
+        m_notes.log(
+            QStringLiteral("Column %1 is left out: the server computes it.").arg(column.name));
+        return;
+    }
+    const Filled filled{field, classifyColumnType(m_dialect, column.fullType)};
+    if (const qsizetype place = m_target.columns.indexOf(column.name); place >= 0) {
+        m_notes.log(
+            QStringLiteral("Column %1 stands there twice: the last one counts.").arg(column.name));
+        m_filled[size_t(place)] = filled;
+        return;
+    }
+    m_target.columns.append(column.name);
+    m_filled.push_back(filled);
+}
+
+void CsvImportRun::readHeader()
+{
+    QStringList unknown;
+    const auto &fields = m_reader.fields();
+    for (size_t i = 0; i < fields.size(); ++i) {
+        const QString name
+            = QString::fromUtf8(fields[i].text.data(), qsizetype(fields[i].text.size())).trimmed();
+        if (name.isEmpty())
+            continue; // its values have to be empty too
+        const int column = columnNamed(name);
+        if (column < 0)
+            unknown.append(name);
+        else
+            fill(m_columns[column], int(i));
+    }
+    if (unknown.isEmpty())
+        return;
+    QStringList names;
+    for (const ColumnSummary &column : std::as_const(m_columns))
+        names.append(column.name);
+    throw refusal(
+        QStringLiteral("%1 has no column %2. Its columns are %3.")
+            .arg(m_name, unknown.join(QLatin1String(", ")), names.join(QLatin1String(", "))));
+}
+
+// Without a header the number of fields tells whether computed or key columns are left out.
+void CsvImportRun::matchByPlace()
+{
+    const auto without = [this](bool generated, bool key) {
+        QList<ColumnSummary> columns = m_columns;
+        columns.removeIf([&](const ColumnSummary &column) {
+            return (generated && column.isGenerated) || (key && column.isPrimaryKey);
+        });
+        return columns;
+    };
+    const auto &fields = m_reader.fields();
+    auto count = qsizetype(fields.size());
+    while (count > m_columns.size() && fields[size_t(count) - 1].isEmpty())
+        --count;
+    QList<ColumnSummary> chosen = m_columns;
+    for (const auto &[generated, key] : {std::pair(false, false), std::pair(true, false),
+                                         std::pair(false, true), std::pair(true, true)}) {
+        if (const QList<ColumnSummary> columns = without(generated, key); columns.size() == count) {
+            chosen = columns;
+            break;
+        }
+    }
+    for (int i = 0; i < std::min(chosen.size(), count); ++i)
+        fill(chosen[i], i);
+}
+
+void CsvImportRun::chooseColumns()
+{
+    if (m_import.hasHeader)
+        readHeader();
+    else
+        matchByPlace();
+    if (m_filled.empty())
+        throw refusal(QStringLiteral("No data rows found or imported"));
+    for (const ColumnSummary &column : std::as_const(m_columns)) {
+        if (column.isPrimaryKey)
+            m_target.key.append(column.name);
+    }
+    QList<ResultColumn> columns;
+    for (const QString &name : std::as_const(m_target.columns))
+        columns.append({.name = name});
+    m_batch.emplace(columns);
+}
+
+void CsvImportRun::checkSurplus() const
+{
+    const auto &fields = m_reader.fields();
+    for (size_t i = 0; i < fields.size(); ++i) {
+        if (!fields[i].text.empty() && !m_known.contains(int(i))) {
+            throw refusal(QStringLiteral("line %1: there are more fields than columns.")
+                              .arg(m_reader.line()));
+        }
+    }
+}
+
+bool CsvImportRun::addNumber(int column, std::string_view text)
+{
+    qint64 number = 0;
+    const char *const end = text.data() + text.size();
+    const auto [rest, error] = std::from_chars(text.data(), end, number);
+    if (error != std::errc() || rest != end)
+        return false;
+    m_batch->addInt(column, number);
+    return true;
+}
+
+static int hexDigit(char digit)
+{
+    const char letter = char(digit | 0x20);
+    return digit >= '0' && digit <= '9'  ? digit - '0'
+        : letter >= 'a' && letter <= 'f' ? letter - 'a' + 10
+                                         : -1;
+}
+
+// As our exports write them.
+static bool isHex(std::string_view text)
+{
+    return text.size() >= 2 && text.size() % 2 == 0 && text[0] == '0' && (text[1] | 0x20) == 'x'
+        && std::all_of(text.begin() + 2, text.end(),
+                       [](char digit) { return hexDigit(digit) >= 0; });
+}
+
+void CsvImportRun::addValue(int column, const CsvReader::Field &field)
+{
+    const std::string_view text = field.text;
+    const ColumnTypeClass type = m_filled[size_t(column)].type;
+    const bool isUntyped = isSqliteType(m_dialect) && type == ColumnTypeClass::Other;
+    if (text.empty()) {
+        const bool isText = field.isQuoted && (type == ColumnTypeClass::Text || isUntyped);
+        if (isText)
+            m_batch->addBytes(column, ValueKind::Text, text);
+        else
+            m_batch->addNull(column);
+        return;
+    }
+    if ((type == ColumnTypeClass::Bytes || isUntyped) && isHex(text)) {
+        char *bytes = m_batch->addSpace(column, ValueKind::Bytes, text.size() / 2 - 1);
+        for (size_t i = 2; i < text.size(); i += 2)
+            *bytes++ = char(hexDigit(text[i]) << 4 | hexDigit(text[i + 1]));
+        return;
+    }
+    if (!isPostgresFamilyType(m_dialect)) {
+        // The text '5' would be stored as the bits of its letter.
+        if (type == ColumnTypeClass::Bits && addNumber(column, text))
+            return;
+        const bool holdsTruth
+            = type == ColumnTypeClass::Boolean || type == ColumnTypeClass::Numeric;
+        if (holdsTruth && (text == "true" || text == "false")) {
+            m_batch->addInt(column, text == "true");
+            return;
+        }
+    }
+    m_batch->addBytes(column, ValueKind::Text, text);
+}
+
+void CsvImportRun::addEmpty(qint64 line)
+{
+    for (int i = 0; i < int(m_filled.size()); ++i)
+        m_batch->addNull(i);
+    m_batch->endRow();
+    m_lines.append(line);
+}
+
+void CsvImportRun::addRecord()
+{
+    const auto &fields = m_reader.fields();
+    if (std::all_of(fields.begin(), fields.end(),
+                    [](const CsvReader::Field &field) { return field.isEmpty(); })) {
+        m_emptyLines.append(m_reader.line());
+        return;
+    }
+    for (const qint64 line : std::exchange(m_emptyLines, {}))
+        addEmpty(line);
+    checkSurplus();
+    for (int i = 0; i < int(m_filled.size()); ++i) {
+        const auto place = size_t(m_filled[size_t(i)].field);
+        if (place < fields.size())
+            addValue(i, fields[place]);
+        else
+            m_batch->addNull(i);
+    }
+    m_batch->endRow();
+    m_lines.append(m_reader.line());
+    if (m_batch->rowCount() >= mostRows || m_batch->byteCount() >= mostBytes)
+        writeBatch();
+}
+
+void CsvImportRun::writeBatch()
+{
+    if (m_batch->rowCount() == 0)
+        return;
+    const auto rows = m_batch->take();
+    try {
+        const qint64 count = m_session.insertRows(m_target, *rows);
+        m_written += count;
+        m_notes.addRows(count);
+    } catch (EngineError &error) {
+        if (error.kind == EngineError::Server) {
+            const QString place = error.row >= 0
+                ? QStringLiteral("line %1").arg(m_lines.value(error.row))
+                : QStringLiteral("lines %1 to %2").arg(m_lines.first()).arg(m_lines.last());
+            const QString column
+                = error.column.isEmpty() ? QString() : QStringLiteral(", column ") + error.column;
+            error.message = place + column + QStringLiteral(": ") + error.message;
+        }
+        throw;
+    }
+    m_lines.clear();
+    m_notes.setDone(m_file.position());
+    m_notes.logUnder(
+        QStringLiteral("rows"),
+        QStringLiteral("Importing %1 rows to %2...").arg(countText(m_written), m_name));
+}
+
+// A file with numbers of its own leaves the sequence behind: the next row would get the number 1.
+void CsvImportRun::moveCounters()
+{
+    if (m_dialect.engine != EngineId::Postgres || !m_import.row.takesCopyData)
+        return;
+    for (const ColumnSummary &column : std::as_const(m_columns)) {
+        if (!column.isAutomatic || !m_target.columns.contains(column.name))
+            continue;
+        const QString move
+            = QStringLiteral("SELECT setval(s.seq, m.most) FROM "
+                             "(SELECT pg_get_serial_sequence(%1, %2)::regclass AS seq) s, "
+                             "(SELECT max(%3) AS most FROM %4) m WHERE s.seq IS NOT NULL "
+                             "AND m.most > coalesce(pg_sequence_last_value(s.seq), 0)")
+                  .arg(textLiteral(m_dialect, m_name), textLiteral(m_dialect, column.name),
+                       quoteIdentifier(m_dialect, column.name), m_name);
+        m_session.execute(QString::fromLatin1(m_import.row.transaction.savepoint));
+        try {
+            m_session.query(move);
+        } catch (const EngineError &error) {
+            if (error.kind != EngineError::Server)
+                throw;
+            m_session.execute(QString::fromLatin1(m_import.row.transaction.rollbackToSavepoint));
+            m_notes.log(QStringLiteral("The counter of column %1 stays where it was: %2")
+                            .arg(column.name, error.message));
+        }
+    }
+}
+
+TransferEnd CsvImportRun::run()
+{
+    m_notes.setTotal(m_file.size());
+    m_notes.log(QStringLiteral("Fetching target table columns..."));
+    m_columns = m_import.catalog->columns(m_session, {m_import.table}).value(0);
+    if (m_columns.isEmpty())
+        throw refusal(QStringLiteral("%1 is not there.").arg(m_name));
+    m_notes.log(QStringLiteral("Parsing and importing CSV file..."));
+    try {
+        bool hasBegun = false;
+        for (;;) {
+            if (!m_reader.next()) {
+                if (m_file.atEnd())
+                    break;
+                if (m_import.cancel.isCancelled())
+                    throw EngineError(EngineError::Cancelled);
+                const QByteArrayView bytes = m_file.read();
+                m_reader.add(bytes, m_file.atEnd());
+                continue;
+            }
+            if (!std::exchange(hasBegun, true)) {
+                chooseColumns();
+                if (m_import.conflict == CsvImport::Replace)
+                    clearTable();
+                if (m_import.hasHeader)
+                    continue;
+            }
+            addRecord();
+        }
+        if (hasBegun)
+            writeBatch();
+    } catch (const CsvError &error) {
+        throw refusal(error.text);
+    }
+    if (!m_emptyLines.isEmpty()) {
+        m_notes.log(
+            QStringLiteral("%1 empty lines at the end are left out.").arg(m_emptyLines.size()));
+    }
+    if (m_written == 0)
+        throw refusal(QStringLiteral("No data rows found or imported"));
+    moveCounters();
+    return {.key = QStringLiteral("imported_rows_success"),
+            .values = {{QStringLiteral("count"), m_written}}};
+}
+
+TransferEnd CsvImport::operator()(EngineSession &session) const
+{
+    const BorrowedSession borrowed(row, session);
+    const Dialect dialect = session.state().dialect(row.dialect().engine);
+    notes->log(QStringLiteral("Checking file: %1...").arg(path));
+    const bool rollsBack = canRollBack(session, *rules, dialect, table);
+    // Else values are cut in silence, and the number 0 becomes the next one.
+    if (isMySqlType(dialect))
+        session.execute(QStringLiteral("SET sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO'"));
+    return inOneTransaction(
+        row, session, [&] { return CsvImportRun(*this, session, rollsBack).run(); }, rollsBack);
+}

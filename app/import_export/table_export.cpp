@@ -1,0 +1,75 @@
+#include "import_export/table_export.h"
+
+#include "import_export/borrowed_session.h"
+#include "import_export/transfer_meter.h"
+#include "sql/names.h"
+
+// Counting would take half as long as the export itself.
+static qint64 estimatedRows(EngineSession &session, const Dialect &dialect, const TableName &table)
+{
+    const QString name = qualifyName(dialect, table.schema, table.name);
+    QString statement = QStringLiteral("SELECT greatest(reltuples, 0)::bigint FROM "
+                                       "pg_catalog.pg_class WHERE oid = %1::regclass")
+                            .arg(textLiteral(dialect, name));
+    if (isMySqlType(dialect)) {
+        statement = QStringLiteral("SELECT TABLE_ROWS FROM information_schema.TABLES "
+                                   "WHERE TABLE_SCHEMA = %1 AND TABLE_NAME = %2")
+                        .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
+    } else if (isSqliteType(dialect)) {
+        statement = QStringLiteral("SELECT max(rowid) FROM ") + name;
+    }
+    try {
+        const auto rows = session.query(statement);
+        return rows->rowCount() > 0 ? rows->cell(0, 0).integer : 0;
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server)
+            throw;
+        return 0; // a table without row numbers, a relative without such statistics
+    }
+}
+
+TransferEnd TableExport::operator()(EngineSession &session) const
+{
+    const BorrowedSession borrowed(row, session);
+    ScriptWords words = scriptWords(row);
+    // People read the times of a CSV file, and an import takes them for those of its session.
+    if (!asSql) {
+        words.reading.removeIf(
+            [](const QString &setting) { return setting.contains(QLatin1String("time_zone")); });
+    }
+    const Dialect dialect = session.state().dialect(row.dialect().engine);
+    notes->log(QStringLiteral("Fetching table metadata..."));
+    notes->setTotal(estimatedRows(session, dialect, table));
+    beginReading(words, session);
+
+    const QString name = qualifyName(dialect, table.schema, table.name);
+    TableRows rows{.table = table, .columns = catalog->columns(session, {table}).value(0)};
+    if (asSql)
+        rows.columns.removeIf([](const ColumnSummary &column) { return column.isGenerated; });
+    if (rows.columns.isEmpty()
+        || session.query(buildLimitedSelect(dialect, u"1", 1, name))->rowCount() == 0) {
+        throw EngineError(EngineError::NotSupported, QStringLiteral("Table has no data to export"));
+    }
+
+    ExportFile file(path);
+    RowFileOptions options = rows.insertOptions(words);
+    if (asSql) {
+        file.writeLines(words.before);
+    } else {
+        options.format = RowFileFormat::Csv;
+        options.delimiter = delimiter;
+        options.hasHeaders = hasHeaders;
+    }
+    const auto tell = [&](qint64 count) {
+        notes->setDone(count);
+        notes->logUnder(name,
+                        QStringLiteral("Exported %1 rows from %2...").arg(countText(count), name));
+    };
+    const qint64 count
+        = writeRows(session, rows.select(dialect, false), file, options, *notes, cancel, tell);
+    if (asSql)
+        file.writeLines(words.after);
+    file.commit();
+    return {.key = QStringLiteral("table_exported_success"),
+            .values = {{QStringLiteral("count"), count}, {QStringLiteral("path"), path}}};
+}

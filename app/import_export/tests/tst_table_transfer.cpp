@@ -1,0 +1,257 @@
+#include "engines/tests/test_engine.h"
+#include "import_export/csv_import.h"
+#include "import_export/table_export.h"
+#include "testing/awaited.h"
+#include "testing/relay.h"
+
+#include <QTest>
+
+// The rows of one table, from a file and to a file: whole or not at all.
+class TestTableTransfer : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void reads_files_data();
+    void reads_files();
+    void treats_rows_that_are_there_data();
+    void treats_rows_that_are_there();
+    void comes_back_data();
+    void comes_back();
+    void leaves_everything_after_a_lost_commit();
+    void goes_on_with_the_next_number();
+
+private:
+    QString write(const QByteArray &content)
+    {
+        QFile file(m_folder.filePath("t.csv"));
+        if (!file.open(QFile::WriteOnly) || file.write(content) != content.size())
+            qFatal("The file cannot be written");
+        return file.fileName();
+    }
+
+    QTemporaryDir m_folder;
+};
+
+struct Wish
+{
+    bool hasHeader = true;
+    CsvImport::Conflict conflict = CsvImport::Fail;
+    QString table = "t";
+};
+
+static TableName tableIn(const TestEngine &server, const QString &table)
+{
+    return {server.login().username == "tester" && !server.isFile()
+                    && server.look("SELECT VERSION()").startsWith("PostgreSQL")
+                ? QString("public")
+                : server.database(),
+            table};
+}
+
+// The end, with the log behind it where that tells more.
+static QString import(const TestEngine &server, DatabaseAdapter &adapter, const QString &path,
+                      const Wish &wish = {})
+{
+    const CancelToken cancel;
+    const auto notes = std::make_shared<TransferNotes>();
+    const CsvImport import{adapter.row(),
+                           adapter.rules(),
+                           adapter.catalog(),
+                           notes,
+                           cancel,
+                           path,
+                           tableIn(server, wish.table),
+                           wish.hasHeader,
+                           wish.conflict};
+    const TransferEnd end
+        = awaited(adapter.runExclusive(QString(), import, std::chrono::seconds(0), cancel));
+    return end.key.isEmpty() ? end.text : end.values.value("count").toString();
+}
+
+static QString stored(const TestEngine &server, const QString &sql)
+{
+    return server.look(sql).trimmed().replace('\t', ' ').replace('\n', '/');
+}
+
+void TestTableTransfer::reads_files_data()
+{
+    QTest::addColumn<QByteArray>("file");
+    QTest::addColumn<bool>("hasHeader");
+    QTest::addColumn<QString>("end");
+    QTest::addColumn<QString>("rows");
+    const auto row
+        = [](const char *name, const QByteArray &file, const char *end, const char *rows,
+             bool hasHeader = true) { QTest::newRow(name) << file << hasHeader << end << rows; };
+    // t (id serial, name text, price numeric, twice generated)
+    row("a header", "Price;NAME\n1,5;x\n",
+        "Import failed: line 2, column price: invalid input "
+        "syntax for type numeric: \"1,5\"\nNothing was imported.",
+        "");
+    row("names in any case", "Price;NAME;\n1.5;x;\n;\"\"\n;;\n;;\n", "2", "1 x 1.5/2  NULL");
+    row("a short line", "name,price\na\nb,2\n", "2", "1 a NULL/2 b 2");
+    row("an empty line within", "name,price\na,1\n,\nb,2\n", "3", "1 a 1/2 NULL NULL/3 b 2");
+    row("a long line", "name,price\na,1\nb,2,3\n",
+        "Import failed: line 3: there are more fields than columns.\nNothing was imported.", "");
+    row("an unknown column", "name,prize\na,1\n",
+        "Import failed: \"public\".\"t\" has no column prize. Its columns are id, name, price, "
+        "twice.\nNothing was imported.",
+        "");
+    row("computed columns", "id,name,price,twice\n7,a,1,99\n", "1", "7 a 1");
+    row("without a header", "5,a,1,2\n6,b,2,4\n", "2", "5 a 1/6 b 2", false);
+    row("without header and computed columns", "5,a,1\n", "1", "5 a 1", false);
+    row("without header and keys", "a,1\nb,2\n", "2", "1 a 1/2 b 2", false);
+    row("a header alone", "name,price\n",
+        "Import failed: No data rows found or imported\nNothing was imported.", "");
+    row("a bad last row", "id,name\n" + QByteArray("1,a\n2,b\n3,c\n") + "1,d\n",
+        "Import failed: line 5: duplicate key value violates unique constraint \"t_pkey\"\nNothing "
+        "was imported.",
+        "");
+    row("an open quote", "name\n\"a\n",
+        "Import failed: The quote that opens in line 2 is not closed.\nNothing was imported.", "");
+}
+
+void TestTableTransfer::reads_files()
+{
+    QFETCH(QByteArray, file);
+    QFETCH(bool, hasHeader);
+    QFETCH(QString, end);
+    QFETCH(QString, rows);
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE t (id serial PRIMARY KEY, name text, price numeric, twice numeric "
+                "GENERATED ALWAYS AS (price * 2) STORED)");
+    const auto adapter = server.connect();
+    QCOMPARE(import(server, *adapter, write(file), {.hasHeader = hasHeader}), end);
+    QCOMPARE(stored(server, "SELECT id, name, price FROM t ORDER BY id"), rows);
+}
+
+void TestTableTransfer::treats_rows_that_are_there_data()
+{
+    QTest::addColumn<QString>("engine");
+    for (const char *engine : {"postgresql", "mariadb", "sqlite"})
+        QTest::newRow(engine) << engine;
+}
+
+void TestTableTransfer::treats_rows_that_are_there()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    server.look("CREATE TABLE t (id INT PRIMARY KEY, a INT NOT NULL, b VARCHAR(9) DEFAULT 'new');"
+                "CREATE TABLE child (t INT, FOREIGN KEY (t) REFERENCES t (id) ON DELETE CASCADE);"
+                "INSERT INTO t VALUES (1, 10, 'old'); INSERT INTO child VALUES (1)");
+    const auto adapter = server.connect();
+    const QString all = "SELECT * FROM t ORDER BY id";
+    const QString path = write("id,a\n1,11\n2,22\n");
+    QVERIFY(import(server, *adapter, path).endsWith("\nNothing was imported."));
+    QCOMPARE(stored(server, all), "1 10 old");
+    QCOMPARE(import(server, *adapter, path, {.conflict = CsvImport::Ignore}), "1");
+    QCOMPARE(stored(server, all), "1 10 old/2 22 new");
+    QCOMPARE(import(server, *adapter, path, {.conflict = CsvImport::Update}), "2");
+    QCOMPARE(stored(server, all), "1 11 old/2 22 new");
+    // Errors of other sorts are errors in every mode.
+    const QByteArray bad = "id,a\n4,1\n3,\n";
+    for (const CsvImport::Conflict conflict : {CsvImport::Ignore, CsvImport::Update}) {
+        QVERIFY(import(server, *adapter, write(bad), {.conflict = conflict})
+                    .startsWith("Import failed: line 3, column a: "));
+    }
+    QCOMPARE(stored(server, all), "1 11 old/2 22 new");
+
+    // The rows of other tables are not taken along.
+    if (engine != "sqlite") {
+        const QString told
+            = import(server, *adapter, write("id,a\n9,9\n"), {.conflict = CsvImport::Replace});
+        QVERIFY2(told.endsWith("\nNothing was imported."), qPrintable(told));
+        QCOMPARE(stored(server, all), "1 11 old/2 22 new");
+    }
+    server.look("DROP TABLE child");
+    QVERIFY(import(server, *adapter, write(bad), {.conflict = CsvImport::Replace})
+                .endsWith("\nNothing was imported."));
+    QCOMPARE(stored(server, all), "1 11 old/2 22 new");
+    QCOMPARE(import(server, *adapter, write("id,a\n9,9\n"), {.conflict = CsvImport::Replace}), "1");
+    QCOMPARE(stored(server, all), "9 9 new");
+}
+
+void TestTableTransfer::comes_back_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<QString>("columns");
+    QTest::addColumn<QString>("values");
+    QTest::newRow("PostgreSQL")
+        << "postgresql"
+        << "id int PRIMARY KEY, a text, b bytea, c timestamptz, d boolean, e int[], f real"
+        << R"((1, E'it''s ";,\n \\ ', '\x00ff', '2024-02-29 12:00Z', true, '{1,NULL}', 0.1),
+            (2, '', '', NULL, NULL, NULL, 'NaN'), (3, NULL, NULL, 'infinity', false, '{}', -0.0))";
+    QTest::newRow("MariaDB")
+        << "mariadb"
+        << "id INT PRIMARY KEY, a TEXT, b BLOB, c TIMESTAMP NULL, d BIT(8), e DECIMAL(9, 3), f "
+           "FLOAT"
+        << R"((0, 'it''s ";,\n \\ ', x'00ff', '2024-02-29 12:00', b'101', -1.5, 16777216),
+            (2, '', '', NULL, NULL, NULL, 0.1), (3, NULL, NULL, NULL, b'0', 0, 0))";
+    QTest::newRow("SQLite") << "sqlite"
+                            << "id INTEGER PRIMARY KEY, a TEXT, b BLOB, c, d BOOLEAN, e REAL, f INT"
+                            << R"((1, 'it''s ";,
+ \ ', x'00ff', 'x', 1, 0.1, 5), (2, '', NULL, '', NULL, NULL, NULL))";
+}
+
+void TestTableTransfer::comes_back()
+{
+    QFETCH(QString, engine);
+    QFETCH(QString, columns);
+    QFETCH(QString, values);
+    const TestEngine server(engine);
+    server.look(QString("CREATE TABLE t (%1); CREATE TABLE copy (%1); INSERT INTO t VALUES %2")
+                    .arg(columns, values));
+    const auto adapter = server.connect();
+    for (const char delimiter : {',', '\t'}) {
+        const CancelToken cancel;
+        const QString path = m_folder.filePath("copy.csv");
+        const TableExport rows{adapter->row(),
+                               adapter->catalog(),
+                               std::make_shared<TransferNotes>(),
+                               cancel,
+                               path,
+                               tableIn(server, "t"),
+                               false,
+                               delimiter};
+        const TransferEnd end
+            = awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+        QCOMPARE(end.key, "table_exported_success");
+        QCOMPARE(import(server, *adapter, path, {.conflict = CsvImport::Replace, .table = "copy"}),
+                 end.values.value("count").toString());
+        QCOMPARE(server.look("SELECT * FROM copy ORDER BY id"),
+                 server.look("SELECT * FROM t ORDER BY id"));
+    }
+    if (engine == "mariadb")
+        QCOMPARE(server.look("SELECT f + 0e0 FROM copy"), server.look("SELECT f + 0e0 FROM t"));
+}
+
+void TestTableTransfer::leaves_everything_after_a_lost_commit()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE t (a int); INSERT INTO t VALUES (1)");
+    Relay relay(server.login().port);
+    ServerLogin login = server.login();
+    login.port = relay.port();
+    const auto adapter = server.connect(login);
+    const Wish replace{.conflict = CsvImport::Replace};
+    relay.breakAfter(Relay::ToServer, "COMMIT", Relay::CutAnswer);
+    QCOMPARE(import(server, *adapter, write("a\n2\n"), replace),
+             "Connection lost. The rows may have been imported.");
+    QTRY_COMPARE(stored(server, "SELECT a FROM t"), "2");
+    relay.breakAfter(Relay::ToServer, "COPY", Relay::Cut);
+    QCOMPARE(import(server, *adapter, write("a\n3\n"), replace),
+             "Import failed: Connection lost.\nNothing was imported.");
+    QTRY_COMPARE(stored(server, "SELECT a FROM t"), "2");
+}
+
+void TestTableTransfer::goes_on_with_the_next_number()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE t (id serial, a int)");
+    import(server, *server.connect(), write("id,a\n7,1\n"));
+    server.look("INSERT INTO t (a) VALUES (2)");
+    QCOMPARE(stored(server, "SELECT id FROM t ORDER BY 1"), "7/8");
+}
+
+QTEST_GUILESS_MAIN(TestTableTransfer)
+#include "tst_table_transfer.moc"
