@@ -1,4 +1,5 @@
 #include "engines/postgres/postgres_environment.h"
+#include "engines/sqlserver/freetds_environment.h"
 #include "run_app.h"
 #include "runner/app_delegate.h"
 #include "runner/main_window.h"
@@ -29,5 +30,6 @@ static int runProgram(int argc, char *argv[])
 int main(int argc, char *argv[])
 {
     forgetPostgresEnvironment();
+    forgetFreeTdsEnvironment();
     return leaveApp(runProgram(argc, argv));
 }

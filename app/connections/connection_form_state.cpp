@@ -91,7 +91,7 @@ ConnectionSettings ConnectionFormState::settings() const
         settings.password = m_password;
     }
     settings.useSSL = m_useSSL;
-    settings.sslMode = sslMode();
+    settings.sslMode = sslModeToStore(m_engine, m_useSSL, m_sslMode);
     settings.caCertSource = m_caCertSource;
     settings.caCertId = m_caCertId;
     settings.caCertPath = m_caCertPath.trimmed();

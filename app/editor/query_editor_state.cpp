@@ -372,18 +372,15 @@ void QueryEditorState::explainActiveTab()
 
 QCoro::Task<void> QueryEditorState::explain(QPointer<QueryTab> tab)
 {
-    const QStringList texts = explainSql(dialect(), tab->document()->text());
-    if (texts.isEmpty()) {
+    const QString script = explainSql(dialect(), tab->document()->text());
+    if (script.isEmpty()) {
         m_services.snackBar.show(
             QStringLiteral("Explain failed: only one statement can be explained."),
             SnackBar::Danger);
         co_return;
     }
-    const QString database = tab->database();
-    for (const QString &text : texts) {
-        QueryRequest request{.sql = text, .database = database};
-        co_await execute(tab, std::move(request));
-    }
+    QueryRequest request{.sql = script, .database = tab->database(), .explains = true};
+    co_await execute(tab, std::move(request));
     Q_EMIT ran();
 }
 
@@ -399,7 +396,8 @@ void QueryEditorState::executeAgain()
                   execute(tab,
                           {.sql = tab->result().sql(),
                            .database = tab->result().database(),
-                           .autoCommit = tab->autoCommit()}));
+                           .autoCommit = tab->autoCommit(),
+                           .explains = tab->result().outcome().isPlan}));
     }
 }
 
@@ -460,6 +458,8 @@ QCoro::Task<bool> QueryEditorState::readAgain(QPointer<QueryTab> tab)
     if (!tab || !tab->result().hasRows())
         co_return false;
     const QueryResultState shown = tab->result();
+    if (shown.outcome().isPlan)
+        co_return false;
     const StatementInfo info = statementInfo(shown.outcome().dialect, shown.statement());
     if (info.role != StatementRole::PlainRead || info.callsFunction)
         co_return false;

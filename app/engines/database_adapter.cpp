@@ -2,6 +2,7 @@
 
 #include "engines/script_run.h"
 #include "platform/plugin.h"
+#include "sql/script.h"
 
 std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type)
 {
@@ -45,6 +46,11 @@ bool EngineRules::isUndoneWithTransaction(const StatementInfo &info) const
                                         QStringLiteral("UPDATE"), QStringLiteral("DELETE"),
                                         QStringLiteral("REPLACE")};
     return plainVerbs.contains(info.verb);
+}
+
+bool EngineRules::isReadBack(const Dialect &, QStringView) const
+{
+    return false;
 }
 
 bool EngineRules::hasDatabase(EngineSession &, const QString &) const
@@ -246,6 +252,34 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::run(QString script, RunOpt
     return runScript(m_editor, {}, std::move(script), std::move(options));
 }
 
+// Where the last piece begins when it only sets the session: what leads out of a plan mode.
+static qsizetype startOfWayBack(const Dialect &dialect, const QString &script)
+{
+    const QList<SqlPiece> pieces = splitScript(dialect, script);
+    const SqlPiece &last = pieces.last();
+    const QStringView text = QStringView(script).sliced(last.start, last.length);
+    return statementInfo(dialect, text).role == StatementRole::Session ? last.start : script.size();
+}
+
+static QCoro::Task<QList<StatementOutcome>> planOf(QCoro::Task<QList<StatementOutcome>> run)
+{
+    QList<StatementOutcome> outcomes = co_await std::move(run);
+    for (StatementOutcome &outcome : outcomes)
+        outcome.isPlan = true;
+    co_return outcomes;
+}
+
+QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::explain(QString script, RunOptions options)
+{
+    const qsizetype end = startOfWayBack(dialect(), script);
+    options.wayBack = script.sliced(end);
+    const bool autoCommit = std::exchange(m_autoCommit, true); // a plan opens no transaction
+    QCoro::Task<QList<StatementOutcome>> run
+        = runScript(m_editor, {}, script.first(end), std::move(options));
+    m_autoCommit = autoCommit;
+    return planOf(std::move(run));
+}
+
 QCoro::Task<std::shared_ptr<const ResultTable>> DatabaseAdapter::query(QString script,
                                                                        CancelToken cancel)
 {
@@ -377,7 +411,8 @@ QCoro::Task<EditSource> DatabaseAdapter::editSource(StatementOutcome outcome, QS
     const QString database = outcome.database;
     const auto work = [rules = m_rules, catalog = m_catalog, outcome = std::move(outcome),
                        statement = std::move(statement)](EngineSession &session) {
-        if (statementInfo(outcome.dialect, statement).role != StatementRole::PlainRead)
+        if (outcome.isPlan
+            || statementInfo(outcome.dialect, statement).role != StatementRole::PlainRead)
             return readOnlySource(noPlainReadReason());
         const std::optional<SourceTable> found
             = outcome.table ? rules->sourceTable(session, *outcome.table, statement) : std::nullopt;

@@ -24,6 +24,7 @@ struct RunOptions
     bool definesTable = false;
     // Called once, before the first statement that may write. Its EngineError ends the run there.
     std::function<void(const EngineCatalog &, EngineSession &)> checkBeforeWriting;
+    QString wayBack = {}; // sent at the end of the same step, whatever came of the script
 };
 
 // What one statement of a script came to. A statement with several results has several of them.
@@ -39,6 +40,7 @@ struct StatementOutcome
     std::optional<EngineError> error; // ends the run: only in the last outcome
     QString warning; // the server's, although it did what it was told
     bool isUndone = false; // together with an error: nothing of the script stays
+    bool isPlan = false; // the statement did not run: the table tells how it would
     QString database; // after the statement
     TransactionState transaction = TransactionState::None; // likewise
     qint64 milliseconds = 0;
@@ -64,6 +66,9 @@ public:
     virtual QStringList prepareDefinition(EngineSession &session) const;
     // Whether the end of the session undoes the statement together with the open transaction.
     virtual bool isUndoneWithTransaction(const StatementInfo &info) const;
+    // Whether the first statement of the text asks what the one before it left behind, so that
+    // nothing of ours may run in between.
+    virtual bool isReadBack(const Dialect &dialect, QStringView rest) const;
     // Asks the catalogue for a database of that name.
     virtual bool hasDatabase(EngineSession &session, const QString &name) const;
     // Whether CREATE DATABASE failed since there is one of that name.
@@ -115,6 +120,9 @@ public:
     {
         return run(std::move(script), RunOptions());
     }
+    // Tells the plan by a script of explainSql(). No statement that it explains runs, also when the
+    // link is lost half-way.
+    QCoro::Task<QList<StatementOutcome>> explain(QString script, RunOptions options);
     QCoro::Task<std::shared_ptr<const ResultTable>> query(QString script, CancelToken cancel);
     QCoro::Task<std::shared_ptr<const ResultTable>> query(QString script)
     {

@@ -37,19 +37,43 @@ static qint64 endMySqlSessions(EngineSession &session, const Dialect &dialect, c
     return others->rowCount();
 }
 
+// Our own session stands in the database, so that the one place there is its own: an application
+// that waits would take it, and let nobody else in.
+static QString enterAlone(const QString &name)
+{
+    return QStringLiteral("USE %1;\nALTER DATABASE %1 SET SINGLE_USER WITH ROLLBACK IMMEDIATE;\n")
+        .arg(name);
+}
+
+static void endSqlServerSessions(EngineSession &session, const QString &name)
+{
+    session.execute(enterAlone(name)
+                    + QStringLiteral("ALTER DATABASE %1 SET MULTI_USER;\nUSE [master];").arg(name));
+}
+
+static void dropSqlServerDatabase(EngineSession &session, const QString &name)
+{
+    session.execute(enterAlone(name)
+                    + QStringLiteral("USE [master];\n"
+                                     "BEGIN TRY\n"
+                                     "  DROP DATABASE %1;\n"
+                                     "END TRY\n"
+                                     "BEGIN CATCH\n"
+                                     "  ALTER DATABASE %1 SET MULTI_USER;\n"
+                                     "  THROW;\n"
+                                     "END CATCH")
+                          .arg(name));
+}
+
 static qint64 endSessions(EngineSession &session, const Dialect &dialect, const QString &name,
                           qint64 editor)
 {
+    if (isSqlServerType(dialect)) {
+        endSqlServerSessions(session, quoteIdentifier(dialect, name));
+        return 0; // it counts none
+    }
     return isMySqlType(dialect) ? endMySqlSessions(session, dialect, name, editor)
                                 : endPostgresSessions(session, dialect, name, editor);
-}
-
-QCoro::Task<qint64> disconnectSessions(DatabaseAdapter &adapter, QString name, CancelToken cancel)
-{
-    const auto work
-        = [dialect = adapter.dialect(), name = std::move(name), editor = adapter.sessionNumber()](
-              EngineSession &session) { return endSessions(session, dialect, name, editor); };
-    return adapter.runExclusive({}, work, std::chrono::seconds(0), std::move(cancel));
 }
 
 static void drop(EngineSession &session, const Dialect &dialect, const QString &name, qint64 editor)
@@ -58,6 +82,10 @@ static void drop(EngineSession &session, const Dialect &dialect, const QString &
     if (isMySqlType(dialect)) {
         endSessions(session, dialect, name, editor);
         session.execute(statement);
+        return;
+    }
+    if (isSqlServerType(dialect)) {
+        dropSqlServerDatabase(session, quoteIdentifier(dialect, name));
         return;
     }
     try {
@@ -97,6 +125,31 @@ static QCoro::Task<void> goBack(QPointer<DatabaseAdapter> adapter, QString name)
     } catch (const EngineError &) {
         // The session stands in another one, which the toolbar shows.
     }
+}
+
+QCoro::Task<qint64> disconnectSessions(DatabaseAdapter &given, QString name, CancelToken cancel)
+{
+    const QPointer<DatabaseAdapter> adapter(&given);
+    const Dialect dialect = adapter->dialect();
+    // There the editor's session would be ended with the others.
+    bool wasThere = false;
+    if (isSqlServerType(dialect))
+        wasThere = co_await leave(adapter, name, QString());
+    const auto work = [dialect, name, editor = adapter->sessionNumber()](EngineSession &session) {
+        return endSessions(session, dialect, name, editor);
+    };
+    std::optional<EngineError> failure;
+    qint64 count = 0;
+    try {
+        count = co_await adapter->runExclusive(QString(), work, std::chrono::seconds(0), cancel);
+    } catch (const EngineError &error) {
+        failure = error;
+    }
+    if (wasThere)
+        co_await goBack(adapter, name);
+    if (failure)
+        throw EngineError(*failure);
+    co_return count;
 }
 
 QCoro::Task<qint64> dropDatabase(DatabaseAdapter &given, QString name, QString home,

@@ -25,6 +25,7 @@ RowTarget EditSource::rowTarget() const
             || (hasRealKey && key.contains(column.name) && column.defaultValue);
         if (!isFilled)
             target.copied.append(column.name);
+        target.types.insert(column.name, column.fullType);
     }
     return target;
 }

@@ -145,6 +145,8 @@ public:
         QStringView text = {}; // one statement, without its delimiter
         // It reads and does nothing else: with a row limit the engine may end it early.
         bool plainRead = false;
+        // The next one asks what it left behind: nothing of ours may run in between.
+        bool isReadBack = false;
         // The statement as a file has it, in whatever encoding: takes the place of the text.
         QByteArrayView bytes = {};
         // Gives the data of a COPY ... FROM STDIN piece by piece; an empty one is the end.

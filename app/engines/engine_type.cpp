@@ -3,6 +3,7 @@
 #include "engines/mysql/mysql_adapter.h"
 #include "engines/postgres/postgres_adapter.h"
 #include "engines/sqlite/sqlite_adapter.h"
+#include "engines/sqlserver/sqlserver_adapter.h"
 #include "platform/app_environment.h"
 
 template <class Adapter> static std::unique_ptr<DatabaseAdapter> create(const EngineRow &row)
@@ -68,6 +69,8 @@ static constexpr EngineRow catalogue[] = {
      .port = 1433,
      .formDatabase = "master",
      .sslModes = "disabled required",
+     .alwaysEncryptedHosts
+     = ".rds.amazonaws.com .database.windows.net .database.azure.com .sql.goog",
      .note
      = "For SQL Server Express / Named Instance, use the specific active TCP port number (not "
        "the instance name) and ensure TCP/IP is enabled in SQL Server Configuration Manager.",
@@ -75,8 +78,17 @@ static constexpr EngineRow catalogue[] = {
      .picture = "microsoft-sql-server_dark.svg",
      .badgeColor = 0xFFCC292B,
      .cardColor = 0xFF3F51B5,
+     .create = create<SqlServerAdapter>,
      .engineType = "mssql",
-     .defaultDatabase = "master"},
+     .defaultDatabase = "master",
+     .undoesDdl = true,
+     // One COMMIT behind two of BEGIN would leave all open.
+     .transaction = {.begin = "BEGIN TRANSACTION",
+                     .commit = "WHILE @@TRANCOUNT > 0 COMMIT TRANSACTION",
+                     .rollback = "ROLLBACK TRANSACTION",
+                     .savepoint = "SAVE TRANSACTION korvel_rows",
+                     .release = nullptr,
+                     .rollbackToSavepoint = "ROLLBACK TRANSACTION korvel_rows"}},
     {.name = "CockroachDB",
      .port = 26257,
      .formDatabase = "defaultdb",
@@ -244,4 +256,28 @@ QString sslModeWhileOn(const EngineType &engine, const QString &mode)
             return plain;
     }
     return modes.first();
+}
+
+QString sslModeInUse(const EngineType &engine, const QString &host, bool useSSL,
+                     const QString &mode)
+{
+    if (useSSL)
+        return sslModeWhileOn(engine, mode);
+    const char *const hosts = engine.row().alwaysEncryptedHosts;
+    if (!hosts)
+        return {};
+    const QStringList endings = QString::fromLatin1(hosts).split(QLatin1Char(' '));
+    const bool isAlways
+        = std::any_of(endings.begin(), endings.end(), [&host](const QString &ending) {
+              return host.trimmed().contains(ending, Qt::CaseInsensitive);
+          });
+    const bool isAsked = mode == QLatin1String("require") || mode == QLatin1String("required");
+    return isAlways || isAsked ? sslModeWhileOn(engine, mode) : QString();
+}
+
+QString sslModeToStore(const EngineType &engine, bool useSSL, const QString &mode)
+{
+    const QStringList modes = sslModesForEngine(engine);
+    const bool hasOne = modes.size() == 2 && sslModesWhileOn(engine).size() == 1;
+    return !useSSL && hasOne ? modes.first() : sslModeWhileOn(engine, mode);
 }

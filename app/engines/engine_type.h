@@ -33,6 +33,8 @@ struct EngineRow
     const char *formDatabase = "postgres"; // fills the field; sessions have their own
     const char *databaseLabel = "Database Name";
     const char *sslModes = "disabled"; // with blanks between them
+    // Endings of hosts whose sessions are encrypted with SSL off too.
+    const char *alwaysEncryptedHosts = nullptr; // none: SSL off means off everywhere
     const char *note = ""; // stands below the fields
     bool allDatabases = true; // a profile may stand for all of them
     bool managedCloudSsl = true; // SSL is turned on for the hosts of cloud providers
@@ -123,3 +125,8 @@ QStringList sslModesWhileOn(const EngineType &engine);
 // The mode that holds while SSL is on, for a mode that may come from another engine: the one of
 // equal strength, else plain encryption.
 QString sslModeWhileOn(const EngineType &engine, const QString &mode);
+// What a session does whose profile says so: empty when it needs no encryption.
+QString sslModeInUse(const EngineType &engine, const QString &host, bool useSSL,
+                     const QString &mode);
+// What a profile stores. Where there is but one mode while SSL is on, none is lost by "disabled".
+QString sslModeToStore(const EngineType &engine, bool useSSL, const QString &mode);

@@ -65,7 +65,9 @@ void RowWriter::writeAll(EngineSession &session, const QList<RowChange> &changes
                                   .arg(statement.unwritableColumn));
         }
         outcome.matches = 1;
-        const qint64 matches = session.execute(statement.sql);
+        const QString batch = countingBatch(dialect, target, changes[i], statement.sql);
+        const qint64 matches = batch.isEmpty() ? session.execute(statement.sql)
+                                               : session.query(batch)->cell(0, 0).integer;
         outcome.matches = matches;
         if (matches != 1)
             throw EngineError(EngineError::Server);

@@ -51,8 +51,30 @@ static bool isQuery(const StatementInfo &info)
     return info.role == StatementRole::PlainRead && info.verb != QLatin1String("EXPLAIN");
 }
 
+namespace {
+// Sends the last statement of a step, also after an error or a Cancel.
+struct WayBack
+{
+    ~WayBack()
+    {
+        if (statement.isEmpty() || !session.isOpen())
+            return;
+        session.goOnToCleanUp();
+        try {
+            session.execute(statement);
+        } catch (const EngineError &) {
+            session.close(); // nobody may go on where it leads out of
+        }
+    }
+
+    EngineSession &session;
+    const QString &statement;
+};
+} // namespace
+
 void ScriptRun::operator()(EngineSession &session)
 {
+    const WayBack wayBack{session, options.wayBack};
     if (!options.definesTable) {
         runWhole(session);
         return;
@@ -104,10 +126,10 @@ void ScriptRun::runWhole(EngineSession &session)
         }
         return;
     }
-    session.execute(QStringLiteral("BEGIN"));
+    session.execute(QString::fromLatin1(row.transaction.begin));
     try {
         if (runPieces(session))
-            session.execute(QStringLiteral("COMMIT"));
+            session.execute(QString::fromLatin1(row.transaction.commit));
         else
             takeBack(session);
     } catch (const EngineError &error) {
@@ -145,7 +167,7 @@ void ScriptRun::takeBack(EngineSession &session) const
         log->markUndone();
     try {
         session.goOnToCleanUp();
-        session.execute(QStringLiteral("ROLLBACK"));
+        session.execute(QString::fromLatin1(row.transaction.rollback));
     } catch (const EngineError &) {
         // Without its session the server takes all back.
         session.close();
@@ -249,7 +271,12 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
                 options.checkBeforeWriting(*catalog, session);
                 progress.isChecked = true;
             }
-            send(session, {.text = text, .plainRead = isQuery(info)}, sink);
+            const QStringView rest = QStringView(script).sliced(place.start + place.length);
+            send(session,
+                 {.text = text,
+                  .plainRead = isQuery(info),
+                  .isReadBack = rules->isReadBack(place.dialect, rest)},
+                 sink);
             note(session, info);
         }
     } catch (const EngineError &failure) {

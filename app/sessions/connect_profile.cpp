@@ -63,10 +63,9 @@ static ServerLogin serverLogin(const ConnectionSettings &profile,
     login.username = profile.username;
     login.password = profile.password;
     login.useSSL = profile.useSSL;
-    if (profile.useSSL) {
-        login.sslMode = sslModeWhileOn(profile.engine, profile.sslMode);
+    login.sslMode = sslModeInUse(profile.engine, login.host, profile.useSSL, profile.sslMode);
+    if (profile.useSSL)
         readCertificate(login, profile, savedKeys);
-    }
     return login;
 }
 

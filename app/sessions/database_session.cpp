@@ -56,6 +56,8 @@ QString DatabaseSession::hostLine() const
 QVariantMap DatabaseSession::details() const
 {
     const bool isFile = m_profile.engine.isFile();
+    const QString sslMode
+        = sslModeInUse(m_profile.engine, m_profile.host, m_profile.useSSL, m_profile.sslMode);
     return {
         {QStringLiteral("type"), m_profile.engine.text()},
         {QStringLiteral("host"), m_profile.host},
@@ -63,8 +65,8 @@ QVariantMap DatabaseSession::details() const
         {QStringLiteral("database"), m_profile.database},
         {QStringLiteral("username"), m_profile.username},
         {QStringLiteral("ssl"),
-         m_profile.useSSL ? QStringLiteral("Enabled (%1)").arg(m_profile.sslMode)
-                          : QStringLiteral("Disabled")},
+         sslMode.isEmpty() ? QStringLiteral("Disabled")
+                           : QStringLiteral("Enabled (%1)").arg(sslMode)},
         {QStringLiteral("sshHost"), m_profile.useSSH ? m_profile.route.server.host : QString()}};
 }
 

@@ -228,6 +228,8 @@ QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest requ
         // every statement belongs to it.
         adapter->setAutoCommit(request.autoCommit
                                && adapter->transactionState() == TransactionState::None);
+        if (request.explains)
+            co_return co_await adapter->explain(request.sql, options);
         co_return co_await adapter->run(request.sql, options);
     } catch (const EngineError &error) {
         co_return failure(error);

@@ -17,6 +17,7 @@ struct QueryRequest
     bool autoCommit = true; // the tab's switch
     bool format = false; // first; the state holds the text that was sent
     bool keepInHistory = true;
+    bool explains = false; // the text is one of explainSql()
 };
 
 // Changes of single rows, and under which rules of their editor tab.

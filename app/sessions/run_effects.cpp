@@ -49,7 +49,7 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
                     && info.role != StatementRole::Transaction && !lostLink(*outcome));
             transaction = outcome->transaction;
         }
-        if (!wasSent)
+        if (!wasSent || std::prev(outcome)->isPlan)
             continue;
         effects.mayHaveWritten
             = effects.mayHaveWritten || info.role == StatementRole::Write || info.callsFunction;

@@ -242,15 +242,19 @@ static QString cutFraction(QString time, QStringView columnType)
     return time.remove(cut, end - cut);
 }
 
+// With a T, and without the hyphens of a date alone, no login reads March as May: the older types
+// take the order of day and month from the login's language.
 static QString sqlServerMoment(const Moment &moment, QStringView columnType)
 {
     QString text = moment.date;
+    const QString base = baseTypeName(columnType).toLower();
+    if (moment.time.isEmpty() && (base == u"datetime" || base == u"smalldatetime"))
+        text.remove(u'-');
     if (!moment.time.isEmpty())
-        text += u' ' % moment.time;
+        text += u'T' % moment.time;
     if (!moment.fraction.isEmpty())
         text += u'.' % moment.fraction;
-    if (!moment.offset.isEmpty())
-        text += u' ' % moment.offset;
+    text += moment.offset;
     return u'\'' % cutFraction(text, columnType) % u'\'';
 }
 

@@ -2,6 +2,7 @@
 
 #include "sql/literals.h"
 #include "sql/names.h"
+#include "sql/typedvalues.h"
 
 #include <QLocale>
 #include <QStringBuilder>
@@ -57,6 +58,36 @@ static QString mySqlCondition(const Dialect &dialect, const RowTarget::KeyColumn
     return name % u" = " % literal;
 }
 
+// "=" ignores letter case and trailing blanks, and binary values may end in more zeros. It does not
+// exist for the old long types, XML and those of the server's extensions.
+static QString sqlServerCondition(const Dialect &dialect, const RowTarget::KeyColumn &column,
+                                  bool isRealKey, const SqlValue &value)
+{
+    const QString name = quoteIdentifier(dialect, column.name);
+    const QString type = baseTypeName(column.type);
+    if (isOneOf(type, {"sql_variant"}))
+        return {}; // its type is unknown, and so is what it equals
+    QString literal = sqlValueLiteral(dialect, value, column.type);
+    if (literal.isEmpty())
+        return {};
+    // As a float, 0.1 never equals a real.
+    if (isNumber(value.kind))
+        return name % u" = '" % literal % u'\'';
+    if (isRealKey || isOneOf(type, {"uniqueidentifier", "timestamp", "hierarchyid"}))
+        return name % u" = " % literal;
+    const auto sized = [&](const QString &compared, const QString &wanted) -> QString {
+        return compared % u" = " % wanted % u" AND DATALENGTH("
+            % compared.section(u" COLLATE "_qs, 0, 0) % u") = DATALENGTH(" % wanted % u')';
+    };
+    if (value.kind == ValueKind::Bytes)
+        return sized(u"CAST("_qs % name % u" AS varbinary(max))", literal);
+    if (value.kind == ValueKind::Text) {
+        return sized(u"CAST("_qs % name % u" AS nvarchar(max)) COLLATE Latin1_General_100_BIN2",
+                     u"CAST("_qs % literal % u" AS nvarchar(max))");
+    }
+    return name % u" = " % literal;
+}
+
 static QString condition(const Dialect &dialect, const RowTarget::KeyColumn &column, bool isRealKey,
                          const SqlValue &value)
 {
@@ -66,6 +97,8 @@ static QString condition(const Dialect &dialect, const RowTarget::KeyColumn &col
         return postgresCondition(dialect, column, isRealKey, value);
     if (isMySqlType(dialect))
         return mySqlCondition(dialect, column, isRealKey, value);
+    if (isSqlServerType(dialect))
+        return sqlServerCondition(dialect, column, isRealKey, value);
     const QString literal = sqlValueLiteral(dialect, value, column.type);
     if (literal.isEmpty())
         return {};
@@ -143,4 +176,35 @@ RowStatement rowChangeStatement(const Dialect &dialect, const RowTarget &target,
         assignments.append(quoteIdentifier(dialect, change.values[i].column) % u" = "
                            % literals[i]);
     return {.sql = u"UPDATE " % table % u" SET " % assignments.join(u", ") % u" WHERE " % where};
+}
+
+// A failed conversion would take back all that the open transaction has changed.
+static QString conversionCheck(const Dialect &dialect, const QString &type, const SqlValue &value)
+{
+    const ColumnTypeClass group = classifyColumnType(dialect, type);
+    const bool converts = group == ColumnTypeClass::Numeric || group == ColumnTypeClass::Temporal
+        || group == ColumnTypeClass::Boolean || group == ColumnTypeClass::Uuid;
+    if (value.kind != ValueKind::Text || !converts)
+        return {};
+    const QString literal = sqlValueLiteral(dialect, value);
+    return u"TRY_CONVERT("_qs % type % u", " % literal % u") IS NULL";
+}
+
+QString countingBatch(const Dialect &dialect, const RowTarget &target, const RowChange &change,
+                      const QString &statement)
+{
+    if (!isSqlServerType(dialect))
+        return {};
+    QString batch;
+    for (const ColumnValue &one : change.values) {
+        const QString type = target.types.value(one.column);
+        const QString check = conversionCheck(dialect, type, one.value);
+        if (check.isEmpty())
+            continue;
+        const QString text = u"The value for %1 is no %2."_qs.arg(one.column, type);
+        const QString message = sqlValueLiteral(
+            dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8().replace('%', "%%")});
+        batch += u"IF "_qs % check % u" RAISERROR(" % message % u", 16, 1); ELSE ";
+    }
+    return batch % statement % u"; SELECT @@ROWCOUNT";
 }

@@ -3,6 +3,7 @@
 #include "sql/dialect.h"
 #include "sql/value.h"
 
+#include <QHash>
 #include <QList>
 #include <QString>
 #include <QStringList>
@@ -21,6 +22,7 @@ struct RowTarget
     QList<KeyColumn> key; // tells one row from all others
     bool hasRealKey = false; // false: the key is all columns, of whatever type
     QStringList copied; // the columns that a copy takes from its row
+    QHash<QString, QString> types; // of all columns
 };
 
 struct ColumnValue
@@ -52,3 +54,8 @@ struct RowStatement
 // A statement that changes exactly the one row: whoever runs it checks that.
 RowStatement rowChangeStatement(const Dialect &dialect, const RowTarget &target,
                                 const RowChange &change);
+
+// What to send for the statement where the server's own count of rows tells too little, because of
+// triggers or the session's options: its last rows hold the count. Empty: the statement itself.
+QString countingBatch(const Dialect &dialect, const RowTarget &target, const RowChange &change,
+                      const QString &statement);

@@ -25,21 +25,37 @@ QString buildCreateSchemaSql(const Dialect &dialect, QStringView name)
     return u"CREATE SCHEMA "_qs % quoteIdentifier(dialect, name) % u';';
 }
 
+static QString sqlServerOwnerSql(const Dialect &dialect, QStringView database, QStringView owner)
+{
+    return u"ALTER AUTHORIZATION ON DATABASE::"_qs % quoteIdentifier(dialect, database) % u" TO "
+        % quoteIdentifier(dialect, owner) % u';';
+}
+
 QString buildCreateDatabaseSql(const Dialect &dialect, QStringView name, QStringView owner)
 {
     QString sql = u"CREATE DATABASE "_qs % quoteIdentifier(dialect, name);
     if (!owner.isEmpty() && isPostgresFamilyType(dialect))
         sql += u" OWNER "_qs % quoteIdentifier(dialect, owner);
-    return sql % u';';
+    sql += u';';
+    if (!owner.isEmpty() && isSqlServerType(dialect))
+        sql += u'\n' % sqlServerOwnerSql(dialect, name, owner);
+    return sql;
 }
 
 QString buildModifyDatabaseSql(const Dialect &dialect, QStringView database, QStringView newName,
                                QStringView owner)
 {
     QStringList statements;
-    if (isPostgresFamilyType(dialect)) {
-        const bool renames = !newName.isEmpty() && newName != database;
-        const QString alter = u"ALTER DATABASE "_qs;
+    const bool renames = !newName.isEmpty() && newName != database;
+    const QString alter = u"ALTER DATABASE "_qs;
+    if (isSqlServerType(dialect)) {
+        if (renames) {
+            statements << alter % quoteIdentifier(dialect, database) % u" MODIFY NAME = "
+                    % quoteIdentifier(dialect, newName) % u';';
+        }
+        if (!owner.isEmpty())
+            statements << sqlServerOwnerSql(dialect, renames ? newName : database, owner);
+    } else if (isPostgresFamilyType(dialect)) {
         if (renames) {
             statements << alter % quoteIdentifier(dialect, database) % u" RENAME TO "
                     % quoteIdentifier(dialect, newName) % u';';
@@ -95,6 +111,8 @@ public:
             onSqlite();
         else if (isMySqlType(m_dialect))
             onMySql();
+        else if (isSqlServerType(m_dialect))
+            onSqlServer();
         else
             onPostgres();
         return m_statements.join(u'\n');
@@ -132,6 +150,21 @@ private:
         addRows({});
         if (isNumbered)
             m_statements << u"SET SESSION sql_mode = @old_mode;"_qs;
+    }
+
+    void onSqlServer()
+    {
+        m_statements << u"SELECT * INTO "_qs % m_target % u" FROM " % m_source
+                % (m_copy.withRows ? u";"_qs : u" WHERE 1=0;"_qs);
+        QStringList key;
+        for (const CopiedColumn &column : m_copy.columns) {
+            if (column.isKey)
+                key << quoteIdentifier(m_dialect, column.name);
+        }
+        if (m_copy.withIndexes && !key.isEmpty()) {
+            m_statements << u"ALTER TABLE "_qs % m_target % u" ADD PRIMARY KEY ("
+                    % key.join(u", "_qs) % u");";
+        }
     }
 
     void onPostgres()
@@ -246,5 +279,7 @@ bool isNameTooLong(const Dialect &dialect, const QString &name)
 {
     if (isPostgresFamilyType(dialect))
         return name.toUtf8().size() > 63;
+    if (isSqlServerType(dialect))
+        return name.size() > 128;
     return isMySqlType(dialect) && name.toUcs4().size() > 64;
 }

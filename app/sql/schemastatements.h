@@ -33,6 +33,7 @@ struct CopiedColumn
 
     QString name;
     Kind kind = Plain;
+    bool isKey = false; // of the primary key
 };
 
 // A table and what a copy in the same schema shall have of it.

@@ -133,6 +133,10 @@ template <class Unit> void StatementJudge<Unit>::lookForWrites(const CodeReader<
 template <class Unit> void StatementJudge<Unit>::lookForCalls(const CodeReader<Unit> &code)
 {
     m_callsFunction |= m_mayCall && code.isMark('(');
+    if (isSqlServerType(m_dialect)) { // there only these lead to statements that write
+        m_mayCall = isOneOf(code.keyword(), {"OPENQUERY", "OPENROWSET"});
+        return;
+    }
     m_mayCall = code.kind() == TokenKind::QuotedName
         || (code.kind() == TokenKind::Word && !isHarmlessCall(code.keyword()));
 }
@@ -144,8 +148,10 @@ template <class Unit> void StatementJudge<Unit>::lookForSchemaChanges(const Code
         m_changesSchema
             = isOneOf(keyword, {"CREATE", "ALTER", "DROP", "TRUNCATE", "RENAME", "COMMENT"});
     // There the change may stand behind an IF.
-    if (isSqlServerType(m_dialect))
+    const bool isQuery = isOneOf(headWord(0), {"SELECT", "WITH"});
+    if (isSqlServerType(m_dialect)) // SELECT ... INTO makes a table
         m_changesSchema |= isOneOf(keyword, {"CREATE", "ALTER", "DROP", "TRUNCATE"})
+            || (isQuery && keyword == "INTO" && !isOneOf(m_previous, {"INSERT", "MERGE"}))
             || isOneOf(Keyword(code.text()), {"SP_RENAME", "[SP_RENAME]"});
 }
 
@@ -343,7 +349,7 @@ static bool isExplainOption(const Dialect &dialect, const QString &statement)
     return !isQuery && stripLeadingComments(dialect, QStringView(statement)).startsWith(u'(');
 }
 
-QStringList explainSql(const Dialect &dialect, QStringView script)
+QString explainSql(const Dialect &dialect, QStringView script)
 {
     QString statement;
     for (const SqlPiece &piece : splitScript(dialect, script)) {
@@ -356,8 +362,10 @@ QStringList explainSql(const Dialect &dialect, QStringView script)
     if (statement.isEmpty() || isExplainOption(dialect, statement))
         return {};
     if (isSqlServerType(dialect))
-        return {u"SET SHOWPLAN_TEXT ON"_qs, statement, u"SET SHOWPLAN_TEXT OFF"_qs};
-    if (isOracleType(dialect))
-        return {u"EXPLAIN PLAN FOR "_qs + statement, u"SELECT * FROM TABLE(DBMS_XPLAN.DISPLAY)"_qs};
-    return {u"EXPLAIN "_qs + statement};
+        return u"SET SHOWPLAN_TEXT ON\nGO\n"_qs + statement + u"\nGO\nSET SHOWPLAN_TEXT OFF"_qs;
+    if (isOracleType(dialect)) {
+        return u"EXPLAIN PLAN FOR "_qs + statement
+            + u"\n;\nSELECT * FROM TABLE(DBMS_XPLAN.DISPLAY)"_qs;
+    }
+    return u"EXPLAIN "_qs + statement;
 }

@@ -37,7 +37,6 @@ bool isSchemaChangingSql(const Dialect &dialect, QStringView script);
 std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QStringView statement);
 std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QByteArrayView statement);
 
-// The texts to send one by one for the plan of a script; none unless it holds exactly one
-// statement. On SQL Server the last one switches the plan mode off again: send it after a failure
-// too.
-QStringList explainSql(const Dialect &dialect, QStringView script);
+// The script for DatabaseAdapter::explain() that tells the plan of another one; empty unless that
+// holds exactly one statement. On SQL Server its last piece switches the plan mode off again.
+QString explainSql(const Dialect &dialect, QStringView script);

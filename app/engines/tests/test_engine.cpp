@@ -4,6 +4,7 @@
 #include "testing/mariadb_server.h"
 #include "testing/new_database.h"
 #include "testing/postgres_server.h"
+#include "testing/tds_server.h"
 
 #include <QProcess>
 
@@ -14,6 +15,8 @@ TestEngine::TestEngine(const QString &type)
         m_login = newDatabaseOn<ServerLogin>(PostgresServer::instance());
     else if (type == QLatin1String("mariadb"))
         m_login = newDatabaseOn<ServerLogin>(MariaDbServer::instance());
+    else if (type == QLatin1String("mssql"))
+        m_login = newDatabaseOn<ServerLogin>(TdsServer::instance());
     else
         m_login.database = anotherDatabase();
 }
@@ -31,6 +34,8 @@ QString TestEngine::look(const QString &sql, const QString &database) const
         return PostgresServer::instance().query(sql, database);
     if (m_type == QLatin1String("mariadb"))
         return MariaDbServer::instance().query(sql, database);
+    if (m_type == QLatin1String("mssql"))
+        return TdsServer::instance().query(sql, database);
     QProcess client;
     client.start(QStringLiteral("sqlite3"),
                  {QStringLiteral("-batch"), QStringLiteral("-separator"), QStringLiteral("\t"),
@@ -46,6 +51,8 @@ QString TestEngine::anotherDatabase()
         return PostgresServer::instance().createDatabase();
     if (m_type == QLatin1String("mariadb"))
         return MariaDbServer::instance().createDatabase();
+    if (m_type == QLatin1String("mssql"))
+        return TdsServer::instance().createDatabase();
     const QString path = m_folder.filePath(
         QStringLiteral("%1.db").arg(QUuid::createUuid().toString(QUuid::Id128)));
     if (!QFile(path).open(QFile::WriteOnly))

@@ -8,7 +8,7 @@
 class TestEngine
 {
 public:
-    // A new empty database of "postgresql", "mariadb" or "sqlite".
+    // A new empty database of "postgresql", "mariadb", "sqlite" or "mssql".
     explicit TestEngine(const QString &type);
 
     bool isFile() const { return m_login.port == 0; }

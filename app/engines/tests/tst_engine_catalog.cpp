@@ -1,6 +1,7 @@
 #include "test_engine.h"
 #include "testing/awaited.h"
 #include "testing/postgres_server.h"
+#include "testing/tds_server.h"
 
 #include <QTest>
 
@@ -174,6 +175,41 @@ static QList<Case> mariaDbCases(const QString &database)
     };
 }
 
+// Run by a stand-in: sequences, routines and user-defined types are rows of its catalogue.
+static const char sqlServerScript[] = R"(
+    CREATE SCHEMA other;
+    CREATE TABLE orders (id int IDENTITY(1,1) PRIMARY KEY, name nvarchar(20) NOT NULL DEFAULT 'x',
+        price decimal(10, 2), note nvarchar(max), letter char, at datetime2(3), version rowversion);
+    CREATE TABLE parent (a bigint, b varchar(9), PRIMARY KEY (b, a));
+    CREATE TABLE child (x bigint, y varchar(9), FOREIGN KEY (y, x) REFERENCES parent (b, a));
+    CREATE TABLE other.orders (a int);
+    CREATE VIEW shown AS SELECT id, name FROM orders;
+)";
+
+static const char sqlServerCatalogue[] = R"(
+    INSERT INTO sys.objects VALUES ('loose', 1, 1, 0, 'SO', 0), ('f', 2, 1, 0, 'IF', 0),
+        ('f', 3, 2, 0, 'P ', 0), ('work', 4, 1, 0, 'P ', 0), ('hidden', 5, 1, 0, 'P ', 1);
+)";
+
+static QList<Case> sqlServerCases()
+{
+    return {
+        {{"schemas"}, "dbo|other"},
+        {{"tables", "dbo"}, "child|orders|parent"},
+        {{"tables", "OTHER"}, ""},
+        {{"views", "dbo"}, "shown"},
+        {{"sequences", "dbo"}, "loose"},
+        {{"routines", "dbo"}, "FUNCTION f|PROCEDURE work"},
+        {{"columns", "dbo", "orders"},
+         "id int PK set numbered|name nvarchar(20) set =('x')|price decimal(10, 2)|"
+         "note nvarchar(max)|letter char(1)|at datetime2(3)|version timestamp computed"},
+        {{"columns", "dbo", "parent"}, "a bigint PK set|b varchar(9) PK set"},
+        {{"columns", "other", "orders"}, "a int"},
+        {{"keys", "dbo"},
+         "FK_child0 1: child.y > .parent.b|FK_child0 2: child.x > .parent.a"},
+    };
+}
+
 static const char sqliteScript[] = R"(
     CREATE TABLE sqlite2024 (a); CREATE TABLE android_metadata (a);
     CREATE TABLE parent (a INT, b INT, PRIMARY KEY (b, a));
@@ -211,7 +247,7 @@ void EngineCatalogTest::tells_the_truth_data()
     QTest::addColumn<QString>("script");
     for (const auto &[type, script] :
          {std::pair("postgresql", postgresScript), std::pair("mariadb", mariaDbScript),
-          std::pair("sqlite", sqliteScript)})
+          std::pair("sqlite", sqliteScript), std::pair("mssql", sqlServerScript)})
         QTest::newRow(type) << QString::fromUtf8(script);
 }
 
@@ -221,19 +257,24 @@ void EngineCatalogTest::tells_the_truth()
     const QString type = QString::fromLatin1(QTest::currentDataTag());
     const TestEngine server(type);
     const auto adapter = server.connect();
+    const bool isSqlServer = type == QLatin1String("mssql");
     const bool isPostgres = type == QLatin1String("postgresql");
+    const bool hasSchemas = isPostgres || isSqlServer;
     const QChar quote = QLatin1Char(type == QLatin1String("mariadb") ? '`' : '"');
     const QString quoted = quote + QString(oddName).replace(quote, QString(2, quote)) + quote;
-    const QString oddSchema = isPostgres  ? oddName
+    if (isSqlServer)
+        TdsServer::instance().setCatalogueRows(QString::fromLatin1(sqlServerCatalogue));
+    const QString oddSchema = hasSchemas  ? oddName
         : type == QLatin1String("sqlite") ? QStringLiteral("main")
                                           : server.database();
     server.look(script);
-    if (isPostgres)
+    if (hasSchemas)
         server.look(QStringLiteral("CREATE SCHEMA %1").arg(quoted));
     server.look(QStringLiteral("CREATE TABLE %1 (%2 INT)")
-                    .arg(isPostgres ? quoted + QLatin1Char('.') + quoted : quoted, quoted));
+                    .arg(hasSchemas ? quoted + QLatin1Char('.') + quoted : quoted, quoted));
 
     QList<Case> cases = isPostgres ? postgresCases()
+        : isSqlServer              ? sqlServerCases()
         : server.isFile()          ? sqliteCases()
                                    : mariaDbCases(server.database());
     for (const Case &one : cases) {
@@ -325,15 +366,17 @@ void EngineCatalogTest::names_the_databases()
 
 void EngineCatalogTest::answers_for_the_named_database()
 {
-    for (const char *type : {"postgresql", "mariadb"}) {
+    for (const char *type : {"postgresql", "mariadb", "mssql"}) {
         TestEngine server(QString::fromLatin1(type));
         const QString other = server.anotherDatabase();
         server.look(QStringLiteral("CREATE TABLE here (a INT)"));
         server.look(QStringLiteral("CREATE TABLE there (a INT)"), other);
         const auto adapter = server.connect();
         const auto tables = [&](const QString &database) {
-            const bool isPostgres = type == QByteArray("postgresql");
-            return adapter->listTables(database, isPostgres ? QStringLiteral("public") : database);
+            const QString schema = type == QByteArray("postgresql") ? QStringLiteral("public")
+                : type == QByteArray("mssql")                       ? QStringLiteral("dbo")
+                                                                    : database;
+            return adapter->listTables(database, schema);
         };
         // Both wait for the same session.
         auto first = tables(other);

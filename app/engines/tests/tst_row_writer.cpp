@@ -10,6 +10,7 @@
 static constexpr char postgres[] = "postgresql";
 static constexpr char mariadb[] = "mariadb";
 static constexpr char sqlite[] = "sqlite";
+static constexpr char sqlServer[] = "mssql"; // a stand-in
 
 static QString latin(const char *text)
 {
@@ -64,7 +65,7 @@ private Q_SLOTS:
 static void everyEngine()
 {
     QTest::addColumn<QString>("engine");
-    for (const char *type : {postgres, mariadb, sqlite})
+    for (const char *type : {postgres, mariadb, sqlite, sqlServer})
         QTest::newRow(type) << latin(type);
 }
 
@@ -87,7 +88,7 @@ void RowWriterTest::writes_all_rows_or_none_data()
     QTest::addColumn<QString>("name");
     QTest::addColumn<int>("failedRow");
     QTest::addColumn<QString>("stored");
-    for (const char *type : {postgres, mariadb, sqlite}) {
+    for (const char *type : {postgres, mariadb, sqlite, sqlServer}) {
         QTest::addRow("%s: both", type) << latin(type) << 2 << "Bob" << -1 << "Ada Bob Cid";
         QTest::addRow("%s: gone", type) << latin(type) << 9 << "Bob" << 1 << "Ann Bea Cid";
         QTest::addRow("%s: taken", type) << latin(type) << 2 << "Cid" << 1 << "Ann Bea Cid";
@@ -251,6 +252,7 @@ void RowWriterTest::copies_what_the_query_does_not_show()
     const TestEngine server(engine);
     const QString id = engine == latin(postgres) ? latin("SERIAL PRIMARY KEY")
         : engine == latin(mariadb)               ? latin("INT AUTO_INCREMENT PRIMARY KEY")
+        : engine == latin(sqlServer)             ? latin("INT IDENTITY(1,1) PRIMARY KEY")
                                                  : latin("INTEGER PRIMARY KEY");
     server.look(latin("CREATE TABLE people (id %1, name VARCHAR(20), mail VARCHAR(20), "
                       "size INT GENERATED ALWAYS AS (7) STORED);"
@@ -305,6 +307,10 @@ void RowWriterTest::finds_a_row_by_all_its_values_data()
     add(mariadb, "blob", "x'00ff'", "x'00'");
     add(mariadb, "json", "'{\"a\": 1}'", "'{\"a\":1}'");
     add(mariadb, "enum('a','b')", "'a'", "'b'");
+    add(sqlServer, "real", "19.99", "19.98");
+    add(sqlServer, "varchar(20)", "'Ann'", "'ANN'");
+    add(sqlServer, "nvarchar(max)", "'Ann'", "'Ann '");
+    add(sqlServer, "datetime2(0)", "'2024-02-29T10:11:12'", "'2024-02-29T10:11:13'");
     add(sqlite, "", "'42'", "42");
     add(sqlite, "", "x'3432'", "'42'");
     add(sqlite, "text collate nocase", "'a'", "'A'");
@@ -359,6 +365,8 @@ void RowWriterTest::stores_what_was_typed_data()
     add(mariadb, "bit(8)", "1", "5", "v = 5");
     add(mariadb, "blob", "NULL", "0x00ff", "v = x'00ff'");
     add(mariadb, "datetime", "NULL", "2024-02-29 10:11:12", "v = '2024-02-29 10:11:12'");
+    add(sqlServer, "int", "1", "5", "v = 5");
+    add(sqlServer, "nvarchar(20)", "'a'", "", "v = ''");
     add(sqlite, "", "41", "42", "typeof(v) = 'integer' AND v = 42");
     add(sqlite, "", "'41'", "42", "typeof(v) = 'text'");
     add(sqlite, "", "x'00'", "0x01", "v = x'01'");
@@ -416,7 +424,7 @@ void RowWriterTest::takes_names_and_values_for_nothing_else()
     const RowChange zero{.key = {number(1)},
                          .values = {{column, {.kind = ValueKind::Text, .bytes = {"a\0b", 3}}}}};
     const RowsOutcome refused = awaited(adapter->changeRows(source, {zero}, {}));
-    QCOMPARE(refused.error.has_value(), engine == latin(postgres));
+    QCOMPARE(refused.error.has_value(), engine == latin(postgres) || engine == latin(sqlServer));
     if (refused.error)
         QVERIFY(refused.error->message.startsWith(column));
 }

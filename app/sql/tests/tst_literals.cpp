@@ -62,13 +62,15 @@ private Q_SLOTS:
         row("mssql", blank, "int", u"CAST(NULL AS int)"_qs);
         row("mssql", blank, "nvarchar(9)", u"' '"_qs);
         row("mssql", blank, "", u"' '"_qs);
-        row("mssql", stamp, "datetime2", u"'2024-01-02 03:04:05.1234567'"_qs);
-        row("mssql", stamp, "datetime", u"'2024-01-02 03:04:05.123'"_qs);
-        row("mssql", stamp, "smalldatetime", u"'2024-01-02 03:04:05'"_qs);
-        row("mssql", stamp, "datetimeoffset", u"'2024-01-02 03:04:05.1234567 +00:00'"_qs);
+        row("mssql", stamp, "datetime2", u"'2024-01-02T03:04:05.1234567'"_qs);
+        row("mssql", stamp, "datetime", u"'2024-01-02T03:04:05.123'"_qs);
+        row("mssql", stamp, "smalldatetime", u"'2024-01-02T03:04:05'"_qs);
+        row("mssql", stamp, "datetimeoffset", u"'2024-01-02T03:04:05.1234567+00:00'"_qs);
         row("mssql", stamp, "nvarchar", u"'2024-01-02T03:04:05.1234567Z'"_qs);
         row("mssql", moment("2024-01-02 03:04:05.123456789"), "",
-            u"'2024-01-02 03:04:05.1234567'"_qs);
+            u"'2024-01-02T03:04:05.1234567'"_qs);
+        row("mssql", text("2024-03-05"), "datetime", u"'20240305'"_qs);
+        row("mssql", text("2024-03-05"), "date", u"'2024-03-05'"_qs);
         row("mssql", real(qQNaN()), "", QString());
 
         row("oracle", null, "DATE", u"NULL"_qs);

@@ -11,6 +11,8 @@ private Q_SLOTS:
     {
         const Dialect postgres = *dialectFor(u"postgres");
         const Dialect mySql = *dialectFor(u"mysql");
+        const Dialect sqlServer = *dialectFor(u"mssql");
+        const QList<CopiedColumn> columns{{"a]b", CopiedColumn::Numbered, true}, {"c"}};
         const struct
         {
             QString built;
@@ -31,6 +33,13 @@ private Q_SLOTS:
              "ALTER DATABASE \"a\" OWNER TO \"c\";"},
             {buildModifyDatabaseSql(postgres, u"a", u"a", u""), "-- No changes"},
             {buildModifyDatabaseSql(mySql, u"a", u"b", u"c"), "-- No changes"},
+            {buildCreateDatabaseSql(sqlServer, u"a]b", u"s'a"),
+             "CREATE DATABASE [a]]b];\nALTER AUTHORIZATION ON DATABASE::[a]]b] TO [s'a];"},
+            {buildModifyDatabaseSql(sqlServer, u"a", u"b", u"c"),
+             "ALTER DATABASE [a] MODIFY NAME = [b];\nALTER AUTHORIZATION ON DATABASE::[b] TO [c];"},
+            {buildDuplicateTableSql(sqlServer, {"dbo", "o]r", "new", columns}),
+             "SELECT * INTO [dbo].[new] FROM [dbo].[o]]r];\n"
+             "ALTER TABLE [dbo].[new] ADD PRIMARY KEY ([a]]b]);"},
         };
         for (const auto &one : cases)
             QCOMPARE(one.built, QString(one.expected));

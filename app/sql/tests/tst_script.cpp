@@ -257,6 +257,9 @@ void TestScript::effects_data()
     row(mySql, "START GROUP_REPLICATION USER = 'a', PASSWORD = 'x'", "password");
     row(mySql, "SELECT 'x' AS password", "");
     row(sqlServer, "IF 1 = 1 DROP TABLE t", "changes");
+    row(sqlServer, "SELECT * INTO copy FROM t", "changes");
+    row(sqlServer, "SELECT dbo.total(1), getdate()", "");
+    row(sqlServer, "SELECT * FROM OPENQUERY(other, 'DELETE FROM t')", "calls");
     row(sqlServer, "EXEC sys.sp_rename 'a', 'b'", "changes");
     row(sqlServer, "IF 1 = 1 CREATE LOGIN a WITH PASSWORD = N'x'", "changes password");
     row(oracle, "CREATE USER a IDENTIFIED BY tiger", "changes password");
@@ -306,14 +309,14 @@ void TestScript::createdDatabases()
 
 void TestScript::explanations()
 {
-    QCOMPARE(explainSql(postgres, u"-- a\n;SELECT 1;"), QStringList{"EXPLAIN SELECT 1"});
+    QCOMPARE(explainSql(postgres, u"-- a\n;SELECT 1;"), "EXPLAIN SELECT 1");
     QCOMPARE(explainSql(sqlServer, u"SELECT 1"),
-             (QStringList{"SET SHOWPLAN_TEXT ON", "SELECT 1", "SET SHOWPLAN_TEXT OFF"}));
+             "SET SHOWPLAN_TEXT ON\nGO\nSELECT 1\nGO\nSET SHOWPLAN_TEXT OFF");
     QCOMPARE(explainSql(oracle, u"SELECT 1"),
-             (QStringList{"EXPLAIN PLAN FOR SELECT 1", "SELECT * FROM TABLE(DBMS_XPLAN.DISPLAY)"}));
+             "EXPLAIN PLAN FOR SELECT 1\n;\nSELECT * FROM TABLE(DBMS_XPLAN.DISPLAY)");
     for (const char *refused : {"", "-- a", "SELECT 1; DELETE FROM b", "\\echo a\nSELECT 1",
                                 "ANALYZE DELETE FROM b", "(VERBOSE, ANALYZE) DELETE FROM b"})
-        QCOMPARE(explainSql(postgres, QString(refused)), QStringList());
+        QCOMPARE(explainSql(postgres, QString(refused)), QString());
 }
 
 void TestScript::joinedInserts()

@@ -1,0 +1,124 @@
+#include "engines/sqlserver/sqlserver_adapter.h"
+
+#include "engines/named_source.h"
+#include "engines/sqlserver/sqlserver_catalog.h"
+#include "engines/sqlserver/sqlserver_ddl.h"
+#include "engines/table_readings.h"
+#include "sql/script.h"
+
+static constexpr Dialect dialect{EngineId::SqlServer};
+static constexpr int databaseExists = 1801;
+
+// Which table column each result column comes from, as the server tells without running anything.
+// A sql_variant comes without its type, so nobody writes one: its column has no name.
+static QList<ResultColumn> describedColumns(EngineSession &session, QStringView statement)
+{
+    const auto rows = querySqlServerCatalogue(
+        session,
+        QStringLiteral("SELECT name, source_database, source_schema, source_table, source_column, "
+                       "system_type_name FROM sys.dm_exec_describe_first_result_set(%1, NULL, 1) "
+                       "WHERE is_hidden = 0 ORDER BY column_ordinal")
+            .arg(textLiteral(dialect, statement.toString())));
+    const TableReadings readings(dialect, statement);
+    QList<ResultColumn> columns;
+    for (qint64 row = 0; row < rows->rowCount(); ++row) {
+        const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+        ResultColumn column;
+        column.name = text(0);
+        if (!rows->cell(row, 4).isNull() && readings.isReadOnce(text(3))) {
+            column.origin.database = text(1);
+            column.origin.schema = text(2);
+            column.origin.table = text(3);
+            if (text(5) != QLatin1String("sql_variant"))
+                column.origin.column = text(4);
+        }
+        columns.append(column);
+    }
+    return columns;
+}
+
+class SqlServerRules : public EngineRules
+{
+public:
+    // No database is dropped or renamed that another session stands in. To let go for a word in a
+    // comment costs nothing but a new connect.
+    bool wantsFreeDatabases(QStringView script) const override
+    {
+        return script.contains(QLatin1String("DATABASE"), Qt::CaseInsensitive);
+    }
+
+    bool isUndoneWithTransaction(const StatementInfo &) const override { return true; }
+
+    bool isReadBack(const Dialect &dialect, QStringView rest) const override
+    {
+        if (!rest.contains(QLatin1String("@@ROWCOUNT"), Qt::CaseInsensitive)
+            && !rest.contains(QLatin1String("@@ERROR"), Qt::CaseInsensitive))
+            return false;
+        SqlScriptReader pieces(dialect, rest);
+        std::optional<SqlPiece> next = pieces.next(dialect);
+        while (next && next->kind == PieceKind::Comment)
+            next = pieces.next(dialect);
+        if (!next)
+            return false;
+        const QStringView text = rest.mid(next->start, next->length);
+        return text.contains(QLatin1String("@@ROWCOUNT"), Qt::CaseInsensitive)
+            || text.contains(QLatin1String("@@ERROR"), Qt::CaseInsensitive);
+    }
+
+    bool hasDatabase(EngineSession &session, const QString &name) const override
+    {
+        return querySqlServerCatalogue(session,
+                                       QStringLiteral("SELECT 1 FROM sys.databases WHERE name = ")
+                                           + textLiteral(dialect, name))
+                   ->rowCount()
+            > 0;
+    }
+
+    bool isDatabaseThere(const EngineError &error) const override
+    {
+        return error.number == databaseExists;
+    }
+
+    std::optional<SourceTable> sourceTable(EngineSession &session, const ResultTable &,
+                                           QStringView statement) const override
+    {
+        const auto described = ResultTableBuilder(describedColumns(session, statement)).take();
+        std::optional<SourceTable> table = namedSource(*described);
+        if (!table)
+            return std::nullopt;
+        if (table->database != session.state().database)
+            session.useDatabase(table->database);
+        const auto keys = querySqlServerCatalogue(
+            session,
+            QStringLiteral(
+                "SELECT i.index_id, i.is_primary_key, c.name FROM sys.objects o "
+                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                "LEFT JOIN sys.indexes i ON i.object_id = o.object_id AND i.is_unique = 1 "
+                "AND i.has_filter = 0 AND i.is_disabled = 0 "
+                "LEFT JOIN sys.index_columns k ON k.object_id = i.object_id "
+                "AND k.index_id = i.index_id AND k.is_included_column = 0 "
+                "LEFT JOIN sys.columns c ON c.object_id = k.object_id "
+                "AND c.column_id = k.column_id "
+                "WHERE s.name = %1 AND o.name = %2 AND o.type = 'U' "
+                "ORDER BY i.is_primary_key DESC, i.index_id, k.key_ordinal")
+                .arg(textLiteral(dialect, table->schema), textLiteral(dialect, table->table)));
+        table->isTable = keys->rowCount() > 0; // else a temporary one, which has another name there
+        qint64 index = 0;
+        for (qint64 row = 0; row < keys->rowCount(); ++row) {
+            if (keys->cell(row, 2).isNull())
+                continue;
+            if (const qint64 own = keys->cell(row, 0).integer; own != index) {
+                index = own;
+                table->keys.append(SourceTable::Key{.isPrimary = keys->cell(row, 1).integer != 0});
+            }
+            table->keys.last().columns.append(keys->cell(row, 2).toText());
+        }
+        return table;
+    }
+};
+
+SqlServerAdapter::SqlServerAdapter(const EngineRow &row)
+    : DatabaseAdapter(
+        row, [&row] { return sessionFromPlugin("sqlserver", row); },
+        std::make_shared<SqlServerRules>(), sqlServerCatalog(), sqlServerDdl())
+{ }

@@ -1,0 +1,254 @@
+#include "engines/sqlserver/sqlserver_catalog.h"
+
+#include "sql/literals.h"
+#include "sql/names.h"
+
+#include <QRegularExpression>
+
+static constexpr Dialect dialect{EngineId::SqlServer};
+
+static void setLevel(EngineSession &session, const char *level)
+{
+    session.execute(QStringLiteral("SET TRANSACTION ISOLATION LEVEL ") + QLatin1String(level));
+}
+
+std::shared_ptr<const ResultTable> querySqlServerCatalogue(EngineSession &session,
+                                                           const QString &select)
+{
+    const QString whole = QStringLiteral("SET TRANSACTION ISOLATION LEVEL READ UNCOMMITTED; %1; "
+                                         "SET TRANSACTION ISOLATION LEVEL READ COMMITTED")
+                              .arg(select);
+    try {
+        return session.query(whole);
+    } catch (const EngineError &error) {
+        if (error.kind == EngineError::Server)
+            setLevel(session, "READ COMMITTED");
+        throw;
+    }
+}
+
+SqlServerType sqlServerTypeIn(const ResultTable &rows, qint64 row, int first)
+{
+    const QString name = rows.cell(row, first).toText();
+    const auto number = [&](int column) { return rows.cell(row, first + column).integer; };
+    const bool isWide = name == QLatin1String("nchar") || name == QLatin1String("nvarchar");
+    const qint64 length = number(3) > 0 && isWide ? number(3) / 2 : number(3); // it counts bytes
+    if (number(1) != 0)
+        return {name, qualifyName(dialect, rows.cell(row, first + 2).toText(), name)};
+    const QString text = formatSqlServerColumnType({.dataType = name,
+                                                    .maximumLength = length,
+                                                    .numericPrecision = number(4),
+                                                    .numericScale = number(5),
+                                                    .datetimePrecision = number(5)});
+    return {text, text};
+}
+
+// As the schema was asked for: the server may compare names without regard to letter case.
+static QString askedName(const QStringList &asked, const QString &found)
+{
+    if (asked.contains(found))
+        return found;
+    const qsizetype place = asked.indexOf(
+        QRegularExpression(QRegularExpression::anchoredPattern(QRegularExpression::escape(found)),
+                           QRegularExpression::CaseInsensitiveOption));
+    return place < 0 ? found : asked[place];
+}
+
+class SqlServerCatalog : public EngineCatalog
+{
+public:
+    QStringList databases(EngineSession &session) const override
+    {
+        QStringList names = firstColumn(
+            *querySqlServerCatalogue(session, QStringLiteral("SELECT name FROM sys.databases")));
+        sortByName(names);
+        return names;
+    }
+
+    QStringList schemas(EngineSession &session, const QString &) const override
+    {
+        QStringList names = firstColumn(*querySqlServerCatalogue(
+            session,
+            QStringLiteral("SELECT name FROM sys.schemas WHERE name NOT IN ('sys', "
+                           "'INFORMATION_SCHEMA', 'guest', 'db_owner', 'db_accessadmin', "
+                           "'db_securityadmin', 'db_ddladmin', 'db_backupoperator', "
+                           "'db_datareader', 'db_datawriter', 'db_denydatareader', "
+                           "'db_denydatawriter')")));
+        if (names.isEmpty())
+            names.append(QStringLiteral("dbo"));
+        sortByName(names);
+        return names;
+    }
+
+    QList<QList<ColumnSummary>> columns(EngineSession &session,
+                                        const QList<TableName> &tables) const override
+    {
+        if (tables.isEmpty())
+            return {};
+        QStringList schemas;
+        for (const TableName &table : tables) {
+            if (!schemas.contains(table.schema))
+                schemas.append(table.schema);
+        }
+        QStringList conditions;
+        for (const QString &schema : std::as_const(schemas)) {
+            QStringList names;
+            for (const TableName &table : tables) {
+                if (table.schema == schema)
+                    names.append(table.name);
+            }
+            conditions.append(QStringLiteral("(s.name = %1 AND o.name IN (%2))")
+                                  .arg(textLiteral(dialect, schema), textLiterals(dialect, names)));
+        }
+        // Before version 13 there are no columns that keep a row's history.
+        const bool knowsHistory
+            = session.state().serverVersion.section(QLatin1Char('.'), 0, 0).toInt() >= 13;
+        const auto rows = querySqlServerCatalogue(
+            session,
+            QStringLiteral(
+                "SELECT s.name, o.name, c.name, "
+                "t.name, t.is_user_defined, ts.name, c.max_length, c.precision, c.scale, "
+                "c.is_nullable, c.is_identity, c.is_computed, %1, d.definition, "
+                "CASE WHEN EXISTS (SELECT 1 FROM sys.indexes i JOIN sys.index_columns k "
+                "ON k.object_id = i.object_id AND k.index_id = i.index_id "
+                "WHERE i.object_id = c.object_id AND i.is_primary_key = 1 "
+                "AND k.column_id = c.column_id) THEN 1 ELSE 0 END, "
+                "CASE WHEN EXISTS (SELECT 1 FROM sys.foreign_key_columns f "
+                "WHERE f.parent_object_id = c.object_id AND f.parent_column_id = c.column_id) "
+                "THEN 1 ELSE 0 END "
+                "FROM sys.columns c JOIN sys.objects o ON o.object_id = c.object_id "
+                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                "JOIN sys.types t ON t.user_type_id = c.user_type_id "
+                "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+                "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
+                "WHERE %2 ORDER BY c.object_id, c.column_id")
+                .arg(knowsHistory ? QStringLiteral("c.generated_always_type") : QStringLiteral("0"),
+                     conditions.join(QLatin1String(" OR "))));
+        QList<QList<ColumnSummary>> lists(tables.size());
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const qsizetype place
+                = placeOf(tables, {rows->cell(row, 0).toText(), rows->cell(row, 1).toText()});
+            if (place >= 0)
+                lists[place].append(columnIn(*rows, row));
+        }
+        return lists;
+    }
+
+    QList<ForeignKeyColumn> foreignKeys(EngineSession &session,
+                                        const QStringList &schemas) const override
+    {
+        if (schemas.isEmpty())
+            return {};
+        const auto rows = querySqlServerCatalogue(
+            session,
+            QStringLiteral("SELECT f.name, s.name, t.name, c.name, rs.name, r.name, rc.name, "
+                           "k.constraint_column_id FROM sys.foreign_key_columns k "
+                           "JOIN sys.foreign_keys f ON f.object_id = k.constraint_object_id "
+                           "JOIN sys.objects t ON t.object_id = k.parent_object_id "
+                           "JOIN sys.schemas s ON s.schema_id = t.schema_id "
+                           "JOIN sys.columns c ON c.object_id = k.parent_object_id "
+                           "AND c.column_id = k.parent_column_id "
+                           "JOIN sys.objects r ON r.object_id = k.referenced_object_id "
+                           "JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
+                           "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
+                           "AND rc.column_id = k.referenced_column_id WHERE s.name IN (%1)")
+                .arg(textLiterals(dialect, schemas)));
+        QList<ForeignKeyColumn> keys;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            keys.append({text(0), askedName(schemas, text(1)), text(2), text(3), text(4), text(5),
+                         text(6), int(rows->cell(row, 7).integer)});
+        }
+        std::stable_sort(keys.begin(), keys.end(), [](const auto &one, const auto &other) {
+            return std::tie(one.fromSchema, one.fromTable, one.constraint, one.position)
+                < std::tie(other.fromSchema, other.fromTable, other.constraint, other.position);
+        });
+        return keys;
+    }
+
+protected:
+    QList<SchemaObject> relations(EngineSession &session, const QStringList &schemas,
+                                  const QList<ObjectKind> &kinds) const override
+    {
+        QStringList types;
+        if (kinds.contains(ObjectKind::Table))
+            types.append(QStringLiteral("'U'"));
+        if (kinds.contains(ObjectKind::View))
+            types.append(QStringLiteral("'V'"));
+        if (kinds.contains(ObjectKind::Sequence))
+            types.append(QStringLiteral("'SO'"));
+        return types.isEmpty() ? QList<SchemaObject>() : objectsOf(session, schemas, types);
+    }
+
+    QList<SchemaObject> routines(EngineSession &session, const QStringList &schemas) const override
+    {
+        return objectsOf(session, schemas,
+                         {QStringLiteral("'P', 'PC', 'FN', 'IF', 'TF', 'FS', 'FT'")});
+    }
+
+private:
+    static qsizetype placeOf(const QList<TableName> &tables, const TableName &found)
+    {
+        if (const qsizetype place = tables.indexOf(found); place >= 0)
+            return place;
+        const auto isSame = [](const QString &one, const QString &other) {
+            return one.compare(other, Qt::CaseInsensitive) == 0;
+        };
+        for (qsizetype i = 0; i < tables.size(); ++i) {
+            if (isSame(tables[i].schema, found.schema) && isSame(tables[i].name, found.name))
+                return i;
+        }
+        return -1;
+    }
+
+    static ColumnSummary columnIn(const ResultTable &rows, qint64 row)
+    {
+        const auto is = [&](int column) { return rows.cell(row, column).integer != 0; };
+        const SqlServerType type = sqlServerTypeIn(rows, row, 3);
+        ColumnSummary column{.name = rows.cell(row, 2).toText(),
+                             .dataType = type.shown,
+                             .fullType = type.full,
+                             .isPrimaryKey = is(14),
+                             .isForeignKey = is(15),
+                             .isNullable = is(9),
+                             .isAutomatic = is(10)};
+        column.isGenerated = is(11) || is(12) || type.shown == QLatin1String("timestamp");
+        if (!rows.cell(row, 13).isNull())
+            column.defaultValue = rows.cell(row, 13).toText();
+        return column;
+    }
+
+    static QList<SchemaObject> objectsOf(EngineSession &session, const QStringList &schemas,
+                                         const QStringList &types)
+    {
+        const auto rows = querySqlServerCatalogue(
+            session,
+            QStringLiteral("SELECT s.name, o.name, o.type FROM sys.objects o "
+                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                           "WHERE s.name IN (%1) AND o.type IN (%2) AND o.is_ms_shipped = 0")
+                .arg(textLiterals(dialect, schemas), types.join(QLatin1String(", "))));
+        QList<SchemaObject> objects;
+        objects.reserve(rows->rowCount());
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            SchemaObject object{.schema = askedName(schemas, rows->cell(row, 0).toText()),
+                                .name = rows->cell(row, 1).toText()};
+            const QString type = rows->cell(row, 2).toText().trimmed();
+            if (type == QLatin1String("V")) {
+                object.kind = ObjectKind::View;
+            } else if (type == QLatin1String("SO")) {
+                object.kind = ObjectKind::Sequence;
+            } else if (type != QLatin1String("U")) {
+                object.kind = ObjectKind::Routine;
+                object.routineType = type.startsWith(QLatin1Char('P')) ? QStringLiteral("PROCEDURE")
+                                                                       : QStringLiteral("FUNCTION");
+            }
+            objects.append(object);
+        }
+        return objects;
+    }
+};
+
+std::shared_ptr<const EngineCatalog> sqlServerCatalog()
+{
+    return std::make_shared<SqlServerCatalog>();
+}

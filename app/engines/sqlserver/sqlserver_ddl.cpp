@@ -1,0 +1,686 @@
+#include "engines/sqlserver/sqlserver_ddl.h"
+
+#include "engines/sqlserver/sqlserver_catalog.h"
+#include "sql/codereader.h"
+#include "sql/names.h"
+
+static constexpr Dialect dialect{EngineId::SqlServer};
+
+static QString quoted(const QString &name)
+{
+    return quoteIdentifier(dialect, name);
+}
+
+static QString qualified(const SchemaObject &object)
+{
+    return qualifyName(dialect, object.schema, object.name);
+}
+
+static QString batch(const QString &statement)
+{
+    return closed(statement) + QStringLiteral("\nGO");
+}
+
+namespace {
+
+struct TextRange
+{
+    qsizetype start = 0;
+    qsizetype end = 0;
+};
+
+// Reads "schema.name" behind the present token; the reader then stands behind it.
+TextRange readName(CodeReader<char16_t> &code, bool &hasMore)
+{
+    TextRange range;
+    hasMore = code.next();
+    range.start = code.start();
+    while (hasMore) {
+        range.end = code.end();
+        hasMore = code.next();
+        if (!hasMore || !code.isMark('.'))
+            break;
+        hasMore = code.next();
+    }
+    return range;
+}
+
+// The stored text keeps the names that its object and table had when it was made.
+QString withPresentNames(const QString &definition, const QString &name, const QString &table)
+{
+    CodeReader<char16_t> code(dialect, unitsOf(definition));
+    bool hasMore = true;
+    do {
+        hasMore = code.next();
+    } while (hasMore
+             && !isOneOf(code.keyword(), {"VIEW", "PROC", "PROCEDURE", "FUNCTION", "TRIGGER"}));
+    if (!hasMore)
+        return definition;
+    const TextRange own = readName(code, hasMore);
+    QString text = definition;
+    if (!table.isEmpty() && hasMore && code.keyword() == "ON") {
+        const TextRange parent = readName(code, hasMore);
+        text.replace(parent.start, parent.end - parent.start, table);
+    }
+    return text.replace(own.start, own.end - own.start, name);
+}
+
+QString onOff(bool on)
+{
+    return on ? QStringLiteral("ON") : QStringLiteral("OFF");
+}
+
+// Quotes and comparisons with NULL mean what these two said when the text was made.
+QString moduleText(const QString &definition, bool ansiNulls, bool quotedIdentifier)
+{
+    QString text = QStringLiteral("SET ANSI_NULLS %1;\nSET QUOTED_IDENTIFIER %2;\nGO\n%3\nGO")
+                       .arg(onOff(ansiNulls), onOff(quotedIdentifier), definition.trimmed());
+    if (!ansiNulls || !quotedIdentifier)
+        text += QStringLiteral("\nSET ANSI_NULLS ON;\nSET QUOTED_IDENTIFIER ON;\nGO");
+    return text;
+}
+
+} // namespace
+
+// One reading of what a scope holds.
+class SqlServerDdlReading
+{
+public:
+    SqlServerDdlReading(EngineSession &session, const DdlScope &scope)
+        : m_session(session)
+        , m_scope(scope)
+    { }
+
+    DdlText read()
+    {
+        if (!m_scope.object)
+            addSchemas();
+        const bool wantsTables = !m_scope.object || m_scope.object->kind == ObjectKind::Table;
+        if (!m_scope.object)
+            addTypes();
+        readSequences();
+        if (wantsTables) {
+            readTables();
+            readChecks();
+            readForeignKeys();
+        }
+        if (wantsTables || m_scope.object->kind == ObjectKind::View)
+            readIndexes();
+        readModules();
+        if (!m_scope.object)
+            readSynonyms();
+        for (Table &table : m_tables)
+            m_nodes[table.node].sql = textOf(table);
+        addInOrder();
+        if (m_scope.object && m_text.create.isEmpty())
+            throwNotFound(*m_scope.object);
+        nameWhatIsLeftOut();
+        m_text.afterRows += m_late;
+        return std::move(m_text);
+    }
+
+private:
+    struct Node
+    {
+        SchemaObject object;
+        QString sql;
+    };
+    struct Table
+    {
+        qsizetype node = 0;
+        QStringList lines;
+    };
+
+    using Rows = std::shared_ptr<const ResultTable>;
+
+    Rows query(const QString &select) { return querySqlServerCatalogue(m_session, select); }
+
+    // For a FROM that has sys.objects as o and its schema as s.
+    QString inScope() const
+    {
+        QString condition = QStringLiteral("o.is_ms_shipped = 0");
+        const QString schema = m_scope.object ? m_scope.object->schema : m_scope.schema;
+        if (!schema.isEmpty())
+            condition += QStringLiteral(" AND s.name = ") + textLiteral(dialect, schema);
+        if (m_scope.object)
+            condition
+                += QStringLiteral(" AND o.name = ") + textLiteral(dialect, m_scope.object->name);
+        return condition;
+    }
+
+    bool isNewerThan(int version) const
+    {
+        return m_session.state().serverVersion.section(QLatin1Char('.'), 0, 0).toInt() > version;
+    }
+
+    void addSchemas()
+    {
+        if (m_scope.schema.isEmpty()) {
+            const QString name = quoted(m_session.state().database);
+            const auto made
+                = query(QStringLiteral("SELECT DATABASEPROPERTYEX(DB_NAME(), 'Collation')"));
+            m_collation = made->cell(0, 0).toText();
+            const QString collation
+                = m_collation.isEmpty() ? QString() : QStringLiteral(" COLLATE ") + m_collation;
+            m_text.create.append(
+                {{}, batch(QStringLiteral("CREATE DATABASE ") + name + collation)});
+            m_text.create.append({{}, batch(QStringLiteral("USE ") + name)});
+        }
+        const QStringList schemas = m_scope.schema.isEmpty()
+            ? sqlServerCatalog()->schemas(m_session, {})
+            : QStringList(m_scope.schema);
+        for (const QString &schema : schemas) {
+            if (schema.compare(QLatin1String("dbo"), Qt::CaseInsensitive) != 0)
+                m_text.create.append(
+                    {{}, batch(QStringLiteral("CREATE SCHEMA ") + quoted(schema))});
+        }
+    }
+
+    void addTypes()
+    {
+        const QString schema = m_scope.schema.isEmpty()
+            ? QString()
+            : QStringLiteral(" AND s.name = ") + textLiteral(dialect, m_scope.schema);
+        const auto rows = query(
+            QStringLiteral("SELECT s.name, t.name, b.name, 0, '', t.max_length, t.precision, "
+                           "t.scale, t.is_nullable, t.is_table_type, t.is_assembly_type "
+                           "FROM sys.types t JOIN sys.schemas s ON s.schema_id = t.schema_id "
+                           "LEFT JOIN sys.types b ON b.user_type_id = t.system_type_id "
+                           "WHERE t.is_user_defined = 1%1 ORDER BY s.name, t.name")
+                .arg(schema));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const SchemaObject type{ObjectKind::Other, rows->cell(row, 0).toText(),
+                                    rows->cell(row, 1).toText(), QStringLiteral("TYPE")};
+            if (rows->cell(row, 9).integer != 0 || rows->cell(row, 10).integer != 0) {
+                m_text.missing.append(titleOf(type));
+                continue;
+            }
+            const QString null = rows->cell(row, 8).integer != 0 ? QStringLiteral(" NULL")
+                                                                 : QStringLiteral(" NOT NULL");
+            m_text.create.append({type,
+                                  batch(QStringLiteral("CREATE TYPE %1 FROM ").arg(qualified(type))
+                                        + sqlServerTypeIn(*rows, row, 2).full + null)});
+        }
+    }
+
+    void readSequences()
+    {
+        const auto rows
+            = query(QStringLiteral(
+                        "SELECT o.object_id, s.name, o.name, t.name, t.is_user_defined, ts.name, "
+                        "0, q.precision, q.scale, CAST(q.start_value AS nvarchar(40)), "
+                        "CAST(q.increment AS nvarchar(40)), CAST(q.minimum_value AS nvarchar(40)), "
+                        "CAST(q.maximum_value AS nvarchar(40)), q.is_cycling, q.is_cached, "
+                        "q.cache_size FROM sys.sequences q "
+                        "JOIN sys.objects o ON o.object_id = q.object_id "
+                        "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                        "JOIN sys.types t ON t.user_type_id = q.user_type_id "
+                        "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+                        "WHERE %1 ORDER BY s.name, o.name")
+                        .arg(inScope()));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            const SchemaObject object{ObjectKind::Sequence, text(1), text(2), {}};
+            const QString cache = rows->cell(row, 14).integer == 0 ? QStringLiteral("NO CACHE")
+                : rows->cell(row, 15).integer > 0 ? QStringLiteral("CACHE ") + text(15)
+                                                  : QStringLiteral("CACHE");
+            addNode(
+                rows->cell(row, 0).integer, object,
+                batch(QStringLiteral("CREATE SEQUENCE %1 AS %2\n  START WITH %3\n  INCREMENT BY "
+                                     "%4\n  MINVALUE %5\n  MAXVALUE %6\n  %7\n  %8")
+                          .arg(qualified(object), sqlServerTypeIn(*rows, row, 3).full, text(9),
+                               text(10), text(11), text(12),
+                               rows->cell(row, 13).integer != 0 ? QStringLiteral("CYCLE")
+                                                                : QStringLiteral("NO CYCLE"),
+                               cache)));
+        }
+    }
+
+    qsizetype addNode(qint64 id, const SchemaObject &object, const QString &sql)
+    {
+        m_places.insert(id, m_nodes.size());
+        m_nodes.append({object, sql});
+        return m_nodes.size() - 1;
+    }
+
+    void readTables()
+    {
+        const auto rows = query(
+            QStringLiteral(
+                "SELECT o.object_id, s.name, o.name, c.name, t.name, t.is_user_defined, ts.name, "
+                "c.max_length, c.precision, c.scale, c.is_nullable, c.collation_name, "
+                "c.is_rowguidcol, c.is_sparse, d.object_id, d.name, d.is_system_named, "
+                "d.definition, k.definition, k.is_persisted, CAST(i.seed_value AS nvarchar(40)), "
+                "CAST(i.increment_value AS nvarchar(40)), c.is_identity "
+                "FROM sys.objects o JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                "JOIN sys.columns c ON c.object_id = o.object_id "
+                "JOIN sys.types t ON t.user_type_id = c.user_type_id "
+                "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+                "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
+                "LEFT JOIN sys.computed_columns k ON k.object_id = c.object_id "
+                "AND k.column_id = c.column_id "
+                "LEFT JOIN sys.identity_columns i ON i.object_id = c.object_id "
+                "AND i.column_id = c.column_id "
+                "WHERE o.type = 'U' AND %1 ORDER BY s.name, o.name, c.column_id")
+                .arg(inScope()));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const qint64 id = rows->cell(row, 0).integer;
+            if (!m_tableOf.contains(id)) {
+                const SchemaObject object{ObjectKind::Table,
+                                          rows->cell(row, 1).toText(),
+                                          rows->cell(row, 2).toText(),
+                                          {}};
+                m_tableOf.insert(id, m_tables.size());
+                m_tables.append(Table{.node = addNode(id, object, {}), .lines = {}});
+            }
+            if (!rows->cell(row, 14).isNull())
+                m_parents.insert(rows->cell(row, 14).integer, id);
+            m_tables[m_tableOf.value(id)].lines.append(columnLine(*rows, row));
+        }
+    }
+
+    QString columnLine(const ResultTable &rows, qint64 row) const
+    {
+        const auto text = [&](int column) { return rows.cell(row, column).toText(); };
+        const auto is = [&](int column) { return rows.cell(row, column).integer != 0; };
+        QString line = quoted(text(3));
+        const QString null = is(10) ? QStringLiteral(" NULL") : QStringLiteral(" NOT NULL");
+        if (!rows.cell(row, 18).isNull()) {
+            line += QStringLiteral(" AS ") + text(18);
+            if (is(19))
+                line += QStringLiteral(" PERSISTED") + (is(10) ? QString() : null);
+            return line;
+        }
+        line += QLatin1Char(' ') + sqlServerTypeIn(rows, row, 4).full;
+        const QString collation = text(11);
+        if (!collation.isEmpty() && collation != m_collation && !is(5))
+            line += QStringLiteral(" COLLATE ") + collation;
+        if (is(13))
+            line += QStringLiteral(" SPARSE");
+        line += null;
+        if (is(22)) {
+            const auto orOne = [&](int column) {
+                return rows.cell(row, column).isNull() ? QStringLiteral("1") : text(column);
+            };
+            line += QStringLiteral(" IDENTITY(%1,%2)").arg(orOne(20), orOne(21));
+        }
+        if (is(12))
+            line += QStringLiteral(" ROWGUIDCOL");
+        if (!rows.cell(row, 17).isNull())
+            line += constraintName(text(15), is(16)) + QStringLiteral(" DEFAULT ") + text(17);
+        return line;
+    }
+
+    // A name that the server made up would be taken by the original.
+    static QString constraintName(const QString &name, bool isSystemNamed)
+    {
+        return isSystemNamed ? QString() : QStringLiteral(" CONSTRAINT ") + quoted(name);
+    }
+
+    Table *tableOf(qint64 id)
+    {
+        const auto found = m_tableOf.constFind(id);
+        return found == m_tableOf.constEnd() ? nullptr : &m_tables[*found];
+    }
+
+    const SchemaObject &objectOf(const Table &table) const { return m_nodes[table.node].object; }
+
+    void addLate(const SchemaObject &object, const QString &sql)
+    {
+        m_text.afterRows.append({object, batch(sql)});
+    }
+
+    struct Index
+    {
+        QStringList columns;
+        QStringList included;
+    };
+
+    void readIndexes()
+    {
+        const auto rows = query(
+            QStringLiteral(
+                "SELECT i.object_id, i.index_id, i.name, i.type, i.is_unique, "
+                "i.is_primary_key, i.is_unique_constraint, i.filter_definition, "
+                "i.is_disabled, i.fill_factor, i.ignore_dup_key, p.is_system_named, "
+                "c.name, k.is_descending_key, k.is_included_column, "
+                "s.name, o.name, o.type FROM sys.indexes i "
+                "JOIN sys.objects o ON o.object_id = i.object_id "
+                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                "JOIN sys.index_columns k ON k.object_id = i.object_id "
+                "AND k.index_id = i.index_id "
+                "JOIN sys.columns c ON c.object_id = k.object_id "
+                "AND c.column_id = k.column_id "
+                "LEFT JOIN sys.key_constraints p ON p.parent_object_id = i.object_id "
+                "AND p.unique_index_id = i.index_id WHERE o.type IN ('U', 'V') "
+                "AND %1 ORDER BY i.object_id, i.index_id, k.is_included_column, k.key_ordinal, "
+                "k.index_column_id")
+                .arg(inScope()));
+        Index index;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
+            const QString column = quoted(rows->cell(row, 12).toText());
+            if (is(14))
+                index.included.append(column);
+            else
+                index.columns.append(is(13) ? column + QStringLiteral(" DESC") : column);
+            const bool isLast = row + 1 == rows->rowCount()
+                || rows->cell(row, 0).integer != rows->cell(row + 1, 0).integer
+                || rows->cell(row, 1).integer != rows->cell(row + 1, 1).integer;
+            if (isLast)
+                addIndex(*rows, row, std::exchange(index, {}));
+        }
+    }
+
+    void addIndex(const ResultTable &rows, qint64 row, const Index &index)
+    {
+        const bool isOfView = rows.cell(row, 17).toText().trimmed() == QLatin1String("V");
+        const SchemaObject owner{isOfView ? ObjectKind::View : ObjectKind::Table,
+                                 rows.cell(row, 15).toText(),
+                                 rows.cell(row, 16).toText(),
+                                 {}};
+        const auto is = [&](int column) { return rows.cell(row, column).integer != 0; };
+        const QString name = rows.cell(row, 2).toText();
+        const qint64 type = rows.cell(row, 3).integer;
+        if (type != 1 && type != 2) { // XML, spatial, columnstore, hash
+            m_text.missing.append(titleOf(owner) + QStringLiteral(": its index ") + name);
+            return;
+        }
+        const QString clustered
+            = type == 1 ? QStringLiteral("CLUSTERED") : QStringLiteral("NONCLUSTERED");
+        QStringList options;
+        if (is(9))
+            options.append(QStringLiteral("FILLFACTOR = ") + rows.cell(row, 9).toText());
+        if (is(10))
+            options.append(QStringLiteral("IGNORE_DUP_KEY = ON"));
+        const QString with = options.isEmpty()
+            ? QString()
+            : QStringLiteral(" WITH (%1)").arg(options.join(QLatin1String(", ")));
+        const QString columns = index.columns.join(QLatin1String(", "));
+        Table *const table = tableOf(rows.cell(row, 0).integer);
+        if (table && (is(5) || is(6))) {
+            const QString kind = is(5) ? QStringLiteral("PRIMARY KEY") : QStringLiteral("UNIQUE");
+            table->lines.append((constraintName(name, is(11))
+                                 + QStringLiteral(" %1 %2 (%3)").arg(kind, clustered, columns)
+                                 + with)
+                                    .trimmed());
+            return;
+        }
+        const QString target = qualified(owner);
+        QString sql = QStringLiteral("CREATE %1%2 INDEX %3 ON %4 (%5)")
+                          .arg(is(4) ? QStringLiteral("UNIQUE ") : QString(), clustered,
+                               quoted(name), target, columns);
+        if (!index.included.isEmpty())
+            sql += QStringLiteral(" INCLUDE (%1)").arg(index.included.join(QLatin1String(", ")));
+        if (!rows.cell(row, 7).isNull())
+            sql += QStringLiteral(" WHERE ") + rows.cell(row, 7).toText();
+        addLate(owner, sql + with);
+        if (is(8))
+            addLate(owner,
+                    QStringLiteral("ALTER INDEX %1 ON %2 DISABLE").arg(quoted(name), target));
+    }
+
+    void readChecks()
+    {
+        const auto rows
+            = query(QStringLiteral("SELECT k.parent_object_id, k.name, k.is_system_named, "
+                                   "k.definition, k.is_disabled, k.is_not_trusted, k.object_id "
+                                   "FROM sys.check_constraints k "
+                                   "JOIN sys.objects o ON o.object_id = k.parent_object_id "
+                                   "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                                   "WHERE %1 ORDER BY k.parent_object_id, k.name")
+                        .arg(inScope()));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            Table *const table = tableOf(rows->cell(row, 0).integer);
+            if (!table)
+                continue;
+            m_parents.insert(rows->cell(row, 6).integer, rows->cell(row, 0).integer);
+            const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
+            const QString name = rows->cell(row, 1).toText();
+            const QString clause = (constraintName(name, is(2) && !is(4))
+                                    + QStringLiteral(" CHECK ") + rows->cell(row, 3).toText())
+                                       .trimmed();
+            if (!is(4) && !is(5)) {
+                table->lines.append(clause);
+                continue;
+            }
+            addUnchecked(*table, clause, is(4) ? name : QString());
+        }
+    }
+
+    // Rows that were there before may break it.
+    void addUnchecked(const Table &table, const QString &clause, const QString &disabled)
+    {
+        const QString alter = QStringLiteral("ALTER TABLE ") + qualified(objectOf(table));
+        addLate(objectOf(table), alter + QStringLiteral(" WITH NOCHECK ADD ") + clause);
+        if (!disabled.isEmpty())
+            addLate(objectOf(table),
+                    alter + QStringLiteral(" NOCHECK CONSTRAINT ") + quoted(disabled));
+    }
+
+    void readForeignKeys()
+    {
+        const auto rows
+            = query(QStringLiteral(
+                        "SELECT f.parent_object_id, f.object_id, f.name, f.is_system_named, "
+                        "f.is_disabled, f.is_not_trusted, f.delete_referential_action, "
+                        "f.update_referential_action, rs.name, r.name, c.name, rc.name "
+                        "FROM sys.foreign_keys f "
+                        "JOIN sys.objects o ON o.object_id = f.parent_object_id "
+                        "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                        "JOIN sys.foreign_key_columns k ON k.constraint_object_id = f.object_id "
+                        "JOIN sys.columns c ON c.object_id = k.parent_object_id "
+                        "AND c.column_id = k.parent_column_id "
+                        "JOIN sys.objects r ON r.object_id = k.referenced_object_id "
+                        "JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
+                        "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
+                        "AND rc.column_id = k.referenced_column_id WHERE %1 "
+                        "ORDER BY f.parent_object_id, f.name, f.object_id, k.constraint_column_id")
+                        .arg(inScope()));
+        QStringList from;
+        QStringList to;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
+            from.append(quoted(text(10)));
+            to.append(quoted(text(11)));
+            const bool isLast = row + 1 == rows->rowCount()
+                || rows->cell(row, 1).integer != rows->cell(row + 1, 1).integer;
+            if (!isLast)
+                continue;
+            const QString columns = std::exchange(from, {}).join(QLatin1String(", "));
+            const QString referenced = std::exchange(to, {}).join(QLatin1String(", "));
+            const Table *const table = tableOf(rows->cell(row, 0).integer);
+            if (!table)
+                continue;
+            const QString clause
+                = (constraintName(text(2), is(3) && !is(4))
+                   + QStringLiteral(" FOREIGN KEY (%1) REFERENCES %2 (%3)%4%5")
+                         .arg(columns, qualifyName(dialect, text(8), text(9)), referenced,
+                              action("DELETE", rows->cell(row, 6).integer),
+                              action("UPDATE", rows->cell(row, 7).integer)))
+                      .trimmed();
+            if (is(4) || is(5)) {
+                addUnchecked(*table, clause, is(4) ? text(2) : QString());
+            } else {
+                addLate(objectOf(*table),
+                        QStringLiteral("ALTER TABLE %1 ADD %2")
+                            .arg(qualified(objectOf(*table)), clause));
+            }
+        }
+    }
+
+    static QString action(const char *event, qint64 number)
+    {
+        static constexpr const char *actions[] = {"", "CASCADE", "SET NULL", "SET DEFAULT"};
+        if (number < 1 || number > 3)
+            return {};
+        return QStringLiteral(" ON %1 %2")
+            .arg(QLatin1String(event), QLatin1String(actions[number]));
+    }
+
+    void readModules()
+    {
+        // With a table or view come its triggers.
+        const QString condition = m_scope.object
+            ? QStringLiteral("(%1 OR (ps.name = %2 AND p.name = %3))")
+                  .arg(inScope(), textLiteral(dialect, m_scope.object->schema),
+                       textLiteral(dialect, m_scope.object->name))
+            : inScope();
+        const auto rows = query(
+            QStringLiteral("SELECT o.object_id, s.name, o.name, o.type, m.definition, "
+                           "m.uses_ansi_nulls, m.uses_quoted_identifier, ps.name, p.name, "
+                           "t.is_disabled, p.type FROM sys.objects o "
+                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                           "LEFT JOIN sys.sql_modules m ON m.object_id = o.object_id "
+                           "LEFT JOIN sys.triggers t ON t.object_id = o.object_id "
+                           "LEFT JOIN sys.objects p ON p.object_id = t.parent_id "
+                           "LEFT JOIN sys.schemas ps ON ps.schema_id = p.schema_id "
+                           "WHERE o.type IN ('V', 'P', 'FN', 'IF', 'TF', 'TR', 'PC', 'FS', 'FT', "
+                           "'AF', 'TA') AND %1 ORDER BY s.name, o.name")
+                .arg(condition));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
+            const QString type = text(3).trimmed();
+            SchemaObject object{ObjectKind::Routine, text(1), text(2), QStringLiteral("FUNCTION")};
+            if (type == QLatin1String("V"))
+                object = {ObjectKind::View, text(1), text(2), {}};
+            else if (type.startsWith(QLatin1Char('P')))
+                object.routineType = QStringLiteral("PROCEDURE");
+            else if (type == QLatin1String("TR") || type == QLatin1String("TA"))
+                object = {ObjectKind::Other, text(1), text(2), QStringLiteral("TRIGGER")};
+            if (rows->cell(row, 4).isNull()) {
+                m_text.missing.append(titleOf(object)
+                                      + QStringLiteral(": its text is hidden from this user"));
+                continue;
+            }
+            const SchemaObject parent{text(10).trimmed() == QLatin1String("V") ? ObjectKind::View
+                                                                               : ObjectKind::Table,
+                                      text(7),
+                                      text(8),
+                                      {}};
+            const bool isTrigger = object.kind == ObjectKind::Other;
+            const QString sql
+                = moduleText(withPresentNames(text(4), qualified(object),
+                                              isTrigger ? qualified(parent) : QString()),
+                             is(5), is(6));
+            if (!isTrigger) {
+                addNode(rows->cell(row, 0).integer, object, sql);
+                continue;
+            }
+            m_late.append({parent, sql});
+            if (is(9)) {
+                m_late.append({parent,
+                               batch(QStringLiteral("DISABLE TRIGGER %1 ON %2")
+                                         .arg(qualified(object), qualified(parent)))});
+            }
+        }
+    }
+
+    void readSynonyms()
+    {
+        const auto rows
+            = query(QStringLiteral("SELECT o.object_id, s.name, o.name, y.base_object_name "
+                                   "FROM sys.synonyms y "
+                                   "JOIN sys.objects o ON o.object_id = y.object_id "
+                                   "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                                   "WHERE %1 ORDER BY s.name, o.name")
+                        .arg(inScope()));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const SchemaObject object{ObjectKind::Other, rows->cell(row, 1).toText(),
+                                      rows->cell(row, 2).toText(), QStringLiteral("SYNONYM")};
+            addNode(rows->cell(row, 0).integer, object,
+                    batch(QStringLiteral("CREATE SYNONYM %1 FOR %2")
+                              .arg(qualified(object), rows->cell(row, 3).toText())));
+        }
+    }
+
+    QString textOf(const Table &table) const
+    {
+        return batch(
+            QStringLiteral("CREATE TABLE %1 (\n  %2\n)")
+                .arg(qualified(objectOf(table)), table.lines.join(QLatin1String(",\n  "))));
+    }
+
+    void addInOrder()
+    {
+        QList<QList<qsizetype>> needs(m_nodes.size());
+        if (m_nodes.size() > 1) {
+            const auto rows
+                = query(QStringLiteral("SELECT DISTINCT referencing_id, referenced_id "
+                                       "FROM sys.sql_expression_dependencies "
+                                       "WHERE referenced_id IS NOT NULL ORDER BY 1, 2"));
+            for (qint64 row = 0; row < rows->rowCount(); ++row) {
+                // Defaults and checks are part of their table's text.
+                const qint64 from = rows->cell(row, 0).integer;
+                const qsizetype place = m_places.value(m_parents.value(from, from), -1);
+                const qsizetype need = m_places.value(rows->cell(row, 1).integer, -1);
+                if (place >= 0 && need >= 0 && place != need)
+                    needs[place].append(need);
+            }
+        }
+        for (const qsizetype place : orderByNeed(needs))
+            m_text.create.append({m_nodes[place].object, m_nodes[place].sql});
+    }
+
+    void nameWhatIsLeftOut()
+    {
+        if (m_tables.isEmpty())
+            return;
+        const auto rows
+            = query(QStringLiteral("SELECT DISTINCT o.object_id FROM sys.indexes i "
+                                   "JOIN sys.objects o ON o.object_id = i.object_id "
+                                   "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                                   "JOIN sys.data_spaces d ON d.data_space_id = i.data_space_id "
+                                   "WHERE d.type = 'PS' AND %1")
+                        .arg(inScope()));
+        for (qint64 row = 0; row < rows->rowCount(); ++row)
+            miss(rows->cell(row, 0).integer, "its partitions");
+        constexpr int withoutHistory = 12;
+        if (!isNewerThan(withoutHistory))
+            return;
+        const auto tables = query(
+            QStringLiteral("SELECT t.object_id, t.temporal_type, t.is_memory_optimized "
+                           "FROM sys.tables t JOIN sys.objects o ON o.object_id = t.object_id "
+                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                           "WHERE (t.temporal_type <> 0 OR t.is_memory_optimized = 1) AND %1")
+                .arg(inScope()));
+        for (qint64 row = 0; row < tables->rowCount(); ++row) {
+            miss(tables->cell(row, 0).integer,
+                 tables->cell(row, 1).integer != 0 ? "its history" : "its place in memory");
+        }
+    }
+
+    void miss(qint64 id, const char *what)
+    {
+        if (const Table *const table = tableOf(id))
+            m_text.missing.append(titleOf(objectOf(*table)) + QLatin1String(": ")
+                                  + QLatin1String(what));
+    }
+
+    EngineSession &m_session;
+    const DdlScope &m_scope;
+    QString m_collation; // of the database
+    QList<Node> m_nodes; // all that has a place in the order
+    QHash<qint64, qsizetype> m_places; // by their numbers on the server
+    QHash<qint64, qint64> m_parents; // the table of a default or check
+    QList<Table> m_tables;
+    QHash<qint64, qsizetype> m_tableOf;
+    QList<DdlStatement> m_late; // triggers, behind all that they may use
+    DdlText m_text;
+};
+
+class SqlServerDdl : public EngineDdl
+{
+public:
+    DdlText read(EngineSession &session, const DdlScope &scope) const override
+    {
+        return SqlServerDdlReading(session, scope).read();
+    }
+};
+
+std::shared_ptr<const EngineDdl> sqlServerDdl()
+{
+    return std::make_shared<SqlServerDdl>();
+}
