@@ -49,7 +49,7 @@ SchemaChangePage {
             visible: FormStatements.takesOwner(root.session)
             width: parent.width
             label: "Owner (optional)"
-            placeholderText: "postgres"
+            placeholderText: FormStatements.usualOwner(root.session)
         }
     }
 }

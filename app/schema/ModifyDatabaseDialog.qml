@@ -61,7 +61,7 @@ SchemaChangePage {
             width: parent.width
             enabled: root.canChange
             label: "Owner (optional)"
-            placeholderText: "postgres"
+            placeholderText: FormStatements.usualOwner(root.session)
         }
         AppText {
             visible: !root.canChange

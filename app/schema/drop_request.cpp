@@ -91,6 +91,11 @@ QVariantMap DropRequest::dialogProperties() const
     const QString wording = QString::fromLatin1(texts.message);
     QString message
         = node.kind == NodeKey::Column ? wording.arg(name, node.detail) : wording.arg(name);
+    if (mustBeEmpty) {
+        message = QStringLiteral("Schema %1 will be permanently dropped. It must be empty: the "
+                                 "server keeps a schema that still holds anything.")
+                      .arg(name);
+    }
     if (!overloads.isEmpty()) {
         message += QStringLiteral("\n\nThere are %1 of that name, and all will be dropped:\n%2")
                        .arg(overloads.size())
@@ -171,7 +176,9 @@ DropRequest dropRequest(const Dialect &dialect, const NodeKey &node, bool trunca
         break;
     case SchemaConfirmType::DeleteSchema:
         request.name = quoteIdentifier(dialect, node.schema);
-        drop(QStringLiteral("SCHEMA"), QStringLiteral(" CASCADE"));
+        request.mustBeEmpty = isSqlServerType(dialect);
+        drop(QStringLiteral("SCHEMA"),
+             request.mustBeEmpty ? QString() : QStringLiteral(" CASCADE"));
         shown = QStringLiteral("Schema ") + node.schema;
         break;
     case SchemaConfirmType::DeleteDatabase:

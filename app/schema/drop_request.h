@@ -25,6 +25,7 @@ struct DropRequest
     QString name; // as statements write it
     QString statement;
     QString successText;
+    bool mustBeEmpty = false; // the engine drops no schema that holds anything
     QStringList overloads; // routines of that name, when there are several
 
     // What the user must type, as the tree shows it.

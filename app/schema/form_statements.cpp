@@ -35,18 +35,28 @@ QString FormStatements::engine(DatabaseSession *session) const
 
 bool FormStatements::canRename(DatabaseSession *session) const
 {
-    return session && isPostgresFamilyType(session->dialect());
+    return session
+        && (isPostgresFamilyType(session->dialect()) || isSqlServerType(session->dialect()));
 }
 
 bool FormStatements::takesOwner(DatabaseSession *session) const
 {
-    return session && session->dialect().engine == EngineId::Postgres;
+    return session
+        && (session->dialect().engine == EngineId::Postgres || isSqlServerType(session->dialect()));
+}
+
+QString FormStatements::usualOwner(DatabaseSession *session) const
+{
+    return session && isSqlServerType(session->dialect()) ? QStringLiteral("dbo")
+                                                          : QStringLiteral("postgres");
 }
 
 QString FormStatements::nameProblem(DatabaseSession *session, const QString &name) const
 {
     if (!session || !isNameTooLong(session->dialect(), name.trimmed()))
         return {};
+    if (isSqlServerType(session->dialect()))
+        return QStringLiteral("The server keeps 128 characters of a name");
     return isMySqlType(session->dialect())
         ? QStringLiteral("The server keeps 64 characters of a name")
         : QStringLiteral("The server keeps 63 bytes of a name");

@@ -22,6 +22,7 @@ public:
     Q_INVOKABLE QString engine(DatabaseSession *session) const;
     Q_INVOKABLE bool canRename(DatabaseSession *session) const;
     Q_INVOKABLE bool takesOwner(DatabaseSession *session) const; // at CREATE DATABASE
+    Q_INVOKABLE QString usualOwner(DatabaseSession *session) const;
     // Why the engine cannot keep the name; empty when it can.
     Q_INVOKABLE QString nameProblem(DatabaseSession *session, const QString &name) const;
 };

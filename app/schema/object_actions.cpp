@@ -3,6 +3,7 @@
 #include "flow/flow.h"
 #include "sessions/workspace_parts.h"
 #include "sql/connect_descriptor.h"
+#include "sql/names.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
@@ -57,20 +58,33 @@ void ObjectActions::disconnectSessions(DatabaseSession *session, const QString &
 QCoro::Task<void> ObjectActions::disconnect(QPointer<DatabaseSession> session, QString database)
 {
     const QString quoted = QLatin1Char('"') + database + QLatin1Char('"');
-    const QString what = isMySqlType(session->dialect())
-        ? QStringLiteral("This will KILL all other MySQL sessions using %1.")
-        : QStringLiteral("This will terminate all other active connections to %1.");
+    const bool isSqlServer = isSqlServerType(session->dialect());
+    const QString what = isSqlServer
+        ? QStringLiteral("This will set %1 to SINGLE_USER mode and roll back all other active "
+                         "connections. Your current session stays connected via the admin "
+                         "database.")
+        : isMySqlType(session->dialect())
+        ? QStringLiteral(
+            "This will KILL all other MySQL sessions using %1. Your current session is "
+            "preserved.")
+        : QStringLiteral("This will terminate all other active connections to %1. Your current "
+                         "session is preserved.");
     const QVariantMap properties{
         {QStringLiteral("session"), QVariant::fromValue(session.data())},
         {QStringLiteral("database"), database},
         {QStringLiteral("text"),
          what.arg(quoted)
-             + QStringLiteral(" Your current session is preserved.\n\nUse this before dropping a "
-                              "database that is currently in use.")}};
+             + QStringLiteral(
+                 "\n\nUse this before dropping a database that is currently in use.")}};
     const QVariant answer = co_await whileAlive(
         this, m_ui.dialogs.open(moduleFile(u"Schema", u"DisconnectSessionsDialog"), properties));
     if (!answer.isValid())
         co_return;
+    if (isSqlServer) { // it counts none
+        m_ui.snackBar.show(QStringLiteral("All other sessions disconnected from ") + quoted,
+                           SnackBar::Success);
+        co_return;
+    }
     const qint64 count = answer.toMap().value(QStringLiteral("count")).toLongLong();
     m_ui.snackBar.show(count < 1
                            ? QStringLiteral("No other active sessions on ") + quoted
@@ -95,6 +109,20 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
         if (counters->rowCount() > 0) {
             request.statement += QStringLiteral("\nDELETE FROM sqlite_sequence WHERE name = %1;")
                                      .arg(textLiteral(dialect, node.name));
+        }
+    }
+    if (request.kind == SchemaConfirmType::DropColumn && isSqlServerType(dialect)) {
+        // The server drops no column that has a default.
+        const QString read
+            = QStringLiteral("SELECT d.name FROM sys.default_constraints d "
+                             "JOIN sys.columns c ON c.default_object_id = d.object_id "
+                             "WHERE c.object_id = OBJECT_ID(%1) AND c.name = %2")
+                  .arg(textLiteral(dialect, request.name), textLiteral(dialect, node.detail));
+        const auto defaults = co_await adapter.queryIn(node.database, read);
+        if (defaults->rowCount() > 0) {
+            request.statement.prepend(
+                QStringLiteral("ALTER TABLE %1 DROP CONSTRAINT %2;\n")
+                    .arg(request.name, quoteIdentifier(dialect, defaults->cell(0, 0).toText())));
         }
     }
     if (request.kind == SchemaConfirmType::DeleteRoutine) {

@@ -81,6 +81,6 @@ QString TableStatements::duplicate(const QString &newName, bool withRows, bool w
                    .likeOnly = m_session->profile().engine.row().skipsReplicationRole,
                    .storedText = m_storedText};
     for (const ColumnSummary &column : m_columns)
-        copy.columns.append({column.name, kindOf(column)});
+        copy.columns.append({column.name, kindOf(column), column.isPrimaryKey});
     return buildDuplicateTableSql(m_session->dialect(), copy);
 }
