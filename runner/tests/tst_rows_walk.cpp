@@ -1,5 +1,6 @@
 #include "place.h"
 #include "program_process.h"
+#include "testing/tds_server.h"
 
 #include <QGuiApplication>
 #include <QTest>
@@ -41,9 +42,12 @@ void TestRowsWalk::initTestCase()
 {
     m_places = {{"PostgreSQL", placeOn(PostgresServer::instance(), "PostgreSQL")},
                 {"MariaDB", placeOn(MariaDbServer::instance(), "MariaDB")},
+                {"MSSQL", placeOn(TdsServer::instance(), "MSSQL")},
                 {"SQLite", placeInFile()}};
     for (const Place &place : std::as_const(m_places)) {
-        const QString number = place.profile.engine.isFile() ? "INTEGER" : "SERIAL";
+        const QString number = place.profile.engine.isFile() ? "INTEGER"
+            : place.profile.engine == EngineType::SqlServer  ? "INT IDENTITY(1,1)"
+                                                             : "SERIAL";
         place.witness("CREATE TABLE customer (id " + number
                       + " PRIMARY KEY, name VARCHAR(20), city VARCHAR(20));"
                         "INSERT INTO customer (name, city) VALUES ('Ada', 'Aix'), ('Ben', 'Bonn'),"
@@ -56,7 +60,7 @@ void TestRowsWalk::initTestCase()
 void TestRowsWalk::changesRows_data()
 {
     QTest::addColumn<QString>("engine");
-    for (const char *engine : {"PostgreSQL", "MariaDB", "SQLite"})
+    for (const char *engine : {"PostgreSQL", "MariaDB", "MSSQL", "SQLite"})
         QTest::newRow(engine) << QString(engine);
 }
 
@@ -255,9 +259,12 @@ void TestRowsWalk::insertFromTree(ProgramProcess &program, const Place &place)
     QVERIFY(program.click("Search tables or columns..."));
     QVERIFY(program.focuses("Search tables or columns..."));
     program.press({"Down"});
-    if (place.profile.engine == EngineType::PostgreSql) {
-        program.type("public");
-        QVERIFY(program.focuses("public"));
+    const QString schema = place.profile.engine == EngineType::PostgreSql ? "public"
+        : place.profile.engine == EngineType::SqlServer                   ? "dbo"
+                                                                          : "";
+    if (!schema.isEmpty()) {
+        program.type(schema);
+        QVERIFY(program.focuses(schema));
         program.press({"Right"});
     }
     program.type("tab");

@@ -73,6 +73,10 @@ static const ShotSource fileForm("connection-form-sqlite", [](ShotStage &stage) 
     form->setCreatesFile(true);
 });
 
+static const ShotSource sqlServerForm("connection-form-mssql", [](ShotStage &stage) {
+    showForm(stage)->onEngineChanged(u"MSSQL"_s);
+});
+
 static const ShotSource linked("connection-linked", [](ShotStage &stage) {
     showForm(stage, orders());
     stage.holders.dialogs.show(moduleFile(u"Connections", u"LinkedProfilesPrompt"));
@@ -90,6 +94,15 @@ static const ShotSource testFailed("connection-test", [](ShotStage &stage) {
     settings.host = u"127.0.0.1"_s;
     settings.port = 1;
     settings.id = u"1"_s; // else the form fills in the usual port
+    showTest(stage, settings);
+});
+
+static const ShotSource sqlServerFailed("connection-test-mssql", [](ShotStage &stage) {
+    ConnectionSettings settings = orders();
+    settings.engine = EngineType::SqlServer;
+    settings.host = u"127.0.0.1"_s;
+    settings.port = 1;
+    settings.id = u"1"_s;
     showTest(stage, settings);
 });
 

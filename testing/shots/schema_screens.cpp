@@ -4,6 +4,7 @@
 #include "testing/new_database.h"
 #include "testing/postgres_server.h"
 #include "testing/sessions_fixture.h"
+#include "testing/tds_server.h"
 #include "ui/module_file.h"
 
 static const char shop[] = R"(
@@ -113,6 +114,29 @@ static const ShotSource mySql("schema-mysql", [](ShotStage &stage) {
     click(stage, explorer, "Routines");
     click(stage, explorer, "Tables");
     click(stage, explorer, "customers");
+});
+
+static const ShotSource sqlServer("schema-mssql", [](ShotStage &stage) {
+    TdsServer &server = TdsServer::instance();
+    auto profile = newDatabaseOn<ConnectionSettings>(server);
+    profile.engine = EngineType::SqlServer;
+    profile.name = QStringLiteral("Stock");
+    server.query(QStringLiteral("CREATE TABLE items (id int IDENTITY(1,1) PRIMARY KEY, name "
+                                "nvarchar(80) NOT NULL, price money, changed datetimeoffset(3), "
+                                "version rowversion); CREATE VIEW cheap AS SELECT name FROM items"),
+                 profile.database);
+    SchemaExplorerState &explorer = open(stage, profile);
+    for (const char *node : {"dbo", "Tables", "items"})
+        click(stage, explorer, node);
+});
+
+static const ShotSource sqlServerInfo("connection-info-mssql", [](ShotStage &stage) {
+    auto profile = newDatabaseOn<ConnectionSettings>(TdsServer::instance());
+    profile.engine = EngineType::SqlServer;
+    profile.name = QStringLiteral("Stock");
+    profile.useSSL = true;
+    open(stage, profile);
+    stage.press(QStringLiteral("Connection Info"));
 });
 
 static const ShotSource search("schema-search", [](ShotStage &stage) {

@@ -1,0 +1,76 @@
+#include "row_figures.h"
+#include "testing/tds_server.h"
+
+#include <sybfront.h>
+
+#include <sybdb.h>
+
+static constexpr int rowCount = 500'000;
+static constexpr char statement[] = "SELECT * FROM mixed";
+
+static void readBare(const ServerLogin &login)
+{
+    dbinit();
+    const std::unique_ptr<LOGINREC, void (*)(LOGINREC *)> record(dblogin(), dbloginfree);
+    DBSETLUSER(record.get(), qPrintable(login.username));
+    DBSETLPWD(record.get(), qPrintable(login.password));
+    DBSETLCHARSET(record.get(), "UTF-8");
+    dbsetlversion(record.get(), DBVERSION_74);
+    const QString server = login.host + QLatin1Char(':') + QString::number(login.port);
+    const std::unique_ptr<DBPROCESS, void (*)(DBPROCESS *)> link(
+        dbopen(record.get(), qPrintable(server)), dbclose);
+    if (!link || dbcmd(link.get(), statement) != SUCCEED || dbsqlexec(link.get()) != SUCCEED
+        || dbresults(link.get()) != SUCCEED)
+        throw std::runtime_error("the bare loop got no rows");
+    const int columns = dbnumcols(link.get());
+    volatile quint64 seen = 0;
+    while (dbnextrow(link.get()) == REG_ROW) {
+        quint64 sum = 0;
+        for (int column = 1; column <= columns; ++column) {
+            const BYTE *const data = dbdata(link.get(), column);
+            sum += quint64(dbdatlen(link.get(), column)) + (data ? *data : 0);
+        }
+        seen = seen + sum;
+    }
+}
+
+static TdsTokens mixedRows()
+{
+    TdsTokens rows;
+    rows.columns({QStringLiteral("int NOT NULL id"), QStringLiteral("bigint large"),
+                  QStringLiteral("float ratio"), QStringLiteral("decimal(12, 2) price"),
+                  QStringLiteral("bit flag"), QStringLiteral("nvarchar(40) name"),
+                  QStringLiteral("nvarchar(max) note"), QStringLiteral("date day"),
+                  QStringLiteral("datetime2(3) moment"), QStringLiteral("varchar(80) comment")});
+    const QDate start(2000, 1, 1);
+    for (int i = 1; i <= rowCount; ++i) {
+        rows.row({i, qlonglong(i) * 1'000'003, i / 7.0, QString::number(i / 100.0, 'f', 2), i % 2,
+                  QStringLiteral("customer %1").arg(i), QStringLiteral("note ").repeated(i % 20),
+                  start.addDays(i % 9000).toString(Qt::ISODate),
+                  QStringLiteral("2000-01-01 %1:%2:%3")
+                      .arg(i / 3600 % 24, 2, 10, QLatin1Char('0'))
+                      .arg(i / 60 % 60, 2, 10, QLatin1Char('0'))
+                      .arg(i % 60, 2, 10, QLatin1Char('0')),
+                  i % 3 ? QVariant(QStringLiteral("comment on %1").arg(i)) : QVariant()});
+    }
+    return rows.done(TdsTokens::Counted, rowCount);
+}
+
+static const RowFigures figures("rows-mssql", [] {
+    TdsServer &server = TdsServer::instance();
+    // Ready packets, else the stand-in is what gets measured.
+    server.answerReady(QString::fromLatin1(statement), mixedRows());
+    server.answer(QStringLiteral("endless"), {{TdsStep::Silence}});
+    ServerLogin login;
+    login.host = QStringLiteral("127.0.0.1");
+    login.port = server.port();
+    login.username = server.user();
+    login.password = server.password();
+    login.database = QStringLiteral("master");
+    login.sslMode = QStringLiteral("disabled");
+    return RowSource{.engine = QStringLiteral("mssql"),
+                     .login = login,
+                     .statement = QString::fromLatin1(statement),
+                     .readBare = [login] { readBare(login); },
+                     .endlessStatement = QStringLiteral("SELECT 1 AS endless")};
+});
