@@ -18,9 +18,11 @@ struct ColumnDefinition
     // PostgreSQL only; the last three where they differ from those of the type.
     QString identity; // "ALWAYS" or "BY DEFAULT"
     QString sequence; // that numbers it, as a statement names it
-    QString collation; // likewise
+    QString collation; // likewise; on SQL Server where it differs from that of the database
     QString storage;
     QString compression;
+
+    QString defaultName; // of the constraint that holds the default; SQL Server only
 
     bool operator==(const ColumnDefinition &) const = default;
 };

@@ -1,5 +1,6 @@
 #include "engines/sqlserver/sqlserver_catalog.h"
 
+#include "engines/engine_ddl.h"
 #include "sql/literals.h"
 #include "sql/names.h"
 
@@ -41,6 +42,12 @@ SqlServerType sqlServerTypeIn(const ResultTable &rows, qint64 row, int first)
                                                     .numericScale = number(5),
                                                     .datetimePrecision = number(5)});
     return {text, text};
+}
+
+QString sqlServerAction(qint64 number)
+{
+    static constexpr const char *actions[] = {"NO ACTION", "CASCADE", "SET NULL", "SET DEFAULT"};
+    return QLatin1String(actions[number >= 0 && number < 4 ? number : 0]);
 }
 
 // As the schema was asked for: the server may compare names without regard to letter case.
@@ -166,6 +173,17 @@ public:
         return keys;
     }
 
+    TableDefinition readTable(EngineSession &session, const TableName &table) const override
+    {
+        TableDefinition definition{.schema = table.schema, .name = table.name};
+        readColumns(session, definition);
+        if (definition.columns.isEmpty())
+            throwNotFound({.schema = table.schema, .name = table.name});
+        readKeys(session, definition);
+        readForeignKeys(session, definition);
+        return definition;
+    }
+
 protected:
     QList<SchemaObject> relations(EngineSession &session, const QStringList &schemas,
                                   const QList<ObjectKind> &kinds) const override
@@ -187,6 +205,107 @@ protected:
     }
 
 private:
+    // For a FROM that has sys.objects as o and its schema as s.
+    static QString isTable(const TableDefinition &table)
+    {
+        return QStringLiteral("o.type = 'U' AND s.name = %1 AND o.name = %2")
+            .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
+    }
+
+    static void readColumns(EngineSession &session, TableDefinition &table)
+    {
+        const auto rows = querySqlServerCatalogue(
+            session,
+            QStringLiteral(
+                "SELECT c.name, t.name, t.is_user_defined, ts.name, c.max_length, c.precision, "
+                "c.scale, c.is_nullable, c.is_identity, CASE WHEN c.collation_name = "
+                "CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS nvarchar(128)) THEN NULL "
+                "ELSE c.collation_name END, d.name, d.definition, k.definition FROM sys.objects o "
+                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                "JOIN sys.columns c ON c.object_id = o.object_id "
+                "JOIN sys.types t ON t.user_type_id = c.user_type_id "
+                "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+                "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
+                "LEFT JOIN sys.computed_columns k ON k.object_id = c.object_id "
+                "AND k.column_id = c.column_id WHERE %1 ORDER BY c.column_id")
+                .arg(isTable(table)));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            ColumnDefinition column{.name = text(0),
+                                    .type = sqlServerTypeIn(*rows, row, 1).full,
+                                    .isNullable = rows->cell(row, 7).integer != 0,
+                                    .defaultValue = text(11),
+                                    .isAutoIncrement = rows->cell(row, 8).integer != 0,
+                                    .generatedAs = text(12)};
+            column.collation = text(9);
+            column.defaultName = text(10);
+            table.columns.append(column);
+        }
+    }
+
+    static void readKeys(EngineSession &session, TableDefinition &table)
+    {
+        const auto rows = querySqlServerCatalogue(
+            session,
+            QStringLiteral("SELECT i.name, i.is_primary_key, i.is_unique_constraint, c.name "
+                           "FROM sys.indexes i JOIN sys.objects o ON o.object_id = i.object_id "
+                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                           "JOIN sys.index_columns k ON k.object_id = i.object_id "
+                           "AND k.index_id = i.index_id AND k.is_included_column = 0 "
+                           "JOIN sys.columns c ON c.object_id = k.object_id "
+                           "AND c.column_id = k.column_id "
+                           "WHERE i.is_unique = 1 AND i.has_filter = 0 AND %1 "
+                           "ORDER BY i.index_id, k.key_ordinal")
+                .arg(isTable(table)));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const QString name = rows->cell(row, 0).toText();
+            const QString column = rows->cell(row, 3).toText();
+            if (rows->cell(row, 1).integer != 0) {
+                table.primaryKeyName = name;
+                table.primaryKey.append(column);
+                continue;
+            }
+            if (table.uniqueKeys.isEmpty() || table.uniqueKeys.last().name != name)
+                table.uniqueKeys.append({name, {}, rows->cell(row, 2).integer != 0});
+            table.uniqueKeys.last().columns.append(column);
+        }
+    }
+
+    static void readForeignKeys(EngineSession &session, TableDefinition &table)
+    {
+        const auto rows = querySqlServerCatalogue(
+            session,
+            QStringLiteral("SELECT f.name, f.delete_referential_action, "
+                           "f.update_referential_action, rs.name, r.name, c.name, rc.name "
+                           "FROM sys.foreign_keys f "
+                           "JOIN sys.objects o ON o.object_id = f.parent_object_id "
+                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                           "JOIN sys.foreign_key_columns k ON k.constraint_object_id = f.object_id "
+                           "JOIN sys.columns c ON c.object_id = k.parent_object_id "
+                           "AND c.column_id = k.parent_column_id "
+                           "JOIN sys.objects r ON r.object_id = k.referenced_object_id "
+                           "JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
+                           "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
+                           "AND rc.column_id = k.referenced_column_id "
+                           "WHERE %1 ORDER BY f.name, k.constraint_column_id")
+                .arg(isTable(table)));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            const QString name = text(0);
+            if (table.foreignKeys.isEmpty() || table.foreignKeys.last().name != name) {
+                ForeignKey key;
+                key.name = name;
+                key.toSchema = text(3) == table.schema ? QString() : text(3);
+                key.toTable = text(4);
+                key.onDelete = sqlServerAction(rows->cell(row, 1).integer);
+                key.onUpdate = sqlServerAction(rows->cell(row, 2).integer);
+                table.foreignKeys.append(key);
+            }
+            table.foreignKeys.last().columns.append(text(5));
+            table.foreignKeys.last().toColumns.append(text(6));
+        }
+    }
+
     static qsizetype placeOf(const QList<TableName> &tables, const TableName &found)
     {
         if (const qsizetype place = tables.indexOf(found); place >= 0)

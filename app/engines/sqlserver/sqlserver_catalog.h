@@ -17,3 +17,6 @@ struct SqlServerType
     QString full;
 };
 SqlServerType sqlServerTypeIn(const ResultTable &rows, qint64 row, int first);
+
+// What happens to the rows of a foreign key, by the number that the catalogue has for it.
+QString sqlServerAction(qint64 number);

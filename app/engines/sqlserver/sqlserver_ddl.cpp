@@ -512,11 +512,9 @@ private:
 
     static QString action(const char *event, qint64 number)
     {
-        static constexpr const char *actions[] = {"", "CASCADE", "SET NULL", "SET DEFAULT"};
-        if (number < 1 || number > 3)
-            return {};
-        return QStringLiteral(" ON %1 %2")
-            .arg(QLatin1String(event), QLatin1String(actions[number]));
+        return number == 0
+            ? QString()
+            : QStringLiteral(" ON %1 %2").arg(QLatin1String(event), sqlServerAction(number));
     }
 
     void readModules()

@@ -205,8 +205,7 @@ static QList<Case> sqlServerCases()
          "note nvarchar(max)|letter char(1)|at datetime2(3)|version timestamp computed"},
         {{"columns", "dbo", "parent"}, "a bigint PK set|b varchar(9) PK set"},
         {{"columns", "other", "orders"}, "a int"},
-        {{"keys", "dbo"},
-         "FK_child0 1: child.y > .parent.b|FK_child0 2: child.x > .parent.a"},
+        {{"keys", "dbo"}, "FK_child0 1: child.y > .parent.b|FK_child0 2: child.x > .parent.a"},
     };
 }
 

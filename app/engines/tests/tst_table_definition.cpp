@@ -8,7 +8,8 @@ static TableDefinition readTable(const TestEngine &server, DatabaseAdapter &adap
 {
     const QString schema = adapter.engineType() == QLatin1String("postgres")
         ? QStringLiteral("public")
-        : server.database();
+        : adapter.engineType() == QLatin1String("mssql") ? QStringLiteral("dbo")
+                                                         : server.database();
     const auto read = [name, schema](const EngineCatalog &catalog, EngineSession &session) {
         return catalog.readTable(session, {schema, name});
     };
@@ -127,6 +128,24 @@ unique b,n
 index u3 b
 foreign f a,b to parent b,a delete=SET NULL update=NO ACTION)";
 
+static const char sqlServerScript[] = R"(
+    CREATE TABLE parent (a int, b int, PRIMARY KEY (b, a));
+    CREATE TABLE [{table} "x"] (
+        id int IDENTITY(1,1) PRIMARY KEY, n decimal(12,4) NOT NULL DEFAULT 1.5, t nvarchar(20),
+        b int, a int, UNIQUE (b, n), FOREIGN KEY (a, b) REFERENCES parent (b, a) ON DELETE SET NULL);
+    CREATE UNIQUE INDEX u3 ON [{table} "x"] (b); CREATE INDEX [plain one] ON [{table} "x"] (n);
+)";
+
+static const char sqlServerTold[] = R"(id int set numbered
+n decimal(12, 4) set default=(1.5)
+t nvarchar(20)
+b int
+a int
+key PK_{table} "x" id
+index u3 b
+unique UQ_{table} "x"2 b,n
+foreign FK_{table} "x"0 a,b to parent b,a delete=SET NULL update=NO ACTION)";
+
 class TableDefinitionTest : public QObject
 {
     Q_OBJECT
@@ -146,6 +165,7 @@ private Q_SLOTS:
             "ALTER TABLE \"{table} \"\"x\"\"\" ADD c int");
         row("mariadb", mariaDbScript, mariaDbTold,
             "ALTER TABLE `{table} \"x\"` MODIFY a INT COMMENT 'new'");
+        row("mssql", sqlServerScript, sqlServerTold, "ALTER TABLE [{table} \"x\"] ADD c int");
         row("sqlite", sqliteScript, sqliteTold,
             "CREATE TRIGGER g AFTER INSERT ON \"{table} \"\"x\"\"\" BEGIN SELECT 1; END");
     }
@@ -161,7 +181,8 @@ private Q_SLOTS:
         server.look(script);
         const TableDefinition table = readTable(server, *adapter, name);
         QCOMPARE(told(table), answer);
-        QCOMPARE(table.texts.isEmpty(), adapter->engineType() == QLatin1String("postgres"));
+        const bool hasTexts = server.isFile() || adapter->engineType() == QLatin1String("mysql");
+        QCOMPARE(table.texts.isEmpty(), !hasTexts);
         QVERIFY(table == readTable(server, *adapter, name));
         server.look(change);
         QVERIFY(table != readTable(server, *adapter, name));
