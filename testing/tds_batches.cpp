@@ -8,7 +8,8 @@
 
 // Tables with the columns that SQL Server's documentation gives them, as far as anybody asks.
 static const char catalogueTables[] = R"(
-CREATE TABLE sys.databases (name sysname, database_id int, state int);
+CREATE TABLE sys.databases (name sysname, database_id int, state int,
+    snapshot_isolation_state tinyint);
 CREATE TABLE sys.schemas (name sysname, schema_id int, principal_id int);
 CREATE TABLE sys.objects (name sysname, object_id int, schema_id int, parent_object_id int,
     type char(2) COLLATE RTRIM, is_ms_shipped bit);
@@ -51,6 +52,8 @@ CREATE TABLE sys.sequences (name sysname, object_id int, schema_id int, start_va
     increment sql_variant, minimum_value sql_variant, maximum_value sql_variant, is_cycling bit,
     is_cached bit, cache_size int, system_type_id tinyint, user_type_id int, precision tinyint,
     scale tinyint);
+CREATE TABLE sys.extended_properties (class tinyint, major_id int, minor_id int, name sysname,
+    value sql_variant);
 CREATE TABLE sys.synonyms (name sysname, object_id int, schema_id int,
     base_object_name nvarchar(1035));
 CREATE TABLE sys.sql_expression_dependencies (referencing_id int, referenced_id int);
@@ -230,6 +233,7 @@ static QRegularExpression words(const char *pattern)
 static QString translated(const QString &sql)
 {
     static const std::pair<QRegularExpression, QString> rules[] = {
+        {words("\\b0x([0-9a-f]*)\\b"), QStringLiteral("X'\\1'")},
         {words("@@(\\w+)"), QStringLiteral("global_\\1()")},
         {words("\\(\\s*max\\s*\\)"), QStringLiteral("(2147483647)")},
         {words("\\b(NON)?CLUSTERED\\b"), QString()},
@@ -326,9 +330,19 @@ void TdsBatches::useDatabase(const QString &name)
         const qsizetype place = m_databases.names().indexOf(name, 0);
         return place < 0 ? QVariant() : QVariant(qlonglong(place + 1));
     });
+    add("SCHEMA_ID", [this](const QVariantList &arguments) {
+        const qsizetype place = m_databases.schemas(m_database).indexOf(arguments[0].toString());
+        return place < 0 ? QVariant() : QVariant(qlonglong(place + 1));
+    });
     add("OBJECT_ID", [this](const QVariantList &arguments) {
-        const QStringList parts = translated(arguments[0].toString()).split(QLatin1Char('.'));
+        static const QRegularExpression part(QStringLiteral("\"(?:[^\"]|\"\")*\"|[^.]+"));
+        QStringList parts;
+        auto matches = part.globalMatch(translated(arguments[0].toString()));
+        while (matches.hasNext())
+            parts.append(matches.next().captured());
         const QString schema = parts.size() > 1 ? plainName(parts[0]) : QStringLiteral("dbo");
+        if (!m_databases.schemas(m_database).contains(schema))
+            return QVariant();
         return evaluate(
             QStringLiteral("SELECT 1 FROM %1.sqlite_schema WHERE name = %2 COLLATE NOCASE")
                 .arg(sqliteName(schema), textLiteral(plainName(parts.last()))));
@@ -401,7 +415,7 @@ void TdsBatches::fillCatalogue()
     }
     int number = 0;
     for (const QString &name : m_databases.names())
-        script += QStringLiteral("INSERT INTO sys.databases VALUES (%1, %2, 0);")
+        script += QStringLiteral("INSERT INTO sys.databases VALUES (%1, %2, 0, 0);")
                       .arg(textLiteral(name))
                       .arg(++number);
     for (const SystemType &type : systemTypes) {
@@ -586,7 +600,7 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
     };
     static const QRegularExpression condition
         = words("^IF\\s+(.*?)\\s+(?=(?:INSERT|UPDATE|DELETE|DROP|ALTER|CREATE|SELECT|COMMIT|"
-                "RAISERROR)\\b)");
+                "RAISERROR|EXEC)\\b)");
     static const QRegularExpression otherwise = words("^ELSE\\s+");
     static const QRegularExpression attempt = words("^BEGIN\\s+TRY\\s+");
     static const QRegularExpression afterAttempt
@@ -617,6 +631,12 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
     static const QRegularExpression truncate = words("^TRUNCATE\\s+TABLE\\s+(.*?);?$");
     static const QRegularExpression rename
         = words("^(?:EXEC\\s+)?(?:sys\\.)?sp_rename\\s+'((?:[^']|'')*)'\\s*,\\s*'((?:[^']|'')*)'");
+    static const QRegularExpression execute
+        = words("^EXEC\\s*\\(\\s*'((?:[^']|'')*)'\\s*\\)\\s*;?");
+    // SQLite knows constraints in CREATE TABLE alone.
+    static const QRegularExpression constraint
+        = words("^ALTER\\s+TABLE\\s+\\S+\\s+(?:ADD|DROP)\\s+(?:CONSTRAINT|FOREIGN|CHECK)\\b|"
+                "^EXEC\\s+sp_\\w+extendedproperty\\b");
     static const QRegularExpression call = words("^EXEC(?:UTE)?\\s+([\\w.\"]+)");
 
     if (is(condition)) {
@@ -733,6 +753,11 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
             fail(answer);
             return rest;
         }
+    } else if (is(execute)) {
+        const QString inner = match.captured(1).replace(QLatin1String("''"), QLatin1String("'"));
+        return translated(inner) + QLatin1Char(';') + rest;
+    } else if (is(constraint)) {
+        // Nothing to do.
     } else if (is(call)) {
         fail(2812, QStringLiteral("Could not find stored procedure '%1'.").arg(match.captured(1)));
         return rest;

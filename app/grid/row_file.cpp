@@ -109,8 +109,10 @@ RowFileWriter::RowFileWriter(QIODevice &device, RowFileOptions options)
 
 bool RowFileWriter::begin(const QList<ResultColumn> &columns)
 {
-    for (const ResultColumn &column : columns)
+    for (const ResultColumn &column : columns) {
         m_names.append(column.name);
+        m_types.append(isSqlServerType(m_options.dialect) ? column.typeName : QString());
+    }
     if (m_options.format == RowFileFormat::Csv) {
         for (qsizetype i = 0; m_options.hasHeaders && i < m_names.size(); ++i) {
             const QByteArray name = m_names.at(i).toUtf8();
@@ -272,7 +274,7 @@ static bool appendPlainLiteral(std::string &buffer, const Dialect &dialect, cons
 void RowFileWriter::endInsert()
 {
     if (m_insertRows > 0)
-        m_buffer += ");\n";
+        m_buffer += m_options.endsBatches ? ");\nGO\n" : ");\n";
     m_insertRows = 0;
     m_insertBytes = 0;
 }
@@ -294,7 +296,7 @@ bool RowFileWriter::addInsert(const ShownCells &cells, qint64 row)
         m_buffer.resize(before);
         if (cell.kind == ValueKind::Unread)
             return refuse(column, cell);
-        const QString literal = sqlValueLiteral(m_options.dialect, cell.toValue());
+        const QString literal = sqlValueLiteral(m_options.dialect, cell.toValue(), m_types[column]);
         if (literal.isEmpty()) {
             m_errorText = QStringLiteral("row %1, column %2 holds a value that SQL cannot write.")
                               .arg(m_rows + 1)

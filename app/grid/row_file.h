@@ -16,6 +16,7 @@ struct RowFileOptions
     QString table = QStringLiteral("exported_table");
     QString clause = {}; // stands before VALUES, with a blank behind it
     int rowsInInsert = 1;
+    bool endsBatches = false; // a GO line behind each
 };
 
 // Writes all of it. When a disk fills up, only the write behind the last one that fits tells why.
@@ -45,6 +46,7 @@ private:
     QIODevice &m_device;
     const RowFileOptions m_options;
     QStringList m_names; // of the columns; each once where readers need that
+    QStringList m_types; // of the columns, where literals need them
     std::vector<std::string> m_keys; // the names as JSON has them
     std::string m_insert; // the beginning of each INSERT
     int m_insertRows = 0; // of the open one

@@ -27,6 +27,9 @@ private:
         return m_words.dialect.engine == EngineId::Postgres && m_dump.row.takesCopyData;
     }
 
+    bool isSqlServer() const { return isSqlServerType(m_words.dialect); }
+
+    void askForSnapshot();
     void writeHead();
     void writeDrops();
     void writeStatements(const QList<DdlStatement> &statements);
@@ -50,6 +53,19 @@ private:
     qint64 m_rows = 0;
 };
 
+// All tables at one moment, where the database allows it.
+void DatabaseDumpRun::askForSnapshot()
+{
+    const auto allows = m_session.query(QStringLiteral(
+        "SELECT snapshot_isolation_state FROM sys.databases WHERE name = DB_NAME()"));
+    if (allows->rowCount() == 1 && allows->cell(0, 0).integer == 1) {
+        m_session.execute(QStringLiteral("SET TRANSACTION ISOLATION LEVEL SNAPSHOT"));
+        return;
+    }
+    m_notes.log(QStringLiteral("This database allows no snapshots: its tables are read one after "
+                               "another, each as it is by then."));
+}
+
 void DatabaseDumpRun::writeHead()
 {
     const QString what = m_dump.schema.isEmpty()
@@ -66,14 +82,15 @@ void DatabaseDumpRun::writeHead()
 }
 
 // In reverse order, but tables first: triggers, indexes and policies hold on to the functions that
-// the script makes before them.
+// the script makes before them. On SQL Server views and functions can hold on to tables.
 void DatabaseDumpRun::writeDrops()
 {
     QStringList tables;
     QStringList others;
     for (auto statement = m_ddl.create.crbegin(); statement != m_ddl.create.crend(); ++statement) {
         if (!statement->drop.isEmpty())
-            (statement->object.kind == ObjectKind::Table ? tables : others).append(statement->drop);
+            (statement->object.kind == ObjectKind::Table && !isSqlServer() ? tables : others)
+                .append(statement->drop);
     }
     if (isPostgres() && !m_dump.schema.isEmpty() && !tables.isEmpty()) {
         m_file.writeLines({QStringLiteral("-- Keys and views of other schemas go with the tables "
@@ -225,6 +242,16 @@ void DatabaseDumpRun::writeTables()
         const RowFileOptions options = rows.insertOptions(m_words);
         if (rows.isEmptiedFirst)
             m_file.writeLines({QStringLiteral("DELETE FROM %1;").arg(options.table)});
+        const bool numbersRows
+            = isSqlServer() && std::ranges::any_of(rows.columns, &ColumnSummary::isAutomatic);
+        const auto takeNumbers = [&](const char *way) {
+            if (numbersRows) {
+                m_file.writeLines({QStringLiteral("SET IDENTITY_INSERT %1 %2;")
+                                       .arg(options.table, QLatin1String(way)),
+                                   QStringLiteral("GO")});
+            }
+        };
+        takeNumbers("ON");
         const qint64 before = m_rows;
         const auto tell = [&](qint64 count) {
             m_rows = before + count;
@@ -235,6 +262,7 @@ void DatabaseDumpRun::writeTables()
         };
         const qint64 count = writeRows(m_session, rows.select(dialect(), true), m_file, options,
                                        m_notes, m_dump.cancel, tell);
+        takeNumbers("OFF");
         if (count > 0)
             m_file.write(QStringLiteral("\n"));
     }
@@ -320,6 +348,8 @@ void DatabaseDumpRun::writeCounters()
 
 TransferEnd DatabaseDumpRun::run()
 {
+    if (isSqlServer())
+        askForSnapshot();
     beginReading(m_words, m_session);
     if (m_dump.withObjects) {
         m_notes.log(QStringLiteral("Exporting schema (DDL)..."));

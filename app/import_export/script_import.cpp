@@ -50,8 +50,12 @@ static bool isAboutRights(const Dialect &dialect, QByteArrayView statement)
 }
 
 // After these the rest of a script would fail too, or hit what it is not meant for.
-static bool endsScript(const EngineError &error)
+static bool endsScript(const Dialect &dialect, const EngineError &error)
 {
+    if (isSqlServerType(dialect)) {
+        static const QList<int> fullNumbers{1101, 1105, 9002}; // the files, and the log
+        return fullNumbers.contains(error.number);
+    }
     static const QStringList states{QStringLiteral("53100")}; // PostgreSQL: the disk is full
     static const QList<int> mySqlNumbers{1021, 1114}; // the disk or the table is full
     constexpr int busy = 5, locked = 6, ioError = 10, full = 13; // of SQLite
@@ -562,7 +566,7 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
         = info.setsPassword ? QStringLiteral("%1 was refused.").arg(info.verb) : error.message;
     m_notes.logError(QStringLiteral("[Warning] SQL Error: line %1: %2").arg(line).arg(reason));
     noteTransaction(line);
-    if (m_stopsOnError || endsScript(error))
+    if (m_stopsOnError || endsScript(dialect(), error))
         m_stop = Stop::Error;
 }
 

@@ -73,13 +73,25 @@ static ScriptWords oracleWords()
     return words;
 }
 
+static ScriptWords sqlServerWords()
+{
+    ScriptWords words;
+    words.beginReading = QStringLiteral("BEGIN TRANSACTION");
+    words.before = {QStringLiteral("SET ANSI_NULLS ON;"),
+                    QStringLiteral("SET QUOTED_IDENTIFIER ON;"), QStringLiteral("GO")};
+    words.makesItsDatabase = true;
+    words.dialect = {EngineId::SqlServer};
+    return words;
+}
+
 ScriptWords scriptWords(const EngineRow &row)
 {
     const Dialect dialect = row.dialect();
-    return isMySqlType(dialect) ? mySqlWords()
-        : isSqliteType(dialect) ? sqliteWords()
-        : isOracleType(dialect) ? oracleWords()
-                                : postgresWords(row);
+    return isMySqlType(dialect)    ? mySqlWords()
+        : isSqliteType(dialect)    ? sqliteWords()
+        : isSqlServerType(dialect) ? sqlServerWords()
+        : isOracleType(dialect)    ? oracleWords()
+                                   : postgresWords(row);
 }
 
 void beginReading(const ScriptWords &words, EngineSession &session)

@@ -82,6 +82,7 @@ RowFileOptions TableRows::insertOptions(const ScriptWords &words) const
     options.table
         = qualifyName(words.dialect, words.namesSchemas ? table.schema : QString(), table.name);
     options.rowsInInsert = words.rowsInInsert;
+    options.endsBatches = isSqlServerType(words.dialect);
     options.clause = hasIdentity ? QStringLiteral("OVERRIDING SYSTEM VALUE ") : QString();
     return options;
 }

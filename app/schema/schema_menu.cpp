@@ -21,10 +21,12 @@ struct MenuBuilder
                         action == SchemaAction::Drop || action == SchemaAction::Disconnect});
         m_partEnded = false;
     }
-    void addTransfers(const char *what)
+    void addTransfers(const char *what, bool canImport = true)
     {
-        add(SchemaAction::Import, QStringLiteral("Import %1...").arg(QLatin1String(what)),
-            "file_upload");
+        if (canImport) {
+            add(SchemaAction::Import, QStringLiteral("Import %1...").arg(QLatin1String(what)),
+                "file_upload");
+        }
         add(SchemaAction::Export, QStringLiteral("Export %1...").arg(QLatin1String(what)),
             "file_download");
     }
@@ -123,8 +125,8 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
         break;
     case NodeKey::Schema:
         menu.addCreateTable();
-        if (hasSchemas(dialect))
-            menu.addTransfers("Schema");
+        if (hasSchemas(dialect)) // on SQL Server a script alone says which schema it means
+            menu.addTransfers("Schema", !isSqlServerType(dialect));
         menu.addGenerateDdl();
         menu.addViewDiagram();
         menu.endPart();

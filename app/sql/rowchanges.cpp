@@ -108,6 +108,12 @@ static QString condition(const Dialect &dialect, const RowTarget::KeyColumn &col
         % (comparesLetters ? u" COLLATE BINARY"_qs : QString());
 }
 
+QString keyCondition(const Dialect &dialect, const RowTarget::KeyColumn &column,
+                     const SqlValue &value)
+{
+    return condition(dialect, column, true, value);
+}
+
 // SQLite's schemas are its attached files, of which two may have a table of that name.
 static QString tableName(const Dialect &dialect, const RowTarget &target)
 {

@@ -43,6 +43,10 @@ struct RowChange
     QList<ColumnValue> values; // the new ones; of a copy those that differ from its row
 };
 
+// Finds a row by a column of the table's key; empty when the engine has no literal for the value.
+QString keyCondition(const Dialect &dialect, const RowTarget::KeyColumn &column,
+                     const SqlValue &value);
+
 // One statement, without a ";". The text is empty when the engine has no literal for a value: then
 // its column is named.
 struct RowStatement

@@ -16,6 +16,9 @@ static void setLevel(EngineSession &session, const char *level)
 std::shared_ptr<const ResultTable> querySqlServerCatalogue(EngineSession &session,
                                                            const QString &select)
 {
+    // A transaction that is open has a level of its own, which nobody can give back.
+    if (session.state().transaction != TransactionState::None)
+        return session.query(select);
     const QString whole = QStringLiteral("SET TRANSACTION ISOLATION LEVEL READ UNCOMMITTED; %1; "
                                          "SET TRANSACTION ISOLATION LEVEL READ COMMITTED")
                               .arg(select);

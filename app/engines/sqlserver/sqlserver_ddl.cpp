@@ -111,6 +111,7 @@ public:
             readSynonyms();
         for (Table &table : m_tables)
             m_nodes[table.node].sql = textOf(table);
+        readProperties();
         addInOrder();
         if (m_scope.object && m_text.create.isEmpty())
             throwNotFound(*m_scope.object);
@@ -171,9 +172,17 @@ private:
             : QStringList(m_scope.schema);
         for (const QString &schema : schemas) {
             if (schema.compare(QLatin1String("dbo"), Qt::CaseInsensitive) != 0)
-                m_text.create.append(
-                    {{}, batch(QStringLiteral("CREATE SCHEMA ") + quoted(schema))});
+                m_text.create.append(schemaStatement(schema));
         }
+    }
+
+    // It has to be a batch of its own, and other schemas may be where the script is run.
+    static DdlStatement schemaStatement(const QString &schema)
+    {
+        const QString create = QStringLiteral("CREATE SCHEMA ") + quoted(schema);
+        return {{ObjectKind::Other, {}, schema, QStringLiteral("SCHEMA")},
+                batch(QStringLiteral("IF SCHEMA_ID(%1) IS NULL EXEC(%2)")
+                          .arg(textLiteral(dialect, schema), textLiteral(dialect, create)))};
     }
 
     void addTypes()
@@ -199,7 +208,8 @@ private:
                                                                  : QStringLiteral(" NOT NULL");
             m_text.create.append({type,
                                   batch(QStringLiteral("CREATE TYPE %1 FROM ").arg(qualified(type))
-                                        + sqlServerTypeIn(*rows, row, 2).full + null)});
+                                        + sqlServerTypeIn(*rows, row, 2).full + null),
+                                  dropOf(type, "TYPE_ID")});
         }
     }
 
@@ -494,7 +504,8 @@ private:
             if (!table)
                 continue;
             const QString clause
-                = (constraintName(text(2), is(3) && !is(4))
+                // By its name it is dropped before the script runs again.
+                = (constraintName(text(2), is(3) && !is(4) && m_scope.object)
                    + QStringLiteral(" FOREIGN KEY (%1) REFERENCES %2 (%3)%4%5")
                          .arg(columns, qualifyName(dialect, text(8), text(9)), referenced,
                               action("DELETE", rows->cell(row, 6).integer),
@@ -594,6 +605,43 @@ private:
         }
     }
 
+    // Comments are properties by the name of MS_Description.
+    void readProperties()
+    {
+        const auto rows
+            = query(QStringLiteral("SELECT e.major_id, e.name, CAST(e.value AS nvarchar(4000)), "
+                                   "c.name FROM sys.extended_properties e "
+                                   "JOIN sys.objects o ON o.object_id = e.major_id "
+                                   "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                                   "LEFT JOIN sys.columns c ON c.object_id = e.major_id "
+                                   "AND c.column_id = e.minor_id "
+                                   "WHERE e.class = 1 AND (e.minor_id = 0 OR c.name IS NOT NULL) "
+                                   "AND %1 ORDER BY e.major_id, e.minor_id, e.name")
+                        .arg(inScope()));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const qsizetype place = m_places.value(rows->cell(row, 0).integer, -1);
+            if (place < 0)
+                continue;
+            const auto literal = [&](int column) {
+                return textLiteral(dialect, rows->cell(row, column).toText());
+            };
+            const SchemaObject &object = m_nodes[place].object;
+            const QString type = object.kind == ObjectKind::Table ? QStringLiteral("TABLE")
+                : object.kind == ObjectKind::View                 ? QStringLiteral("VIEW")
+                : object.kind == ObjectKind::Sequence             ? QStringLiteral("SEQUENCE")
+                                                                  : object.routineType;
+            const QString column = rows->cell(row, 3).isNull()
+                ? QString()
+                : QStringLiteral(", @level2type = N'COLUMN', @level2name = ") + literal(3);
+            addLate(object,
+                    QStringLiteral("EXEC sp_addextendedproperty @name = %1, @value = %2, "
+                                   "@level0type = N'SCHEMA', @level0name = %3, "
+                                   "@level1type = N'%4', @level1name = %5%6")
+                        .arg(literal(1), literal(2), textLiteral(dialect, object.schema), type,
+                             textLiteral(dialect, object.name), column));
+        }
+    }
+
     QString textOf(const Table &table) const
     {
         return batch(
@@ -618,8 +666,50 @@ private:
                     needs[place].append(need);
             }
         }
-        for (const qsizetype place : orderByNeed(needs))
-            m_text.create.append({m_nodes[place].object, m_nodes[place].sql});
+        const QHash<qsizetype, QStringList> keys
+            = m_scope.object ? QHash<qsizetype, QStringList>() : dropsOfKeys();
+        for (const qsizetype place : orderByNeed(needs)) {
+            const SchemaObject &object = m_nodes[place].object;
+            m_text.create.append(
+                {object, m_nodes[place].sql,
+                 (keys.value(place) << dropOf(object, "OBJECT_ID")).join(QLatin1Char('\n'))});
+        }
+    }
+
+    static QString dropOf(const SchemaObject &object, const char *find)
+    {
+        const QString type = object.kind == ObjectKind::Table ? QStringLiteral("TABLE")
+            : object.kind == ObjectKind::View                 ? QStringLiteral("VIEW")
+            : object.kind == ObjectKind::Sequence             ? QStringLiteral("SEQUENCE")
+                                                              : object.routineType;
+        return batch(QStringLiteral("IF %1(%2) IS NOT NULL DROP %3 %4")
+                         .arg(QLatin1String(find), textLiteral(dialect, qualified(object)), type,
+                              qualified(object)));
+    }
+
+    // No table goes while the foreign keys of others lead to it.
+    QHash<qsizetype, QStringList> dropsOfKeys()
+    {
+        const auto rows
+            = query(QStringLiteral("SELECT f.referenced_object_id, ps.name, p.name, f.name "
+                                   "FROM sys.foreign_keys f "
+                                   "JOIN sys.objects p ON p.object_id = f.parent_object_id "
+                                   "JOIN sys.schemas ps ON ps.schema_id = p.schema_id "
+                                   "JOIN sys.objects o ON o.object_id = f.referenced_object_id "
+                                   "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                                   "WHERE %1 ORDER BY f.referenced_object_id, ps.name, f.name")
+                        .arg(inScope()));
+        QHash<qsizetype, QStringList> drops;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            const QString key = qualifyName(dialect, text(1), text(3));
+            drops[m_places.value(rows->cell(row, 0).integer, -1)].append(
+                batch(QStringLiteral("IF OBJECT_ID(%1) IS NOT NULL ALTER TABLE %2 DROP CONSTRAINT "
+                                     "%3")
+                          .arg(textLiteral(dialect, key), qualifyName(dialect, text(1), text(2)),
+                               quoted(text(3)))));
+        }
+        return drops;
     }
 
     void nameWhatIsLeftOut()

@@ -389,14 +389,16 @@ static bool mayEndTransaction(QStringView sql)
 
 void SqlServerSession::runStatement(const Statement &statement, ResultSink &sink)
 {
+    const QString ofFile = QString::fromUtf8(statement.bytes);
+    const QStringView text = ofFile.isEmpty() ? statement.text : ofFile;
     const Messages messages(*this);
     char byte[64];
     while (::read(m_wake[0], byte, sizeof byte) > 0) { }
     m_isStopped = false;
     m_isCancelled = false;
     m_hearsStop = true;
-    m_owesState |= m_isImplicit || mayEndTransaction(statement.text);
-    send(m_link.get(), statement.text);
+    m_owesState |= m_isImplicit || mayEndTransaction(text);
+    send(m_link.get(), text);
     if (waitForAnswer())
         readResults(statement, sink);
     else
@@ -411,7 +413,7 @@ void SqlServerSession::runStatement(const Statement &statement, ResultSink &sink
         refreshDatabase();
         m_said = said;
     }
-    throwError(statement.text);
+    throwError(text);
 }
 
 static qsizetype startOfLine(QStringView sql, int line)

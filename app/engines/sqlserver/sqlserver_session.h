@@ -20,6 +20,7 @@ public:
 protected:
     void open(const ServerLogin &login, const QString &database) override;
     void runStatement(const Statement &statement, ResultSink &sink) override;
+    qint64 writeRows(const InsertTarget &target, const ResultTable &rows) override;
     SessionState readState() const override { return m_now; }
     void closeLink() override;
     void stop() override;
@@ -27,6 +28,7 @@ protected:
 
 private:
     friend struct Messages;
+    class RowInsert;
 
     struct Close
     {

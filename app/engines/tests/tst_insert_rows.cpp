@@ -34,12 +34,19 @@ static std::shared_ptr<const ResultTable> tableOf(const QList<ResultColumn> &col
     return builder.take();
 }
 
+static QString schemaOf(const QString &engine, const TestEngine &server)
+{
+    return engine == "postgresql" ? "public" : engine == "mssql" ? "dbo" : server.database();
+}
+
 // What insertRows() returns, or the row and the column that it names.
 static QString insert(DatabaseAdapter &adapter, const InsertTarget &target,
                       const std::shared_ptr<const ResultTable> &rows)
 {
+    const QString begin
+        = adapter.engineType() == QLatin1String("mssql") ? "BEGIN TRANSACTION" : "BEGIN";
     const auto work = [&](EngineSession &session) {
-        session.execute("BEGIN");
+        session.execute(begin);
         QString told;
         try {
             told = QString::number(session.insertRows(target, *rows));
@@ -55,7 +62,7 @@ static QString insert(DatabaseAdapter &adapter, const InsertTarget &target,
 void TestInsertRows::writes_all_or_none_data()
 {
     QTest::addColumn<QString>("engine");
-    for (const char *engine : {"postgresql", "mariadb", "sqlite"})
+    for (const char *engine : {"postgresql", "mariadb", "sqlite", "mssql"})
         QTest::newRow(engine) << engine;
 }
 
@@ -80,10 +87,8 @@ void TestInsertRows::writes_all_or_none()
             .replace('\t', ' ')
             .replace('\n', '/');
     };
-    InsertTarget target{.schema = engine == "postgresql" ? "public" : server.database(),
-                        .table = "t",
-                        .columns = {"id", "a"},
-                        .key = {"id"}};
+    InsertTarget target{
+        .schema = schemaOf(engine, server), .table = "t", .columns = {"id", "a"}, .key = {"id"}};
     QCOMPARE(insert(*adapter, target, rows({{1, "x"}, {2, "it's \\ \t\n"}})), "2");
     server.look("UPDATE t SET b = 'old', a = 'y' WHERE id = 2");
     QCOMPARE(insert(*adapter, target, rows({{3, "z"}, {1, "x"}, {4, "z"}})).left(5), "row 1");
@@ -114,6 +119,10 @@ void TestInsertRows::takes_every_value_data()
     QTest::newRow("SQLite") << "sqlite"
                             << "a, b, c, d, e PRIMARY KEY"
                             << "SELECT a, lower(hex(b)), c, d FROM t";
+    QTest::newRow("SQL Server") << "mssql"
+                                << "a nvarchar(50), b varbinary(10), c int, d datetime2, e int "
+                                   "PRIMARY KEY"
+                                << "SELECT a, lower(hex(b)), c, replace(d, 'T', ' ') FROM t";
 }
 
 void TestInsertRows::takes_every_value()
@@ -130,7 +139,7 @@ void TestInsertRows::takes_every_value()
                                {.kind = ValueKind::Int, .integer = 5},
                                {.kind = ValueKind::DateTime, .bytes = "2024-02-29 12:30:00"},
                                {.kind = ValueKind::Int, .integer = 1}}});
-    InsertTarget target{.schema = engine == "postgresql" ? "public" : server.database(),
+    InsertTarget target{.schema = schemaOf(engine, server),
                         .table = "t",
                         .columns = {"a", "b", "c", "d", "e"},
                         .key = {"e"}};

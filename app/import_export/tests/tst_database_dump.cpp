@@ -17,6 +17,7 @@ class TestDatabaseDump : public QObject
 private Q_SLOTS:
     void comes_back_data();
     void comes_back();
+    void comes_back_from_sql_server();
     void comes_back_for_an_ordinary_role();
     void writes_one_schema();
     void writes_rows_alone();
@@ -174,6 +175,49 @@ void TestDatabaseDump::comes_back()
     if (engine == "mariadb") {
         const QString exact = "SELECT e + 0e0, d FROM kinds ORDER BY id LIMIT 2";
         QCOMPARE(server.look(exact, byClient), server.look(exact));
+    }
+}
+
+// From a stand-in, which keeps no keys that a table gets afterwards.
+void TestDatabaseDump::comes_back_from_sql_server()
+{
+    TestEngine server("mssql");
+    const auto adapter = server.connect();
+    const char source[] = R"(CREATE SCHEMA [a]]b]
+GO
+CREATE TABLE kinds (id int IDENTITY PRIMARY KEY, a nvarchar(50), b varbinary(10), c decimal(20, 5),
+    d datetime2, e float, f bit, g date);
+INSERT INTO kinds (a, b, c, d, e, f, g) VALUES
+    (N'it''s "q"; é
+GO
+', 0x00ff27, 12345678901.5, '2024-02-29T12:00:00.1', 0.1, 1, '2024-02-29'),
+    (NULL, NULL, NULL, NULL, NULL, NULL, NULL), ('', 0x, -0.5, NULL, 1e300, 0, NULL);
+DELETE FROM kinds WHERE id = 2;
+CREATE TABLE [a]]b].[c.d] (x int NOT NULL, mother int);
+INSERT INTO [a]]b].[c.d] VALUES (1, 3), (2, NULL);
+CREATE TABLE child (kind int REFERENCES kinds (id))
+GO
+CREATE VIEW seen AS SELECT a FROM kinds)";
+    for (const StatementOutcome &outcome : awaited(adapter->run(source)))
+        QVERIFY2(!outcome.error, qPrintable(outcome.error ? outcome.error->message : QString()));
+    const QString path = m_folder.filePath("sqlserver.sql");
+    QCOMPARE(exportTo(path, *adapter), "database_exported_success");
+    const QByteArray script = contentOfFile(path);
+    QVERIFY(script.contains("ADD CONSTRAINT"));
+
+    ServerLogin login = server.login();
+    login.database = server.anotherDatabase();
+    const auto target = server.connect(login);
+    const auto content = [](DatabaseAdapter &adapter) {
+        QStringList rows;
+        for (const char *select : {"SELECT * FROM kinds ORDER BY id", "SELECT * FROM [a]]b].[c.d]",
+                                   "SELECT COUNT(*) FROM seen"})
+            rows.append(rowsOf(*awaited(adapter.queryIn(QString(), select))));
+        return rows.join('\n');
+    };
+    for (int times = 0; times < 2; ++times) {
+        QCOMPARE(importFrom(path, *target), "sql_file_executed_success");
+        QCOMPARE(content(*target), content(*adapter));
     }
 }
 

@@ -435,6 +435,8 @@ void TestSchemaTree::offers_what_a_node_can_do()
             QCOMPARE(entries.join(", "), isFlat ? one.flat : one.entries);
         }
     }
+    // No setting of its sessions puts a script into one schema.
+    QCOMPARE(schemaMenu(schema, *dialectFor(u"mssql"))[0].text, "Export Schema...");
 }
 
 QTEST_MAIN(TestSchemaTree)

@@ -1,0 +1,280 @@
+// The rows of an import: the part of SqlServerSession that writes them.
+#include "engines/cell_text.h"
+#include "engines/insert_statement.h"
+#include "engines/sqlserver/sqlserver_catalog.h"
+#include "engines/sqlserver/sqlserver_session.h"
+#include "sql/literals.h"
+#include "sql/names.h"
+#include "sql/rowchanges.h"
+#include "sql/typedvalues.h"
+
+static constexpr Dialect dialect{EngineId::SqlServer};
+
+static bool isDuplicate(const EngineError &error)
+{
+    constexpr int index = 2601;
+    constexpr int constraint = 2627;
+    return error.number == index || error.number == constraint;
+}
+
+// Rows on their way into one table, within the open transaction.
+class SqlServerSession::RowInsert
+{
+public:
+    RowInsert(SqlServerSession &session, const InsertTarget &target, const ResultTable &rows)
+        : m_session(session)
+        , m_target(target)
+        , m_rows(rows)
+        , m_table(qualifyName(dialect, target.schema, target.table))
+        , m_mode(modeOf(target))
+    {
+        readTypes();
+    }
+
+    qint64 write()
+    {
+        // It holds for one table of a session.
+        if (m_fillsIdentity)
+            send(QStringLiteral("SET IDENTITY_INSERT %1 ON").arg(m_table));
+        qint64 count = 0;
+        try {
+            count = writeAll();
+        } catch (const EngineError &) {
+            endIdentity();
+            throw;
+        }
+        endIdentity();
+        return count;
+    }
+
+private:
+    void send(const QString &sql)
+    {
+        ResultSink sink;
+        m_session.runStatement({.text = sql}, sink);
+    }
+
+    void endIdentity()
+    {
+        if (!m_fillsIdentity || !m_session.isOpen())
+            return;
+        try {
+            send(QStringLiteral("SET IDENTITY_INSERT %1 OFF").arg(m_table));
+        } catch (const EngineError &) {
+            // The link is gone, and the setting with it.
+        }
+    }
+
+    void readTypes()
+    {
+        ResultSink sink;
+        const QString select
+            = QStringLiteral("SELECT c.name, t.name, t.is_user_defined, ts.name, c.max_length, "
+                             "c.precision, c.scale, c.is_identity FROM sys.columns c "
+                             "JOIN sys.objects o ON o.object_id = c.object_id "
+                             "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                             "JOIN sys.types t ON t.user_type_id = c.user_type_id "
+                             "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+                             "WHERE s.name = %1 AND o.name = %2")
+                  .arg(textLiteral(dialect, m_target.schema), textLiteral(dialect, m_target.table));
+        m_session.runStatement({.text = select}, sink);
+        const auto columns = sink.results().isEmpty() ? nullptr : sink.results().last().table;
+        m_types = QStringList(m_target.columns.size(), QString());
+        for (qint64 row = 0; columns && row < columns->rowCount(); ++row) {
+            const qsizetype place = m_target.columns.indexOf(columns->cell(row, 0).toText());
+            if (place < 0)
+                continue;
+            // No value can be cast to a type of the user's own.
+            if (columns->cell(row, 2).integer == 0)
+                m_types[place] = sqlServerTypeIn(*columns, row, 1).full;
+            if (columns->cell(row, 7).integer != 0) {
+                m_fillsIdentity = true;
+                m_identity = m_target.columns[place];
+            }
+        }
+    }
+
+    qint64 writeAll()
+    {
+        send(QStringLiteral("SAVE TRANSACTION korvel_rows"));
+        try {
+            return m_mode == InsertMode::Update ? updateMany() : insertMany();
+        } catch (const EngineError &error) {
+            if (error.kind != EngineError::Server || isTransactionGone())
+                throw;
+            takeBack();
+        }
+        // One by one: this tells the row that is refused.
+        qint64 count = 0;
+        for (qint64 row = 0; row < m_rows.rowCount(); ++row) {
+            try {
+                send(m_mode == InsertMode::Update ? updateOf(row) : insertOf(valuesOf(row)));
+                ++count;
+            } catch (EngineError &error) {
+                if (m_mode == InsertMode::Ignore && isDuplicate(error) && !isTransactionGone())
+                    continue;
+                error.row = row;
+                error.column = refusedColumn(error.message);
+                if (error.kind == EngineError::Server && !isTransactionGone())
+                    takeBack();
+                throw;
+            }
+        }
+        return count;
+    }
+
+    // A trigger or a severe error takes the whole transaction back, and all rows with it.
+    bool isTransactionGone() const
+    {
+        return m_session.readState().transaction == TransactionState::None;
+    }
+
+    void takeBack() { send(QStringLiteral("ROLLBACK TRANSACTION korvel_rows")); }
+
+    // Up to what one statement may hold, and a server reads at once.
+    qint64 insertMany()
+    {
+        constexpr qint64 mostRows = 1000;
+        constexpr qsizetype mostLength = 1 << 20;
+        qint64 count = 0;
+        for (qint64 row = 0; row < m_rows.rowCount();) {
+            const qint64 first = row;
+            QString values;
+            for (; row < m_rows.rowCount() && row - first < mostRows && values.size() < mostLength;
+                 ++row)
+                values += (row > first ? QStringLiteral(",\n") : QString()) + valuesOf(row);
+            try {
+                send(insertOf(values));
+                count += row - first;
+            } catch (const EngineError &error) {
+                // The server has undone this statement alone.
+                if (m_mode != InsertMode::Ignore || !isDuplicate(error) || isTransactionGone())
+                    throw;
+                count += insertNew(first, row);
+            }
+        }
+        return count;
+    }
+
+    // Passes over the rows that are there.
+    qint64 insertNew(qint64 first, qint64 end)
+    {
+        qint64 count = 0;
+        for (qint64 row = first; row < end; ++row) {
+            try {
+                send(insertOf(valuesOf(row)));
+                ++count;
+            } catch (const EngineError &error) {
+                if (!isDuplicate(error) || isTransactionGone())
+                    throw;
+            }
+        }
+        return count;
+    }
+
+    qint64 updateMany()
+    {
+        constexpr qint64 mostRows = 300;
+        constexpr qsizetype mostLength = 1 << 20;
+        for (qint64 row = 0; row < m_rows.rowCount();) {
+            QString batch;
+            for (const qint64 first = row;
+                 row < m_rows.rowCount() && row - first < mostRows && batch.size() < mostLength;
+                 ++row)
+                batch += updateOf(row) + QStringLiteral(";\n");
+            send(batch);
+        }
+        return m_rows.rowCount();
+    }
+
+    QString insertOf(const QString &values) const
+    {
+        InsertTarget target = m_target;
+        target.mode = InsertMode::Append;
+        return insertStatement(dialect, target, values);
+    }
+
+    QString updateOf(qint64 row) const
+    {
+        QStringList changes;
+        QStringList conditions;
+        for (int i = 0; i < int(m_target.columns.size()); ++i) {
+            const QString &column = m_target.columns[i];
+            const QString name = quoteIdentifier(dialect, column);
+            if (m_target.key.contains(column)) {
+                conditions.append(
+                    keyCondition(dialect, {column, m_types[i]}, m_rows.cell(row, i).toValue()));
+            } else if (column != m_identity) {
+                changes.append(name + QStringLiteral(" = ") + literalOf(row, i));
+            }
+        }
+        return QStringLiteral("UPDATE %1 SET %2 WHERE %3; IF @@ROWCOUNT = 0 %4")
+            .arg(m_table, changes.join(QLatin1String(", ")),
+                 conditions.join(QLatin1String(" AND ")), insertOf(valuesOf(row)));
+    }
+
+    QString valuesOf(qint64 row) const
+    {
+        QStringList values;
+        for (int i = 0; i < int(m_target.columns.size()); ++i)
+            values.append(literalOf(row, i));
+        return QLatin1Char('(') + values.join(QLatin1String(", ")) + QLatin1Char(')');
+    }
+
+    // The rows of one statement share their types: a number among texts would turn all of them into
+    // numbers, and a text among numbers has to be one.
+    QString literalOf(qint64 row, int column) const
+    {
+        const QString &type = m_types[column];
+        SqlValue value = m_rows.cell(row, column).toValue();
+        const ColumnTypeClass group = classifyColumnType(dialect, type);
+        const bool isPlain = value.kind != ValueKind::Null && value.kind != ValueKind::Bytes;
+        if (group == ColumnTypeClass::Text && isPlain && value.kind != ValueKind::Text) {
+            value = {.kind = ValueKind::Text, .bytes = cellText(m_rows.cell(row, column)).toUtf8()};
+        } else if (group == ColumnTypeClass::Numeric && value.kind == ValueKind::Text) {
+            value.kind = ValueKind::Decimal; // whose literal is a text where it is no number
+            value.bytes = value.bytes.trimmed();
+            if (value.bytes.isEmpty())
+                value = {};
+        } else if (group == ColumnTypeClass::Boolean && value.kind == ValueKind::Text) {
+            const QByteArray word = value.bytes.trimmed().toLower();
+            if (word == "true" || word == "1")
+                value = {.kind = ValueKind::Bool, .integer = 1};
+            else if (word == "false" || word == "0")
+                value = {.kind = ValueKind::Bool, .integer = 0};
+        }
+        const QString literal = sqlValueLiteral(dialect, value, type);
+        if (!literal.isEmpty())
+            return literal;
+        EngineError error(EngineError::NotSupported,
+                          QStringLiteral("%1 holds a value that this server cannot store.")
+                              .arg(m_target.columns[column]));
+        error.row = row;
+        error.column = m_target.columns[column];
+        throw EngineError(error);
+    }
+
+    // "Cannot insert the value NULL into column 'price', table ..."
+    QString refusedColumn(const QString &message) const
+    {
+        for (const QString &column : m_target.columns) {
+            if (message.contains(QStringLiteral("column '%1'").arg(column)))
+                return column;
+        }
+        return {};
+    }
+
+    SqlServerSession &m_session;
+    const InsertTarget &m_target;
+    const ResultTable &m_rows;
+    const QString m_table;
+    const InsertMode m_mode;
+    QStringList m_types; // of the target's columns; empty: unknown
+    QString m_identity;
+    bool m_fillsIdentity = false;
+};
+
+qint64 SqlServerSession::writeRows(const InsertTarget &target, const ResultTable &rows)
+{
+    return RowInsert(*this, target, rows).write();
+}
