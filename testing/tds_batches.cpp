@@ -222,6 +222,16 @@ static QString plainName(QString name)
     return name;
 }
 
+static QStringList partsOfName(const QString &name)
+{
+    static const QRegularExpression part(QStringLiteral("\"(?:[^\"]|\"\")*\"|[^.]+"));
+    QStringList parts;
+    auto matches = part.globalMatch(name);
+    while (matches.hasNext())
+        parts.append(matches.next().captured());
+    return parts;
+}
+
 static QRegularExpression words(const char *pattern)
 {
     return QRegularExpression(QString::fromLatin1(pattern),
@@ -335,11 +345,7 @@ void TdsBatches::useDatabase(const QString &name)
         return place < 0 ? QVariant() : QVariant(qlonglong(place + 1));
     });
     add("OBJECT_ID", [this](const QVariantList &arguments) {
-        static const QRegularExpression part(QStringLiteral("\"(?:[^\"]|\"\")*\"|[^.]+"));
-        QStringList parts;
-        auto matches = part.globalMatch(translated(arguments[0].toString()));
-        while (matches.hasNext())
-            parts.append(matches.next().captured());
+        const QStringList parts = partsOfName(translated(arguments[0].toString()));
         const QString schema = parts.size() > 1 ? plainName(parts[0]) : QStringLiteral("dbo");
         if (!m_databases.schemas(m_database).contains(schema))
             return QVariant();
@@ -630,7 +636,8 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
         = words("^(CREATE|DROP)\\s+SCHEMA\\s+(\"(?:[^\"]|\"\")*\"|\\w+)");
     static const QRegularExpression truncate = words("^TRUNCATE\\s+TABLE\\s+(.*?);?$");
     static const QRegularExpression rename
-        = words("^(?:EXEC\\s+)?(?:sys\\.)?sp_rename\\s+'((?:[^']|'')*)'\\s*,\\s*'((?:[^']|'')*)'");
+        = words("^(?:EXEC\\s+)?(?:sys\\.)?sp_rename\\s+'((?:[^']|'')*)'\\s*,\\s*'((?:[^']|'')*)'"
+                "(\\s*,\\s*'COLUMN')?");
     static const QRegularExpression execute
         = words("^EXEC\\s*\\(\\s*'((?:[^']|'')*)'\\s*\\)\\s*;?");
     // SQLite knows constraints in CREATE TABLE alone.
@@ -746,9 +753,14 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
             return rest;
         }
     } else if (is(rename)) {
+        QStringList parts = partsOfName(translated(match.captured(1)));
+        const QString column = match.hasCaptured(3) ? parts.takeLast() : QString();
         const auto answer = m_answers->run(
-            QStringLiteral("ALTER TABLE %1 RENAME TO %2")
-                .arg(translated(match.captured(1)), sqliteName(match.captured(2))));
+            match.hasCaptured(3)
+                ? QStringLiteral("ALTER TABLE %1 RENAME %2 TO %3")
+                      .arg(parts.join(QLatin1Char('.')), column, sqliteName(match.captured(2)))
+                : QStringLiteral("ALTER TABLE %1 RENAME TO %2")
+                      .arg(translated(match.captured(1)), sqliteName(match.captured(2))));
         if (answer.error != 0) {
             fail(answer);
             return rest;

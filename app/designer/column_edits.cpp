@@ -73,6 +73,9 @@ FlagState ColumnEdits::flag(const ColumnDraft &column, ColumnFlag flag) const
     }
     case ColumnFlag::AutoIncrement: {
         const bool can = canCount(column) && !isComputed;
+        if (definition && isSqlServerType(m_server.dialect))
+            return {column.autoIncrement, false,
+                    QStringLiteral("Auto Increment (new columns only on this server)")};
         return {column.autoIncrement, can || column.autoIncrement,
                 can ? QStringLiteral("Auto Increment")
                     : QStringLiteral("Auto Increment (not available for %1)").arg(column.type)};

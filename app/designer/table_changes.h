@@ -60,3 +60,4 @@ struct TableChanges
 QString postgresScript(const TableChanges &changes);
 QString mySqlScript(const TableChanges &changes);
 QString sqliteScript(const TableChanges &changes);
+QString sqlServerScript(const TableChanges &changes);

@@ -263,6 +263,7 @@ QString buildModifyTableScript(const DesignedServer &server, const TableDefiniti
     const TableChanges changes(server, table, draft);
     const QString script = isSqliteType(server.dialect) ? sqliteScript(changes)
         : isMySqlType(server.dialect)                   ? mySqlScript(changes)
+        : isSqlServerType(server.dialect)               ? sqlServerScript(changes)
                                                         : postgresScript(changes);
     return script.isEmpty() ? noChanges() : script;
 }

@@ -53,5 +53,7 @@ struct TableDefinition
     // that the next row gets.
     QStringList texts;
 
+    QStringList activeTriggers; // SQL Server only
+
     bool operator==(const TableDefinition &) const = default;
 };

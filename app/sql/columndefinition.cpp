@@ -92,7 +92,9 @@ QString uuidDefaultExpression(const Dialect &dialect)
 
 QStringList onDeleteActions(const Dialect &dialect)
 {
-    QStringList actions{u"NO ACTION"_qs, u"CASCADE"_qs, u"SET NULL"_qs, u"RESTRICT"_qs};
+    QStringList actions{u"NO ACTION"_qs, u"CASCADE"_qs, u"SET NULL"_qs};
+    if (!isSqlServerType(dialect))
+        actions << u"RESTRICT"_qs;
     if (!isMySqlType(dialect)) // takes SET DEFAULT and forgets it
         actions << u"SET DEFAULT"_qs;
     return actions;

@@ -14,6 +14,7 @@ class TestSqlServerWalk : public QObject
 
 private Q_SLOTS:
     void opensAServerAndRunsSql();
+    void carriesADatabaseOver();
 };
 
 static void runInEditor(ProgramProcess &program, const QString &sql)
@@ -91,6 +92,75 @@ void TestSqlServerWalk::opensAServerAndRunsSql()
     }
     QCOMPARE(stored("SELECT count(*) FROM item"), "2");
     QCOMPARE(server.faults(), QStringList());
+    QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+}
+
+static void choose(ProgramProcess &program, const QString &node, const QString &entry)
+{
+    const QString search("Search tables or columns...");
+    QVERIFY(program.click(search));
+    QVERIFY(program.focuses(search));
+    program.press({"Down"});
+    program.type(node);
+    QVERIFY(program.focuses(node));
+    program.press({"Menu"});
+    QVERIFY(program.click(entry));
+}
+
+static void open(ProgramProcess &program, const Place &place)
+{
+    QVERIFY(program.start());
+    QVERIFY(program.click(place.profile.name));
+    QVERIFY(program.shows("CONNECTED"));
+    QVERIFY(program.focuses(editor));
+}
+
+// A new table, a column more, and all of the database by a file into an empty one.
+void TestSqlServerWalk::carriesADatabaseOver()
+{
+    const Place place = placeOn(TdsServer::instance(), "MSSQL");
+    Place empty = placeOn(TdsServer::instance(), "MSSQL");
+    empty.profile.name = "Empty";
+    QVERIFY(saveProfile(place.profile) && saveProfile(empty.profile));
+    const QString file = QDir::home().filePath("made.sql");
+    {
+        ProgramProcess program(KORVEL_PROGRAM);
+        open(program, place);
+        choose(program, "dbo", "Create Table...");
+        QVERIFY(program.focuses("Table name"));
+        program.type("made");
+        program.press({"Return"});
+        QVERIFY(program.shows("Table \"made\" created successfully"));
+        for (const char *node : {"dbo", "Tables"}) {
+            QVERIFY(isInTree(program, node));
+            QVERIFY(program.click(node));
+        }
+        choose(program, "made", "Create Column...");
+        QVERIFY(program.focuses("Column name"));
+        program.type("note");
+        program.press({"Return"});
+        QVERIFY(program.shows("Column \"note\" added successfully"));
+        place.witness("INSERT INTO made (id, note) VALUES (4, 'it''s'), (7, NULL)");
+
+        choose(program, place.profile.database, "Export Database...");
+        QVERIFY(program.focuses("Save to file"));
+        program.type(file);
+        program.press({"Return"});
+        QVERIFY(program.shows("Database exported to*"));
+        QVERIFY(program.click("Close"));
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    }
+    ProgramProcess program(KORVEL_PROGRAM);
+    open(program, empty);
+    choose(program, empty.profile.database, "Import Database...");
+    QVERIFY(program.focuses("SQL file"));
+    program.type(file);
+    program.press({"Return"});
+    QVERIFY(program.shows("SQL file executed successfully."));
+    const QString rows("SELECT id, note FROM made ORDER BY id");
+    QCOMPARE(empty.witness(rows), "4\tit's\n7\tNULL");
+    QCOMPARE(place.witness(rows), empty.witness(rows));
+    QVERIFY(program.click("Close"));
     QVERIFY2(program.closeWindow(), qPrintable(program.log()));
 }
 

@@ -16,11 +16,14 @@ public:
         : m_tree(tree)
     {
         const bool isFile = tree.profile.engine.isFile();
-        const bool isPostgres = tree.profile.engine == EngineType::PostgreSql;
+        const EngineType engineType = tree.profile.engine;
         state.setProperty("task", int(task));
         state.setProperty("session", QVariant::fromValue(session));
         state.setProperty("database", isFile ? QString() : tree.profile.database);
-        state.setProperty("schema", isPostgres ? QStringLiteral("public") : tree.profile.database);
+        state.setProperty("schema",
+                          engineType == EngineType::PostgreSql      ? QStringLiteral("public")
+                              : engineType == EngineType::SqlServer ? QStringLiteral("dbo")
+                                                                    : tree.profile.database);
         state.setProperty("table", table);
         state.setProperty("column", column);
         change.setProperty("session", QVariant::fromValue(session));

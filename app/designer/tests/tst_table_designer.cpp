@@ -4,6 +4,7 @@
 
 #include "sql/names.h"
 #include "sql/script.h"
+#include "testing/tds_server.h"
 
 #include <QSignalSpy>
 
@@ -36,6 +37,7 @@ private Q_SLOTS:
     void cuts_no_value_short();
     void takes_no_key_over_rows_that_refer_to_nothing();
     void leaves_an_open_transaction_in_memory_alone();
+    void changes_a_table_of_sql_server();
     void opens_a_thousand_columns();
 
 private:
@@ -386,6 +388,29 @@ void TestTableDesigner::leaves_an_open_transaction_in_memory_alone()
     QCOMPARE(table.save(), "done");
     const auto type = awaited(adapter.query("SELECT typeof(a), count(*) FROM t"));
     QCOMPARE(type->cell(0, 0).toText() + type->cell(0, 1).toText(), "text1");
+}
+
+// Of a stand-in, which knows few statements: tst_sqlserver_script reads the others.
+void TestTableDesigner::changes_a_table_of_sql_server()
+{
+    TdsServer &server = TdsServer::instance();
+    ConnectionSettings &profile = m_tree.profile;
+    profile = postgresProfile();
+    profile.engine = EngineType::SqlServer;
+    profile.port = server.port();
+    profile.username = server.user();
+    profile.password = server.password();
+    profile.database = server.createDatabase();
+    server.query("CREATE TABLE [t.u] (id int IDENTITY PRIMARY KEY, note nvarchar(20)); "
+                 "INSERT INTO [t.u] (note) VALUES ('x')",
+                 profile.database);
+    DatabaseSession *session = m_tree.open();
+    DesignedTable table(m_tree, session, "t.u");
+    table.state.setName(table.row("note"), "re.mark");
+    QCOMPARE(table.save(), "done");
+    DesignedTable copy(m_tree, session, "t.u", TableDesignerState::DuplicateColumn, "re.mark");
+    QCOMPARE(copy.save(), "done");
+    QCOMPARE(server.query("SELECT * FROM [t.u]", profile.database).trimmed(), "1\tx\tx");
 }
 
 void TestTableDesigner::opens_a_thousand_columns()

@@ -184,6 +184,25 @@ public:
             throwNotFound({.schema = table.schema, .name = table.name});
         readKeys(session, definition);
         readForeignKeys(session, definition);
+        definition.comment
+            = firstColumn(
+                  *querySqlServerCatalogue(
+                      session,
+                      QStringLiteral(
+                          "SELECT CAST(e.value AS nvarchar(4000)) FROM sys.extended_properties e "
+                          "JOIN sys.objects o ON o.object_id = e.major_id "
+                          "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                          "WHERE e.class = 1 AND e.minor_id = 0 AND e.name = 'MS_Description' "
+                          "AND %1")
+                          .arg(isTable(definition))))
+                  .value(0);
+        definition.activeTriggers = firstColumn(*querySqlServerCatalogue(
+            session,
+            QStringLiteral("SELECT t.name FROM sys.triggers t "
+                           "JOIN sys.objects o ON o.object_id = t.parent_id "
+                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                           "WHERE t.is_disabled = 0 AND %1 ORDER BY t.name")
+                .arg(isTable(definition))));
         return definition;
     }
 

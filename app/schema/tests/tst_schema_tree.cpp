@@ -436,7 +436,7 @@ void TestSchemaTree::offers_what_a_node_can_do()
         }
     }
     // No setting of its sessions puts a script into one schema.
-    QCOMPARE(schemaMenu(schema, *dialectFor(u"mssql"))[0].text, "Export Schema...");
+    QCOMPARE(schemaMenu(schema, *dialectFor(u"mssql"))[1].text, "Export Schema...");
 }
 
 QTEST_MAIN(TestSchemaTree)

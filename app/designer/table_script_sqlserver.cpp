@@ -1,0 +1,210 @@
+#include "designer/table_changes.h"
+#include "engines/engine_catalog.h"
+#include "sql/names.h"
+
+namespace {
+
+// One statement for each change: the engine takes them back together.
+class SqlServerScript
+{
+public:
+    explicit SqlServerScript(const TableChanges &changes)
+        : m_changes(changes)
+        , m_table(changes.qualifiedTable())
+    { }
+
+    QString text()
+    {
+        dropKeys();
+        for (const ColumnDefinition &column : m_changes.removed) {
+            dropDefault(column);
+            alter(QStringLiteral("DROP COLUMN ") + quoted(column.name));
+        }
+        for (const auto &[before, now] : m_changes.renames())
+            rename(m_table + QLatin1Char('.') + quoted(before), now, QStringLiteral(", N'COLUMN'"));
+        for (const KeptColumn &column : m_changes.kept)
+            changeColumn(column);
+        for (const ColumnDraft &column : m_changes.added)
+            addColumn(column);
+        addKeys();
+        if (m_changes.changesComment)
+            changeComment();
+        if (!m_changes.newName.isEmpty())
+            rename(m_table, m_changes.newName, {});
+        return m_statements.join(QLatin1Char('\n'));
+    }
+
+private:
+    void add(const QString &statement) { m_statements.append(statement + QLatin1Char(';')); }
+    void alter(const QString &action)
+    {
+        add(QStringLiteral("ALTER TABLE ") + m_table + QLatin1Char(' ') + action);
+    }
+    QString quoted(const QString &name) const { return m_changes.quoted(name); }
+    QString literal(const QString &text) const { return textLiteral(m_changes.dialect, text); }
+
+    // The old name is read as a statement's, the new one as it stands.
+    void rename(const QString &before, const QString &now, const QString &type)
+    {
+        add(QStringLiteral("EXEC sp_rename %1, %2%3").arg(literal(before), literal(now), type));
+    }
+
+    // The server drops no column that a key still holds.
+    bool goesWithColumn(const QStringList &columns) const
+    {
+        return std::ranges::any_of(m_changes.removed, [&columns](const ColumnDefinition &column) {
+            return columns.contains(column.name);
+        });
+    }
+
+    void dropKeys()
+    {
+        const QString drop = QStringLiteral("DROP CONSTRAINT ");
+        for (const ForeignKey &key : m_changes.table.foreignKeys) {
+            if (m_changes.lostForeignKeys.contains(key) || goesWithColumn(key.columns))
+                alter(drop + quoted(key.name));
+        }
+        for (const UniqueKey &key : m_changes.table.uniqueKeys) {
+            if (!m_changes.lostUniqueKeys.contains(key) && !goesWithColumn(key.columns))
+                continue;
+            if (key.isConstraint)
+                alter(drop + quoted(key.name));
+            else
+                add(QStringLiteral("DROP INDEX %1 ON %2").arg(quoted(key.name), m_table));
+        }
+        if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
+            alter(drop + quoted(m_changes.primaryKeyName));
+    }
+
+    void addKeys()
+    {
+        const QString add = QStringLiteral("ADD CONSTRAINT ");
+        if (m_changes.changesPrimaryKey && !m_changes.primaryKey.isEmpty()) {
+            alter(add + quoted(m_changes.primaryKeyName) + QStringLiteral(" PRIMARY KEY (")
+                  + m_changes.quotedList(m_changes.primaryKey) + QLatin1Char(')'));
+        }
+        for (const QString &column : m_changes.newUniqueColumns) {
+            const QString name
+                = QStringLiteral("uq_") + m_changes.table.name + QLatin1Char('_') + column;
+            alter(add + quoted(name) + QStringLiteral(" UNIQUE (") + quoted(column)
+                  + QLatin1Char(')'));
+        }
+        for (const ForeignKey &key : m_changes.newForeignKeys) {
+            alter(add + quoted(key.name) + QLatin1Char(' ')
+                  + foreignKeyClause(m_changes.dialect, m_changes.table.schema, key));
+        }
+    }
+
+    void dropDefault(const ColumnDefinition &column)
+    {
+        if (!column.defaultName.isEmpty())
+            alter(QStringLiteral("DROP CONSTRAINT ") + quoted(column.defaultName));
+    }
+
+    void changeColumn(const KeptColumn &column)
+    {
+        const QString name = column.now.writtenName();
+        if (column.isUnfinishedCopy()) {
+            copyRows(column.now);
+            return;
+        }
+        const bool changesLine = column.changesType() || column.changesNullability();
+        const bool changesDefault = column.changesDefault();
+        // A default holds its column's type in place.
+        const bool replacesDefault = changesDefault || column.changesType();
+        if (replacesDefault)
+            dropDefault(column.definition);
+        if (changesLine) {
+            alter(
+                QStringLiteral("ALTER COLUMN %1 %2 %3")
+                    .arg(quoted(name), withCollation(column.now.type, column.definition),
+                         column.now.notNull ? QStringLiteral("NOT NULL") : QStringLiteral("NULL")));
+        }
+        const QString now = changesDefault || column.definition.defaultValue.isEmpty()
+            ? m_changes.defaultOf(column.now)
+            : QStringLiteral("DEFAULT ") + column.definition.defaultValue;
+        if (!replacesDefault || now.isEmpty())
+            return;
+        const QString constraint = column.definition.defaultName.isEmpty()
+            ? QStringLiteral("DF_%1_%2").arg(m_changes.table.name, name)
+            : column.definition.defaultName;
+        alter(QStringLiteral("ADD CONSTRAINT %1 %2 FOR %3")
+                  .arg(quoted(constraint), now, quoted(name)));
+    }
+
+    // Without it, that of the database would take its place.
+    static QString withCollation(const QString &type, const ColumnDefinition &column)
+    {
+        const bool holdsText = type.contains(QLatin1String("char"), Qt::CaseInsensitive)
+            || type.contains(QLatin1String("text"), Qt::CaseInsensitive);
+        return holdsText && !column.collation.isEmpty()
+            ? type + QStringLiteral(" COLLATE ") + column.collation
+            : type;
+    }
+
+    const ColumnDefinition *sourceOf(const ColumnDraft &column) const
+    {
+        const auto source = std::ranges::find(m_changes.table.columns, column.sourceName,
+                                              &ColumnDefinition::name);
+        return source == m_changes.table.columns.end() ? nullptr : &*source;
+    }
+
+    void addColumn(const ColumnDraft &column)
+    {
+        ColumnDraft written = column;
+        const ColumnDefinition *const source = sourceOf(column);
+        if (source)
+            written.type = withCollation(column.type, *source);
+        QString definition = m_changes.definitionOf(written);
+        if (source && !column.notNull)
+            definition += QStringLiteral(" NULL");
+        add(QStringLiteral("ALTER TABLE ") + m_table + QStringLiteral("\n  ADD ") + definition);
+        if (source)
+            copyRows(column);
+    }
+
+    // A batch cannot use a column that it adds. Triggers would take the copy for the user's
+    // changes.
+    void copyRows(const ColumnDraft &column)
+    {
+        if (!column.copiesRows || !sourceOf(column))
+            return;
+        m_statements.append(QStringLiteral("GO"));
+        const QString triggers = m_changes.quotedList(m_changes.table.activeTriggers);
+        const auto turnTriggers = [&](const char *way) {
+            if (!triggers.isEmpty())
+                add(QStringLiteral("ALTER TABLE %1 %2 TRIGGER %3")
+                        .arg(m_table, QLatin1String(way), triggers));
+        };
+        turnTriggers("DISABLE");
+        add(QStringLiteral("UPDATE %1 SET %2 = %3")
+                .arg(m_table, quoted(column.writtenName()), quoted(column.sourceName)));
+        turnTriggers("ENABLE");
+    }
+
+    void changeComment()
+    {
+        const char *const way = m_changes.table.comment.isEmpty() ? "add"
+            : m_changes.comment.isEmpty()                         ? "drop"
+                                                                  : "update";
+        const QString value = m_changes.comment.isEmpty()
+            ? QString()
+            : QStringLiteral(" @value = %1,").arg(literal(m_changes.comment));
+        add(QStringLiteral("EXEC sp_%1extendedproperty @name = N'MS_Description',%2 "
+                           "@level0type = N'SCHEMA', @level0name = %3, "
+                           "@level1type = N'TABLE', @level1name = %4")
+                .arg(QLatin1String(way), value, literal(m_changes.table.schema),
+                     literal(m_changes.table.name)));
+    }
+
+    const TableChanges &m_changes;
+    const QString m_table;
+    QStringList m_statements;
+};
+
+} // namespace
+
+QString sqlServerScript(const TableChanges &changes)
+{
+    return SqlServerScript(changes).text();
+}
