@@ -142,7 +142,7 @@ private Q_SLOTS:
             act({"key", "Return"});
             QTRY_VERIFY(!label(window, "Versi 1.0.0 · Build 1"));
             QVERIFY(click(window, "Lisensi Sumber Terbuka"));
-            QTRY_VERIFY(label(window, "Inter"));
+            QTRY_VERIFY(label(window, "FreeTDS"));
             QTRY_COMPARE(holder(window, "PageStack")->property("depth"), 1);
             act({"key", "Escape"});
             QTRY_COMPARE(holder(window, "PageStack")->property("depth"), 0);
