@@ -32,7 +32,7 @@ TableDesignerPage {
                 schema: root.schema
                 row: index
                 values: model
-                flags: [1, 2, 3, 4, 5, 6, 7]
+                flags: ["NN", "UQ", "AI", "UUID", "FK", "DEFAULT", "CHECK"]
             }
         }
     }

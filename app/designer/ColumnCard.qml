@@ -16,7 +16,7 @@ FocusScope {
     property alias flags: fields.flags
     property bool movable: false
 
-    readonly property bool isKey: values.flagsOn & 1
+    readonly property bool isKey: values.isPrimaryKey
     readonly property bool removed: values.isRemoved
 
     function focusName() { fields.focusName(); }

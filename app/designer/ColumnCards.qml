@@ -15,7 +15,7 @@ Column {
     // What is in sight of them, in their own places.
     required property real sightTop
     required property real sightBottom
-    property list<int> flags: [0, 1, 2, 3, 4, 5, 6, 7]
+    required property list<string> flags
     property bool movable: false
 
     property int wantedFocus: -1
@@ -39,7 +39,9 @@ Column {
             required property var model
             property real cardHeight: 132
 
-            readonly property bool isNear: y > root.sightTop - 900 && y < root.sightBottom + 600
+            // Nothing stands at 0 once it has its place: before that only the first can be near.
+            readonly property bool isNear: y > 0 ? y > root.sightTop - 900 && y < root.sightBottom + 600
+                : index < 8
 
             width: root.width
             height: cardHeight

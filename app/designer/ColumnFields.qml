@@ -127,7 +127,7 @@ FocusScope {
         }
 
         Row {
-            visible: root.values.reference !== "" && root.flags.includes(flagLine.foreignKey)
+            visible: root.values.reference !== "" && root.flags.includes("FK")
             width: parent.width
             height: Theme.controlHeight
             spacing: Theme.spaceS
@@ -156,7 +156,7 @@ FocusScope {
             }
         }
         AppTextField {
-            visible: root.values.flagsOn & 1 << 6
+            visible: root.values.hasDefault
             width: parent.width
             label: "Default value"
             placeholderText: "e.g. 0, 'active', NOW()"
@@ -165,7 +165,7 @@ FocusScope {
             onEdited: root.designer.setDefault(root.row, text)
         }
         AppTextField {
-            visible: root.values.flagsOn & 1 << 7
+            visible: root.values.hasCheck
             width: parent.width
             label: "CHECK expression"
             placeholderText: "e.g. age >= 0"

@@ -10,42 +10,35 @@ Flow {
     required property int row
     required property int flagsOn
     required property int flagsEnabled
-    // By their place in `looks`.
-    property list<int> flags: [0, 1, 2, 3, 4, 5, 6, 7]
+    property list<string> flags: names
 
     signal referenceWanted()
 
-    readonly property var looks: [
-        {text: "PK", color: Theme.amber},
-        {text: "NN", color: Theme.orange},
-        {text: "UQ", color: "#00BCD4"},
-        {text: "AI", color: Theme.green},
-        {text: "UUID", color: "#AB47BC"},
-        {text: "FK", color: "#EF5350"},
-        {text: "DEFAULT", color: "#78909C"},
-        {text: "CHECK", color: Theme.blue}
-    ]
-    readonly property int foreignKey: 5
+    // In the order of their bits.
+    readonly property list<string> names: ["PK", "NN", "UQ", "AI", "UUID", "FK", "DEFAULT", "CHECK"]
+    readonly property var colors: ({PK: Theme.amber, NN: Theme.orange, UQ: "#00BCD4", AI: Theme.green,
+        UUID: "#AB47BC", FK: "#EF5350", DEFAULT: "#78909C", CHECK: Theme.blue})
 
     spacing: 6
 
     Repeater {
         model: root.flags
         delegate: FlagChip {
-            required property int modelData
+            required property string modelData
+            readonly property int flag: root.names.indexOf(modelData)
 
-            text: root.looks[modelData].text
-            accent: root.looks[modelData].color
-            selected: root.flagsOn & 1 << modelData
-            enabled: root.flagsEnabled & 1 << modelData
+            text: modelData
+            accent: root.colors[modelData]
+            selected: root.flagsOn & 1 << flag
+            enabled: root.flagsEnabled & 1 << flag
             // Reads it anew with the flags.
             toolTip: root.flagsEnabled >= 0 && root.flagsOn >= 0
-                ? root.designer.flagHint(root.row, modelData) : ""
+                ? root.designer.flagHint(root.row, flag) : ""
             onToggled: on => {
-                if (on && modelData === root.foreignKey)
+                if (on && modelData === "FK")
                     root.referenceWanted();
                 else
-                    root.designer.setFlag(root.row, modelData, on);
+                    root.designer.setFlag(root.row, flag, on);
             }
         }
     }

@@ -34,6 +34,7 @@ TableDesignerPage {
         schema: root.schema
         sightTop: root.sightTop - y
         sightBottom: sightTop + root.sightHeight
+        flags: ["PK", "NN", "UQ", "AI", "UUID", "FK", "DEFAULT", "CHECK"]
         movable: true
     }
 }

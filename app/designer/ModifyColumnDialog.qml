@@ -32,7 +32,7 @@ TableDesignerPage {
                 schema: root.schema
                 row: index
                 values: model
-                flags: [0, 1, 2, 6]
+                flags: ["PK", "NN", "UQ", "DEFAULT"]
             }
         }
         FormNote {

@@ -46,6 +46,6 @@ TableDesignerPage {
         schema: root.schema
         sightTop: root.sightTop - y
         sightBottom: sightTop + root.sightHeight
-        flags: [0, 1, 2, 3, 4, 5, 6]
+        flags: ["PK", "NN", "UQ", "AI", "UUID", "FK", "DEFAULT"]
     }
 }

@@ -87,6 +87,12 @@ QCoro::Task<void> TableDesignerState::read()
     }
 }
 
+[[noreturn]] static void throwNoColumn(const QString &name)
+{
+    throw EngineError(EngineError::Server,
+                      QStringLiteral("The table has no column \"%1\" any more.").arg(name));
+}
+
 void TableDesignerState::take(const Reading &reading)
 {
     m_server = serverOf(m_session);
@@ -101,8 +107,17 @@ void TableDesignerState::take(const Reading &reading)
         begin();
         return;
     }
+    const TableDraft moved
+        = movedDraft(m_server.dialect, m_draft, m_definition, reading.table, m_isHalfDone);
+    if (!rowsAreColumns()) { // it may have its new name already
+        const auto shown = std::ranges::find(moved.columns, columnAt(0).writtenName(),
+                                             &ColumnDraft::writtenName);
+        if (shown == moved.columns.end())
+            throwNoColumn(columnAt(0).existingName);
+        m_place = int(shown - moved.columns.begin());
+    }
     beginResetModel();
-    m_draft = movedDraft(m_server.dialect, m_draft, m_definition, reading.table);
+    m_draft = moved;
     m_definition = reading.table;
     m_first = draftOf(m_server.dialect, m_definition);
     endResetModel();
@@ -130,37 +145,22 @@ void TableDesignerState::begin()
         }
         m_draft.columns.append(copy);
     }
-    const auto isThere
-        = [this](const ColumnDraft &column) { return column.existingName == m_column; };
-    const bool needsColumn = m_task == ModifyColumn || m_task == DuplicateColumn;
-    if (needsColumn && std::ranges::none_of(m_draft.columns, isThere)) {
-        endResetModel();
-        throw EngineError(EngineError::Server,
-                          QStringLiteral("The table has no column \"%1\" any more.").arg(m_column));
+    m_place = int(m_draft.columns.size()) - 1;
+    if (m_task == ModifyColumn || m_task == DuplicateColumn) {
+        const auto column
+            = std::ranges::find(m_draft.columns, m_column, &ColumnDraft::existingName);
+        if (column == m_draft.columns.end()) {
+            m_draft = {};
+            endResetModel();
+            throwNoColumn(m_column);
+        }
+        if (m_task == ModifyColumn)
+            m_place = int(column - m_draft.columns.begin());
     }
-    m_only = m_task == ModifyColumn ? m_column : QString();
     m_first = m_draft;
     m_isLoaded = true;
     endResetModel();
     noteChange();
-}
-
-// Forms of one column have one row.
-int TableDesignerState::placeOf(int row) const
-{
-    if (m_task == CreateTable || m_task == ModifyTable)
-        return row;
-    if (m_task != ModifyColumn) {
-        const auto isShown = [this](const ColumnDraft &column) {
-            return m_task == DuplicateColumn ? !column.sourceName.isEmpty()
-                                             : column.existingName.isEmpty();
-        };
-        const auto found = std::ranges::find_if(m_draft.columns, isShown);
-        return found == m_draft.columns.end() ? int(m_draft.columns.size()) - 1
-                                              : int(found - m_draft.columns.begin());
-    }
-    const auto found = std::ranges::find(m_draft.columns, m_only, &ColumnDraft::existingName);
-    return found == m_draft.columns.end() ? 0 : int(found - m_draft.columns.begin());
 }
 
 ColumnDraft &TableDesignerState::columnAt(int row)
@@ -414,7 +414,8 @@ QCoro::Task<void> TableDesignerState::countNulls(QPointer<SchemaChange> change, 
     if (adapter) {
         const QString sql = QStringLiteral("SELECT COUNT(*) FROM ")
             + qualifyName(m_server.dialect, m_schema, m_definition.name) + QStringLiteral(" WHERE ")
-            + quoteIdentifier(m_server.dialect, m_only) + QStringLiteral(" IS NULL");
+            + quoteIdentifier(m_server.dialect, columnAt(0).existingName)
+            + QStringLiteral(" IS NULL");
         m_cancel = CancelToken();
         const CancelToken cancel = m_cancel;
         m_isCounting = true;
@@ -439,7 +440,7 @@ QCoro::Task<void> TableDesignerState::countNulls(QPointer<SchemaChange> change, 
 void TableDesignerState::run(SchemaChange *change, const QString &text)
 {
     if (m_task == CreateTable) {
-        change->run(text, m_database);
+        change->defineTable(text, m_database, {});
         return;
     }
     const auto isOutdated = std::make_shared<std::atomic_bool>(false);
@@ -459,12 +460,15 @@ void TableDesignerState::run(SchemaChange *change, const QString &text)
         throw EngineError(EngineError::Server, QStringLiteral("The table was changed meanwhile."));
     };
     // Either way the table is another one than the form knows.
-    const auto readAgain = [this] { startFlow("Reading a table again failed", read()); };
+    const auto readAgain = [this](bool isHalfDone) {
+        m_isHalfDone = isHalfDone;
+        startFlow("Reading a table again failed", read());
+    };
     disconnect(change, nullptr, this, nullptr);
-    connect(change, &SchemaChange::restLeft, this, readAgain);
+    connect(change, &SchemaChange::restLeft, this, [readAgain] { readAgain(true); });
     connect(change, &SchemaChange::failed, this, [isOutdated, readAgain] {
         if (*isOutdated)
-            readAgain();
+            readAgain(false);
     });
     change->defineTable(text, m_database, check);
 }
@@ -473,7 +477,7 @@ int TableDesignerState::rowCount(const QModelIndex &parent) const
 {
     if (parent.isValid() || m_draft.columns.isEmpty())
         return 0;
-    return m_task == CreateTable || m_task == ModifyTable ? int(m_draft.columns.size()) : 1;
+    return rowsAreColumns() ? int(m_draft.columns.size()) : 1;
 }
 
 QVariant TableDesignerState::data(const QModelIndex &index, int role) const
@@ -497,6 +501,12 @@ QVariant TableDesignerState::data(const QModelIndex &index, int role) const
         return typeParameterOf(column.type);
     case ParameterLabel:
         return typeTakesParameter(m_server.dialect, base) ? typeParameterLabel(base) : QString();
+    case IsPrimaryKey:
+        return column.isPrimaryKey;
+    case HasDefault:
+        return column.hasDefault;
+    case HasCheck:
+        return column.hasCheck;
     case FlagsOn:
         return flags(&FlagState::isOn);
     case FlagsEnabled: {
@@ -524,6 +534,9 @@ QHash<int, QByteArray> TableDesignerState::roleNames() const
             {TypeText, "typeText"},
             {Parameter, "parameter"},
             {ParameterLabel, "parameterLabel"},
+            {IsPrimaryKey, "isPrimaryKey"},
+            {HasDefault, "hasDefault"},
+            {HasCheck, "hasCheck"},
             {FlagsOn, "flagsOn"},
             {FlagsEnabled, "flagsEnabled"},
             {DefaultText, "defaultText"},

@@ -43,6 +43,9 @@ public:
         TypeText, // without its parameter
         Parameter,
         ParameterLabel, // empty: the type takes none
+        IsPrimaryKey,
+        HasDefault,
+        HasCheck,
         FlagsOn, // a bit for each ColumnFlag
         FlagsEnabled,
         DefaultText,
@@ -130,7 +133,8 @@ private:
     ColumnEdits edits() const;
     ColumnDraft &columnAt(int row);
     const ColumnDraft &columnAt(int row) const;
-    int placeOf(int row) const;
+    int placeOf(int row) const { return rowsAreColumns() ? row : m_place; }
+    bool rowsAreColumns() const { return m_task == CreateTable || m_task == ModifyTable; }
     template <typename Edit> void edit(int row, Edit change);
     void noteChange();
 
@@ -145,10 +149,11 @@ private:
     TableDefinition m_definition;
     TableDraft m_draft;
     TableDraft m_first; // as the form began
-    QString m_only; // forms of one column: the name that it stands under
+    int m_place = 0; // forms of one column: where it stands in the draft
     QString m_script;
     QString m_errorText;
     CancelToken m_cancel;
     bool m_isLoaded = false;
+    bool m_isHalfDone = false; // the last change was ours
     bool m_isCounting = false;
 };

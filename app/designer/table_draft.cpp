@@ -92,7 +92,7 @@ static ColumnDraft withEdits(const ColumnDraft &edited, const ColumnDraft &befor
 }
 
 TableDraft movedDraft(const Dialect &dialect, const TableDraft &edited,
-                      const TableDefinition &before, const TableDefinition &now)
+                      const TableDefinition &before, const TableDefinition &now, bool isHalfDone)
 {
     const TableDraft old = draftOf(dialect, before);
     TableDraft moved = draftOf(dialect, now);
@@ -100,8 +100,7 @@ TableDraft movedDraft(const Dialect &dialect, const TableDraft &edited,
     for (const ColumnDraft &column : edited.columns) {
         const qsizetype was = placeOf(old.columns, column.existingName);
         qsizetype is = placeOf(moved.columns, column.existingName);
-        // A name that is done already, of an old column or a new one.
-        if (is < 0 && placeOf(old.columns, column.writtenName()) < 0)
+        if (is < 0 && isHalfDone && placeOf(old.columns, column.writtenName()) < 0)
             is = placeOf(moved.columns, column.writtenName());
         if (is < 0) {
             if (was < 0)

@@ -58,6 +58,7 @@ struct TableDraft
 // The form on a table that nobody has edited yet.
 TableDraft draftOf(const Dialect &dialect, const TableDefinition &table);
 
-// What the user had edited on one state of the table, on another.
+// What the user had edited on one state of the table, on another. Half done by the draft's own
+// script, a new name stands for a column that has it by now; else it is somebody else's.
 TableDraft movedDraft(const Dialect &dialect, const TableDraft &edited,
-                      const TableDefinition &before, const TableDefinition &now);
+                      const TableDefinition &before, const TableDefinition &now, bool isHalfDone);

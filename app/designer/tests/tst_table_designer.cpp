@@ -39,6 +39,7 @@ private Q_SLOTS:
     void leaves_an_open_transaction_in_memory_alone();
     void changes_a_table_of_sql_server();
     void opens_a_thousand_columns();
+    void moves_columns_by_handle_and_by_keys();
 
 private:
     static void addEngines()
@@ -93,6 +94,11 @@ static void make(const QString &edit, DesignedTable &table)
         const int b = table.row("b");
         state.setName(a, "b");
         state.setName(b, "a");
+    } else if (edit == "name of a column that goes") {
+        state.removeColumn(table.row("at"));
+        const int added = state.addColumn();
+        state.setName(added, "at");
+        state.setFlag(added, int(ColumnFlag::Unique), true);
     } else if (edit == "longer key") {
         table.set("select", ColumnFlag::PrimaryKey);
     } else {
@@ -241,6 +247,13 @@ void TestTableDesigner::changes_whole_or_not_at_all()
         = awaited(session->adapter()->queryIn({}, "SELECT * FROM pragma_foreign_keys"));
     QCOMPARE(modes->cell(0, 0).integer, 0);
     QCOMPARE(table.save(script), "done");
+
+    session = openEverything("PostgreSQL");
+    DesignedTable onServer(m_tree, session, tableName);
+    make("many at once", onServer);
+    const QStringList dump = dumpOf(m_tree.profile);
+    QCOMPARE(onServer.save(onServer.state.script() + "SELECT 1 / 0;"), "division by zero");
+    QCOMPARE(difference(dump, dumpOf(m_tree.profile)), QString());
 }
 
 // The script is the same for every client: here for one that is killed behind the copy.
@@ -341,6 +354,14 @@ void TestTableDesigner::begins_to_count_behind_the_largest_number()
     QCOMPARE(wider.save(), "done");
     m_tree.stored("INSERT INTO t (a) VALUES (4)");
     QCOMPARE(m_tree.stored("SELECT max(id) FROM t"), "9");
+    if (engine != "PostgreSQL")
+        return;
+    m_tree.stored("CREATE TABLE s (id serial)");
+    DesignedTable serial(m_tree, session, "s");
+    serial.state.pickType(0, "bigint");
+    QCOMPARE(serial.save(), "done");
+    QCOMPARE(m_tree.stored("SELECT data_type FROM pg_sequences WHERE sequencename = 's_id_seq'"),
+             "bigint");
 }
 
 void TestTableDesigner::cuts_no_value_short()
@@ -379,8 +400,8 @@ void TestTableDesigner::leaves_an_open_transaction_in_memory_alone()
     m_tree.profile.database = ":memory:";
     DatabaseSession *session = m_tree.open();
     DatabaseAdapter &adapter = *session->adapter();
-    awaited(adapter.execute("CREATE TABLE t (a INT); INSERT INTO t VALUES (1); BEGIN; "
-                            "INSERT INTO t VALUES (2)"));
+    awaited(adapter.execute("CREATE TABLE t (a INT); INSERT INTO t VALUES (1); ANALYZE; "
+                            "PRAGMA foreign_keys = ON; BEGIN; INSERT INTO t VALUES (2)"));
     DesignedTable table(m_tree, session, "t");
     table.state.pickType(0, "text");
     QCOMPARE(table.save(), "Commit or roll back first.");
@@ -388,6 +409,10 @@ void TestTableDesigner::leaves_an_open_transaction_in_memory_alone()
     QCOMPARE(table.save(), "done");
     const auto type = awaited(adapter.query("SELECT typeof(a), count(*) FROM t"));
     QCOMPARE(type->cell(0, 0).toText() + type->cell(0, 1).toText(), "text1");
+    // What the rebuild had to put aside is there again.
+    const auto kept = awaited(adapter.query(
+        "SELECT foreign_keys, (SELECT count(*) FROM sqlite_stat1) FROM pragma_foreign_keys"));
+    QCOMPARE(kept->cell(0, 0).toText() + kept->cell(0, 1).toText(), "11");
 }
 
 // Of a stand-in, which knows few statements: tst_sqlserver_script reads the others.
@@ -424,6 +449,63 @@ void TestTableDesigner::opens_a_thousand_columns()
     QCOMPARE(table.state.rowCount(), 1000);
     table.state.setName(999, "last");
     QCOMPARE(table.save(), "done");
+}
+
+// In the page itself.
+void TestTableDesigner::moves_columns_by_handle_and_by_keys()
+{
+    m_tree.workspace.ui.pageRegistry.add("schema.createTable",
+                                         moduleFile(u"Designer", u"CreateTableDialog"));
+    DatabaseSession *session = m_tree.open("SQLite");
+    m_tree.show();
+    m_tree.workspace.explorers.explorerOf(session)->choose(0, 0);
+    QQuickView &view = m_tree.window.view;
+    TableDesignerState *table = nullptr;
+    QTRY_VERIFY((table = view.findChild<TableDesignerState *>()));
+    const auto names = [table] {
+        QStringList names;
+        for (int row = 0; row < table->rowCount(); ++row)
+            names.append(table->writtenName(row));
+        return names.join(' ');
+    };
+    for (const char *name : {"a", "b"})
+        table->setName(table->addColumn(), name);
+    QTRY_VERIFY(m_tree.window.shown("Add Column"));
+    QTRY_COMPARE(m_tree.window.shown("Table name")->hasFocus(), true);
+
+    QList<QQuickItem *> cards;
+    const std::function<void(QQuickItem *)> collect = [&](QQuickItem *item) {
+        if (QByteArray(item->metaObject()->className()).startsWith("ColumnCard_QML"))
+            cards.append(item);
+        for (QQuickItem *child : item->childItems())
+            collect(child);
+    };
+    const auto findCards = [&] {
+        cards.clear();
+        collect(view.contentItem());
+        return cards.size() == 3;
+    };
+    QTRY_VERIFY(findCards());
+    const auto cardOf = [&](int row) {
+        return *std::ranges::find_if(
+            cards, [row](const QQuickItem *card) { return card->property("row") == row; });
+    };
+    QMetaObject::invokeMethod(cardOf(2), "focusName");
+    QTest::keyClick(&view, Qt::Key_Up, Qt::AltModifier);
+    QCOMPARE(names(), "id b a");
+    QTest::keyClick(&view, Qt::Key_Up, Qt::AltModifier);
+    QCOMPARE(names(), "b id a");
+    QTest::keyClick(&view, Qt::Key_Down, Qt::AltModifier);
+    QCOMPARE(names(), "id b a");
+
+    QTest::qWait(50); // until the cards stand where they belong
+    const QPoint handle = cardOf(0)->mapToScene({18, 60}).toPoint();
+    const int step = int(cardOf(1)->mapToScene({}).y() - cardOf(0)->mapToScene({}).y());
+    QTest::mousePress(&view, Qt::LeftButton, {}, handle);
+    for (int moved = 0; moved <= step; moved += 10)
+        QTest::mouseMove(&view, handle + QPoint(0, moved), 5);
+    QTest::mouseRelease(&view, Qt::LeftButton, {}, handle + QPoint(0, step));
+    QCOMPARE(names(), "b id a");
 }
 
 QTEST_MAIN(TestTableDesigner)

@@ -249,7 +249,7 @@ static const char columnDefinitions[] = R"(
 static const char keyDefinitions[] = R"(
     SELECT 'comment', obj_description(c.oid, 'pg_class'), '', '', '', '', '', '', '', '', 0 AS place
     FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
-    WHERE n.nspname = {schema} AND c.relname = {table}
+    WHERE n.nspname = {schema} AND c.relname = {table} AND c.relkind IN ('r', 'p', 'f')
     UNION ALL
     SELECT k.contype::text, k.conname, a.attname, rn.nspname, rc.relname, ra.attname,
         ACTION_OF(k.confdeltype), ACTION_OF(k.confupdtype),
