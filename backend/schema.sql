@@ -36,3 +36,38 @@ CREATE TABLE support_tickets (id uuid PRIMARY KEY DEFAULT gen_random_uuid(),
     priority text, status text NOT NULL DEFAULT 'open', attachment_url text,
     created_at timestamptz NOT NULL DEFAULT now());
 CALL rows_belong_to_users('support_tickets');
+
+-- What cloud sync carries. "encrypted_" columns are sealed under the user's master password, which
+-- never gets here; all others stand in the clear.
+CREATE TABLE folders (user_id uuid DEFAULT caller_id(), id text, name text NOT NULL, type text,
+    updated_at timestamptz, PRIMARY KEY (user_id, id));
+CALL rows_belong_to_users('folders');
+
+CREATE TABLE connections (user_id uuid DEFAULT caller_id(), id text, name text NOT NULL, type text,
+    color_value bigint, folder_id text, encrypted_details text NOT NULL, updated_at timestamptz,
+    PRIMARY KEY (user_id, id));
+CALL rows_belong_to_users('connections');
+
+CREATE TABLE ssh_clients (user_id uuid DEFAULT caller_id(), id text, name text NOT NULL,
+    encrypted_details text NOT NULL, updated_at timestamptz, PRIMARY KEY (user_id, id));
+CALL rows_belong_to_users('ssh_clients');
+
+CREATE TABLE storage_hosts (user_id uuid DEFAULT caller_id(), id text, name text NOT NULL,
+    protocol text NOT NULL, folder_id text, encrypted_fields text NOT NULL, updated_at timestamptz,
+    PRIMARY KEY (user_id, id));
+CALL rows_belong_to_users('storage_hosts');
+
+CREATE TABLE ssh_keys (user_id uuid DEFAULT caller_id(), id text, name text NOT NULL, key_type text,
+    encrypted_private_key text NOT NULL, encrypted_passphrase text, public_key text,
+    updated_at timestamptz, PRIMARY KEY (user_id, id));
+CALL rows_belong_to_users('ssh_keys');
+
+CREATE TABLE saved_queries (user_id uuid DEFAULT caller_id(), id text,
+    encrypted_details text NOT NULL, updated_at timestamptz, PRIMARY KEY (user_id, id));
+CALL rows_belong_to_users('saved_queries');
+
+-- The user's vault: the master password sealed under the recovery code, and a text that only the
+-- master password opens.
+CREATE TABLE vault_recovery_backups (user_id uuid PRIMARY KEY DEFAULT caller_id(),
+    recovery_encrypted_payload text, encrypted_vault_payload text, updated_at timestamptz);
+CALL rows_belong_to_users('vault_recovery_backups');

@@ -23,7 +23,9 @@ static QList<Figure> measureUnlock()
     StoreHolders store(folder.path(), &secrets, preferences);
     const QString password = QStringLiteral("correct horse");
     const QString payload = sealVaultPayload(generateDeviceKeyMaterial(), password);
-    store.store.database().run("INSERT INTO security_vault VALUES (1, ?, '', NULL)", payload);
+    store.store.database().run("INSERT INTO security_vault (id, encrypted_payload, updated_at,"
+                               " recovery_encrypted_payload) VALUES (1, ?, '', NULL)",
+                               payload);
 
     QElapsedTimer clock;
     clock.start();

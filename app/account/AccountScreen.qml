@@ -138,7 +138,8 @@ FocusScope {
                         model: [
                             {label: Tr.text("total_workspaces"), value: AuthSessionController.workspaceCount},
                             {label: Tr.text("saved_queries"),
-                                value: StoreStatus.isOpen ? QueryHistoryNotifier.savedQueryCount : 0}
+                                value: StoreStatus.isOpen ? QueryHistoryNotifier.savedQueryCount : 0},
+                            {label: Tr.text("last_sync"), value: AuthSessionController.lastSync}
                         ]
 
                         Item {

@@ -14,6 +14,8 @@ void AccountActions::logOutAndErase()
     run([this] { return erase(); });
 }
 
+static const QVariant uploadAnswer = u"upload"_s;
+
 QCoro::Task<void> AccountActions::erase()
 {
     AuthSessionController &user = account();
@@ -23,13 +25,20 @@ QCoro::Task<void> AccountActions::erase()
         text += u"\n\n"_s
             + ui.translator.translate(count == 1 ? u"erase_only_here_one"_s : u"erase_only_here"_s,
                                       {{u"count"_s, count}});
-    const DialogQuestion question{
+    DialogQuestion question{
         .title = translate(u"confirm_logout_title"_s),
         .text = text,
         .actions = {{translate(u"cancel"_s), {}, DialogAction::Dismiss},
                     {translate(u"logout_and_erase"_s), true, DialogAction::Destructive}}};
-    const QVariant isWanted = co_await whileAlive(this, ui.dialogs.ask(question));
-    if (!isWanted.toBool())
+    if (user.countEntriesOnlyHere() > 0 && user.canUpload())
+        question.actions.insert(1, {translate(u"erase_upload_first"_s), uploadAnswer});
+    const QVariant answer = co_await whileAlive(this, ui.dialogs.ask(question));
+    if (answer == uploadAnswer) {
+        co_await whileAlive(this, user.uploadFirst());
+        co_await whileAlive(this, erase()); // what is left is told again
+        co_return;
+    }
+    if (!answer.toBool())
         co_return;
     const bool mayGo = co_await whileAlive(this, user.endWork());
     if (!mayGo)

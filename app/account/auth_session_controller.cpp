@@ -131,6 +131,33 @@ int AuthSessionController::workspaceCount() const
     return int(m_store.connections.list().size());
 }
 
+QString AuthSessionController::lastSync() const
+{
+    const Translator &texts = m_ui.translator;
+    const QDateTime time = QDateTime::fromString(
+        m_store.preferences.value(u"last_sync_time"_s).toString(), Qt::ISODateWithMs);
+    if (!time.isValid())
+        return texts.translate(u"never"_s);
+    const qint64 minutes = time.secsTo(QDateTime::currentDateTime()) / 60;
+    if (minutes < 1)
+        return texts.translate(u"just_now"_s);
+    if (minutes < 60)
+        return QString::number(minutes) + u' ' + texts.translate(u"mins_ago"_s);
+    if (minutes < 24 * 60)
+        return QString::number(minutes / 60) + u' ' + texts.translate(u"hours_ago"_s);
+    return time.toString(u"d/M/yyyy"_s);
+}
+
+bool AuthSessionController::canUpload() const
+{
+    return m_session && !m_store.cloud.sync->password().isEmpty();
+}
+
+QCoro::Task<bool> AuthSessionController::uploadFirst()
+{
+    return m_store.cloud.sync->syncNow();
+}
+
 QString AuthSessionController::userId() const
 {
     return userOf(m_session).id;
@@ -304,6 +331,7 @@ QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
     // The key store may ask its user for a password first; the session counts meanwhile.
     startFlow("Saving the session failed", save(session));
     setSession(session);
+    Q_EMIT signedIn();
     co_return;
 }
 
@@ -337,8 +365,10 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
     } catch (const BackendError &) {
         co_return DeviceState::Unknown;
     }
-    if (isLoggedIn || userId() != user || m_isLeaving)
+    if (isLoggedIn || userId() != user || m_isLeaving) {
+        Q_EMIT answered();
         co_return DeviceState::Live;
+    }
     const bool isForgotten = co_await whileAlive(this, m_storage.isEmpty());
     if (m_isSaved && isForgotten) {
         // The user has signed out here, in another copy of the program.

@@ -31,6 +31,7 @@ class AuthSessionController : public Account, public BackendTokens
     Q_PROPERTY(QString provider READ provider NOTIFY changed)
     Q_PROPERTY(QVariantList avatarPresets READ avatarPresets CONSTANT)
     Q_PROPERTY(int workspaceCount READ workspaceCount NOTIFY workspaceCountChanged)
+    Q_PROPERTY(QString lastSync READ lastSync NOTIFY synced)
     Q_PROPERTY(QString termsAddress READ termsAddress NOTIFY changed)
     Q_PROPERTY(QString privacyAddress READ privacyAddress NOTIFY changed)
 
@@ -60,6 +61,8 @@ public:
     QString provider() const;
     QVariantList avatarPresets() const;
     int workspaceCount() const; // all database connections
+    // How long ago that was, in words.
+    QString lastSync() const;
     QString termsAddress() const { return m_settings.terms; }
     QString privacyAddress() const { return m_settings.privacy; }
 
@@ -80,6 +83,9 @@ public:
     bool hasDataOfAnother(const QString &userId) const;
     // Saved entries that are in no account, and that an erase would lose.
     int countEntriesOnlyHere() const;
+    bool canUpload() const;
+    // Answers whether they are in the account now.
+    QCoro::Task<bool> uploadFirst();
     // Ends a sign-in: from here on the session counts.
     QCoro::Task<void> takeOver(AuthSession session);
     // Reads the user anew, with the factors. Throws BackendError.
@@ -106,7 +112,12 @@ public:
 
 Q_SIGNALS:
     void changed();
+    // A user has just signed in here; none was found from an earlier run.
+    void signedIn();
+    // The service has answered again what it is asked every few seconds.
+    void answered();
     void workspaceCountChanged();
+    void synced();
     // A request to the support was filed for the user.
     void ticketFiled();
 

@@ -44,6 +44,10 @@ struct TableRows
     {
         return filter(column, QStringLiteral("neq"), value);
     }
+    TableRows &atLeast(const QString &column, const QString &value)
+    {
+        return filter(column, QStringLiteral("gte"), value);
+    }
 
     QString table;
     QString columns = QStringLiteral("*");

@@ -1,6 +1,7 @@
 import QtQuick
 import Korvel.Shell
 import Korvel.Store
+import Korvel.Sync
 import Korvel.Ui
 
 // The side menu and the section that is selected in it.
@@ -61,6 +62,16 @@ FocusScope {
             Accessible.role: Accessible.Heading
         }
 
+        SyncBanner {
+            id: banner
+
+            y: title.height
+            width: parent.width
+            isAmongProfiles: HomeSections.current <= HomeSections.Storage
+            isOnSyncPage: HomeSections.current === HomeSections.CloudSync
+            onSetupWanted: HomeSections.selectSection(HomeSections.CloudSync)
+        }
+
         Repeater {
             model: HomeSections.all
 
@@ -77,7 +88,7 @@ FocusScope {
                 }
 
                 anchors.fill: parent
-                anchors.topMargin: title.height
+                anchors.topMargin: title.height + banner.height
                 visible: isCurrent
                 active: false
                 onIsCurrentChanged: visit()

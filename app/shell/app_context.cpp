@@ -10,6 +10,8 @@
 #include "platform/window_manager.h"
 #include "ui/module_file.h"
 
+#include <QGuiApplication>
+
 AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     : m_services(std::move(platformServices))
     , services(*m_services)
@@ -18,6 +20,8 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , store(LocalStore::standardFolder(), services.find<SecretStore>(),
             *services.find<PreferencesStore>())
     , account(store, ui, services.find<DeviceInformation>())
+    , sync(store, ui, account)
+    , syncActions(sync, ui)
     , ssh(store, ui)
     , sessions(ui, store, ssh)
     , connectionForm({store, ssh.tunnels, sessions.openers, environment, ui})
@@ -45,6 +49,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , about(services.find<PackageInformation>(), nullptr)
 {
     registerPages();
+    followForSync();
     account.endWork = [this] { return endWork(); };
     QObject::connect(&store.vault, &VaultNotifier::erased, &sessions.history,
                      &QueryHistoryNotifier::loadAll);
@@ -55,6 +60,29 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
                      [this](int section) {
                          if (section == HomeSections::KnownHosts && store.status.isOpen())
                              ssh.trustedHosts.refresh();
+                     });
+}
+
+void AppContext::followForSync()
+{
+    sync.isInUse = [this](const QString &id) { return sessions.sessions.indexOfProfile(id) >= 0; };
+    QObject::connect(&sync, &CloudSync::savedQueriesChanged, &sessions.history,
+                     &QueryHistoryNotifier::readAgain);
+    QObject::connect(&account, &AuthSessionController::signedIn, &vaultActions, [this] {
+        if (store.status.isOpen())
+            vaultActions.openVaultSetupFromSettings();
+    });
+    const auto showsProfiles = [](int section) { return section <= HomeSections::Storage; };
+    QObject::connect(&homeSections, &HomeSections::selected, &sync,
+                     [this, showsProfiles](int section, int previous) {
+                         if (section != previous && showsProfiles(section))
+                             sync.autoSyncIfDue();
+                     });
+    QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, &sync,
+                     [this, showsProfiles](Qt::ApplicationState state) {
+                         if (state == Qt::ApplicationActive
+                             && showsProfiles(homeSections.current()))
+                             sync.autoSyncIfDue();
                      });
 }
 
@@ -114,6 +142,8 @@ void AppContext::giveTo(QJSEngine *engine)
     ui.giveTo(engine);
     store.giveTo(engine);
     setEngineObject(engine, &account);
+    setEngineObject(engine, &sync);
+    setEngineObject(engine, &syncActions);
     ssh.giveTo(engine);
     sessions.giveTo(engine);
     setEngineObject(engine, &connectionForm);

@@ -23,6 +23,8 @@
 #include "storage/storage_holders.h"
 #include "store/store_holders.h"
 #include "store/vault/vault_actions.h"
+#include "sync/cloud_sync.h"
+#include "sync/sync_actions.h"
 #include "ui/ui_holders.h"
 
 // Owns everything that lives as long as the program, in building order: each holder gets what it
@@ -37,6 +39,7 @@ public:
 
 private:
     void registerPages();
+    void followForSync();
     OpenTerminal terminalOpener();
     QCoro::Task<bool> endWork();
 
@@ -48,6 +51,8 @@ public:
     UiHolders ui;
     StoreHolders store;
     AuthSessionController account;
+    CloudSync sync;
+    SyncActions syncActions;
     SshHolders ssh;
     SessionHolders sessions;
     ConnectionFormActions connectionForm;

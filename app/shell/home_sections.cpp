@@ -23,7 +23,8 @@ static QList<HomeSection> makeSections()
          moduleFile(u"Account", u"AccountScreen")},
         {HomeSections::KnownHosts, "ssh_known_hosts", "ssh_known_hosts", "verified_user",
          moduleFile(u"Ssh", u"TrustedHostsPage")},
-        {HomeSections::CloudSync, "cloud_sync", "cloud_sync", "sync"},
+        {HomeSections::CloudSync, "cloud_sync", "cloud_sync", "sync",
+         moduleFile(u"Sync", u"SyncScreen")},
     };
 }
 

@@ -35,7 +35,7 @@ QVariantList SavedSshKeys::choices() const
 
 void SavedSshKeys::refresh()
 {
-    m_keys.load();
+    startFlow("Refreshing the keys failed", m_keys.refresh());
 }
 
 void SavedSshKeys::confirmDeleteSshKey(const QString &id, const QString &name)

@@ -25,13 +25,24 @@ Q_SIGNALS:
 // Whether the account keeps encrypted data. Unreachable says nothing about whether there are any.
 enum class CloudData { Yes, No, Unreachable };
 
+// Whether a master password opens what the account keeps, and what the copy of the vault there
+// brings along.
+struct OpenedCopy
+{
+    CloudData answer = CloudData::No;
+    QString recoveryPayload; // null without a copy
+    QString time; // of the copy, as the service wrote it; null without one
+};
+
 // What the account keeps of the user's vault. Only ciphertext ever gets there.
 class CloudVault
 {
 public:
     virtual ~CloudVault() = default;
     virtual QCoro::Task<CloudData> hasData() = 0;
-    // Nothing when the code opens no master password there.
+    virtual QCoro::Task<OpenedCopy> opens(QString masterPassword) = 0;
+    // Nothing when the code opens no master password there. Throws StoreError when the account
+    // cannot be asked.
     virtual QCoro::Task<std::optional<QString>> recoverMasterPassword(QString code) = 0;
     // Deletes all of the user's data there. Answers what failed, or an empty text.
     virtual QCoro::Task<QString> clear() = 0;

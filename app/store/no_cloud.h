@@ -20,4 +20,12 @@ public:
         co_return std::nullopt;
     }
     QCoro::Task<QString> clear() override { co_return QString(); }
+    QCoro::Task<OpenedCopy> opens(QString) override { co_return OpenedCopy(); }
+};
+
+// The rows say themselves what waits for a sync.
+class NoSync : public SyncService
+{
+public:
+    void notifyLocalChange() override { }
 };

@@ -6,8 +6,7 @@ StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
     , store(folder)
     , secrets(secretStore)
     , repositories(store, encryption, &preferences)
-    , unsyncedData(preferences)
-    , cloud{&noAccount, &noCloudVault, &unsyncedData}
+    , cloud{&noAccount, &noCloudVault, &noSync}
     , writer(store, encryption, cloud)
     , connections(repositories, writer)
     , sshClients(repositories, writer)

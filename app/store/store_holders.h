@@ -2,7 +2,6 @@
 
 #include "store/file/local_store.h"
 #include "store/file/store_status.h"
-#include "store/file/unsynced_data_mark.h"
 #include "store/local_erase.h"
 #include "store/no_cloud.h"
 #include "store/profiles/connections_notifier.h"
@@ -32,9 +31,9 @@ struct StoreHolders
     SecureStore secrets;
     EncryptionService encryption;
     ProfileRepositories repositories;
-    UnsyncedDataMark unsyncedData;
     NoAccount noAccount;
     NoCloudVault noCloudVault;
+    NoSync noSync;
     CloudServices cloud;
     ProfileWriter writer;
     ConnectionsNotifier connections;

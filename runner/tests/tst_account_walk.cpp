@@ -71,6 +71,7 @@ private:
     void typeMailedCode(ProgramProcess &program);
     void endFromAnotherDevice();
     void signIn(ProgramProcess &program);
+    void declineMasterPassword(ProgramProcess &program);
     static void showSaved(ProgramProcess &program);
 
     TestBackend &backend = TestBackend::instance();
@@ -134,6 +135,14 @@ void TestAccountWalk::typeMailedCode(ProgramProcess &program)
     program.type(backend.codes(email).last());
 }
 
+// Syncing would need one, so a new sign-in offers it.
+void TestAccountWalk::declineMasterPassword(ProgramProcess &program)
+{
+    QVERIFY(program.focuses("Master Password"));
+    program.press({"Escape"});
+    QVERIFY(program.shows("Account Security"));
+}
+
 void TestAccountWalk::signIn(ProgramProcess &program)
 {
     STEP(openSignIn(program));
@@ -161,7 +170,7 @@ void TestAccountWalk::signsInWithAMailedCode()
     program.type("000000");
     QVERIFY(program.shows("Token has expired or is invalid"));
     typeMailedCode(program);
-    QVERIFY(program.shows("Account Security"));
+    STEP(declineMasterPassword(program));
     STEP(showSaved(program));
     QVERIFY(program.shows("ann.lee")); // at the foot of the menu
     STEP(finish(program));
@@ -208,7 +217,7 @@ void TestAccountWalk::guardsTheAccountWithASecondFactor()
     program.type(code(30));
     QVERIFY(program.shows("Maximum limit of 5 devices reached for this account.*"));
     QVERIFY(program.click("Sign Out Device"));
-    QVERIFY(program.shows("Account Security"));
+    STEP(declineMasterPassword(program));
     QCOMPARE(backend.query("SELECT count(*) FROM active_devices WHERE is_login"), "5\n");
 
     QVERIFY(program.click("Disable"));
@@ -312,7 +321,7 @@ void TestAccountWalk::erasesEverything()
     program.press({"Return"});
     QVERIFY(program.shows("Enter Verification Code"));
     program.type(backend.codes("second@example.com").last());
-    QVERIFY(program.shows("Account Security"));
+    STEP(declineMasterPassword(program));
     STEP(finish(program));
 
     QByteArray kept;

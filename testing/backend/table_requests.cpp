@@ -72,11 +72,13 @@ public:
                 continue;
             const qsizetype dot = text.indexOf(u'.');
             const QString operation = text.left(dot);
-            if (operation != u"eq" && operation != u"neq")
+            static const QHash<QString, QByteArray> operators{
+                {u"eq"_s, " = $"}, {u"neq"_s, " <> $"}, {u"gte"_s, " >= $"}};
+            if (!operators.contains(operation))
                 throw SqlError{u"PGRST100"_s, u"unknown filter %1"_s.arg(operation)};
             values.append(text.mid(dot + 1).toUtf8());
             conditions += (conditions.isEmpty() ? " WHERE " : " AND ") + table + '.' + column(name)
-                + (operation == u"eq" ? " = $" : " <> $") + QByteArray::number(values.size());
+                + operators[operation] + QByteArray::number(values.size());
         }
         return conditions;
     }

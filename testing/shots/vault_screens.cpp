@@ -35,7 +35,8 @@ static void loseKeyStore(ClosedStore &store)
 static void closeVault(ClosedStore &store)
 {
     store.holders.store.database().run(
-        "INSERT INTO security_vault VALUES (1, ?, '', ?)",
+        "INSERT INTO security_vault (id, encrypted_payload, updated_at,"
+        " recovery_encrypted_payload) VALUES (1, ?, '', ?)",
         sealVaultPayload(generateDeviceKeyMaterial(), u"correct horse"_s),
         encryptWithRecoveryCode(u"correct horse"_s, u"ABCD-EFGH-JKLM-NPQR"_s));
 }

@@ -29,8 +29,10 @@ struct Start
         encryption.setKeyMaterial(ours);
         ConnectionDao(store.store, encryption).insertConnection({{"name", "Shop"}, {"type", ""}});
         if (saved == Saved::Vault)
-            store.store.database().run("INSERT INTO security_vault VALUES (1, ?, '', NULL)",
-                                       encryptWithPassphrase("{}", "master"));
+            store.store.database().run(
+                "INSERT INTO security_vault (id, encrypted_payload, updated_at,"
+                " recovery_encrypted_payload) VALUES (1, ?, '', NULL)",
+                encryptWithPassphrase("{}", "master"));
     }
 
     struct NewUser : StandInPreferences

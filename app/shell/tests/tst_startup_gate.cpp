@@ -56,7 +56,8 @@ struct Program
             // The quick form: it opens without the time that guessing is made to cost.
             const QString payload = R"({"key":"%1","iv":"%2","verifier":"v"})";
             store.store.database().run(
-                "INSERT INTO security_vault VALUES (1, ?, '', ?)",
+                "INSERT INTO security_vault (id, encrypted_payload, updated_at,"
+                " recovery_encrypted_payload) VALUES (1, ?, '', ?)",
                 encryptWithPassphrase(payload.arg(deviceKeyText(ours.key), deviceKeyText(ours.iv)),
                                       "master"),
                 encryptWithRecoveryCode("master", "ABCD-EFGH-JKLM-NPQR"));

@@ -84,7 +84,8 @@ static const std::vector<Table> &tables()
           {"error_message", "TEXT"},
           {"row_count", "INTEGER DEFAULT 0"},
           {"bookmarked", "INTEGER DEFAULT 0"},
-          {"executed_at", "TEXT NOT NULL"}}},
+          {"executed_at", "TEXT NOT NULL"},
+          {"sync_last_cloud_updated_at", "TEXT"}}},
         {"known_hosts_table",
          false,
          {{"id", "TEXT PRIMARY KEY"},
@@ -98,7 +99,9 @@ static const std::vector<Table> &tables()
          {{"id", "INTEGER PRIMARY KEY CHECK (id = 1)"},
           {"encrypted_payload", "TEXT NOT NULL"},
           {"updated_at", "TEXT NOT NULL"},
-          {"recovery_encrypted_payload", "TEXT"}}},
+          {"recovery_encrypted_payload", "TEXT"},
+          {"sync_dirty", "INTEGER NOT NULL DEFAULT 0"},
+          {"sync_last_cloud_updated_at", "TEXT"}}},
     };
     return all;
 }
@@ -111,7 +114,8 @@ static std::vector<Column> columnsOf(const Table &table)
                        {{"sync_dirty", "INTEGER NOT NULL DEFAULT 0"},
                         {"sync_deleted", "INTEGER NOT NULL DEFAULT 0"},
                         {"sync_last_local_change_at", "TEXT"},
-                        {"sync_last_cloud_updated_at", "TEXT"}});
+                        {"sync_last_cloud_updated_at", "TEXT"},
+                        {"sync_seen", "TEXT"}});
     }
     return columns;
 }

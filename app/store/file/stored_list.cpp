@@ -4,7 +4,8 @@
 #include "store/file/store_log.h"
 
 StoredList::StoredList(ProfileList kind, const char *failureText, ProfileWriter &writer)
-    : m_failureText(failureText)
+    : m_writer(writer)
+    , m_failureText(failureText)
 {
     connect(&writer, &ProfileWriter::written, this, [this, kind](ProfileLists touched) {
         if (touched.testFlag(kind))
@@ -27,6 +28,12 @@ QString StoredList::load()
     }
     setLoading(false);
     return failure;
+}
+
+QCoro::Task<void> StoredList::refresh()
+{
+    load();
+    co_await m_writer.syncNow();
 }
 
 void StoredList::setLoading(bool isLoading)

@@ -21,6 +21,8 @@ public:
     // Reads the list again. A failure is logged and leaves the list as it was; the answer is its
     // text, else empty.
     QString load();
+    // The same, with what the user's other devices have.
+    QCoro::Task<void> refresh();
     // For rows that were erased while none can be read.
     void forget();
 
@@ -39,6 +41,7 @@ protected:
 private:
     void setLoading(bool isLoading);
 
+    ProfileWriter &m_writer;
     const char *m_failureText;
     bool m_isLoading = true;
     int m_unreadableCount = 0;

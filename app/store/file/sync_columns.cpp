@@ -51,9 +51,21 @@ SyncColumns syncColumnsForUpdate(const QJsonObject &map, const QString &cloudTim
     return columns;
 }
 
+// Cloud sync tells by this time whether a row was saved again while an earlier version was under
+// way, so no two saves may share it.
 QString nowText()
 {
-    return QDateTime::currentDateTimeUtc().toString(Qt::ISODateWithMs);
+    using std::chrono::microseconds;
+    static qint64 last = 0;
+    const auto time = std::chrono::system_clock::now().time_since_epoch();
+    qint64 now = std::chrono::duration_cast<microseconds>(time).count();
+    if (now <= last && now > last - 1000)
+        now = last + 1;
+    last = now;
+    QString text = QDateTime::fromMSecsSinceEpoch(now / 1000, Qt::UTC).toString(Qt::ISODateWithMs);
+    if (now % 1000 != 0)
+        text.insert(text.size() - 1, QStringLiteral("%1").arg(now % 1000, 3, 10, QLatin1Char('0')));
+    return text;
 }
 
 QString localNowText()

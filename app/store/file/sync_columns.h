@@ -22,7 +22,8 @@ SyncColumns syncColumnsForInsert(const QJsonObject &map);
 // is the user's.
 SyncColumns syncColumnsForUpdate(const QJsonObject &map, const QString &cloudTime = {});
 
-// The current moment as the store writes it: UTC with milliseconds and "Z".
+// The current moment as the store writes it: UTC with milliseconds or microseconds and "Z". Another
+// text at each call.
 QString nowText();
 
 // The same as the creation times are written: local, without a zone.

@@ -66,7 +66,9 @@ int QueryHistoryDao::deleteById(qint64 id)
 
 int QueryHistoryDao::setBookmarked(qint64 id, bool bookmarked)
 {
-    return m_store.database().run("UPDATE query_history SET bookmarked = ? WHERE id = ?",
+    // What was saved again is new to the account, which may have deleted it meanwhile.
+    return m_store.database().run("UPDATE query_history SET bookmarked = ?,"
+                                  " sync_last_cloud_updated_at = NULL WHERE id = ?",
                                   bookmarked, id);
 }
 

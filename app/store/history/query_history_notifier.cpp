@@ -105,7 +105,9 @@ void QueryHistoryNotifier::setBookmarked(qint64 id, bool bookmarked)
     if (!known)
         return;
     try {
-        if (!bookmarked)
+        if (bookmarked)
+            takeBackDeletion(known->uuid);
+        else
             recordSavedQueryDeletions({known->uuid});
         m_rows.setBookmarked(id, bookmarked);
         known->bookmarked = bookmarked;
@@ -124,6 +126,17 @@ void QueryHistoryNotifier::clearUnbookmarkedHistory()
         qCWarning(storeLog, "Failed to clear the query history: %s", error.what());
     }
     loadAll();
+}
+
+// Else the next sync would delete what was just saved.
+void QueryHistoryNotifier::takeBackDeletion(const QString &uuid)
+{
+    QStringList deleted = m_preferences.value(deletedQueriesKey).toStringList();
+    if (deleted.removeAll(uuid) == 0)
+        return;
+    const QString failure = m_preferences.store(deletedQueriesKey, deleted);
+    if (!failure.isEmpty())
+        qCWarning(storeLog, "Failed to take back a deletion: %s", qPrintable(failure));
 }
 
 void QueryHistoryNotifier::recordSavedQueryDeletions(const QStringList &uuids)

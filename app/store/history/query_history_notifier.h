@@ -32,6 +32,8 @@ public:
     int count() { return int(entries().size()); }
     int savedQueryCount();
 
+    // The entries may have changed behind this holder.
+    void readAgain();
     Q_INVOKABLE void loadAll();
     void loadForConnection(const QString &connectionName);
     // Does nothing while the user keeps no history.
@@ -48,7 +50,7 @@ Q_SIGNALS:
     void changed();
 
 private:
-    void readAgain();
+    void takeBackDeletion(const QString &uuid);
     void tellChange();
     HistoryEntry *entry(qint64 id);
 

@@ -33,7 +33,8 @@ EntryCount countEntries(LocalStore &store)
         add(QByteArray("SELECT count(*), coalesce(sum(sync_dirty = 1"
                        " OR sync_last_cloud_updated_at IS NULL), 0) FROM ")
             + table + " WHERE sync_deleted = 0");
-    add("SELECT count(*), count(*) FROM query_history WHERE bookmarked = 1");
+    add("SELECT count(*), coalesce(sum(sync_last_cloud_updated_at IS NULL), 0) FROM query_history"
+        " WHERE bookmarked = 1");
     return count;
 }
 
@@ -44,17 +45,22 @@ void countAsNeverSynced(LocalStore &store, PreferencesStore &preferences)
             SqliteDatabase &database = store.database();
             database.run(QByteArray("DELETE FROM ") + table + " WHERE sync_deleted = 1");
             database.run(QByteArray("UPDATE ") + table
-                         + " SET sync_dirty = 1, sync_last_cloud_updated_at = NULL");
+                         + " SET sync_dirty = 1, sync_last_cloud_updated_at = NULL,"
+                           " sync_seen = NULL");
         }
+        store.database().run("UPDATE query_history SET sync_last_cloud_updated_at = NULL");
+        store.database().run("UPDATE security_vault SET sync_dirty = 1,"
+                             " sync_last_cloud_updated_at = NULL");
     });
+    for (const QString &name : {u"sync_deleted_saved_query_ids"_s, u"sync_earlier_passwords"_s})
+        preferences.setValue(name, {});
     forgetSyncSettings(preferences, dataOwner(preferences));
 }
 
 void forgetSyncSettings(PreferencesStore &preferences, const QString &userId)
 {
-    for (const QString &name :
-         {u"last_sync_time"_s, u"sync_upload_failed"_s, u"sync_deleted_saved_query_ids"_s,
-          u"cloud_sync_disabled_"_s + userId, u"sync_setup_banner_dismissed_"_s + userId})
+    for (const QString &name : {u"last_sync_time"_s, u"cloud_sync_disabled_"_s + userId,
+                                u"sync_setup_banner_dismissed_"_s + userId})
         preferences.setValue(name, {});
     if (const QString error = preferences.save(); !error.isEmpty())
         qCWarning(storeLog, "Forgetting the sync settings failed: %s", qUtf8Printable(error));

@@ -1,5 +1,6 @@
 #include "store/profiles/profile_list_page_state.h"
 
+#include "flow/flow.h"
 #include "store/profiles/folders_notifier.h"
 
 ProfileListPageState::ProfileListPageState(StoredList &profiles, FoldersNotifier &folders,
@@ -28,6 +29,12 @@ void ProfileListPageState::reload()
 {
     for (StoredList *list : m_lists)
         list->load();
+    startFlow("Refreshing the profiles failed", syncLists());
+}
+
+QCoro::Task<void> ProfileListPageState::syncLists()
+{
+    co_await whileAlive(this, m_lists.first()->refresh());
     setRefreshing(false);
 }
 

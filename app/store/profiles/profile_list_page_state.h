@@ -3,6 +3,8 @@
 #include "store/profiles/profile_folders.h"
 #include "store/profiles/profile_lines.h"
 
+#include <QCoroTask>
+
 class StoredList;
 
 // What every page of saved profiles in folders does. The page of a kind derives from it, says what
@@ -39,6 +41,7 @@ protected:
 private:
     void setRefreshing(bool isRefreshing);
     void reload();
+    QCoro::Task<void> syncLists();
 
     const QList<StoredList *> m_lists;
     ProfileFolders m_ownFolders;

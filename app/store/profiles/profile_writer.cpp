@@ -11,6 +11,11 @@ ProfileWriter::ProfileWriter(LocalStore &store, EncryptionService &encryption,
     , m_cloud(cloud)
 { }
 
+QCoro::Task<bool> ProfileWriter::syncNow()
+{
+    return m_cloud.sync->syncNow();
+}
+
 // Thrown through the transaction so that it is rolled back.
 struct RowGone
 { };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QFlags>
 #include <QObject>
 
@@ -42,6 +43,12 @@ public:
     // once. The function calls repositories and returns the answer of the one that matters: 0 means
     // that the row is gone, and nothing of the transaction stays. Never throws.
     WriteResult write(ProfileLists touched, const std::function<qint64()> &work);
+
+    // Cloud sync has written: the lists are read again, and it need not be told.
+    void announce(ProfileLists touched) { Q_EMIT written(touched); }
+
+    // For pages that are told to look again.
+    QCoro::Task<bool> syncNow();
 
 Q_SIGNALS:
     void written(ProfileLists touched);

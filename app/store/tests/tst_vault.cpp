@@ -39,6 +39,7 @@ struct StandInCloud : CloudVault
         co_return "from the cloud";
     }
     QCoro::Task<QString> clear() override { co_return error; }
+    QCoro::Task<OpenedCopy> opens(QString) override { co_return OpenedCopy{data}; }
     CloudData data = CloudData::No;
     QString error;
 };
@@ -73,7 +74,8 @@ static void saveVault(const QTemporaryDir &folder)
     ConnectionDao(store, encryption)
         .insertConnection({{"id", "c"}, {"name", "Shop"}, {"type", ""}});
     const QString payload = R"({"key":"%1","iv":"%2","verifier":"v"})";
-    store.database().run("INSERT INTO security_vault VALUES (1, ?, '', ?)",
+    store.database().run("INSERT INTO security_vault (id, encrypted_payload, updated_at,"
+                         " recovery_encrypted_payload) VALUES (1, ?, '', ?)",
                          encryptWithPassphrase(
                              payload.arg(deviceKeyText(testKey().key), deviceKeyText(testKey().iv)),
                              "first password"),

@@ -55,7 +55,7 @@ Rectangle {
         AppButton {
             width: parent.width
             kind: AppButton.Filled
-            text: Tr.text("vault_change_save")
+            text: Tr.text(VaultActions.isSyncing ? "e2e_save_new_key" : "vault_change_save")
             busy: root.form.busy
             onClicked: root.submit()
         }

@@ -31,7 +31,7 @@ AppPage {
 
                 AppText {
                     width: parent.width
-                    text: Tr.text("vault_change_desc")
+                    text: Tr.text(VaultActions.isSyncing ? "e2e_change_key_desc" : "vault_change_desc")
                     secondary: true
                     wrapMode: Text.Wrap
                 }

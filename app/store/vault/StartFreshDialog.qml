@@ -6,6 +6,9 @@ import Korvel.Ui
 ConfirmDialog {
     id: root
 
+    // What is saved here is open, and stays.
+    property bool keepsData: false
+
     title: Tr.text("vault_start_fresh_title")
     iconName: "warning"
     titleColor: AppPalette.danger
@@ -21,7 +24,8 @@ ConfirmDialog {
         spacing: Theme.spaceS
 
         Repeater {
-            model: VaultActions.isSignedIn
+            model: root.keepsData ? ["vault_start_fresh_point_cloud", "vault_start_fresh_point_devices"]
+                : VaultActions.isSignedIn
                 ? ["vault_start_fresh_point_cloud", "vault_start_fresh_point_local", "vault_start_fresh_point_devices"]
                 : ["vault_start_fresh_point_local"]
 

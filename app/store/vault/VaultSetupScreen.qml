@@ -2,16 +2,28 @@ import QtQuick
 import Korvel.Store
 import Korvel.Ui
 
-// The wizard that makes a vault: first the master password, then the recovery code.
+// The wizard that makes a vault: first the master password, then the recovery code. Where the account
+// has a vault already, its password links this device to it.
 AppPage {
     id: root
 
     // Profiles exist already and keep their key.
     property bool migrates: false
 
+    // The account has a vault; with `follows` this device has one too, under another password.
+    property bool links: false
+    property bool follows: false
+    property bool usesCode: false
+    // The account's vault is given up for the new one.
+    property alias replacesAccount: form.replacesAccount
+
     readonly property bool isSaving: form.recoveryCode !== ""
-    readonly property string heading: Tr.text(migrates ? "vault_migrate_title" : "vault_create_title")
-    readonly property string description: Tr.text(migrates ? "vault_migrate_desc_local"
+    readonly property string heading: Tr.text(usesCode ? "vault_recovery_title"
+        : follows ? "vault_follow_title" : links ? "vault_link_cloud_title"
+        : migrates ? "vault_migrate_title" : "vault_create_title")
+    readonly property string description: Tr.text(usesCode ? "vault_recovery_desc"
+        : follows ? "vault_follow_desc" : links ? "vault_link_cloud_desc"
+        : migrates ? "vault_migrate_desc_local"
         : StoreStatus.problemKey !== "" ? "vault_create_desc_no_key_store" : "vault_create_desc")
 
     hasBack: !isSaving
@@ -93,8 +105,14 @@ AppPage {
                 anchors.bottomMargin: Theme.spaceXl
                 spacing: Theme.spaceM
 
-                StepChip { label: "1. Master Password"; active: true; done: root.isSaving }
-                StepChip { label: "2. Save & Confirm"; active: root.isSaving }
+                StepChip { visible: root.links; label: root.heading; active: true }
+                StepChip {
+                    visible: !root.links
+                    label: "1. Master Password"
+                    active: true
+                    done: root.isSaving
+                }
+                StepChip { visible: !root.links; label: "2. Save & Confirm"; active: root.isSaving }
             }
         }
 
@@ -112,7 +130,7 @@ AppPage {
                 Loader {
                     width: parent.width
                     focus: true
-                    sourceComponent: root.isSaving ? codeStep : passwordStep
+                    sourceComponent: root.links ? linkStep : root.isSaving ? codeStep : passwordStep
                 }
             }
         }
@@ -179,6 +197,77 @@ AppPage {
                 onClicked: parent.submit()
             }
             KeyStoreNotice { width: parent.width }
+        }
+    }
+
+    Component {
+        id: linkStep
+
+        Column {
+            function submit() {
+                if (root.usesCode)
+                    VaultActions.linkWithRecoveryCode(form, code.text);
+                else
+                    VaultActions.linkWithPassword(form, password.text);
+            }
+
+            spacing: Theme.spaceL
+
+            AppIcon { name: "cloud_sync"; size: 36; color: AppPalette.accent }
+            AppText {
+                width: parent.width
+                visible: !root.usesCode
+                text: Tr.text("vault_link_cloud_hint")
+                secondary: true
+                wrapMode: Text.Wrap
+                lineHeight: 1.4
+            }
+            AppTextField {
+                id: password
+
+                width: parent.width
+                visible: !root.usesCode
+                focus: true
+                secret: true
+                label: Tr.text("vault_master_password")
+                onAccepted: parent.submit()
+                Component.onCompleted: forceActiveFocus(Qt.TabFocusReason)
+            }
+            AppTextField {
+                id: code
+
+                width: parent.width
+                visible: root.usesCode
+                mono: true
+                label: Tr.text("vault_recovery_code_label")
+                placeholderText: "XXXX-XXXX-XXXX-XXXX"
+                inputMethodHints: Qt.ImhPreferUppercase | Qt.ImhNoPredictiveText
+                onAccepted: parent.submit()
+            }
+            AppButton {
+                width: parent.width
+                kind: AppButton.Filled
+                text: Tr.text("vault_link_cloud_button")
+                busy: form.busy
+                onClicked: parent.submit()
+            }
+            AppButton {
+                anchors.horizontalCenter: parent.horizontalCenter
+                kind: AppButton.Plain
+                enabled: !form.busy
+                text: Tr.text(root.usesCode ? "vault_use_master_password" : "vault_use_recovery_code")
+                onClicked: {
+                    root.usesCode = !root.usesCode;
+                    (root.usesCode ? code : password).forceActiveFocus(Qt.TabFocusReason);
+                }
+            }
+            AppButton {
+                anchors.horizontalCenter: parent.horizontalCenter
+                kind: AppButton.Plain
+                enabled: !form.busy
+                text: Tr.text("vault_start_fresh_link")
+                onClicked: VaultActions.startOver(form)
+            }
         }
     }
 

@@ -104,6 +104,11 @@ AppPage {
                         inputMethodHints: Qt.ImhPreferUppercase | Qt.ImhNoPredictiveText
                         onAccepted: root.submit()
                     }
+                    FormNote {
+                        width: parent.width
+                        visible: form.wasRefused && !root.isRecovering && VaultActions.wasSynced()
+                        text: Tr.text("vault_unlock_changed")
+                    }
                     AppButton {
                         width: parent.width
                         kind: AppButton.Filled
@@ -123,7 +128,13 @@ AppPage {
                         visible: !root.isCover
                         enabled: !form.busy
                         text: Tr.text("vault_start_fresh_link")
-                        onClicked: VaultActions.startFresh(form)
+                        onClicked: {
+                            // From the settings the data are open.
+                            if (root.hasBack)
+                                VaultActions.startOver(form);
+                            else
+                                VaultActions.startFresh(form);
+                        }
                     }
                     KeyStoreNotice {
                         width: parent.width

@@ -158,6 +158,11 @@ bool SecurityVaultService::isVaultEstablished()
     return m_store.database().prepare("SELECT 1 FROM security_vault WHERE id = 1").next();
 }
 
+bool SecurityVaultService::wasSynced()
+{
+    return !readColumn("sync_last_cloud_updated_at").isEmpty();
+}
+
 QString SecurityVaultService::readColumn(const char *column)
 {
     SqliteStatement select = m_store.database().prepare(QByteArray("SELECT ") + column
@@ -280,14 +285,21 @@ SecurityVaultService::recoverMasterPasswordLocally(const QString &recoveryCode)
     return decryptWithRecoveryCode(readColumn("recovery_encrypted_payload"), recoveryCode);
 }
 
+// The one in use; a new one only where nothing saved depends on another.
+DeviceKey SecurityVaultService::keyForVault()
+{
+    if (m_encryption.isLoaded())
+        return m_encryption.deviceKey();
+    if (hasSavedSecrets(m_store.database()))
+        throw VaultLockedException();
+    return generateDeviceKeyMaterial();
+}
+
 QCoro::Task<VaultDraft> SecurityVaultService::setUpVault(QString masterPassword)
 {
     if (isVaultEstablished())
         throw VaultChangedException();
-    if (!m_encryption.isLoaded() && hasSavedSecrets(m_store.database()))
-        throw VaultLockedException();
-    VaultDraft draft{.key = m_encryption.isLoaded() ? m_encryption.deviceKey()
-                                                    : generateDeviceKeyMaterial(),
+    VaultDraft draft{.key = keyForVault(),
                      .masterPassword = masterPassword,
                      .recoveryCode = generateRecoveryCode()};
     draft.recoveryPayload = encryptWithRecoveryCode(masterPassword, draft.recoveryCode);
@@ -318,16 +330,52 @@ QCoro::Task<VaultDraft> SecurityVaultService::changeMasterPassword(QString curre
     co_return draft;
 }
 
+QCoro::Task<VaultDraft> SecurityVaultService::resetMasterPassword(QString replacement,
+                                                                  QString copyTime)
+{
+    m_encryption.requireKey();
+    VaultDraft draft{.key = m_encryption.deviceKey(),
+                     .masterPassword = replacement,
+                     .recoveryCode = generateRecoveryCode(),
+                     .replacedPayload = readColumn("encrypted_payload"),
+                     .copyTime = copyTime};
+    draft.recoveryPayload = encryptWithRecoveryCode(replacement, draft.recoveryCode);
+    const auto seal = [key = draft.key, replacement] { return sealVaultPayload(key, replacement); };
+    draft.payload = co_await derive(seal);
+    co_return draft;
+}
+
+QCoro::Task<VaultDraft> SecurityVaultService::joinAccount(QString masterPassword,
+                                                          QString recoveryPayload, QString copyTime)
+{
+    VaultDraft draft{.key = keyForVault(),
+                     .masterPassword = masterPassword,
+                     .isNewCode = recoveryPayload.isEmpty(),
+                     .recoveryPayload = recoveryPayload,
+                     .replacedPayload = readColumn("encrypted_payload"),
+                     .copyTime = copyTime,
+                     .isAccounts = !recoveryPayload.isEmpty()};
+    if (draft.isNewCode) {
+        draft.recoveryCode = generateRecoveryCode();
+        draft.recoveryPayload = encryptWithRecoveryCode(masterPassword, draft.recoveryCode);
+    }
+    const auto seal
+        = [key = draft.key, masterPassword] { return sealVaultPayload(key, masterPassword); };
+    draft.payload = co_await derive(seal);
+    co_return draft;
+}
+
 void SecurityVaultService::writeVault(const VaultDraft &draft)
 {
     m_store.transaction([this, &draft] {
         SqliteDatabase &database = m_store.database();
         if (!draft.replacedPayload.isNull()) {
             if (database.run("UPDATE security_vault SET encrypted_payload = ?, updated_at = ?,"
-                             " recovery_encrypted_payload = ?"
+                             " recovery_encrypted_payload = ?, sync_dirty = ?,"
+                             " sync_last_cloud_updated_at = coalesce(?, sync_last_cloud_updated_at)"
                              " WHERE id = 1 AND encrypted_payload = ?",
                              draft.payload, localNowText(), draft.recoveryPayload,
-                             draft.replacedPayload)
+                             !draft.isAccounts, draft.copyTime, draft.replacedPayload)
                 == 0)
                 throw VaultChangedException();
             return;
@@ -336,8 +384,10 @@ void SecurityVaultService::writeVault(const VaultDraft &draft)
         const bool isOtherKey = !m_encryption.isLoaded() || m_encryption.deviceKey() != draft.key;
         if ((isOtherKey && hasSavedSecrets(database))
             || database.run("INSERT OR IGNORE INTO security_vault (id, encrypted_payload,"
-                            " updated_at, recovery_encrypted_payload) VALUES (1, ?, ?, ?)",
-                            draft.payload, localNowText(), draft.recoveryPayload)
+                            " updated_at, recovery_encrypted_payload, sync_dirty,"
+                            " sync_last_cloud_updated_at) VALUES (1, ?, ?, ?, ?, ?)",
+                            draft.payload, localNowText(), draft.recoveryPayload, !draft.isAccounts,
+                            draft.copyTime)
                 == 0)
             throw VaultChangedException();
     });

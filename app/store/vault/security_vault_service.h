@@ -21,6 +21,10 @@ struct VaultDraft
     QString payload;
     QString recoveryPayload;
     QString replacedPayload; // of the vault that changes; null for a new vault
+    // Where the account has a copy that this vault takes over or is to replace: its time. Null:
+    // what was known about the copy holds.
+    QString copyTime;
+    bool isAccounts = false; // the account has this password already
 };
 
 // The current master password was asked for, and another one given.
@@ -63,6 +67,8 @@ public:
     QCoro::Task<void> ensureDeviceKey();
 
     bool isVaultEstablished();
+    // It has been in an account, where another device may have changed its password.
+    bool wasSynced();
     QCoro::Task<AutoUnlock> resolveAutoUnlock();
     // False for a wrong password.
     QCoro::Task<bool> unlockWithPassword(QString masterPassword);
@@ -77,6 +83,12 @@ public:
     QCoro::Task<VaultDraft> setUpVault(QString masterPassword);
     // Keeps the user's recovery code where this device still knows it.
     QCoro::Task<VaultDraft> changeMasterPassword(QString current, QString replacement);
+    // For an open vault whose password the user has forgotten.
+    QCoro::Task<VaultDraft> resetMasterPassword(QString replacement, QString copyTime);
+    // The vault of a device that takes over the account's password, and its recovery code with it.
+    // Only an account that has no copy of a vault needs a new code.
+    QCoro::Task<VaultDraft> joinAccount(QString masterPassword, QString recoveryPayload,
+                                        QString copyTime);
     // One statement; throws VaultChangedException when the file no longer is as it was for the
     // draft. Afterwards the key is in memory.
     void writeVault(const VaultDraft &draft);
@@ -94,6 +106,7 @@ public:
     bool needsPassword() const;
 
 private:
+    DeviceKey keyForVault();
     std::optional<DeviceKey> readLegacyDeviceKey() const;
     QCoro::Task<void> moveLegacyKey(DeviceKey key);
     QCoro::Task<void> cleanupLegacyKeys();

@@ -24,11 +24,17 @@ VaultActions::VaultActions(VaultNotifier &vault, SecurityVaultService &service,
     , m_ui(ui)
 {
     connect(&vault, &VaultNotifier::stateChanged, this, &VaultActions::onVaultChanged);
+    connect(cloud.account, &Account::userIdChanged, this, &VaultActions::changed);
 }
 
 bool VaultActions::isSignedIn() const
 {
     return !m_cloud.account->userId().isEmpty();
+}
+
+bool VaultActions::isSyncing() const
+{
+    return isSignedIn() && !m_cloud.sync->password().isEmpty();
 }
 
 void VaultActions::onVaultChanged()
@@ -78,18 +84,228 @@ void VaultActions::openVaultSetupFromSettings()
     startFlow("Opening the set-up of the vault failed", openSetup());
 }
 
+QCoro::Task<bool> VaultActions::retries()
+{
+    if (!m_ui.dialogs.hasWindow()) {
+        complain(u"vault_account_unreachable"_s);
+        co_return false;
+    }
+    const DialogQuestion question{
+        .title = m_ui.translator.translate(u"vault_master_password"_s),
+        .text = m_ui.translator.translate(u"vault_account_unreachable"_s),
+        .actions = {{m_ui.translator.translate(u"cancel"_s), {}, DialogAction::Dismiss},
+                    {m_ui.translator.translate(u"store_retry"_s), true, DialogAction::Main}}};
+    const QVariant answer = co_await whileAlive(this, m_ui.dialogs.ask(question));
+    co_return answer.toBool();
+}
+
 QCoro::Task<void> VaultActions::openSetup()
 {
-    const std::optional<VaultSetupMode> mode
-        = co_await whileAlive(this, m_vault.chooseVaultSetupMode());
-    if (!mode) {
-        complain(u"vault_account_unreachable"_s);
-    } else if (*mode == VaultSetupMode::LinkCloud) {
-        complain(u"vault_account_has_vault"_s);
-    } else {
-        const QVariantMap properties{{u"migrates"_s, *mode == VaultSetupMode::Migrate}};
-        co_await m_ui.pages.push(moduleFile(u"Store", u"VaultSetupScreen"), properties);
+    const bool wasSignedIn = isSignedIn();
+    for (;;) {
+        const std::optional<QVariantMap> step = co_await whileAlive(this, missingStep());
+        if (wasSignedIn && !isSignedIn())
+            co_return; // the service has ended the session meanwhile
+        if (!step) {
+            const bool isWanted = co_await whileAlive(this, retries());
+            if (!isWanted)
+                co_return;
+            continue;
+        }
+        if (step->isEmpty())
+            co_return;
+        const QString page = step->value(u"page"_s).toString();
+        QVariantMap properties = *step;
+        properties.remove(u"page"_s);
+        const QVariant isDone
+            = co_await whileAlive(this, m_ui.pages.push(moduleFile(u"Store", page), properties));
+        if (!isDone.toBool())
+            co_return;
+        m_cloud.sync->switchOn();
     }
+}
+
+// The page that comes next; an empty map when nothing is missing, and nothing when the account
+// cannot be asked.
+QCoro::Task<std::optional<QVariantMap>> VaultActions::missingStep()
+{
+    const auto step = [](const QString &page, const QString &mode = {}) {
+        QVariantMap map{{u"page"_s, page}};
+        if (!mode.isEmpty())
+            map.insert(mode, true);
+        return map;
+    };
+    if (!m_service.isVaultEstablished()) {
+        const std::optional<VaultSetupMode> mode
+            = co_await whileAlive(this, m_vault.chooseVaultSetupMode());
+        if (!mode)
+            co_return std::nullopt;
+        const QString name = *mode == VaultSetupMode::LinkCloud ? u"links"_s
+            : *mode == VaultSetupMode::Migrate                  ? u"migrates"_s
+                                                                : QString();
+        co_return step(u"VaultSetupScreen"_s, name);
+    }
+    if (!isSignedIn())
+        co_return QVariantMap();
+    if (m_cloud.sync->password().isEmpty()) {
+        const QString remembered
+            = co_await whileAlive(this, m_service.loadRememberedMasterPassword());
+        if (!remembered.isEmpty())
+            m_cloud.sync->setPassword(remembered);
+    }
+    const QString password = m_cloud.sync->password();
+    if (password.isEmpty())
+        co_return step(u"VaultUnlockScreen"_s);
+    const OpenedCopy copy = co_await whileAlive(this, m_cloud.vault->opens(password));
+    if (copy.answer == CloudData::Unreachable)
+        co_return std::nullopt;
+    if (copy.answer == CloudData::Yes)
+        co_return QVariantMap();
+    QVariantMap follow = step(u"VaultSetupScreen"_s, u"links"_s);
+    follow.insert(u"follows"_s, true);
+    co_return follow;
+}
+
+// Throws StoreError when the account does not answer.
+QCoro::Task<OpenedCopy> VaultActions::askAccount(QString masterPassword)
+{
+    const OpenedCopy copy = co_await whileAlive(this, m_cloud.vault->opens(masterPassword));
+    if (copy.answer == CloudData::Unreachable)
+        throw StoreError(m_ui.translator.translate(u"vault_account_unreachable"_s));
+    co_return copy;
+}
+
+QCoro::Task<bool> VaultActions::isCodeSaved(VaultDraft draft, QString titleKey,
+                                            QString descriptionKey)
+{
+    const QVariantMap properties{{u"code"_s, draft.recoveryCode},
+                                 {u"titleKey"_s, titleKey},
+                                 {u"descriptionKey"_s, descriptionKey}};
+    const QVariant isSaved = co_await whileAlive(
+        this, m_ui.pages.push(moduleFile(u"Store", u"RecoveryDialog"), properties));
+    co_return isSaved.toBool();
+}
+
+// False when the account has another password.
+QCoro::Task<bool> VaultActions::join(QString masterPassword, QString recoveryCode)
+{
+    const OpenedCopy copy = co_await askAccount(masterPassword);
+    if (copy.answer == CloudData::No)
+        co_return false;
+    VaultDraft draft = co_await whileAlive(
+        this, m_service.joinAccount(masterPassword, copy.recoveryPayload, copy.time));
+    if (!recoveryCode.isEmpty())
+        draft.recoveryCode = recoveryCode;
+    if (draft.isNewCode) {
+        const bool isSaved = co_await isCodeSaved(draft, u"e2e_change_recovery_title"_s,
+                                                  u"vault_change_recovery_desc"_s);
+        if (!isSaved)
+            throw StoreError(m_ui.translator.translate(u"vault_recovery_warning"_s));
+    }
+    m_vault.completeSetup(draft);
+    co_return true;
+}
+
+void VaultActions::linkWithPassword(VaultForm *form, const QString &masterPassword)
+{
+    if (!masterPassword.isEmpty())
+        start(form, [=, this, form = QPointer(form)] { return link(form, masterPassword); });
+}
+
+QCoro::Task<void> VaultActions::link(QPointer<VaultForm> form, QString masterPassword)
+{
+    const bool isLinked = co_await join(masterPassword, QString());
+    if (!isLinked)
+        complain(u"e2e_decrypt_failed_link"_s);
+    else if (form)
+        Q_EMIT form->done();
+}
+
+void VaultActions::linkWithRecoveryCode(VaultForm *form, const QString &recoveryCode)
+{
+    if (!recoveryCode.trimmed().isEmpty())
+        start(form, [=, this, form = QPointer(form)] { return linkWithCode(form, recoveryCode); });
+}
+
+QCoro::Task<void> VaultActions::linkWithCode(QPointer<VaultForm> form, QString recoveryCode)
+{
+    const std::optional<QString> password
+        = co_await whileAlive(this, m_cloud.vault->recoverMasterPassword(recoveryCode));
+    if (!password) {
+        complain(u"e2e_decrypt_failed_recovery_code"_s);
+        co_return;
+    }
+    const bool isLinked = co_await join(*password, recoveryCode);
+    if (!isLinked)
+        complain(u"e2e_decrypt_failed_link"_s);
+    else if (form)
+        Q_EMIT form->done();
+}
+
+void VaultActions::resetMasterPassword(VaultForm *form, const QString &replacement,
+                                       const QString &confirmation)
+{
+    if (!form->isBusy() && form->check(replacement, confirmation))
+        start(
+            form, [=, this, form = QPointer(form)] { return reset(form, replacement); },
+            u"Failed to reset sync key:"_s);
+}
+
+QCoro::Task<void> VaultActions::reset(QPointer<VaultForm> form, QString replacement)
+{
+    const OpenedCopy copy = co_await askAccount(replacement);
+    const VaultDraft draft
+        = co_await whileAlive(this, m_service.resetMasterPassword(replacement, copy.time));
+    const bool isSaved
+        = co_await isCodeSaved(draft, u"e2e_reset_recovery_title"_s, u"e2e_reset_recovery_desc"_s);
+    if (isSaved)
+        co_await finishSetup(form, draft, false);
+}
+
+// The other devices sign in again and enter the new password: what they have not sent waits there.
+QCoro::Task<void> VaultActions::finishSetup(QPointer<VaultForm> form, VaultDraft draft,
+                                            bool replacesAccount)
+{
+    m_vault.completeSetup(draft);
+    m_cloud.sync->switchOn();
+    const QString failure = co_await whileAlive(this, m_cloud.account->endOtherSessions());
+    bool isSynced = false;
+    if (replacesAccount)
+        isSynced = co_await whileAlive(this, m_cloud.sync->replaceClosed());
+    else
+        isSynced = co_await whileAlive(this, m_cloud.sync->syncNow());
+    if (!failure.isEmpty())
+        m_ui.snackBar.show(failure, SnackBar::Danger);
+    else
+        m_ui.snackBar.show(
+            m_ui.translator.translate(isSynced ? u"e2e_reset_success"_s : u"sync_cloud_follows"_s),
+            isSynced ? SnackBar::Success : SnackBar::Plain);
+    if (form)
+        Q_EMIT form->done();
+}
+
+void VaultActions::startOver(VaultForm *form)
+{
+    start(form, [this, form = QPointer(form)] { return askAndStartOver(form); });
+}
+
+QCoro::Task<void> VaultActions::askAndStartOver(QPointer<VaultForm> form)
+{
+    const QVariantMap keepsData{{u"keepsData"_s, true}};
+    const QVariant isWanted = co_await whileAlive(
+        this, m_ui.dialogs.open(moduleFile(u"Store", u"StartFreshDialog"), keepsData));
+    if (!isWanted.toBool())
+        co_return;
+    const QVariantMap properties{{u"migrates"_s, true}, {u"replacesAccount"_s, true}};
+    const QVariant isDone = co_await whileAlive(
+        this, m_ui.pages.push(moduleFile(u"Store", u"VaultSetupScreen"), properties));
+    if (isDone.toBool() && form)
+        Q_EMIT form->done();
+}
+
+bool VaultActions::wasSynced()
+{
+    return m_service.wasSynced();
 }
 
 void VaultActions::createVault(VaultForm *form, const QString &masterPassword,
@@ -103,7 +319,13 @@ void VaultActions::createVault(VaultForm *form, const QString &masterPassword,
 
 QCoro::Task<void> VaultActions::create(QPointer<VaultForm> form, QString masterPassword)
 {
-    const VaultDraft draft = co_await whileAlive(this, m_service.setUpVault(masterPassword));
+    VaultDraft draft;
+    if (form && form->replacesAccount) {
+        const OpenedCopy copy = co_await askAccount(masterPassword);
+        draft = co_await whileAlive(this, m_service.resetMasterPassword(masterPassword, copy.time));
+    } else {
+        draft = co_await whileAlive(this, m_service.setUpVault(masterPassword));
+    }
     if (form)
         form->setDraft(draft);
 }
@@ -114,6 +336,10 @@ void VaultActions::completeSetup(VaultForm *form)
     if (!draft)
         return;
     const QPointer<VaultForm> page(form);
+    if (form->replacesAccount) {
+        start(form, [this, page, draft] { return finishSetup(page, *draft, true); });
+        return;
+    }
     const auto complete = [this, page, draft]() -> QCoro::Task<void> {
         m_vault.completeSetup(*draft);
         if (page)
@@ -141,7 +367,12 @@ void VaultActions::unlockWithMasterPassword(VaultForm *form, const QString &mast
 
 QCoro::Task<void> VaultActions::unlock(QPointer<VaultForm> form, QString masterPassword)
 {
-    const bool isOpen = co_await whileAlive(this, m_vault.unlockWithMasterPassword(masterPassword));
+    bool isOpen = co_await whileAlive(this, m_vault.unlockWithMasterPassword(masterPassword));
+    // Where the data are open, the account's password will do as well.
+    if (!isOpen && isSignedIn() && m_vault.state().status == VaultStatus::Unlocked)
+        isOpen = co_await join(masterPassword, QString());
+    if (form)
+        form->setRefused(!isOpen);
     if (!isOpen)
         complain(u"vault_unlock_failed"_s);
     else if (form)
@@ -183,16 +414,19 @@ QCoro::Task<void> VaultActions::change(QPointer<VaultForm> form, QString current
     const VaultDraft draft
         = co_await whileAlive(this, m_service.changeMasterPassword(current, replacement));
     if (draft.isNewCode) {
-        const QVariantMap properties{{u"code"_s, draft.recoveryCode},
-                                     {u"titleKey"_s, u"e2e_change_recovery_title"_s},
-                                     {u"descriptionKey"_s, u"vault_change_recovery_desc"_s}};
-        const QVariant isSaved = co_await whileAlive(
-            this, m_ui.pages.push(moduleFile(u"Store", u"RecoveryDialog"), properties));
-        if (!isSaved.toBool())
+        const bool isSaved = co_await isCodeSaved(draft, u"e2e_change_recovery_title"_s,
+                                                  u"vault_change_recovery_desc"_s);
+        if (!isSaved)
             co_return;
     }
+    const bool syncs = isSyncing();
     m_vault.completeSetup(draft);
-    m_ui.snackBar.show(m_ui.translator.translate(u"vault_change_done"_s), SnackBar::Success);
+    QString told = u"vault_change_done"_s;
+    if (syncs) {
+        const bool isSynced = co_await whileAlive(this, m_cloud.sync->syncNow());
+        told = isSynced ? u"e2e_change_success"_s : u"sync_cloud_follows"_s;
+    }
+    m_ui.snackBar.show(m_ui.translator.translate(told), SnackBar::Success);
     if (form)
         Q_EMIT form->done();
 }

@@ -7,6 +7,7 @@
 
 class VaultNotifier;
 struct CloudServices;
+struct OpenedCopy;
 
 // What the buttons of the vault's pages do. Each action ends with the form's signal done(), or with
 // a message and the form as the user left it.
@@ -17,6 +18,7 @@ class VaultActions : public QObject
     QML_SINGLETON
     Q_PROPERTY(bool hasVault READ hasVault NOTIFY changed)
     Q_PROPERTY(bool isSignedIn READ isSignedIn NOTIFY changed)
+    Q_PROPERTY(bool isSyncing READ isSyncing NOTIFY changed)
 
 public:
     VaultActions(VaultNotifier &vault, SecurityVaultService &service, const CloudServices &cloud,
@@ -29,9 +31,22 @@ public:
     // Whether a master password guards the data.
     bool hasVault() const { return m_hasVault; }
     bool isSignedIn() const;
+    // What is saved here travels under the master password.
+    bool isSyncing() const;
 
-    // The wizard for a user who wants a master password.
+    // The one door to whatever is missing before this device has a master password and, for a
+    // signed-in user, before it syncs: the wizard, the link to the account's vault, the password.
     Q_INVOKABLE void openVaultSetupFromSettings();
+    // Takes over the account's master password, which the user types or has opened by the code.
+    Q_INVOKABLE void linkWithPassword(VaultForm *form, const QString &masterPassword);
+    Q_INVOKABLE void linkWithRecoveryCode(VaultForm *form, const QString &recoveryCode);
+    // For an open vault whose password the user has forgotten, and who has proved to be the owner
+    // of the account.
+    Q_INVOKABLE void resetMasterPassword(VaultForm *form, const QString &replacement,
+                                         const QString &confirmation);
+    // Nobody knows the account's password any more: what is saved here starts a new vault there.
+    Q_INVOKABLE void startOver(VaultForm *form);
+    Q_INVOKABLE bool wasSynced();
     Q_INVOKABLE void createVault(VaultForm *form, const QString &masterPassword,
                                  const QString &confirmation);
     // The user has saved the code of the new vault.
@@ -61,6 +76,16 @@ private:
     void start(VaultForm *form, Work work, const QString &failure = {});
     QCoro::Task<void> run(QPointer<VaultForm> form, Work work, QString failure);
     QCoro::Task<void> openSetup();
+    QCoro::Task<std::optional<QVariantMap>> missingStep();
+    QCoro::Task<bool> retries();
+    QCoro::Task<OpenedCopy> askAccount(QString masterPassword);
+    QCoro::Task<bool> join(QString masterPassword, QString recoveryCode);
+    QCoro::Task<void> link(QPointer<VaultForm> form, QString masterPassword);
+    QCoro::Task<void> linkWithCode(QPointer<VaultForm> form, QString recoveryCode);
+    QCoro::Task<void> reset(QPointer<VaultForm> form, QString replacement);
+    QCoro::Task<void> askAndStartOver(QPointer<VaultForm> form);
+    QCoro::Task<bool> isCodeSaved(VaultDraft draft, QString titleKey, QString descriptionKey);
+    QCoro::Task<void> finishSetup(QPointer<VaultForm> form, VaultDraft draft, bool replacesAccount);
     QCoro::Task<void> create(QPointer<VaultForm> form, QString masterPassword);
     QCoro::Task<void> unlock(QPointer<VaultForm> form, QString masterPassword);
     QCoro::Task<void> recover(QPointer<VaultForm> form, QString recoveryCode);

@@ -8,6 +8,12 @@ void VaultForm::setBusy(bool isBusy)
         Q_EMIT changed();
 }
 
+void VaultForm::setRefused(bool wasRefused)
+{
+    if (std::exchange(m_wasRefused, wasRefused) != wasRefused)
+        Q_EMIT changed();
+}
+
 bool VaultForm::check(const QString &password, const QString &confirmation)
 {
     m_passwordError = password.size() < shortestPassword

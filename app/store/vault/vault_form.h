@@ -14,6 +14,8 @@ class VaultForm : public QObject
     Q_PROPERTY(QString passwordError READ passwordError NOTIFY changed)
     Q_PROPERTY(QString confirmationError READ confirmationError NOTIFY changed)
     Q_PROPERTY(QString recoveryCode READ recoveryCode NOTIFY changed)
+    Q_PROPERTY(bool wasRefused READ wasRefused NOTIFY changed)
+    Q_PROPERTY(bool replacesAccount MEMBER replacesAccount)
 
 public:
     bool isBusy() const { return m_isBusy; }
@@ -24,6 +26,13 @@ public:
     QString confirmationError() const { return m_confirmationError; }
     // Compares the two fields and tells whether the password may be set.
     bool check(const QString &password, const QString &confirmation);
+
+    // The last password did not open anything.
+    bool wasRefused() const { return m_wasRefused; }
+    void setRefused(bool wasRefused);
+
+    // The new vault goes over the one that the account has.
+    bool replacesAccount = false;
 
     // The code that the user has to save now; empty before.
     QString recoveryCode() const { return m_draft ? m_draft->recoveryCode : QString(); }
@@ -37,6 +46,7 @@ Q_SIGNALS:
 
 private:
     bool m_isBusy = false;
+    bool m_wasRefused = false;
     QString m_passwordError;
     QString m_confirmationError;
     std::optional<VaultDraft> m_draft;

@@ -8,6 +8,7 @@
 #include "store/file/store_log.h"
 #include "store/file/stored_list.h"
 #include "store/local_erase.h"
+#include "store/vault/earlier_passwords.h"
 #include "store/vault/encrypted_columns.h"
 #include "store/vault/encryption_service.h"
 #include "store/vault/security_vault_service.h"
@@ -199,6 +200,10 @@ QCoro::Task<std::optional<VaultSetupMode>> VaultNotifier::chooseVaultSetupMode()
 
 void VaultNotifier::completeSetup(const VaultDraft &draft)
 {
+    // First of all: whatever the account has under the password that ends now is sealed anew later.
+    const QString earlier = m_cloud.sync->password();
+    if (m_encryption.isLoaded() && earlier != draft.masterPassword)
+        rememberEarlierPassword(m_preferences, m_encryption, earlier);
     m_service.writeVault(draft);
     onUnlocked(draft.masterPassword);
     Q_EMIT unlockedByUser();

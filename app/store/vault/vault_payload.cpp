@@ -70,12 +70,26 @@ std::optional<QByteArray> openSlowly(const QString &sealed, const QString &passw
     return text;
 }
 
+static QString payloadText(const DeviceKey &key)
+{
+    return uR"({"key":"%1","iv":"%2","verifier":"korvel-security-vault","version":"1"})"_s.arg(
+        deviceKeyText(key.key), deviceKeyText(key.iv));
+}
+
 QString sealVaultPayload(const DeviceKey &key, const QString &masterPassword)
 {
-    const QString json
-        = uR"({"key":"%1","iv":"%2","verifier":"korvel-security-vault","version":"1"})"_s.arg(
-            deviceKeyText(key.key), deviceKeyText(key.iv));
-    return sealSlowly(json.toUtf8(), masterPassword);
+    return sealSlowly(payloadText(key).toUtf8(), masterPassword);
+}
+
+QString sealAccountPayload(const DeviceKey &key, const QString &masterPassword)
+{
+    return encryptWithPassphrase(payloadText(key), masterPassword);
+}
+
+bool isAccountPayloadOpen(const QString &payload, const QString &masterPassword)
+{
+    const auto content = decryptObjectWithPassphrase(payload, masterPassword);
+    return content && !content->value("verifier"_L1).toString().isEmpty();
 }
 
 bool isOldVaultPayload(const QString &payload)

@@ -14,6 +14,11 @@ std::optional<DeviceKey> openVaultPayload(const QString &payload, const QString 
 // True for the quickly guessed form of earlier versions.
 bool isOldVaultPayload(const QString &payload);
 
+// The form of the account's copy, which other devices read. The entries there are sealed in the
+// same quick way, so that a slow one here would guard nothing.
+QString sealAccountPayload(const DeviceKey &key, const QString &masterPassword);
+bool isAccountPayloadOpen(const QString &payload, const QString &masterPassword);
+
 // The cipher below it.
 QString sealSlowly(QByteArrayView text, const QString &password);
 std::optional<QByteArray> openSlowly(const QString &sealed, const QString &password);

@@ -1,0 +1,45 @@
+#include "store/vault/earlier_passwords.h"
+
+#include "platform/preferences_store.h"
+#include "store/file/store_error.h"
+#include "store/file/store_log.h"
+#include "store/vault/encryption_service.h"
+
+static const QString passwordsKey = QStringLiteral("sync_earlier_passwords");
+
+static void store(PreferencesStore &preferences, const QVariant &sealed)
+{
+    if (const QString error = preferences.store(passwordsKey, sealed); !error.isEmpty())
+        qCWarning(storeLog, "Noting the earlier master passwords failed: %ls",
+                  qUtf16Printable(error));
+}
+
+QStringList earlierPasswords(const PreferencesStore &preferences,
+                             const EncryptionService &encryption)
+{
+    QStringList passwords;
+    for (const QString &sealed : preferences.value(passwordsKey).toStringList()) {
+        try {
+            passwords.append(encryption.decryptText(sealed));
+        } catch (const StoreError &) {
+            continue; // of another device key: it opens nothing any more
+        }
+    }
+    return passwords;
+}
+
+void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionService &encryption,
+                             const QString &password)
+{
+    if (password.isEmpty() || earlierPasswords(preferences, encryption).contains(password))
+        return;
+    store(preferences,
+          preferences.value(passwordsKey).toStringList()
+              + QStringList(encryption.encryptText(password)));
+}
+
+void forgetEarlierPasswords(PreferencesStore &preferences)
+{
+    if (preferences.value(passwordsKey).isValid())
+        store(preferences, {});
+}

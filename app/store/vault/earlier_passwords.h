@@ -1,0 +1,16 @@
+#pragma once
+
+#include <QStringList>
+
+class EncryptionService;
+class PreferencesStore;
+
+// The master passwords that held before. What the account still has under them is sealed anew by
+// the next syncs; then they are forgotten. They are kept as everything encrypted in the local
+// store.
+
+QStringList earlierPasswords(const PreferencesStore &preferences,
+                             const EncryptionService &encryption);
+void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionService &encryption,
+                             const QString &password);
+void forgetEarlierPasswords(PreferencesStore &preferences);

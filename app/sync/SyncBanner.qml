@@ -1,0 +1,120 @@
+import QtQuick
+import Korvel.Account
+import Korvel.Store
+import Korvel.Sync
+import Korvel.Ui
+
+// What the user should know about the sync, above the sections of the home screen: the first thing
+// that fits, or nothing.
+Rectangle {
+    id: root
+
+    // Above a page of profiles, or above the sync page, which says all of it itself.
+    required property bool isAmongProfiles
+    required property bool isOnSyncPage
+
+    readonly property var status: CloudSync.status
+    readonly property bool isSyncing: status.isSyncing
+    readonly property string kind: {
+        if (isOnSyncPage || !AuthSessionController.isSignedIn || !StoreStatus.isOpen)
+            return "";
+        if (status.missingCount > 0)
+            return "missing";
+        if (status.hasOtherPassword)
+            return "password";
+        if (!status.isOn)
+            return isAmongProfiles && !status.isSetupDismissed ? "setup" : "";
+        const isHeldUp = status.isOffline || status.hasFailed || status.problems.length > 0;
+        return status.hasWaiting && isHeldUp && !isSyncing ? "waiting" : "";
+    }
+
+    signal setupWanted()
+
+    visible: kind !== ""
+    height: visible ? Math.max(48, text.height + 2 * Theme.spaceM) : 0
+    color: AppPalette.faded(Theme.amber, 0.12)
+    Accessible.role: Accessible.AlertMessage
+    Accessible.name: text.text
+
+    Rectangle {
+        anchors.bottom: parent.bottom
+        width: parent.width
+        height: 1
+        color: AppPalette.faded(Theme.amber, 0.5)
+    }
+    AppIcon {
+        id: icon
+
+        x: Theme.spaceXl
+        anchors.verticalCenter: parent.verticalCenter
+        name: root.kind === "waiting" ? (root.status.isOffline ? "cloud_off" : "cloud") : "warning"
+        color: Theme.orange
+    }
+    AppText {
+        id: text
+
+        anchors.left: icon.right
+        anchors.leftMargin: Theme.spaceM
+        anchors.right: buttons.left
+        anchors.rightMargin: Theme.spaceM
+        anchors.verticalCenter: parent.verticalCenter
+        size: Theme.fontSmall
+        wrapMode: Text.Wrap
+        text: {
+            switch (root.kind) {
+            case "missing": return Tr.text("sync_missing", {count: root.status.missingCount});
+            case "password": return Tr.text("sync_new_password");
+            case "setup": return "Set up your sync password to enable E2E encrypted cloud sync.";
+            case "waiting": return root.status.isOffline ? "Offline — changes are waiting to sync."
+                : root.status.hasFailed ? "Upload failed — local changes are not in the cloud yet."
+                : "You have unsynced data.";
+            default: return "";
+            }
+        }
+    }
+    Row {
+        id: buttons
+
+        anchors.right: parent.right
+        anchors.rightMargin: Theme.spaceL
+        anchors.verticalCenter: parent.verticalCenter
+
+        AppButton {
+            visible: root.kind === "missing"
+            kind: AppButton.Plain
+            text: Tr.text("sync_remove_here")
+            onClicked: CloudSync.removeMissing()
+        }
+        AppButton {
+            visible: root.kind === "missing"
+            kind: AppButton.Plain
+            text: Tr.text("sync_upload_again")
+            onClicked: CloudSync.uploadMissing()
+        }
+        AppButton {
+            visible: root.kind === "password"
+            kind: AppButton.Plain
+            text: Tr.text("enter_sync_password")
+            onClicked: VaultActions.openVaultSetupFromSettings()
+        }
+        AppButton {
+            visible: root.kind === "setup"
+            kind: AppButton.Plain
+            text: "Setup Now"
+            onClicked: root.setupWanted()
+        }
+        AppIconButton {
+            visible: root.kind === "setup"
+            iconName: "close"
+            toolTip: Tr.text("close")
+            onClicked: CloudSync.dismissSetup()
+        }
+        AppButton {
+            visible: root.kind === "waiting"
+            kind: AppButton.Plain
+            iconName: "sync"
+            text: Tr.text("sync_now")
+            onClicked: CloudSync.startSync()
+        }
+    }
+}

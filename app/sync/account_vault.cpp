@@ -1,0 +1,160 @@
+#include "sync/account_vault.h"
+
+#include "account/auth_session_controller.h"
+#include "store/file/store_error.h"
+#include "store/vault/recovery_code.h"
+#include "store/vault/vault_payload.h"
+#include "sync/sync_kind.h"
+
+using namespace Qt::StringLiterals;
+
+bool VaultCopy::opensWith(const QString &masterPassword) const
+{
+    return isAccountPayloadOpen(payload, masterPassword);
+}
+
+AccountVault::AccountVault(AuthSessionController &account)
+    : m_account(account)
+{ }
+
+static TableRows copyOf(const AuthSessionController &account)
+{
+    TableRows rows(u"vault_recovery_backups"_s);
+    rows.key = u"user_id"_s;
+    return rows.equal(u"user_id"_s, account.userId());
+}
+
+QCoro::Task<VaultCopy> AccountVault::read()
+{
+    const TableRows rows = copyOf(m_account);
+    const QJsonArray found = co_await m_account.client().select(ActFor::User, rows);
+    if (found.isEmpty())
+        co_return VaultCopy();
+    const QJsonObject row = found.first().toObject();
+    const VaultCopy copy{true, row.value("encrypted_vault_payload"_L1).toString(),
+                         row.value("recovery_encrypted_payload"_L1).toString(),
+                         row.value("updated_at"_L1).toString()};
+    co_return copy;
+}
+
+QCoro::Task<bool> AccountVault::entriesOpen(QString masterPassword)
+{
+    for (const SyncKind *kind : SyncKind::all()) {
+        if (kind->list.testFlag(ProfileList::Folders))
+            continue; // these are not sealed
+        TableRows rows(kind->cloudTable);
+        rows.equal(u"user_id"_s, m_account.userId()).limit = 1;
+        const QJsonArray found = co_await m_account.client().select(ActFor::User, rows);
+        if (!found.isEmpty())
+            co_return kind->open(found.first().toObject(), masterPassword).has_value();
+    }
+    co_return true;
+}
+
+QCoro::Task<std::optional<QString>> AccountVault::replace(VaultCopy copy, QString payload,
+                                                          QString recoveryPayload)
+{
+    TableRows rows = copyOf(m_account);
+    rows.columns = u"updated_at"_s;
+    QJsonObject row{{u"encrypted_vault_payload"_s, payload}};
+    if (!recoveryPayload.isEmpty())
+        row[u"recovery_encrypted_payload"_s] = recoveryPayload;
+    QJsonArray written;
+    if (copy.exists) {
+        rows.equal(u"updated_at"_s, copy.time);
+        written = co_await m_account.client().update(ActFor::User, rows, row);
+    } else {
+        TableRows into(rows.table);
+        into.columns = rows.columns;
+        row[u"user_id"_s] = m_account.userId();
+        try {
+            const QJsonObject added
+                = co_await m_account.client().insertRepeatably(ActFor::User, into, row);
+            written.append(added);
+        } catch (const BackendError &error) {
+            if (error.status != 409)
+                throw;
+        }
+    }
+    if (written.isEmpty())
+        co_return std::nullopt;
+    co_return written.first()["updated_at"_L1].toString();
+}
+
+QCoro::Task<CloudData> AccountVault::hasData()
+{
+    if (!m_account.isSignedIn())
+        co_return CloudData::No;
+    try {
+        const VaultCopy copy = co_await read();
+        if (copy.exists)
+            co_return CloudData::Yes;
+        for (const SyncKind *kind : SyncKind::all()) {
+            if (kind->list.testFlag(ProfileList::Folders))
+                continue;
+            TableRows rows(kind->cloudTable);
+            rows.equal(u"user_id"_s, m_account.userId()).limit = 1;
+            rows.columns = u"id"_s;
+            const QJsonArray found = co_await m_account.client().select(ActFor::User, rows);
+            if (!found.isEmpty())
+                co_return CloudData::Yes;
+        }
+    } catch (const BackendError &) {
+        co_return CloudData::Unreachable;
+    }
+    co_return CloudData::No;
+}
+
+QCoro::Task<OpenedCopy> AccountVault::opens(QString masterPassword)
+{
+    OpenedCopy opened{CloudData::Unreachable, {}, {}};
+    try {
+        const VaultCopy copy = co_await read();
+        bool isOpen = copy.opensWith(masterPassword);
+        if (copy.payload.isEmpty())
+            isOpen = co_await entriesOpen(masterPassword);
+        opened.answer = isOpen ? CloudData::Yes : CloudData::No;
+        if (copy.exists) {
+            opened.recoveryPayload = copy.recoveryPayload;
+            opened.time = copy.time;
+        }
+    } catch (const BackendError &) {
+        // nobody knows
+    }
+    co_return opened;
+}
+
+QCoro::Task<std::optional<QString>> AccountVault::recoverMasterPassword(QString code)
+{
+    QString failure;
+    VaultCopy copy;
+    try {
+        copy = co_await read();
+    } catch (const BackendError &error) {
+        failure = error.text();
+    }
+    if (!failure.isEmpty())
+        throw StoreError(failure);
+    const std::optional<QString> password = decryptWithRecoveryCode(copy.recoveryPayload, code);
+    // A wrong code may open garbled text.
+    if (!password || (!copy.payload.isEmpty() && !copy.opensWith(*password)))
+        co_return std::nullopt;
+    co_return password;
+}
+
+QCoro::Task<QString> AccountVault::clear()
+{
+    try {
+        for (const SyncKind *kind : SyncKind::all()) {
+            TableRows rows(kind->cloudTable);
+            rows.equal(u"user_id"_s, m_account.userId()).columns = u"id"_s;
+            co_await m_account.client().remove(ActFor::User, rows);
+        }
+        TableRows copy = copyOf(m_account);
+        copy.columns = u"user_id"_s;
+        co_await m_account.client().remove(ActFor::User, copy);
+    } catch (const BackendError &error) {
+        co_return error.text();
+    }
+    co_return QString();
+}

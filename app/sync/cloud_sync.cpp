@@ -1,0 +1,425 @@
+#include "sync/cloud_sync.h"
+
+#include "account/auth_session_controller.h"
+#include "flow/flow.h"
+#include "store/file/sync_columns.h"
+#include "store/store_holders.h"
+#include "store/vault/secret_entries.h"
+#include "sync/sync_log.h"
+#include "sync/sync_wait.h"
+#include "ui/ui_holders.h"
+
+using namespace Qt::StringLiterals;
+
+static const QString lastSyncKey = u"last_sync_time"_s;
+static constexpr char failureText[] = "The sync failed";
+
+CloudSync::CloudSync(StoreHolders &store, UiHolders &ui, AuthSessionController &account,
+                     std::chrono::milliseconds delay)
+    : m_store(store)
+    , m_ui(ui)
+    , m_account(account)
+    , m_vault(account)
+{
+    store.cloud.vault = &m_vault;
+    store.cloud.sync = this;
+    m_delay.setSingleShot(true);
+    m_delay.setInterval(delay);
+    connect(&m_delay, &QTimer::timeout, this, &CloudSync::startSync);
+    connect(&account, &Account::userIdChanged, this, &CloudSync::onUserChanged);
+    // What waits goes up as soon as the account can be reached again.
+    connect(&account, &AuthSessionController::answered, this, [this] {
+        if (m_status.isOffline && m_status.hasWaiting && !m_run)
+            startSync();
+    });
+    connect(&store.vault, &VaultNotifier::stateChanged, this, &CloudSync::updateStatus);
+}
+
+CloudSync::~CloudSync()
+{
+    m_store.cloud.vault = &m_store.noCloudVault;
+    m_store.cloud.sync = &m_store.noSync;
+}
+
+template <typename Change> void CloudSync::changeStatus(Change change)
+{
+    const SyncStatus before = m_status;
+    change(m_status);
+    if (m_status != before)
+        Q_EMIT statusChanged();
+}
+
+QString CloudSync::disabledKey() const
+{
+    return u"cloud_sync_disabled_"_s + m_account.userId();
+}
+
+bool CloudSync::isSwitchedOff() const
+{
+    return m_store.preferences.isOn(disabledKey());
+}
+
+bool CloudSync::mayRun() const
+{
+    return m_account.isSignedIn() && !password().isEmpty() && m_store.encryption.isLoaded()
+        && !m_store.erase.isBegun() && !m_isStopping;
+}
+
+// Whoever unlocks the vault hands it over, also while syncing is switched off.
+QString CloudSync::password() const
+{
+    return isSwitchedOff() ? QString() : m_password;
+}
+
+void CloudSync::updateStatus()
+{
+    const bool isOpen = m_store.vault.state().status == VaultStatus::Unlocked;
+    changeStatus([&](SyncStatus &status) {
+        status.isOn = m_account.isSignedIn() && !password().isEmpty();
+        status.lastSync = QDateTime::fromString(m_store.preferences.value(lastSyncKey).toString(),
+                                                Qt::ISODateWithMs);
+        status.isSetupDismissed
+            = m_store.preferences.isOn(u"sync_setup_banner_dismissed_"_s + m_account.userId());
+        status.hasWaiting = false;
+        if (!isOpen || !m_account.isSignedIn())
+            return;
+        try {
+            SqliteDatabase &database = m_store.store.database();
+            for (const SyncKind *kind : SyncKind::all()) {
+                status.hasWaiting |= kind->isWanted(m_ui.settings.settings())
+                    && kind->hasWaiting(database, m_store.preferences);
+            }
+        } catch (const StoreError &error) {
+            qCWarning(syncLog, "Looking for unsynced entries failed: %s", error.what());
+        }
+    });
+}
+
+void CloudSync::onUserChanged()
+{
+    m_closed.clear();
+    m_missing.clear();
+    m_removals.clear();
+    changeStatus([](SyncStatus &status) { status = SyncStatus(); });
+    endPass();
+    updateStatus();
+    if (!m_account.isSignedIn())
+        return;
+    m_delay.start();
+    // The vault may have opened by itself before the session was found.
+    if (m_password.isEmpty() && m_store.vault.state().status == VaultStatus::Unlocked)
+        startFlow("Reading the remembered master password failed", takeRememberedPassword());
+}
+
+QCoro::Task<void> CloudSync::takeRememberedPassword()
+{
+    if (!m_store.vaultService.isVaultEstablished())
+        co_return;
+    const QString remembered
+        = co_await whileAlive(this, m_store.vaultService.loadRememberedMasterPassword());
+    if (m_password.isEmpty())
+        setPassword(remembered);
+}
+
+void CloudSync::setPassword(const QString &masterPassword)
+{
+    if (std::exchange(m_password, masterPassword) == masterPassword)
+        return;
+    m_closed.clear();
+    // What it still seals would only open with the earlier password.
+    endPass();
+    changeStatus([](SyncStatus &status) { status.hasOtherPassword = false; });
+    updateStatus();
+    if (!masterPassword.isEmpty() && m_account.isSignedIn())
+        m_delay.start();
+}
+
+void CloudSync::endPass()
+{
+    m_token.cancel();
+}
+
+void CloudSync::notifyLocalChange()
+{
+    if (!m_account.isSignedIn())
+        return;
+    if (m_run)
+        m_wantsAnother = true;
+    else
+        m_delay.start();
+    updateStatus();
+}
+
+void CloudSync::startSync()
+{
+    startFlow(failureText, follow());
+}
+
+QCoro::Task<void> CloudSync::follow()
+{
+    co_await syncNow();
+}
+
+void CloudSync::autoSyncIfDue()
+{
+    static constexpr qint64 pause = 15'000;
+    if (!m_account.isSignedIn() || (m_sinceLast.isValid() && m_sinceLast.elapsed() < pause))
+        return;
+    startSync();
+}
+
+QCoro::Task<void> CloudSync::stop()
+{
+    m_delay.stop();
+    if (!m_run)
+        co_return;
+    m_isStopping = true;
+    endPass();
+    const Answer<bool> run = *m_run;
+    co_await whileAlive(this, run.wait());
+    m_isStopping = false;
+}
+
+QCoro::Task<bool> CloudSync::syncNow()
+{
+    m_delay.stop();
+    if (m_run) {
+        m_wantsAnother = true;
+        const Answer<bool> run = *m_run;
+        co_return co_await run.wait();
+    }
+    const Answer<bool> run;
+    m_run = run;
+    co_await whileAlive(this, runPasses());
+    m_sinceLast.start();
+    m_run.reset();
+    updateStatus();
+    const bool isDone = m_status.phase == SyncStatus::Success && m_status.problems.isEmpty();
+    run.give(isDone);
+    co_return isDone;
+}
+
+QCoro::Task<void> CloudSync::runPasses()
+{
+    // Whoever is faster each time may keep this device waiting, but not for ever.
+    static constexpr int mostInARow = 3;
+    do {
+        m_wantsAnother = false;
+        for (int pass = 0; pass < mostInARow; ++pass) {
+            const SyncReport report = co_await whileAlive(this, runPass());
+            takeReport(report);
+            if (!report.wantsAnother || report.end != SyncReport::Done)
+                break;
+        }
+    } while (m_wantsAnother && mayRun() && !m_status.isOffline);
+}
+
+SyncPass::Settings CloudSync::passSettings() const
+{
+    const Translator &texts = m_ui.translator;
+    return {.userId = m_account.userId(),
+            .password = password(),
+            .olderName = texts.translate(u"sync_older_version"_s),
+            .unreadableText = texts.translate(u"sync_unreadable"_s),
+            .closedText = texts.translate(u"sync_sealed_before"_s),
+            .unnamedText = texts.translate(u"sync_unnamed"_s),
+            .removals = m_removals,
+            .replacesClosed = m_replacesClosed,
+            .isInUse = isInUse};
+}
+
+QCoro::Task<SyncReport> CloudSync::runPass()
+{
+    SyncReport report;
+    report.end = SyncReport::Stopped;
+    if (!mayRun())
+        co_return report;
+    const CancelToken token;
+    m_token = token;
+    changeStatus([](SyncStatus &status) { status.phase = SyncStatus::Syncing; });
+    auto device = AuthSessionController::DeviceState::Unknown;
+    try {
+        device
+            = co_await whileAlive(this, unlessStopped(token, m_account.checkDeviceSessionValid()));
+    } catch (const SyncStopped &) {
+        co_return report;
+    }
+    if (device == AuthSessionController::DeviceState::Ended)
+        report.end = SyncReport::SignedOut;
+    if (device == AuthSessionController::DeviceState::Unknown)
+        report.end = SyncReport::Unreachable;
+    if (device != AuthSessionController::DeviceState::Live || !mayRun())
+        co_return report;
+    m_pass = std::make_unique<SyncPass>(m_store, m_account.client(), m_vault,
+                                        m_ui.settings.settings(), passSettings(), m_closed, token);
+    report = co_await whileAlive(this, m_pass->run());
+    m_pass.reset();
+    co_return report;
+}
+
+void CloudSync::takeReport(const SyncReport &report)
+{
+    const bool isDone = report.end == SyncReport::Done && !report.wantsAnother;
+    if (isDone) {
+        m_removals.clear();
+        m_replacesClosed = false;
+        m_missing = report.missing;
+        if (const QString error = m_store.preferences.store(lastSyncKey, localNowText());
+            !error.isEmpty())
+            qCWarning(syncLog, "Noting the time of the sync failed: %ls", qUtf16Printable(error));
+        Q_EMIT m_account.synced();
+    }
+    changeStatus([&](SyncStatus &status) {
+        status.phase = isDone ? SyncStatus::Success
+            : report.end == SyncReport::Failed || report.end == SyncReport::Done ? SyncStatus::Error
+                                                                                 : SyncStatus::Idle;
+        status.isOffline = report.end == SyncReport::Unreachable;
+        status.errorText = report.errorText;
+        if (report.end == SyncReport::OtherPassword)
+            status.hasOtherPassword = true;
+        if (report.end != SyncReport::Done)
+            return;
+        status.hasOtherPassword = false;
+        status.missingCount = int(m_missing.size());
+        status.closedCount = int(std::ranges::count(report.problems, true, &SyncProblem::isClosed));
+        status.problems.clear();
+        for (const SyncProblem &problem : report.problems)
+            status.problems.append(
+                QVariantMap{{u"name"_s, problem.name}, {u"reason"_s, problem.reason}});
+    });
+    if (report.hasChangedQueries)
+        Q_EMIT savedQueriesChanged();
+    tell(report);
+}
+
+void CloudSync::tell(const SyncReport &report)
+{
+    const auto count = [this](const QString &key, int count) {
+        return m_ui.translator.translate(key, {{u"count"_s, count}});
+    };
+    QStringList texts;
+    if (report.keptBoth > 0)
+        texts.append(count(u"sync_kept_both"_s, report.keptBoth));
+    if (report.cameBack > 0)
+        texts.append(count(u"sync_came_back"_s, report.cameBack));
+    if (!texts.isEmpty())
+        m_ui.snackBar.show(texts.join(u' '));
+    else if (report.end == SyncReport::Failed)
+        m_ui.snackBar.show(u"Sync failed. Please check your internet connection."_s,
+                           SnackBar::Danger);
+}
+
+void CloudSync::removeMissing()
+{
+    m_removals = m_missing;
+    startSync();
+}
+
+void CloudSync::uploadMissing()
+{
+    try {
+        SqliteDatabase &database = m_store.store.database();
+        m_store.store.transaction([&] {
+            for (const SyncKind *kind : SyncKind::all()) {
+                for (EntryState state : kind->states(database, m_store.preferences)) {
+                    if (!m_missing.contains(entryKey(*kind, state.id)))
+                        continue;
+                    state.isDirty = true;
+                    state.notedTime = QString();
+                    state.seen = QString();
+                    kind->writeState(database, state);
+                }
+            }
+        });
+        m_missing.clear();
+        startSync();
+    } catch (const StoreError &error) {
+        m_ui.snackBar.show(error.text(), SnackBar::Danger);
+    }
+}
+
+QCoro::Task<bool> CloudSync::replaceClosed()
+{
+    m_replacesClosed = true;
+    m_closed.clear();
+    co_return co_await syncNow();
+}
+
+void CloudSync::dismissSetup()
+{
+    const QString key = u"sync_setup_banner_dismissed_"_s + m_account.userId();
+    if (const QString error = m_store.preferences.store(key, true); !error.isEmpty())
+        qCWarning(syncLog, "Dismissing the banner failed: %ls", qUtf16Printable(error));
+    updateStatus();
+}
+
+void CloudSync::switchOn()
+{
+    if (isSwitchedOff()) {
+        if (const QString error = m_store.preferences.store(disabledKey(), {}); !error.isEmpty())
+            m_ui.snackBar.show(error, SnackBar::Danger);
+    }
+    updateStatus();
+    startSync();
+}
+
+QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
+{
+    co_await whileAlive(this, stop());
+    SwitchedOff result;
+    const QString key = disabledKey();
+    result.error = m_store.preferences.store(key, true);
+    if (result.error.isEmpty()) {
+        const SecretAnswer forgotten
+            = co_await whileAlive(this, m_store.secrets.remove(SecretEntry::masterPassword));
+        // A machine without a key store has nothing in it.
+        if (forgotten.outcome != SecretAnswer::Absent
+            && forgotten.outcome != SecretAnswer::NoKeyStore)
+            result.error = forgotten.text;
+    }
+    if (result.error.isEmpty() && deletesData) {
+        try {
+            result.leftCount = deleteSynced();
+        } catch (const StoreError &error) {
+            result.error = error.text();
+        }
+    }
+    if (result.error.isEmpty()) {
+        m_password.clear();
+        m_missing.clear();
+        changeStatus([](SyncStatus &status) { status = SyncStatus(); });
+    } else {
+        m_store.preferences.store(key, {});
+    }
+    updateStatus();
+    co_return result;
+}
+
+// Answers how many entries stay.
+int CloudSync::deleteSynced()
+{
+    SqliteDatabase &database = m_store.store.database();
+    ProfileLists touched;
+    int leftCount = 0;
+    m_store.store.transaction([&] {
+        for (const SyncKind *kind : SyncKind::all()) {
+            const bool isWanted = kind->isWanted(m_ui.settings.settings());
+            const bool isConnection = kind->list.testFlag(ProfileList::Connections);
+            for (const EntryState &state : kind->states(database, m_store.preferences)) {
+                if (state.isDeleted)
+                    continue;
+                const bool isElsewhere = isWanted && !state.isDirty && !state.notedTime.isNull()
+                    && !m_missing.contains(entryKey(*kind, state.id));
+                if (!isElsewhere || (isConnection && isInUse && isInUse(state.id))) {
+                    ++leftCount;
+                    continue;
+                }
+                kind->remove(database, state.id);
+                touched |= kind->list;
+            }
+        }
+    });
+    m_store.writer.announce(touched);
+    Q_EMIT savedQueriesChanged();
+    return leftCount;
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QByteArray>
+#include <QJsonObject>
+#include <QString>
+#include <QStringList>
+
+// By which contents of an entry this device knows its own work again, without keeping them.
+class Fingerprints
+{
+public:
+    Fingerprints() = default;
+    // As the store keeps them; a null text for an entry that was never synced.
+    explicit Fingerprints(const QString &stored);
+    QString stored() const;
+
+    // Of the noted version; empty when that is not known.
+    QString noted;
+    // Of the versions that were sent since, whose answers have not come.
+    QStringList sent;
+
+    bool knows(const QString &fingerprint) const;
+    void addSent(const QString &fingerprint);
+};
+
+QString fingerprintOf(const QJsonObject &content, const QByteArray &deviceKey);

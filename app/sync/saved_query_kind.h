@@ -1,0 +1,33 @@
+#pragma once
+
+#include "sync/sync_kind.h"
+
+// The bookmarked entries of the history. What was run stays there when it is no longer saved.
+class SavedQueryKind : public SyncKind
+{
+public:
+    SavedQueryKind();
+
+    bool isWanted(const AppSettings &settings) const override;
+    bool canChange() const override { return false; }
+    QJsonObject contentOf(const QList<QByteArray> &values,
+                          const EncryptionService &encryption) const override;
+    QList<QByteArray> valuesOf(const QJsonObject &content,
+                               const EncryptionService &encryption) const override;
+    QJsonObject seal(const QJsonObject &content, const QString &password) const override;
+    std::optional<QJsonObject> open(const QJsonObject &row, const QString &password) const override;
+    QString nameOf(const QJsonObject &contentOrRow) const override;
+    using SyncKind::nameOf;
+
+    QList<EntryState> states(SqliteDatabase &database,
+                             const PreferencesStore &preferences) const override;
+    bool hasWaiting(SqliteDatabase &database, const PreferencesStore &preferences) const override;
+    std::optional<StoredEntry> find(SqliteDatabase &database, const PreferencesStore &preferences,
+                                    const QString &id) const override;
+    void write(SqliteDatabase &database, const StoredEntry &entry) const override;
+    void writeState(SqliteDatabase &database, const EntryState &state) const override;
+    void noteSent(SqliteDatabase &database, const EntryState &sent) const override;
+    void remove(SqliteDatabase &database, const QString &id) const override;
+    void forgetDeleted(SqliteDatabase &database, PreferencesStore &preferences,
+                       const QStringList &ids) const override;
+};

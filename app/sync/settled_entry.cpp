@@ -1,0 +1,280 @@
+#include "sync/settled_entry.h"
+
+#include "store/file/local_store.h"
+#include "store/vault/encryption_service.h"
+#include "sync/cloud_time.h"
+#include "sync/fingerprints.h"
+
+using namespace Qt::StringLiterals;
+
+// A version of an entry in the clear.
+struct Version
+{
+    std::optional<QJsonObject> content;
+    QString fingerprint;
+};
+
+class Settling
+{
+public:
+    Settling(const SyncKind &kind, const OpenEntry &entry, const SyncKeys &keys,
+             const EncryptionService &encryption)
+        : m_kind(kind)
+        , m_entry(entry)
+        , m_keys(keys)
+        , m_encryption(encryption)
+    {
+        m_state.id = entry.id;
+        if (entry.here)
+            m_state = entry.here->state;
+        m_seen = Fingerprints(m_state.seen);
+    }
+
+    SettledEntry run()
+    {
+        openThere();
+        openHere();
+        m_settled.id = m_entry.id;
+        m_settled.cloudTime = m_entry.cloudTime;
+        if (m_entry.here)
+            m_settled.before = m_entry.here->state;
+        const QJsonObject row = m_entry.row.value_or(QJsonObject());
+        if (m_settled.isUnreadable)
+            m_settled.name = m_kind.nameOf(*m_entry.here);
+        else
+            m_settled.name
+                = m_kind.nameOf(m_here.content ? *m_here.content : m_there.content.value_or(row));
+        const Here here = stateHere();
+        m_settled.step = decide(here, stateThere());
+        if (m_settled.step == Step::Leave && m_keys.replacesClosed && !m_settled.isUnreadable)
+            m_settled.step = m_here.content ? Step::Send : Step::DeleteThere;
+        take(here);
+        m_settled.isSealedAnew = m_needsSealing;
+        return m_settled;
+    }
+
+private:
+    void openThere()
+    {
+        if (!m_entry.row)
+            return;
+        m_there.content = m_kind.open(*m_entry.row, m_keys.password);
+        for (const QString &password : m_keys.earlierPasswords) {
+            if (m_there.content)
+                break;
+            m_there.content = m_kind.open(*m_entry.row, password);
+            m_needsSealing = m_there.content.has_value();
+        }
+        if (m_there.content)
+            m_there.fingerprint = fingerprintOf(*m_there.content, m_keys.deviceKey.key);
+        else if (isNoted()) // what it holds is known here
+            m_needsSealing = true;
+    }
+
+    void openHere()
+    {
+        if (!m_entry.here || m_state.isDeleted)
+            return;
+        try {
+            m_here.content = m_kind.contentOf(m_entry.here->values, m_encryption);
+            m_here.fingerprint = fingerprintOf(*m_here.content, m_keys.deviceKey.key);
+        } catch (const StoreError &) {
+            m_settled.isUnreadable = true;
+        }
+    }
+
+    bool isNoted() const { return isSameMoment(m_entry.cloudTime, m_state.notedTime); }
+
+    Here stateHere() const
+    {
+        if (!m_entry.here)
+            return Here::Absent;
+        if (m_state.isDeleted)
+            return Here::Deleted;
+        if (m_state.notedTime.isNull())
+            return Here::Changed;
+        // A form may have been saved as it was.
+        const bool isSaved = m_state.isDirty
+            && (!m_seen.sent.isEmpty() || m_seen.noted != m_here.fingerprint || !m_here.content);
+        return isSaved ? Here::Changed : Here::Unchanged;
+    }
+
+    There stateThere() const
+    {
+        if (m_entry.cloudTime.isNull())
+            return There::Absent;
+        if (isNoted())
+            return There::Noted;
+        if (!m_there.content)
+            return There::Closed;
+        if (!m_kind.canChange())
+            return m_entry.here ? There::Seen : There::New;
+        if (m_there.fingerprint == m_here.fingerprint)
+            return There::Same;
+        return m_seen.knows(m_there.fingerprint) ? There::Seen : There::New;
+    }
+
+    void take(Here here)
+    {
+        switch (m_settled.step) {
+        case Step::None:
+            if (here == Here::Unchanged && m_state.isDirty)
+                change([](EntryState &state) { state.isDirty = false; });
+            break;
+        case Step::NoteTime:
+            noteVersionThere();
+            change([](EntryState &state) { state.isDirty = false; });
+            break;
+        case Step::Take:
+        case Step::TakeBack:
+            takeVersionThere();
+            break;
+        case Step::Send:
+            sendVersionHere();
+            return;
+        case Step::KeepBoth:
+            keepBoth();
+            return;
+        case Step::DeleteThere:
+            deleteThere();
+            return;
+        case Step::Remove:
+        case Step::Forget:
+        case Step::Leave:
+            return;
+        }
+        if (m_needsSealing && m_entry.here && m_here.content && !m_settled.written)
+            send(*m_here.content, m_here.fingerprint, m_entry.cloudTime);
+        else if (m_needsSealing && m_settled.written)
+            send(*m_there.content, m_there.fingerprint, m_entry.cloudTime);
+    }
+
+    template <typename Change> void change(Change change)
+    {
+        change(m_state);
+        m_state.seen = m_kind.canChange() ? m_seen.stored() : QString();
+        m_settled.state = m_state;
+    }
+
+    // A request that is lost must not make this version look new once more.
+    void noteVersionThere()
+    {
+        if (!m_there.content)
+            return;
+        m_seen.noted = m_there.fingerprint;
+        m_seen.sent.clear();
+        change([this](EntryState &state) { state.notedTime = m_entry.cloudTime; });
+    }
+
+    void takeVersionThere()
+    {
+        noteVersionThere();
+        change([this](EntryState &state) {
+            state.isDirty = false;
+            state.isDeleted = false;
+            state.changedAt = m_entry.cloudTime;
+        });
+        m_settled.written = StoredEntry{m_state, m_kind.valuesOf(*m_there.content, m_encryption)};
+    }
+
+    void sendVersionHere()
+    {
+        if (!m_here.content)
+            return;
+        // A deletion of something that is saved again may still be on its way: only a new version
+        // outruns it, so that one counts.
+        if (m_kind.canChange())
+            noteVersionThere();
+        if (m_entry.cloudTime.isNull()) {
+            m_seen.noted.clear();
+            m_state.notedTime.clear();
+        }
+        change([](EntryState &state) { state.isDirty = true; });
+        send(*m_here.content, m_here.fingerprint, m_entry.cloudTime);
+    }
+
+    // The newer version keeps the place. A wrong clock decides no more than which one that is.
+    void keepBoth()
+    {
+        if (!m_here.content)
+            return;
+        const bool isNewerHere = cloudMoment(m_state.changedAt).value_or(0)
+            > cloudMoment(m_entry.cloudTime).value_or(0);
+        const QString olderTime = isNewerHere ? m_entry.cloudTime : m_state.changedAt;
+        const QJsonObject older = isNewerHere ? *m_there.content : *m_here.content;
+        if (isNewerHere)
+            sendVersionHere();
+        else
+            takeVersionThere();
+        if (m_kind.keepsOlderVersions())
+            keepOlder(older, olderTime);
+        else
+            m_settled.step = isNewerHere ? Step::Send : Step::Take;
+    }
+
+    void keepOlder(QJsonObject content, const QString &time)
+    {
+        QString name = m_keys.olderName;
+        content["name"_L1] = name.replace("{name}"_L1, m_kind.nameOf(content));
+        const QString fingerprint = fingerprintOf(content, m_keys.deviceKey.key);
+        Fingerprints seen;
+        seen.addSent(fingerprint);
+        const EntryState state{
+            .id = generateUuidV4(), .isDirty = true, .changedAt = time, .seen = seen.stored()};
+        m_settled.older = StoredEntry{state, m_kind.valuesOf(content, m_encryption)};
+        m_settled.outgoing.append(outgoing(state, content, fingerprint, {}));
+    }
+
+    void deleteThere()
+    {
+        noteVersionThere();
+        Outgoing deletion{.verb = Outgoing::Delete,
+                          .kind = &m_kind,
+                          .name = m_settled.name,
+                          .replacedTime = m_entry.cloudTime};
+        deletion.sent.id = m_entry.id;
+        m_settled.outgoing.append(deletion);
+    }
+
+    void send(const QJsonObject &content, const QString &fingerprint, const QString &replacedTime)
+    {
+        if (m_seen.noted != fingerprint || !m_seen.sent.isEmpty())
+            m_seen.addSent(fingerprint);
+        change([](EntryState &) {});
+        if (m_settled.written)
+            m_settled.written->state = m_state;
+        m_settled.outgoing.append(outgoing(m_state, content, fingerprint, replacedTime));
+    }
+
+    Outgoing outgoing(const EntryState &state, const QJsonObject &content,
+                      const QString &fingerprint, const QString &replacedTime) const
+    {
+        Outgoing message{.verb = replacedTime.isNull() ? Outgoing::Insert : Outgoing::Update,
+                         .kind = &m_kind,
+                         .name = m_kind.nameOf(content),
+                         .replacedTime = replacedTime,
+                         .row = m_kind.seal(content, m_keys.password),
+                         .sent = state};
+        Fingerprints seen;
+        seen.noted = fingerprint;
+        message.sent.seen = m_kind.canChange() ? seen.stored() : QString();
+        return message;
+    }
+
+    const SyncKind &m_kind;
+    const OpenEntry &m_entry;
+    const SyncKeys &m_keys;
+    const EncryptionService &m_encryption;
+    EntryState m_state;
+    Fingerprints m_seen;
+    Version m_here;
+    Version m_there;
+    bool m_needsSealing = false;
+    SettledEntry m_settled;
+};
+
+SettledEntry settle(const SyncKind &kind, const OpenEntry &entry, const SyncKeys &keys,
+                    const EncryptionService &encryption)
+{
+    return Settling(kind, entry, keys, encryption).run();
+}

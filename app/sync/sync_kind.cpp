@@ -1,0 +1,79 @@
+#include "sync/sync_kind.h"
+
+#include "sync/profile_kind.h"
+#include "sync/saved_query_kind.h"
+
+using namespace Qt::StringLiterals;
+
+std::span<const SyncKind *const> SyncKind::all()
+{
+    static const ProfileKind folders(
+        {.table = "folders_table",
+         .cloudTable = u"folders"_s,
+         .list = ProfileList::Folders,
+         .columns = {{"name", SyncColumn::Text}, {"type", SyncColumn::FolderType}},
+         .keepsOlderVersions = false,
+         .isWanted = [](const AppSettings &settings) {
+             return settings.syncConnections || settings.syncKeys || settings.syncSshClients
+                 || settings.syncStorageHosts;
+         }});
+    static const ProfileKind connections(
+        {.table = "connections_table",
+         .cloudTable = u"connections"_s,
+         .list = ProfileList::Connections,
+         .columns = {{"name", SyncColumn::Text},
+                     {"type", SyncColumn::Text},
+                     {"color_value", SyncColumn::Colour},
+                     {"folder_id", SyncColumn::OptionalText},
+                     {"encrypted_details", SyncColumn::Details}},
+         .ownKeys = {"id"_L1, "name"_L1, "type"_L1, "color"_L1, "active"_L1, "folder_id"_L1,
+                     "updated_at"_L1},
+         .newRow = {{"is_active", "0"}},
+         .isWanted = [](const AppSettings &settings) { return settings.syncConnections; }});
+    static const ProfileKind sshClients(
+        {.table = "ssh_clients_table",
+         .cloudTable = u"ssh_clients"_s,
+         .list = ProfileList::SshClients,
+         .columns = {{"name", SyncColumn::Text},
+                     {"folder_id", SyncColumn::TextInDetails},
+                     {"encrypted_details", SyncColumn::Details}},
+         .ownKeys = {"id"_L1, "name"_L1, "created_at"_L1, "folder_id"_L1, "updated_at"_L1},
+         .newRow = {{"created_at", nullptr}},
+         .isWanted = [](const AppSettings &settings) { return settings.syncSshClients; }});
+    static const ProfileKind storageHosts(
+        {.table = "storage_hosts_table",
+         .cloudTable = u"storage_hosts"_s,
+         .list = ProfileList::StorageHosts,
+         .columns = {{"name", SyncColumn::Text},
+                     {"protocol", SyncColumn::Text},
+                     {"folder_id", SyncColumn::OptionalText},
+                     {"encrypted_fields", SyncColumn::Fields}},
+         .newRow = {{"created_at", nullptr}},
+         .isWanted = [](const AppSettings &settings) { return settings.syncStorageHosts; }});
+    static const ProfileKind sshKeys(
+        {.table = "ssh_keys_table",
+         .cloudTable = u"ssh_keys"_s,
+         .list = ProfileList::SshKeys,
+         .columns = {{"name", SyncColumn::Text},
+                     {"key_type", SyncColumn::KeyType},
+                     {"encrypted_private_key", SyncColumn::Secret},
+                     {"encrypted_passphrase", SyncColumn::OptionalSecret},
+                     {"public_key", SyncColumn::OptionalText}},
+         .newRow = {{"created_at", nullptr}},
+         .hasUpdateTime = false,
+         .isWanted = [](const AppSettings &settings) { return settings.syncKeys; }});
+    static const SavedQueryKind savedQueries;
+    static const std::array<const SyncKind *, 6> all{&folders,      &connections, &sshClients,
+                                                     &storageHosts, &sshKeys,     &savedQueries};
+    return all;
+}
+
+QString SyncKind::nameOf(const StoredEntry &entry) const
+{
+    return QString::fromUtf8(entry.values.value(0));
+}
+
+QString SyncKind::nameOf(const QJsonObject &contentOrRow) const
+{
+    return contentOrRow.value("name"_L1).toString();
+}

@@ -1,0 +1,95 @@
+#pragma once
+
+#include "store/profiles/profile_writer.h"
+
+#include <QJsonObject>
+
+#include <optional>
+#include <span>
+
+class EncryptionService;
+class PreferencesStore;
+class SqliteDatabase;
+struct AppSettings;
+
+// What this device keeps beside an entry for its syncing.
+struct EntryState
+{
+    QString id;
+    bool isDirty = false; // saved or deleted since the last upload that was answered
+    bool isDeleted = false;
+    QString changedAt; // here
+    QString notedTime; // of the account's version that is known here; null: never synced
+    QString seen; // its Fingerprints, as stored
+
+    bool operator==(const EntryState &) const = default;
+};
+
+// An entry with the values of its columns as they stand in the file.
+struct StoredEntry
+{
+    EntryState state;
+    QList<QByteArray> values;
+};
+
+// One of the six kinds of entries that sync, each a table here and one of the account. The content
+// of an entry is what travels, in the clear: two devices with the same entry have the same one.
+class SyncKind
+{
+public:
+    // Profiles name folders, so these come first.
+    static std::span<const SyncKind *const> all();
+
+    SyncKind(const QString &cloudTable, ProfileLists list)
+        : cloudTable(cloudTable)
+        , list(list)
+    { }
+    virtual ~SyncKind() = default;
+    Q_DISABLE_COPY_MOVE(SyncKind)
+
+    const QString cloudTable;
+    const ProfileLists list; // that shows them; none for saved queries
+    virtual bool isWanted(const AppSettings &settings) const = 0;
+    // Else an entry is never changed, only saved and deleted.
+    virtual bool canChange() const { return true; }
+    // Where two devices have changed an entry, the older version becomes one of its own.
+    virtual bool keepsOlderVersions() const { return true; }
+
+    // For any thread.
+
+    // Throws StoreError for what the device key does not open.
+    virtual QJsonObject contentOf(const QList<QByteArray> &values,
+                                  const EncryptionService &encryption) const = 0;
+    virtual QList<QByteArray> valuesOf(const QJsonObject &content,
+                                       const EncryptionService &encryption) const = 0;
+    // The row of the account, without id and user.
+    virtual QJsonObject seal(const QJsonObject &content, const QString &password) const = 0;
+    // Nothing for another password, and for everything that no device can have sealed.
+    virtual std::optional<QJsonObject> open(const QJsonObject &row,
+                                            const QString &password) const = 0;
+    virtual QString nameOf(const QJsonObject &contentOrRow) const;
+    // Also where the rest does not open.
+    virtual QString nameOf(const StoredEntry &entry) const;
+
+    // For the UI thread. Writes belong into a transaction.
+
+    // All of them, the deleted ones too.
+    virtual QList<EntryState> states(SqliteDatabase &database,
+                                     const PreferencesStore &preferences) const = 0;
+    // Whether something is saved or deleted that the account does not know.
+    virtual bool hasWaiting(SqliteDatabase &database,
+                            const PreferencesStore &preferences) const = 0;
+    virtual std::optional<StoredEntry> find(SqliteDatabase &database,
+                                            const PreferencesStore &preferences,
+                                            const QString &id) const = 0;
+    // Replaces the entry, or makes it.
+    virtual void write(SqliteDatabase &database, const StoredEntry &entry) const = 0;
+    // The content stays.
+    virtual void writeState(SqliteDatabase &database, const EntryState &state) const = 0;
+    // The account has the version that was saved at `changedAt`. A later one still waits.
+    virtual void noteSent(SqliteDatabase &database, const EntryState &sent) const = 0;
+    virtual void remove(SqliteDatabase &database, const QString &id) const = 0;
+    // Nobody needs to be told any more that these were deleted.
+    virtual void forgetDeleted(SqliteDatabase &database, PreferencesStore &preferences,
+                               const QStringList &ids) const = 0;
+};

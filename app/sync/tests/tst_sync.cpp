@@ -1,0 +1,503 @@
+#include "sync_device.h"
+
+#include "store/history/query_history_notifier.h"
+#include "sync/cloud_time.h"
+#include "sync/decide.h"
+
+#include <QSignalSpy>
+
+using namespace Qt::StringLiterals;
+
+class TestSync : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        email = u"sync%1@example.com"_s.arg(++number);
+        userId = backend.addAccount(email, testAccountPassword());
+    }
+    void cleanup()
+    {
+        backend.stopFailing();
+        backend.release();
+    }
+
+    void decides_data();
+    void decides();
+    void readsTimes();
+    void carriesEachKind();
+    void keepsBothVersions();
+    void asksBeforeLargeRemovals_data();
+    void asksBeforeLargeRemovals();
+    void skipsBadRowsAndNamesThem();
+    void followsAnotherPassword();
+    void replacesWhatNobodyOpens();
+    void writesNothingOnceItWasStopped_data();
+    void writesNothingOnceItWasStopped();
+    void renewsOldIdsBeforeTheFirstUpload();
+    void switchesOff_data();
+    void switchesOff();
+    void sendsNoSecretInTheClear();
+
+private:
+    struct TwoDevices
+    {
+        explicit TwoDevices(const QString &email)
+        {
+            a.signIn(email);
+            b.signIn(email);
+        }
+        void syncBoth()
+        {
+            for (int round = 0; round < 2; ++round) {
+                awaited(a.sync.syncNow());
+                awaited(b.sync.syncNow());
+            }
+        }
+        DeviceData dataA;
+        DeviceData dataB;
+        SyncDevice a{dataA};
+        SyncDevice b{dataB};
+    };
+
+    QString count(const QString &table)
+    {
+        return backend.query(u"SELECT count(*) FROM %1 WHERE user_id = '%2'"_s.arg(table, userId))
+            .trimmed();
+    }
+
+    TestBackend &backend = TestBackend::instance();
+    QString email;
+    QString userId;
+    int number = 0;
+};
+
+void TestSync::decides_data()
+{
+    QTest::addColumn<QList<Step>>("steps");
+    using enum Step;
+    // The account has: nothing, the noted version, a seen one, the same content, a new one, a
+    // closed one.
+    QTest::newRow("absent") << QList<Step>{None, Take, Take, Take, Take, Leave};
+    QTest::newRow("unchanged") << QList<Step>{Remove, None, NoteTime, NoteTime, Take, Leave};
+    QTest::newRow("changed") << QList<Step>{Send, Send, Send, NoteTime, KeepBoth, Leave};
+    QTest::newRow("deleted") << QList<Step>{Forget,      DeleteThere, DeleteThere,
+                                            DeleteThere, TakeBack,    Leave};
+}
+
+void TestSync::decides()
+{
+    QFETCH(QList<Step>, steps);
+    static const QStringList rows{"absent", "unchanged", "changed", "deleted"};
+    const auto here = Here(rows.indexOf(QTest::currentDataTag()));
+    for (int there = 0; there < steps.size(); ++there)
+        QCOMPARE(decide(here, There(there)), steps[there]);
+}
+
+void TestSync::readsTimes()
+{
+    const qint64 moment = *cloudMoment(u"2026-12-24T18:30:05.123456+00:00"_s);
+    QCOMPARE(cloudMoment(u"2026-12-24T19:30:05.123456+01:00"_s), moment);
+    QCOMPARE(cloudMoment(u"2026-12-24 18:30:05.123456Z"_s), moment);
+    QCOMPARE(cloudMoment(u"2026-12-24T18:30:05.12Z"_s), moment - 3456);
+    QCOMPARE(cloudMoment(u"2026-12-24T18:30:05"_s), moment - 123456);
+    for (const QString &text : {u""_s, u"soon"_s, u"2026-13-24T18:30:05Z"_s})
+        QVERIFY(!cloudMoment(text));
+    QVERIFY(!isSameMoment({}, {}));
+}
+
+void TestSync::carriesEachKind()
+{
+    TwoDevices devices(email);
+    SyncDevice &a = devices.a;
+    const auto folder = a.store.folders.addFolder(u"Shops"_s, u"connection"_s);
+    a.store.connections.addConnection({{"name", "Shop"},
+                                       {"type", "mysql"},
+                                       {"color", qint64(0xFF010203)},
+                                       {"folder_id", folder.id},
+                                       {"host", "db.example"},
+                                       {"unknown", QJsonObject{{"a", 1}}}});
+    a.store.sshKeys.addKey({{"name", "Key"}, {"private_key", "-----BEGIN"}, {"passphrase", "pp"}});
+    a.store.sshKeys.addKey({{"name", "Plain"}, {"private_key", "-----BEGIN"}});
+    a.store.sshClients.addClient({{"name", "Web"}, {"host", "web.example"}, {"folder_id", "gone"}});
+    StorageHost host{.protocol = StorageHost::sftp, .displayName = u"Files"_s};
+    host.fields = {{u"Address"_s, u"files.example"_s}, {u"Port"_s, u"22"_s}};
+    a.store.storageHosts.addHost(host);
+    QueryHistoryDao history(a.store.store);
+    history.setBookmarked(
+        history.insertEntry({.connectionName = u"Shop"_s, .query = u"SELECT 'ü'"_s}), true);
+    QCOMPARE(a.content().size(), 7);
+
+    awaited(a.sync.syncNow());
+    QCOMPARE(a.sync.status().phase, SyncStatus::Success);
+    QVERIFY(!a.sync.status().hasWaiting);
+    awaited(devices.b.sync.syncNow());
+    QCOMPARE(devices.b.content(), a.content());
+    // The lists show it, and everything else of a new row is in order.
+    QCOMPARE(devices.b.connections(), QStringList(u"Shop "_s));
+    QCOMPARE(devices.b.store.connections.list().first().folderId, folder.id);
+    QCOMPARE(devices.b.store.sshKeys.list().size(), 2);
+    QVERIFY(devices.b.store.storageHosts.list().first().createdAt.isValid());
+
+    // With nothing to do a pass asks for the device, the vault and the times, and reads no row.
+    const qsizetype before = backend.requests().size();
+    awaited(devices.b.sync.syncNow());
+    QCOMPARE(backend.requests().size() - before, 8);
+
+    // Deletions travel as well.
+    a.store.connections.deleteConnection(a.store.connections.list().first().id);
+    a.store.sshKeys.deleteKey(a.store.sshKeys.list().first().id);
+    devices.syncBoth();
+    QCOMPARE(devices.b.content().size(), 6); // the only connection waits for an answer
+    QCOMPARE(devices.b.sync.status().missingCount, 1);
+    devices.b.sync.removeMissing();
+    awaited(devices.b.sync.syncNow());
+    QCOMPARE(devices.b.content(), a.content());
+    QCOMPARE(count(u"connections"_s), u"0"_s);
+}
+
+void TestSync::keepsBothVersions()
+{
+    TwoDevices devices(email);
+    const QString id = devices.a.saveConnection(u"Shop"_s, u"1"_s);
+    devices.syncBoth();
+    // The newer version keeps the place, whoever is first.
+    devices.b.changeSecret(id, u"2"_s);
+    devices.a.changeSecret(id, u"3"_s);
+    devices.syncBoth();
+    QStringList both{u"Shop (older version) 2"_s, u"Shop 3"_s};
+    QCOMPARE(devices.a.connections(), both);
+    QCOMPARE(devices.b.connections(), both);
+    QVERIFY(devices.b.ui.snackBar.text().contains(u"1 entries were changed on two devices"_s));
+    devices.a.changeSecret(id, u"4"_s);
+    awaited(devices.a.sync.syncNow());
+    devices.b.changeSecret(id, u"5"_s);
+    devices.syncBoth();
+    both = QStringList{u"Shop (older version) 2"_s, u"Shop (older version) 4"_s, u"Shop 5"_s};
+    QCOMPARE(devices.a.connections(), both);
+    QCOMPARE(devices.b.connections(), both);
+
+    // A change beats a deletion, on either side.
+    devices.a.store.connections.deleteConnection(id);
+    devices.b.changeSecret(id, u"6"_s);
+    awaited(devices.b.sync.syncNow());
+    devices.syncBoth();
+    QVERIFY(devices.a.connections().contains(u"Shop 6"_s));
+    devices.a.changeSecret(id, u"7"_s);
+    devices.b.store.connections.deleteConnection(id);
+    awaited(devices.b.sync.syncNow());
+    devices.syncBoth();
+    QVERIFY(devices.b.connections().contains(u"Shop 7"_s));
+
+    // A form that was saved as it was changes nothing.
+    devices.a.changeSecret(id, u"7"_s);
+    const qsizetype before = backend.requests().size();
+    awaited(devices.a.sync.syncNow());
+    QCOMPARE(backend.requests().size() - before, 8);
+    QVERIFY(!devices.a.sync.status().hasWaiting);
+}
+
+void TestSync::asksBeforeLargeRemovals_data()
+{
+    QTest::addColumn<QString>("loss");
+    QTest::addColumn<int>("missing");
+    QTest::addColumn<bool>("isRemoved");
+    for (const bool isRemoved : {true, false}) {
+        const char *answer = isRemoved ? "remove" : "upload";
+        QTest::addRow("one table, %s", answer) << "DELETE FROM connections" << 7 << isRemoved;
+        QTest::addRow("more than half, %s", answer)
+            << "DELETE FROM connections WHERE name < '4'" << 4 << isRemoved;
+    }
+}
+
+void TestSync::asksBeforeLargeRemovals()
+{
+    QFETCH(QString, loss);
+    QFETCH(int, missing);
+    QFETCH(bool, isRemoved);
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    // Answers may be shorter than the tables.
+    backend.setMostRows(3);
+    for (int i = 0; i < 7; ++i)
+        device.saveConnection(QString::number(i), u"x"_s);
+    awaited(device.sync.syncNow());
+    awaited(device.sync.syncNow());
+    QCOMPARE(device.connections().size(), 7);
+    QCOMPARE(device.sync.status().missingCount, 0);
+    backend.setMostRows(1000);
+
+    backend.query(loss);
+    awaited(device.sync.syncNow());
+    QCOMPARE(device.sync.status().missingCount, missing);
+    QCOMPARE(device.connections().size(), 7);
+    // The next run asks anew.
+    awaited(device.sync.syncNow());
+    QCOMPARE(device.sync.status().missingCount, missing);
+
+    isRemoved ? device.sync.removeMissing() : device.sync.uploadMissing();
+    awaited(device.sync.syncNow());
+    QCOMPARE(device.sync.status().missingCount, 0);
+    QCOMPARE(device.connections().size(), isRemoved ? 7 - missing : 7);
+    QCOMPARE(count(u"connections"_s), QString::number(isRemoved ? 7 - missing : 7));
+}
+
+void TestSync::skipsBadRowsAndNamesThem()
+{
+    TwoDevices devices(email);
+    for (const QString &name : {u"good"_s, u"better"_s, u"broken here"_s})
+        devices.a.saveConnection(name, u"x"_s);
+    devices.a.store.store.database().run(
+        "UPDATE connections_table SET encrypted_details = '2:AAAA' WHERE name = 'broken here'");
+    const auto add = [this](const QString &name, const QString &details) {
+        backend.query(u"INSERT INTO connections (user_id, id, name, type, encrypted_details)"
+                      " VALUES ('%1', '%2', '%3', 'mysql', '%4')"_s.arg(userId, generateUuidV4(),
+                                                                        name, details));
+    };
+    awaited(devices.a.sync.syncNow());
+    add(u"other password"_s, encryptWithPassphrase(u"{}"_s, u"other"_s));
+    add(u"never sealed"_s, u"{\"host\":\"db\"}"_s);
+    add(u"garbage"_s, u"AAAA:BBBB"_s);
+    add(u"no object"_s, encryptWithPassphrase(u"[1]"_s, devices.a.data.password));
+
+    awaited(devices.a.sync.syncNow());
+    QStringList named;
+    for (const QVariant &problem : devices.a.sync.status().problems)
+        named.append(problem.toMap()[u"name"_s].toString());
+    named.sort();
+    const QStringList expected{u"broken here"_s, u"garbage"_s, u"never sealed"_s, u"no object"_s,
+                               u"other password"_s};
+    QCOMPARE(named, expected);
+    QCOMPARE(devices.a.sync.status().phase, SyncStatus::Success);
+    awaited(devices.b.sync.syncNow());
+    const QStringList arrived{u"better x"_s, u"good x"_s};
+    QCOMPARE(devices.b.connections(), arrived);
+
+    // What did not open is not read again, and a refusal holds nothing else up.
+    const qsizetype before = backend.requests().size();
+    awaited(devices.b.sync.syncNow());
+    QCOMPARE(backend.requests().size() - before, 8);
+    backend.query(u"ALTER TABLE connections ADD CONSTRAINT no_evil CHECK (name <> 'evil')"_s);
+    devices.b.saveConnection(u"evil"_s, u"x"_s);
+    devices.b.saveConnection(u"fine"_s, u"x"_s);
+    awaited(devices.b.sync.syncNow());
+    backend.query(u"ALTER TABLE connections DROP CONSTRAINT no_evil"_s);
+    QVERIFY(devices.b.sync.status().hasWaiting);
+    QCOMPARE(
+        backend.query(u"SELECT name FROM connections WHERE name IN ('evil', 'fine')"_s).trimmed(),
+        u"fine"_s);
+}
+
+void TestSync::followsAnotherPassword()
+{
+    TwoDevices devices(email);
+    SyncDevice &a = devices.a;
+    SyncDevice &b = devices.b;
+    const QString id = a.saveConnection(u"Shop"_s, u"1"_s);
+    a.store.folders.addFolder(u"Folder"_s, u"connection"_s);
+    devices.syncBoth();
+
+    a.setPassword(u"second password"_s);
+    awaited(a.sync.syncNow());
+    QCOMPARE(a.sync.status().phase, SyncStatus::Success);
+    b.changeSecret(id, u"2"_s);
+    const QString inCloud = backend.query(u"SELECT * FROM connections ORDER BY id"_s);
+    awaited(b.sync.syncNow());
+    QVERIFY(b.sync.status().hasOtherPassword);
+    QCOMPARE(backend.query(u"SELECT * FROM connections ORDER BY id"_s), inCloud);
+
+    const OpenedCopy refused = awaited(b.store.cloud.vault->opens(u"wrong"_s));
+    QCOMPARE(refused.answer, CloudData::No);
+    backend.fail(u"/rest"_s, TestBackend::Html);
+    QCOMPARE(awaited(b.store.cloud.vault->opens(u"second password"_s)).answer,
+             CloudData::Unreachable);
+    QCOMPARE(awaited(b.store.cloud.vault->recoverMasterPassword(u"abcd"_s)), u"second password"_s);
+    const OpenedCopy copy = awaited(b.store.cloud.vault->opens(u"second password"_s));
+    QCOMPARE(copy.answer, CloudData::Yes);
+    b.setPassword(u"second password"_s, copy);
+    devices.syncBoth();
+    QVERIFY(!b.sync.status().hasOtherPassword);
+    QCOMPARE(a.connections(), QStringList(u"Shop 2"_s));
+    QCOMPARE(a.content(), b.content());
+
+    // All of it is sealed anew, and then the earlier password is forgotten.
+    devices.syncBoth();
+    for (const SyncDevice *device : {&a, &b})
+        QVERIFY(!device->preferences.values.contains(u"sync_earlier_passwords"_s));
+    DeviceData dataC;
+    dataC.password = u"second password"_s;
+    SyncDevice c(dataC);
+    c.signIn(email);
+    awaited(c.sync.syncNow());
+    QCOMPARE(c.content(), a.content());
+}
+
+void TestSync::replacesWhatNobodyOpens()
+{
+    TwoDevices devices(email);
+    devices.a.saveConnection(u"Shop"_s, u"1"_s);
+    devices.syncBoth();
+    backend.query(u"UPDATE connections SET encrypted_details = '%1'"_s.arg(
+        encryptWithPassphrase(u"{}"_s, u"lost"_s)));
+    backend.query(u"INSERT INTO ssh_clients (user_id, id, name, encrypted_details)"
+                  " VALUES ('%1', 'x', 'Lost', '%2')"_s.arg(
+                      userId, encryptWithPassphrase(u"{}"_s, u"lost"_s)));
+    awaited(devices.a.sync.syncNow());
+    QCOMPARE(devices.a.sync.status().closedCount, 2);
+    awaited(devices.a.sync.replaceClosed());
+    QCOMPARE(devices.a.sync.status().closedCount, 0);
+    QCOMPARE(count(u"ssh_clients"_s), u"0"_s);
+    devices.syncBoth();
+    QCOMPARE(devices.b.connections(), QStringList(u"Shop 1"_s));
+    QCOMPARE(devices.b.sync.status().closedCount, 0);
+}
+
+void TestSync::writesNothingOnceItWasStopped_data()
+{
+    QTest::addColumn<QString>("path");
+    for (const char *path : {"/rest/vault_recovery_backups", "/rest/connections", "/rest/folders"})
+        QTest::newRow(path) << path;
+}
+
+void TestSync::writesNothingOnceItWasStopped()
+{
+    QFETCH(QString, path);
+    TwoDevices devices(email);
+    devices.b.saveConnection(u"There"_s, u"1"_s);
+    awaited(devices.b.sync.syncNow());
+    devices.a.saveConnection(u"Here"_s, u"1"_s);
+
+    backend.fail(path, TestBackend::Held);
+    const qsizetype before = backend.requests(path).size();
+    devices.a.sync.startSync();
+    QTRY_VERIFY(backend.requests(path).size() > before);
+    awaited(devices.a.sync.stop());
+    const auto states = [&] {
+        QList<EntryState> all;
+        for (const SyncKind *kind : SyncKind::all())
+            all += kind->states(devices.a.store.store.database(), devices.a.preferences);
+        return all;
+    };
+    const QList<EntryState> stopped = states();
+    backend.release();
+    QTest::qWait(50);
+    QVERIFY(states() == stopped);
+    QCOMPARE(devices.a.sync.status().phase, SyncStatus::Idle);
+
+    // The next pass goes on, without a copy of what had arrived.
+    devices.syncBoth();
+    const QStringList both{u"Here 1"_s, u"There 1"_s};
+    QCOMPARE(devices.a.connections(), both);
+    QCOMPARE(devices.b.connections(), both);
+}
+
+void TestSync::renewsOldIdsBeforeTheFirstUpload()
+{
+    TwoDevices devices(email);
+    StoreHolders &store = devices.a.store;
+    store.repositories.folders.insertFolder({{"id", "folder_1"}, {"name", "Old"}});
+    store.repositories.sshKeys.insertKey({{"id", "17"}, {"name", "Key"}, {"private_key", "k"}});
+    store.repositories.sshClients.insertClient(
+        {{"id", "client"}, {"name", "Web"}, {"privateKeyId", "17"}, {"folder_id", "folder_1"}});
+    store.repositories.connections.insertConnection({{"id", "c"},
+                                                     {"name", "Shop"},
+                                                     {"type", "mysql"},
+                                                     {"sslCaCertId", "17"},
+                                                     {"linkedSshClientId", "client"}});
+    store.repositories.storageHosts.insertHost(
+        {{"id", "s"},
+         {"name", "Files"},
+         {"protocol", "SFTP"},
+         {"fields",
+          QJsonObject{{"PasswordKeyPath", "17"}, {"sshRoute", "{\"jumpPrivateKeyId\":\"17\"}"}}}});
+    store.store.database().run(
+        "INSERT INTO query_tabs_table (id, connection_id, title, query_text, tab_index, created_at)"
+        " VALUES ('t', 'c', '', '', 0, '')");
+    devices.syncBoth();
+    const StoreHolders &other = devices.b.store;
+    const QString key = other.sshKeys.list().first().id;
+    const QString client = other.sshClients.list().first().id;
+    QCOMPARE(key.size(), 36);
+    QCOMPARE(other.sshClients.list().first().map()["privateKeyId"].toString(), key);
+    QCOMPARE(other.sshClients.list().first().folderId, other.folders.list().first().id);
+    const QJsonObject connection = other.connections.list().first().map();
+    QCOMPARE(connection["sslCaCertId"].toString(), key);
+    QCOMPARE(connection["linkedSshClientId"].toString(), client);
+    const StorageHost files = other.storageHosts.list().first();
+    QCOMPARE(files.fields["PasswordKeyPath"], key);
+    QVERIFY(files.fields["sshRoute"].contains(key));
+    SqliteStatement tab
+        = store.store.database().prepare("SELECT connection_id FROM query_tabs_table");
+    QVERIFY(tab.next());
+    QCOMPARE(tab.text(0), connection["id"].toString());
+}
+
+void TestSync::switchesOff_data()
+{
+    QTest::addColumn<bool>("deletesData");
+    QTest::newRow("keep") << false;
+    QTest::newRow("delete") << true;
+}
+
+void TestSync::switchesOff()
+{
+    QFETCH(bool, deletesData);
+    TwoDevices devices(email);
+    for (int i = 0; i < 3; ++i)
+        devices.a.saveConnection(QString::number(i), u"x"_s);
+    devices.syncBoth();
+    devices.b.saveConnection(u"only here"_s, u"x"_s);
+
+    // A failure leaves everything as it was.
+    devices.b.preferences.error = u"The disk is full"_s;
+    QCOMPARE(awaited(devices.b.sync.switchOff(deletesData)).error, u"The disk is full"_s);
+    devices.b.preferences.error.clear();
+    QVERIFY(devices.b.sync.status().isOn);
+    QCOMPARE(devices.b.connections().size(), 4);
+
+    const CloudSync::SwitchedOff result = awaited(devices.b.sync.switchOff(deletesData));
+    QCOMPARE(result.error, QString());
+    QCOMPARE(result.leftCount, deletesData ? 1 : 0);
+    QCOMPARE(devices.b.connections().size(), deletesData ? 1 : 4);
+    const qsizetype before = backend.requests().size();
+    // Whoever unlocks the vault hands the password over again, which switches nothing on.
+    devices.b.sync.setPassword(devices.b.data.password);
+    awaited(devices.b.sync.syncNow());
+    QCOMPARE(backend.requests().size(), before);
+    QVERIFY(!devices.b.sync.status().isOn);
+    QCOMPARE(count(u"connections"_s), u"3"_s);
+
+    devices.b.sync.switchOn();
+    devices.syncBoth();
+    QCOMPARE(devices.b.connections().size(), 4);
+    QCOMPARE(devices.a.connections().size(), 4);
+}
+
+// All that these tests have ever sent.
+void TestSync::sendsNoSecretInTheClear()
+{
+    TwoDevices devices(email);
+    devices.a.store.connections.addConnection({{"name", "Shop"},
+                                               {"type", "mysql"},
+                                               {"host", "secret-host"},
+                                               {"username", "secret-user"},
+                                               {"password", "secret-word"}});
+    devices.a.store.sshKeys.addKey(
+        {{"name", "Key"}, {"private_key", "secret-key"}, {"passphrase", "secret-phrase"}});
+    QueryHistoryDao history(devices.a.store.store);
+    history.setBookmarked(
+        history.insertEntry({.connectionName = u"c"_s, .query = u"SELECT secret"_s}), true);
+    devices.syncBoth();
+    for (const QJsonValue &request : backend.requests()) {
+        const QString path = request["path"].toString();
+        const QString body = request["body"].toString();
+        QVERIFY2(!body.contains(u"secret"_s) || !path.startsWith(u"/rest"_s), qPrintable(path));
+        QVERIFY2(!body.contains(devices.a.data.password), qPrintable(path));
+    }
+}
+
+QTEST_MAIN(TestSync)
+#include "tst_sync.moc"

@@ -1,0 +1,292 @@
+#include "sync_device.h"
+
+#include "store/history/query_history_notifier.h"
+
+#include <QLoggingCategory>
+#include <QRandomGenerator>
+
+using namespace Qt::StringLiterals;
+
+// QT_LOGGING_RULES="korvel.*.debug=true" tells how a run came to its end.
+static Q_LOGGING_CATEGORY(walkLog, "korvel.walk", QtInfoMsg)
+
+    // What became of everything that was ever saved: each save writes a secret of its own.
+    struct Saves
+{
+    QString next() { return u"v%1"_s.arg(++count); }
+
+    int count = 0;
+    QSet<QString> all;
+    QSet<QString> wentOn; // somebody who saw them saved a later one
+    QSet<QString> deleted; // by somebody who saw them
+    QSet<QString> savedAgain; // behind their deletion
+};
+
+// Random steps on devices of one account. Nothing that a user saved may be lost, and in the end all
+// devices have the same.
+class RandomWalk
+{
+public:
+    RandomWalk(int seed, int deviceCount, bool sharesFolder)
+        : m_random(seed)
+        , m_email(u"random%1@example.com"_s.arg(seed))
+    {
+        TestBackend::instance().addAccount(m_email, testAccountPassword());
+        for (int place = 0; place < deviceCount; ++place) {
+            m_data.push_back(std::make_unique<DeviceData>());
+            m_devices.push_back(std::make_unique<SyncDevice>(*m_data.back()));
+            m_devices.back()->signIn(m_email);
+        }
+        if (!sharesFolder)
+            return;
+        // One device as two programs.
+        m_devices.front()->keep();
+        m_second = std::make_unique<SyncDevice>(*m_data.front());
+    }
+
+    void run(int steps)
+    {
+        for (int step = 0; step < steps; ++step)
+            takeStep();
+    }
+
+    void settle()
+    {
+        m_second.reset();
+        TestBackend::instance().stopFailing();
+        TestBackend::instance().release();
+        for (int round = 0; round < 6; ++round) {
+            for (const auto &device : m_devices) {
+                follow(*device);
+                awaited(device->sync.syncNow());
+                if (device->sync.status().missingCount > 0) {
+                    device->sync.removeMissing();
+                    awaited(device->sync.syncNow());
+                }
+            }
+        }
+    }
+
+    void check()
+    {
+        const QMap<QString, QJsonObject> content = m_devices.front()->content();
+        for (const auto &device : m_devices) {
+            QCOMPARE(device->sync.status().phase, SyncStatus::Success);
+            QCOMPARE(device->sync.status().problems, QVariantList());
+            QVERIFY(!device->sync.status().hasWaiting);
+            QCOMPARE(device->content().keys(), content.keys());
+            QCOMPARE(device->content(), content);
+        }
+        QSet<QString> present;
+        for (const QJsonObject &entry : content) {
+            const QString secret = secretOf(entry);
+            present.insert(secret);
+            const bool isOlder = entry["name"].toString().contains(u"older version"_s);
+            const bool mayBeBack
+                = m_hasLostAnswers || isOlder || m_saves.savedAgain.contains(secret);
+            if (m_saves.deleted.contains(secret) && !mayBeBack)
+                QFAIL(qPrintable(secret + u" was deleted and is back"_s));
+        }
+        for (const QString &save : std::as_const(m_saves.all)) {
+            if (!present.contains(save) && !m_saves.wentOn.contains(save)
+                && !m_saves.deleted.contains(save))
+                QFAIL(qPrintable(save + u" is lost"_s));
+        }
+        for (const auto &device : m_devices) {
+            const qsizetype before = TestBackend::instance().requests().size();
+            awaited(device->sync.syncNow());
+            QCOMPARE(TestBackend::instance().requests().size() - before, 8);
+        }
+    }
+
+private:
+    int below(int end) { return m_random.bounded(end); }
+
+    static QString secretOf(const QJsonObject &content)
+    {
+        const QJsonObject details = content["encrypted_details"].toObject();
+        return details.isEmpty() ? content["query"].toString() : details["password"].toString();
+    }
+
+    SyncDevice &device()
+    {
+        if (m_second && below(4) == 0)
+            return *m_second;
+        return *m_devices[below(int(m_devices.size()))];
+    }
+
+    // Another copy of the program finds the same settings.
+    void takeStep()
+    {
+        SyncDevice &here = device();
+        SyncDevice &first = *m_devices.front();
+        if (&here == m_second.get()) {
+            here.preferences.values = first.preferences.values;
+            here.sync.setPassword(here.data.password);
+        }
+        takeStep(here);
+        if (&here == m_second.get())
+            m_devices.front()->preferences.values = here.preferences.values;
+    }
+
+    void takeStep(SyncDevice &here)
+    {
+        here.store.connections.load();
+        const QList<ConnectionProfile> &list = here.store.connections.list();
+        const ConnectionProfile *one = list.isEmpty() ? nullptr : &list[below(int(list.size()))];
+        const int kind = below(100);
+        qCDebug(walkLog, "device %d, step %d, on %ls %ls", int(&here.data == m_data[0].get()), kind,
+                qUtf16Printable(one ? one->id : QString()),
+                qUtf16Printable(one ? one->map()["password"].toString() : QString()));
+        if (kind < 14) {
+            const QString save = m_saves.next();
+            m_saves.all.insert(save);
+            here.saveConnection(u"c"_s + save, save);
+        } else if (kind < 44 && one) {
+            const QString id = one->id;
+            const QString save = m_saves.next();
+            m_saves.all.insert(save);
+            m_saves.wentOn.insert(one->map()["password"].toString());
+            here.changeSecret(id, save);
+        } else if (kind < 50 && one) {
+            const auto folder
+                = here.store.folders.addFolder(u"f%1"_s.arg(below(9)), u"connection"_s);
+            here.store.folders.moveProfile(u"connection"_s, one->id, folder.id);
+        } else if (kind < 53 && !here.store.folders.list().isEmpty()) {
+            here.store.folders.removeFolder(here.store.folders.list().first().id);
+        } else if (kind < 58 && one) {
+            m_saves.deleted.insert(one->map()["password"].toString());
+            here.store.connections.deleteConnection(one->id);
+        } else if (kind < 66) {
+            changeBookmarks(here);
+        } else if (kind < 69 && &here != m_second.get()) {
+            m_password = u"password "_s + m_saves.next();
+            // Only who has the account's password may change it for all.
+            if (!here.sync.status().hasOtherPassword) {
+                m_passwords.prepend(m_password);
+                here.setPassword(m_password);
+            }
+        } else if (kind < 72) {
+            restart(here);
+        } else if (kind < 80) {
+            sync(here, TestBackend::Html, 1 + below(3));
+        } else if (kind < 83) {
+            m_hasLostAnswers = true;
+            sync(here, TestBackend::CutAfterTheWork, 4);
+        } else if (kind < 92) {
+            // All at once; the next steps happen meanwhile.
+            for (const auto &device : m_devices)
+                device->sync.startSync();
+            const int end = below(25);
+            QTest::qWait(end);
+        } else {
+            follow(here);
+            awaited(here.sync.syncNow());
+            if (here.sync.status().missingCount > 0 && below(2) == 0) {
+                here.sync.removeMissing();
+                awaited(here.sync.syncNow());
+            }
+        }
+    }
+
+    void changeBookmarks(SyncDevice &here)
+    {
+        QueryHistoryNotifier history(here.store.store, here.preferences, here.ui.settings,
+                                     here.store.cloud);
+        if (history.count() == 0 || below(2) == 0) {
+            const QString save = m_saves.next();
+            m_saves.all.insert(save);
+            history.addEntry({.connectionName = u"c"_s, .query = save});
+            const QList<HistoryEntry> entries = history.entries();
+            const auto added = std::ranges::find(entries, save, &HistoryEntry::query);
+            history.setBookmarked(added->id, true);
+            return;
+        }
+        const HistoryEntry entry = history.entries()[below(history.count())];
+        (entry.bookmarked ? m_saves.deleted : m_saves.savedAgain).insert(entry.query);
+        history.setBookmarked(entry.id, !entry.bookmarked);
+    }
+
+    // Requests to one table fail from some moment on.
+    void sync(SyncDevice &here, TestBackend::Fault fault, int times)
+    {
+        static const char *const paths[]
+            = {"/rest/connections", "/rest/folders", "/rest/saved_queries", "/rest/vault", "/rest"};
+        TestBackend::instance().fail(paths[below(5)], fault, 0, times);
+        awaited(here.sync.syncNow());
+        TestBackend::instance().stopFailing();
+    }
+
+    // The program ends somewhere in a pass.
+    void restart(SyncDevice &here)
+    {
+        for (auto &device : m_devices) {
+            if (device.get() != &here)
+                continue;
+            m_hasLostAnswers = true;
+            device->sync.startSync();
+            QElapsedTimer time;
+            time.start();
+            const int end = below(40);
+            while (time.elapsed() < end)
+                QCoreApplication::processEvents(QEventLoop::AllEvents, 1);
+            DeviceData &data = device->data;
+            device.reset();
+            device = std::make_unique<SyncDevice>(data);
+        }
+    }
+
+    // The user types the account's present password.
+    void follow(SyncDevice &here)
+    {
+        awaited(here.sync.syncNow());
+        if (!here.sync.status().hasOtherPassword)
+            return;
+        for (const QString &password : std::as_const(m_passwords)) {
+            const OpenedCopy copy = awaited(here.store.cloud.vault->opens(password));
+            if (copy.answer == CloudData::Yes) {
+                here.setPassword(password, copy);
+                return;
+            }
+        }
+        QFAIL("No password opens the account");
+    }
+
+    QRandomGenerator m_random;
+    const QString m_email;
+    std::vector<std::unique_ptr<DeviceData>> m_data;
+    std::vector<std::unique_ptr<SyncDevice>> m_devices;
+    std::unique_ptr<SyncDevice> m_second;
+    Saves m_saves;
+    QString m_password;
+    QStringList m_passwords{DeviceData().password};
+    bool m_hasLostAnswers = false;
+};
+
+class TestSyncRandom : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void losesNothing_data()
+    {
+        QTest::addColumn<int>("seed");
+        const int first = qEnvironmentVariableIntValue("KORVEL_FIRST_SEED");
+        const int count = std::max(6, qEnvironmentVariableIntValue("KORVEL_SEEDS"));
+        for (int seed = first; seed < first + count; ++seed)
+            QTest::addRow("%d", seed) << seed;
+    }
+    void losesNothing()
+    {
+        QFETCH(int, seed);
+        RandomWalk walk(seed, 2 + seed % 2, seed % 3 == 0);
+        walk.run(80);
+        if (!QTest::currentTestFailed())
+            walk.settle();
+        if (!QTest::currentTestFailed())
+            walk.check();
+    }
+};
+
+QTEST_MAIN(TestSyncRandom)
+#include "tst_sync_random.moc"
