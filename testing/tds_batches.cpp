@@ -52,6 +52,7 @@ CREATE TABLE sys.sequences (name sysname, object_id int, schema_id int, start_va
     increment sql_variant, minimum_value sql_variant, maximum_value sql_variant, is_cycling bit,
     is_cached bit, cache_size int, system_type_id tinyint, user_type_id int, precision tinyint,
     scale tinyint);
+CREATE TABLE sys.partitions (object_id int, index_id int, rows bigint);
 CREATE TABLE sys.extended_properties (class tinyint, major_id int, minor_id int, name sysname,
     value sql_variant);
 CREATE TABLE sys.synonyms (name sysname, object_id int, schema_id int,
@@ -747,6 +748,19 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
             m_databases.dropSchema(m_database, name);
         }
     } else if (is(truncate)) {
+        const QString table = plainName(partsOfName(match.captured(1)).last());
+        const bool isNeeded
+            = evaluate(QStringLiteral("SELECT COUNT(*) FROM dbo.sqlite_schema s, "
+                                      "pragma_foreign_key_list(s.name, 'dbo') k "
+                                      "WHERE s.type = 'table' AND k.\"table\" = %1 COLLATE NOCASE")
+                           .arg(textLiteral(table)))
+                  .toBool();
+        if (isNeeded) {
+            fail(4712,
+                 QStringLiteral("Cannot truncate table '%1': a FOREIGN KEY refers to it.")
+                     .arg(table));
+            return rest;
+        }
         const auto answer = m_answers->run(QStringLiteral("DELETE FROM ") + match.captured(1));
         if (answer.error != 0) {
             fail(answer);

@@ -92,7 +92,9 @@ private:
 void CsvImportRun::clearTable()
 {
     m_notes.log(QStringLiteral("Clearing existing data from %1...").arg(m_name));
-    if (isPostgresFamilyType(m_dialect) && m_import.row.takesCopyData) {
+    const bool canTakeBack = isSqlServerType(m_dialect)
+        || (isPostgresFamilyType(m_dialect) && m_import.row.takesCopyData);
+    if (canTakeBack) {
         m_session.execute(QStringLiteral("TRUNCATE TABLE ") + m_name);
         return;
     }

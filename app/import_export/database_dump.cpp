@@ -242,16 +242,7 @@ void DatabaseDumpRun::writeTables()
         const RowFileOptions options = rows.insertOptions(m_words);
         if (rows.isEmptiedFirst)
             m_file.writeLines({QStringLiteral("DELETE FROM %1;").arg(options.table)});
-        const bool numbersRows
-            = isSqlServer() && std::ranges::any_of(rows.columns, &ColumnSummary::isAutomatic);
-        const auto takeNumbers = [&](const char *way) {
-            if (numbersRows) {
-                m_file.writeLines({QStringLiteral("SET IDENTITY_INSERT %1 %2;")
-                                       .arg(options.table, QLatin1String(way)),
-                                   QStringLiteral("GO")});
-            }
-        };
-        takeNumbers("ON");
+        m_file.writeLines(rows.takeNumbers(m_words, true));
         const qint64 before = m_rows;
         const auto tell = [&](qint64 count) {
             m_rows = before + count;
@@ -262,7 +253,7 @@ void DatabaseDumpRun::writeTables()
         };
         const qint64 count = writeRows(m_session, rows.select(dialect(), true), m_file, options,
                                        m_notes, m_dump.cancel, tell);
-        takeNumbers("OFF");
+        m_file.writeLines(rows.takeNumbers(m_words, false));
         if (count > 0)
             m_file.write(QStringLiteral("\n"));
     }

@@ -11,6 +11,8 @@
 #include "sql/names.h"
 #include "sql/script.h"
 
+#include <QRegularExpression>
+
 // Servers run short row lists fastest. Longer statements pass unread.
 static constexpr qsizetype joinedBytes = 32 << 10;
 
@@ -104,6 +106,7 @@ private:
     void runCommand(const Statement &statement);
     void enter(const QString &database, qint64 line);
     QByteArray intoTable(QByteArrayView statement) const;
+    QByteArray settingForTable(QByteArrayView statement) const;
     bool canRollBack(const QString &table);
     void noteRows(QByteArrayView statement, qint64 rows);
     void noteTransaction(qint64 line);
@@ -338,6 +341,21 @@ QByteArray ScriptImportRun::intoTable(QByteArrayView statement) const
     return sql;
 }
 
+// The one setting that names its table.
+QByteArray ScriptImportRun::settingForTable(QByteArrayView statement) const
+{
+    static const QRegularExpression numbers(
+        QStringLiteral("^SET\\s+IDENTITY_INSERT\\s.*\\s(ON|OFF)\\s*;?$"),
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    const auto match = isSqlServerType(dialect()) ? numbers.match(QString::fromUtf8(statement))
+                                                  : QRegularExpressionMatch();
+    if (!match.hasMatch())
+        return statement.toByteArray();
+    return QStringLiteral("SET IDENTITY_INSERT %1 %2")
+        .arg(qualifyName(dialect(), m_import.schema, m_import.table), match.captured(1))
+        .toUtf8();
+}
+
 // `rows`: how many it holds; -1: the server tells.
 void ScriptImportRun::runInsert(QByteArrayView text, const Statement &statement, qint64 rows)
 {
@@ -420,9 +438,10 @@ void ScriptImportRun::runPlain(const Statement &statement)
         = m_import.row.isFile ? std::nullopt : extractCreatedDatabaseName(dialect, statement.text);
     ResultSink sink({.keepRows = false});
     const QString text = QString::fromUtf8(statement.text);
+    const QByteArray setting = fillsTable() ? settingForTable(statement.text) : QByteArray();
     try {
         if (m_import.rules->prepare(m_session, text, info))
-            m_session.run({.bytes = statement.text}, sink);
+            m_session.run({.bytes = fillsTable() ? QByteArrayView(setting) : statement.text}, sink);
     } catch (const EngineError &error) {
         m_notes.endStatement();
         if (!created || !m_import.rules->isDatabaseThere(error)) {

@@ -17,6 +17,10 @@ static qint64 estimatedRows(EngineSession &session, const Dialect &dialect, cons
                         .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
     } else if (isSqliteType(dialect)) {
         statement = QStringLiteral("SELECT max(rowid) FROM ") + name;
+    } else if (isSqlServerType(dialect)) {
+        statement = QStringLiteral("SELECT SUM(rows) FROM sys.partitions "
+                                   "WHERE index_id IN (0, 1) AND object_id = OBJECT_ID(%1)")
+                        .arg(textLiteral(dialect, name));
     }
     try {
         const auto rows = session.query(statement);
@@ -44,8 +48,10 @@ TransferEnd TableExport::operator()(EngineSession &session) const
 
     const QString name = qualifyName(dialect, table.schema, table.name);
     TableRows rows{.table = table, .columns = catalog->columns(session, {table}).value(0)};
-    if (asSql)
-        rows.columns.removeIf([](const ColumnSummary &column) { return column.isGenerated; });
+    const bool countsItself = !asSql && isSqlServerType(dialect);
+    rows.columns.removeIf([&](const ColumnSummary &column) {
+        return (asSql && column.isGenerated) || (countsItself && column.isAutomatic);
+    });
     if (rows.columns.isEmpty()
         || session.query(buildLimitedSelect(dialect, u"1", 1, name))->rowCount() == 0) {
         throw EngineError(EngineError::NotSupported, QStringLiteral("Table has no data to export"));
@@ -54,7 +60,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     ExportFile file(path);
     RowFileOptions options = rows.insertOptions(words);
     if (asSql) {
-        file.writeLines(words.before);
+        file.writeLines(words.before + rows.takeNumbers(words, true));
     } else {
         options.format = RowFileFormat::Csv;
         options.delimiter = delimiter;
@@ -68,7 +74,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     const qint64 count
         = writeRows(session, rows.select(dialect, false), file, options, *notes, cancel, tell);
     if (asSql)
-        file.writeLines(words.after);
+        file.writeLines(rows.takeNumbers(words, false) + words.after);
     file.commit();
     return {.key = QStringLiteral("table_exported_success"),
             .values = {{QStringLiteral("count"), count}, {QStringLiteral("path"), path}}};

@@ -87,6 +87,16 @@ RowFileOptions TableRows::insertOptions(const ScriptWords &words) const
     return options;
 }
 
+QStringList TableRows::takeNumbers(const ScriptWords &words, bool on) const
+{
+    if (!isSqlServerType(words.dialect)
+        || std::ranges::none_of(columns, &ColumnSummary::isAutomatic))
+        return {};
+    return {QStringLiteral("SET IDENTITY_INSERT %1 %2;")
+                .arg(insertOptions(words).table, QLatin1String(on ? "ON" : "OFF")),
+            QStringLiteral("GO")};
+}
+
 qint64 writeRows(EngineSession &session, const QString &select, ExportFile &file,
                  const RowFileOptions &options, TransferNotes &notes, const CancelToken &cancel,
                  const std::function<void(qint64)> &tell)

@@ -34,6 +34,8 @@ struct TableRows
     // All rows, with values that come back as they are. `only`: without those of its heirs.
     QString select(const Dialect &dialect, bool only) const;
     RowFileOptions insertOptions(const ScriptWords &words) const;
+    // SQL Server takes numbers for a column that it counts itself only between these lines.
+    QStringList takeNumbers(const ScriptWords &words, bool on) const;
 };
 
 // Reads the rows and writes them. Returns their number.

@@ -140,7 +140,15 @@ void TestSqlServerWalk::carriesADatabaseOver()
         program.type("note");
         program.press({"Return"});
         QVERIFY(program.shows("Column \"note\" added successfully"));
-        place.witness("INSERT INTO made (id, note) VALUES (4, 'it''s'), (7, NULL)");
+        QFile rows(QDir::home().filePath("rows.csv"));
+        QVERIFY(rows.open(QFile::WriteOnly) && rows.write("id,note\n4,it's\n7,\n") > 0);
+        rows.close();
+        choose(program, "made", "Import Data...");
+        QVERIFY(program.focuses("Data file"));
+        program.type(rows.fileName());
+        program.press({"Return"});
+        QVERIFY(program.shows("Imported 2 rows*"));
+        QVERIFY(program.click("Close"));
 
         choose(program, place.profile.database, "Export Database...");
         QVERIFY(program.focuses("Save to file"));

@@ -1,8 +1,10 @@
 #include "engines/tests/test_engine.h"
 #include "import_export/csv_import.h"
+#include "import_export/script_import.h"
 #include "import_export/table_export.h"
 #include "testing/awaited.h"
 #include "testing/relay.h"
+#include "testing/tds_server.h"
 
 #include <QTest>
 
@@ -20,6 +22,7 @@ private Q_SLOTS:
     void comes_back();
     void leaves_everything_after_a_lost_commit();
     void goes_on_with_the_next_number();
+    void keeps_the_numbers_of_a_sql_server();
 
 private:
     QString write(const QByteArray &content)
@@ -42,6 +45,8 @@ struct Wish
 
 static TableName tableIn(const TestEngine &server, const QString &table)
 {
+    if (server.login().port == TdsServer::instance().port())
+        return {"dbo", table};
     return {server.login().username == "tester" && !server.isFile()
                     && server.look("SELECT VERSION()").startsWith("PostgreSQL")
                 ? QString("public")
@@ -128,7 +133,7 @@ void TestTableTransfer::reads_files()
 void TestTableTransfer::treats_rows_that_are_there_data()
 {
     QTest::addColumn<QString>("engine");
-    for (const char *engine : {"postgresql", "mariadb", "sqlite"})
+    for (const char *engine : {"postgresql", "mariadb", "sqlite", "mssql"})
         QTest::newRow(engine) << engine;
 }
 
@@ -187,6 +192,13 @@ void TestTableTransfer::comes_back_data()
            "FLOAT"
         << R"((0, 'it''s ";,\n \\ ', x'00ff', '2024-02-29 12:00', b'101', -1.5, 16777216),
             (2, '', '', NULL, NULL, NULL, 0.1), (3, NULL, NULL, NULL, b'0', 0, 0))";
+    QTest::newRow("SQL Server")
+        << "mssql"
+        << "id int PRIMARY KEY, a nvarchar(40), b varbinary(9), c datetime2, d bit, e "
+           "decimal(9, 3), f float"
+        << R"((1, 'it''s ";,
+ \ ', 0x00ff, '2024-02-29T12:00:00.0000000', 1, -1.5, 0.1), (2, '', 0x, NULL, NULL, NULL, NULL),
+            (3, NULL, NULL, NULL, 0, 0, 1e300))";
     QTest::newRow("SQLite") << "sqlite"
                             << "id INTEGER PRIMARY KEY, a TEXT, b BLOB, c, d BOOLEAN, e REAL, f INT"
                             << R"((1, 'it''s ";,
@@ -251,6 +263,35 @@ void TestTableTransfer::goes_on_with_the_next_number()
     import(server, *server.connect(), write("id,a\n7,1\n"));
     server.look("INSERT INTO t (a) VALUES (2)");
     QCOMPARE(stored(server, "SELECT id FROM t ORDER BY 1"), "7/8");
+}
+
+// Rows as SQL have them, rows as CSV get new ones.
+void TestTableTransfer::keeps_the_numbers_of_a_sql_server()
+{
+    const TestEngine server("mssql");
+    server.look("CREATE TABLE t (id int IDENTITY PRIMARY KEY, a nvarchar(9)); "
+                "CREATE TABLE copy (id int IDENTITY PRIMARY KEY, a nvarchar(9)); "
+                "INSERT INTO t (a) VALUES ('x'), ('y'); DELETE FROM t WHERE id = 1");
+    const auto adapter = server.connect();
+    const QString path = m_folder.filePath("rows");
+    const auto exported = [&](bool asSql) {
+        const auto notes = std::make_shared<TransferNotes>();
+        const CancelToken cancel;
+        const TableExport rows{adapter->row(), adapter->catalog(), notes, cancel,
+                               path,           {"dbo", "t"},       asSql};
+        awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+        QFile file(path);
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    };
+    QCOMPARE(exported(false), "a\ny\n");
+    QVERIFY(exported(true).contains("SET IDENTITY_INSERT [dbo].[t] ON;\nGO\n"));
+    const CancelToken cancel;
+    const auto notes = std::make_shared<TransferNotes>();
+    const ScriptImport import{adapter->row(), adapter->rules(), notes, cancel, path, "dbo", "copy"};
+    const TransferEnd end
+        = awaited(adapter->runExclusive(QString(), import, std::chrono::seconds(0), cancel));
+    QCOMPARE(end.key + end.text, "sql_file_executed_success");
+    QCOMPARE(stored(server, "SELECT * FROM copy"), "2 y");
 }
 
 QTEST_GUILESS_MAIN(TestTableTransfer)
