@@ -2,6 +2,7 @@
 
 #include "flow/flow.h"
 #include "flow/on_worker.h"
+#include "platform/whole_file.h"
 #include "ui/dialog_service.h"
 #include "ui/file_paths.h"
 #include "ui/translator.h"
@@ -10,7 +11,6 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QQmlEngine>
-#include <QSaveFile>
 #include <QStandardPaths>
 
 // What went wrong; empty when all went well, none when the user stopped it.
@@ -32,7 +32,7 @@ static std::optional<QString> writeFile(const QString &path, const RowFileOption
         return std::nullopt;
     if (!isWritten)
         return writer.errorText();
-    return file.commit() ? QString() : file.errorString();
+    return commitWhole(file) ? QString() : file.errorString();
 }
 
 ResultExport::~ResultExport()

@@ -1,5 +1,6 @@
 #include "import_export/table_rows.h"
 
+#include "platform/whole_file.h"
 #include "sql/names.h"
 
 #include <QFileInfo>
@@ -48,7 +49,7 @@ void ExportFile::writeLines(const QStringList &lines)
 
 void ExportFile::commit()
 {
-    if (!m_file.commit())
+    if (!commitWhole(m_file))
         fail();
 }
 

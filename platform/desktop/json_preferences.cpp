@@ -1,5 +1,7 @@
 #include "platform/desktop/json_preferences.h"
 
+#include "platform/whole_file.h"
+
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
@@ -8,7 +10,6 @@
 #include <QJsonDocument>
 #include <QLockFile>
 #include <QLoggingCategory>
-#include <QSaveFile>
 
 Q_LOGGING_CATEGORY(preferencesLog, "korvel.preferences")
 
@@ -102,7 +103,7 @@ QString JsonPreferences::save()
     if (!target.open(QIODevice::WriteOnly))
         return QStringLiteral("%1 cannot be written: %2").arg(m_file, target.errorString());
     target.write(QJsonDocument(content.values).toJson());
-    if (!target.commit())
+    if (!commitWhole(target))
         return QStringLiteral("%1 cannot be written: %2").arg(m_file, target.errorString());
     m_values = content.values;
     m_changed.clear();

@@ -1,5 +1,6 @@
 #include "platform/app_environment.h"
 #include "platform/desktop/json_preferences.h"
+#include "testing/full_disk.h"
 
 #include <QDir>
 #include <QJsonDocument>
@@ -89,6 +90,14 @@ private Q_SLOTS:
         QVERIFY(preferences.save().contains("cannot be created"));
         QVERIFY(QFile::remove(folder.filePath("korvel")));
         QCOMPARE(preferences.save(), "");
+        QCOMPARE(read(folder.filePath("korvel/preferences.json")),
+                 QByteArray(R"({"language":"id"})"));
+
+        preferences.setValue("long", QString(1000, 'x'));
+        {
+            const FullDisk disk(500);
+            QVERIFY(preferences.save().contains("cannot be written: File too large"));
+        }
         QCOMPARE(read(folder.filePath("korvel/preferences.json")),
                  QByteArray(R"({"language":"id"})"));
     }

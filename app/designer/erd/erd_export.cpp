@@ -2,6 +2,7 @@
 
 #include "flow/flow.h"
 #include "flow/on_worker.h"
+#include "platform/whole_file.h"
 #include "ui/dialog_service.h"
 #include "ui/file_paths.h"
 #include "ui/file_picker.h"
@@ -15,7 +16,6 @@
 #include <QPainter>
 #include <QPdfWriter>
 #include <QRegularExpression>
-#include <QSaveFile>
 
 #include <cmath>
 
@@ -119,7 +119,7 @@ QString writeErdFile(const QString &path, const ErdExport &what, ErdFileGate &ga
             ? QStringLiteral("There is not enough memory for this image.")
             : file.errorString();
     }
-    return !gate.finish() || file.commit() ? QString() : file.errorString();
+    return !gate.finish() || commitWhole(file) ? QString() : file.errorString();
 }
 
 QCoro::Task<QString> ErdExportRunner::askForPath(ErdExport what)

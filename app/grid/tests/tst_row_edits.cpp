@@ -1,6 +1,7 @@
 #include "grid/result_export.h"
 #include "grid/result_models.h"
 #include "sessions/tests/profile_fixture.h"
+#include "testing/full_disk.h"
 #include "testing/relay.h"
 #include "testing/run_in_tab.h"
 #include "testing/view_window.h"
@@ -332,8 +333,15 @@ private Q_SLOTS:
         QSignalSpy failed(&writer, &ResultExport::failed);
         const QString belowFile = path + "/people.csv";
         writer.start(belowFile, belowFile, "csv", ",", true);
-        QVERIFY(failed.wait());
+        QTRY_COMPARE(failed.size(), 1);
         QVERIFY(failed.first().first().toString().startsWith("Export failed: "));
+
+        const QByteArray before = content();
+        const FullDisk disk(10);
+        writer.start(path, path, "sql", ",", true);
+        QTRY_COMPARE(failed.size(), 2);
+        QCOMPARE(failed.last().first().toString(), "Export failed: File too large");
+        QCOMPARE(content(), before);
     }
 
     void changesCellsByKeyboard()

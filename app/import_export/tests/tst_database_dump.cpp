@@ -3,11 +3,9 @@
 #include "import_export/database_dump.h"
 #include "import_export/script_import.h"
 #include "testing/awaited.h"
+#include "testing/full_disk.h"
 
 #include <QTest>
-
-#include <csignal>
-#include <sys/resource.h>
 
 // What goes to a file comes back from it as it was, through our import and the server's own client.
 class TestDatabaseDump : public QObject
@@ -318,13 +316,8 @@ void TestDatabaseDump::leaves_the_old_file()
 
     // A disk that fills up.
     server.look("INSERT INTO b SELECT repeat('x', 1000) FROM generate_series(1, 100000)");
-    rlimit before{};
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit small{1 << 20, before.rlim_max};
-    signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &small);
+    const FullDisk disk(1 << 20);
     const QString told = exportTo(path, *server.connect());
-    setrlimit(RLIMIT_FSIZE, &before);
     QVERIFY2(told.contains("File too large"), qPrintable(told));
     QCOMPARE(contentOfFile(path), "old");
     QCOMPARE(QDir(m_folder.path()).entryList({"old*"}, QDir::Files), QStringList("old.sql"));

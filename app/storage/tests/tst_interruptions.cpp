@@ -1,13 +1,10 @@
 #include "store_connection.h"
+#include "testing/full_disk.h"
 #include "testing/relay.h"
 #include "testing/storage_fixture.h"
 
 #include <QDir>
 #include <QTest>
-
-#include <csignal>
-
-#include <sys/resource.h>
 
 using namespace std::chrono_literals;
 
@@ -78,8 +75,6 @@ class TestInterruptions : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    void initTestCase() { signal(SIGXFSZ, SIG_IGN); }
-
     void leaveAWholeFile_data()
     {
         QTest::addColumn<QString>("kind");
@@ -178,19 +173,17 @@ private Q_SLOTS:
     {
         QFETCH(bool, isUpload);
         BrokenTransfer transfer(QTest::currentDataTag(), isUpload);
-        rlimit before{};
-        getrlimit(RLIMIT_FSIZE, &before);
+        std::optional<FullDisk> disk;
         if (isUpload) {
             // The new file and the old one do not fit there together.
             transfer.item.destPath = QFileInfo(transfer.serverFolder).path() + "/full/file";
             transfer.direct.upload(transfer.item.destPath, QByteArray(500000, 'o'));
         } else {
-            const rlimit small{100000, before.rlim_max};
-            setrlimit(RLIMIT_FSIZE, &small);
+            disk.emplace(100000);
         }
         transfer.storage.transfers.enqueue(transfer.item);
         const bool hasEnded = transfer.waitForEnd();
-        setrlimit(RLIMIT_FSIZE, &before);
+        disk.reset();
         QVERIFY(hasEnded);
         QCOMPARE(transfer.shown().status, TransferStatus::failed);
         QVERIFY(transfer.shown().errorMessage.contains(transfer.item.destPath)

@@ -1,8 +1,9 @@
 #include "storage/transfers/move_file.h"
 
+#include "platform/whole_file.h"
+
 #include <QDir>
 #include <QFileInfo>
-#include <QSaveFile>
 
 using namespace Qt::StringLiterals;
 
@@ -41,7 +42,7 @@ static void download(StorageAdapter &store, const TransferItem &item, TransferPr
         fail();
     store.download(item.sourcePath, file, progress);
     progress.throwIfStopped();
-    if (!file.commit())
+    if (!commitWhole(file))
         fail();
 }
 

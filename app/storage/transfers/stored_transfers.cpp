@@ -3,10 +3,10 @@
 #include "flow/flow.h"
 #include "flow/on_worker.h"
 #include "platform/preferences_store.h"
+#include "platform/whole_file.h"
 
 #include <QDir>
 #include <QFileInfo>
-#include <QSaveFile>
 
 #include <mutex>
 
@@ -69,7 +69,7 @@ static QString writeFile(const QString &path, const QByteArray &json)
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly)
         || !file.setPermissions(QFile::ReadOwner | QFile::WriteOwner)
-        || file.write(json) != json.size() || !file.commit())
+        || file.write(json) != json.size() || !commitWhole(file))
         return file.errorString();
     return {};
 }

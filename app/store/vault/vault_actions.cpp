@@ -2,6 +2,7 @@
 
 #include "flow/flow.h"
 #include "flow/on_worker.h"
+#include "platform/whole_file.h"
 #include "store/cloud_services.h"
 #include "store/vault/recovery_code.h"
 #include "store/vault/recovery_sheet.h"
@@ -12,7 +13,6 @@
 #include <QDateTime>
 #include <QFile>
 #include <QGuiApplication>
-#include <QSaveFile>
 
 using namespace Qt::StringLiterals;
 
@@ -467,7 +467,7 @@ static QString writePrivateFile(const QString &path, const QByteArray &bytes)
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly)
         || !file.setPermissions(QFile::ReadOwner | QFile::WriteOwner) || file.write(bytes) < 0
-        || !file.commit())
+        || !commitWhole(file))
         return file.errorString();
     return {};
 }

@@ -1,4 +1,5 @@
 #include "designer/erd/erd_export.h"
+#include "testing/full_disk.h"
 #include "testing/large_schema.h"
 #include "ui/fonts.h"
 
@@ -7,9 +8,6 @@
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QTest>
-
-#include <csignal>
-#include <sys/resource.h>
 
 class TestErdExport : public QObject
 {
@@ -132,15 +130,10 @@ void TestErdExport::leaves_the_old_file()
     QCOMPARE(QDir(m_folder.path()).entryList({"old*"}, QDir::Files), QStringList("old.pdf"));
     QVERIFY(!write("/dev/null/diagram.pdf", what).isEmpty());
 
-    // As on a full disk: no file may grow beyond its first bytes.
-    rlimit before;
-    QCOMPARE(getrlimit(RLIMIT_FSIZE, &before), 0);
-    const rlimit small{512, before.rlim_max};
-    signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &small);
-    const QString error = write(old.fileName(), what);
-    setrlimit(RLIMIT_FSIZE, &before);
-    QVERIFY(!error.isEmpty());
+    {
+        const FullDisk disk(512);
+        QVERIFY(!write(old.fileName(), what).isEmpty());
+    }
     QVERIFY(old.seek(0));
     QCOMPARE(old.readAll(), "before");
 }
