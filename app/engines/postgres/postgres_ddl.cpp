@@ -78,6 +78,7 @@ WITH spaces AS (
         WHERE tmplnamespace IN (SELECT oid FROM spaces)
     UNION ALL SELECT tableoid, oid FROM pg_ts_config WHERE cfgnamespace IN (SELECT oid FROM spaces)
     UNION ALL SELECT tableoid, oid FROM pg_cast WHERE %5
+    UNION ALL SELECT tableoid, oid FROM pg_am WHERE %5
     UNION ALL SELECT tableoid, oid FROM pg_language WHERE %5
     UNION ALL SELECT tableoid, oid FROM pg_transform WHERE %5
     UNION ALL SELECT tableoid, oid FROM pg_foreign_data_wrapper WHERE %5
@@ -258,6 +259,9 @@ CROSS JOIN LATERAL (
     SELECT 'STORAGE ' || CASE a.attstorage WHEN 'p' THEN 'PLAIN' WHEN 'e' THEN 'EXTERNAL'
         WHEN 'm' THEN 'MAIN' ELSE 'EXTENDED' END WHERE a.attstorage <> own.typstorage
     UNION ALL SELECT 'STATISTICS ' || a.attstattarget WHERE a.attstattarget >= 0
+    UNION ALL SELECT 'COMPRESSION ' || CASE z.method WHEN 'p' THEN 'pglz' ELSE 'lz4' END
+        FROM (SELECT CASE WHEN a.attlen = -1 THEN to_jsonb(a) ->> 'attcompression' END) z(method)
+        WHERE z.method <> ''
     UNION ALL SELECT '(' || array_to_string(a.attoptions, ', ') || ')'
         WHERE a.attoptions IS NOT NULL) s(setting)
 WHERE c.relkind IN ('r', 'p')
@@ -399,6 +403,8 @@ static QString withSharedParts(QString sql)
             q.seqstart, q.seqincrement, q.seqmin, q.seqmax, q.seqcache,
             CASE WHEN q.seqcycle THEN ' CYCLE' ELSE '' END) END)"));
     sql.replace(QLatin1String("OPTIONS_OF_RELATION"), QLatin1String(R"(coalesce((
+        SELECT ' USING ' || quote_ident(amname) FROM pg_am m
+        WHERE m.oid = c.relam AND amname <> 'heap'), '') || coalesce((
         SELECT ' WITH (' || string_agg(prefix || quote_ident(split_part(o, '=', 1)) || '='
             || quote_literal(substr(o, strpos(o, '=') + 1)), ', ') || ')'
         FROM (SELECT '' AS prefix, unnest(c.reloptions) AS o

@@ -20,6 +20,7 @@ static const char postgresScript[] = R"(
         during span, two pair, CHECK (price > 0), UNIQUE (label, price) DEFERRABLE)
         WITH (fillfactor = 70, toast.autovacuum_enabled = false);
     ALTER TABLE aaa DROP gone; ALTER TABLE aaa ALTER label SET STORAGE external;
+    ALTER TABLE aaa ALTER label SET COMPRESSION lz4;
     ALTER TABLE aaa ALTER label SET STATISTICS 50; ALTER TABLE aaa ADD back int;
     ALTER TABLE aaa ADD CONSTRAINT late CHECK (back > 1) NOT VALID;
     CREATE TABLE zzz (a int, b int, PRIMARY KEY (b, a), aaa int REFERENCES aaa ON DELETE CASCADE);

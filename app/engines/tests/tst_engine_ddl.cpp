@@ -263,6 +263,12 @@ void EngineDdlTest::says_what_it_lacks()
         ObjectKind::Sequence, QStringLiteral("public"), QStringLiteral("counted_id_seq"), {}};
     QCOMPARE(textOf(*postgres.connect(), postgres.database(), {.object = counter}).missing,
              QStringList("OWNED BY public.counted.id"));
+    postgres.look(
+        QStringLiteral("CREATE ACCESS METHOD pile TYPE TABLE HANDLER heap_tableam_handler;"
+                       "CREATE TABLE piled (a int) USING pile"));
+    const DdlText piled = textOf(*postgres.connect(), postgres.database(), {});
+    QVERIFY(piled.missing.contains(QLatin1String("access method pile")));
+    QVERIFY(piled.text().contains(QLatin1String(") USING pile;")));
 
     const TestEngine mariaDb(QStringLiteral("mariadb"));
     const QString role = QStringLiteral("r") + mariaDb.database().right(20);

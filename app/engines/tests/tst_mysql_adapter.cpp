@@ -2,6 +2,7 @@
 #include "testing/awaited.h"
 #include "testing/mariadb_server.h"
 #include "testing/test_certificates.h"
+#include "value_rows.h"
 
 #include <QTest>
 
@@ -77,15 +78,8 @@ private:
 
 void MySqlAdapterTest::reads_values_by_their_type_data()
 {
-    QTest::addColumn<QString>("type");
-    QTest::addColumn<QString>("literal");
-    QTest::addColumn<ValueKind>("kind");
-    QTest::addColumn<QByteArray>("text");
-
-    const auto row = [](const char *type, const char *literal, ValueKind kind, QByteArray text) {
-        QTest::addRow("%s %s", type, literal)
-            << QString::fromLatin1(type) << QString::fromUtf8(literal) << kind << text;
-    };
+    addValueColumns();
+    const auto row = addValueRow;
     row("BIGINT", "-9223372036854775808", ValueKind::Int, "-9223372036854775808");
     row("BIGINT UNSIGNED", "9223372036854775807", ValueKind::Int, "9223372036854775807");
     row("BIGINT UNSIGNED", "18446744073709551615", ValueKind::Decimal, "18446744073709551615");

@@ -4,6 +4,7 @@
 #include "testing/postgres_server.h"
 #include "testing/relay.h"
 #include "testing/test_certificates.h"
+#include "value_rows.h"
 
 #include <QTest>
 
@@ -48,14 +49,8 @@ private Q_SLOTS:
 
 void PostgresAdapterTest::reads_values_by_their_type_data()
 {
-    QTest::addColumn<QString>("type");
-    QTest::addColumn<QString>("literal");
-    QTest::addColumn<ValueKind>("kind");
-    QTest::addColumn<QByteArray>("text");
-    const auto row = [](const char *type, const char *literal, ValueKind kind, QByteArray text) {
-        QTest::addRow("%s %s", type, literal)
-            << QString::fromLatin1(type) << QString::fromUtf8(literal) << kind << text;
-    };
+    addValueColumns();
+    const auto row = addValueRow;
     row("boolean", "true", ValueKind::Bool, "true");
     row("bigint", "-9223372036854775808", ValueKind::Int, "-9223372036854775808");
     row("double precision", "0.1", ValueKind::Double, "0.1");
