@@ -65,8 +65,20 @@ static QVariantMap databaseChange(const QString &oldName, const QString &newName
     return {{QStringLiteral("oldDatabase"), oldName}, {QStringLiteral("newDatabase"), newName}};
 }
 
+// A text that was edited by hand may have none left.
+bool SchemaChange::hasStatement(const QString &sql)
+{
+    if (!m_session || !isCommentOnly(m_session->dialect(), sql))
+        return true;
+    m_note = QStringLiteral("There is no statement to run.");
+    Q_EMIT changed();
+    return false;
+}
+
 void SchemaChange::run(const QString &sql, const QString &database)
 {
+    if (!hasStatement(sql))
+        return;
     const QString sent = m_password.isEmpty() ? sql : withPassword(sql, m_password);
     start(sent, {}, [=](DatabaseAdapter &adapter, RunOptions options) {
         return adapter.runIn(database, sent, std::move(options));
@@ -75,6 +87,8 @@ void SchemaChange::run(const QString &sql, const QString &database)
 
 void SchemaChange::defineTable(const QString &sql, const QString &database, const Check &check)
 {
+    if (!hasStatement(sql))
+        return;
     start(sql, {}, [=](DatabaseAdapter &adapter, RunOptions options) {
         options.definesTable = true;
         options.checkBeforeWriting = check;
@@ -84,6 +98,8 @@ void SchemaChange::defineTable(const QString &sql, const QString &database, cons
 
 void SchemaChange::alterDatabase(const QString &sql, const QString &name, const QString &newName)
 {
+    if (!hasStatement(sql))
+        return;
     const QString home = m_session ? m_session->profile().database : QString();
     start(sql, newName == name ? QVariantMap() : databaseChange(name, newName),
           [=](DatabaseAdapter &adapter, RunOptions options) {
@@ -139,8 +155,6 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QVariantMap result, Work wo
         outcomes.append(failure);
     } else {
         const Dialect dialect = m_session->dialect();
-        if (!sql.isEmpty() && isCommentOnly(dialect, sql))
-            co_return;
         m_cancel = CancelToken();
         m_note.clear();
         m_running = true;

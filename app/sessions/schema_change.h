@@ -27,7 +27,8 @@ public:
     bool isCancelling() const { return m_running && m_cancel.isCancelled(); }
     // What the run may be waiting for, when the tab itself can hold it up.
     QString waitingNote() const;
-    // How much of the last text is done, where the engine could not take it back.
+    // How much of the last text is done, where the engine could not take it back; or that there was
+    // nothing to do.
     QString note() const { return m_note; }
     // What a success has done to databases: oldDatabase, newDatabase, and the count of what was
     // ended.
@@ -57,6 +58,7 @@ Q_SIGNALS:
 private:
     using Work = std::function<QCoro::Task<QList<StatementOutcome>>(DatabaseAdapter &, RunOptions)>;
 
+    bool hasStatement(const QString &sql);
     void start(const QString &sql, const QVariantMap &result, Work work);
     QCoro::Task<void> perform(QString sql, QVariantMap result, Work work);
     void noteRest(const QString &sql, const QList<StatementOutcome> &outcomes);

@@ -225,6 +225,27 @@ static const ShotSource duplicate("schema-duplicate", [](ShotStage &stage) {
     choose(stage, openTables(stage), "orders", "Duplicate Table...");
 });
 
+// With all that the server has to say.
+static const ShotSource failedForm("schema-failed", [](ShotStage &stage) {
+    const ConnectionSettings profile = shopOnPostgres();
+    PostgresServer::instance().query(
+        QStringLiteral(R"(CREATE FUNCTION refuse() RETURNS event_trigger LANGUAGE plpgsql AS $$
+            BEGIN RAISE EXCEPTION 'new tables are not allowed between 8:00 and 18:00' USING
+                DETAIL = 'CREATE TABLE was called by tester in the schema public, which belongs to '
+                    'the warehouse. ' || repeat('It has 41 subscribers that copy its tables. ', 4),
+                HINT = 'Create the table in a schema of your own, or ask the people who look after '
+                    'the warehouse to open it for you. ' || repeat('They are there from 9:00 on. ', 12);
+            END $$; CREATE EVENT TRIGGER quiet_hours ON ddl_command_start
+                WHEN TAG IN ('CREATE TABLE') EXECUTE FUNCTION refuse())"),
+        profile.database);
+    SchemaExplorerState &explorer = open(stage, profile);
+    click(stage, explorer, "Tables");
+    choose(stage, explorer, "orders", "Duplicate Table...");
+    stage.wait(500);
+    stage.press(QStringLiteral("Duplicate"));
+    stage.wait(700);
+});
+
 static const ShotSource insertRow("schema-insert-row", [](ShotStage &stage) {
     choose(stage, openTables(stage), "orders", "Insert Data...");
 });

@@ -19,7 +19,9 @@ private Q_SLOTS:
     void copies_awkward_tables_data();
     void copies_awkward_tables();
     void copies_whole_or_not_at_all();
+    void goes_on_behind_what_is_done();
     void runs_the_statement_of_a_form();
+    void runs_what_was_typed_into_the_preview();
     void inserts_a_row_and_shows_it();
     void gives_up_behind_a_lock();
     void says_when_the_end_is_open();
@@ -127,6 +129,47 @@ void TestObjectActions::copies_whole_or_not_at_all()
     QCOMPARE(m_tree.stored("SELECT to_regclass('one') IS NULL"), "t");
     QVERIFY(m_window.shown("Duplicate Table"));
     m_window.key(Qt::Key_Escape);
+}
+
+// MariaDB takes no table back: the next press must not meet its own copy.
+void TestObjectActions::goes_on_behind_what_is_done()
+{
+    DatabaseSession *session = m_tree.open("MariaDB");
+    m_tree.stored("CREATE TABLE item (a int, CHECK (a < 9)); SET check_constraint_checks = OFF;"
+                  "INSERT INTO item VALUES (1), (20)");
+    m_tree.show();
+    m_tree.activate(session, "Tables");
+    m_tree.choose(session, "item", "Duplicate Table...");
+    QTRY_VERIFY(m_window.shown("Duplicate") && m_window.shown("Duplicate")->isEnabled());
+    QVERIFY(m_window.press("Duplicate"));
+    QTRY_VERIFY(m_window.shown("Execution Failed"));
+    QVERIFY(m_window.press("OK"));
+    QTRY_VERIFY(m_window.shown("1 of 2 statements is done. The rest is below."));
+    QCOMPARE(m_tree.stored("SELECT count(*) FROM item_copy"), "0");
+
+    m_tree.stored("DELETE FROM item WHERE a = 20");
+    QVERIFY(m_window.press("Duplicate"));
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Duplicated to \"item_copy\" successfully");
+    QCOMPARE(m_tree.stored("SELECT * FROM item_copy"), "1");
+}
+
+void TestObjectActions::runs_what_was_typed_into_the_preview()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.show();
+    m_tree.choose(session, m_tree.profile.database, "Create Schema...");
+    QTRY_VERIFY(m_window.shown("Create Schema"));
+    const auto run = [this](const QString &sql) {
+        QMetaObject::invokeMethod(m_window.shownType("SqlTextEditor"), "focusText");
+        QTest::keyClick(&m_window.view, Qt::Key_A, Qt::ControlModifier);
+        m_tree.type(sql);
+        QTest::keyClick(&m_window.view, Qt::Key_Return, Qt::ControlModifier);
+    };
+    run("-- nothing yet");
+    QTRY_VERIFY(m_window.shown("There is no statement to run."));
+    run("CREATE TABLE by_hand (a int)");
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Executed successfully");
+    QCOMPARE(m_tree.stored("SELECT count(*) FROM by_hand"), "0");
 }
 
 void TestObjectActions::inserts_a_row_and_shows_it()

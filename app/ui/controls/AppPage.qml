@@ -21,7 +21,9 @@ FocusScope {
     signal finished(var result)
 
     // What the back button and Escape do.
-    function requestClose() {
+    function requestClose() { leave(); }
+    // After a question, where something would be lost.
+    function leave() {
         if (hasUnsavedEntries)
             DialogService.confirmDiscarding(() => finished(undefined));
         else

@@ -53,10 +53,8 @@ AppPage {
     function requestClose() {
         if (busy)
             cancelWanted();
-        else if (hasUnsavedEntries)
-            DialogService.confirmDiscarding(() => finished(undefined));
         else
-            finished(undefined);
+            leave();
     }
 
     // Only what stands there by the form's own doing may go without a question.
