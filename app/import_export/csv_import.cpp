@@ -79,7 +79,7 @@ private:
     CsvReader m_reader;
     QList<ColumnSummary> m_columns; // of the table
     std::vector<Filled> m_filled;
-    QSet<int> m_known; // fields that belong to a column
+    std::vector<bool> m_known; // for each field whether it belongs to a column
     InsertTarget m_target;
     std::optional<ResultTableBuilder> m_batch;
     QList<qint64> m_lines; // of the rows in the batch
@@ -142,7 +142,9 @@ int CsvImportRun::columnNamed(const QString &name) const
 
 void CsvImportRun::fill(const ColumnSummary &column, int field)
 {
-    m_known.insert(field);
+    if (m_known.size() <= size_t(field))
+        m_known.resize(size_t(field) + 1);
+    m_known[size_t(field)] = true;
     if (column.isGenerated) {
         m_notes.log(
             QStringLiteral("Column %1 is left out: the server computes it.").arg(column.name));
@@ -232,7 +234,7 @@ void CsvImportRun::checkSurplus() const
 {
     const auto &fields = m_reader.fields();
     for (size_t i = 0; i < fields.size(); ++i) {
-        if (!fields[i].text.empty() && !m_known.contains(int(i))) {
+        if (!(i < m_known.size() && m_known[i]) && !fields[i].text.empty()) {
             throw refusal(QStringLiteral("line %1: there are more fields than columns.")
                               .arg(m_reader.line()));
         }

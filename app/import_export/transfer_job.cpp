@@ -226,7 +226,7 @@ void TransferJob::finish()
         lines.append(m_end.text);
     m_endText = lines.join(QLatin1Char('\n'));
     for (const QString &line : m_endText.split(QLatin1Char('\n')))
-        m_notes->log(line);
+        m_notes->logEnd(line);
     look();
     m_timer.stop();
     m_running = false;

@@ -23,6 +23,12 @@ void TransferNotes::log(const QString &text)
         append(text);
 }
 
+void TransferNotes::logEnd(const QString &text)
+{
+    const std::lock_guard lock(m_mutex);
+    append(text);
+}
+
 void TransferNotes::logUnder(const QString &key, const QString &text)
 {
     const std::lock_guard lock(m_mutex);

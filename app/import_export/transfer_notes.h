@@ -35,6 +35,8 @@ class TransferNotes
 {
 public:
     void log(const QString &text);
+    // How it ended: never left out.
+    void logEnd(const QString &text);
     // A line of its own for each key, whose text changes.
     void logUnder(const QString &key, const QString &text);
     // Equal errors in a row are one line with their count.

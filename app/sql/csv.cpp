@@ -139,9 +139,7 @@ bool CsvReader::read()
         case State::Quoted: {
             const char *quote = static_cast<const char *>(memchr(at, '"', size_t(end - at)));
             const char *const stop = quote ? quote : end;
-            char before = m_text.size() > m_fieldStart ? m_text.back() : ' ';
-            for (const char *letter = at; letter < stop; before = *letter++)
-                m_line += isLineEnd(*letter) && !(*letter == '\n' && before == '\r');
+            countLines({at, stop});
             m_text.append(at, stop);
             at = stop;
             if (m_text.size() - m_fieldStart > longestField)
@@ -173,6 +171,19 @@ bool CsvReader::read()
         return false; // the end of the file
     endField();
     return true;
+}
+
+// Of a quoted field.
+void CsvReader::countLines(std::string_view text)
+{
+    // Hardly any field has more than one line.
+    if (text.find('\n') == text.npos && text.find('\r') == text.npos)
+        return;
+    char before = m_text.size() > m_fieldStart ? m_text.back() : ' ';
+    for (const char letter : text) {
+        m_line += isLineEnd(letter) && !(letter == '\n' && before == '\r');
+        before = letter;
+    }
 }
 
 void CsvReader::endField()

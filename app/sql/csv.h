@@ -42,6 +42,7 @@ private:
 
     bool findDelimiter();
     bool read();
+    void countLines(std::string_view text);
     void endField();
     void endLine(char end);
     bool finishRecord();

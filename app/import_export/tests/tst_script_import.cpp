@@ -19,6 +19,7 @@ private Q_SLOTS:
     void brings_dumps_in();
     void goes_where_a_dump_leads();
     void fills_one_table();
+    void leaves_a_database_in_memory_as_it_was();
     void sends_nothing_twice();
     void ends_when_cancelled();
     void refuses_what_it_cannot_run_data();
@@ -245,6 +246,15 @@ void TestScriptImport::goes_where_a_dump_leads()
     QCOMPARE(server.look("SELECT a FROM t", name).trimmed(), "5");
     QCOMPARE(server.look("SELECT to_regclass('t') IS NULL").trimmed(), "t");
 
+    const TestEngine mariaDb("mariadb");
+    mariaDb.look("CREATE TABLE t (a INT); INSERT INTO t VALUES (5)");
+    const QByteArray databases = dumpOf(mariaDb, mariaDb.database(), {"--databases"});
+    mariaDb.look("DROP DATABASE " + mariaDb.database(), "mysql");
+    ServerLogin login = mariaDb.login();
+    login.database = "mysql";
+    QCOMPARE(import(*mariaDb.connect(login), write(databases)), "[sql_file_executed_success]");
+    QCOMPARE(mariaDb.look("SELECT a FROM t").trimmed(), "5");
+
     // A schema of the user's choice takes what names none.
     server.look("CREATE SCHEMA sales");
     import(*adapter, write("CREATE TABLE here (a int)"), {.schema = "sales"});
@@ -276,6 +286,23 @@ void TestScriptImport::fills_one_table()
     QCOMPARE(import(*adapter, write("INSERT INTO a VALUES (4); INSERT INTO b VALUES (5);"), target),
              "Import failed: This script fills 2 tables. Import it into the database.\nNothing was "
              "imported.");
+}
+
+// It has one session for everybody.
+void TestScriptImport::leaves_a_database_in_memory_as_it_was()
+{
+    const TestEngine server("sqlite");
+    ServerLogin login = server.login();
+    login.database = ":memory:";
+    const auto adapter = server.connect(login);
+    awaited(adapter->run("PRAGMA foreign_keys = ON; CREATE TABLE t (a); BEGIN"));
+    const QString script = write("INSERT INTO t VALUES (1); BEGIN; INSERT INTO t VALUES (2);");
+    QCOMPARE(import(*adapter, script), "refused: Commit or roll back first.");
+    awaited(adapter->run("COMMIT"));
+    QVERIFY(import(*adapter, script).startsWith("The script did not end its transaction."));
+    QCOMPARE(rowsOf(awaited(adapter->run("SELECT a, (SELECT foreign_keys FROM "
+                                         "pragma_foreign_keys) FROM t"))),
+             "1|1");
 }
 
 void TestScriptImport::sends_nothing_twice()

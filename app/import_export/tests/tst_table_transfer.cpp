@@ -23,6 +23,9 @@ private Q_SLOTS:
     void leaves_everything_after_a_lost_commit();
     void goes_on_with_the_next_number();
     void keeps_the_numbers_of_a_sql_server();
+    void gives_up_behind_a_lock();
+    void does_without_copy_where_the_server_refuses_it();
+    void names_the_line_where_nothing_rolls_back();
 
 private:
     QString write(const QByteArray &content)
@@ -292,6 +295,64 @@ void TestTableTransfer::keeps_the_numbers_of_a_sql_server()
         = awaited(adapter->runExclusive(QString(), import, std::chrono::seconds(0), cancel));
     QCOMPARE(end.key + end.text, "sql_file_executed_success");
     QCOMPARE(stored(server, "SELECT * FROM copy"), "2 y");
+}
+
+void TestTableTransfer::gives_up_behind_a_lock()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE t (a int); INSERT INTO t VALUES (1)");
+    const auto adapter = server.connect();
+    awaited(adapter->run("BEGIN; SELECT * FROM t"));
+    const CancelToken cancel;
+    const CsvImport import{adapter->row(),
+                           adapter->rules(),
+                           adapter->catalog(),
+                           std::make_shared<TransferNotes>(),
+                           cancel,
+                           write("a\n2\n"),
+                           {"public", "t"},
+                           true,
+                           CsvImport::Replace};
+    QTimer::singleShot(0, this, [&] {
+        QTRY_COMPARE(stored(server,
+                            "SELECT count(*) FROM pg_stat_activity WHERE datname = "
+                            "current_database() AND wait_event_type = 'Lock'"),
+                     "1");
+        cancel.cancel();
+    });
+    const TransferEnd end
+        = awaited(adapter->runExclusive(QString(), import, std::chrono::seconds(0), cancel));
+    QCOMPARE(end.text, "Cancelled. Nothing was imported.");
+    awaited(adapter->run("COMMIT"));
+    QCOMPARE(stored(server, "SELECT a FROM t"), "1");
+}
+
+void TestTableTransfer::does_without_copy_where_the_server_refuses_it()
+{
+    const TestEngine server("postgresql");
+    const QString role = "row_" + server.database();
+    server.look(QString("CREATE TABLE t (a int); ALTER TABLE t ENABLE ROW LEVEL SECURITY; CREATE "
+                        "POLICY p ON t USING (a < 9); CREATE ROLE %1 LOGIN PASSWORD 'r'; GRANT ALL "
+                        "ON t TO %1")
+                    .arg(role));
+    ServerLogin login = server.login();
+    login.username = role;
+    login.password = "r";
+    const auto adapter = server.connect(login);
+    QCOMPARE(import(server, *adapter, write("a\n1\n2\n")), "2");
+    QVERIFY(import(server, *adapter, write("a\n3\n9\n")).startsWith("Import failed: line 3"));
+    QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
+}
+
+void TestTableTransfer::names_the_line_where_nothing_rolls_back()
+{
+    const TestEngine server("mariadb");
+    server.look("CREATE TABLE t (a INT PRIMARY KEY) ENGINE = MyISAM");
+    const QString told = import(server, *server.connect(), write("a\n1\n2\n1\n3\n"));
+    QVERIFY2(told.startsWith("Import failed: line 4")
+                 && told.endsWith("\nThe rows before it stay."),
+             qPrintable(told));
+    QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
 }
 
 QTEST_GUILESS_MAIN(TestTableTransfer)

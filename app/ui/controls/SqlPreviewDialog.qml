@@ -70,6 +70,8 @@ AppPage {
             bar.forceActiveFocus();
         else
             scroll.forceActiveFocus();
+        if (detailsColumn.visible)
+            scroll.reveal(detailsColumn);
     }
     Component.onCompleted: showStatement(statement)
 
