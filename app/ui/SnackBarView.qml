@@ -1,88 +1,96 @@
 import QtQuick
 import Korvel.Ui
 
-// Draws the message of SnackBar at the lower edge of the window.
-Rectangle {
-    id: root
+// Draws the message of SnackBar at the lower edge of the window, which it fills: whoever loads it gives
+// it that size.
+Item {
+    Rectangle {
+        id: root
 
-    readonly property color ink: SnackBar.kind === SnackBar.Plain
-        ? AppPalette.primaryText : AppPalette.textOn(color)
+        readonly property color ink: SnackBar.kind === SnackBar.Plain
+            ? AppPalette.primaryText : AppPalette.textOn(color)
 
-    anchors.horizontalCenter: parent?.horizontalCenter
-    anchors.bottom: parent?.bottom
-    anchors.bottomMargin: Theme.spaceXl
-    visible: SnackBar.visible
-    width: Math.min(Math.max(message.implicitWidth, detail.implicitWidth) + message.x + Theme.spaceXl
-                        + (action.visible ? action.width : 0),
-                    (parent?.width ?? 0) - 2 * Theme.spaceXl)
-    height: message.height + (detail.visible ? detail.height : 0) + 2 * Theme.spaceM
-    radius: Theme.radiusCard
-    color: SnackBar.kind === SnackBar.Success ? Theme.green
-        : SnackBar.kind === SnackBar.Danger ? AppPalette.danger : AppPalette.raisedSurface
-    border.width: SnackBar.kind === SnackBar.Plain ? 1 : 0
-    border.color: AppPalette.border
+        anchors.horizontalCenter: parent.horizontalCenter
+        anchors.bottom: parent.bottom
+        anchors.bottomMargin: Theme.spaceXl
+        visible: SnackBar.visible
+        width: message.x + textWidth + Theme.spaceL + (action.visible ? action.width : 0)
+        height: message.height + (detail.visible ? detail.height : 0) + 2 * Theme.spaceM
+        radius: Theme.radiusCard
+        color: SnackBar.kind === SnackBar.Success ? Theme.green
+            : SnackBar.kind === SnackBar.Danger ? AppPalette.danger : AppPalette.raisedSurface
+        border.width: SnackBar.kind === SnackBar.Plain ? 1 : 0
+        border.color: AppPalette.border
 
-    Accessible.role: Accessible.AlertMessage
-    Accessible.name: SnackBar.text
-    Accessible.description: SnackBar.detail
+        // As long as the texts, where the window has the room. It does not depend on the width of the
+        // bar, which depends on it.
+        readonly property real textWidth: Math.min(
+            Math.ceil(Math.max(message.implicitWidth, detail.visible ? detail.implicitWidth : 0)),
+            parent.width - 2 * Theme.spaceXl - message.x - Theme.spaceL
+                - (action.visible ? action.width : 0))
 
-    HoverHandler {
-        onHoveredChanged: SnackBar.setHeld(hovered)
-    }
+        Accessible.role: Accessible.AlertMessage
+        Accessible.name: SnackBar.text
+        Accessible.description: SnackBar.detail
 
-    AppIcon {
-        x: Theme.spaceL
-        anchors.verticalCenter: parent.verticalCenter
-        name: SnackBar.kind === SnackBar.Success ? "check_circle"
-            : SnackBar.kind === SnackBar.Danger ? "error" : "info"
-        color: root.ink
-    }
-    AppText {
-        id: message
-
-        x: Theme.spaceL + 20 + Theme.spaceS
-        y: Theme.spaceM
-        width: parent.width - x - Theme.spaceL - (action.visible ? action.width : 0)
-        text: SnackBar.text
-        size: Theme.fontSmall
-        weight: Font.DemiBold
-        color: root.ink
-        wrapMode: Text.Wrap
-        maximumLineCount: 4
-    }
-    AppText {
-        id: detail
-
-        x: message.x
-        y: message.y + message.height
-        width: message.width
-        visible: text !== ""
-        text: SnackBar.detail
-        size: Theme.fontCaption
-        color: root.ink
-        opacity: 0.8
-        elide: Text.ElideMiddle
-    }
-    Pressable {
-        id: action
-
-        anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: parent.verticalCenter }
-        visible: SnackBar.actionText !== ""
-        padding: Theme.spaceS
-        Accessible.name: SnackBar.actionText
-        onClicked: SnackBar.act()
-
-        contentItem: AppText {
-            text: SnackBar.actionText
-            size: Theme.fontSmall
-            weight: Font.Bold
-            color: root.ink
-            Accessible.ignored: true
+        HoverHandler {
+            onHoveredChanged: SnackBar.setHeld(hovered)
         }
-        background: Rectangle {
-            radius: Theme.radiusControl
-            color: action.stateTint
-            border.color: root.ink
+
+        AppIcon {
+            x: Theme.spaceL
+            anchors.verticalCenter: parent.verticalCenter
+            name: SnackBar.kind === SnackBar.Success ? "check_circle"
+                : SnackBar.kind === SnackBar.Danger ? "error" : "info"
+            color: root.ink
+        }
+        AppText {
+            id: message
+
+            x: Theme.spaceL + 20 + Theme.spaceS
+            y: Theme.spaceM
+            width: root.textWidth
+            text: SnackBar.text
+            size: Theme.fontSmall
+            weight: Font.DemiBold
+            color: root.ink
+            wrapMode: Text.Wrap
+            maximumLineCount: 4
+        }
+        AppText {
+            id: detail
+
+            x: message.x
+            y: message.y + message.height
+            width: message.width
+            visible: text !== ""
+            text: SnackBar.detail
+            size: Theme.fontCaption
+            color: root.ink
+            opacity: 0.8
+            elide: Text.ElideMiddle
+        }
+        Pressable {
+            id: action
+
+            anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: parent.verticalCenter }
+            visible: SnackBar.actionText !== ""
+            padding: Theme.spaceS
+            Accessible.name: SnackBar.actionText
+            onClicked: SnackBar.act()
+
+            contentItem: AppText {
+                text: SnackBar.actionText
+                size: Theme.fontSmall
+                weight: Font.Bold
+                color: root.ink
+                Accessible.ignored: true
+            }
+            background: Rectangle {
+                radius: Theme.radiusControl
+                color: action.stateTint
+                border.color: root.ink
+            }
         }
     }
 }

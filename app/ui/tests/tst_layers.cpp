@@ -123,6 +123,21 @@ private Q_SLOTS:
         QTRY_VERIFY_WITH_TIMEOUT(!bar.isVisible(), 10000);
     }
 
+    void showsTheMessageInOneLine()
+    {
+        m_holders.snackBar.show("Saved.", SnackBar::Success);
+        const auto heightOfBar = [this] {
+            for (const QQuickItem *item : m_view->contentItem()->findChildren<QQuickItem *>()) {
+                if (item->property("text") == "Saved." && item->isVisible())
+                    return item->parentItem()->height();
+            }
+            return 0.0;
+        };
+        QTRY_VERIFY(heightOfBar() > 0);
+        QVERIFY2(heightOfBar() < 60, qPrintable(QString::number(heightOfBar())));
+        m_holders.snackBar.hide();
+    }
+
     void opensOnlyWebAddresses_data()
     {
         QTest::addColumn<QString>("link");
