@@ -3,20 +3,24 @@
 #include "sessions/session_closing.h"
 #include "ui/ui_holders.h"
 
-static TransferJob *lastJob(DatabaseSession *session)
+static TransferJob *runningJob(DatabaseSession *session)
 {
-    return session->findChild<TransferJob *>(QString(), Qt::FindDirectChildrenOnly);
+    const auto jobs = session->findChildren<TransferJob *>(QString(), Qt::FindDirectChildrenOnly);
+    const auto found = std::find_if(jobs.begin(), jobs.end(),
+                                    [](const TransferJob *job) { return job->isRunning(); });
+    return found == jobs.end() ? nullptr : *found;
 }
 
 TransferJob *TransferJobs::jobOf(DatabaseSession *session)
 {
     if (!session)
         return nullptr;
-    TransferJob *last = lastJob(session);
-    if (last && last->isRunning())
-        return last;
-    if (last)
-        last->deleteLater(); // its page is gone
+    if (TransferJob *running = runningJob(session))
+        return running;
+    // Their pages are gone.
+    for (TransferJob *job :
+         session->findChildren<TransferJob *>(QString(), Qt::FindDirectChildrenOnly))
+        job->deleteLater();
     return new TransferJob(*session, m_parts, m_ui);
 }
 
@@ -28,8 +32,8 @@ static QCoro::Task<bool> nothingToStop()
 void TransferJobs::askBeforeClosing(SessionClosing &closing)
 {
     closing.addQuestion(this, [this](DatabaseSession *session) {
-        TransferJob *job = lastJob(session);
-        return job && job->isRunning() ? mayStop(job) : nothingToStop();
+        TransferJob *job = runningJob(session);
+        return job ? mayStop(job) : nothingToStop();
     });
 }
 
