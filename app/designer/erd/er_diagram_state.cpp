@@ -150,7 +150,7 @@ QCoro::Task<void> ErDiagramState::arrangeWith(bool anew, CancelToken cancel)
         co_return;
     m_isArranging = false;
     if (m_model && m_model != m_nextModel && m_currentTable >= 0)
-        m_currentTable = m_nextModel->placeOf(m_model->tables[m_currentTable]);
+        m_currentTable = inList(m_currentTable);
     m_model = m_nextModel;
     m_layout = arranged.layout;
     draw();
@@ -180,6 +180,17 @@ void ErDiagramState::setTableShown(int table, bool isShown)
     m_tables.show(m_nextModel, m_shown);
     Q_EMIT changed();
     arrange(false);
+}
+
+// While tables that were read again are laid out, the picture still shows the others.
+int ErDiagramState::inList(int card) const
+{
+    return m_model == m_nextModel ? card : m_nextModel->placeOf(m_model->tables[card]);
+}
+
+void ErDiagramState::hideCard(int table)
+{
+    setTableShown(inList(table), false);
 }
 
 void ErDiagramState::toggleTable(int table)
@@ -218,7 +229,7 @@ void ErDiagramState::findNext()
     for (int step = 1; step <= count; ++step) {
         const int table = (std::max(-1, m_currentTable) + step) % count;
         if (m_painter->isFound(table) && m_layout->cards[table].isInSight()) {
-            find(table);
+            find(inList(table));
             return;
         }
     }

@@ -58,7 +58,8 @@ public:
     // With the stored appearance.
     Q_INVOKABLE void open();
     Q_INVOKABLE void load();
-    void setTableShown(int table, bool isShown);
+    void setTableShown(int table, bool isShown); // as the list counts them
+    void hideCard(int table); // as the picture counts them, which may be older
     Q_INVOKABLE void toggleTable(int table);
     Q_INVOKABLE void setAllShown(bool isShown);
     Q_INVOKABLE void resetLayout();
@@ -82,6 +83,7 @@ private:
     void take(ErdModel model);
     void arrange(bool anew);
     QCoro::Task<void> arrangeWith(bool anew, CancelToken cancel);
+    int inList(int card) const;
     void draw();
     void followDarkMode();
     QCoro::Task<void> askAndExport();

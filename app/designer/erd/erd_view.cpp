@@ -337,11 +337,9 @@ void ErdView::mousePressEvent(QMouseEvent *event)
     const double scale = m_zoom * ratio();
     if (painter()->checkBoxOf(table, scale).contains(place)) {
         m_grip = Grip::None;
-        m_diagram->setTableShown(table, false);
+        m_diagram->hideCard(table);
     } else if (painter()->headerOf(table, scale).contains(place)) {
         m_grip = Grip::Card;
-        m_draggedTable = table;
-        polish();
     }
 }
 
@@ -355,10 +353,12 @@ void ErdView::mouseMoveEvent(QMouseEvent *event)
         return;
     m_hasMoved = true;
     m_lastPoint = event->position();
-    if (m_grip == Grip::Canvas)
+    if (m_grip == Grip::Canvas) {
         panBy(way.x(), way.y());
-    else
+    } else {
+        m_draggedTable = m_diagram->currentTable();
         m_diagram->moveTable(m_draggedTable, way / m_zoom);
+    }
 }
 
 void ErdView::mouseReleaseEvent(QMouseEvent *)
