@@ -63,7 +63,8 @@ public:
         for (auto schema = places.cbegin(); schema != places.cend(); ++schema) {
             const QStringList names = schema->keys();
             for (qsizetype start = 0; start < names.size(); start += longestList) {
-                const Group group{QStringLiteral("owner = %1 AND table_name IN (%2)")
+                const Group group{QStringLiteral("owner = ") + textLiteral(dialect, schema.key()),
+                                  QStringLiteral("owner = %1 AND table_name IN (%2)")
                                       .arg(textLiteral(dialect, schema.key()),
                                            textLiterals(dialect, names.mid(start, longestList))),
                                   *schema, lists};
@@ -152,9 +153,11 @@ protected:
             ObjectKind kind;
             const char *query;
         };
-        // The server makes the sequences of identity columns by itself.
+        // The bin keeps dropped tables, and identity columns have sequences that nobody made.
         static constexpr Source sources[]
-            = {{ObjectKind::Table, "SELECT owner, table_name FROM all_tables WHERE owner IN (%1)"},
+            = {{ObjectKind::Table,
+                "SELECT owner, table_name FROM all_tables WHERE owner IN (%1) "
+                "AND table_name NOT LIKE 'BIN$%'"},
                {ObjectKind::View, "SELECT owner, view_name FROM all_views WHERE owner IN (%1)"},
                {ObjectKind::Sequence,
                 "SELECT sequence_owner, sequence_name FROM all_sequences "
@@ -257,6 +260,7 @@ private:
     // Some tables of one schema, and where their columns go.
     struct Group
     {
+        QString ownerCondition;
         QString condition;
         const QHash<QString, qsizetype> &places;
         QList<QList<ColumnSummary>> &lists;
@@ -312,9 +316,13 @@ private:
     {
         const QStringList columns{QStringLiteral("table_name"), QStringLiteral("column_name"),
                                   QStringLiteral("data_default")};
+        // The question is a text within the question, and no longer than such a text may be.
+        constexpr qsizetype longestCondition = 1500;
+        const QString &place
+            = group.condition.size() > longestCondition ? group.ownerCondition : group.condition;
         const auto rows = session.query(readLongs(
             QStringLiteral("SELECT %1 FROM all_tab_cols WHERE %2 AND default_length IS NOT NULL")
-                .arg(columns.join(QLatin1String(", ")), group.condition),
+                .arg(columns.join(QLatin1String(", ")), place),
             columns));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             ColumnSummary *column

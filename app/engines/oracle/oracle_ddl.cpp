@@ -192,17 +192,21 @@ private:
     void addNumbering(const SchemaObject &table)
     {
         const auto rows = m_session.query(
-            QStringLiteral("SELECT column_name, generation_type FROM all_tab_identity_cols "
-                           "WHERE owner = %1 AND table_name = %2")
+            QStringLiteral("SELECT i.column_name, i.generation_type, c.default_on_null "
+                           "FROM all_tab_identity_cols i JOIN all_tab_cols c ON c.owner = i.owner "
+                           "AND c.table_name = i.table_name AND c.column_name = i.column_name "
+                           "WHERE i.owner = %1 AND i.table_name = %2")
                 .arg(literal(table.schema), literal(table.name)));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            QString kind = rows->cell(row, 1).toText();
+            if (rows->cell(row, 2).toText() == QLatin1String("YES"))
+                kind += QStringLiteral(" ON NULL");
             m_text.afterRows.append(
                 {table,
                  QStringLiteral("ALTER TABLE %1 MODIFY %2 GENERATED %3 AS IDENTITY "
                                 "(START WITH LIMIT VALUE);")
                      .arg(qualifyName(dialect, table.schema, table.name),
-                          quoteIdentifier(dialect, rows->cell(row, 0).toText()),
-                          rows->cell(row, 1).toText())});
+                          quoteIdentifier(dialect, rows->cell(row, 0).toText()), kind)});
         }
     }
 

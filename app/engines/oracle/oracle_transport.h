@@ -45,7 +45,7 @@ public:
     void sever() { shutdown(); }
     // Before a call that may be interrupted. The others ignore it.
     void beginCall(bool canBeInterrupted);
-    bool isInterrupted() const { return m_isInterrupted; }
+    bool isInterrupted() const { return m_canBeInterrupted && m_isInterrupted; }
     // The server was asked to stop, but has not shown that it knows: the next call would end.
     bool hasOpenInterruption() const { return m_sentBreak && !m_sawMarker; }
 

@@ -143,6 +143,7 @@ public:
         : m_peer(peer)
         , m_behaviour(peer.m_behaviour)
         , m_client(client)
+        , m_left(peer.m_cutAfter.exchange(-1))
     { }
 
     void serve();
@@ -164,6 +165,7 @@ private:
     OraclePeer &m_peer;
     const Behaviour &m_behaviour;
     const int m_client;
+    qint64 m_left; // bytes until the link is cut; -1: it is not
     bool m_hasLargeHeader = false;
     bool m_isInterrupted = false;
 };
@@ -231,8 +233,14 @@ void OraclePeer::Link::send(quint8 type, const QByteArray &payload)
     out.writeUint8(type);
     out.writeZeros(3);
     out.writeRaw(payload);
-    const QByteArray bytes = out.takeBytes();
+    QByteArray bytes = out.takeBytes();
+    if (m_left >= 0) {
+        bytes.truncate(m_left);
+        m_left -= bytes.size();
+    }
     ::send(m_client, bytes.constData(), size_t(bytes.size()), MSG_NOSIGNAL);
+    if (m_left == 0)
+        shutdown(m_client, SHUT_RDWR);
 }
 
 void OraclePeer::Link::sendData(const QByteArray &message)

@@ -2,6 +2,7 @@
 
 #include "oracle_answers.h"
 
+#include <atomic>
 #include <mutex>
 #include <thread>
 
@@ -51,6 +52,8 @@ public:
     Q_DISABLE_COPY_MOVE(OraclePeer)
 
     quint16 port() const { return m_port; }
+    // The next client gets only that many bytes before the link closes.
+    void cutAfter(qint64 bytes) { m_cutAfter = bytes; }
     QByteArray connectRequest() const; // the payload of the last one
     QList<QByteArray> statements() const; // with "fetch" and "close 7" between them
     // Answered only when the client interrupts it.
@@ -69,6 +72,7 @@ private:
     const Answer m_answer;
     int m_listener = -1;
     quint16 m_port = 0;
+    std::atomic<qint64> m_cutAfter = -1;
     mutable std::mutex m_mutex; // guards the rest
     QByteArray m_connectRequest;
     QList<QByteArray> m_statements;

@@ -131,6 +131,7 @@ private Q_SLOTS:
     void keeps_a_late_interruption_from_the_next_statement();
     void gives_up_on_what_is_no_database_data();
     void gives_up_on_what_is_no_database();
+    void connects_again_wherever_the_link_was_cut();
     void can_be_cancelled_while_a_server_is_silent();
     void writes_rows_of_an_import();
 };
@@ -387,6 +388,34 @@ void OracleSessionTest::gives_up_on_what_is_no_database()
     } catch (const EngineError &error) {
         QCOMPARE(error.message, message);
     }
+}
+
+void OracleSessionTest::connects_again_wherever_the_link_was_cut()
+{
+    OraclePeer peer({}, NumbersDatabase(60));
+    int connected = 0;
+    int read = 0;
+    for (qint64 bytes = 1; read == 0; bytes += 11) {
+        peer.cutAfter(bytes);
+        const auto session = adapter();
+        try {
+            awaited(session->connect(loginOf(peer)));
+            ++connected;
+        } catch (const EngineError &error) {
+            QCOMPARE(error.kind, EngineError::ConnectFailed);
+            continue;
+        }
+        const QString select = QStringLiteral("SELECT n FROM numbers");
+        const auto outcomes = awaited(session->run(select));
+        if (!outcomes.last().error) {
+            ++read;
+            continue;
+        }
+        QCOMPARE(outcomes.last().error->kind, EngineError::LinkLost);
+        QVERIFY(!outcomes.last().table); // no part of a result passes for the whole
+        QCOMPARE(awaited(session->query(select))->rowCount(), 60);
+    }
+    QVERIFY(connected > 10);
 }
 
 void OracleSessionTest::can_be_cancelled_while_a_server_is_silent()
