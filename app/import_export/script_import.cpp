@@ -178,10 +178,13 @@ void ScriptImportRun::switchChecksOff()
 
 void ScriptImportRun::setPath()
 {
-    if (m_import.schema.isEmpty() || !isPostgresFamilyType(dialect()))
+    if (m_import.schema.isEmpty())
         return;
-    m_session.execute(QStringLiteral("SET search_path TO %1, public")
-                          .arg(quoteIdentifier(dialect(), m_import.schema)));
+    const QString schema = quoteIdentifier(dialect(), m_import.schema);
+    if (isPostgresFamilyType(dialect()))
+        m_session.execute(QStringLiteral("SET search_path TO %1, public").arg(schema));
+    else if (isOracleType(dialect()))
+        m_session.execute(QStringLiteral("ALTER SESSION SET CURRENT_SCHEMA = ") + schema);
 }
 
 TransferEnd ScriptImportRun::run()

@@ -177,7 +177,7 @@ DropRequest dropRequest(const Dialect &dialect, const NodeKey &node, bool trunca
     case SchemaConfirmType::DeleteSchema:
         request.name = quoteIdentifier(dialect, node.schema);
         request.mustBeEmpty = isSqlServerType(dialect);
-        drop(QStringLiteral("SCHEMA"),
+        drop(isOracleType(dialect) ? QStringLiteral("USER") : QStringLiteral("SCHEMA"),
              request.mustBeEmpty ? QString() : QStringLiteral(" CASCADE"));
         shown = QStringLiteral("Schema ") + node.schema;
         break;

@@ -163,7 +163,9 @@ RowStatement rowChangeStatement(const Dialect &dialect, const RowTarget &target,
     }
     QStringList literals;
     for (const ColumnValue &one : change.values) {
-        literals.append(sqlValueLiteral(dialect, one.value));
+        // There the session decides what a plain text means as a date.
+        const QString type = isOracleType(dialect) ? target.types.value(one.column) : QString();
+        literals.append(sqlValueLiteral(dialect, one.value, type));
         if (literals.last().isEmpty())
             return {.unwritableColumn = one.column};
     }

@@ -113,6 +113,8 @@ public:
             onMySql();
         else if (isSqlServerType(m_dialect))
             onSqlServer();
+        else if (isOracleType(m_dialect))
+            onOracle();
         else
             onPostgres();
         return m_statements.join(u'\n');
@@ -156,6 +158,19 @@ private:
     {
         m_statements << u"SELECT * INTO "_qs % m_target % u" FROM " % m_source
                 % (m_copy.withRows ? u";"_qs : u" WHERE 1=0;"_qs);
+        addKey();
+    }
+
+    void onOracle()
+    {
+        m_statements << u"CREATE TABLE "_qs % m_target % u" AS SELECT * FROM " % m_source
+                % (m_copy.withRows ? u";"_qs : u" WHERE 1=0;"_qs);
+        addKey();
+    }
+
+    // The only one of its constraints that these copies get.
+    void addKey()
+    {
         QStringList key;
         for (const CopiedColumn &column : m_copy.columns) {
             if (column.isKey)

@@ -1,3 +1,4 @@
+#include "schema/drop_request.h"
 #include "schema/schema_explorers.h"
 #include "sessions/tests/profile_fixture.h"
 #include "testing/relay.h"
@@ -435,6 +436,10 @@ void TestSchemaTree::offers_what_a_node_can_do()
             QCOMPARE(entries.join(", "), isFlat ? one.flat : one.entries);
         }
     }
+    const Dialect oracle = *dialectFor(u"oracle"); // its schemas are users
+    QCOMPARE(schemaMenu(schema, oracle).last().text, "Drop User");
+    QCOMPARE(dropRequest(oracle, schema, false).statement,
+             QStringLiteral("DROP USER \"%1\" CASCADE;").arg(schema.schema));
     // No setting of its sessions puts a script into one schema.
     QCOMPARE(schemaMenu(schema, *dialectFor(u"mssql"))[1].text, "Export Schema...");
 }

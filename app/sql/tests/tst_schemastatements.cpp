@@ -40,6 +40,9 @@ private Q_SLOTS:
             {buildDuplicateTableSql(sqlServer, {"dbo", "o]r", "new", columns}),
              "SELECT * INTO [dbo].[new] FROM [dbo].[o]]r];\n"
              "ALTER TABLE [dbo].[new] ADD PRIMARY KEY ([a]]b]);"},
+            {buildDuplicateTableSql(*dialectFor(u"oracle"), {"HR", "Emp", "New", columns}),
+             "CREATE TABLE \"HR\".\"New\" AS SELECT * FROM \"HR\".\"Emp\";\n"
+             "ALTER TABLE \"HR\".\"New\" ADD PRIMARY KEY (\"a]b\");"},
         };
         for (const auto &one : cases)
             QCOMPARE(one.built, QString(one.expected));

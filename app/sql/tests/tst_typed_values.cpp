@@ -1,5 +1,7 @@
 #include "sql/typedvalues.h"
 
+#include "sql/rowchanges.h"
+
 #include <QTest>
 
 class TestTypedValues : public QObject
@@ -52,6 +54,20 @@ private Q_SLOTS:
         QFETCH(QString, type);
         QFETCH(QString, typed);
         QTEST(insertValueLiteral(*dialectFor(engine), typed, type, false), "sql");
+    }
+
+    void tellsOracleWhatADateIs()
+    {
+        const RowTarget target{.table = "T",
+                               .key = {{"ID", "NUMBER"}},
+                               .hasRealKey = true,
+                               .types = {{"BORN", "DATE"}}};
+        const RowChange change{.key = {{.kind = ValueKind::Int, .integer = 1}},
+                               .values
+                               = {{"BORN", {.kind = ValueKind::Text, .bytes = "2024-05-01"}}}};
+        QCOMPARE(rowChangeStatement({EngineId::Oracle}, target, change).sql,
+                 u"UPDATE \"T\" SET \"BORN\" = TO_DATE('2024-05-01', 'YYYY-MM-DD') "
+                 "WHERE \"ID\" = 1"_qs);
     }
 
     void offersWhatTheEngineHas()
