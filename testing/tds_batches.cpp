@@ -23,7 +23,7 @@ CREATE TABLE sys.columns (object_id int, name sysname, column_id int, system_typ
     collation_name sysname, is_nullable bit, is_rowguidcol bit, is_identity bit, is_computed bit,
     is_sparse bit, default_object_id int, generated_always_type tinyint);
 CREATE TABLE sys.identity_columns (object_id int, column_id int, seed_value sql_variant,
-    increment_value sql_variant);
+    increment_value sql_variant, last_value sql_variant);
 CREATE TABLE sys.computed_columns (object_id int, column_id int, definition nvarchar(4000),
     is_persisted bit);
 CREATE TABLE sys.default_constraints (name sysname, object_id int, parent_object_id int,
@@ -51,7 +51,7 @@ CREATE TABLE sys.triggers (name sysname, object_id int, parent_class tinyint, pa
 CREATE TABLE sys.sequences (name sysname, object_id int, schema_id int, start_value sql_variant,
     increment sql_variant, minimum_value sql_variant, maximum_value sql_variant, is_cycling bit,
     is_cached bit, cache_size int, system_type_id tinyint, user_type_id int, precision tinyint,
-    scale tinyint);
+    scale tinyint, last_used_value sql_variant);
 CREATE TABLE sys.partitions (object_id int, index_id int, rows bigint);
 CREATE TABLE sys.extended_properties (class tinyint, major_id int, minor_id int, name sysname,
     value sql_variant);
@@ -644,7 +644,7 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
     // SQLite knows constraints in CREATE TABLE alone.
     static const QRegularExpression constraint
         = words("^ALTER\\s+TABLE\\s+\\S+\\s+(?:ADD|DROP)\\s+(?:CONSTRAINT|FOREIGN|CHECK)\\b|"
-                "^EXEC\\s+sp_\\w+extendedproperty\\b");
+                "^EXEC\\s+sp_\\w+extendedproperty\\b|^DBCC\\s+CHECKIDENT\\b");
     static const QRegularExpression call = words("^EXEC(?:UTE)?\\s+([\\w.\"]+)");
 
     if (is(condition)) {

@@ -39,9 +39,11 @@ private:
     QList<TableName> sqliteTables(qint64 &rows);
     QList<TableRows> parentsFirst(const QList<TableRows> &tables);
     void writeTables();
+    void writeIdentity(const TableRows &rows, const QString &table, bool hasRows);
     void writeCounters();
     void writePostgresCounters();
     void writeSqliteCounters();
+    bool writeSequence(const SchemaObject &sequence);
 
     const DatabaseDump &m_dump;
     TransferNotes &m_notes;
@@ -254,11 +256,34 @@ void DatabaseDumpRun::writeTables()
         const qint64 count = writeRows(m_session, rows.select(dialect(), true), m_file, options,
                                        m_notes, m_dump.cancel, tell);
         m_file.writeLines(rows.takeNumbers(m_words, false));
+        if (isSqlServer())
+            writeIdentity(rows, options.table, count > 0);
         if (count > 0)
             m_file.write(QStringLiteral("\n"));
     }
     if (!m_dump.withObjects)
         m_file.writeLines(m_words.afterRowsAlone);
+}
+
+// Where the column goes on: a table that never had a row begins with this number, any other goes on
+// behind it.
+void DatabaseDumpRun::writeIdentity(const TableRows &rows, const QString &table, bool hasRows)
+{
+    const auto found = m_session.query(
+        QStringLiteral("SELECT TRY_CONVERT(bigint, i.last_value), "
+                       "TRY_CONVERT(bigint, i.increment_value) FROM sys.identity_columns i "
+                       "JOIN sys.objects o ON o.object_id = i.object_id "
+                       "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                       "WHERE i.last_value IS NOT NULL AND s.name = %1 AND o.name = %2")
+            .arg(textLiteral(dialect(), rows.table.schema),
+                 textLiteral(dialect(), rows.table.name)));
+    if (found->rowCount() == 0 || found->cell(0, 0).isNull())
+        return;
+    const qint64 number = found->cell(0, 0).integer + (hasRows ? 0 : found->cell(0, 1).integer);
+    m_file.writeLines({QStringLiteral("DBCC CHECKIDENT (%1, RESEED, %2);")
+                           .arg(textLiteral(m_words.dialect, table))
+                           .arg(number),
+                       QStringLiteral("GO")});
 }
 
 // The sequences of identity columns are no objects of their own, but they count too.
@@ -312,6 +337,27 @@ void DatabaseDumpRun::writeSqliteCounters()
     m_file.writeLines(deletes + inserts);
 }
 
+// False where SQL Server does not tell whether the present value was given out.
+bool DatabaseDumpRun::writeSequence(const SchemaObject &sequence)
+{
+    constexpr int tellsUse = 14;
+    if (m_session.state().serverVersion.section(QLatin1Char('.'), 0, 0).toInt() < tellsUse)
+        return false;
+    const QStringList next = firstColumn(*m_session.query(
+        QStringLiteral("SELECT CAST(TRY_CONVERT(decimal(38, 0), q.last_used_value) + "
+                       "TRY_CONVERT(decimal(38, 0), q.increment) AS nvarchar(40)) "
+                       "FROM sys.sequences q JOIN sys.schemas s ON s.schema_id = q.schema_id "
+                       "WHERE q.last_used_value IS NOT NULL AND s.name = %1 AND q.name = %2")
+            .arg(textLiteral(dialect(), sequence.schema), textLiteral(dialect(), sequence.name))));
+    if (!next.isEmpty()) {
+        m_file.writeLines(
+            {QStringLiteral("ALTER SEQUENCE %1 RESTART WITH %2;")
+                 .arg(qualifyName(m_words.dialect, sequence.schema, sequence.name), next.first()),
+             QStringLiteral("GO")});
+    }
+    return true;
+}
+
 // So that the next row gets the number that it would have got at home.
 void DatabaseDumpRun::writeCounters()
 {
@@ -322,6 +368,8 @@ void DatabaseDumpRun::writeCounters()
     } else {
         for (const DdlStatement &statement : std::as_const(m_ddl.create)) {
             if (statement.object.kind != ObjectKind::Sequence)
+                continue;
+            if (isSqlServer() && writeSequence(statement.object))
                 continue;
             const QString name = quoteIdentifier(m_words.dialect, statement.object.name);
             if (!isMySqlType(dialect())) {

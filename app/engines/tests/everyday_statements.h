@@ -214,3 +214,24 @@ static const EverydayStatement sqliteStatements[] = {
     {"DROP TABLE people", "*0"},
 };
 // clang-format on
+
+// The stand-in answers from SQLite, so these are few.
+static const EverydayStatement sqlServerStatements[] = {
+    {"SELECT 1 AS a", "= 1"},
+    {"CREATE TABLE t (id int IDENTITY PRIMARY KEY, a nvarchar(20))", "*done"},
+    {"INSERT INTO t (a) VALUES ('x'), (N'é')", "*2"},
+    {"SELECT a FROM t WITH (NOLOCK) ORDER BY id", "= x/é"},
+    {"SELECT TOP 1 a FROM t ORDER BY id", "= x"},
+    {"WITH c AS (SELECT id FROM t) SELECT COUNT(*) FROM c", "= 2"},
+    {"UPDATE t SET a = 'y' WHERE id = 1", "*1"},
+    {"UPDATE t SET a = 'z' WHERE id = 9", "*0"},
+    {"SELECT a INTO copy FROM t WHERE id = 0", "*0"},
+    {"INSERT INTO copy SELECT a FROM t", "*2"},
+    {"DECLARE @n int = 2; SELECT @n", "*= 2"},
+    {"SELECT 1; SELECT 2", "= 2"},
+    {"EXEC nobody", "*! Could not find stored procedure 'nobody'."},
+    {"INSERT INTO t (id, a) VALUES (1, 'x')", "*! Violation of a unique key..."},
+    {"SET NOCOUNT ON", "done"},
+    {"TRUNCATE TABLE copy", "*done"},
+    {"DROP TABLE copy", "*done"},
+};

@@ -56,6 +56,7 @@ void EverydayStatementsTest::run_as_the_editor_runs_them_data()
     rows("postgresql", postgresStatements);
     rows("mariadb", mariaDbStatements);
     rows("sqlite", sqliteStatements);
+    rows("mssql", sqlServerStatements);
 }
 
 void EverydayStatementsTest::run_as_the_editor_runs_them()

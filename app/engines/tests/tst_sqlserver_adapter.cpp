@@ -610,7 +610,7 @@ static constexpr char catalogueRows[] = R"(
     INSERT INTO sys.computed_columns SELECT object_id, column_id, '([a]*(2))', 1 FROM sys.columns
         WHERE name = 'total';
     UPDATE sys.columns SET is_nullable = 0 WHERE name = 'total';
-    INSERT INTO sys.identity_columns SELECT object_id, column_id, 5, 3 FROM sys.columns
+    INSERT INTO sys.identity_columns SELECT object_id, column_id, 5, 3, NULL FROM sys.columns
         WHERE is_identity = 1;
     UPDATE sys.default_constraints SET name = 'DF]a', is_system_named = 0;
     UPDATE sys.foreign_keys SET name = 'up', is_system_named = 0, is_disabled = 1;
@@ -626,7 +626,7 @@ CREATE /* a */ PROC dbo.[old name] @a int AS SELECT "a" FROM old', 1, 0),
         (8004, 'CREATE TRIGGER noted ON old.t AFTER INSERT AS PRINT 1', 1, 1);
     INSERT INTO sys.triggers SELECT 'noted', 8004, 1, object_id, 1 FROM sys.tables
         WHERE name LIKE 'or]%';
-    INSERT INTO sys.sequences VALUES ('counter', 8003, 1, 1, 2, 1, 99, 1, 1, 0, 56, 56, 10, 0);
+    INSERT INTO sys.sequences VALUES ('counter', 8003, 1, 1, 2, 1, 99, 1, 1, 0, 56, 56, 10, 0, NULL);
     INSERT INTO sys.synonyms VALUES ('other', 8005, 1, '[far].[dbo].[t]');
 )";
 

@@ -4,6 +4,7 @@
 #include "import_export/script_import.h"
 #include "testing/awaited.h"
 #include "testing/full_disk.h"
+#include "testing/tds_server.h"
 
 #include <QTest>
 
@@ -16,6 +17,7 @@ private Q_SLOTS:
     void comes_back_data();
     void comes_back();
     void comes_back_from_sql_server();
+    void tells_where_sequences_of_sql_server_go_on();
     void comes_back_for_an_ordinary_role();
     void writes_one_schema();
     void writes_rows_alone();
@@ -198,10 +200,15 @@ GO
 CREATE VIEW seen AS SELECT a FROM kinds)";
     for (const StatementOutcome &outcome : awaited(adapter->run(source)))
         QVERIFY2(!outcome.error, qPrintable(outcome.error ? outcome.error->message : QString()));
+    TdsServer::instance().setCatalogueRows(
+        "INSERT INTO sys.identity_columns SELECT object_id, 1, 1, 2, 9 FROM sys.objects "
+        "WHERE name = 'kinds'");
     const QString path = m_folder.filePath("sqlserver.sql");
     QCOMPARE(exportTo(path, *adapter), "database_exported_success");
     const QByteArray script = contentOfFile(path);
+    TdsServer::instance().setCatalogueRows({});
     QVERIFY(script.contains("ADD CONSTRAINT"));
+    QVERIFY(script.contains("\nDBCC CHECKIDENT ('[dbo].[kinds]', RESEED, 9);\nGO\n"));
 
     ServerLogin login = server.login();
     login.database = server.anotherDatabase();
@@ -217,6 +224,22 @@ CREATE VIEW seen AS SELECT a FROM kinds)";
         QCOMPARE(importFrom(path, *target), "sql_file_executed_success");
         QCOMPARE(content(*target), content(*adapter));
     }
+}
+
+void TestDatabaseDump::tells_where_sequences_of_sql_server_go_on()
+{
+    const TestEngine server("mssql");
+    TdsServer::instance().setCatalogueRows(
+        "INSERT INTO sys.objects VALUES ('used', 81, 1, 0, 'SO', 0), ('new', 82, 1, 0, 'SO', 0); "
+        "INSERT INTO sys.sequences VALUES ('used', 81, 1, 1, 3, 1, 99, 0, 0, 0, 56, 56, 10, 0, 7), "
+        "('new', 82, 1, 1, 3, 1, 99, 0, 0, 0, 56, 56, 10, 0, NULL)");
+    const QString path = m_folder.filePath("sequences.sql");
+    const QString end = exportTo(path, *server.connect());
+    TdsServer::instance().setCatalogueRows({});
+    QCOMPARE(end, "database_exported_success");
+    const QByteArray script = contentOfFile(path);
+    QVERIFY(script.contains("\nALTER SEQUENCE [dbo].[used] RESTART WITH 10;\nGO\n"));
+    QCOMPARE(script.count("RESTART"), 1);
 }
 
 void TestDatabaseDump::comes_back_for_an_ordinary_role()
