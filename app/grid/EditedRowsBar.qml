@@ -15,6 +15,7 @@ Rectangle {
     visible: edits.count > 0
     color: Qt.tint(AppPalette.surface, AppPalette.faded(Theme.amber, 0.2))
 
+    MouseArea { anchors.fill: parent } // else a press beside a button opens the row beneath
     Rectangle {
         width: parent.width
         height: 1

@@ -14,6 +14,8 @@ Rectangle {
     color: AppPalette.surface
     border.color: AppPalette.border
 
+    MouseArea { anchors.fill: parent } // else a press beside a button opens the row beneath
+
     component Turn: AppIconButton {
         property int page
 
