@@ -21,8 +21,14 @@ struct Place
                                        : QString("%1:%2").arg(profile.host).arg(profile.port);
     }
 
+    // What the second client sees in the profile's database, or in another one of the server.
+    QString witness(const QString &sql, const QString &database = {}) const
+    {
+        return client(sql, database.isEmpty() ? profile.database : database);
+    }
+
     ConnectionSettings profile;
-    std::function<QString(const QString &sql)> witness;
+    std::function<QString(const QString &sql, const QString &database)> client;
 };
 
 template <typename Server> Place placeOn(Server &server, const char *engine)
@@ -31,7 +37,7 @@ template <typename Server> Place placeOn(Server &server, const char *engine)
     place.profile = newDatabaseOn<ConnectionSettings>(server);
     place.profile.name = QString("%1 shop").arg(engine);
     place.profile.engine = EngineType::fromText(engine);
-    place.witness = [&server, database = place.profile.database](const QString &sql) {
+    place.client = [&server](const QString &sql, const QString &database) {
         return server.query(sql, database).trimmed();
     };
     return place;
@@ -43,7 +49,7 @@ inline Place placeInFile()
     place.profile.name = "SQLite shop";
     place.profile.engine = EngineType::Sqlite;
     place.profile.database = QDir::home().filePath("shop.db");
-    place.witness = [file = place.profile.database](const QString &sql) {
+    place.client = [](const QString &sql, const QString &file) {
         QProcess client;
         client.start("sqlite3", {"-bail", "-cmd", ".timeout 0", file, sql});
         client.waitForFinished();

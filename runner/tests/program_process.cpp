@@ -145,14 +145,14 @@ bool ProgramProcess::focuses(const QString &name)
     return false;
 }
 
-bool ProgramProcess::tabTo(const QString &name)
+bool ProgramProcess::moveTo(const QString &name, const QString &key)
 {
     for (int tries = 0; tries < 30; ++tries) {
         const QStringList before = namesAtFocus();
-        press({"Tab"});
+        press({key});
         // On a busy machine the window manager still takes the focus for a moment, and the key.
         if (!QTest::qWaitFor([&] { return namesAtFocus() != before; }, patience / 10))
-            qInfo() << "Tab moved nothing at" << before;
+            qInfo() << key << "moved nothing at" << before;
         if (oneFits(namesAtFocus(), name))
             return true;
     }
@@ -196,6 +196,11 @@ bool ProgramProcess::openMenu(const QString &name)
     return use(placeOf(name), {"click", "3"});
 }
 
+bool ProgramProcess::pointAt(const QString &name)
+{
+    return use(placeOf(name), {});
+}
+
 bool ProgramProcess::scrollDown(const QString &over, int notches)
 {
     return use(placeOf(over), {"click", "--repeat", QString::number(notches), "5"});
@@ -208,7 +213,7 @@ bool ProgramProcess::drag(const QString &name, const QString &onto)
     QStringList events{"mousedown", "1"};
     for (int step = 1; step <= 10; ++step) {
         const QPoint on = place.center() + (to - place.center()) * step / 10;
-        events += {"mousemove", QString::number(on.x()), QString::number(on.y())};
+        events += {"mousemove", QString::number(on.x()), QString::number(on.y()), "sleep", "0.02"};
     }
     return use(place, events + QStringList{"mouseup", "1"});
 }

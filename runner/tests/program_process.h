@@ -6,6 +6,14 @@
 
 #include <functional>
 
+// The steps of a walk check for themselves; a failed one ends it.
+#define STEP(step) \
+    do { \
+        step; \
+        if (QTest::currentTestFailed()) \
+            return; \
+    } while (false)
+
 // The process korvel and somebody who sits in front of it: reads its windows as a screen reader
 // does, and uses a mouse and a keyboard that the display server knows.
 class ProgramProcess
@@ -38,9 +46,12 @@ public:
     bool click(const QString &name, const QString &within = {});
     bool tripleClick(const QString &name);
     bool openMenu(const QString &name);
+    bool pointAt(const QString &name);
     bool scrollDown(const QString &over, int notches);
     bool drag(const QString &name, const QString &onto);
-    bool tabTo(const QString &name);
+    // With a key that moves the focus on.
+    bool tabTo(const QString &name) { return moveTo(name, "Tab"); }
+    bool arrowTo(const QString &name) { return moveTo(name, "Down"); }
     static void press(const QStringList &keys);
     static void type(const QString &text);
 
@@ -69,6 +80,7 @@ private:
     void meetAllBelow(const Item &item);
     QRect extentsOf(const Item &item) const;
     QStringList namesAtFocus() const;
+    bool moveTo(const QString &name, const QString &key);
     QRect find(const QString &name, const QRect &within = {}) const;
     bool use(const QRect &place, const QStringList &events) const;
 

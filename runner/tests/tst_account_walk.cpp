@@ -14,14 +14,6 @@
 static const QString email = "ann.lee@example.com";
 static const QStringList saved{"Shop", "Notes", "Lab"};
 
-// Steps check for themselves; a failed one ends the walk.
-#define STEP(step) \
-    do { \
-        step; \
-        if (QTest::currentTestFailed()) \
-            return; \
-    } while (false)
-
 static QString output(const QString &program, const QStringList &arguments)
 {
     QProcess process;

@@ -1,16 +1,6 @@
-#include "place.h"
-#include "program_process.h"
+#include "database_steps.h"
 
 #include <QGuiApplication>
-#include <QTest>
-
-// Steps check for themselves; a failed one ends the walk.
-#define STEP(step) \
-    do { \
-        step; \
-        if (QTest::currentTestFailed()) \
-            return; \
-    } while (false)
 
 static const QString editor("SQL EDITOR");
 static const QString search("Search tables or columns...");
@@ -38,9 +28,7 @@ private:
 
 void TestDesignerWalk::initTestCase()
 {
-    m_places = {{"PostgreSQL", placeOn(PostgresServer::instance(), "PostgreSQL")},
-                {"MariaDB", placeOn(MariaDbServer::instance(), "MariaDB")},
-                {"SQLite", placeInFile()}};
+    m_places = placesOnAllEngines();
     for (const Place &place : std::as_const(m_places)) {
         place.witness("CREATE TABLE customer (id INT PRIMARY KEY, name VARCHAR(20),"
                       "city VARCHAR(20)); INSERT INTO customer VALUES (1, 'Ada', 'Aix'),"
@@ -51,9 +39,7 @@ void TestDesignerWalk::initTestCase()
 
 void TestDesignerWalk::designsTables_data()
 {
-    QTest::addColumn<QString>("engine");
-    for (const char *engine : {"PostgreSQL", "MariaDB", "SQLite"})
-        QTest::newRow(engine) << QString(engine);
+    addEngineRows();
 }
 
 void TestDesignerWalk::designsTables()
@@ -61,10 +47,7 @@ void TestDesignerWalk::designsTables()
     QFETCH(QString, engine);
     const Place place = m_places[engine];
     ProgramProcess program(KORVEL_PROGRAM);
-    QVERIFY(program.start());
-    QVERIFY(program.click(place.profile.name));
-    QVERIFY(program.shows("CONNECTED"));
-    QVERIFY(program.focuses(editor));
+    QVERIFY(openWorkspace(program, place));
     STEP(createTable(program, place));
     STEP(changeTable(program, place));
     STEP(addAndCopyColumns(program, place));
@@ -234,16 +217,6 @@ void TestDesignerWalk::keepInputAfterRefusal(ProgramProcess &program, const Plac
     QVERIFY(program.click("Discard"));
     QVERIFY(program.hides("Modify Column"));
     QCOMPARE(place.witness("SELECT count(*) FROM client WHERE born IS NULL"), "2");
-}
-
-static void runInEditor(ProgramProcess &program, const QString &sql)
-{
-    QVERIFY(program.click(editor));
-    QVERIFY(program.focuses(editor));
-    program.press({"ctrl+a"});
-    program.type(sql);
-    program.press({"ctrl+Return"});
-    QVERIFY(program.focuses(editor));
 }
 
 // The editor itself holds the table.

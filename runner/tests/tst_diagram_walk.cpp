@@ -1,18 +1,8 @@
-#include "place.h"
-#include "program_process.h"
+#include "database_steps.h"
 #include "testing/relay.h"
 
 #include <QGuiApplication>
 #include <QImageReader>
-#include <QTest>
-
-// Steps check for themselves; a failed one ends the walk.
-#define STEP(step) \
-    do { \
-        step; \
-        if (QTest::currentTestFailed()) \
-            return; \
-    } while (false)
 
 static const QString editor("SQL EDITOR");
 
@@ -41,9 +31,7 @@ private:
 
 void TestDiagramWalk::initTestCase()
 {
-    m_places = {{"PostgreSQL", placeOn(PostgresServer::instance(), "PostgreSQL")},
-                {"MariaDB", placeOn(MariaDbServer::instance(), "MariaDB")},
-                {"SQLite", placeInFile()}};
+    m_places = placesOnAllEngines();
     for (auto place = m_places.begin(); place != m_places.end(); ++place) {
         place->witness("CREATE TABLE customer (id INT PRIMARY KEY, name VARCHAR(20));"
                        "CREATE TABLE item (id INT PRIMARY KEY, price INT);"
@@ -60,9 +48,7 @@ void TestDiagramWalk::initTestCase()
 
 void TestDiagramWalk::drawsTheSchema_data()
 {
-    QTest::addColumn<QString>("engine");
-    for (const char *engine : {"PostgreSQL", "MariaDB", "SQLite"})
-        QTest::newRow(engine) << QString(engine);
+    addEngineRows();
 }
 
 void TestDiagramWalk::drawsTheSchema()

@@ -1,17 +1,7 @@
-#include "place.h"
-#include "program_process.h"
+#include "database_steps.h"
 #include "testing/tds_server.h"
 
 #include <QGuiApplication>
-#include <QTest>
-
-// Steps check for themselves; a failed one ends the walk.
-#define STEP(step) \
-    do { \
-        step; \
-        if (QTest::currentTestFailed()) \
-            return; \
-    } while (false)
 
 static const QString editor("SQL EDITOR");
 static const QString allNames("SELECT name FROM customer ORDER BY id");
@@ -30,6 +20,8 @@ private:
     static void editCells(ProgramProcess &program, const Place &place);
     static void keepEdits(ProgramProcess &program);
     static void applyAllOrNothing(ProgramProcess &program, const Place &place);
+    static void keepPageAndSearch(ProgramProcess &program, const Place &place);
+    static void exportRows(ProgramProcess &program);
     static void keepTransaction(ProgramProcess &program, const Place &place);
     static void deleteWhatIsShown(ProgramProcess &program, const Place &place);
     static void duplicateWholeRows(ProgramProcess &program, const Place &place);
@@ -40,10 +32,8 @@ private:
 
 void TestRowsWalk::initTestCase()
 {
-    m_places = {{"PostgreSQL", placeOn(PostgresServer::instance(), "PostgreSQL")},
-                {"MariaDB", placeOn(MariaDbServer::instance(), "MariaDB")},
-                {"MSSQL", placeOn(TdsServer::instance(), "MSSQL")},
-                {"SQLite", placeInFile()}};
+    m_places = placesOnAllEngines();
+    m_places.insert("MSSQL", placeOn(TdsServer::instance(), "MSSQL"));
     for (const Place &place : std::as_const(m_places)) {
         const QString number = place.profile.engine.isFile() ? "INTEGER"
             : place.profile.engine == EngineType::SqlServer  ? "INT IDENTITY(1,1)"
@@ -55,13 +45,18 @@ void TestRowsWalk::initTestCase()
                         "('Gus', 'Genoa')");
         QVERIFY(saveProfile(place.profile));
     }
+    QStringList guests;
+    for (int id = 1; id <= 600; ++id)
+        guests += QString("(%1, 'guest %1')").arg(id);
+    m_places["SQLite"].witness("CREATE TABLE guest (id INT PRIMARY KEY, name VARCHAR(20));"
+                               "INSERT INTO guest VALUES "
+                               + guests.join(','));
 }
 
 void TestRowsWalk::changesRows_data()
 {
-    QTest::addColumn<QString>("engine");
-    for (const char *engine : {"PostgreSQL", "MariaDB", "MSSQL", "SQLite"})
-        QTest::newRow(engine) << QString(engine);
+    addEngineRows();
+    QTest::newRow("MSSQL") << "MSSQL";
 }
 
 void TestRowsWalk::changesRows()
@@ -69,10 +64,7 @@ void TestRowsWalk::changesRows()
     QFETCH(QString, engine);
     const Place place = m_places[engine];
     ProgramProcess program(KORVEL_PROGRAM);
-    QVERIFY(program.start());
-    QVERIFY(program.click(place.profile.name));
-    QVERIFY(program.shows("CONNECTED"));
-    QVERIFY(program.focuses(editor));
+    QVERIFY(openWorkspace(program, place));
     STEP(editCells(program, place));
     STEP(keepEdits(program));
     STEP(applyAllOrNothing(program, place));
@@ -80,21 +72,16 @@ void TestRowsWalk::changesRows()
     STEP(deleteWhatIsShown(program, place));
     STEP(duplicateWholeRows(program, place));
     STEP(insertFromTree(program, place));
+    if (place.profile.engine.isFile()) { // the same for all
+        STEP(keepPageAndSearch(program, place));
+        STEP(exportRows(program));
+    }
     QVERIFY2(program.closeWindow(), qPrintable(program.log()));
 }
 
 static QString namesIn(const Place &place)
 {
     return place.witness(allNames).split('\n').join(' ');
-}
-
-static void runInEditor(ProgramProcess &program, const QString &sql)
-{
-    QVERIFY(program.click(editor));
-    QVERIFY(program.focuses(editor));
-    program.press({"ctrl+a"});
-    program.type(sql);
-    program.press({"ctrl+Return"});
 }
 
 static void changeCell(ProgramProcess &program, const QString &from, const QString &to,
@@ -119,6 +106,10 @@ void TestRowsWalk::editCells(ProgramProcess &program, const Place &place)
 {
     STEP(runInEditor(program, "SELECT * FROM customer ORDER BY id"));
     QVERIFY(program.shows("7 rows"));
+    // No bar covers a row then.
+    const QRect border = program.placeOf("Resize the results");
+    QVERIFY(program.drag("Resize the results", editor));
+    QVERIFY(program.placeOf("Resize the results").y() < border.y());
     QVERIFY(program.click("Ben"));
     QVERIFY(program.focuses("Edit name"));
     program.type("Bea");
@@ -182,6 +173,8 @@ void TestRowsWalk::applyAllOrNothing(ProgramProcess &program, const Place &place
     QCOMPARE(namesIn(place), "Ada Ben Cem Emil Fay Gus");
     QVERIFY(program.click("Cancel"));
     QVERIFY(program.hides("Are you sure you want to apply *"));
+    QVERIFY(program.pointAt("Select row 4")); // it is marked, and says why
+    QVERIFY(program.shows("Row 4 (id = 4) was changed or deleted since it was read.*"));
 
     QVERIFY(program.openMenu("Dina"));
     QVERIFY(program.click("Revert Cell"));
@@ -281,6 +274,56 @@ void TestRowsWalk::insertFromTree(ProgramProcess &program, const Place &place)
     QVERIFY(program.shows("Row inserted successfully"));
     QVERIFY(program.shows("8 rows"));
     QCOMPARE(place.witness("SELECT count(*) FROM customer WHERE name = 'Zoe'"), "1");
+}
+
+void TestRowsWalk::keepPageAndSearch(ProgramProcess &program, const Place &place)
+{
+    STEP(runInEditor(program, "SELECT * FROM guest ORDER BY id"));
+    QVERIFY(program.shows("600 rows"));
+    QVERIFY(program.click("Next Page"));
+    QVERIFY(program.shows("guest 501"));
+    STEP(changeCell(program, "guest 502", "Hal"));
+    STEP(apply(program));
+    QVERIFY(program.hides("1 row edited"));
+    QVERIFY(program.shows("guest 501"));
+    QVERIFY(program.hides("guest 1"));
+    QCOMPARE(place.witness("SELECT name FROM guest WHERE id = 502"), "Hal");
+
+    QVERIFY(program.click("Search results..."));
+    QVERIFY(program.focuses("Search results..."));
+    program.type("guest 7");
+    QVERIFY(program.hides("guest 501"));
+    STEP(changeCell(program, "guest 71", "guest 7x"));
+    STEP(apply(program));
+    QVERIFY(program.hides("1 row edited"));
+    QVERIFY(program.shows("guest 7x"));
+    QVERIFY(program.hides("guest 1"));
+    QVERIFY(program.holds("Search results...", "guest 7"));
+}
+
+// What the search shows, in each form.
+void TestRowsWalk::exportRows(ProgramProcess &program)
+{
+    QVERIFY(program.click("Select all"));
+    const std::pair<const char *, const char *> forms[]
+        = {{"CSV", "id,name\n7,guest 7\n70,guest 70\n71,guest 7x\n"},
+           {"JSON", "\"name\": \"guest 7x\""},
+           {"SQL INSERT", "INSERT INTO"}};
+    for (const auto &[form, beginning] : forms) {
+        QVERIFY(program.click("Export"));
+        QVERIFY(program.shows("Export Results"));
+        QVERIFY(program.click(form));
+        QVERIFY(program.tabTo("Save Path"));
+        const QString path = QDir::home().filePath(QString(form).left(3).toLower() + "/guests");
+        program.press({"ctrl+a"});
+        program.type(path);
+        program.press({"Return"});
+        QVERIFY(program.hides("Export Results"));
+        QFile file(path);
+        QVERIFY(file.open(QFile::ReadOnly));
+        const QByteArray content = file.readAll();
+        QVERIFY2(content.contains(beginning), content.constData());
+    }
 }
 
 int main(int argc, char *argv[])

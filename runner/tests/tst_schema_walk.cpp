@@ -1,18 +1,7 @@
-#include "place.h"
-#include "program_process.h"
+#include "database_steps.h"
 
 #include <QGuiApplication>
-#include <QTest>
 
-// Steps check for themselves; a failed one ends the walk.
-#define STEP(step) \
-    do { \
-        step; \
-        if (QTest::currentTestFailed()) \
-            return; \
-    } while (false)
-
-static const QString editor("SQL EDITOR");
 static const QString search("Search tables or columns...");
 
 // Through the schema of a server in the real program, by keyboard; a second client is the witness.
@@ -38,9 +27,7 @@ private:
 
 void TestSchemaWalk::initTestCase()
 {
-    m_places = {{"PostgreSQL", placeOn(PostgresServer::instance(), "PostgreSQL")},
-                {"MariaDB", placeOn(MariaDbServer::instance(), "MariaDB")},
-                {"SQLite", placeInFile()}};
+    m_places = placesOnAllEngines();
     Place &postgres = m_places["PostgreSQL"];
     postgres.profile.allDatabases = true;
     postgres.witness("CREATE DATABASE shut");
@@ -56,9 +43,7 @@ void TestSchemaWalk::initTestCase()
 
 void TestSchemaWalk::looksThroughTheSchema_data()
 {
-    QTest::addColumn<QString>("engine");
-    for (const char *engine : {"PostgreSQL", "MariaDB", "SQLite"})
-        QTest::newRow(engine) << QString(engine);
+    addEngineRows();
 }
 
 void TestSchemaWalk::looksThroughTheSchema()
@@ -66,10 +51,7 @@ void TestSchemaWalk::looksThroughTheSchema()
     QFETCH(QString, engine);
     const Place place = m_places[engine];
     ProgramProcess program(KORVEL_PROGRAM);
-    QVERIFY(program.start());
-    QVERIFY(program.click(place.profile.name));
-    QVERIFY(program.shows("CONNECTED"));
-    QVERIFY(program.focuses(editor));
+    QVERIFY(openWorkspace(program, place));
     STEP(openTable(program, place));
     STEP(createTables(program, place));
     STEP(refreshTables(program, place));
@@ -118,16 +100,6 @@ void TestSchemaWalk::openTable(ProgramProcess &program, const Place &place)
     QVERIFY(program.shows("paper"));
     QVERIFY(program.focuses("item"));
     program.press({"Left"});
-}
-
-static void runInEditor(ProgramProcess &program, const QString &sql)
-{
-    QVERIFY(program.click(editor));
-    QVERIFY(program.focuses(editor));
-    program.press({"ctrl+a"});
-    program.type(sql);
-    program.press({"ctrl+Return"});
-    QVERIFY(program.focuses(editor));
 }
 
 void TestSchemaWalk::createTables(ProgramProcess &program, const Place &place)

@@ -1,9 +1,8 @@
 #include "connection_steps.h"
-#include "place.h"
+#include "database_steps.h"
 #include "testing/tds_server.h"
 
 #include <QGuiApplication>
-#include <QTest>
 
 static const QString editor("SQL EDITOR");
 
@@ -16,15 +15,6 @@ private Q_SLOTS:
     void opensAServerAndRunsSql();
     void carriesADatabaseOver();
 };
-
-static void runInEditor(ProgramProcess &program, const QString &sql)
-{
-    QVERIFY(program.click(editor));
-    QVERIFY(program.focuses(editor));
-    program.press({"ctrl+a"});
-    program.type(sql);
-    program.press({"ctrl+Return"});
-}
 
 static bool isInTree(ProgramProcess &program, const QString &name)
 {

@@ -1,3 +1,4 @@
+#include "connection_steps.h"
 #include "program_process.h"
 #include "testing/file_servers.h"
 #include "testing/ssh_servers.h"
@@ -34,14 +35,6 @@ private:
 
     QMap<QString, Store> m_stores;
 };
-
-// Steps check for themselves; a failed one ends the walk.
-#define STEP(step) \
-    do { \
-        step; \
-        if (QTest::currentTestFailed()) \
-            return; \
-    } while (false)
 
 static QByteArray output(const QString &program, const QStringList &arguments,
                          const QStringList &environment = {})
@@ -124,15 +117,6 @@ void TestStorageWalk::movesFilesThereAndBack_data()
     QTest::addColumn<QString>("store");
     for (const char *store : {"S3", "FTP", "SFTP"})
         QTest::newRow(store) << store;
-}
-
-static bool fill(ProgramProcess &program, const QString &name, const QString &text)
-{
-    if (!program.tabTo(name))
-        return false;
-    program.press({"ctrl+a"});
-    program.type(text);
-    return true;
 }
 
 void TestStorageWalk::addJumpHostAndProxy(ProgramProcess &program)

@@ -1,3 +1,4 @@
+#include "connection_steps.h"
 #include "place.h"
 #include "program_process.h"
 #include "testing/ssh_servers.h"
@@ -28,28 +29,11 @@ private:
     static void workSideBySide(ProgramProcess &program);
     static void deleteTheClient(ProgramProcess &program);
 
-    // Replaces what stands in a field further on.
-    static bool fill(ProgramProcess &program, const QString &name, const QString &text)
-    {
-        if (!program.tabTo(name))
-            return false;
-        program.press({"ctrl+a"});
-        program.type(text);
-        return true;
-    }
     static void run(ProgramProcess &program, const QString &command)
     {
         program.type(command + '\n');
     }
 };
-
-// Steps check for themselves; a failed one ends the walk.
-#define STEP(step) \
-    do { \
-        step; \
-        if (QTest::currentTestFailed()) \
-            return; \
-    } while (false)
 
 static const QString prompt("tester:~$");
 

@@ -1,9 +1,7 @@
-#include "place.h"
-#include "program_process.h"
+#include "database_steps.h"
 
 #include <QGuiApplication>
 #include <QStandardPaths>
-#include <QTest>
 
 // What the statements of this walk look like on one server.
 struct Shop : Place
@@ -33,14 +31,6 @@ private:
 
     QMap<QString, Shop> m_places;
 };
-
-// Steps check for themselves; a failed one ends the walk.
-#define STEP(step) \
-    do { \
-        step; \
-        if (QTest::currentTestFailed()) \
-            return; \
-    } while (false)
 
 static const QString editor("SQL EDITOR");
 
@@ -108,9 +98,7 @@ void TestWorkspaceWalk::initTestCase()
 
 void TestWorkspaceWalk::runsStatementsAndKeepsThem_data()
 {
-    QTest::addColumn<QString>("engine");
-    for (const char *engine : {"PostgreSQL", "MariaDB", "SQLite"})
-        QTest::newRow(engine) << QString(engine);
+    addEngineRows();
 }
 
 void TestWorkspaceWalk::runsStatementsAndKeepsThem()
