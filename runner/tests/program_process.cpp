@@ -67,12 +67,17 @@ bool ProgramProcess::start(User user)
         writeKnownUser(settings);
     const QString launcher = QStandardPaths::findExecutable(
         "at-spi-bus-launcher", {"/usr/libexec", "/usr/lib/at-spi2-core", "/usr/lib"});
+    // The program may have a session bus of its own.
+    const QProcessEnvironment environment = m_program.processEnvironment();
+    m_launcher.setProcessEnvironment(environment);
     m_launcher.start(launcher, {"--launch-immediately"});
+    const QString sessionBus = environment.value("DBUS_SESSION_BUS_ADDRESS");
     QString address;
-    const auto hasBus = [&address] {
+    const auto hasBus = [&address, &sessionBus] {
         const QDBusMessage reply
-            = QDBusConnection::sessionBus().call(QDBusMessage::createMethodCall(
-                "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress"));
+            = QDBusConnection::connectToBus(sessionBus, sessionBus)
+                  .call(QDBusMessage::createMethodCall("org.a11y.Bus", "/org/a11y/bus",
+                                                       "org.a11y.Bus", "GetAddress"));
         address = reply.arguments().value(0).toString();
         return reply.type() == QDBusMessage::ReplyMessage;
     };

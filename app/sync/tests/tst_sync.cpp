@@ -4,7 +4,8 @@
 #include "sync/cloud_time.h"
 #include "sync/decide.h"
 
-#include <QSignalSpy>
+#include <QJsonDocument>
+#include <QProcess>
 
 using namespace Qt::StringLiterals;
 
@@ -39,6 +40,7 @@ private Q_SLOTS:
     void renewsOldIdsBeforeTheFirstUpload();
     void switchesOff_data();
     void switchesOff();
+    void sharesAnAccountWithAnotherProgram();
     void sendsNoSecretInTheClear();
 
 private:
@@ -474,6 +476,56 @@ void TestSync::switchesOff()
     devices.syncBoth();
     QCOMPARE(devices.b.connections().size(), 4);
     QCOMPARE(devices.a.connections().size(), 4);
+}
+
+void TestSync::sharesAnAccountWithAnotherProgram()
+{
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    const auto folder = device.store.folders.addFolder(u"Folder"_s, u"ssh"_s);
+    device.saveConnection(u"Shop"_s, u"sécret"_s);
+    device.store.sshClients.addClient(
+        {{"name", "Web"}, {"host", "web.example"}, {"folder_id", folder.id}});
+    device.store.sshKeys.addKey({{"name", "Key"}, {"private_key", "-----"}, {"passphrase", "pp"}});
+    awaited(device.sync.syncNow());
+
+    QProcess peer;
+    peer.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    peer.start(KORVEL_SYNC_PEER,
+               {backend.url().toString(), backend.key(), device.account.session()->accessToken,
+                userId, data.password});
+    QVERIFY(peer.waitForFinished() && peer.exitCode() == 0);
+    const QJsonObject read = QJsonDocument::fromJson(peer.readAllStandardOutput()).object();
+    const auto opened = [&read](const QString &table, const QString &column) {
+        return QJsonDocument::fromJson(read[table][0][column].toString().toUtf8()).object();
+    };
+    const QJsonObject connection = opened(u"connections"_s, u"encrypted_details"_s);
+    QCOMPARE(connection["password"].toString(), u"sécret"_s);
+    for (const char *own : {"id", "name", "type", "color", "active", "sync_dirty", "updated_at"})
+        QVERIFY2(!connection.contains(QLatin1String(own)), own);
+    QCOMPARE(opened(u"ssh_clients"_s, u"encrypted_details"_s)["folder_id"].toString(), folder.id);
+    QCOMPARE(read["ssh_keys"][0]["encrypted_passphrase"].toString(), u"pp"_s);
+    QCOMPARE(read["folders"][0]["name"].toString(), u"Folder"_s);
+
+    awaited(device.sync.syncNow());
+    QCOMPARE(device.sync.status().problems, QVariantList());
+    const QStringList both{u"Peer "_s, u"Shop changed by the peer"_s};
+    QCOMPARE(device.connections(), both);
+    for (const ConnectionProfile &profile : device.store.connections.list()) {
+        QCOMPARE(profile.sync.dirty, 0);
+        QVERIFY(profile.id != u"evil"_s);
+        if (profile.name == u"Shop"_s)
+            QCOMPARE(profile.map()["new"].toArray(), QJsonArray{1});
+        else
+            QCOMPARE(profile.color, 0xFF0000FFu);
+    }
+    const StorageHost host = device.store.storageHosts.list().first();
+    QCOMPARE(host.fields["Port"], u"22"_s);
+    QCOMPARE(host.fields["Password"], QString());
+    QCOMPARE(device.store.sshKeys.list().size(), 2);
+    QCOMPARE(device.store.folders.list().size(), 2);
+    QCOMPARE(QueryHistoryDao(device.store.store).countBookmarked(), 1);
 }
 
 // All that these tests have ever sent.
