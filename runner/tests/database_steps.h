@@ -36,5 +36,4 @@ inline void runInEditor(ProgramProcess &program, const QString &sql)
     program.press({"ctrl+a"});
     program.type(sql);
     program.press({"ctrl+Return"});
-    QVERIFY(program.focuses("SQL EDITOR"));
 }

@@ -105,6 +105,7 @@ void TestSchemaWalk::openTable(ProgramProcess &program, const Place &place)
 void TestSchemaWalk::createTables(ProgramProcess &program, const Place &place)
 {
     STEP(runInEditor(program, "CREATE TABLE at_once (a INT)"));
+    QVERIFY(program.focuses("SQL EDITOR"));
     QTRY_VERIFY(isInTree(program, "at_once"));
     if (place.profile.engine == EngineType::MariaDb)
         return; // where no transaction holds a table back
