@@ -179,9 +179,8 @@ SqliteAnswers::SqliteAnswers(const SqliteDatabases &databases, const QString &da
                     nullptr);
     m_handle.reset(handle);
     sqlite3_extended_result_codes(handle, 1);
-    // SQLite keeps the pointer.
-    static const QByteArray mainName = schemas.first().toUtf8();
-    sqlite3_db_config(handle, SQLITE_DBCONFIG_MAINDBNAME, mainName.constData());
+    m_mainName = schemas.first().toUtf8();
+    sqlite3_db_config(handle, SQLITE_DBCONFIG_MAINDBNAME, m_mainName.constData());
     // Joins of many small tables lose rows by them in SQLite 3.40.
     constexpr int bloomFilters = 0x00180000;
     sqlite3_test_control(SQLITE_TESTCTRL_OPTIMIZATIONS, handle, bloomFilters);

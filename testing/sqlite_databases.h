@@ -115,6 +115,7 @@ private:
 
     const SqliteDatabases &m_databases;
     const QString m_database;
+    QByteArray m_mainName; // SQLite keeps the pointer
     std::unique_ptr<sqlite3, Close> m_handle;
     std::vector<std::unique_ptr<AddedFunction>> m_functions;
     std::function<bool()> m_isInterrupted;

@@ -1,19 +1,16 @@
 #include "tds_server.h"
 
 #include "server_sandbox.h"
+#include "server_tls.h"
 #include "test_certificates.h"
 
 #include <QDeadlineTimer>
 #include <QtEndian>
 
-#include <openssl/pem.h>
 #include <openssl/ssl.h>
 
-#include <arpa/inet.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 static constexpr int packetSize = 4096;
 static constexpr int lookMilliseconds = 10;
@@ -40,11 +37,7 @@ public:
         : m_server(server)
         , m_socket(socket)
     { }
-    ~TdsLink()
-    {
-        SSL_free(m_tls);
-        ::close(m_socket);
-    }
+    ~TdsLink() { SSL_free(m_tls); }
     Q_DISABLE_COPY_MOVE(TdsLink)
 
     void serve();
@@ -229,32 +222,9 @@ void TdsLink::greet()
     startTls();
 }
 
-static SSL_CTX *tlsContext()
-{
-    static SSL_CTX *const context = [] {
-        SSL_CTX *made = SSL_CTX_new(TLS_server_method());
-        SSL_CTX_set_max_proto_version(made, TLS1_2_VERSION);
-        const TestCertificates &certificates = TestCertificates::instance();
-        const QByteArray certificate = certificates.serverCertificate();
-        const QByteArray key = certificates.serverKey();
-        BIO *const one = BIO_new_mem_buf(certificate.constData(), int(certificate.size()));
-        BIO *const other = BIO_new_mem_buf(key.constData(), int(key.size()));
-        X509 *const own = PEM_read_bio_X509(one, nullptr, nullptr, nullptr);
-        EVP_PKEY *const secret = PEM_read_bio_PrivateKey(other, nullptr, nullptr, nullptr);
-        SSL_CTX_use_certificate(made, own);
-        SSL_CTX_use_PrivateKey(made, secret);
-        X509_free(own);
-        EVP_PKEY_free(secret);
-        BIO_free(one);
-        BIO_free(other);
-        return made;
-    }();
-    return context;
-}
-
 void TdsLink::startTls()
 {
-    m_tls = SSL_new(tlsContext());
+    m_tls = SSL_new(serverTlsContext());
     SSL_set_bio(m_tls, BIO_new(BIO_s_mem()), BIO_new(BIO_s_mem()));
     for (;;) {
         const int result = SSL_accept(m_tls);
@@ -455,41 +425,14 @@ TdsServer::TdsServer(Encryption encryption)
 {
     m_databases.create(QStringLiteral("master"));
     TestCertificates::instance();
-    m_listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    if (::bind(m_listener, reinterpret_cast<sockaddr *>(&address), size) != 0
-        || ::listen(m_listener, 64) != 0)
-        throw std::runtime_error("the stand-in cannot listen");
-    ::getsockname(m_listener, reinterpret_cast<sockaddr *>(&address), &size);
-    m_port = ntohs(address.sin_port);
-    m_accepting = std::thread([this] { accept(); });
+    m_clients
+        = std::make_unique<ClientThreads>([this](int socket) { TdsLink(*this, socket).serve(); });
 }
 
 TdsServer::~TdsServer()
 {
     m_isClosing = true;
-    m_accepting.join();
-    for (std::thread &link : m_links)
-        link.join();
-    ::close(m_listener);
-}
-
-void TdsServer::accept()
-{
-    while (!m_isClosing) {
-        if (!waitFor(m_listener, POLLIN, lookMilliseconds))
-            continue;
-        const int socket = ::accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC);
-        if (socket < 0)
-            continue;
-        const int on = 1;
-        setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-        const QMutexLocker lock(&m_mutex);
-        m_links.emplace_back([this, socket] { TdsLink(*this, socket).serve(); });
-    }
+    m_clients.reset();
 }
 
 static QString textOf(const QVariant &value)

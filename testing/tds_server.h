@@ -1,12 +1,12 @@
 #pragma once
 
+#include "client_threads.h"
 #include "tds_batches.h"
 
 #include <QMutex>
 
 #include <atomic>
 #include <optional>
-#include <thread>
 
 // What a TdsServer does for a batch when a test has told it.
 struct TdsStep
@@ -39,7 +39,7 @@ public:
     ~TdsServer();
     Q_DISABLE_COPY_MOVE(TdsServer)
 
-    quint16 port() const { return m_port; }
+    quint16 port() const { return m_clients->port(); }
     QString user() const { return QStringLiteral("tester"); }
     QString password() const { return QStringLiteral("Tds 'pass\" ]"); }
     QString createDatabase() { return m_databases.create(); }
@@ -72,19 +72,15 @@ public:
 private:
     friend class TdsLink;
 
-    void accept();
     std::optional<QList<TdsStep>> answerTo(const QString &batch) const;
     QString catalogueRows() const;
 
     const Encryption m_encryption;
     SqliteDatabases m_databases;
-    quint16 m_port = 0;
-    int m_listener = -1;
     std::atomic<bool> m_isClosing = false;
-    std::thread m_accepting;
+    std::unique_ptr<ClientThreads> m_clients;
 
     mutable QMutex m_mutex; // guards the rest
-    std::vector<std::thread> m_links;
     QList<std::pair<QString, QList<TdsStep>>> m_answers;
     QString m_catalogueRows;
     QList<Login> m_logins;

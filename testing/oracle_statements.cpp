@@ -1,0 +1,487 @@
+#include "oracle_statements.h"
+
+#include <QDateTime>
+#include <QRegularExpression>
+
+#include <sqlite3.h>
+
+#include <optional>
+
+// With the columns that the public documentation gives them, as far as anybody asks.
+static const char catalogueTables[] = R"(
+CREATE TABLE SYS.DUAL (DUMMY VARCHAR2(1));
+CREATE TABLE SYS.ALL_USERS (USERNAME VARCHAR2(128), USER_ID NUMBER, CREATED DATE,
+    ORACLE_MAINTAINED VARCHAR2(1));
+CREATE TABLE SYS.ALL_OBJECTS (OWNER VARCHAR2(128), OBJECT_NAME VARCHAR2(128), OBJECT_ID NUMBER,
+    OBJECT_TYPE VARCHAR2(23), STATUS VARCHAR2(7), TEMPORARY VARCHAR2(1), GENERATED VARCHAR2(1),
+    SECONDARY VARCHAR2(1));
+CREATE TABLE SYS.ALL_TABLES (OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128),
+    TABLESPACE_NAME VARCHAR2(30), NUM_ROWS NUMBER, TEMPORARY VARCHAR2(1), NESTED VARCHAR2(3),
+    SECONDARY VARCHAR2(1), IOT_TYPE VARCHAR2(12), DROPPED VARCHAR2(3));
+CREATE TABLE SYS.ALL_VIEWS (OWNER VARCHAR2(128), VIEW_NAME VARCHAR2(128), TEXT_LENGTH NUMBER,
+    TEXT LONG, TEXT_VC VARCHAR2(4000));
+CREATE TABLE SYS.ALL_TAB_COLUMNS (OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128),
+    COLUMN_NAME VARCHAR2(128), DATA_TYPE VARCHAR2(128), DATA_TYPE_OWNER VARCHAR2(128),
+    DATA_LENGTH NUMBER, DATA_PRECISION NUMBER, DATA_SCALE NUMBER, NULLABLE VARCHAR2(1),
+    COLUMN_ID NUMBER, DATA_DEFAULT LONG, CHAR_LENGTH NUMBER, CHAR_USED VARCHAR2(1),
+    IDENTITY_COLUMN VARCHAR2(3), DEFAULT_ON_NULL VARCHAR2(3));
+CREATE TABLE SYS.ALL_CONSTRAINTS (OWNER VARCHAR2(128), CONSTRAINT_NAME VARCHAR2(128),
+    CONSTRAINT_TYPE VARCHAR2(1), TABLE_NAME VARCHAR2(128), SEARCH_CONDITION_VC VARCHAR2(4000),
+    R_OWNER VARCHAR2(128), R_CONSTRAINT_NAME VARCHAR2(128), DELETE_RULE VARCHAR2(9),
+    STATUS VARCHAR2(8), GENERATED VARCHAR2(14), INDEX_NAME VARCHAR2(128));
+CREATE TABLE SYS.ALL_CONS_COLUMNS (OWNER VARCHAR2(128), CONSTRAINT_NAME VARCHAR2(128),
+    TABLE_NAME VARCHAR2(128), COLUMN_NAME VARCHAR2(4000), POSITION NUMBER);
+CREATE TABLE SYS.ALL_INDEXES (OWNER VARCHAR2(128), INDEX_NAME VARCHAR2(128),
+    INDEX_TYPE VARCHAR2(27), TABLE_OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128),
+    UNIQUENESS VARCHAR2(9), STATUS VARCHAR2(8), GENERATED VARCHAR2(1));
+CREATE TABLE SYS.ALL_IND_COLUMNS (INDEX_OWNER VARCHAR2(128), INDEX_NAME VARCHAR2(128),
+    TABLE_OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128), COLUMN_NAME VARCHAR2(4000),
+    COLUMN_POSITION NUMBER, DESCEND VARCHAR2(4));
+CREATE TABLE SYS.ALL_TRIGGERS (OWNER VARCHAR2(128), TRIGGER_NAME VARCHAR2(128),
+    TABLE_OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128), STATUS VARCHAR2(8));
+CREATE TABLE SYS.ALL_SEQUENCES (SEQUENCE_OWNER VARCHAR2(128), SEQUENCE_NAME VARCHAR2(128),
+    MIN_VALUE NUMBER, MAX_VALUE NUMBER, INCREMENT_BY NUMBER, CYCLE_FLAG VARCHAR2(1),
+    ORDER_FLAG VARCHAR2(1), CACHE_SIZE NUMBER, LAST_NUMBER NUMBER);
+CREATE TABLE SYS.ALL_SYNONYMS (OWNER VARCHAR2(128), SYNONYM_NAME VARCHAR2(128),
+    TABLE_OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128), DB_LINK VARCHAR2(128));
+CREATE TABLE SYS.ALL_ERRORS (OWNER VARCHAR2(128), NAME VARCHAR2(128), TYPE VARCHAR2(19),
+    SEQUENCE NUMBER, LINE NUMBER, POSITION NUMBER, TEXT VARCHAR2(4000), ATTRIBUTE VARCHAR2(9),
+    MESSAGE_NUMBER NUMBER);
+)";
+
+// %1 is a schema as a text, %2 its number and %3 its name.
+static const char catalogueOfSchema[] = R"(
+INSERT INTO SYS.ALL_USERS VALUES (%1, %2, '2024-01-01 00:00:00', 'N');
+INSERT INTO SYS.ALL_OBJECTS SELECT %1, name, %2 * 10000 + rowid, upper(type), 'VALID', 'N', 'N', 'N'
+    FROM %3.sqlite_schema WHERE name NOT LIKE 'sqlite_%';
+INSERT INTO SYS.ALL_TABLES SELECT %1, name, 'USERS', NULL, 'N', 'NO', 'N', NULL, 'NO'
+    FROM %3.sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%';
+INSERT INTO SYS.ALL_VIEWS SELECT %1, name, length(view_text(sql)), view_text(sql), view_text(sql)
+    FROM %3.sqlite_schema WHERE type = 'view';
+INSERT INTO SYS.ALL_TRIGGERS SELECT %1, name, %1, tbl_name, 'ENABLED' FROM %3.sqlite_schema
+    WHERE type = 'trigger';
+INSERT INTO SYS.ALL_TAB_COLUMNS SELECT %1, m.name, c.name, type_part(c.type, 'name'), NULL,
+    type_part(c.type, 'length'), type_part(c.type, 'precision'), type_part(c.type, 'scale'),
+    CASE WHEN c."notnull" OR c.pk THEN 'N' ELSE 'Y' END, c.cid + 1, c.dflt_value,
+    type_part(c.type, 'characters'), type_part(c.type, 'unit'), 'NO', 'NO'
+    FROM %3.sqlite_schema m, pragma_table_xinfo(m.name, %1) c
+    WHERE m.type IN ('table', 'view') AND m.name NOT LIKE 'sqlite_%';
+INSERT INTO SYS.ALL_CONSTRAINTS SELECT %1, 'PK_' || m.name, 'P', m.name, NULL, NULL, NULL, NULL,
+    'ENABLED', 'GENERATED NAME', 'PK_' || m.name FROM %3.sqlite_schema m WHERE m.type = 'table'
+    AND EXISTS (SELECT 1 FROM pragma_table_xinfo(m.name, %1) c WHERE c.pk > 0);
+INSERT INTO SYS.ALL_CONS_COLUMNS SELECT %1, 'PK_' || m.name, m.name, c.name, c.pk
+    FROM %3.sqlite_schema m, pragma_table_xinfo(m.name, %1) c WHERE m.type = 'table' AND c.pk > 0;
+INSERT INTO SYS.ALL_INDEXES SELECT %1, 'PK_' || m.name, 'NORMAL', %1, m.name, 'UNIQUE', 'VALID', 'Y'
+    FROM %3.sqlite_schema m WHERE m.type = 'table'
+    AND EXISTS (SELECT 1 FROM pragma_table_xinfo(m.name, %1) c WHERE c.pk > 0);
+INSERT INTO SYS.ALL_IND_COLUMNS SELECT %1, 'PK_' || m.name, %1, m.name, c.name, c.pk, 'ASC'
+    FROM %3.sqlite_schema m, pragma_table_xinfo(m.name, %1) c WHERE m.type = 'table' AND c.pk > 0;
+INSERT INTO SYS.ALL_CONSTRAINTS SELECT %1, 'UQ_' || m.name || i.seq, 'U', m.name, NULL, NULL, NULL,
+    NULL, 'ENABLED', 'GENERATED NAME', 'UQ_' || m.name || i.seq
+    FROM %3.sqlite_schema m, pragma_index_list(m.name, %1) i
+    WHERE m.type = 'table' AND i.origin = 'u';
+INSERT INTO SYS.ALL_CONS_COLUMNS SELECT %1, 'UQ_' || m.name || i.seq, m.name, c.name, c.seqno + 1
+    FROM %3.sqlite_schema m, pragma_index_list(m.name, %1) i, pragma_index_xinfo(i.name, %1) c
+    WHERE m.type = 'table' AND i.origin = 'u' AND c.key;
+INSERT INTO SYS.ALL_INDEXES SELECT %1,
+    CASE i.origin WHEN 'u' THEN 'UQ_' || m.name || i.seq ELSE i.name END, 'NORMAL', %1, m.name,
+    CASE i."unique" WHEN 1 THEN 'UNIQUE' ELSE 'NONUNIQUE' END, 'VALID',
+    CASE i.origin WHEN 'u' THEN 'Y' ELSE 'N' END
+    FROM %3.sqlite_schema m, pragma_index_list(m.name, %1) i
+    WHERE m.type = 'table' AND i.origin <> 'pk';
+INSERT INTO SYS.ALL_IND_COLUMNS SELECT %1,
+    CASE i.origin WHEN 'u' THEN 'UQ_' || m.name || i.seq ELSE i.name END, %1, m.name, c.name,
+    c.seqno + 1, CASE c."desc" WHEN 1 THEN 'DESC' ELSE 'ASC' END
+    FROM %3.sqlite_schema m, pragma_index_list(m.name, %1) i, pragma_index_xinfo(i.name, %1) c
+    WHERE m.type = 'table' AND i.origin <> 'pk' AND c.key;
+INSERT INTO SYS.ALL_CONSTRAINTS SELECT DISTINCT %1, 'FK_' || m.name || k.id, 'R', m.name, NULL, %1,
+    'PK_' || upper(k."table"), CASE k.on_delete WHEN 'RESTRICT' THEN 'NO ACTION' ELSE k.on_delete
+    END, 'ENABLED', 'GENERATED NAME', NULL
+    FROM %3.sqlite_schema m, pragma_foreign_key_list(m.name, %1) k WHERE m.type = 'table';
+INSERT INTO SYS.ALL_CONS_COLUMNS SELECT %1, 'FK_' || m.name || k.id, m.name, k."from", k.seq + 1
+    FROM %3.sqlite_schema m, pragma_foreign_key_list(m.name, %1) k WHERE m.type = 'table';
+)";
+
+static QRegularExpression words(const char *pattern)
+{
+    return QRegularExpression(QString::fromLatin1(pattern),
+                              QRegularExpression::CaseInsensitiveOption
+                                  | QRegularExpression::DotMatchesEverythingOption);
+}
+
+static QString textLiteral(const QString &text)
+{
+    return QLatin1Char('\'') + QString(text).replace(QLatin1Char('\''), QLatin1String("''"))
+        + QLatin1Char('\'');
+}
+
+// Names without quotes are kept in capitals, as the server keeps them.
+static QString capitals(QString code)
+{
+    for (QChar &letter : code) {
+        if (letter >= QLatin1Char('a') && letter <= QLatin1Char('z'))
+            letter = letter.toUpper();
+    }
+    return code;
+}
+
+QString OracleStatements::translated(const QString &sql)
+{
+    static const std::pair<QRegularExpression, QString> rules[] = {
+        {words("\\bTIMESTAMP\\s*(?:\\(\\d\\))?\\s+WITH\\s+LOCAL\\s+TIME\\s+ZONE\\b"),
+         QStringLiteral("TIMESTAMP_LOCAL_ZONE")},
+        {words("\\bTIMESTAMP\\s*(?:\\(\\d\\))?\\s+WITH\\s+TIME\\s+ZONE\\b"),
+         QStringLiteral("TIMESTAMP_ZONE")},
+        {words("\\bINTERVAL\\s+YEAR\\s*(?:\\(\\d\\))?\\s+TO\\s+MONTH\\b"),
+         QStringLiteral("INTERVAL_YEAR")},
+        {words("\\bINTERVAL\\s+DAY\\s*(?:\\(\\d\\))?\\s+TO\\s+SECOND\\s*(?:\\(\\d\\))?"),
+         QStringLiteral("INTERVAL_DAY")},
+        {words("\\(\\s*(\\d+)\\s+(?:CHAR|BYTE)\\s*\\)"), QStringLiteral("(\\1)")},
+        {words("\\bNUMBER\\s*\\(\\s*\\*\\s*,"), QStringLiteral("NUMBER(38,")},
+        {words("\\bDBMS_TRANSACTION\\.LOCAL_TRANSACTION_ID\\b"),
+         QStringLiteral("LOCAL_TRANSACTION_ID()")},
+        {words("\\b(SYSDATE|SYSTIMESTAMP)\\b"), QStringLiteral("\\1()")},
+        {words("\\bSELECT\\s+USER\\b"), QStringLiteral("SELECT CURRENT_USER()")},
+        {words(
+             "\\bOFFSET\\s+(\\d+)\\s+ROWS?\\s+FETCH\\s+(?:NEXT|FIRST)\\s+(\\d+)\\s+ROWS?\\s+ONLY"),
+         QStringLiteral("LIMIT \\2 OFFSET \\1")},
+        {words("\\bFETCH\\s+(?:NEXT|FIRST)\\s+(\\d+)\\s+ROWS?\\s+ONLY"),
+         QStringLiteral("LIMIT \\1")},
+        {words("\\bWHERE\\s+ROWNUM\\s*<=\\s*(\\d+)"), QStringLiteral("LIMIT \\1")},
+        {words("\\bFOR\\s+UPDATE(?:\\s+NOWAIT)?\\s*$"), QString()},
+        {words("\\s+CASCADE\\s+CONSTRAINTS\\b(?:\\s+PURGE\\b)?|\\s+PURGE\\s*$"), QString()},
+        {words("\\bMINUS\\b"), QStringLiteral("EXCEPT")},
+    };
+    return replacePieces(sql, [](QString &result, const QString &piece, bool isCode) {
+        if (isCode) {
+            QString code = capitals(piece);
+            for (const auto &[words, replacement] : rules)
+                code.replace(words, replacement);
+            result += code;
+            return;
+        }
+        // A date is a text here, and texts are national ones already.
+        static const QRegularExpression prefix(QStringLiteral("\\b(?:DATE|TIMESTAMP|N)\\s*$"));
+        if (piece.startsWith(QLatin1Char('\'')))
+            result.remove(prefix);
+        result += piece;
+    });
+}
+
+static QVariant typePart(const QString &declared, const QString &part)
+{
+    static const QRegularExpression form(
+        QStringLiteral("^\\s*([\\w ]+?)\\s*(?:\\(\\s*(\\d+)\\s*(?:,\\s*(-?\\d+)\\s*)?\\))?\\s*$"));
+    const QRegularExpressionMatch match = form.match(declared.toUpper());
+    const int type = oracleTypeNumber(declared);
+    const bool isCharacters = type == 1 || type == 96;
+    const QVariant size = match.hasCaptured(2) ? match.captured(2).toLongLong() : QVariant();
+    if (part == QLatin1String("name")) {
+        if (type == 2 && match.captured(1).startsWith(QLatin1String("INT")))
+            return QStringLiteral("NUMBER");
+        switch (type) {
+        case 180:
+            return QStringLiteral("TIMESTAMP(6)");
+        case 181:
+            return QStringLiteral("TIMESTAMP(6) WITH TIME ZONE");
+        case 231:
+            return QStringLiteral("TIMESTAMP(6) WITH LOCAL TIME ZONE");
+        case 182:
+            return QStringLiteral("INTERVAL YEAR(2) TO MONTH");
+        case 183:
+            return QStringLiteral("INTERVAL DAY(2) TO SECOND(6)");
+        default:
+            return match.captured(1);
+        }
+    }
+    if (part == QLatin1String("length"))
+        return isCharacters || type == 23 ? size : QVariant(type == 12 ? 7LL : 22LL);
+    if (part == QLatin1String("characters"))
+        return isCharacters ? size : QVariant(0LL);
+    if (part == QLatin1String("unit"))
+        return isCharacters ? QVariant(QStringLiteral("B")) : QVariant();
+    if (type != 2)
+        return {};
+    if (part == QLatin1String("precision"))
+        return size;
+    if (match.captured(1).startsWith(QLatin1String("INT")))
+        return 0LL;
+    return size.isNull() ? QVariant() : QVariant(match.captured(3).toLongLong());
+}
+
+OracleReadyRows::OracleReadyRows(const QList<OracleColumn> &columns, int count,
+                                 const std::function<QVariantList(int row)> &valuesOf)
+{
+    QList<int> types;
+    for (const OracleColumn &column : columns)
+        types.append(oracleTypeNumber(column.type));
+    for (int row = 0; row < count; ++row) {
+        const QVariantList values = valuesOf(row);
+        OracleWriter message;
+        message.byte(7);
+        for (qsizetype i = 0; i < values.size(); ++i)
+            message.string(oracleValue(types[i], values[i]));
+        m_messages += message.bytes();
+        m_ends.append(m_messages.size());
+    }
+}
+
+QByteArray OracleReadyRows::messages(qsizetype first, qsizetype end) const
+{
+    const qsizetype start = first == 0 ? 0 : m_ends[first - 1];
+    return end == first ? QByteArray() : m_messages.mid(start, m_ends[end - 1] - start);
+}
+
+OracleStatements::OracleStatements(SqliteDatabases &databases, const QString &service,
+                                   const QString &catalogueRows)
+    : m_databases(databases)
+    , m_service(service)
+    , m_catalogueRows(catalogueRows)
+    , m_answers(databases, service)
+{
+    m_answers.attachMemory(QStringLiteral("SYS"));
+    addFunctions();
+    for (const QString &table : QString::fromLatin1(catalogueTables).split(QLatin1Char(';')))
+        m_answers.run(table);
+    m_answers.run(QStringLiteral("INSERT INTO SYS.DUAL VALUES ('X')"));
+}
+
+void OracleStatements::addFunctions()
+{
+    const auto add = [this](const char *name, SqliteAnswers::Function function) {
+        m_answers.addFunction(name, std::move(function));
+    };
+    const auto now = [](const QVariantList &) {
+        return QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"));
+    };
+    add("SYSDATE", now);
+    add("SYSTIMESTAMP", now);
+    add("LOCAL_TRANSACTION_ID", [this](const QVariantList &) {
+        return isInTransaction() ? QVariant(QStringLiteral("1.2.345")) : QVariant();
+    });
+    add("CURRENT_USER",
+        [this](const QVariantList &) { return m_databases.schemas(m_service).first(); });
+    add("SYS_CONTEXT",
+        [this](const QVariantList &) { return m_databases.schemas(m_service).first(); });
+    add("NVL", [](const QVariantList &arguments) {
+        return arguments[0].isNull() ? arguments[1] : arguments[0];
+    });
+    add("TO_CHAR", [](const QVariantList &arguments) {
+        return arguments[0].isNull() ? QVariant() : QVariant(arguments[0].toString());
+    });
+    for (const char *name : {"TO_DATE", "TO_TIMESTAMP", "TO_TIMESTAMP_TZ", "TO_CLOB"})
+        add(name, [](const QVariantList &arguments) { return arguments[0]; });
+    add("HEXTORAW", [](const QVariantList &arguments) {
+        return QByteArray::fromHex(arguments[0].toString().toLatin1());
+    });
+    add("type_part", [](const QVariantList &arguments) {
+        return typePart(arguments[0].toString(), arguments[1].toString());
+    });
+    add("view_text", [](const QVariantList &arguments) {
+        static const QRegularExpression head = words("^CREATE\\s+VIEW\\s.*?\\sAS\\s+");
+        return arguments[0].toString().remove(head);
+    });
+}
+
+void OracleStatements::setInterrupted(std::function<bool()> isInterrupted)
+{
+    m_answers.setInterrupted(std::move(isInterrupted));
+}
+
+void OracleStatements::fillCatalogue()
+{
+    QString script;
+    static const QRegularExpression table(QStringLiteral("TABLE (SYS\\.ALL_\\w+)"));
+    auto tables = table.globalMatch(QString::fromLatin1(catalogueTables));
+    while (tables.hasNext())
+        script += QStringLiteral("DELETE FROM %1;").arg(tables.next().captured(1));
+    int number = 100;
+    for (const QString &schema : m_databases.schemas(m_service)) {
+        const QString name = QLatin1Char('"')
+            + QString(schema).replace(QLatin1Char('"'), QLatin1String("\"\"")) + QLatin1Char('"');
+        script += QString::fromLatin1(catalogueOfSchema)
+                      .replace(QLatin1String("%1"), textLiteral(schema))
+                      .replace(QLatin1String("%2"), QString::number(++number))
+                      .replace(QLatin1String("%3"), name);
+    }
+    script += QStringLiteral("INSERT INTO SYS.ALL_USERS VALUES ('SYS', 0, NULL, 'Y');")
+        + translated(m_catalogueRows);
+    while (!script.trimmed().isEmpty()) {
+        const SqliteAnswers::Answer answer = m_answers.run(script);
+        if (answer.error != 0)
+            throw std::runtime_error("the stand-in's catalogue: " + answer.message.toStdString());
+        script = script.mid(answer.length);
+    }
+}
+
+bool OracleStatements::isBeyondSqlite(const QString &statement)
+{
+    static const QRegularExpression beyond = words(
+        "^\\s*(?:BEGIN|DECLARE|CALL|MERGE|EXPLAIN|CREATE\\s+OR\\s+REPLACE|CREATE\\s+(?:\\w+\\s+)?"
+        "(?:PROCEDURE|FUNCTION|PACKAGE|TRIGGER|TYPE|SEQUENCE|SYNONYM))\\b|"
+        "\\bDBMS_(?!TRANSACTION\\.LOCAL)|\\bMODIFY\\b|\\bXMLTABLE\\b");
+    bool isBeyond = false;
+    replacePieces(statement, [&isBeyond](QString &, const QString &piece, bool isCode) {
+        isBeyond = isBeyond || (isCode && beyond.match(piece).hasMatch());
+    });
+    return isBeyond;
+}
+
+OracleAnswer OracleStatements::run(const QString &statement)
+{
+    static const QRegularExpression beginning = words("^(?:\\s|--[^\\n]*(?:\\n|$)|/\\*.*?\\*/)+");
+    if (statement.contains(QLatin1String("all_"), Qt::CaseInsensitive))
+        fillCatalogue();
+    QString sql = translated(statement).remove(beginning);
+    // SQLite looks for these tables in the schema of the new object alone.
+    static const QRegularExpression creation
+        = words("^CREATE\\s+(?:TABLE|(?:UNIQUE\\s+)?INDEX)\\b");
+    static const QRegularExpression otherTable
+        = words("\\b(REFERENCES|ON)\\s+(?:\"(?:[^\"]|\"\")*\"|\\w+)\\.");
+    if (creation.match(sql).hasMatch())
+        sql.replace(otherTable, QStringLiteral("\\1 "));
+    if (sql.isEmpty())
+        return {.error = 900, .message = QStringLiteral("invalid SQL statement")};
+    if (const std::optional<OracleAnswer> answer = runOwnWord(sql))
+        return *answer;
+    return runSqlite(sql, statement);
+}
+
+std::optional<OracleAnswer> OracleStatements::runOwnWord(const QString &statement)
+{
+    QRegularExpressionMatch match;
+    const auto is = [&](const QRegularExpression &form) {
+        match = form.match(statement);
+        return match.hasMatch();
+    };
+    static const QRegularExpression end
+        = words("^(COMMIT|ROLLBACK)\\b(?:\\s+WORK)?(?:\\s+TO\\s+(?:SAVEPOINT\\s+)?(\\w+))?");
+    static const QRegularExpression save = words("^SAVEPOINT\\s+\\w+");
+    static const QRegularExpression transaction = words("^SET\\s+TRANSACTION\\b");
+    static const QRegularExpression definition
+        = words("^(?:CREATE|ALTER|DROP|TRUNCATE|RENAME|GRANT|REVOKE|COMMENT)\\b");
+    static const QRegularExpression session = words("^ALTER\\s+SESSION\\b");
+    static const QRegularExpression write = words("^(?:INSERT|UPDATE|DELETE|LOCK)\\b");
+    static const QRegularExpression ignored = words("^(?:GRANT|REVOKE|COMMENT|LOCK)\\b");
+    static const QRegularExpression truncate = words("^TRUNCATE\\s+TABLE\\s+(.*)$");
+    static const QRegularExpression user
+        = words("^(CREATE|DROP)\\s+USER\\s+(\"(?:[^\"]|\"\")*\"|\\w+)");
+
+    if (is(end)) {
+        if (m_answers.isInTransaction())
+            return runSqlite(match.hasCaptured(2)
+                                 ? QStringLiteral("ROLLBACK TO ") + match.captured(2)
+                                 : match.captured(1),
+                             statement);
+        return match.hasCaptured(2)
+            ? OracleAnswer{.error = 1086,
+                           .message = QStringLiteral("savepoint '%1' never established in this "
+                                                     "session or is invalid")
+                                          .arg(match.captured(2))}
+            : OracleAnswer();
+    }
+    if (is(session))
+        return OracleAnswer();
+    const bool opens = is(write) || is(save) || is(transaction);
+    if (opens && !m_answers.isInTransaction())
+        m_answers.run(QStringLiteral("BEGIN"));
+    if (is(transaction))
+        return OracleAnswer();
+    if (is(definition) && m_answers.isInTransaction())
+        m_answers.run(QStringLiteral("COMMIT"));
+    if (is(ignored))
+        return OracleAnswer();
+    if (is(truncate))
+        return runSqlite(QStringLiteral("DELETE FROM ") + match.captured(1), statement);
+    if (!is(user))
+        return std::nullopt;
+    QString name = match.captured(2);
+    if (name.startsWith(QLatin1Char('"')))
+        name = name.mid(1, name.size() - 2).replace(QLatin1String("\"\""), QLatin1String("\""));
+    if (match.captured(1) == QLatin1String("CREATE")) {
+        if (!m_databases.createSchema(m_service, name))
+            return OracleAnswer{
+                .error = 1920,
+                .message = QStringLiteral("user name '%1' conflicts with another user or role name")
+                               .arg(name)};
+        m_answers.attachSchema(name);
+        return OracleAnswer();
+    }
+    m_answers.detach(name);
+    if (!m_databases.dropSchema(m_service, name))
+        return OracleAnswer{.error = 1918,
+                            .message = QStringLiteral("user '%1' does not exist").arg(name)};
+    return OracleAnswer();
+}
+
+static OracleAnswer errorOf(const SqliteAnswers::Answer &answer, const QString &sql)
+{
+    const QString name = answer.message.section(QLatin1String(": "), 1);
+    const auto error = [](int number, const QString &text) {
+        return OracleAnswer{.error = number, .message = text};
+    };
+    if (answer.error == SQLITE_INTERRUPT)
+        return error(1013, QStringLiteral("user requested cancel of current operation"));
+    switch (answer.error) {
+    case SQLITE_CONSTRAINT_NOTNULL:
+        return error(1400, QStringLiteral("cannot insert NULL into (%1)").arg(name));
+    case SQLITE_CONSTRAINT_UNIQUE:
+    case SQLITE_CONSTRAINT_PRIMARYKEY:
+    case SQLITE_CONSTRAINT_ROWID:
+        return error(1, QStringLiteral("unique constraint (%1) violated").arg(name));
+    case SQLITE_CONSTRAINT_FOREIGNKEY:
+        return sql.startsWith(QLatin1String("DELETE"))
+            ? error(2292, QStringLiteral("integrity constraint violated - child record found"))
+            : error(2291, QStringLiteral("integrity constraint violated - parent key not found"));
+    case SQLITE_CONSTRAINT_CHECK:
+        return error(2290, QStringLiteral("check constraint (%1) violated").arg(name));
+    default:
+        break;
+    }
+    if (answer.message.startsWith(QLatin1String("no such column")))
+        return error(904, QStringLiteral("\"%1\": invalid identifier").arg(name));
+    if (answer.message.startsWith(QLatin1String("no such table")))
+        return error(942, QStringLiteral("table or view does not exist"));
+    if (answer.message.endsWith(QLatin1String("already exists")))
+        return error(955, QStringLiteral("name is already used by an existing object"));
+    return error(900, QStringLiteral("invalid SQL statement: %1").arg(answer.message));
+}
+
+static QString typeOfValues(const SqliteAnswers::Answer &answer, qsizetype column)
+{
+    for (const QVariantList &row : answer.rows) {
+        if (row[column].typeId() == QMetaType::QByteArray)
+            return QStringLiteral("RAW(2000)");
+        if (row[column].typeId() == QMetaType::QString)
+            return QStringLiteral("VARCHAR2(4000)");
+        if (!row[column].isNull())
+            return QStringLiteral("NUMBER");
+    }
+    return QStringLiteral("VARCHAR2(4000)");
+}
+
+OracleAnswer OracleStatements::runSqlite(const QString &statement, const QString &original)
+{
+    const SqliteAnswers::Answer answer = m_answers.run(statement);
+    if (answer.error != 0) {
+        OracleAnswer result = errorOf(answer, statement);
+        // The translation may have moved it; the end of the text did not.
+        if (answer.errorPlace >= 0)
+            result.errorPlace
+                = int(original.toUtf8().size() - statement.mid(answer.errorPlace).toUtf8().size());
+        return result;
+    }
+    if (!statement.mid(answer.length).trimmed().isEmpty()
+        || statement.trimmed().endsWith(QLatin1Char(';')))
+        return {.error = 911, .message = QStringLiteral("invalid character")};
+    OracleAnswer result{.rows = answer.rows, .changed = answer.changed};
+    for (qsizetype i = 0; i < answer.columns.size(); ++i) {
+        const SqliteAnswers::Column &column = answer.columns[i];
+        QString name = column.name;
+        if (column.table.isEmpty())
+            name.remove(QLatin1String("()"));
+        result.columns.append(
+            {column.type.isEmpty() ? typeOfValues(answer, i) : column.type, name});
+    }
+    return result;
+}
