@@ -71,3 +71,22 @@ CALL rows_belong_to_users('saved_queries');
 CREATE TABLE vault_recovery_backups (user_id uuid PRIMARY KEY DEFAULT caller_id(),
     recovery_encrypted_payload text, encrypted_vault_payload text, updated_at timestamptz);
 CALL rows_belong_to_users('vault_recovery_backups');
+
+CREATE TABLE support_ticket_messages (id uuid PRIMARY KEY DEFAULT gen_random_uuid(),
+    ticket_id uuid NOT NULL REFERENCES support_tickets ON DELETE CASCADE, sender_id uuid,
+    message text NOT NULL, is_admin boolean NOT NULL DEFAULT false, attachment_url text,
+    created_at timestamptz NOT NULL DEFAULT now());
+CREATE INDEX ON support_ticket_messages (ticket_id);
+ALTER TABLE support_ticket_messages ENABLE ROW LEVEL SECURITY;
+-- The tickets that a caller sees are their own.
+CREATE POLICY own_threads ON support_ticket_messages FOR SELECT TO authenticated
+    USING (ticket_id IN (SELECT id FROM support_tickets));
+CREATE POLICY own_replies ON support_ticket_messages FOR INSERT TO authenticated
+    WITH CHECK (ticket_id IN (SELECT id FROM support_tickets)
+        AND sender_id = (SELECT caller_id()) AND NOT is_admin);
+GRANT SELECT, INSERT ON support_ticket_messages TO authenticated;
+
+CREATE TABLE product_roadmap (id uuid PRIMARY KEY DEFAULT gen_random_uuid(), title text NOT NULL,
+    description text, type text, status text, target_version text,
+    created_at timestamptz NOT NULL DEFAULT now());
+GRANT SELECT ON product_roadmap TO anon, authenticated;

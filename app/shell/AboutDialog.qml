@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Account
 import Korvel.Shell
 import Korvel.Ui
 
@@ -24,7 +25,10 @@ ConfirmDialog {
             color: AppPalette.border
         }
         Line { text: Tr.text("about_notice") }
-        Line { text: Tr.text("about_contact") }
+        Line {
+            visible: AuthSessionController.hasBackend
+            text: Tr.text("about_contact")
+        }
     }
 
     component Line: AppText {

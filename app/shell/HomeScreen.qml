@@ -105,11 +105,7 @@ FocusScope {
 
                         anchors.fill: parent
                         focus: true
-                        source: place.modelData.page.toString() !== "" ? place.modelData.page : "ComingSection.qml"
-                        onLoaded: {
-                            if (place.modelData.page.toString() === "")
-                                item.iconName = place.modelData.iconName;
-                        }
+                        source: place.modelData.page
                     }
                 }
             }

@@ -35,6 +35,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
                      [this](const QString &id) { sessions.openers.openStorageSession(id); }})
     , sshTerminalsPage(store, terminalOpener(), ui)
     , storage(store, ssh, sessions, ui, services.find<UrlLauncher>())
+    , support(account)
     , quickSwitcher(store, sessions.sessions, ui.pageRegistry)
     , vaultActions(store.vault, store.vaultService, store.cloud, ui)
     , security(store,
@@ -154,6 +155,7 @@ void AppContext::giveTo(QJSEngine *engine)
     setEngineObject(engine, &sshClientForm);
     setEngineObject(engine, &sshTerminalsPage);
     storage.giveTo(engine);
+    setEngineObject(engine, &support);
     setEngineObject(engine, &quickSwitcher);
     setEngineObject(engine, &vaultActions);
     setEngineObject(engine, &security);

@@ -23,6 +23,7 @@
 #include "storage/storage_holders.h"
 #include "store/store_holders.h"
 #include "store/vault/vault_actions.h"
+#include "support/support_center_state.h"
 #include "sync/cloud_sync.h"
 #include "sync/sync_actions.h"
 #include "ui/ui_holders.h"
@@ -64,6 +65,7 @@ public:
     SshClientFormActions sshClientForm;
     SshTerminalsPageState sshTerminalsPage;
     StorageHolders storage;
+    SupportCenterState support;
     QuickSwitcherState quickSwitcher;
     VaultActions vaultActions;
     SecurityProvider security;

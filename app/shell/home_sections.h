@@ -25,7 +25,7 @@ public:
     QString titleKey; // of the bar above the page; empty for a page that has its own
     QString menuKey;
     QString iconName;
-    QUrl page; // none: the section is still to come
+    QUrl page;
     QUrl newItemPage; // what the add button opens; none: no such button
     QString newItemKey; // the add button's name
 };

@@ -53,6 +53,7 @@ static void initHostedBackend(AppContext &context)
 {
     if (const auto settings = BackendSettings::from(context.environment))
         context.account.setBackend(*settings);
+    context.support.uploader().setStore(SupportStore::from(context.environment));
 }
 
 // No deployment brings the settings of a messaging project.

@@ -55,13 +55,15 @@ private Q_SLOTS:
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
     }
 
-    void readsThatThisCopyLooksForNoUpdates()
+    void readsWhatThisCopyDoesNot()
     {
         ProgramProcess program(KORVEL_PROGRAM);
         QVERIFY(program.start());
         QVERIFY(openUpdateRow(program, "Show Details"));
         program.press({"Tab"}); // to the same button below the row
         QVERIFY(program.shows("This copy does not look for updates."));
+        QVERIFY(program.click("Support"));
+        QVERIFY(program.shows("No support service"));
         QVERIFY(!program.usesNetwork());
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
     }

@@ -37,7 +37,9 @@ struct AccountDevice
     QTemporaryDir ownFolder;
     StandInPreferences preferences;
     MemorySecretStore secrets;
-    UiHolders ui{preferences, nullptr, nullptr};
+    StandInFileDialogs fileDialogs;
+    StandInUrlLauncher browser;
+    UiHolders ui{preferences, &fileDialogs, &browser};
     StoreHolders store;
     AuthSessionController account{store, ui, nullptr};
 };

@@ -36,17 +36,17 @@ SignedS3Request signS3Request(const S3Request &request, const S3Credentials &cre
     const QByteArray day = amzDate.first(8);
     const QByteArray path = request.path.toPercentEncoding("/");
     const QByteArray query = canonicalQuery(request.query);
-    const QByteArray signedHeaders = "host;x-amz-content-sha256;x-amz-date";
+    QMap<QByteArray, QByteArray> headers = request.headers;
+    headers.insert("host", request.host);
+    headers.insert("x-amz-content-sha256", request.payloadHash);
+    headers.insert("x-amz-date", amzDate);
+    const QByteArray signedHeaders = headers.keys().join(';');
+    QByteArray headerLines;
+    for (const auto &[name, value] : headers.asKeyValueRange())
+        headerLines += name + ':' + value + '\n';
     const QByteArray canonicalRequest
-        = QByteArrayList{request.method,
-                         path,
-                         query,
-                         "host:" + request.host,
-                         "x-amz-content-sha256:" + request.payloadHash,
-                         "x-amz-date:" + amzDate,
-                         "",
-                         signedHeaders,
-                         request.payloadHash}
+        = QByteArrayList{request.method, path,          query,
+                         headerLines,    signedHeaders, request.payloadHash}
               .join('\n');
     const QByteArray scope = day + '/' + credentials.region + "/s3/aws4_request";
     const QByteArray toSign
@@ -58,9 +58,10 @@ SignedS3Request signS3Request(const S3Request &request, const S3Credentials &cre
         key = hmacSha256(key, step);
     const QByteArray signature = hmacSha256(key, toSign).toHex();
 
-    return {query.isEmpty() ? path : path + '?' + query,
-            {"Host: " + request.host, "x-amz-content-sha256: " + request.payloadHash,
-             "x-amz-date: " + amzDate,
-             "Authorization: AWS4-HMAC-SHA256 Credential=" + credentials.accessKey + '/' + scope
-                 + ", SignedHeaders=" + signedHeaders + ", Signature=" + signature}};
+    QList<QByteArray> lines;
+    for (const auto &[name, value] : headers.asKeyValueRange())
+        lines.append(name + ": " + value);
+    lines.append("Authorization: AWS4-HMAC-SHA256 Credential=" + credentials.accessKey + '/' + scope
+                 + ", SignedHeaders=" + signedHeaders + ", Signature=" + signature);
+    return {query.isEmpty() ? path : path + '?' + query, lines};
 }

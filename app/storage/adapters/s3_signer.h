@@ -20,6 +20,8 @@ struct S3Request
     QByteArray path;
     QMap<QByteArray, QByteArray> query;
     QByteArray payloadHash; // SHA-256 as hexadecimal digits
+    // Signed too, and sent. The names are in lower case.
+    QMap<QByteArray, QByteArray> headers = {};
 };
 
 struct SignedS3Request
@@ -28,7 +30,7 @@ struct SignedS3Request
     QList<QByteArray> headers;
 };
 
-// Signs a request with Signature Version 4: host, time and hash, and no other header.
+// Signs a request with Signature Version 4: its own headers, host, time and hash.
 SignedS3Request signS3Request(const S3Request &request, const S3Credentials &credentials,
                               const QDateTime &time);
 

@@ -1,0 +1,15 @@
+pragma Singleton
+import QtQuick
+import Korvel.Ui
+
+// The colours behind the tones that the state names.
+QtObject {
+    function color(tone: string): color {
+        switch (tone) {
+        case "": return AppPalette.secondaryText;
+        case "accent": return AppPalette.accent;
+        case "danger": return AppPalette.danger;
+        default: return tone;
+        }
+    }
+}
