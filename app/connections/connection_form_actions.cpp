@@ -110,6 +110,7 @@ void ConnectionFormActions::edit(ConnectionFormState *form, const QString &profi
         }
     }
     form->load(settings);
+    m_services.store.connections.noteEdited(profileId, form);
 }
 
 void ConnectionFormActions::applySshClientProfile(ConnectionFormState *form,

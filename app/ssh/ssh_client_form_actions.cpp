@@ -25,12 +25,14 @@ void SshClientFormActions::edit(SshClientFormState *form, const QString &clientI
             return;
         const SftpRoute route = sftpRoute(*host, m_services.store.sshClients.list());
         form->load(host->id, host->displayName, route.settings);
+        m_services.store.storageHosts.noteEdited(clientId, form);
         return form->setOwnKey(route.ownKey);
     }
     for (const SshClientProfile &client : m_services.store.sshClients.list()) {
         if (client.id == clientId)
             form->load(client.id, client.name, RouteSettings::fromClient(client.map()));
     }
+    m_services.store.sshClients.noteEdited(clientId, form);
 }
 
 bool SshClientFormActions::validate(SshClientFormState *form) const

@@ -25,6 +25,7 @@ void SshKeyFormState::edit(const QString &keyId)
         m_passphrase = key.passphrase;
         m_publicKey = key.publicKey;
         m_loaded = entries();
+        savedKeys(this)->noteEdited(keyId, this);
         Q_EMIT changed();
     }
 }

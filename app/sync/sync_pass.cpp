@@ -301,7 +301,7 @@ void SyncPass::removeHere(const Table &table, const QList<EntryState> &gone)
         const bool isInUse = kind.list.testFlag(ProfileList::Connections) && m_settings.isInUse
             && m_settings.isInUse(state.id);
         // Its tab goes on; a later pass finds it closed.
-        if (!isInUse)
+        if (!isInUse && !m_store.writer.edited.contains(state.id))
             (m_settings.removals.contains(entryKey(kind, state.id)) ? agreed : others)
                 .append(state.id);
     }
@@ -364,6 +364,8 @@ void SyncPass::applyOne(const SyncKind &kind, const SettledEntry &entry, QString
         m_report.wantsAnother = true;
         return;
     }
+    if (entry.written && m_store.writer.edited.contains(entry.id))
+        return; // until its form is closed; if it is saved, both versions are kept
     qCDebug(syncLog, "%ls: step %d", qUtf16Printable(entryKey(kind, entry.id)), int(entry.step));
     noteProblem(kind, entry);
     if (entry.isSealedAnew)

@@ -22,6 +22,7 @@ void StorageHostFormActions::edit(StorageHostFormState *form, const QString &pro
 {
     if (const StorageHost *host = m_store.storageHosts.find(profileId))
         form->load(*host);
+    m_store.storageHosts.noteEdited(profileId, form);
 }
 
 void StorageHostFormActions::testConnection(StorageHostFormState *form)

@@ -23,6 +23,8 @@ public:
     QString load();
     // The same, with what the user's other devices have.
     QCoro::Task<void> refresh();
+    // The entry stands in a form, as it is now.
+    void noteEdited(const QString &id, const QObject *form) { m_writer.edited.hold(id, form); }
     // For rows that were erased while none can be read.
     void forget();
 

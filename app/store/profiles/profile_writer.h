@@ -1,5 +1,7 @@
 #pragma once
 
+#include "store/profiles/edited_entries.h"
+
 #include <QCoroTask>
 #include <QFlags>
 #include <QObject>
@@ -46,6 +48,8 @@ public:
 
     // Cloud sync has written: the lists are read again, and it need not be told.
     void announce(ProfileLists touched) { Q_EMIT written(touched); }
+
+    EditedEntries edited;
 
     // For pages that are told to look again.
     QCoro::Task<bool> syncNow();

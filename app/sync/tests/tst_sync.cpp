@@ -193,6 +193,21 @@ void TestSync::keepsBothVersions()
     devices.syncBoth();
     QVERIFY(devices.b.connections().contains(u"Shop 7"_s));
 
+    // What comes while a form is open waits for it, and does not go under when it is saved.
+    {
+        const QObject form;
+        devices.b.store.connections.noteEdited(id, &form);
+        devices.a.changeSecret(id, u"8"_s);
+        devices.syncBoth();
+        QVERIFY(devices.b.connections().contains(u"Shop 7"_s));
+        devices.b.changeSecret(id, u"9"_s);
+    }
+    devices.syncBoth();
+    QVERIFY(devices.a.connections().contains(u"Shop 9"_s));
+    QVERIFY(devices.a.connections().contains(u"Shop (older version) 8"_s));
+    devices.a.changeSecret(id, u"7"_s);
+    devices.syncBoth();
+
     // A form that was saved as it was changes nothing.
     devices.a.changeSecret(id, u"7"_s);
     const qsizetype before = backend.requests().size();
