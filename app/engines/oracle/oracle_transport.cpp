@@ -371,7 +371,7 @@ void OracleTransport::sendPacket(quint8 type, QByteArrayView payload)
 void OracleTransport::sendMarker(quint8 kind)
 {
     const char payload[] = {1, 0, char(kind)};
-    sendPacket(Marker, payload);
+    sendPacket(Marker, {payload, std::size(payload)}); // it holds a zero
 }
 
 void OracleTransport::send(QByteArrayView message, quint16 flags)

@@ -2,7 +2,7 @@
 
 #include "engines/oracle/oracle_error.h"
 
-static constexpr qsizetype longestPiece = 253; // of a byte string without chunks
+static constexpr qsizetype longestPiece = 252; // of a byte string without chunks
 static constexpr qsizetype longestChunk = 65535;
 
 EngineError oracleError(EngineError::Kind kind, int number, const QString &text)
