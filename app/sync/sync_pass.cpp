@@ -12,6 +12,8 @@
 #include "sync/sync_log.h"
 #include "sync/sync_wait.h"
 
+#include <deque>
+
 using namespace Qt::StringLiterals;
 
 // More at once would hold the UI thread for longer than a frame.
@@ -223,6 +225,7 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
     bool isWanted = false;
     bool readsAll = m_readsAll;
     QString earliest;
+    std::optional<qint64> from;
     for (const auto &[id, time] : table.times.asKeyValueRange()) {
         const QString key = entryKey(kind, id);
         const bool isKnown = isSameMoment(time, noted.value(id))
@@ -231,10 +234,12 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
             continue;
         isWanted = true;
         const std::optional<qint64> moment = cloudMoment(time);
-        if (!moment)
+        if (!moment) {
             readsAll = true;
-        else if (earliest.isNull() || *moment < *cloudMoment(earliest))
+        } else if (!from || *moment < *from) {
+            from = moment;
             earliest = time;
+        }
     }
     if (!isWanted)
         co_return;
@@ -251,9 +256,9 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
         table.times[id] = time.isNull() ? u""_s : time;
         table.rows.insert(id, row);
     }
-    const qint64 from = readsAll ? 0 : *cloudMoment(earliest);
+    const qint64 since = readsAll ? 0 : *from;
     for (const auto &[id, time] : table.times.asKeyValueRange()) {
-        if (!table.rows.contains(id) && cloudMoment(time).value_or(from) >= from)
+        if (!table.rows.contains(id) && cloudMoment(time).value_or(since) >= since)
             table.unsure.insert(id);
     }
 }
@@ -327,21 +332,34 @@ QCoro::Task<void> SyncPass::settleTable(Table &table)
 {
     const SyncKind &kind = *table.kind;
     const QList<OpenEntry> open = findOpen(table);
-    for (qsizetype first = 0; first < open.size(); first += rowsAtOnce) {
-        QList<OpenEntry> entries = open.mid(first, rowsAtOnce);
-        for (OpenEntry &entry : entries)
-            entry.here = kind.find(m_store.store.database(), m_store.preferences, entry.id);
-        const auto settleEntries = [&kind, entries, keys = m_keys] {
-            EncryptionService encryption;
-            encryption.setKeyMaterial(keys.deviceKey);
-            QList<SettledEntry> settled;
-            for (const OpenEntry &entry : entries)
-                settled.append(settle(kind, entry, keys, encryption));
-            return settled;
-        };
-        const QList<SettledEntry> settled = co_await wait(onWorker(settleEntries));
+    // The workers are ahead of the writing here.
+    static constexpr size_t partsAhead = 3;
+    std::deque<QCoro::Task<QList<SettledEntry>>> parts;
+    for (qsizetype first = 0; first < open.size() || !parts.empty(); first += rowsAtOnce) {
+        if (first < open.size())
+            parts.push_back(wait(settlePart(kind, open.mid(first, rowsAtOnce))));
+        if (first < open.size() && parts.size() < partsAhead)
+            continue;
+        const QList<SettledEntry> settled = co_await std::move(parts.front());
+        parts.pop_front();
         apply(kind, settled);
     }
+}
+
+QCoro::Task<QList<SettledEntry>> SyncPass::settlePart(const SyncKind &kind,
+                                                      QList<OpenEntry> entries)
+{
+    for (OpenEntry &entry : entries)
+        entry.here = kind.find(m_store.store.database(), m_store.preferences, entry.id);
+    const auto settleEntries = [&kind, entries, keys = m_keys] {
+        EncryptionService encryption;
+        encryption.setKeyMaterial(keys.deviceKey);
+        QList<SettledEntry> settled;
+        for (const OpenEntry &entry : entries)
+            settled.append(settle(kind, entry, keys, encryption));
+        return settled;
+    };
+    return onWorker(settleEntries);
 }
 
 void SyncPass::apply(const SyncKind &kind, const QList<SettledEntry> &entries)

@@ -90,6 +90,7 @@ private:
     QCoro::Task<void> listVersions();
     QCoro::Task<void> readNewVersions(Table &table);
     QCoro::Task<void> settleTable(Table &table);
+    QCoro::Task<QList<SettledEntry>> settlePart(const SyncKind &kind, QList<OpenEntry> entries);
     QList<OpenEntry> findOpen(Table &table);
     void removeHere(const Table &table, const QList<EntryState> &gone);
     void apply(const SyncKind &kind, const QList<SettledEntry> &entries);
