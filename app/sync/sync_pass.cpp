@@ -119,7 +119,7 @@ QCoro::Task<void> SyncPass::synchronise()
         co_await replaceVaultCopy(*m_missingCopy);
     const bool hasReadAll = m_readsAll && m_tables.size() == SyncKind::all().size();
     if (hasReadAll && m_isAllOpen && !m_report.wantsAnother && m_report.problems.isEmpty())
-        forgetEarlierPasswords(m_store.preferences);
+        forgetEarlierPasswords(m_store.preferences, m_store.encryption, m_keys.earlierPasswords);
 }
 
 // The vault of this device as it is now.

@@ -38,8 +38,15 @@ void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionServ
               + QStringList(encryption.encryptText(password)));
 }
 
-void forgetEarlierPasswords(PreferencesStore &preferences)
+void forgetEarlierPasswords(PreferencesStore &preferences, const EncryptionService &encryption,
+                            const QStringList &passwords)
 {
-    if (preferences.value(passwordsKey).isValid())
-        store(preferences, {});
+    if (!preferences.value(passwordsKey).isValid())
+        return;
+    QStringList left;
+    for (const QString &password : earlierPasswords(preferences, encryption)) {
+        if (!passwords.contains(password))
+            left.append(encryption.encryptText(password));
+    }
+    store(preferences, left.isEmpty() ? QVariant() : QVariant(left));
 }

@@ -13,4 +13,6 @@ QStringList earlierPasswords(const PreferencesStore &preferences,
                              const EncryptionService &encryption);
 void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionService &encryption,
                              const QString &password);
-void forgetEarlierPasswords(PreferencesStore &preferences);
+// Only the given ones: another copy of the program may have noted one since.
+void forgetEarlierPasswords(PreferencesStore &preferences, const EncryptionService &encryption,
+                            const QStringList &passwords);
