@@ -242,7 +242,9 @@ private:
         awaited(here.sync.syncNow());
         if (!here.sync.status().hasOtherPassword)
             return;
-        for (const QString &password : std::as_const(m_passwords)) {
+        // Another device may be changing it right now, so that a user would have to try again.
+        const QStringList passwords = m_passwords + m_passwords + m_passwords;
+        for (const QString &password : passwords) {
             const OpenedCopy copy = awaited(here.store.cloud.vault->opens(password));
             if (copy.answer == CloudData::Yes) {
                 here.setPassword(password, copy);
