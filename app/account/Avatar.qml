@@ -17,7 +17,7 @@ Item {
         ?? AuthSessionController.avatarPresets[0]
     // Anything else could be a file of this machine.
     readonly property bool isPicture: /^(data:image\/|https?:)/.test(address)
-    readonly property bool hasPhoto: isSignedIn && photo.status === Image.Ready
+    readonly property bool hasPhoto: photo.isReady
 
     implicitWidth: size
     implicitHeight: size
@@ -47,32 +47,42 @@ Item {
         size: root.isPlain ? 20 : Math.round(root.size * 0.45)
         color: root.isPlain ? AppPalette.accent : root.isSignedIn ? "white" : AppPalette.secondaryText
     }
-    Image {
+    Loader {
         id: photo
 
-        visible: false
-        source: root.isSignedIn && root.isPicture ? root.address : ""
-        sourceSize: Qt.size(192, 192)
-        asynchronous: true
-        cache: false
-        onStatusChanged: circle.requestPaint()
-    }
-    Canvas {
-        id: circle
+        readonly property bool isReady: item?.isReady ?? false
 
         anchors.fill: parent
-        visible: root.hasPhoto
-        onPaint: {
-            const context = getContext("2d");
-            context.reset();
-            if (!root.hasPhoto)
-                return;
-            const side = Math.min(photo.implicitWidth, photo.implicitHeight);
-            context.beginPath();
-            context.arc(width / 2, height / 2, width / 2, 0, 2 * Math.PI);
-            context.clip();
-            context.drawImage(photo, (photo.implicitWidth - side) / 2, (photo.implicitHeight - side) / 2,
-                side, side, 0, 0, width, height);
+        active: root.isSignedIn && root.isPicture // few ever have one, and a canvas takes its time
+        sourceComponent: Canvas {
+            id: circle
+
+            readonly property bool isReady: picture.status === Image.Ready
+
+            visible: isReady
+            onPaint: {
+                const context = getContext("2d");
+                context.reset();
+                if (!isReady)
+                    return;
+                const side = Math.min(picture.implicitWidth, picture.implicitHeight);
+                context.beginPath();
+                context.arc(width / 2, height / 2, width / 2, 0, 2 * Math.PI);
+                context.clip();
+                context.drawImage(picture, (picture.implicitWidth - side) / 2,
+                    (picture.implicitHeight - side) / 2, side, side, 0, 0, width, height);
+            }
+
+            Image {
+                id: picture
+
+                visible: false
+                source: root.address
+                sourceSize: Qt.size(192, 192)
+                asynchronous: true
+                cache: false
+                onStatusChanged: circle.requestPaint()
+            }
         }
     }
 }

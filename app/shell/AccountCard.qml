@@ -55,15 +55,18 @@ Pressable {
                 maximumLineCount: 2
                 Accessible.ignored: true
             }
-            AppText {
+            Loader {
                 width: parent.width
-                visible: root.isSignedIn
-                text: AuthSessionController.email
-                size: Theme.fontCaption
-                secondary: true
-                wrapMode: Text.WrapAtWordBoundaryOrAnywhere
-                maximumLineCount: 2
-                Accessible.ignored: true
+                active: root.isSignedIn
+                visible: active
+                sourceComponent: AppText {
+                    text: AuthSessionController.email
+                    size: Theme.fontCaption
+                    secondary: true
+                    wrapMode: Text.WrapAtWordBoundaryOrAnywhere
+                    maximumLineCount: 2
+                    Accessible.ignored: true
+                }
             }
         }
     }

@@ -1,7 +1,6 @@
 import QtQuick
 import Korvel.Shell
 import Korvel.Store
-import Korvel.Sync
 import Korvel.Ui
 
 // The side menu and the section that is selected in it.
@@ -62,14 +61,13 @@ FocusScope {
             Accessible.role: Accessible.Heading
         }
 
-        SyncBanner {
+        Loader {
             id: banner
 
             y: title.height
             width: parent.width
-            isAmongProfiles: HomeSections.current <= HomeSections.Storage
-            isOnSyncPage: HomeSections.current === HomeSections.CloudSync
-            onSetupWanted: HomeSections.selectSection(HomeSections.CloudSync)
+            active: StoreStatus.isOpen // it has nothing to say before
+            source: "HomeBanner.qml"
         }
 
         Repeater {

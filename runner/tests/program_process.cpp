@@ -102,9 +102,13 @@ bool ProgramProcess::start(User user)
 
 bool ProgramProcess::closeWindow()
 {
-    press({"alt+F4"});
-    return QTest::qWaitFor([this] { return m_program.state() == QProcess::NotRunning; }, patience)
-        && m_program.exitStatus() == QProcess::NormalExit && m_program.exitCode() == 0
+    const auto hasEnded = [this] { return m_program.state() == QProcess::NotRunning; };
+    // A window manager that has just started may miss its first key.
+    for (int tries = 0; tries < 3 && !hasEnded(); ++tries) {
+        press({"alt+F4"});
+        (void)QTest::qWaitFor(hasEnded, patience / 3);
+    }
+    return hasEnded() && m_program.exitStatus() == QProcess::NormalExit && m_program.exitCode() == 0
         && !m_log.contains("warning:") && !m_log.contains("critical:");
 }
 
