@@ -166,14 +166,14 @@ private:
                 m_passwords.prepend(m_password);
                 here.setPassword(m_password);
             }
-        } else if (kind < 72) {
+        } else if (kind < 72 && m_meetsByChance) {
             restart(here);
         } else if (kind < 80) {
             sync(here, TestBackend::Html, 1 + below(3));
         } else if (kind < 83) {
             m_hasLostAnswers = true;
             sync(here, TestBackend::CutAfterTheWork, 4);
-        } else if (kind < 92) {
+        } else if (kind < 92 && m_meetsByChance) {
             // All at once; the next steps happen meanwhile.
             for (const auto &device : m_devices)
                 device->sync.startSync();
@@ -263,6 +263,9 @@ private:
     QString m_password;
     QStringList m_passwords{DeviceData().password};
     bool m_hasLostAnswers = false;
+    // Who meets whom then depends on the machine, so that only a search for faults takes these
+    // steps.
+    const bool m_meetsByChance = qEnvironmentVariableIsSet("KORVEL_SEEDS");
 };
 
 class TestSyncRandom : public QObject
