@@ -339,8 +339,13 @@ void TdsLink::follow(const QList<TdsStep> &steps)
                 const bool isLast = i + 1 == steps.size() && start + slice >= bytes.size();
                 send(Answer, bytes.mid(start, slice), isLast);
                 hasSentEnd = isLast;
-                if (!isLast && isAttentionThere())
-                    return confirm();
+                if (isLast || !isAttentionThere())
+                    continue;
+                // The row that was begun comes whole, else its reader takes the confirmation for
+                // it.
+                const qsizetype sent = std::min(start + slice, bytes.size());
+                send(Answer, bytes.mid(sent, step.tokens.nextRow(sent) - sent), false);
+                return confirm();
             }
             continue;
         }

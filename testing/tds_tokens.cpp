@@ -374,6 +374,7 @@ TdsTokens &TdsTokens::row(const QVariantList &values)
 {
     const bool hasNulls = std::any_of(values.begin(), values.end(),
                                       [](const QVariant &one) { return one.isNull(); });
+    m_rows.append(m_bytes.size());
     m_bytes.append(hasNulls ? '\xD2' : '\xD1');
     if (hasNulls) {
         QByteArray bits((values.size() + 7) / 8, '\0');
@@ -397,6 +398,12 @@ void TdsTokens::end(quint8 token, int status, qint64 rows)
     appendNumber(m_bytes, quint64(status), 2);
     appendNumber(m_bytes, 0xC1, 2); // a SELECT
     appendNumber(m_bytes, quint64(rows), 8);
+}
+
+qsizetype TdsTokens::nextRow(qsizetype from) const
+{
+    const auto row = std::lower_bound(m_rows.begin(), m_rows.end(), from);
+    return row == m_rows.end() ? m_bytes.size() : *row;
 }
 
 TdsTokens &TdsTokens::done(int status, qint64 rows)

@@ -31,6 +31,8 @@ public:
     TdsTokens &close();
 
     const QByteArray &bytes() const { return m_bytes; }
+    // The first place from there on where a row begins, or the end.
+    qsizetype nextRow(qsizetype from) const;
 
 private:
     void end(quint8 token, int status, qint64 rows);
@@ -39,6 +41,7 @@ private:
 
     QByteArray m_bytes;
     QStringList m_types; // of the present columns
+    QList<qsizetype> m_rows; // where they begin
     qsizetype m_lastDone = -1;
 };
 

@@ -531,7 +531,7 @@ void SqlServerAdapterTest::stops_reading_at_the_row_limit()
     const auto read
         = [&] { return awaited(adapter->run(u"SELECT a FROM large"_s, {.rowLimit = 10})).last(); };
     StatementOutcome outcome = read();
-    QVERIFY(!outcome.error);
+    QCOMPARE(outcome.error ? outcome.error->message : QString(), QString());
     QCOMPARE(outcome.count, 10);
     QVERIFY(outcome.moreRows);
     QCOMPARE(server.attentions(), 1);

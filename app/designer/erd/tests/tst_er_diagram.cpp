@@ -190,9 +190,12 @@ void TestErDiagram::is_used_by_keyboard()
     press(Qt::Key_Return);
     QCOMPARE(m_diagram->currentName(), "item");
     QCOMPARE(places().size(), 3);
+    bool hasRead = false; // which may be over before the key press is
+    connect(m_diagram, &ErDiagramState::changed, &m_window.view,
+            [&] { hasRead = hasRead || m_diagram->isLoading(); });
     press(Qt::Key_F5);
-    QVERIFY(m_diagram->isLoading());
-    QTRY_VERIFY(!m_diagram->isLoading());
+    QTRY_VERIFY(hasRead && !m_diagram->isLoading());
+    m_diagram->disconnect(&m_window.view);
 }
 
 void TestErDiagram::is_used_by_mouse()
