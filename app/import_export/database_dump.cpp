@@ -33,13 +33,13 @@ private:
     void writeHead();
     void writeDrops();
     void writeStatements(const QList<DdlStatement> &statements);
-    QList<TableRows> tables();
+    QList<ExportedTable> tables();
     QList<TableName> postgresTables(qint64 &rows);
     QList<TableName> mySqlTables(qint64 &rows);
     QList<TableName> sqliteTables(qint64 &rows);
-    QList<TableRows> parentsFirst(const QList<TableRows> &tables);
+    QList<ExportedTable> parentsFirst(const QList<ExportedTable> &tables);
     void writeTables();
-    void writeIdentity(const TableRows &rows, const QString &table, bool hasRows);
+    void writeIdentity(const ExportedTable &rows, const QString &table, bool hasRows);
     void writeCounters();
     void writePostgresCounters();
     void writeSqliteCounters();
@@ -182,7 +182,7 @@ QList<TableName> DatabaseDumpRun::sqliteTables(qint64 &rows)
     return tables;
 }
 
-QList<TableRows> DatabaseDumpRun::tables()
+QList<ExportedTable> DatabaseDumpRun::tables()
 {
     qint64 estimate = 0;
     const QList<TableName> names = isMySqlType(dialect()) ? mySqlTables(estimate)
@@ -191,10 +191,10 @@ QList<TableRows> DatabaseDumpRun::tables()
     m_notes.setTotal(estimate);
     if (names.isEmpty())
         return {};
-    QList<TableRows> tables;
+    QList<ExportedTable> tables;
     const auto columns = m_dump.catalog->columns(m_session, names);
     for (qsizetype i = 0; i < names.size(); ++i) {
-        TableRows rows{.table = names[i], .columns = columns[i]};
+        ExportedTable rows{.table = names[i], .columns = columns[i]};
         rows.columns.removeIf([](const ColumnSummary &column) { return column.isGenerated; });
         rows.isEmptiedFirst = m_shadows.contains(names[i].name);
         if (!rows.columns.isEmpty()) {
@@ -209,13 +209,13 @@ QList<TableRows> DatabaseDumpRun::tables()
     return tables;
 }
 
-QList<TableRows> DatabaseDumpRun::parentsFirst(const QList<TableRows> &tables)
+QList<ExportedTable> DatabaseDumpRun::parentsFirst(const QList<ExportedTable> &tables)
 {
     QHash<QString, qsizetype> places;
     QStringList schemas;
     const auto keyOf
         = [](const QString &schema, const QString &table) { return schema + QChar(0) + table; };
-    for (const TableRows &rows : tables) {
+    for (const ExportedTable &rows : tables) {
         places.insert(keyOf(rows.table.schema, rows.table.name), places.size());
         if (!schemas.contains(rows.table.schema))
             schemas.append(rows.table.schema);
@@ -227,7 +227,7 @@ QList<TableRows> DatabaseDumpRun::parentsFirst(const QList<TableRows> &tables)
         if (from >= 0 && to >= 0 && from != to)
             needs[from].append(to);
     }
-    QList<TableRows> ordered;
+    QList<ExportedTable> ordered;
     for (const qsizetype place : orderByNeed(needs))
         ordered.append(tables[place]);
     return ordered;
@@ -235,12 +235,12 @@ QList<TableRows> DatabaseDumpRun::parentsFirst(const QList<TableRows> &tables)
 
 void DatabaseDumpRun::writeTables()
 {
-    QList<TableRows> tables = this->tables();
+    QList<ExportedTable> tables = this->tables();
     if (!m_dump.withObjects) {
         tables = parentsFirst(tables);
         m_file.writeLines(m_words.beforeRowsAlone);
     }
-    for (const TableRows &rows : std::as_const(tables)) {
+    for (const ExportedTable &rows : std::as_const(tables)) {
         const RowFileOptions options = rows.insertOptions(m_words);
         if (rows.isEmptiedFirst)
             m_file.writeLines({QStringLiteral("DELETE FROM %1;").arg(options.table)});
@@ -267,7 +267,7 @@ void DatabaseDumpRun::writeTables()
 
 // Where the column goes on: a table that never had a row begins with this number, any other goes on
 // behind it.
-void DatabaseDumpRun::writeIdentity(const TableRows &rows, const QString &table, bool hasRows)
+void DatabaseDumpRun::writeIdentity(const ExportedTable &rows, const QString &table, bool hasRows)
 {
     const auto found = m_session.query(
         QStringLiteral("SELECT TRY_CONVERT(bigint, i.last_value), "

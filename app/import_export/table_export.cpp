@@ -47,7 +47,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     beginReading(words, session);
 
     const QString name = qualifyName(dialect, table.schema, table.name);
-    TableRows rows{.table = table, .columns = catalog->columns(session, {table}).value(0)};
+    ExportedTable rows{.table = table, .columns = catalog->columns(session, {table}).value(0)};
     const bool countsItself = !asSql && isSqlServerType(dialect);
     rows.columns.removeIf([&](const ColumnSummary &column) {
         return (asSql && column.isGenerated) || (countsItself && column.isAutomatic);

@@ -53,7 +53,7 @@ void ExportFile::commit()
         fail();
 }
 
-QString TableRows::select(const Dialect &dialect, bool only) const
+QString ExportedTable::select(const Dialect &dialect, bool only) const
 {
     QStringList names;
     for (const ColumnSummary &column : columns) {
@@ -70,7 +70,7 @@ QString TableRows::select(const Dialect &dialect, bool only) const
              qualifyName(dialect, table.schema, table.name));
 }
 
-RowFileOptions TableRows::insertOptions(const ScriptWords &words) const
+RowFileOptions ExportedTable::insertOptions(const ScriptWords &words) const
 {
     const bool hasIdentity = words.dialect.engine == EngineId::Postgres
         && std::any_of(columns.cbegin(), columns.cend(), [](const ColumnSummary &column) {
@@ -88,7 +88,7 @@ RowFileOptions TableRows::insertOptions(const ScriptWords &words) const
     return options;
 }
 
-QStringList TableRows::takeNumbers(const ScriptWords &words, bool on) const
+QStringList ExportedTable::takeNumbers(const ScriptWords &words, bool on) const
 {
     if (!isSqlServerType(words.dialect)
         || std::ranges::none_of(columns, &ColumnSummary::isAutomatic))

@@ -25,7 +25,7 @@ private:
 };
 
 // One table whose rows go into a file.
-struct TableRows
+struct ExportedTable
 {
     TableName table;
     QList<ColumnSummary> columns; // those that are written
