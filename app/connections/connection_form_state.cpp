@@ -98,6 +98,7 @@ ConnectionSettings ConnectionFormState::settings() const
     settings.useSSH = m_route.useSSH();
     settings.route = m_route.settings();
     settings.linkedSshClientId = m_linkedSshClientId;
+    settings.readConnectDescriptor();
     return settings;
 }
 
@@ -139,7 +140,7 @@ static QString portProblem(const QString &text)
 QList<FieldProblem> ConnectionFormState::serverProblems() const
 {
     QList<FieldProblem> problems;
-    if (m_host.trimmed().isEmpty())
+    if (settings().host.isEmpty())
         problems.append({u"host"_s, u"Host is required"_s});
     if (const QString text = portProblem(m_port.trimmed()); !text.isEmpty())
         problems.append({u"port"_s, text});

@@ -76,6 +76,7 @@ Column {
                 tight: root.tight
                 databases: root.databases
                 hasServerLevel: root.hasServerLevel
+                labelOf: database => root.editor.databaseLabel(database)
                 selectedDatabase: root.hasServerLevel ? root.chosen : root.databaseName
                 onSelected: database => root.editor.setActiveTabDatabase(database)
             }
@@ -145,8 +146,8 @@ Column {
             if (!root.hasServerLevel)
                 return root.databaseName;
             if (!root.serverLevel)
-                return root.chosen;
-            const standing = root.editor.sessionDatabase;
+                return root.editor.databaseLabel(root.chosen);
+            const standing = root.editor.databaseLabel(root.editor.sessionDatabase);
             return standing === "" ? "Server/DDL" : "Server/DDL · " + standing;
         }
 

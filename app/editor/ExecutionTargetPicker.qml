@@ -10,12 +10,13 @@ Pressable {
     property var databases: []
     property string selectedDatabase
     property bool hasServerLevel: true
+    property var labelOf: database => database // as people read it
     // Without the icon, whose colour the frame has too.
     property bool tight: false
 
     readonly property bool serverLevel: hasServerLevel && selectedDatabase === ""
     readonly property color tone: serverLevel ? Theme.amber : AppPalette.accent
-    readonly property string target: serverLevel ? "Server/DDL" : selectedDatabase
+    readonly property string target: serverLevel ? "Server/DDL" : labelOf(selectedDatabase)
 
     signal selected(string database)
 
@@ -79,7 +80,7 @@ Pressable {
                 required property string modelData
 
                 iconName: modelData === root.selectedDatabase ? "check" : "storage"
-                text: modelData
+                text: root.labelOf(modelData)
                 onTriggered: root.selected(modelData)
             }
             onObjectAdded: (index, item) => menu.insertItem(index + 2, item)

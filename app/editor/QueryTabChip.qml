@@ -64,7 +64,7 @@ Rectangle {
 
                 anchors.centerIn: parent
                 width: Math.min(Math.ceil(implicitWidth), 80)
-                text: root.tab.database
+                text: root.tab.target
                 size: Theme.fontCaption
                 secondary: true
             }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sessions/query_result_state.h"
+#include "sql/connect_descriptor.h"
 #include "store/history/query_tab_dao.h"
 #include "ui/sql_document.h"
 
@@ -12,6 +13,7 @@ class QueryTab : public QObject
     QML_UNCREATABLE("The editor makes its tabs")
     Q_PROPERTY(SqlDocument *document READ document CONSTANT)
     Q_PROPERTY(QString title READ title NOTIFY changed)
+    Q_PROPERTY(QString target READ target NOTIFY changed)
     Q_PROPERTY(QString database READ database NOTIFY changed)
     Q_PROPERTY(bool autoCommit READ autoCommit NOTIFY changed)
     Q_PROPERTY(bool hasOpenChanges READ hasOpenChanges NOTIFY changed)
@@ -24,6 +26,7 @@ public:
     SqlDocument *document() { return &m_document; }
     QString title() const { return m_title; }
     QString database() const { return m_database; } // empty: where the session stands
+    QString target() const { return connectionTarget(m_database); } // as people read it
     bool autoCommit() const { return m_autoCommit; }
     // It wrote in the transaction that is open now.
     bool hasOpenChanges() const { return m_hasOpenChanges; }

@@ -14,7 +14,6 @@ SchemaChangePage {
         ? "A password cannot hold double quotes" : ""
 
     title: "Create Schema"
-    subtitle: "Database: " + database
     confirmText: "Create"
     statement: FormStatements.createSchema(session, name || (isUser ? "NEW_USER" : "new_schema"))
     successText: isEdited ? "Executed successfully" : "Schema \"" + name + "\" created successfully"

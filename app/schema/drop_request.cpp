@@ -1,5 +1,6 @@
 #include "schema/drop_request.h"
 
+#include "sql/connect_descriptor.h"
 #include "sql/names.h"
 
 #include <array>
@@ -117,7 +118,7 @@ QVariantMap DropRequest::dialogProperties() const
                                  {QStringLiteral("value"), value}});
     };
     const bool isDatabase = kind == SchemaConfirmType::DeleteDatabase;
-    addChip("storage", isDatabase ? "" : "Database", node.database);
+    addChip("storage", isDatabase ? "" : "Database", databaseLabel(node.database));
     if (!isDatabase) {
         addChip(texts.icon, texts.chip, node.kind == NodeKey::Schema ? node.schema : QString(name));
     }

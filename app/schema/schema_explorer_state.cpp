@@ -4,6 +4,7 @@
 #include "flow/flow.h"
 #include "schema/object_actions.h"
 #include "sessions/database_session.h"
+#include "sql/connect_descriptor.h"
 #include "sql/names.h"
 #include "ui/module_file.h"
 #include "ui/snack_bar.h"
@@ -422,7 +423,7 @@ void SchemaExplorerState::showDdl(const NodeKey &node)
     QString name = node.name;
     if (node.kind == NodeKey::Database) {
         kind = QStringLiteral("Database");
-        name = node.database;
+        name = databaseLabel(node.database);
     } else if (node.kind == NodeKey::Schema) {
         kind = QStringLiteral("Schema");
         name = node.schema;
@@ -476,7 +477,9 @@ void SchemaExplorerState::choose(int index, int entry)
         m_actions.disconnectSessions(&m_session, node.database);
         break;
     case SchemaAction::CreateSchema:
-        openForm(node, QStringLiteral("CreateSchemaDialog"));
+        openForm(node, QStringLiteral("CreateSchemaDialog"),
+                 {{QStringLiteral("subtitle"),
+                   QStringLiteral("Database: ") + connectionTarget(node.database)}});
         break;
     case SchemaAction::DuplicateTable:
         openForm(node, QStringLiteral("DuplicateTableDialog"), table);
@@ -492,9 +495,9 @@ void SchemaExplorerState::choose(int index, int entry)
             properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
         } else if (node.kind != NodeKey::Object) {
             properties.insert(QStringLiteral("subtitle"),
-                              schema.isEmpty()
-                                  ? QStringLiteral("Database: ") + node.database
-                                  : QStringLiteral("Schema: %1 (%2)").arg(schema, node.database));
+                              schema.isEmpty() ? QStringLiteral("Database: ") + node.database
+                                               : QStringLiteral("Schema: %1 (%2)")
+                                                     .arg(schema, connectionTarget(node.database)));
         }
         const char *page = isImport        ? "importExport.import"
             : node.kind == NodeKey::Object ? "importExport.exportRows"

@@ -55,6 +55,11 @@ private Q_SLOTS:
             << Typed{{"name", "Orders"}, {"host", "db"}, {"allDatabases", true}} << "";
         QTest::newRow("unnamed service")
             << Typed{{"engine", "Oracle"}, {"name", "Orders"}, {"host", "db"}} << "";
+        QTest::newRow("connect descriptor")
+            << Typed{{"engine", "Oracle"},
+                     {"name", "Orders"},
+                     {"database", "(DESCRIPTION=(HOST=db1)(SID=ERP))"}}
+            << "";
         QTest::newRow("no port") << complete + Typed{{"port", ""}} << "port: Port is required";
         for (const char *port : {"5432x", "5.4", "0x10"}) {
             QTest::addRow("port %s", port)
@@ -137,6 +142,23 @@ private Q_SLOTS:
         QCOMPARE(form.settings().database, "defaultdb");
         type(form, {{"allDatabases", true}, {"engine", "Oracle"}, {"engine", "PostgreSQL"}});
         QVERIFY(!form.settings().allDatabases);
+    }
+
+    // A test and a tunnel lead where the saved profile will.
+    void takesTheServerOfAConnectDescriptor()
+    {
+        ConnectionFormState form;
+        type(form,
+             {{"engine", "Oracle"},
+              {"host", "old"},
+              {"database",
+               "(DESCRIPTION=(ADDRESS=(PROTOCOL=TCPS)(HOST=db1)(PORT=2484))"
+               "(CONNECT_DATA=(SERVICE_NAME=sales)))"}});
+        const ConnectionSettings settings = form.settings();
+        QCOMPARE(settings.host, "db1");
+        QCOMPARE(settings.port, 2484);
+        QCOMPARE(settings.database, "sales");
+        QVERIFY(settings.useSSL);
     }
 
     void turnsSslOnForHostsThatRequireIt()

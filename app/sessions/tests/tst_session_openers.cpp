@@ -37,7 +37,7 @@ private Q_SLOTS:
     {
         ConnectionSettings broken;
         broken.name = "No session";
-        broken.engine = EngineType::Oracle;
+        broken.engine = EngineType::MongoDb;
         WorkspaceSessionsNotifier &sessions = m_sessions.sessions;
         sessions.openSession(m_workspace.save(broken).toMap(), false);
         sessions.openSession(m_profile.toMap(), false);
@@ -45,7 +45,7 @@ private Q_SLOTS:
         QCOMPARE(sessions.count(), 3);
         const auto goBack = [this, &sessions] {
             QTRY_COMPARE(sessions.activeDatabase()->errorText(),
-                         "Oracle connections are not supported.");
+                         "MongoDB connections are not supported.");
             QVERIFY(m_window.shown("Try Again"));
             m_window.shown("Try Again")->forceActiveFocus(Qt::TabFocusReason);
             m_window.key(Qt::Key_Tab);

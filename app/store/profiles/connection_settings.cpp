@@ -35,22 +35,21 @@ static int portOf(const QJsonObject &profile, const EngineType &engine)
     return port >= 1 && port <= 65535 ? int(port) : 0;
 }
 
-// A profile may hold a whole connect descriptor in the place of the service. Its server counts, so
-// that a tunnel leads there.
-static void readConnectDescriptor(ConnectionSettings &settings)
+void ConnectionSettings::readConnectDescriptor()
 {
-    const QString text = settings.database.mid(settings.database.indexOf(u'('));
-    const auto descriptor = ConnectDescriptor::fromText(text);
+    if (!engine.row().namesService)
+        return;
+    const auto descriptor = ConnectDescriptor::fromText(database.mid(database.indexOf(u'(')));
     if (!descriptor)
         return;
     if (!descriptor->host.isEmpty())
-        settings.host = descriptor->host;
+        host = descriptor->host;
     if (!descriptor->port.isEmpty())
-        settings.port = portFromText(descriptor->port);
+        port = portFromText(descriptor->port);
     // One with a SID stays as it is: the session finds it there.
     if (!descriptor->service.isEmpty())
-        settings.database = descriptor->service;
-    settings.useSSL |= descriptor->usesTls;
+        database = descriptor->service;
+    useSSL |= descriptor->usesTls;
 }
 
 ConnectionSettings ConnectionSettings::fromMap(const QJsonObject &profile)
@@ -85,8 +84,7 @@ ConnectionSettings ConnectionSettings::fromMap(const QJsonObject &profile)
     settings.route = RouteSettings::fromConnection(profile);
     settings.linkedSshClientId = textOf(profile, "linkedSshClientId"_L1);
 
-    if (settings.engine.row().namesService)
-        readConnectDescriptor(settings);
+    settings.readConnectDescriptor();
     return settings;
 }
 

@@ -32,6 +32,8 @@ struct ConnectionSettings
 
     // Reads profiles of every age. Missing and odd values become defaults: this never fails.
     static ConnectionSettings fromMap(const QJsonObject &profile);
+    // Where the database is a whole connect descriptor, its server counts: a tunnel leads there.
+    void readConnectDescriptor();
     // The 45 keys of a stored connection, and no others.
     QJsonObject toMap() const;
 
