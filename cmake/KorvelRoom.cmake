@@ -224,6 +224,9 @@ function(korvel_check_awaits source)
         message(FATAL_ERROR "${source} makes a lambda or a braced list inside a co_await, "
             "which gcc 12 destroys twice: ${found}")
     endif()
+    if(text MATCHES "#include <QCoroSignal>")
+        message(FATAL_ERROR "${source} awaits a signal by itself: nextSignal() goes on only once")
+    endif()
 endfunction()
 
 # ImportExport for import_export.

@@ -2,10 +2,9 @@
 
 #include "account/account_log.h"
 #include "flow/flow.h"
+#include "flow/next_signal.h"
 #include "store/store_holders.h"
 #include "store/vault/secret_entries.h"
-
-#include <QCoroSignal>
 
 using namespace Qt::StringLiterals;
 
@@ -14,7 +13,7 @@ QCoro::Task<QString> SafeLocalStorage::readSession()
     const QString sealed = m_store.preferences.value(SecretEntry::session).toString();
     if (!sealed.isEmpty()) {
         while (!m_store.encryption.isLoaded())
-            co_await qCoro(&m_store.vault, &VaultNotifier::stateChanged);
+            co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::stateChanged));
         try {
             co_return m_store.encryption.decryptText(sealed);
         } catch (const StoreError &) {

@@ -2,11 +2,10 @@
 
 #include "engines/cell_text.h"
 #include "flow/flow.h"
+#include "flow/next_signal.h"
 #include "flow/on_worker.h"
 #include "grid/row_failure.h"
 #include "sql/typedvalues.h"
-
-#include <QCoroSignal>
 
 RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
     : QObject(&tab)
@@ -79,12 +78,8 @@ void RowEdits::prepare()
 
 QCoro::Task<void> RowEdits::ask()
 {
-    const QPointer<RowEdits> self(this);
-    while (m_asking) {
-        co_await qCoro(this, &RowEdits::answered);
-        if (!self)
-            throw FlowAbandoned();
-    }
+    while (m_asking)
+        co_await whileAlive(this, nextSignal(this, &RowEdits::answered));
     if (m_shown || !m_model.hasRows())
         co_return;
     m_asking = true;

@@ -1,13 +1,13 @@
 #include "sessions/query_results_notifier.h"
 
 #include "flow/flow.h"
+#include "flow/next_signal.h"
 #include "flow/on_worker.h"
 #include "sessions/database_session.h"
 #include "sql/format.h"
 #include "store/history/query_history_notifier.h"
 #include "ui/settings_notifier.h"
 
-#include <QCoroSignal>
 #include <QElapsedTimer>
 
 // More than anybody reads; what lies behind it would only fill the memory.
@@ -78,12 +78,8 @@ void QueryResultsNotifier::cancel()
 
 QCoro::Task<void> QueryResultsNotifier::waitForTurn()
 {
-    const QPointer<QueryResultsNotifier> self(this);
-    while (m_running) {
-        co_await qCoro(this, &QueryResultsNotifier::runningChanged);
-        if (!self)
-            throw FlowAbandoned();
-    }
+    while (m_running)
+        co_await whileAlive(this, nextSignal(this, &QueryResultsNotifier::runningChanged));
 }
 
 QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request)

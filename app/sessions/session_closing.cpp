@@ -1,13 +1,12 @@
 #include "sessions/session_closing.h"
 
 #include "flow/flow.h"
+#include "flow/next_signal.h"
 #include "sessions/workspace_parts.h"
 #include "sessions/workspace_sessions_notifier.h"
 #include "ui/closing_steps.h"
 #include "ui/dialog_service.h"
 #include "ui/snack_bar.h"
-
-#include <QCoroSignal>
 
 SessionClosing::SessionClosing(WorkspaceSessionsNotifier &sessions, WorkspaceParts &parts,
                                DialogService &dialogs, SnackBar &snackBar,
@@ -47,7 +46,7 @@ QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
     const QPointer<QueryResultsNotifier> results(m_parts.resultsOf(session));
     results->cancel();
     while (results && results->isRunning())
-        co_await qCoro(results.data(), &QueryResultsNotifier::runningChanged);
+        co_await nextSignal(results.data(), &QueryResultsNotifier::runningChanged);
     if (!session || !results || !session->hasOpenTransaction())
         co_return true;
     // Asked for twice, while the statement was still being cancelled.

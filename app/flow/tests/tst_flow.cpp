@@ -1,5 +1,6 @@
 #include "flow/answer.h"
 #include "flow/flow.h"
+#include "flow/next_signal.h"
 
 #include <QCoroTimer>
 #include <QProcess>
@@ -66,6 +67,27 @@ private Q_SLOTS:
         QCOMPARE(answer.waitBlocking(), 1);
     }
 
+    void goesOnOnceForSignalsInARow()
+    {
+        QObject sender;
+        int count = 0;
+        startFlow("Waiting failed", countSignal(&sender, count));
+        sender.setObjectName("a");
+        sender.setObjectName("b");
+        QTRY_COMPARE(count, 1);
+        QTest::qWait(1);
+        QCOMPARE(count, 1);
+    }
+
+    void goesOnWhenTheSenderIsGone()
+    {
+        int count = 0;
+        auto sender = std::make_unique<QObject>();
+        startFlow("Waiting failed", countSignal(sender.get(), count));
+        sender.reset();
+        QTRY_COMPARE(count, 1);
+    }
+
     // Libraries that clean up while a thread still uses them crash.
     void endsWithoutCleaningUpUnderAThread_data()
     {
@@ -90,6 +112,12 @@ private:
     {
         co_await QCoro::sleepFor(std::chrono::milliseconds(1));
         throw std::runtime_error("too late");
+    }
+
+    static QCoro::Task<void> countSignal(QObject *sender, int &count)
+    {
+        co_await nextSignal(sender, &QObject::objectNameChanged);
+        ++count;
     }
 
     static QCoro::Task<void> waitThenSet(QObject *owner, bool &wentOn)

@@ -1,12 +1,12 @@
 #include "shell/lock/security_provider.h"
 
 #include "flow/flow.h"
+#include "flow/next_signal.h"
 #include "platform/system_session.h"
 #include "platform/window_manager.h"
 #include "store/store_holders.h"
 #include "store/vault/secret_entries.h"
 
-#include <QCoroSignal>
 #include <QCoroTimer>
 #include <QRegularExpression>
 
@@ -138,7 +138,7 @@ QCoro::Task<SecurityProvider::StoredPin> SecurityProvider::readPin()
         const VaultNotifier &vault = m_store.vault;
         while (vault.state().status == VaultStatus::Loading
                && vault.state().problem == StoreProblem::None) {
-            co_await qCoro(&m_store.vault, &VaultNotifier::stateChanged);
+            co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::stateChanged));
         }
         if (!m_store.encryption.isLoaded())
             co_return {StoredPin::Needless, {}};
