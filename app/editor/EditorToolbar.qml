@@ -73,10 +73,10 @@ Column {
                 id: picker
 
                 objectName: "databaseTarget"
+                editor: root.editor
                 tight: root.tight
                 databases: root.databases
                 hasServerLevel: root.hasServerLevel
-                labelOf: database => root.editor.databaseLabel(database)
                 selectedDatabase: root.hasServerLevel ? root.chosen : root.databaseName
                 onSelected: database => root.editor.setActiveTabDatabase(database)
             }

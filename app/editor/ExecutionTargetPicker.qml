@@ -7,16 +7,16 @@ import Korvel.Ui
 Pressable {
     id: root
 
+    required property QueryEditorState editor
     property var databases: []
     property string selectedDatabase
     property bool hasServerLevel: true
-    property var labelOf: database => database // as people read it
     // Without the icon, whose colour the frame has too.
     property bool tight: false
 
     readonly property bool serverLevel: hasServerLevel && selectedDatabase === ""
     readonly property color tone: serverLevel ? Theme.amber : AppPalette.accent
-    readonly property string target: serverLevel ? "Server/DDL" : labelOf(selectedDatabase)
+    readonly property string target: serverLevel ? "Server/DDL" : editor.databaseLabel(selectedDatabase)
 
     signal selected(string database)
 
@@ -80,7 +80,7 @@ Pressable {
                 required property string modelData
 
                 iconName: modelData === root.selectedDatabase ? "check" : "storage"
-                text: root.labelOf(modelData)
+                text: root.editor.databaseLabel(modelData)
                 onTriggered: root.selected(modelData)
             }
             onObjectAdded: (index, item) => menu.insertItem(index + 2, item)
