@@ -1,8 +1,9 @@
 #include "sync/fingerprints.h"
 
 #include "store/file/record_maps.h"
+#include "store/vault/cipher.h"
 
-#include <QMessageAuthenticationCode>
+#include <openssl/hmac.h>
 
 static const QString unknown = QStringLiteral("-");
 
@@ -34,8 +35,11 @@ void Fingerprints::addSent(const QString &fingerprint)
 
 QString fingerprintOf(const QJsonObject &content, const QByteArray &deviceKey)
 {
-    // QJsonObject sorts its keys.
-    return QString::fromLatin1(
-        QMessageAuthenticationCode::hash(toJson(content), deviceKey, QCryptographicHash::Sha256)
-            .toBase64());
+    const QByteArray json = toJson(content); // QJsonObject sorts its keys
+    QByteArray code(32, Qt::Uninitialized);
+    // Qt's own takes longer than everything else about an entry.
+    if (!HMAC(EVP_sha256(), deviceKey.constData(), int(deviceKey.size()), readable(json),
+              size_t(json.size()), writable(code), nullptr))
+        check(0);
+    return QString::fromLatin1(code.toBase64());
 }

@@ -289,7 +289,12 @@ std::optional<StoredEntry> ProfileKind::find(SqliteDatabase &database, const Pre
 
 void ProfileKind::write(SqliteDatabase &database, const StoredEntry &entry) const
 {
-    if (!update(database, entry))
+    const bool isHere = database.prepare("SELECT 1 FROM " + m_is.table + " WHERE id = ?")
+                            .bind(entry.state.id)
+                            .next();
+    if (isHere)
+        update(database, entry);
+    else
         insert(database, entry);
 }
 
@@ -306,7 +311,7 @@ static constexpr char stateAssignments[]
     = "sync_dirty = ?, sync_deleted = ?, sync_last_local_change_at = ?,"
       " sync_last_cloud_updated_at = ?, sync_seen = ?";
 
-bool ProfileKind::update(SqliteDatabase &database, const StoredEntry &entry) const
+void ProfileKind::update(SqliteDatabase &database, const StoredEntry &entry) const
 {
     QByteArray sql = "UPDATE " + m_is.table + " SET ";
     for (const SyncColumn &column : m_is.columns) {
@@ -323,7 +328,7 @@ bool ProfileKind::update(SqliteDatabase &database, const StoredEntry &entry) con
     if (m_is.hasUpdateTime)
         statement.bind(entry.state.changedAt);
     bindState(statement, entry.state);
-    return statement.bind(entry.state.id).run() > 0;
+    statement.bind(entry.state.id).run();
 }
 
 void ProfileKind::insert(SqliteDatabase &database, const StoredEntry &entry) const

@@ -67,7 +67,7 @@ public:
 
 private:
     QJsonObject withoutOwnKeys(QJsonObject details) const;
-    bool update(SqliteDatabase &database, const StoredEntry &entry) const;
+    void update(SqliteDatabase &database, const StoredEntry &entry) const;
     void insert(SqliteDatabase &database, const StoredEntry &entry) const;
 
     const Description m_is;

@@ -22,6 +22,7 @@ struct OpenEntry
     std::optional<StoredEntry> here;
     QString cloudTime; // null: the account has none
     std::optional<QJsonObject> row; // where it had to be read
+    bool isNew = false; // here
 };
 
 // One write to the account. It names the version that it replaces.

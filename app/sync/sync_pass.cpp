@@ -12,6 +12,8 @@
 #include "sync/sync_log.h"
 #include "sync/sync_wait.h"
 
+#include <QCoroTimer>
+
 #include <deque>
 
 using namespace Qt::StringLiterals;
@@ -284,7 +286,7 @@ QList<OpenEntry> SyncPass::findOpen(Table &table)
     }
     for (const auto &[id, time] : table.times.asKeyValueRange()) {
         if (!here.contains(id) && !table.unsure.contains(id))
-            open.append({id, {}, time, {}});
+            open.append({.id = id, .cloudTime = time, .isNew = true});
     }
     for (OpenEntry &entry : open) {
         if (const auto row = table.rows.constFind(entry.id); row != table.rows.cend())
@@ -328,6 +330,12 @@ void SyncPass::removeHere(const Table &table, const QList<EntryState> &gone)
     touch(kind);
 }
 
+static QCoro::Task<bool> nextTurn()
+{
+    co_await QCoro::sleepFor(std::chrono::milliseconds(0));
+    co_return true;
+}
+
 QCoro::Task<void> SyncPass::settleTable(Table &table)
 {
     const SyncKind &kind = *table.kind;
@@ -336,6 +344,8 @@ QCoro::Task<void> SyncPass::settleTable(Table &table)
     static constexpr size_t partsAhead = 3;
     std::deque<QCoro::Task<QList<SettledEntry>>> parts;
     for (qsizetype first = 0; first < open.size() || !parts.empty(); first += rowsAtOnce) {
+        // Parts that are ready would follow each other without a look at the window.
+        co_await wait(nextTurn());
         if (first < open.size())
             parts.push_back(wait(settlePart(kind, open.mid(first, rowsAtOnce))));
         if (first < open.size() && parts.size() < partsAhead)
@@ -349,8 +359,10 @@ QCoro::Task<void> SyncPass::settleTable(Table &table)
 QCoro::Task<QList<SettledEntry>> SyncPass::settlePart(const SyncKind &kind,
                                                       QList<OpenEntry> entries)
 {
-    for (OpenEntry &entry : entries)
-        entry.here = kind.find(m_store.store.database(), m_store.preferences, entry.id);
+    for (OpenEntry &entry : entries) {
+        if (!entry.isNew) // else apply() finds out
+            entry.here = kind.find(m_store.store.database(), m_store.preferences, entry.id);
+    }
     const auto settleEntries = [&kind, entries, keys = m_keys] {
         EncryptionService encryption;
         encryption.setKeyMaterial(keys.deviceKey);

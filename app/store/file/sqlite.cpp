@@ -11,17 +11,15 @@
     throw StoreError(QString::fromUtf8(sqlite3_errmsg(handle)));
 }
 
-SqliteStatement::SqliteStatement(sqlite3 *handle, const QByteArray &sql)
-    : m_handle(handle)
-{
-    if (sqlite3_prepare_v2(handle, sql.constData(), int(sql.size()), &m_statement, nullptr)
-        != SQLITE_OK)
-        fail(handle);
-}
+SqliteStatement::SqliteStatement(SqliteDatabase &database, const QByteArray &sql)
+    : m_database(database)
+    , m_handle(database.m_handle)
+    , m_statement(database.take(sql))
+{ }
 
 SqliteStatement::~SqliteStatement()
 {
-    sqlite3_finalize(m_statement);
+    m_database.giveBack(m_statement);
 }
 
 SqliteStatement &SqliteStatement::bind(const QString &text)
@@ -100,7 +98,43 @@ SqliteDatabase::SqliteDatabase(const QString &path)
 
 SqliteDatabase::~SqliteDatabase()
 {
+    forgetStatements();
     sqlite3_close_v2(m_handle);
+}
+
+sqlite3_stmt *SqliteDatabase::take(const QByteArray &sql)
+{
+    if (sqlite3_stmt *idle = m_idle.take(sql))
+        return idle;
+    sqlite3_stmt *statement = nullptr;
+    if (sqlite3_prepare_v2(m_handle, sql.constData(), int(sql.size()), &statement, nullptr)
+        != SQLITE_OK)
+        fail(m_handle);
+    return statement;
+}
+
+void SqliteDatabase::giveBack(sqlite3_stmt *statement)
+{
+    if (!statement) // of an empty text
+        return;
+    constexpr qsizetype mostIdle = 50;
+    const QByteArray sql = sqlite3_sql(statement);
+    if (m_idle.contains(sql)) {
+        sqlite3_finalize(statement);
+        return;
+    }
+    sqlite3_reset(statement);
+    sqlite3_clear_bindings(statement);
+    if (m_idle.size() == mostIdle) // texts that never come again
+        forgetStatements();
+    m_idle.insert(sql, statement);
+}
+
+void SqliteDatabase::forgetStatements()
+{
+    for (sqlite3_stmt *statement : std::as_const(m_idle))
+        sqlite3_finalize(statement);
+    m_idle.clear();
 }
 
 void SqliteDatabase::execute(const QByteArray &sql)

@@ -2,16 +2,19 @@
 
 #include <QByteArray>
 #include <QByteArrayView>
+#include <QHash>
 #include <QString>
 
 struct sqlite3;
 struct sqlite3_stmt;
+class SqliteDatabase;
 
-// One prepared statement. Every failure is a StoreError with SQLite's own text.
+// One prepared statement. Every failure is a StoreError with SQLite's own text. It must not outlive
+// its database.
 class SqliteStatement
 {
 public:
-    SqliteStatement(sqlite3 *handle, const QByteArray &sql);
+    SqliteStatement(SqliteDatabase &database, const QByteArray &sql);
     ~SqliteStatement();
     Q_DISABLE_COPY_MOVE(SqliteStatement)
 
@@ -37,8 +40,9 @@ public:
     QByteArrayView bytes(int column) const;
 
 private:
+    SqliteDatabase &m_database;
     sqlite3 *m_handle;
-    sqlite3_stmt *m_statement = nullptr;
+    sqlite3_stmt *m_statement;
     int m_bound = 0;
 };
 
@@ -54,11 +58,11 @@ public:
     // Statements without values.
     void execute(const QByteArray &sql);
 
-    SqliteStatement prepare(const QByteArray &sql) { return SqliteStatement(m_handle, sql); }
+    SqliteStatement prepare(const QByteArray &sql) { return SqliteStatement(*this, sql); }
 
     template <typename... Values> int run(const QByteArray &sql, const Values &...values)
     {
-        SqliteStatement statement(m_handle, sql);
+        SqliteStatement statement(*this, sql);
         (statement.bind(values), ...);
         return statement.run();
     }
@@ -67,5 +71,12 @@ public:
     bool isInTransaction() const;
 
 private:
+    friend SqliteStatement;
+    sqlite3_stmt *take(const QByteArray &sql);
+    void giveBack(sqlite3_stmt *statement);
+    void forgetStatements();
+
     sqlite3 *m_handle = nullptr;
+    // Preparing a statement takes longer than writing a row with it.
+    QHash<QByteArray, sqlite3_stmt *> m_idle;
 };
