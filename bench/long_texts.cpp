@@ -44,9 +44,6 @@ static Figure beyondTheFrame(const char *place, WorkspaceWindow &window,
             window.letRun(500);
             times.append(watch.milliseconds());
         }
-        if (qEnvironmentVariableIsSet("GRAB"))
-            window.view->grabWindow().save(
-                QStringLiteral("/tmp/w/v-%1-%2.png").arg(QLatin1String(place)).arg(text.size()));
         std::sort(times.begin(), times.end());
         return times[runs / 2];
     };
@@ -83,8 +80,8 @@ static FigureSource figures("stand-still", [] {
         beyondTheFrame("grid", window, prepareGrid, show),
         beyondTheFrame("dialog", window, prepareDialog, [&](const QByteArray &) {
             QQuickItem *grid = findItem(window.view->contentItem(), "ResultGrid");
-            if (!grid
-                || !QMetaObject::invokeMethod(grid, "showValue", Q_ARG(int, 0), Q_ARG(int, 0)))
+            if (!grid || !QMetaObject::invokeMethod(grid, "openCell", Q_ARG(int, 0), Q_ARG(int, 0))
+                || !window.comes(&window.dialogs(), &DialogService::opened))
                 throw std::runtime_error("the value cannot be shown");
         })};
 });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "testing/workspace_fixture.h"
+#include "ui/dialog_service.h"
 
 #include <QQmlEngine>
 #include <QQuickItem>
@@ -31,6 +32,7 @@ public:
         view->setSource(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
         if (!view->rootObject())
             throw std::runtime_error("the workspace cannot be shown");
+        dialogs().setHost(view->rootObject());
         view->show();
         view->requestActivate();
         letRun(500);
@@ -44,14 +46,22 @@ public:
         loop.exec();
     }
 
+    DialogService &dialogs() const { return *engineObject<DialogService>(view->engine()); }
+
     // Returns when the next frame has been drawn.
     void waitForFrame() const
     {
-        QEventLoop loop;
-        QObject::connect(view.get(), &QQuickWindow::frameSwapped, &loop, &QEventLoop::quit);
-        QTimer::singleShot(10'000, &loop, [&loop] { loop.exit(1); });
-        if (loop.exec() != 0)
+        if (!comes(view.get(), &QQuickWindow::frameSwapped))
             throw std::runtime_error("the window draws no frame");
+    }
+
+    template <typename Sender, typename Signal>
+    static bool comes(const Sender *sender, Signal signal)
+    {
+        QEventLoop loop;
+        QObject::connect(sender, signal, &loop, &QEventLoop::quit);
+        QTimer::singleShot(10'000, &loop, [&loop] { loop.exit(1); });
+        return loop.exec() == 0;
     }
 
     WorkspaceFixture workspace;
