@@ -69,8 +69,8 @@ bool SqliteDatabases::create(const QString &name)
     const QMutexLocker lock(&m_mutex);
     if (find(name))
         return false;
-    Database database{name, m_folder.filePath(QString::number(++m_made) + QLatin1String(".dir")),
-                      m_schemas};
+    const QString folder = m_folder.filePath(QString::number(++m_made) + QLatin1String(".dir"));
+    const Database database{.name = name, .folder = folder, .schemas = m_schemas};
     QDir().mkpath(database.folder);
     for (const QString &schema : m_schemas)
         makeDatabaseFile(pathOf(database, schema));
@@ -113,6 +113,20 @@ bool SqliteDatabases::dropSchema(const QString &database, const QString &schema)
         return false;
     found->schemas.removeAll(schema);
     return QFile::remove(pathOf(*found, schema));
+}
+
+std::shared_ptr<void> SqliteDatabases::enter(const QString &name)
+{
+    const QMutexLocker lock(&m_mutex);
+    const Database *const found = find(name);
+    return found ? found->presence : nullptr;
+}
+
+bool SqliteDatabases::isInUse(const QString &name) const
+{
+    const QMutexLocker lock(&m_mutex);
+    const Database *const found = find(name);
+    return found && found->presence.use_count() > 1;
 }
 
 QStringList SqliteDatabases::names() const

@@ -28,6 +28,10 @@ public:
     bool createSchema(const QString &database, const QString &schema);
     bool dropSchema(const QString &database, const QString &schema);
 
+    // Kept by who uses the database.
+    std::shared_ptr<void> enter(const QString &name);
+    bool isInUse(const QString &name) const;
+
     QStringList names() const;
     QStringList schemas(const QString &database) const; // none: there is no such database
     QString filePath(const QString &database, const QString &schema) const;
@@ -38,6 +42,7 @@ private:
         QString name;
         QString folder;
         QStringList schemas;
+        std::shared_ptr<void> presence = std::make_shared<int>();
     };
     Database *find(const QString &name); // ignores letter case
     const Database *find(const QString &name) const;

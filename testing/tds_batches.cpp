@@ -61,6 +61,7 @@ CREATE TABLE sys.sql_expression_dependencies (referencing_id int, referenced_id 
 CREATE TABLE sys.table_types (name sysname, schema_id int, type_table_object_id int,
     user_type_id int);
 CREATE TABLE sys.dm_exec_sessions (session_id smallint, database_id smallint);
+CREATE TABLE sys.dm_exec_requests (command nvarchar(32));
 CREATE TABLE sys.described (column_ordinal int, is_hidden bit, name sysname,
     source_database sysname, source_schema sysname, source_table sysname, source_column sysname,
     system_type_name nvarchar(256));
@@ -291,9 +292,9 @@ static qsizetype endOfStatement(const QString &text)
 }
 
 TdsBatches::TdsBatches(SqliteDatabases &databases, const QString &database,
-                       const QString &catalogueRows)
+                       std::function<QString()> catalogueRows)
     : m_databases(databases)
-    , m_catalogueRows(catalogueRows)
+    , m_catalogueRows(std::move(catalogueRows))
 {
     useDatabase(database);
 }
@@ -315,6 +316,7 @@ void TdsBatches::useDatabase(const QString &name)
         if (known.compare(name, Qt::CaseInsensitive) == 0)
             m_database = known;
     }
+    m_presence = m_databases.enter(m_database);
     m_answers = std::make_unique<SqliteAnswers>(m_databases, m_database);
     m_answers->setInterrupted(m_isInterrupted);
     m_answers->attachMemory(QStringLiteral("sys"));
@@ -335,6 +337,7 @@ void TdsBatches::useDatabase(const QString &name)
     add("SERVERPROPERTY", [](const QVariantList &) { return QStringLiteral("16.0.1000.6"); });
     add("DATABASEPROPERTYEX",
         [](const QVariantList &) { return QStringLiteral("Latin1_General_CI_AS"); });
+    add("SCHEMA_NAME", [](const QVariantList &) { return QStringLiteral("dbo"); });
     add("DB_NAME", [this](const QVariantList &) { return m_database; });
     add("DB_ID", [this](const QVariantList &arguments) {
         const QString name = arguments.isEmpty() ? m_database : arguments[0].toString();
@@ -445,7 +448,7 @@ void TdsBatches::fillCatalogue()
     }
     script += QStringLiteral("INSERT INTO sys.schemas VALUES ('sys', 4, 1), ('guest', 91, 1), "
                              "('INFORMATION_SCHEMA', 92, 1), ('db_owner', 93, 1);")
-        + translated(m_catalogueRows);
+        + translated(m_catalogueRows());
     while (!script.trimmed().isEmpty()) {
         const SqliteAnswers::Answer answer = m_answers->run(script);
         if (answer.error != 0)
@@ -536,6 +539,15 @@ void TdsBatches::fail(const SqliteAnswers::Answer &answer)
         m_firstError = QStringLiteral("interrupted");
         return;
     }
+    // Somebody else has written since this transaction began to read.
+    if (answer.error == SQLITE_BUSY_SNAPSHOT) {
+        endTransaction(10);
+        fail(1205,
+             QStringLiteral("Transaction (Process ID 51) was deadlocked on lock resources with "
+                            "another process and has been chosen as the deadlock victim. Rerun the "
+                            "transaction."));
+        return;
+    }
     if ((answer.error & 0xff) == SQLITE_CONSTRAINT) {
         const int kind = answer.error;
         if (kind == SQLITE_CONSTRAINT_NOTNULL) {
@@ -582,6 +594,23 @@ void TdsBatches::endTransaction(int kind)
         fail(answer);
     m_tokens.environment(kind, QByteArray(), m_transaction);
     m_transaction.fill('\0');
+}
+
+// Others have a moment to leave it.
+void TdsBatches::dropDatabase(const QString &name)
+{
+    constexpr int patience = 1000;
+    for (int waited = 0; waited < patience && m_databases.isInUse(name); waited += 5)
+        QThread::msleep(5);
+    if (m_databases.isInUse(name)) {
+        fail(3702,
+             QStringLiteral("Cannot drop database \"%1\" because it is currently in use.")
+                 .arg(name));
+    } else if (!m_databases.drop(name)) {
+        fail(3701, QStringLiteral("Cannot drop the database '%1'.").arg(name));
+    } else {
+        finish();
+    }
 }
 
 void TdsBatches::pause(qint64 milliseconds)
@@ -642,9 +671,9 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
     static const QRegularExpression execute
         = words("^EXEC\\s*\\(\\s*'((?:[^']|'')*)'\\s*\\)\\s*;?");
     // SQLite knows constraints in CREATE TABLE alone.
-    static const QRegularExpression constraint
-        = words("^ALTER\\s+TABLE\\s+\\S+\\s+(?:ADD|DROP)\\s+(?:CONSTRAINT|FOREIGN|CHECK)\\b|"
-                "^EXEC\\s+sp_\\w+extendedproperty\\b|^DBCC\\s+CHECKIDENT\\b");
+    static const QRegularExpression constraint = words(
+        "^ALTER\\s+TABLE\\s+\\S+\\s+(?:ADD|DROP)\\s+(?:CONSTRAINT|PRIMARY|FOREIGN|CHECK)\\b|"
+        "^EXEC\\s+sp_\\w+extendedproperty\\b|^DBCC\\s+CHECKIDENT\\b");
     static const QRegularExpression call = words("^EXEC(?:UTE)?\\s+([\\w.\"]+)");
 
     if (is(condition)) {
@@ -726,13 +755,12 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
               + 60'000 * (match.captured(1).toInt() * 60 + match.captured(2).toInt()));
     } else if (is(database)) {
         const QString name = plainName(match.captured(2));
-        const bool creates = match.captured(1).toUpper() == QLatin1String("CREATE");
-        if (creates && !m_databases.create(name)) {
-            fail(1801, QStringLiteral("Database '%1' already exists.").arg(name));
+        if (match.captured(1).toUpper() == QLatin1String("DROP")) {
+            dropDatabase(name);
             return rest;
         }
-        if (!creates && !m_databases.drop(name)) {
-            fail(3701, QStringLiteral("Cannot drop the database '%1'.").arg(name));
+        if (!m_databases.create(name)) {
+            fail(1801, QStringLiteral("Database '%1' already exists.").arg(name));
             return rest;
         }
     } else if (is(alterDatabase)) {
@@ -802,6 +830,8 @@ QString TdsBatches::runSqlite(const QString &text)
         = words("^(SELECT\\s+(?:DISTINCT\\s+)?)TOP\\s*\\(?(\\d+)\\)?\\s");
     static const QRegularExpression into
         = words("^(SELECT\\s.*?)\\sINTO\\s+(\\S+)\\s+(FROM\\s.*)$");
+    static const QRegularExpression output
+        = words("^((?:INSERT|DELETE)\\s.*?)\\sOUTPUT\\s+(?:inserted|deleted)\\.([^\\s;]+)(.*?);?$");
     static const QRegularExpression changes
         = words("^(?:INSERT|UPDATE|DELETE|MERGE|WITH|SELECT)\\b");
 
@@ -819,6 +849,9 @@ QString TdsBatches::runSqlite(const QString &text)
     } else if (const QRegularExpressionMatch match = into.match(statement); match.hasMatch()) {
         statement = QStringLiteral("CREATE TABLE %1 AS %2 %3")
                         .arg(match.captured(2), match.captured(1), match.captured(3));
+    } else if (const QRegularExpressionMatch match = output.match(statement); match.hasMatch()) {
+        statement = QStringLiteral("%1%3 RETURNING %2")
+                        .arg(match.captured(1), match.captured(2), match.captured(3));
     } else {
         statement = text; // a trigger's body holds ";"
     }

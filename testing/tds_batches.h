@@ -8,8 +8,9 @@
 class TdsBatches
 {
 public:
-    // `catalogueRows` fills what SQLite's own catalogue lacks in `sys`.
-    TdsBatches(SqliteDatabases &databases, const QString &database, const QString &catalogueRows);
+    // `catalogueRows` gives the SQL that fills what SQLite's own catalogue lacks in `sys`.
+    TdsBatches(SqliteDatabases &databases, const QString &database,
+               std::function<QString()> catalogueRows);
 
     // Asked often while a batch runs: true ends it.
     void setInterrupted(std::function<bool()> isInterrupted);
@@ -38,12 +39,14 @@ private:
     void finish(qint64 count = -1);
     void begin();
     void endTransaction(int kind);
+    void dropDatabase(const QString &name);
     void pause(qint64 milliseconds);
     QVariant global(const QString &name) const;
 
     SqliteDatabases &m_databases;
-    const QString m_catalogueRows;
+    const std::function<QString()> m_catalogueRows;
     QString m_database;
+    std::shared_ptr<void> m_presence; // in it
     std::unique_ptr<SqliteAnswers> m_answers;
     std::function<bool()> m_isInterrupted;
     std::function<void(const SqliteAnswers::Answer &)> m_witness;

@@ -5,6 +5,8 @@
 #include "test_certificates.h"
 
 #include <QDeadlineTimer>
+#include <QRegularExpression>
+#include <QScopeGuard>
 #include <QtEndian>
 
 #include <openssl/ssl.h>
@@ -293,8 +295,7 @@ bool TdsLink::logIn()
         send(Answer, tokens.done(TdsTokens::Failed).bytes());
         return false;
     }
-    m_batches
-        = std::make_unique<TdsBatches>(m_server.m_databases, database, m_server.catalogueRows());
+    m_batches = m_server.batchesIn(database);
     tokens.environment(1, m_batches->database(), QStringLiteral("master"));
     tokens.info(5701,
                 QStringLiteral("Changed database context to '%1'.").arg(m_batches->database()));
@@ -372,7 +373,12 @@ void TdsLink::runBatch(const QByteArray &body)
     {
         const QMutexLocker lock(&m_server.m_mutex);
         m_server.m_batches.append(batch);
+        m_server.m_running[this] = batch.section(QRegularExpression(QStringLiteral("\\W")), 0, 0);
     }
+    const auto end = qScopeGuard([this] {
+        const QMutexLocker lock(&m_server.m_mutex);
+        m_server.m_running.remove(this);
+    });
     if (const auto steps = m_server.answerTo(batch))
         return follow(*steps);
 
@@ -449,11 +455,23 @@ static QString textOf(const QVariant &value)
         : value.toString();
 }
 
+std::unique_ptr<TdsBatches> TdsServer::batchesIn(const QString &database)
+{
+    const auto rows = [this] {
+        const QMutexLocker lock(&m_mutex);
+        QString sql = m_catalogueRows;
+        for (const QString &command : m_running)
+            sql += QStringLiteral(";INSERT INTO sys.dm_exec_requests VALUES ('%1')").arg(command);
+        return sql;
+    };
+    return std::make_unique<TdsBatches>(m_databases, database, rows);
+}
+
 QString TdsServer::query(const QString &sql, const QString &database)
 {
-    TdsBatches batches(m_databases, database, catalogueRows());
+    const auto batches = batchesIn(database);
     QString lines;
-    batches.setWitness([&lines](const SqliteAnswers::Answer &answer) {
+    batches->setWitness([&lines](const SqliteAnswers::Answer &answer) {
         for (const QVariantList &row : answer.rows) {
             QStringList cells;
             for (const QVariant &value : row)
@@ -461,15 +479,15 @@ QString TdsServer::query(const QString &sql, const QString &database)
             lines += cells.join(QLatin1Char('\t')) + QLatin1Char('\n');
         }
     });
-    batches.run(sql);
-    if (!batches.firstError().isEmpty())
-        throw std::runtime_error("stand-in: " + batches.firstError().toStdString());
+    batches->run(sql);
+    if (!batches->firstError().isEmpty())
+        throw std::runtime_error("stand-in: " + batches->firstError().toStdString());
     return lines;
 }
 
 std::unique_ptr<TdsBatches> TdsServer::lock(const QString &database)
 {
-    auto batches = std::make_unique<TdsBatches>(m_databases, database, catalogueRows());
+    auto batches = batchesIn(database);
     batches->run(QStringLiteral("BEGIN TRANSACTION; CREATE TABLE [a lock] (a int)"));
     return batches;
 }
@@ -501,12 +519,6 @@ void TdsServer::setCatalogueRows(const QString &sql)
 {
     const QMutexLocker lock(&m_mutex);
     m_catalogueRows = sql;
-}
-
-QString TdsServer::catalogueRows() const
-{
-    const QMutexLocker lock(&m_mutex);
-    return m_catalogueRows;
 }
 
 QList<TdsServer::Login> TdsServer::logins() const

@@ -25,6 +25,8 @@ struct TdsStep
     QByteArray packets = {}; // in place of the tokens, ready to be written
 };
 
+class TdsLink;
+
 // A stand-in for SQL Server, which cannot be had here: its protocol in front, SQLite behind. In the
 // place of a test's own answers, TdsBatches answers.
 class TdsServer
@@ -73,7 +75,7 @@ private:
     friend class TdsLink;
 
     std::optional<QList<TdsStep>> answerTo(const QString &batch) const;
-    QString catalogueRows() const;
+    std::unique_ptr<TdsBatches> batchesIn(const QString &database);
 
     const Encryption m_encryption;
     SqliteDatabases m_databases;
@@ -83,6 +85,7 @@ private:
     mutable QMutex m_mutex; // guards the rest
     QList<std::pair<QString, QList<TdsStep>>> m_answers;
     QString m_catalogueRows;
+    QHash<const TdsLink *, QString> m_running; // the first words of batches
     QList<Login> m_logins;
     QStringList m_batches;
     QByteArray m_received;

@@ -248,7 +248,7 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &s
 QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::run(QString script, RunOptions options)
 {
     if (m_rules->wantsFreeDatabases(script))
-        m_service.release();
+        options.behind = m_service.release(currentDatabase()); // which no script can drop
     return runScript(m_editor, {}, std::move(script), std::move(options));
 }
 

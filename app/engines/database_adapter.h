@@ -25,6 +25,7 @@ struct RunOptions
     // Called once, before the first statement that may write. Its EngineError ends the run there.
     std::function<void(const EngineCatalog &, EngineSession &)> checkBeforeWriting;
     QString wayBack = {}; // sent at the end of the same step, whatever came of the script
+    std::shared_future<void> behind = {}; // the script waits a moment for it
 };
 
 // What one statement of a script came to. A statement with several results has several of them.

@@ -59,3 +59,17 @@ Descriptor dialSocket(const DialAddress &address, std::chrono::seconds patience,
     }
     throw DialError(address, error, qt_error_string(error));
 }
+
+std::optional<DialAddress> peerOf(int socket)
+{
+    sockaddr_storage peer{};
+    socklen_t size = sizeof peer;
+    char host[NI_MAXHOST];
+    char port[NI_MAXSERV];
+    if (getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &size) != 0
+        || getnameinfo(reinterpret_cast<sockaddr *>(&peer), size, host, sizeof host, port,
+                       sizeof port, NI_NUMERICHOST | NI_NUMERICSERV)
+            != 0)
+        return std::nullopt;
+    return DialAddress{QString::fromLatin1(host), QByteArray(port).toUShort()};
+}

@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <functional>
+#include <optional>
 
 // Nobody answered at an address. An engine that has numbers of its own for that reads the reason.
 struct DialError : EngineError
@@ -25,3 +26,6 @@ using SocketWait = std::function<bool(int socket, short events, const QDeadlineT
 // for itself. The socket does not block.
 Descriptor dialSocket(const DialAddress &address, std::chrono::seconds patience,
                       const SocketWait &wait);
+
+// The other end of a connection, by its numbers; none when the link is gone.
+std::optional<DialAddress> peerOf(int socket);

@@ -51,6 +51,12 @@ void RowWriter::takeBack(EngineSession &session, bool isOpen) const
     }
 }
 
+// A session that only parses what it is sent, by the user's own SET, answers with nothing.
+static qint64 countOf(const ResultTable &answer)
+{
+    return answer.rowCount() > 0 ? answer.cell(0, 0).integer : 0;
+}
+
 void RowWriter::writeAll(EngineSession &session, const QList<RowChange> &changes,
                          RowsOutcome &outcome) const
 {
@@ -66,8 +72,8 @@ void RowWriter::writeAll(EngineSession &session, const QList<RowChange> &changes
         }
         outcome.matches = 1;
         const QString batch = countingBatch(dialect, target, changes[i], statement.sql);
-        const qint64 matches = batch.isEmpty() ? session.execute(statement.sql)
-                                               : session.query(batch)->cell(0, 0).integer;
+        const qint64 matches
+            = batch.isEmpty() ? session.execute(statement.sql) : countOf(*session.query(batch));
         outcome.matches = matches;
         if (matches != 1)
             throw EngineError(EngineError::Server);

@@ -74,6 +74,9 @@ struct WayBack
 
 void ScriptRun::operator()(EngineSession &session)
 {
+    constexpr std::chrono::milliseconds patience{500};
+    if (options.behind.valid())
+        options.behind.wait_for(patience);
     const WayBack wayBack{session, options.wayBack};
     if (!options.definesTable) {
         runWhole(session);

@@ -90,8 +90,11 @@ public:
     {
         if (m_session)
             m_session->close();
+        m_closed.set_value();
         thread()->quit();
     }
+
+    std::shared_future<void> closed() { return m_closed.get_future().share(); }
 
 Q_SIGNALS:
     void ended(const std::shared_ptr<SessionStep> &step, const std::exception_ptr &error,
@@ -127,6 +130,7 @@ private:
     std::mutex m_mutex; // guards the two below against the UI thread
     std::shared_ptr<EngineSession> m_session; // none until the first step has loaded its library
     std::optional<EngineError> m_interruption; // that came before it
+    std::promise<void> m_closed;
 };
 
 SessionThread::SessionThread(SessionFactory factory, QObject *parent)
@@ -289,10 +293,16 @@ void SessionThread::letWorkerGo()
     setState(state);
 }
 
-void SessionThread::release()
+std::shared_future<void> SessionThread::release(const QString &database)
 {
-    if (m_worker && !m_running && m_state.transaction == TransactionState::None)
-        letWorkerGo();
+    if (!m_worker || m_running || m_state.transaction != TransactionState::None)
+        return {};
+    const std::shared_future<void> closed = m_worker->closed();
+    letWorkerGo();
+    SessionState state = m_state;
+    state.database = database;
+    setState(state);
+    return closed;
 }
 
 void SessionThread::shutDown()

@@ -8,6 +8,7 @@
 #include <QTimer>
 
 #include <deque>
+#include <future>
 
 class SessionWorker;
 struct SessionStep;
@@ -44,8 +45,9 @@ public:
     // second.
     QCoro::Task<void> close();
 
-    // Closes the session if it is idle; the next step opens it again where it was.
-    void release();
+    // Closes the session if it is idle, which is done when the future is ready. The next step opens
+    // it again, in that database.
+    std::shared_future<void> release(const QString &database);
 
     // Runs straight-line blocking code as one step and returns what it returns. It may outlive
     // everything on the UI thread, so it owns what it uses.

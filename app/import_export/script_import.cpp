@@ -94,6 +94,7 @@ private:
     bool fillsTable() const { return !m_import.table.isEmpty(); }
 
     void checkTables(const ScriptLook &look) const;
+    void checkSchema(const ScriptLook &look) const;
     void switchChecksOff();
     void setPath();
     bool readMore();
@@ -152,6 +153,21 @@ void ScriptImportRun::checkTables(const ScriptLook &look) const
                                 .arg(look.filledTables.size()));
 }
 
+// SQL Server looks for all names without a schema in that of the login.
+void ScriptImportRun::checkSchema(const ScriptLook &look) const
+{
+    if (look.bareName.isEmpty() || m_import.schema.isEmpty() || fillsTable())
+        return;
+    const QString own
+        = m_session.query(QStringLiteral("SELECT SCHEMA_NAME()"))->cell(0, 0).toText();
+    if (m_import.schema.compare(own, Qt::CaseInsensitive) == 0)
+        return;
+    throw EngineError(EngineError::NotSupported,
+                      QStringLiteral("Line %1 names %2 without a schema, so it would go to %3. "
+                                     "Write the schema before such names.")
+                          .arg(QString::number(look.bareLine), look.bareName, own));
+}
+
 // So that tables and rows come in whatever order the script has.
 void ScriptImportRun::switchChecksOff()
 {
@@ -193,6 +209,7 @@ TransferEnd ScriptImportRun::run()
     const ScriptLook look
         = lookAtScript(m_import.path, m_import.row, dialect(), m_notes, m_import.cancel);
     checkTables(look);
+    checkSchema(look);
     m_notes.setDone(0);
     m_notes.log(QStringLiteral("Executing SQL script..."));
     switchChecksOff();

@@ -3,6 +3,7 @@
 #include "engines/engine_error.h"
 #include "import_export/client_command.h"
 #include "import_export/import_file.h"
+#include "sql/codereader.h"
 #include "sql/filetext.h"
 #include "sql/inserts.h"
 #include "sql/lexer.h"
@@ -69,6 +70,41 @@ static bool hasInlineCommand(const Dialect &dialect, QByteArrayView statement)
             return true;
     }
     return false;
+}
+
+// What the statement makes, changes or fills, when its name has no schema. Of several statements
+// without ";" between them the first one counts.
+static QString bareTarget(const Dialect &dialect, QByteArrayView statement)
+{
+    CodeReader<char> code(dialect, unitsOf(statement));
+    if (!code.next()
+        || !isOneOf(code.keyword(),
+                    {"CREATE", "ALTER", "DROP", "TRUNCATE", "INSERT", "UPDATE", "DELETE"}))
+        return {};
+    bool isObject = isOneOf(code.keyword(), {"INSERT", "UPDATE", "DELETE"});
+    for (;;) {
+        if (!code.next())
+            return {};
+        if (isOneOf(code.keyword(),
+                    {"TABLE", "VIEW", "PROC", "PROCEDURE", "FUNCTION", "TRIGGER", "SEQUENCE",
+                     "SYNONYM", "TYPE"}))
+            isObject = true;
+        else if (!isOneOf(code.keyword(), {"OR", "ALTER", "IF", "EXISTS", "INTO", "FROM"}))
+            break;
+    }
+    const bool isName = code.kind() == TokenKind::Word || code.kind() == TokenKind::QuotedName;
+    if (!isObject || !isName)
+        return {}; // an index, which lies where its table does; a temporary table, a variable
+    const QString name = toString(code.text());
+    if (!code.next())
+        return name;
+    if (code.isMark('.') || code.isMark('('))
+        return code.isMark('.') ? QString() : name;
+    do {
+        if (code.keyword() == "FROM")
+            return {}; // the name may stand for a table that is named there
+    } while (code.next());
+    return name;
 }
 
 // How the session will read on behind a statement that says so.
@@ -147,6 +183,16 @@ ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect
             break;
         }
         const QByteArrayView statement = splitter.text(*piece);
+        // Their clients take no other encoding, and would store question marks.
+        if ((isSqlServerType(dialect) || isOracleType(dialect)) && !statement.isValidUtf8()) {
+            throw refusal(QStringLiteral("The statement in line %1 is neither UTF-8 nor UTF-16. "
+                                         "Save the script in one of them.")
+                              .arg(splitter.line(*piece)));
+        }
+        if (isSqlServerType(dialect) && look.bareName.isEmpty()) {
+            look.bareName = bareTarget(dialect, statement);
+            look.bareLine = splitter.line(*piece);
+        }
         const std::optional<FilledTable> filled = filledTable(reading, statement);
         if (filled) {
             const QByteArray name = statement.sliced(filled->start, filled->length).toByteArray();

@@ -9,6 +9,10 @@
 struct ScriptLook
 {
     QStringList filledTables; // as the script names them, each once
+    // Where no setting can send a script into one schema: the first thing that it makes, changes or
+    // fills by a name without a schema, and its line.
+    QString bareName;
+    qint64 bareLine = 0;
 };
 
 // Reads the whole script. Raises an EngineError for what would stop its run half-way.

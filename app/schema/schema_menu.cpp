@@ -21,12 +21,10 @@ struct MenuBuilder
                         action == SchemaAction::Drop || action == SchemaAction::Disconnect});
         m_partEnded = false;
     }
-    void addTransfers(const char *what, bool canImport = true)
+    void addTransfers(const char *what)
     {
-        if (canImport) {
-            add(SchemaAction::Import, QStringLiteral("Import %1...").arg(QLatin1String(what)),
-                "file_upload");
-        }
+        add(SchemaAction::Import, QStringLiteral("Import %1...").arg(QLatin1String(what)),
+            "file_upload");
         add(SchemaAction::Export, QStringLiteral("Export %1...").arg(QLatin1String(what)),
             "file_download");
     }
@@ -125,8 +123,8 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
         break;
     case NodeKey::Schema:
         menu.addCreateTable();
-        if (hasSchemas(dialect)) // on SQL Server a script alone says which schema it means
-            menu.addTransfers("Schema", !isSqlServerType(dialect));
+        if (hasSchemas(dialect))
+            menu.addTransfers("Schema");
         menu.addGenerateDdl();
         menu.addViewDiagram();
         menu.endPart();

@@ -2,6 +2,7 @@
 
 #include "place.h"
 #include "program_process.h"
+#include "testing/tds_server.h"
 
 #include <QTest>
 
@@ -20,6 +21,20 @@ inline void addEngineRows()
     QTest::addColumn<QString>("engine");
     for (const char *engine : {"PostgreSQL", "MariaDB", "SQLite"})
         QTest::newRow(engine) << QString(engine);
+}
+
+// The same with a stand-in for SQL Server, for walks that need nothing which it lacks.
+inline QMap<QString, Place> placesWithSqlServer()
+{
+    QMap<QString, Place> places = placesOnAllEngines();
+    places.insert("MSSQL", placeOn(TdsServer::instance(), "MSSQL"));
+    return places;
+}
+
+inline void addRowsWithSqlServer()
+{
+    addEngineRows();
+    QTest::newRow("MSSQL") << QString("MSSQL");
 }
 
 // Starts the program and opens a profile there.

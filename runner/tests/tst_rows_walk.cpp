@@ -1,5 +1,4 @@
 #include "database_steps.h"
-#include "testing/tds_server.h"
 
 #include <QGuiApplication>
 
@@ -32,8 +31,7 @@ private:
 
 void TestRowsWalk::initTestCase()
 {
-    m_places = placesOnAllEngines();
-    m_places.insert("MSSQL", placeOn(TdsServer::instance(), "MSSQL"));
+    m_places = placesWithSqlServer();
     for (const Place &place : std::as_const(m_places)) {
         const QString number = place.profile.engine.isFile() ? "INTEGER"
             : place.profile.engine == EngineType::SqlServer  ? "INT IDENTITY(1,1)"
@@ -55,8 +53,7 @@ void TestRowsWalk::initTestCase()
 
 void TestRowsWalk::changesRows_data()
 {
-    addEngineRows();
-    QTest::newRow("MSSQL") << "MSSQL";
+    addRowsWithSqlServer();
 }
 
 void TestRowsWalk::changesRows()

@@ -15,7 +15,7 @@ class TestSchemaChangesWalk : public QObject
 
 private Q_SLOTS:
     void initTestCase();
-    void changesTheSchema_data() { addEngineRows(); }
+    void changesTheSchema_data() { addRowsWithSqlServer(); }
     void changesTheSchema();
 
 private:
@@ -31,9 +31,11 @@ private:
 
 void TestSchemaChangesWalk::initTestCase()
 {
-    m_places = placesOnAllEngines();
+    m_places = placesWithSqlServer();
     for (const Place &place : std::as_const(m_places)) {
-        const QString number = place.profile.engine.isFile() ? "INTEGER" : "SERIAL";
+        const QString number = place.profile.engine.isFile() ? "INTEGER"
+            : place.profile.engine == EngineType::SqlServer  ? "INT IDENTITY"
+                                                             : "SERIAL";
         place.witness("CREATE TABLE item (id " + number
                       + " PRIMARY KEY, name VARCHAR(20));"
                         "INSERT INTO item (name) VALUES ('pen'), ('ink'), ('paper')");
@@ -54,7 +56,8 @@ void TestSchemaChangesWalk::changesTheSchema()
         if (place.profile.engine == EngineType::PostgreSql)
             STEP(renameDatabase(program, place));
         STEP(cancelBehindOwnLock(program, place));
-        STEP(dropDatabaseUnderfoot(program, place));
+        if (place.profile.engine != EngineType::SqlServer) // whose stand-in ends no other sessions
+            STEP(dropDatabaseUnderfoot(program, place));
     }
     QVERIFY2(program.closeWindow(), qPrintable(program.log()));
 }
@@ -70,6 +73,8 @@ static void goTo(ProgramProcess &program, const Place &place, const QString &nod
         way.prepend("Tables");
         if (place.profile.engine == EngineType::PostgreSql)
             way.prepend("public");
+        if (place.profile.engine == EngineType::SqlServer)
+            way.prepend("dbo");
     }
     for (const QString &name : std::as_const(way)) {
         program.type(name);
@@ -166,6 +171,8 @@ void TestSchemaChangesWalk::cancelBehindOwnLock(ProgramProcess &program, const P
     const QString database = newName(place);
     const QString waiting = place.profile.engine == EngineType::PostgreSql
         ? "SELECT count(*) FROM pg_stat_activity WHERE wait_event_type = 'Lock'"
+        : place.profile.engine == EngineType::SqlServer
+        ? "SELECT count(*) FROM sys.dm_exec_requests WHERE command = 'DROP'"
         : "SELECT count(*) FROM information_schema.processlist WHERE state LIKE '%metadata lock%'";
     QVERIFY(program.click("Auto Commit"));
     STEP(runInEditor(program, "INSERT INTO twin (name) VALUES ('late')"));

@@ -27,7 +27,7 @@ private:
 
 void TestSchemaWalk::initTestCase()
 {
-    m_places = placesOnAllEngines();
+    m_places = placesWithSqlServer();
     Place &postgres = m_places["PostgreSQL"];
     postgres.profile.allDatabases = true;
     postgres.witness("CREATE DATABASE shut");
@@ -43,7 +43,7 @@ void TestSchemaWalk::initTestCase()
 
 void TestSchemaWalk::looksThroughTheSchema_data()
 {
-    addEngineRows();
+    addRowsWithSqlServer();
 }
 
 void TestSchemaWalk::looksThroughTheSchema()
@@ -82,6 +82,10 @@ void TestSchemaWalk::openTable(ProgramProcess &program, const Place &place)
         QVERIFY(isInTree(program, "public"));
         program.type("public");
         QVERIFY(program.focuses("public"));
+        program.press({"Right"});
+    } else if (place.profile.engine == EngineType::SqlServer) {
+        program.type("dbo");
+        QVERIFY(program.focuses("dbo"));
         program.press({"Right"});
     }
     program.type("tab");

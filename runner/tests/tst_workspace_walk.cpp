@@ -9,6 +9,7 @@ struct Shop : Place
     QString slowDelete; // takes a minute
     QString running; // lists the statements that run, but for this one
     QString typingError; // what the server says to FORM in place of FROM
+    int errorColumn = 10; // where it is shown
 };
 
 // A day in the workspace of the real program, with mouse and keyboard.
@@ -78,9 +79,22 @@ static Shop sqliteFile()
     return place;
 }
 
+static Shop sqlServer()
+{
+    Shop place{placeOn(TdsServer::instance(), "MSSQL")};
+    place.slowDelete = sqliteFile().slowDelete; // which is what the stand-in has behind it
+    place.running = "SELECT count(*) FROM sys.dm_exec_requests WHERE command = 'DELETE'";
+    place.typingError = "Incorrect syntax: near \"FORM\": syntax error.";
+    place.errorColumn = 1; // the server tells the line alone
+    return place;
+}
+
 void TestWorkspaceWalk::initTestCase()
 {
-    m_places = {{"PostgreSQL", postgres()}, {"MariaDB", mariaDb()}, {"SQLite", sqliteFile()}};
+    m_places = {{"PostgreSQL", postgres()},
+                {"MariaDB", mariaDb()},
+                {"SQLite", sqliteFile()},
+                {"MSSQL", sqlServer()}};
     QStringList mails;
     for (int id = 1; id <= 200; ++id)
         mails += QString("(%1, 'mail %1')").arg(id);
@@ -98,7 +112,7 @@ void TestWorkspaceWalk::initTestCase()
 
 void TestWorkspaceWalk::runsStatementsAndKeepsThem_data()
 {
-    addEngineRows();
+    addRowsWithSqlServer();
 }
 
 void TestWorkspaceWalk::runsStatementsAndKeepsThem()
@@ -172,7 +186,8 @@ void TestWorkspaceWalk::mistype(ProgramProcess &program, const Shop &place)
     program.press({"ctrl+a"});
     program.type("-- all\n-- of it\nSELECT * FORM item");
     program.press({"ctrl+Return"});
-    QVERIFY(program.holds("SQL Error", place.typingError + "\nLine 3, column 10"));
+    QVERIFY(program.holds(
+        "SQL Error", place.typingError + QString("\nLine 3, column %1").arg(place.errorColumn)));
 }
 
 void TestWorkspaceWalk::cancelDelete(ProgramProcess &program, const Shop &place)
@@ -243,6 +258,7 @@ static QStringList shownMails(const ProgramProcess &program)
 
 void TestWorkspaceWalk::keepsSessionsSideBySide()
 {
+    m_places.remove("MSSQL"); // three are enough
     ProgramProcess program(KORVEL_PROGRAM);
     QVERIFY(program.start());
     struct Tab

@@ -116,7 +116,8 @@ static const ShotSource mySql("schema-mysql", [](ShotStage &stage) {
     click(stage, explorer, "customers");
 });
 
-static const ShotSource sqlServer("schema-mssql", [](ShotStage &stage) {
+static SchemaExplorerState &openSqlServer(ShotStage &stage)
+{
     TdsServer &server = TdsServer::instance();
     auto profile = newDatabaseOn<ConnectionSettings>(server);
     profile.engine = EngineType::SqlServer;
@@ -128,7 +129,10 @@ static const ShotSource sqlServer("schema-mssql", [](ShotStage &stage) {
     SchemaExplorerState &explorer = open(stage, profile);
     for (const char *node : {"dbo", "Tables", "items"})
         click(stage, explorer, node);
-});
+    return explorer;
+}
+
+static const ShotSource sqlServer("schema-mssql", [](ShotStage &stage) { openSqlServer(stage); });
 
 static const ShotSource sqlServerInfo("connection-info-mssql", [](ShotStage &stage) {
     auto profile = newDatabaseOn<ConnectionSettings>(TdsServer::instance());
@@ -178,6 +182,20 @@ static const ShotSource menu("schema-menu", [](ShotStage &stage) {
     openTables(stage);
     stage.press(QStringLiteral("More"));
 });
+
+// Of the database, the schema, the table and a column of SQL Server.
+static void openSqlServerMenu(ShotStage &stage, int row)
+{
+    openSqlServer(stage).select(row);
+    stage.press(QStringLiteral("More"));
+}
+
+static const ShotSource sqlServerMenus[] = {
+    {"schema-menu-mssql-database", [](ShotStage &stage) { openSqlServerMenu(stage, 0); }},
+    {"schema-menu-mssql-schema", [](ShotStage &stage) { openSqlServerMenu(stage, 1); }},
+    {"schema-menu-mssql-table", [](ShotStage &stage) { openSqlServerMenu(stage, 3); }},
+    {"schema-menu-mssql-column", [](ShotStage &stage) { openSqlServerMenu(stage, 4); }},
+};
 
 // Chooses an entry in the menu of the last node of that name.
 static void choose(ShotStage &stage, SchemaExplorerState &explorer, const char *node,

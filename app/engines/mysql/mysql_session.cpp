@@ -1,6 +1,7 @@
 #include "engines/mysql/mysql_session.h"
 
 #include "engines/authority_file.h"
+#include "engines/dialled_socket.h"
 #include "engines/engine_type.h"
 #include "engines/table_readings.h"
 #include "sql/lexer.h"
@@ -217,11 +218,17 @@ void MySqlSession::stop()
 {
     ServerLogin login;
     unsigned long threadId = 0;
+    std::optional<DialAddress> server;
     {
         const std::lock_guard lock(m_linkMutex);
         login = m_login;
         threadId = m_threadId;
+        server = peerOf(m_socket);
     }
+    if (!server)
+        return;
+    // A name may stand for several servers, and there the number is that of somebody else.
+    login.route = [server] { return *server; };
     try {
         MySqlSession other;
         other.connectTo(login, {});

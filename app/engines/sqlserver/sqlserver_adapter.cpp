@@ -51,9 +51,6 @@ public:
 
     bool isReadBack(const Dialect &dialect, QStringView rest) const override
     {
-        if (!rest.contains(QLatin1String("@@ROWCOUNT"), Qt::CaseInsensitive)
-            && !rest.contains(QLatin1String("@@ERROR"), Qt::CaseInsensitive))
-            return false;
         SqlScriptReader pieces(dialect, rest);
         std::optional<SqlPiece> next = pieces.next(dialect);
         while (next && next->kind == PieceKind::Comment)

@@ -8,9 +8,17 @@
 
 static constexpr Dialect dialect{EngineId::SqlServer};
 
-static void setLevel(EngineSession &session, const char *level)
+// Behind a failure or a Cancel: whatever the session reads next would see what is not committed.
+static void putLevelBack(EngineSession &session)
 {
-    session.execute(QStringLiteral("SET TRANSACTION ISOLATION LEVEL ") + QLatin1String(level));
+    if (!session.isOpen())
+        return;
+    session.goOnToCleanUp();
+    try {
+        session.execute(QStringLiteral("SET TRANSACTION ISOLATION LEVEL READ COMMITTED"));
+    } catch (const EngineError &) {
+        session.close();
+    }
 }
 
 std::shared_ptr<const ResultTable> querySqlServerCatalogue(EngineSession &session,
@@ -24,9 +32,8 @@ std::shared_ptr<const ResultTable> querySqlServerCatalogue(EngineSession &sessio
                               .arg(select);
     try {
         return session.query(whole);
-    } catch (const EngineError &error) {
-        if (error.kind == EngineError::Server)
-            setLevel(session, "READ COMMITTED");
+    } catch (const EngineError &) {
+        putLevelBack(session);
         throw;
     }
 }
@@ -63,6 +70,33 @@ static QString askedName(const QStringList &asked, const QString &found)
                            QRegularExpression::CaseInsensitiveOption));
     return place < 0 ? found : asked[place];
 }
+
+// The places of tables in the list in which they were asked for, also by names in other letter
+// case.
+class AskedTables
+{
+public:
+    explicit AskedTables(const QList<TableName> &tables)
+    {
+        for (qsizetype i = 0; i < tables.size(); ++i) {
+            m_exact.insert({tables[i].schema, tables[i].name}, i);
+            m_folded.insert({tables[i].schema.toCaseFolded(), tables[i].name.toCaseFolded()}, i);
+        }
+    }
+
+    qsizetype placeOf(const QString &schema, const QString &name) const // -1: nobody asked
+    {
+        const qsizetype place = m_exact.value({schema, name}, -1);
+        return place >= 0 ? place
+                          : m_folded.value({schema.toCaseFolded(), name.toCaseFolded()}, -1);
+    }
+
+private:
+    using Names = std::pair<QString, QString>;
+
+    QHash<Names, qsizetype> m_exact;
+    QHash<Names, qsizetype> m_folded;
+};
 
 class SqlServerCatalog : public EngineCatalog
 {
@@ -134,10 +168,11 @@ public:
                 "WHERE %2 ORDER BY c.object_id, c.column_id")
                 .arg(knowsHistory ? QStringLiteral("c.generated_always_type") : QStringLiteral("0"),
                      conditions.join(QLatin1String(" OR "))));
+        const AskedTables asked(tables);
         QList<QList<ColumnSummary>> lists(tables.size());
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const qsizetype place
-                = placeOf(tables, {rows->cell(row, 0).toText(), rows->cell(row, 1).toText()});
+                = asked.placeOf(rows->cell(row, 0).toText(), rows->cell(row, 1).toText());
             if (place >= 0)
                 lists[place].append(columnIn(*rows, row));
         }
@@ -326,20 +361,6 @@ private:
             table.foreignKeys.last().columns.append(text(5));
             table.foreignKeys.last().toColumns.append(text(6));
         }
-    }
-
-    static qsizetype placeOf(const QList<TableName> &tables, const TableName &found)
-    {
-        if (const qsizetype place = tables.indexOf(found); place >= 0)
-            return place;
-        const auto isSame = [](const QString &one, const QString &other) {
-            return one.compare(other, Qt::CaseInsensitive) == 0;
-        };
-        for (qsizetype i = 0; i < tables.size(); ++i) {
-            if (isSame(tables[i].schema, found.schema) && isSame(tables[i].name, found.name))
-                return i;
-        }
-        return -1;
     }
 
     static ColumnSummary columnIn(const ResultTable &rows, qint64 row)

@@ -1,6 +1,7 @@
 #include "engines/sqlserver/sqlserver_session.h"
 
 #include "engines/authority_file.h"
+#include "engines/dialled_socket.h"
 #include "engines/engine_type.h"
 #include "engines/sqlserver/freetds_config.h"
 #include "engines/sqlserver/sqlserver_cells.h"
@@ -11,14 +12,11 @@
 
 #include <sybdb.h>
 
-#include <fcntl.h>
-#include <netdb.h>
 #include <poll.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 static constexpr int connectSeconds = 15;
-static constexpr qsizetype longestName = 128; // of a login and in a log-in
+static constexpr qsizetype longestName = 128; // bytes of a name that the library takes or tells
 static constexpr int unknownUse = 40508; // a cloud database that knows no USE
 
 // Of types for which the header has no name.
@@ -56,7 +54,7 @@ struct Messages
         if (!current)
             return INT_CANCEL;
         // A pause that the session has ended: the attention is sent, and the rest read.
-        if (number == SYBETIME && current->m_link) {
+        if (number == SYBETIME && current->m_hearsStop) {
             current->m_isCancelled = true;
             return INT_TIMEOUT;
         }
@@ -99,18 +97,10 @@ void SqlServerSession::Close::operator()(tds_dblib_dbprocess *link) const
     dbclose(link);
 }
 
-SqlServerSession::SqlServerSession()
-{
-    if (::pipe2(m_wake, O_CLOEXEC | O_NONBLOCK) != 0)
-        throw std::runtime_error("There are too many open files.");
-}
-
 SqlServerSession::~SqlServerSession()
 {
     const Messages messages(*this);
     m_link.reset();
-    ::close(m_wake[0]);
-    ::close(m_wake[1]);
 }
 
 static EngineError connectError(const ServerLogin &login, const QString &database,
@@ -124,49 +114,19 @@ static EngineError connectError(const ServerLogin &login, const QString &databas
 // The library's own connect cannot be interrupted, so it only begins where somebody listens.
 void SqlServerSession::probe(const DialAddress &address)
 {
-    addrinfo wanted{};
-    wanted.ai_socktype = SOCK_STREAM;
-    addrinfo *found = nullptr;
-    getaddrinfo(address.host.toUtf8().constData(), QByteArray::number(address.port).constData(),
-                &wanted, &found);
-    const std::unique_ptr<addrinfo, void (*)(addrinfo *)> owner(
-        found, [](addrinfo *list) { list ? freeaddrinfo(list) : void(); });
-    const QDeadlineTimer end(std::chrono::seconds{connectSeconds});
-    for (; found; found = found->ai_next) {
-        const int probe = ::socket(found->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-        if (probe < 0)
-            continue;
-        int error = 0;
-        if (::connect(probe, found->ai_addr, found->ai_addrlen) != 0)
-            error = errno;
-        if (error == EINPROGRESS) {
-            socklen_t size = sizeof error;
-            if (waitWhileConnecting(probe, POLLOUT, end) != ConnectWait::Ready)
-                error = ETIMEDOUT;
-            else
-                getsockopt(probe, SOL_SOCKET, SO_ERROR, &error, &size);
-        }
-        ::close(probe);
-        if (error == 0)
-            return;
+    const auto wait = [this](int socket, short events, const QDeadlineTimer &end) {
+        const ConnectWait result = waitWhileConnecting(socket, events, end);
+        if (result == ConnectWait::Interrupted)
+            throw EngineError(EngineError::Cancelled);
+        return result == ConnectWait::Ready;
+    };
+    try {
+        dialSocket(address, std::chrono::seconds(connectSeconds), wait);
+    } catch (const DialError &) {
+        throw std::runtime_error("TCP probe failed — cannot reach " + address.host.toStdString()
+                                 + ":" + std::to_string(address.port)
+                                 + " (check network / RDS security group allows this device IP)");
     }
-    throw std::runtime_error("TCP probe failed — cannot reach " + address.host.toStdString() + ":"
-                             + std::to_string(address.port)
-                             + " (check network / RDS security group allows this device IP)");
-}
-
-// A gateway may send the client on to another address, which the library dials past the route.
-static bool hasPeer(int socket, quint16 port)
-{
-    sockaddr_storage peer{};
-    socklen_t size = sizeof peer;
-    char host[NI_MAXHOST];
-    char service[NI_MAXSERV];
-    return getpeername(socket, reinterpret_cast<sockaddr *>(&peer), &size) == 0
-        && getnameinfo(reinterpret_cast<sockaddr *>(&peer), size, host, sizeof host, service,
-                       sizeof service, NI_NUMERICHOST | NI_NUMERICSERV)
-        == 0
-        && QByteArray(service).toUShort() == port && QByteArray(host).endsWith("127.0.0.1");
 }
 
 static QByteArray authoritiesOf(const ServerLogin &login)
@@ -200,13 +160,22 @@ static std::string unexplainedFailure(const FreeTdsConfig::Server &server)
         + (server.checksName ? " for \"" + server.host.toStdString() + "\"." : std::string("."));
 }
 
+// The library would log in without what it does not take, and without a user name by Kerberos.
+static void checkNames(const ServerLogin &login, const QString &database)
+{
+    if (login.username.isEmpty())
+        throw std::runtime_error("There is no user name.");
+    for (const QString &text : {login.username, login.password, database}) {
+        if (text.toUtf8().size() > longestName) {
+            throw std::runtime_error("User name, password and database may have 128 letters at "
+                                     "most, of which ä counts as two and 日 as three.");
+        }
+    }
+}
+
 SqlServerSession::Link SqlServerSession::dial(const ServerLogin &login, const QString &database)
 {
-    for (const QString &text : {login.username, login.password, database}) {
-        if (text.size() > longestName)
-            throw std::runtime_error(
-                "User name, password and database may have 128 letters at most.");
-    }
+    checkNames(login, database);
     const DialAddress address = login.route ? login.route() : DialAddress{login.host, login.port};
     FreeTdsConfig::Server server{.host = login.host, .address = address};
     server.encryption = requiresEncryption(login) ? "require" : "request";
@@ -232,7 +201,9 @@ SqlServerSession::Link SqlServerSession::dial(const ServerLogin &login, const QS
         throw std::runtime_error(m_said.error->message.toStdString());
     if (!link) // the library tells no reason
         throw std::runtime_error(unexplainedFailure(server));
-    if (login.route && !hasPeer(dbiordesc(link.get()), address.port)) {
+    // A gateway may send the client on to another address, which the library dials past the route.
+    if (const auto peer = peerOf(dbiordesc(link.get()));
+        login.route && (!peer || peer->port != address.port || peer->host != address.host)) {
         throw std::runtime_error("The server sends its clients on to another address, which "
                                  "cannot be reached through the tunnel or proxy.");
     }
@@ -328,8 +299,7 @@ bool SqlServerSession::isLinkAlive()
 void SqlServerSession::stop()
 {
     m_isStopped = true;
-    const char byte = 0;
-    [[maybe_unused]] const auto written = ::write(m_wake[1], &byte, 1);
+    m_wake.wake();
 }
 
 void SqlServerSession::sever()
@@ -339,18 +309,18 @@ void SqlServerSession::sever()
         shutdown(m_socket, SHUT_RDWR);
 }
 
-void SqlServerSession::send(tds_dblib_dbprocess *link, QStringView sql)
+// False when nothing was sent, so that no answer will come.
+bool SqlServerSession::send(tds_dblib_dbprocess *link, QStringView sql)
 {
     m_said = {};
-    if (dbcmd(link, sql.toUtf8().constData()) == SUCCEED)
-        dbsqlsend(link);
+    return dbcmd(link, sql.toUtf8().constData()) == SUCCEED && dbsqlsend(link) == SUCCEED;
 }
 
 // False when the statement was stopped before.
 bool SqlServerSession::waitForAnswer()
 {
     pollfd ends[2]{{.fd = dbiordesc(m_link.get()), .events = POLLIN},
-                   {.fd = m_wake[0], .events = POLLIN}};
+                   {.fd = m_wake.descriptor(), .events = POLLIN}};
     while (!dbdead(m_link.get())) {
         if (m_isStopped)
             return false;
@@ -392,26 +362,36 @@ void SqlServerSession::runStatement(const Statement &statement, ResultSink &sink
     const QString ofFile = QString::fromUtf8(statement.bytes);
     const QStringView text = ofFile.isEmpty() ? statement.text : ofFile;
     const Messages messages(*this);
-    char byte[64];
-    while (::read(m_wake[0], byte, sizeof byte) > 0) { }
+    m_wake.clear();
     m_isStopped = false;
     m_isCancelled = false;
     m_hearsStop = true;
     m_owesState |= m_isImplicit || mayEndTransaction(text);
-    send(m_link.get(), text);
-    if (waitForAnswer())
-        readResults(statement, sink);
-    else
+    std::exception_ptr failure; // of whoever takes the rows
+    if (!send(m_link.get(), text) || !waitForAnswer()) {
         cancel();
+    } else {
+        dbsqlok(m_link.get());
+        try {
+            readResults(statement, sink);
+        } catch (...) {
+            failure = std::current_exception();
+            dropRest(statement);
+        }
+    }
     m_hearsStop = false;
 
     if (!dbdead(m_link.get())) {
         const Said said = m_said;
-        m_owesState |= m_isCancelled || said.error;
-        if (m_owesState && !statement.isReadBack)
+        // Then no other statement of the script comes to read anything back.
+        const bool hasFailed = m_isCancelled || said.error || failure;
+        m_owesState |= hasFailed;
+        if (m_owesState && (hasFailed || !statement.isReadBack))
             refreshState();
         refreshDatabase();
         m_said = said;
+        if (failure)
+            std::rethrow_exception(failure);
     }
     throwError(text);
 }
@@ -480,8 +460,7 @@ void SqlServerSession::refreshState()
 void SqlServerSession::refreshDatabase()
 {
     const char *const name = dbname(m_link.get());
-    constexpr size_t cut = 128; // the library keeps no more bytes of it
-    if (!name || strlen(name) < cut) {
+    if (!name || strlen(name) < size_t(longestName)) {
         m_now.database = QString::fromUtf8(name);
         return;
     }
@@ -673,6 +652,24 @@ void CellReader::read(ResultTableBuilder &rows, int column, const BYTE *data, DB
     }
 }
 
+// In a transaction, a cancel may roll back.
+bool SqlServerSession::mayEndEarly(const Statement &statement) const
+{
+    return statement.plainRead && !m_isImplicit && m_now.transaction == TransactionState::None;
+}
+
+// What nobody takes any more would be the answer to the next statement.
+void SqlServerSession::dropRest(const Statement &statement)
+{
+    if (mayEndEarly(statement))
+        return cancel();
+    while (!m_isStopped && dbnextrow(m_link.get()) == REG_ROW) { }
+    if (m_isStopped)
+        return cancel();
+    ResultSink nobody(ResultSink::Limits{.keepRows = false});
+    readResults(statement, nobody);
+}
+
 // False when the statement was ended before its last row.
 bool SqlServerSession::readRows(ResultTableBuilder &rows, const Statement &statement,
                                 ResultSink &sink)
@@ -681,13 +678,12 @@ bool SqlServerSession::readRows(ResultTableBuilder &rows, const Statement &state
     std::vector<CellReader> cells;
     for (int column = 1; column <= dbnumcols(link); ++column)
         cells.emplace_back(link, column);
-    const bool mayEndEarly = statement.plainRead && sink.limits().keepRows && !m_isImplicit
-        && m_now.transaction == TransactionState::None; // in one, a cancel may roll back
+    const bool endsAtLimit = sink.limits().keepRows && mayEndEarly(statement);
     while (dbnextrow(link) == REG_ROW) {
         if (m_isStopped)
             return false;
         if (!sink.wantsRow()) {
-            if (mayEndEarly)
+            if (endsAtLimit)
                 return false;
             continue;
         }
@@ -705,7 +701,6 @@ bool SqlServerSession::readRows(ResultTableBuilder &rows, const Statement &state
 void SqlServerSession::readResults(const Statement &statement, ResultSink &sink)
 {
     DBPROCESS *const link = m_link.get();
-    dbsqlok(link);
     for (RETCODE code = dbresults(link); code != NO_MORE_RESULTS; code = dbresults(link)) {
         if (dbdead(link))
             return;

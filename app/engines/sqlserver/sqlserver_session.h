@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engines/engine_session.h"
+#include "flow/descriptor.h"
 
 #include <atomic>
 
@@ -10,7 +11,6 @@ struct tds_dblib_dbprocess;
 class SqlServerSession : public EngineSession
 {
 public:
-    SqlServerSession();
     ~SqlServerSession() override;
 
     void useDatabase(const QString &name) override;
@@ -48,10 +48,12 @@ private:
     Link dial(const ServerLogin &login, const QString &database);
     void prepare(tds_dblib_dbprocess *link);
 
-    void send(tds_dblib_dbprocess *link, QStringView sql);
+    bool send(tds_dblib_dbprocess *link, QStringView sql);
     bool waitForAnswer();
     void readResults(const Statement &statement, ResultSink &sink);
     bool readRows(ResultTableBuilder &rows, const Statement &statement, ResultSink &sink);
+    bool mayEndEarly(const Statement &statement) const;
+    void dropRest(const Statement &statement);
     void cancel();
     void throwError(QStringView sql);
     std::optional<std::pair<qint64, qint64>> askState(tds_dblib_dbprocess *link);
@@ -68,7 +70,7 @@ private:
     std::atomic<bool> m_isStopped = false;
     bool m_isCancelled = false; // the server was told to end the statement
     bool m_hearsStop = false;
-    int m_wake[2] = {-1, -1}; // a pipe: ends the wait for the first answer
+    const WakePipe m_wake; // ends the wait for the first answer
 
     std::mutex m_socketMutex; // guards what other threads take
     int m_socket = -1;

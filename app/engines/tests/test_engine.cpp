@@ -19,6 +19,8 @@ TestEngine::TestEngine(const QString &type)
         m_login = newDatabaseOn<ServerLogin>(TdsServer::instance());
     else
         m_login.database = anotherDatabase();
+    if (type == QLatin1String("mssql"))
+        m_login.sslMode = QStringLiteral("disabled"); // what a Relay is to find stays readable
 }
 
 std::unique_ptr<DatabaseAdapter> TestEngine::connect(const ServerLogin &login) const

@@ -3,6 +3,7 @@
 #include "test_engine.h"
 #include "testing/awaited.h"
 #include "testing/relay.h"
+#include "testing/tds_server.h"
 
 #include <QSemaphore>
 #include <QTest>
@@ -10,6 +11,7 @@
 static constexpr char postgres[] = "postgresql";
 static constexpr char mariadb[] = "mariadb";
 static constexpr char sqlite[] = "sqlite";
+static constexpr char sqlServer[] = "mssql"; // a stand-in, with SQLite behind it
 
 static void engines(std::initializer_list<const char *> types)
 {
@@ -24,6 +26,17 @@ static ServerLogin through(const Relay &relay, ServerLogin login)
     return login;
 }
 
+static QString begin(const QString &engine)
+{
+    return QString::fromLatin1(engine == QLatin1String(sqlServer) ? "BEGIN TRANSACTION" : "BEGIN");
+}
+
+// A part of a statement as it passes on the link.
+static QByteArray onLink(const QString &engine, const char *text)
+{
+    return engine == QLatin1String(sqlServer) ? utf16(QString::fromLatin1(text)) : QByteArray(text);
+}
+
 // A DELETE that goes through the rows so slowly that it never comes to its end.
 static QString endlessDelete(const QString &engine)
 {
@@ -35,9 +48,24 @@ static QString endlessDelete(const QString &engine)
                           "SELECT i + 1 FROM n WHERE i < 1000000000000) SELECT MAX(i) FROM n)");
 }
 
-// Numbers from 1 on, each beside a kilobyte of text.
+// The answer is made before it is asked for: the stand-in shares the memory that is measured.
+static QString selectPreparedRows(int count)
+{
+    const QString statement = QStringLiteral("SELECT * FROM [%1 rows]").arg(count);
+    const QString text(500, QLatin1Char('x'));
+    TdsTokens rows;
+    rows.columns({QStringLiteral("int i"), QStringLiteral("varchar(500) text")});
+    for (int i = 1; i <= count; ++i)
+        rows.row({i, text});
+    TdsServer::instance().answer(statement, {{.tokens = rows.done(TdsTokens::Counted, count)}});
+    return statement;
+}
+
+// Numbers from 1 on, each beside a long text.
 static QString selectRows(const QString &engine, int count)
 {
+    if (engine == QLatin1String(sqlServer))
+        return selectPreparedRows(count);
     const QString rows = engine == QLatin1String(postgres)
         ? QStringLiteral("SELECT i, repeat('x', 1000) FROM generate_series(1, %1) AS i")
         : engine == QLatin1String(mariadb)
@@ -52,21 +80,26 @@ class DatabaseAdapterTest : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    void sends_a_statement_once_data() { engines({postgres, mariadb}); }
+    void cleanup() { TdsServer::instance().forget(); }
+
+    void sends_a_statement_once_data() { engines({postgres, mariadb, sqlServer}); }
     void sends_a_statement_once();
-    void connects_again_when_nobody_loses_by_it_data() { engines({postgres, mariadb}); }
+    void connects_again_when_nobody_loses_by_it_data() { engines({postgres, mariadb, sqlServer}); }
     void connects_again_when_nobody_loses_by_it();
-    void ends_a_statement_on_the_server_data() { engines({postgres, mariadb, sqlite}); }
+    void ends_a_statement_on_the_server_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
     void ends_a_statement_on_the_server();
-    void leaves_a_server_that_does_not_answer_data() { engines({postgres, mariadb}); }
+    void leaves_a_server_that_does_not_answer_data() { engines({postgres, mariadb, sqlServer}); }
     void leaves_a_server_that_does_not_answer();
     void tells_the_transaction_after_every_statement_data();
     void tells_the_transaction_after_every_statement();
-    void keeps_the_editor_out_of_the_service_session_data() { engines({postgres, mariadb}); }
+    void keeps_the_editor_out_of_the_service_session_data()
+    {
+        engines({postgres, mariadb, sqlServer});
+    }
     void keeps_the_editor_out_of_the_service_session();
-    void limits_only_what_is_read_data() { engines({postgres, mariadb, sqlite}); }
+    void limits_only_what_is_read_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
     void limits_only_what_is_read();
-    void reads_large_results_in_batches_data() { engines({postgres, mariadb, sqlite}); }
+    void reads_large_results_in_batches_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
     void reads_large_results_in_batches();
     void survives_a_result_without_memory_for_it_data();
     void survives_a_result_without_memory_for_it();
@@ -74,16 +107,16 @@ private Q_SLOTS:
     void reads_texts_in_its_own_character_set();
     void finds_the_table_behind_a_result_data();
     void finds_the_table_behind_a_result();
-    void gives_its_locks_back_data() { engines({postgres, mariadb, sqlite}); }
+    void gives_its_locks_back_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
     void gives_its_locks_back();
-    void survives_bad_input_data() { engines({postgres, mariadb, sqlite}); }
+    void survives_bad_input_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
     void survives_bad_input();
     void names_the_client_library_that_is_missing();
-    void answers_a_cancelled_connect_at_once_data() { engines({postgres, mariadb}); }
+    void answers_a_cancelled_connect_at_once_data() { engines({postgres, mariadb, sqlServer}); }
     void answers_a_cancelled_connect_at_once();
-    void goes_on_in_a_created_database_data() { engines({postgres, mariadb}); }
+    void goes_on_in_a_created_database_data() { engines({postgres, mariadb, sqlServer}); }
     void goes_on_in_a_created_database();
-    void takes_a_failed_script_back_data() { engines({postgres, mariadb, sqlite}); }
+    void takes_a_failed_script_back_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
     void takes_a_failed_script_back();
 };
 
@@ -95,7 +128,7 @@ void DatabaseAdapterTest::sends_a_statement_once()
     Relay relay(server.login().port);
     const auto adapter = server.connect(through(relay, server.login()));
 
-    relay.breakAfter(Relay::ToServer, "INSERT INTO t", Relay::CutAnswer);
+    relay.breakAfter(Relay::ToServer, onLink(engine, "INSERT INTO t"), Relay::CutAnswer);
     const auto outcomes = awaited(
         adapter->run(QStringLiteral("INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)")));
     QCOMPARE(outcomes.size(), 1);
@@ -125,12 +158,12 @@ void DatabaseAdapterTest::connects_again_when_nobody_loses_by_it()
 
     *isRouteOpen = false;
     relay.cutAll();
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))),
-             QStringLiteral("The tunnel is closed."));
+    const QString refusal = rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1"))));
+    QVERIFY2(refusal.endsWith(QLatin1String("The tunnel is closed.")), qPrintable(refusal));
     *isRouteOpen = true;
     QCOMPARE(awaited(adapter->execute(QStringLiteral("INSERT INTO t VALUES (1)"))), 1);
 
-    awaited(adapter->execute(QStringLiteral("BEGIN; INSERT INTO t VALUES (2)")));
+    awaited(adapter->execute(begin(engine) + QStringLiteral("; INSERT INTO t VALUES (2)")));
     relay.cutAll();
     const qint64 sent = relay.bytesToServer();
     const auto outcomes = awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (3)")));
@@ -179,7 +212,7 @@ void DatabaseAdapterTest::leaves_a_server_that_does_not_answer()
     Relay relay(server.login().port);
     const auto adapter = server.connect(through(relay, server.login()));
 
-    relay.breakAfter(Relay::ToServer, "INSERT INTO t", Relay::Stall);
+    relay.breakAfter(Relay::ToServer, onLink(engine, "INSERT INTO t"), Relay::Stall);
     const auto outcomes = awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (1)"),
                                                {.timeout = std::chrono::seconds(1)}));
     QCOMPARE(outcomes.last().error->kind, EngineError::TimedOut);
@@ -199,7 +232,7 @@ void DatabaseAdapterTest::tells_the_transaction_after_every_statement_data()
             << QString::fromLatin1(engine) << autoCommit << QString::fromLatin1(script)
             << QString::fromLatin1(states);
     };
-    for (const char *engine : {postgres, mariadb, sqlite}) {
+    for (const char *engine : {postgres, mariadb, sqlite, sqlServer}) {
         row("commit", engine, true, "BEGIN; INSERT INTO t VALUES (7); COMMIT", "OON");
         row("rollback", engine, true, "BEGIN; INSERT INTO t VALUES (7); ROLLBACK", "OON");
         row("no auto-commit", engine, false, "SELECT 1; DELETE FROM t; SELECT 1; COMMIT; SELECT 1",
@@ -214,6 +247,8 @@ void DatabaseAdapterTest::tells_the_transaction_after_every_statement_data()
         "OON");
     row("CALL", mariadb, false, "CALL p(); COMMIT", "ON");
     row("failed", mariadb, true, "BEGIN; INSERT INTO t VALUES (1)", "OO");
+    row("DDL", sqlServer, true, "BEGIN; CREATE TABLE u (a INT); ROLLBACK", "OON");
+    row("failed", sqlServer, true, "BEGIN; INSERT INTO t VALUES (1)", "OO");
     row("OR ROLLBACK", sqlite, true, "BEGIN; INSERT OR ROLLBACK INTO t VALUES (1)", "ON");
 }
 
@@ -232,6 +267,7 @@ void DatabaseAdapterTest::tells_the_transaction_after_every_statement()
     const auto adapter = server.connect();
     adapter->setAutoCommit(autoCommit);
     QString states;
+    script.replace(QLatin1String("BEGIN"), begin(engine));
     for (const StatementOutcome &outcome : awaited(adapter->run(script)))
         states += QLatin1Char("NOF"[int(outcome.transaction)]);
     QTEST(states, "states");
@@ -247,7 +283,7 @@ void DatabaseAdapterTest::keeps_the_editor_out_of_the_service_session()
         server.look(QStringLiteral("CREATE TABLE t (a INT)"), database);
 
     const auto adapter = server.connect();
-    awaited(adapter->execute(QStringLiteral("BEGIN; INSERT INTO t VALUES (1)")));
+    awaited(adapter->execute(begin(engine)));
     for (const QString &database : {second, first, second}) {
         const auto outcomes
             = awaited(adapter->runIn(database, QStringLiteral("INSERT INTO t VALUES (2)")));
@@ -256,10 +292,11 @@ void DatabaseAdapterTest::keeps_the_editor_out_of_the_service_session()
     QCOMPARE(adapter->currentDatabase(), first);
     QCOMPARE(adapter->transactionState(), TransactionState::Open);
     QVERIFY_THROWS_EXCEPTION(EngineError, awaited(adapter->useDatabase(second)));
-    awaited(adapter->execute(QStringLiteral("COMMIT")));
+    const QString rows = QStringLiteral("SELECT a FROM t ORDER BY a");
+    QCOMPARE(server.look(rows, first), QStringLiteral("2\n"));
+    awaited(adapter->execute(QStringLiteral("INSERT INTO t VALUES (1); COMMIT")));
     awaited(adapter->useDatabase(second));
     QCOMPARE(adapter->currentDatabase(), second);
-    const QString rows = QStringLiteral("SELECT a FROM t ORDER BY a");
     QCOMPARE(server.look(rows, first), QStringLiteral("1\n2\n"));
     QCOMPARE(server.look(rows, second), QStringLiteral("2\n2\n"));
 }
@@ -274,7 +311,8 @@ void DatabaseAdapterTest::limits_only_what_is_read()
         values.append(QStringLiteral("(%1)").arg(i));
     const QString insert = QStringLiteral("INSERT INTO t VALUES %1").arg(values.join(u','));
     const RunOptions options{.rowLimit = 10};
-    awaited(adapter->run(QStringLiteral("CREATE TABLE t (a INT); BEGIN; ") + insert, options));
+    awaited(adapter->run(
+        QStringLiteral("CREATE TABLE t (a INT); %1; %2").arg(begin(engine), insert), options));
 
     const auto read
         = awaited(adapter->run(QStringLiteral("SELECT a FROM t ORDER BY a -- all\n"), options));
@@ -286,7 +324,11 @@ void DatabaseAdapterTest::limits_only_what_is_read()
         = awaited(adapter->run(QStringLiteral("SELECT a FROM t WHERE a <= 10"), options));
     QVERIFY(!all.last().moreRows);
 
-    const auto written = awaited(adapter->run(insert + QStringLiteral(" RETURNING a"), options));
+    QString returning = insert + QStringLiteral(" RETURNING a");
+    if (engine == QLatin1String(sqlServer))
+        returning = QString(insert).replace(QLatin1String(" VALUES"),
+                                            QLatin1String(" OUTPUT inserted.a VALUES"));
+    const auto written = awaited(adapter->run(returning, options));
     QCOMPARE(written.last().count, 10);
     QVERIFY(written.last().moreRows);
     awaited(adapter->execute(QStringLiteral("COMMIT")));
@@ -346,7 +388,7 @@ void DatabaseAdapterTest::survives_a_result_without_memory_for_it_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<bool>("inTransaction");
-    for (const char *engine : {postgres, mariadb, sqlite}) {
+    for (const char *engine : {postgres, mariadb, sqlite, sqlServer}) {
         for (const bool inTransaction : {false, true})
             QTest::addRow("%s%s", engine, inTransaction ? ", in a transaction" : "")
                 << QString::fromLatin1(engine) << inTransaction;
@@ -359,9 +401,10 @@ void DatabaseAdapterTest::survives_a_result_without_memory_for_it()
     QFETCH(bool, inTransaction);
     const TestEngine server(engine);
     server.look(QStringLiteral("CREATE TABLE t (a INT)"));
-    const auto work = [inTransaction, rows = selectRows(engine, 20000)](EngineSession &session) {
+    const auto work = [inTransaction, begin = begin(engine),
+                       rows = selectRows(engine, 20000)](EngineSession &session) {
         if (inTransaction) {
-            session.execute(QStringLiteral("BEGIN"));
+            session.execute(begin);
             session.execute(QStringLiteral("INSERT INTO t VALUES (7)"));
         }
         int batches = 0;
@@ -425,7 +468,7 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
     static constexpr char noTable[]
         = "Inline editing is not available for JOIN, UNION, or aggregate queries.";
     static constexpr char noPlainRead[] = "Read-only: run a plain SELECT to edit these rows.";
-    for (const char *engine : {postgres, mariadb, sqlite}) {
+    for (const char *engine : {postgres, mariadb, sqlite, sqlServer}) {
         const QString type = QString::fromLatin1(engine);
         const auto add = [&type](const Case &one) {
             QTest::addRow("%s: %s", qPrintable(type), one.statement)
@@ -454,11 +497,16 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
              }) {
             add(one);
         }
+        // These two name the table behind the view.
+        const bool seesThroughViews
+            = type == QLatin1String(sqlite) || type == QLatin1String(sqlServer);
         add({"SELECT * FROM shown",
-             type == QLatin1String(sqlite)
+             seesThroughViews
                  ? noTable
                  : "Read-only: shown is a view, or new or temporary in this session."});
-        if (type != QLatin1String(mariadb)) {
+        if (type == QLatin1String(sqlServer)) {
+            add({"DELETE FROM parts OUTPUT deleted.id", noPlainRead});
+        } else if (type != QLatin1String(mariadb)) {
             add({"DELETE FROM parts RETURNING id, label", noPlainRead});
         } else {
             add({"SELECT * FROM plain",
@@ -512,7 +560,7 @@ void DatabaseAdapterTest::gives_its_locks_back()
     const TestEngine server(engine);
     server.look(QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (1)"));
     auto holder = server.connect();
-    awaited(holder->execute(QStringLiteral("BEGIN; UPDATE t SET a = 2")));
+    awaited(holder->execute(begin(engine) + QStringLiteral("; UPDATE t SET a = 2")));
     // Destroyed while it works: the statement has to end first.
     holder->run(endlessDelete(engine));
     QTest::qWait(50);
@@ -632,7 +680,9 @@ void DatabaseAdapterTest::goes_on_in_a_created_database()
     // The service session stands in it, which must not keep the user from dropping it.
     awaited(adapter->queryIn(name, QStringLiteral("SELECT 1")));
     awaited(adapter->useDatabase(server.database()));
-    QVERIFY(!awaited(adapter->run(QStringLiteral("DROP DATABASE ") + name)).last().error);
+    const auto dropped = awaited(adapter->run(QStringLiteral("DROP DATABASE ") + name));
+    QVERIFY2(!dropped.last().error, qPrintable(rowsOf(dropped)));
+    QVERIFY(!awaited(adapter->listDatabases()).contains(name));
 }
 
 // Where the engine cannot take DDL back, the outcome says what stays done.

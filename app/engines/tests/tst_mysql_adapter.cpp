@@ -62,6 +62,7 @@ private Q_SLOTS:
     void keeps_what_the_last_statement_left_behind();
     void knows_that_a_deadlock_ended_the_transaction();
     void keeps_the_transaction_of_a_cancelled_statement();
+    void stops_a_statement_on_the_server_that_runs_it();
     void checks_the_certificate_as_chosen_data();
     void checks_the_certificate_as_chosen();
     void takes_no_subquery_for_a_table_data();
@@ -243,6 +244,23 @@ void MySqlAdapterTest::keeps_the_transaction_of_a_cancelled_statement()
     awaited(adapter->execute(QStringLiteral("COMMIT")));
     QCOMPARE(MariaDbServer::instance().query(QStringLiteral("SELECT a FROM t"), m_database),
              QStringLiteral("1\n"));
+}
+
+// A name may lead to another server each time, where the number of the session is a stranger's.
+void MySqlAdapterTest::stops_a_statement_on_the_server_that_runs_it()
+{
+    ServerLogin login = settingsFor(m_database);
+    const auto port = std::make_shared<std::atomic<quint16>>(login.port);
+    login.route = [port] { return DialAddress{QStringLiteral("127.0.0.1"), *port}; };
+    const auto adapter = createDatabaseAdapter(u"mariadb");
+    awaited(adapter->connect(login));
+    *port = 1;
+    const CancelToken cancel;
+    QTimer::singleShot(100, adapter.get(), [cancel] { cancel.cancel(); });
+    const auto outcome
+        = awaited(adapter->run(QStringLiteral("SELECT SLEEP(60)"), {.cancel = cancel}));
+    QCOMPARE(outcome.last().error->kind, EngineError::Cancelled);
+    QVERIFY(!outcome.last().error->mayHaveRun);
 }
 
 void MySqlAdapterTest::checks_the_certificate_as_chosen_data()

@@ -149,6 +149,8 @@ private Q_SLOTS:
     void ends_what_was_cancelled();
     void knows_the_transaction_data();
     void knows_the_transaction();
+    void reads_only_what_is_committed_behind_a_cancelled_look();
+    void takes_no_silence_for_a_changed_row();
     void tells_each_failure_data();
     void tells_each_failure();
     void leaves_what_the_next_statement_asks_for();
@@ -325,6 +327,9 @@ void SqlServerAdapterTest::refuses_before_anything_is_sent_data()
     QTest::addColumn<QString>("value");
     QTest::addColumn<QString>("reason");
     QTest::newRow("long password") << u"password"_s << QString(129, u'x') << u"128 letters"_s;
+    QTest::newRow("password of many bytes")
+        << u"password"_s << QString(65, u'ä') << u"128 letters"_s;
+    QTest::newRow("no user name") << u"user"_s << QString() << u"no user name"_s;
     QTest::newRow("host that ends its line")
         << u"host"_s << u"localhost\n[global]"_s << u"not valid"_s;
     QTest::newRow("host that ends its section") << u"host"_s << u"a]b"_s << u"not valid"_s;
@@ -342,6 +347,8 @@ void SqlServerAdapterTest::refuses_before_anything_is_sent()
     ServerLogin login = loginTo(server);
     if (field == "password"_L1) {
         login.password = value;
+    } else if (field == "user"_L1) {
+        login.username = value;
     } else if (field == "host"_L1) {
         login.host = value;
     } else {
@@ -444,6 +451,12 @@ void SqlServerAdapterTest::knows_the_transaction_data()
     row("SET TRANSACTION ISOLATION LEVEL SNAPSHOT; SELECT 1", false, 0);
     row("SELECT nobody FROM t", false, 1);
     row("EXEC dbo.begins", true, 1);
+    row("BEGIN TRAN; EXEC('COMMIT')", false, 2);
+    row("BEGIN TRAN; SET SHOWPLAN_TEXT ON; EXEC dbo.commits; SET SHOWPLAN_TEXT OFF", true, 2);
+    row("BEGIN TRAN; SELECT a FROM t; /* others write */ UPDATE t SET a = 2", false, 2);
+    // Nothing is read back behind an error.
+    row("BEGIN TRAN; SELECT a FROM t; /* others write */ UPDATE t SET a = 2\nGO\nSELECT @@ERROR",
+        false, 2);
 }
 
 void SqlServerAdapterTest::knows_the_transaction()
@@ -452,7 +465,8 @@ void SqlServerAdapterTest::knows_the_transaction()
     QFETCH(bool, isOpen);
     QFETCH(int, questions);
     TdsServer &server = TdsServer::instance();
-    const auto adapter = connectedTo(loginTo(server, server.createDatabase()));
+    const QString database = server.createDatabase();
+    const auto adapter = connectedTo(loginTo(server, database));
     awaited(adapter->execute(u"CREATE TABLE t (a int)"_s));
     server.forget();
     if (script.contains("dbo.begins"_L1)) {
@@ -463,10 +477,51 @@ void SqlServerAdapterTest::knows_the_transaction()
                                       .row({1, 0})
                                       .done(TdsTokens::Counted, 1)}});
     }
-    awaited(adapter->run(script));
+    const qsizetype meeting = script.indexOf("/* others"_L1);
+    if (meeting >= 0) { // which ends in a deadlock
+        awaited(adapter->run(script.first(meeting)));
+        server.query(u"INSERT INTO t VALUES (7)"_s, database);
+        script.remove(0, meeting);
+    }
+    const auto outcomes = awaited(adapter->run(script));
+    if (meeting >= 0)
+        QCOMPARE(outcomes.last().error->number, 1205);
     QCOMPARE(adapter->transactionState() == TransactionState::Open, isOpen);
     QCOMPARE(server.batches().filter(u"@@TRANCOUNT"_s).size(), questions);
     QCOMPARE(server.faults(), QStringList());
+}
+
+void SqlServerAdapterTest::reads_only_what_is_committed_behind_a_cancelled_look()
+{
+    TdsServer &server = TdsServer::instance();
+    const auto adapter = connectedTo(loginTo(server));
+    awaited(adapter->queryIn({}, u"SELECT 1"_s));
+    server.answer(u"sys.databases"_s, {{TdsStep::Silence}});
+    const CancelToken cancel;
+    const auto read = [](const EngineCatalog &catalog, EngineSession &session) {
+        return catalog.databases(session);
+    };
+    QTimer::singleShot(50, adapter.get(), [cancel] { cancel.cancel(); });
+    QVERIFY_THROWS_EXCEPTION(EngineError, awaited(adapter->readCatalog({}, read, cancel)));
+    QCOMPARE(server.batches().last(), u"SET TRANSACTION ISOLATION LEVEL READ COMMITTED"_s);
+    QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, u"SELECT 2"_s))), u"2"_s);
+}
+
+// As a session answers in which somebody has typed SET NOEXEC ON.
+void SqlServerAdapterTest::takes_no_silence_for_a_changed_row()
+{
+    TdsServer &server = TdsServer::instance();
+    const auto adapter = connectedTo(loginTo(server, server.createDatabase()));
+    const QString select = u"SELECT * FROM t"_s;
+    const auto rows = awaited(adapter->run(
+        u"CREATE TABLE t (id int PRIMARY KEY, a int); INSERT INTO t VALUES (1, 2); "_s + select));
+    const EditSource source = awaited(adapter->editSource(rows.last(), select));
+    server.answer(u"UPDATE"_s, {{.tokens = TdsTokens().done()}});
+    const SqlValue one{.kind = ValueKind::Int, .integer = 1};
+    const RowChange change{.key = {one}, .values = {{u"a"_s, one}}};
+    const RowsOutcome outcome = awaited(adapter->changeRows(source, {change}, {}));
+    QVERIFY(outcome.error);
+    QCOMPARE(outcome.failedRow, 0);
 }
 
 void SqlServerAdapterTest::tells_each_failure_data()

@@ -24,6 +24,8 @@ private Q_SLOTS:
     void ends_when_cancelled();
     void refuses_what_it_cannot_run_data();
     void refuses_what_it_cannot_run();
+    void sends_no_script_astray_data();
+    void sends_no_script_astray();
     void follows_client_commands();
     void tells_how_far_it_is();
 
@@ -85,7 +87,7 @@ void TestScriptImport::tells_what_happened_data()
         QTest::addRow("%s, %s", engine, name) << engine << script << rows << end;
     };
     const char *success = "[sql_file_executed_success]";
-    for (const char *engine : {"postgresql", "mariadb", "sqlite"}) {
+    for (const char *engine : {"postgresql", "mariadb", "sqlite", "mssql"}) {
         row("rows", engine,
             "CREATE TABLE t (a INT PRIMARY KEY);\nINSERT INTO t VALUES (1);\nINSERT INTO t VALUES "
             "(2);\nINSERT INTO t VALUES (3), (4)",
@@ -95,7 +97,9 @@ void TestScriptImport::tells_what_happened_data()
             "(1);\nINSERT INTO t VALUES (2);\nINSERT INTO t VALUES (3);",
             "1 2 3", "1 of 5 statements failed.");
         row("no COMMIT", engine,
-            "CREATE TABLE t (a INT);\nBEGIN;\nINSERT INTO t VALUES (1);\nINSERT INTO t VALUES (2);",
+            "CREATE TABLE t (a INT);\n"
+                + QByteArray(engine == QByteArray("mssql") ? "BEGIN TRAN" : "BEGIN")
+                + ";\nINSERT INTO t VALUES (1);\nINSERT INTO t VALUES (2);",
             "",
             "The script did not end its transaction. Its changes since line 2 were rolled back.");
     }
@@ -384,6 +388,39 @@ void TestScriptImport::refuses_what_it_cannot_run()
     QCOMPARE(server.look("SELECT to_regclass('t')").trimmed(), "t");
     QCOMPARE(import(*adapter, "/not/there"), "refused: File not found: /not/there");
     QCOMPARE(import(*adapter, "/tmp"), "refused: /tmp is a folder.");
+}
+
+void TestScriptImport::sends_no_script_astray_data()
+{
+    QTest::addColumn<QByteArray>("script");
+    QTest::addColumn<QString>("end");
+    const auto row = [](const char *name, const QByteArray &script, const char *end) {
+        QTest::newRow(name) << script << QString(end);
+    };
+    row("with schemas", "INSERT INTO [sales].t VALUES (1);\nDELETE FROM sales.t;\n",
+        "[sql_file_executed_success]");
+    row("without one", "INSERT INTO sales.t VALUES (1);\nDELETE FROM t;\n",
+        "refused: Line 2 names t without a schema, so it would go to dbo. Write the schema before "
+        "such names.");
+    row("a table without one", "CREATE TABLE [u v] (a int);\n",
+        "refused: Line 1 names [u v] without a schema, so it would go to dbo. Write the schema "
+        "before such names.");
+    row("another encoding", "INSERT INTO sales.t VALUES (1);\nINSERT INTO sales.t VALUES ('\xe9');",
+        "refused: The statement in line 2 is neither UTF-8 nor UTF-16. Save the script in one of "
+        "them.");
+}
+
+// No setting of SQL Server leads names into one schema, and its client takes one encoding.
+void TestScriptImport::sends_no_script_astray()
+{
+    QFETCH(QByteArray, script);
+    const TestEngine server("mssql");
+    server.look("CREATE SCHEMA sales");
+    server.look("CREATE TABLE sales.t (a int); CREATE TABLE t (a int); INSERT INTO t VALUES (7)");
+    const auto adapter = server.connect();
+    QTEST(import(*adapter, write(script), {.schema = "sales"}), "end");
+    QCOMPARE(server.look("SELECT a FROM t").trimmed(), "7");
+    QCOMPARE(server.look("SELECT a FROM sales.t"), "");
 }
 
 void TestScriptImport::follows_client_commands()

@@ -417,7 +417,7 @@ void TestSchemaTree::offers_what_a_node_can_do()
          "Generate DDL..., Drop FUNCTION", ""},
         {object(ObjectKind::Sequence), "Generate DDL..., Drop Sequence", ""},
     };
-    for (const char *engine : {"postgres", "mysql", "sqlite"}) {
+    for (const char *engine : {"postgres", "mssql", "mysql", "sqlite"}) {
         for (const auto &one : cases) {
             QStringList entries;
             for (const SchemaMenuEntry &entry :
@@ -432,7 +432,7 @@ void TestSchemaTree::offers_what_a_node_can_do()
                          "Export Database..., Generate DDL..., View Diagram..., -, Refresh");
                 continue;
             }
-            const bool isFlat = engine != QByteArray("postgres") && !one.flat.isEmpty();
+            const bool isFlat = !hasSchemas(*dialectFor(QString(engine))) && !one.flat.isEmpty();
             QCOMPARE(entries.join(", "), isFlat ? one.flat : one.entries);
         }
     }
@@ -440,8 +440,6 @@ void TestSchemaTree::offers_what_a_node_can_do()
     QCOMPARE(schemaMenu(schema, oracle).last().text, "Drop User");
     QCOMPARE(dropRequest(oracle, schema, false).statement,
              QStringLiteral("DROP USER \"%1\" CASCADE;").arg(schema.schema));
-    // No setting of its sessions puts a script into one schema.
-    QCOMPARE(schemaMenu(schema, *dialectFor(u"mssql"))[1].text, "Export Schema...");
 }
 
 QTEST_MAIN(TestSchemaTree)
