@@ -34,6 +34,8 @@ TransferPage {
     runningText: Tr.text("import_process_running")
     hint: busy ? "" : !hasTable ? "Statements that fail are listed, the others stay done."
         : job?.canRollBack ? "If a row fails, nothing is imported."
+        : format === "csv" && conflict === "replace"
+        ? "If a row fails, those before it stay, and the old rows are gone."
         : "If a row fails, those before it stay."
     Component.onCompleted: {
         if (hasTable)

@@ -87,7 +87,7 @@ Column {
                     text: display
                     size: Theme.fontSmall
                     font.family: Theme.monoFont
-                    wrapMode: Text.WrapAnywhere
+                    wrapMode: Text.Wrap
                     Accessible.role: Accessible.ListItem
                     Accessible.name: display
                 }

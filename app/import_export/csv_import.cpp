@@ -85,6 +85,7 @@ private:
     QList<qint64> m_lines; // of the rows in the batch
     QList<qint64> m_emptyLines; // lines of bare delimiters, which mean nothing at the end
     qint64 m_written = 0;
+    bool m_isCleared = false;
 };
 
 // TRUNCATE would commit on some engines. There the rows are deleted one by one, and then a key of
@@ -337,6 +338,9 @@ void CsvImportRun::writeBatch()
 {
     if (m_batch->rowCount() == 0)
         return;
+    // Not before there is something in its place: some tables cannot take that back.
+    if (m_import.conflict == CsvImport::Replace && !std::exchange(m_isCleared, true))
+        clearTable();
     const auto rows = m_batch->take();
     try {
         const qint64 count = m_session.insertRows(m_target, *rows);
@@ -410,8 +414,6 @@ TransferEnd CsvImportRun::run()
             }
             if (!std::exchange(hasBegun, true)) {
                 chooseColumns();
-                if (m_import.conflict == CsvImport::Replace)
-                    clearTable();
                 if (m_import.hasHeader)
                     continue;
             }

@@ -34,8 +34,10 @@ QByteArrayView ImportFile::read()
         throw refusal(
             QStringLiteral("%1 cannot be read: %2").arg(m_file.fileName(), m_file.errorString()));
     }
-    if (length == 0)
-        m_size = m_position; // somebody has cut the file
     m_position += length;
+    // Its last statement could lack its end, such as the WHERE of a DELETE.
+    if (length == 0 || (atEnd() && m_file.size() != m_size)) {
+        throw refusal(QStringLiteral("%1 has changed while it was read.").arg(m_file.fileName()));
+    }
     return QByteArrayView(m_chunk).first(length);
 }

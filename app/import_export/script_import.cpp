@@ -2,6 +2,7 @@
 
 #include "import_export/borrowed_session.h"
 #include "import_export/client_command.h"
+#include "import_export/csv_import.h"
 #include "import_export/import_file.h"
 #include "import_export/script_look.h"
 #include "import_export/transfer_meter.h"
@@ -18,9 +19,10 @@ static constexpr qsizetype joinedBytes = 32 << 10;
 
 static constexpr qsizetype shownLength = 80;
 
-// The first line of a log entry about a statement.
-static QString beginningOf(QByteArrayView statement)
+// What a log entry shows of a statement.
+static QString beginningOf(const Dialect &dialect, QByteArrayView statement)
 {
+    statement = stripLeadingComments(dialect, statement);
     constexpr qsizetype enough = 4 * shownLength;
     QString text = QString::fromUtf8(statement.first(std::min(statement.size(), enough)));
     text.replace(QLatin1Char('\n'), QLatin1Char(' ')).remove(QLatin1Char('\r'));
@@ -82,6 +84,8 @@ public:
     TransferEnd run();
 
 private:
+    void runAll();
+
     struct Statement
     {
         QByteArrayView text;
@@ -214,7 +218,22 @@ TransferEnd ScriptImportRun::run()
     m_notes.log(QStringLiteral("Executing SQL script..."));
     switchChecksOff();
     setPath();
+    try {
+        runAll();
+    } catch (const EngineError &error) {
+        if (fillsTable())
+            throw;
+        // A question between two statements, or the file itself. What ran before it stays done.
+        fail(error, {}, m_line);
+        if (m_stop == Stop::None)
+            m_stop = Stop::Error;
+    }
+    keepChanges();
+    return end();
+}
 
+void ScriptImportRun::runAll()
+{
     while (m_stop == Stop::None) {
         const std::optional<SqlPiece> piece
             = m_held ? std::exchange(m_held, {}) : m_splitter.next(dialect());
@@ -230,8 +249,6 @@ TransferEnd ScriptImportRun::run()
     }
     if (m_stop == Stop::None)
         checkForeignKeys();
-    keepChanges();
-    return end();
 }
 
 // Where the server opens transactions by itself, the script need not end the last one.
@@ -263,7 +280,10 @@ void ScriptImportRun::take(const SqlPiece &piece)
 {
     if (piece.kind == PieceKind::Comment || piece.kind == PieceKind::CopyData)
         return; // data that is left over belongs to a COPY that failed
-    const Statement statement{m_splitter.text(piece), m_splitter.line(piece),
+    const QByteArrayView text = m_splitter.text(piece);
+    // Dumps write a few lines about each object in front of it.
+    const qsizetype code = text.size() - stripLeadingComments(dialect(), text).size();
+    const Statement statement{text, m_splitter.line(piece) + text.first(code).count('\n'),
                               piece.start + piece.length};
     if (piece.kind == PieceKind::Statement) {
         const std::optional<FilledTable> filled = filledTable(dialect(), statement.text);
@@ -317,8 +337,10 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
 {
     const Statement &last = m_gathered[joined.first + joined.count - 1];
     const qint64 line = m_gathered[joined.first].line;
-    const FilledTable table = filledTable(dialect(), joined.sql).value_or(FilledTable());
-    const QString name = QString::fromUtf8(joined.sql.mid(table.start, table.length));
+    m_line = line;
+    const QByteArray sql = fillsTable() ? intoTable(joined.sql) : joined.sql;
+    const FilledTable table = filledTable(dialect(), sql).value_or(FilledTable());
+    const QString name = QString::fromUtf8(sql.mid(table.start, table.length));
     const auto runEach = [&] {
         for (qsizetype i = joined.first; i < joined.first + joined.count; ++i) {
             if (m_stop == Stop::None)
@@ -330,14 +352,17 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
         runEach();
         return;
     }
-    const QByteArray sql = fillsTable() ? intoTable(joined.sql) : joined.sql;
-    m_line = line;
     ResultSink sink({.keepRows = false});
+    const TransactionState before = m_session.state().transaction;
+    m_notes.beginStatement(beginningOf(dialect(), sql));
     try {
         m_session.run({.bytes = sql}, sink);
+        m_notes.endStatement();
     } catch (const EngineError &error) {
+        m_notes.endStatement();
+        // A deadlock takes the rows before these back too.
         const bool mayRunAgain = error.kind == EngineError::Server && !fillsTable()
-            && m_session.state().transaction != TransactionState::Failed;
+            && m_session.state().transaction == before;
         if (mayRunAgain)
             runEach();
         else
@@ -382,9 +407,12 @@ void ScriptImportRun::runInsert(QByteArrayView text, const Statement &statement,
     m_line = statement.line;
     const QByteArray redirected = fillsTable() ? intoTable(text) : QByteArray();
     ResultSink sink({.keepRows = false});
+    m_notes.beginStatement(beginningOf(dialect(), text));
     try {
         m_session.run({.bytes = fillsTable() ? QByteArrayView(redirected) : text}, sink);
+        m_notes.endStatement();
     } catch (const EngineError &error) {
+        m_notes.endStatement();
         fail(error, text, statement.line);
         return;
     }
@@ -418,7 +446,7 @@ void ScriptImportRun::runCopy(const Statement &statement)
         }
     };
     ResultSink sink({.keepRows = false});
-    m_notes.beginStatement(beginningOf(text));
+    m_notes.beginStatement(beginningOf(dialect(), text));
     try {
         m_session.run({.bytes = text, .data = data}, sink);
     } catch (const EngineError &error) {
@@ -436,12 +464,12 @@ void ScriptImportRun::runPlain(const Statement &statement)
 {
     const Dialect dialect = this->dialect();
     const StatementInfo info = statementInfo(dialect, statement.text);
-    const QString beginning = info.setsPassword ? info.verb : beginningOf(statement.text);
+    const QString beginning = info.setsPassword ? info.verb : beginningOf(dialect, statement.text);
     m_line = statement.line;
     if (fillsTable()) {
         const bool fills = filledTable(dialect, statement.text).has_value();
-        // SET autocommit would end the transaction around the rows.
-        const bool isSetting = info.verb == QLatin1String("SET")
+        // SET autocommit and SET PASSWORD would end the transaction around the rows.
+        const bool isSetting = info.verb == QLatin1String("SET") && !info.setsPassword
             && !statement.text.toByteArray().toLower().contains("autocommit");
         if (!fills && !isSetting) {
             m_notes.log(QStringLiteral("Left out: ") + beginning);
@@ -498,7 +526,7 @@ void ScriptImportRun::runCommand(const Statement &statement)
     if (command.kind != ClientCommand::Connect)
         return;
     if (fillsTable()) {
-        m_notes.log(QStringLiteral("Left out: ") + beginningOf(statement.text));
+        m_notes.log(QStringLiteral("Left out: ") + beginningOf(dialect(), statement.text));
         return;
     }
     m_line = statement.line;
@@ -591,7 +619,8 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
     }
     if (error.kind == EngineError::Cancelled || error.kind == EngineError::LinkLost) {
         m_stop = error.kind == EngineError::Cancelled ? Stop::Cancelled : Stop::LinkLost;
-        m_isUndone |= m_transactionLine > 0 && filledTable(dialect(), text).has_value();
+        m_isUndone |= m_transactionLine > 0
+            && (text.isEmpty() || filledTable(dialect(), text).has_value());
         return;
     }
     const StatementInfo info = statementInfo(dialect(), text);
@@ -603,8 +632,11 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
     // Its words may repeat the password.
     const QString reason
         = info.setsPassword ? QStringLiteral("%1 was refused.").arg(info.verb) : error.message;
-    m_notes.logError(QStringLiteral("[Warning] SQL Error: line %1: %2").arg(line).arg(reason));
+    m_notes.logError(line, reason);
+    const qint64 begun = m_transactionLine;
     noteTransaction(line);
+    if (begun > 0 && m_transactionLine == 0)
+        m_notes.log(QStringLiteral("The changes since line %1 were rolled back.").arg(begun));
     if (m_stopsOnError || endsScript(dialect(), error))
         m_stop = Stop::Error;
 }
@@ -634,7 +666,9 @@ TransferEnd ScriptImportRun::end() const
     QStringList parts;
     const QString undone
         = QStringLiteral("Its changes since line %1 were rolled back.").arg(m_transactionLine);
-    const QString failures = QStringLiteral("%1 of %2 statements failed.").arg(m_failed).arg(m_ran);
+    const auto failures = [this](qint64 count) {
+        return QStringLiteral("%1 of %2 statements failed.").arg(count).arg(m_ran);
+    };
     TransferEnd end{.kind = TransferEnd::Failure};
     switch (m_stop) {
     case Stop::Cancelled:
@@ -649,13 +683,15 @@ TransferEnd ScriptImportRun::end() const
                                 : QStringLiteral("That statement may have been carried out."));
         break;
     case Stop::Error:
-        parts.append(QStringLiteral("%1 Stopped at line %2.").arg(failures).arg(m_line));
+        parts.append(QStringLiteral("%1 Stopped at line %2.")
+                         .arg(failures(m_failed + m_refused))
+                         .arg(m_line));
         if (m_transactionLine > 0)
             parts.append(undone);
         break;
     case Stop::None:
         if (m_failed > 0)
-            parts.append(failures);
+            parts.append(failures(m_failed));
         if (m_transactionLine > 0) {
             parts.append(QStringLiteral("The script did not end its transaction."));
             parts.append(undone);
@@ -664,9 +700,12 @@ TransferEnd ScriptImportRun::end() const
             end.key = QStringLiteral("sql_file_executed_success");
         }
         if (m_failed == 0 && m_refused > 0) {
-            parts.append(QStringLiteral("%1 statements about owners, rights or settings were "
-                                        "refused.")
-                             .arg(m_refused));
+            parts.append(m_refused == 1
+                             ? QStringLiteral("1 statement about owners, rights or settings was "
+                                              "refused.")
+                             : QStringLiteral("%1 statements about owners, rights or settings were "
+                                              "refused.")
+                                   .arg(m_refused));
         }
         break;
     }
@@ -679,5 +718,8 @@ TransferEnd ScriptImport::operator()(EngineSession &session) const
     const BorrowedSession borrowed(row, session);
     if (table.isEmpty())
         return ScriptImportRun(*this, session).run();
-    return inOneTransaction(row, session, [&] { return ScriptImportRun(*this, session).run(); });
+    const Dialect dialect = session.state().dialect(row.dialect().engine);
+    return inOneTransaction(
+        row, session, [&] { return ScriptImportRun(*this, session).run(); },
+        canRollBack(session, *rules, dialect, {schema, table}));
 }

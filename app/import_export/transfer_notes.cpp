@@ -40,18 +40,20 @@ void TransferNotes::logUnder(const QString &key, const QString &text)
     }
 }
 
-void TransferNotes::logError(const QString &text)
+void TransferNotes::logError(qint64 line, const QString &reason)
 {
     const std::lock_guard lock(m_mutex);
-    const bool isAgain = m_lastErrorLine == m_lines.size() - 1 && text == m_lastError;
+    const bool isAgain = m_lastErrorLine == m_lines.size() - 1 && reason == m_lastError;
     if (isAgain) {
         ++m_lastErrorCount;
-        change(m_lastErrorLine, QStringLiteral("%1 (%2 times)").arg(text).arg(m_lastErrorCount));
+        change(m_lastErrorLine,
+               QStringLiteral("%1 (%2 times)").arg(m_lastErrorText).arg(m_lastErrorCount));
     } else if (m_lines.size() < mostLines) {
-        m_lastError = text;
+        m_lastError = reason;
+        m_lastErrorText = QStringLiteral("[Warning] SQL Error: line %1: %2").arg(line).arg(reason);
         m_lastErrorLine = int(m_lines.size());
         m_lastErrorCount = 1;
-        append(text);
+        append(m_lastErrorText);
     }
 }
 

@@ -39,8 +39,8 @@ public:
     void logEnd(const QString &text);
     // A line of its own for each key, whose text changes.
     void logUnder(const QString &key, const QString &text);
-    // Equal errors in a row are one line with their count.
-    void logError(const QString &text);
+    // Equal errors in a row are one line with their count, whatever lines of the script they name.
+    void logError(qint64 line, const QString &reason);
 
     void setTotal(qint64 total);
     void setDone(qint64 done);
@@ -66,6 +66,7 @@ private:
     QSet<int> m_changed;
     QHash<QString, int> m_places; // of the lines that change
     QString m_lastError;
+    QString m_lastErrorText; // of its first time
     int m_lastErrorLine = -1;
     int m_lastErrorCount = 0;
 };

@@ -1,5 +1,6 @@
 #include "dumps.h"
 #include "import_export/client_command.h"
+#include "import_export/import_file.h"
 #include "import_export/script_import.h"
 #include "import_export/transfer_meter.h"
 #include "testing/awaited.h"
@@ -22,11 +23,14 @@ private Q_SLOTS:
     void leaves_a_database_in_memory_as_it_was();
     void sends_nothing_twice();
     void ends_when_cancelled();
+    void tells_what_is_done_when_a_question_is_cancelled();
+    void goes_by_no_file_that_changes();
     void refuses_what_it_cannot_run_data();
     void refuses_what_it_cannot_run();
     void sends_no_script_astray_data();
     void sends_no_script_astray();
     void follows_client_commands();
+    void counts_equal_errors();
     void tells_how_far_it_is();
 
 private:
@@ -112,9 +116,13 @@ void TestScriptImport::tells_what_happened_data()
         "CREATE TABLE t (a int PRIMARY KEY);\nBEGIN;\nINSERT INTO t VALUES (1);\nINSERT INTO t "
         "VALUES (1);\nCOMMIT;",
         "", "3 of 5 statements failed.");
+    row("stop at refused rights", "postgresql",
+        "\\set ON_ERROR_STOP on\nCREATE TABLE t (a int);\nGRANT SELECT ON t TO nobody_here;", "",
+        "1 of 2 statements failed. Stopped at line 3.");
     row("stop at the first", "postgresql",
-        "\\set ON_ERROR_STOP on\nCREATE TABLE t (a int);\nSELECT 1 / 0;\nINSERT INTO t VALUES (1);",
-        "", "1 of 2 statements failed. Stopped at line 3.");
+        "\\set ON_ERROR_STOP on\nCREATE TABLE t (a int);\n-- The\n-- end\nSELECT 1 / 0;\nINSERT "
+        "INTO t VALUES (1);",
+        "", "1 of 2 statements failed. Stopped at line 5.");
     row("another encoding", "postgresql",
         "SET client_encoding = 'LATIN1';\nCREATE TABLE t (a text);\nINSERT INTO t VALUES ('\xe9');",
         "é", success);
@@ -356,6 +364,34 @@ void TestScriptImport::ends_when_cancelled()
                  "0");
 }
 
+// The program itself asks about the table before it joins its INSERTs.
+void TestScriptImport::tells_what_is_done_when_a_question_is_cancelled()
+{
+    const TestEngine server("mariadb");
+    server.look("CREATE TABLE t (a INT)");
+    const auto holder = server.connect();
+    awaited(holder->run("LOCK TABLES t WRITE"));
+    const auto adapter = server.connect();
+    const Target target;
+    QTimer::singleShot(0, this, [&] {
+        QTRY_VERIFY(server.look("SHOW PROCESSLIST", "mysql").contains("metadata lock"));
+        target.cancel.cancel();
+    });
+    QCOMPARE(import(*adapter,
+                    write("CREATE TABLE done (a INT);\nINSERT INTO t VALUES (1);\n"
+                          "INSERT INTO t VALUES (2);\nINSERT INTO t VALUES (3);"),
+                    target),
+             "Cancelled at line 2. What ran before it stays done.");
+    QCOMPARE(server.look("SELECT count(*) FROM done").trimmed(), "0");
+}
+
+void TestScriptImport::goes_by_no_file_that_changes()
+{
+    ImportFile file(write("DELETE FROM t"));
+    write("DELETE FROM t WHERE a = 1");
+    QVERIFY_THROWS_EXCEPTION(EngineError, file.read());
+}
+
 void TestScriptImport::refuses_what_it_cannot_run_data()
 {
     QTest::addColumn<QByteArray>("script");
@@ -449,6 +485,17 @@ void TestScriptImport::follows_client_commands()
         QCOMPARE(command.kind, kind);
         QCOMPARE(command.name, QString(name));
     }
+}
+
+void TestScriptImport::counts_equal_errors()
+{
+    TransferNotes notes;
+    notes.logError(3, "no such table: a");
+    notes.logError(4, "no such table: a");
+    notes.logError(5, "no such table: b");
+    const auto lines = notes.takeChanges();
+    QCOMPARE(lines.size(), 2);
+    QVERIFY(lines[0].second.endsWith("line 3: no such table: a (2 times)"));
 }
 
 void TestScriptImport::tells_how_far_it_is()

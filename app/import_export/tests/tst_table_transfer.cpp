@@ -353,6 +353,26 @@ void TestTableTransfer::names_the_line_where_nothing_rolls_back()
                  && told.endsWith("\nThe rows before it stay."),
              qPrintable(told));
     QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
+
+    // A file without rows takes none away.
+    import(server, *server.connect(), write("a\n"), {.conflict = CsvImport::Replace});
+    QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
+
+    const auto adapter = server.connect();
+    const CancelToken cancel;
+    const ScriptImport script{adapter->row(),
+                              adapter->rules(),
+                              std::make_shared<TransferNotes>(),
+                              cancel,
+                              write("INSERT INTO t VALUES (3);\nINSERT INTO t VALUES (1);\n"),
+                              server.database(),
+                              "t"};
+    const TransferEnd end
+        = awaited(adapter->runExclusive(QString(), script, std::chrono::seconds(0), cancel));
+    QVERIFY2(end.text.startsWith("Import failed: line 2")
+                 && end.text.endsWith("\nThe rows before it stay."),
+             qPrintable(end.text));
+    QCOMPARE(stored(server, "SELECT a FROM t"), "1/2/3");
 }
 
 QTEST_GUILESS_MAIN(TestTableTransfer)
