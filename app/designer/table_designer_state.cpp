@@ -102,7 +102,7 @@ void TableDesignerState::take(const Reading &reading)
         throw EngineError(EngineError::NotSupported,
                           QStringLiteral("This definition cannot be changed here."));
     }
-    if (!m_isLoaded) {
+    if (m_first.columns.isEmpty()) {
         m_definition = reading.table;
         begin();
         return;
@@ -120,6 +120,7 @@ void TableDesignerState::take(const Reading &reading)
     m_draft = moved;
     m_definition = reading.table;
     m_first = draftOf(m_server.dialect, m_definition);
+    m_isLoaded = true;
     endResetModel();
     noteChange();
     Q_EMIT reloaded();

@@ -29,6 +29,9 @@ private Q_SLOTS:
     void says_what_is_done_and_finishes_the_rest();
     void writes_nothing_that_is_out_of_date_data() { addEngines(); }
     void writes_nothing_that_is_out_of_date();
+    void keeps_its_edits_while_the_server_is_away();
+    void keeps_its_edits_when_a_role_may_not_alter_data() { addEngines(); }
+    void keeps_its_edits_when_a_role_may_not_alter();
     void copies_values_and_nothing_else_data() { addEngines(); }
     void copies_values_and_nothing_else();
     void begins_to_count_behind_the_largest_number_data() { addEngines(); }
@@ -322,6 +325,61 @@ void TestTableDesigner::writes_nothing_that_is_out_of_date()
     QCOMPARE(table.save(), "done");
     const QString after = dumpOf(m_tree.profile).join('\n');
     QVERIFY(after.contains("witness") && after.contains("remark"));
+}
+
+void TestTableDesigner::keeps_its_edits_while_the_server_is_away()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    const QString database = m_tree.profile.database;
+    m_tree.stored("CREATE TABLE t (a int)");
+    DesignedTable table(m_tree, session, "t");
+    table.state.setName(0, "b");
+    const QString script = table.state.script();
+    const auto let = [&](const char *allowed) {
+        m_tree.stored(QString("ALTER DATABASE %1 ALLOW_CONNECTIONS %2").arg(database, allowed),
+                      "postgres");
+    };
+    let("false");
+    m_tree.stored(QString("SELECT pg_terminate_backend(pid) FROM pg_stat_activity "
+                          "WHERE datname = '%1'")
+                      .arg(database),
+                  "postgres");
+    table.state.load();
+    QTRY_VERIFY(!table.state.errorText().isEmpty());
+    QVERIFY(!table.state.isLoaded());
+    let("true");
+    table.state.load();
+    QTRY_VERIFY(table.state.isLoaded());
+    QCOMPARE(table.state.script(), script);
+    QCOMPARE(table.save(), "done");
+}
+
+void TestTableDesigner::keeps_its_edits_when_a_role_may_not_alter()
+{
+    QFETCH(QString, engine);
+    if (engine == "SQLite")
+        return; // it knows no roles
+    m_tree.open(engine);
+    const QString role = "reader_" + m_tree.profile.database;
+    const bool isPostgres = engine == "PostgreSQL";
+    m_tree.stored("CREATE TABLE t (a int)");
+    m_tree.stored(QString(isPostgres ? "CREATE ROLE %1 LOGIN PASSWORD 'p'; GRANT SELECT ON t TO %1"
+                                     : "CREATE USER %1 IDENTIFIED BY 'p'; GRANT SELECT ON t TO %1")
+                      .arg(role));
+    m_tree.profile.username = role;
+    m_tree.profile.password = "p";
+    DesignedTable table(m_tree, m_tree.open(), "t");
+    table.state.setName(0, "b");
+    const QString script = table.state.script();
+    const QString refusal = table.save();
+    QVERIFY2(refusal.contains(isPostgres ? "must be owner of table t" : "ALTER command denied"),
+             qPrintable(refusal));
+    QCOMPARE(table.state.script(), script);
+    QVERIFY(table.state.isTouched());
+    m_tree.stored(
+        QString(isPostgres ? "ALTER TABLE t OWNER TO %1" : "GRANT ALL ON t TO %1").arg(role));
+    QCOMPARE(table.save(), "done");
+    m_tree.stored("SELECT b FROM t");
 }
 
 void TestTableDesigner::copies_values_and_nothing_else()
