@@ -12,7 +12,8 @@ Item {
 
         anchors.horizontalCenter: parent.horizontalCenter
         anchors.bottom: parent.bottom
-        anchors.bottomMargin: Theme.spaceXl
+        anchors.bottomMargin: SnackBar.footer?.visible ? SnackBar.footer.height + Theme.spaceM
+            : Theme.spaceXl
         visible: SnackBar.visible
         width: message.x + textWidth + Theme.spaceL + (action.visible ? action.width : 0)
         height: message.height + (detail.visible ? detail.height : 0) + 2 * Theme.spaceM

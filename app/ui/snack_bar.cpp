@@ -64,3 +64,15 @@ void SnackBar::setSuspended(bool suspended)
         m_timer.start();
     Q_EMIT changed();
 }
+
+void SnackBar::setFooter(QQuickItem *footer)
+{
+    if (m_footer == footer)
+        return;
+    if (m_footer)
+        disconnect(m_footer, nullptr, this, nullptr);
+    m_footer = footer;
+    if (footer)
+        connect(footer, &QObject::destroyed, this, &SnackBar::changed);
+    Q_EMIT changed();
+}

@@ -3,7 +3,8 @@
 #include "ui/engine_objects.h"
 
 #include <QJSValue>
-#include <QObject>
+#include <QPointer>
+#include <QQuickItem>
 #include <QTimer>
 #include <QtQml/qqmlregistration.h>
 
@@ -18,6 +19,8 @@ class SnackBar : public QObject
     Q_PROPERTY(QString actionText READ actionText NOTIFY changed)
     Q_PROPERTY(Kind kind READ kind NOTIFY changed)
     Q_PROPERTY(bool visible READ isVisible NOTIFY changed)
+    // Buttons at the lower edge of a page: the message stays above them while they are in sight.
+    Q_PROPERTY(QQuickItem *footer READ footer WRITE setFooter NOTIFY changed)
 
 public:
     enum Kind { Plain, Success, Danger };
@@ -34,6 +37,8 @@ public:
     QString actionText() const { return m_actionText; } // of its button; empty: it has none
     Kind kind() const { return m_kind; }
     bool isVisible() const { return m_visible && !m_suspended; }
+    QQuickItem *footer() const { return m_footer; }
+    void setFooter(QQuickItem *footer);
 
     // Replaces the message that is shown.
     Q_INVOKABLE void show(const QString &text, SnackBar::Kind kind = Plain);
@@ -56,6 +61,7 @@ private:
     QString m_actionText;
     QJSValue m_action;
     Kind m_kind = Plain;
+    QPointer<QQuickItem> m_footer;
     bool m_visible = false;
     bool m_held = false;
     bool m_suspended = false;

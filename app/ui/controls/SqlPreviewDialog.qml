@@ -73,7 +73,15 @@ AppPage {
         if (detailsColumn.visible)
             scroll.reveal(detailsColumn);
     }
-    Component.onCompleted: showStatement(statement)
+    Component.onCompleted: {
+        showStatement(statement);
+        SnackBar.footer = bar;
+    }
+    // A page above this one has taken the place.
+    onVisibleChanged: {
+        if (visible)
+            SnackBar.footer = bar;
+    }
 
     SqlDocument {
         id: preview
