@@ -122,9 +122,11 @@ static QString cutTo(double width, const QString &text, const QFont &font, doubl
     return QFontMetricsF(font).elidedText(text, Qt::ElideRight, width);
 }
 
+// PostgreSQL's own short names: the long ones leave no room for the column's.
 static QString shownType(const ColumnSummary &column)
 {
-    return oneLine(column.dataType.section(u'(', 0, 0));
+    const QString type = column.dataType.section(u'(', 0, 0).section(u" with"_qs, 0, 0);
+    return oneLine(type) + (column.dataType.contains(u" with time zone") ? u"tz"_qs : QString());
 }
 
 // The name comes first; of a long type there is its beginning.
