@@ -1,16 +1,6 @@
-#include "place.h"
-#include "program_process.h"
+#include "database_steps.h"
 
 #include <QGuiApplication>
-#include <QTest>
-
-// Steps check for themselves; a failed one ends the walk.
-#define STEP(step) \
-    do { \
-        step; \
-        if (QTest::currentTestFailed()) \
-            return; \
-    } while (false)
 
 static const QString search("Search tables or columns...");
 
@@ -22,14 +12,16 @@ class TestTransferWalk : public QObject
 
 private Q_SLOTS:
     void initTestCase();
-    void bringsDataInAndOut_data();
+    void bringsDataInAndOut_data() { addEngineRows(); }
     void bringsDataInAndOut();
 
 private:
     static QString write(const QString &name, const QByteArray &content);
+    static void choose(ProgramProcess &program, const QString &entry);
     static void openPage(ProgramProcess &program, const QString &entry);
-    static void importDump(ProgramProcess &program, const Place &place);
-    static void cancelImport(ProgramProcess &program, const Place &place);
+    static void importScript(ProgramProcess &program, const QByteArray &script);
+    static void importDump(ProgramProcess &program, const Place &place, const QByteArray &dump);
+    static void cancelImport(ProgramProcess &program, const Place &place, const QByteArray &dump);
     static void importRows(ProgramProcess &program, const Place &place);
     static void exportAndRestore(ProgramProcess &program, const Place &place);
 
@@ -38,9 +30,7 @@ private:
 
 void TestTransferWalk::initTestCase()
 {
-    m_places = {{"PostgreSQL", placeOn(PostgresServer::instance(), "PostgreSQL")},
-                {"MariaDB", placeOn(MariaDbServer::instance(), "MariaDB")},
-                {"SQLite", placeInFile()}};
+    m_places = placesOnAllEngines();
     for (const Place &place : std::as_const(m_places)) {
         if (place.profile.engine.isFile())
             place.witness("VACUUM");
@@ -48,23 +38,42 @@ void TestTransferWalk::initTestCase()
     }
 }
 
-void TestTransferWalk::bringsDataInAndOut_data()
+// What the server's own tool writes of two tables. The database is empty again afterwards.
+static QByteArray dumpOf(const Place &place)
 {
-    QTest::addColumn<QString>("engine");
-    for (const char *engine : {"PostgreSQL", "MariaDB", "SQLite"})
-        QTest::newRow(engine) << QString(engine);
+    place.witness("CREATE TABLE item (id INT PRIMARY KEY, price INT);"
+                  "CREATE TABLE kind (id INT PRIMARY KEY);"
+                  "INSERT INTO item WITH RECURSIVE n(i) AS "
+                  "(SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 49) "
+                  "SELECT a.i * 50 + b.i, 1 FROM n a, n b");
+    const ConnectionSettings &profile = place.profile;
+    const bool isPostgres = profile.engine == EngineType::PostgreSql;
+    QProcess tool;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(isPostgres ? "PGPASSWORD" : "MYSQL_PWD", profile.password);
+    tool.setProcessEnvironment(environment);
+    if (profile.engine.isFile()) {
+        tool.start("sqlite3", {profile.database, ".dump"});
+    } else {
+        tool.start(isPostgres ? "pg_dump" : "mariadb-dump",
+                   {"--host=127.0.0.1", QString("--port=%1").arg(profile.port),
+                    (isPostgres ? "--username=" : "--user=") + profile.username, profile.database});
+    }
+    tool.waitForFinished();
+    place.witness("DROP TABLE item; DROP TABLE kind");
+    return tool.readAllStandardOutput();
 }
 
 void TestTransferWalk::bringsDataInAndOut()
 {
     QFETCH(QString, engine);
     const Place place = m_places[engine];
+    const QByteArray dump = dumpOf(place);
+    QVERIFY(dump.contains("CREATE TABLE"));
     ProgramProcess program(KORVEL_PROGRAM);
-    QVERIFY(program.start());
-    QVERIFY(program.click(place.profile.name));
-    QVERIFY(program.shows("CONNECTED"));
-    STEP(importDump(program, place));
-    STEP(cancelImport(program, place));
+    QVERIFY(openWorkspace(program, place));
+    STEP(importDump(program, place, dump));
+    STEP(cancelImport(program, place, dump));
     STEP(importRows(program, place));
     STEP(exportAndRestore(program, place));
     QVERIFY2(program.closeWindow(), qPrintable(program.log()));
@@ -78,42 +87,71 @@ QString TestTransferWalk::write(const QString &name, const QByteArray &content)
     return file.fileName();
 }
 
-// From the menu of the database, the first node of the tree.
+// From the menu of the database, the first node of the tree, with the keyboard in the tree's
+// search.
+void TestTransferWalk::choose(ProgramProcess &program, const QString &entry)
+{
+    program.press({"Down", "Home", "Menu"});
+    QVERIFY(program.arrowTo(entry));
+    program.press({"Return"});
+}
+
 void TestTransferWalk::openPage(ProgramProcess &program, const QString &entry)
 {
     QVERIFY(program.click(search));
     QVERIFY(program.focuses(search));
-    program.press({"Down", "Home", "Menu"});
-    QVERIFY(program.click(entry));
+    STEP(choose(program, entry));
 }
 
-void TestTransferWalk::importDump(ProgramProcess &program, const Place &place)
+void TestTransferWalk::importScript(ProgramProcess &program, const QByteArray &script)
 {
-    QByteArray script = "CREATE TABLE item (id INT PRIMARY KEY, price INT);\n";
-    for (int id = 1; id <= 5000; ++id)
-        script += "INSERT INTO item VALUES (" + QByteArray::number(id) + ", 1);\n";
-    STEP(openPage(program, "Import Database..."));
     QVERIFY(program.focuses("SQL file"));
     program.type(write("dump.sql", script));
     program.press({"Return"});
     QVERIFY(program.shows("SQL file executed successfully."));
-    QCOMPARE(place.witness("SELECT count(*) FROM item"), "5000");
     program.press({"Escape"});
     QVERIFY(program.hides("Import Database"));
 }
 
-// The question of the closing window stops nothing, the button does.
-void TestTransferWalk::cancelImport(ProgramProcess &program, const Place &place)
+// By keyboard alone.
+void TestTransferWalk::importDump(ProgramProcess &program, const Place &place,
+                                  const QByteArray &dump)
 {
-    const QByteArray wait = place.profile.engine == EngineType::PostgreSql ? "SELECT pg_sleep(100);"
-        : place.profile.engine == EngineType::MariaDb
-        ? "SELECT count(*) FROM seq_1_to_1000000 a, seq_1_to_1000000 b;"
-        : "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n;";
+    program.press({"ctrl+Tab"});
+    QVERIFY(program.tabTo(search));
+    STEP(choose(program, "Import Database..."));
+    STEP(importScript(program, dump));
+    QCOMPARE(place.witness("SELECT count(*) FROM item"), "2500");
+    if (place.profile.engine == EngineType::PostgreSql) {
+        program.type("public");
+        QVERIFY(program.focuses("public"));
+        program.press({"Right"});
+    }
+    program.type("Tables");
+    QVERIFY(program.focuses("Tables"));
+    program.press({"Right"});
+    QVERIFY(program.shows("item"));
+    QVERIFY(program.shows("kind"));
+}
+
+// The question of the closing window stops nothing, the button does.
+void TestTransferWalk::cancelImport(ProgramProcess &program, const Place &place,
+                                    const QByteArray &dump)
+{
+    const bool isPostgres = place.profile.engine == EngineType::PostgreSql;
+    const bool isFile = place.profile.engine.isFile();
+    const QByteArray wait = isPostgres ? "SELECT pg_sleep(100)"
+        : isFile ? "WITH RECURSIVE n AS (SELECT 1 UNION ALL SELECT 1 FROM n) SELECT count(*) FROM n"
+                 : "SELECT count(*) FROM seq_1_to_1000000 a, seq_1_to_1000000 b";
+    const qsizetype middle = dump.lastIndexOf("\nCREATE TABLE") + 1;
+    const qint64 line = dump.first(middle).count('\n') + 1;
+    place.witness("DROP TABLE item; DROP TABLE kind");
+
     STEP(openPage(program, "Import Database..."));
     QVERIFY(program.focuses("SQL file"));
-    program.type(write("long.sql", "CREATE TABLE half (a INT);\n" + wait + "\nDROP TABLE half;"));
+    program.type(write("long.sql", QByteArray(dump).insert(middle, wait + ";\n")));
     program.press({"Return"});
-    QVERIFY(program.shows("*Executing: CREATE TABLE half (a INT)"));
+    QVERIFY(program.shows("*Executing: " + wait));
     program.press({"alt+F4"});
     QVERIFY(program.shows("Import Running"));
     QVERIFY(program.focuses("Keep Running"));
@@ -121,25 +159,36 @@ void TestTransferWalk::cancelImport(ProgramProcess &program, const Place &place)
     QVERIFY(program.hides("Import Running"));
     QVERIFY(program.shows("Importing..."));
     QVERIFY(program.click("Cancel"));
-    QVERIFY(program.shows("Cancelled at line 2. What ran before it stays done."));
-    QTRY_COMPARE(place.witness("SELECT count(*) FROM half"), "0");
+    // The dump of a file is one transaction.
+    QVERIFY(program.shows(QString("Cancelled at line %1. ").arg(line)
+                          + (isFile ? "Its changes since line 2 were rolled back."
+                                    : "What ran before it stays done.")));
+    const QString tables = isPostgres ? "SELECT string_agg(relname, ' ') FROM pg_stat_user_tables"
+        : isFile                      ? "SELECT count(*) FROM sqlite_master"
+                                      : "SHOW TABLES";
+    QCOMPARE(place.witness(tables), isFile ? "0" : "item");
+    if (!isFile) {
+        QTRY_COMPARE(place.witness(isPostgres
+                                       ? "SELECT count(*) FROM pg_stat_activity WHERE datname = "
+                                         "current_database() AND state = 'active' AND pid <> "
+                                         "pg_backend_pid()"
+                                       : "SELECT count(*) FROM information_schema.PROCESSLIST "
+                                         "WHERE DB = DATABASE() AND COMMAND = 'Query' AND "
+                                         "ID <> CONNECTION_ID()"),
+                     "0");
+        place.witness("DROP TABLE item");
+    }
     program.press({"Escape"});
     QVERIFY(program.hides("Import Database"));
+    STEP(openPage(program, "Import Database..."));
+    STEP(importScript(program, dump));
 }
 
 void TestTransferWalk::importRows(ProgramProcess &program, const Place &place)
 {
     QVERIFY(program.click(search));
     program.press({"Down", "Home"});
-    if (place.profile.engine == EngineType::PostgreSql) {
-        program.type("public");
-        QVERIFY(program.focuses("public"));
-        program.press({"Right"});
-    }
-    program.type("tab");
-    QVERIFY(program.focuses("Tables"));
-    program.press({"Right"});
-    program.type("it");
+    program.type("item");
     QVERIFY(program.focuses("item"));
     program.press({"Menu"});
     QVERIFY(program.click("Import Data..."));
@@ -147,7 +196,7 @@ void TestTransferWalk::importRows(ProgramProcess &program, const Place &place)
     program.type(write("rows.csv", "id,price\n6001,7\n6002,8\n1,9\n"));
     program.press({"Return"});
     QVERIFY(program.shows("Import failed: line 4*Nothing was imported."));
-    QCOMPARE(place.witness("SELECT count(*) FROM item"), "5000");
+    QCOMPARE(place.witness("SELECT count(*) FROM item"), "2500");
     write("rows.csv", "id,price\n6001,7\n6002,8\n6003,9\n");
     program.press({"Return"});
     QVERIFY(program.shows("Imported 3 rows successfully."));
@@ -174,7 +223,7 @@ void TestTransferWalk::exportAndRestore(ProgramProcess &program, const Place &pl
     program.type(path);
     program.press({"Return"});
     QVERIFY(program.shows("SQL file executed successfully."));
-    QCOMPARE(place.witness("SELECT count(*) FROM item"), "5003");
+    QCOMPARE(place.witness("SELECT count(*) FROM item"), "2503");
     program.press({"Escape"});
     QVERIFY(program.hides("Import Database"));
 }

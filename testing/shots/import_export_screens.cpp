@@ -74,6 +74,24 @@ static const ShotSource exportRows("export-rows", [](ShotStage &stage) {
     createOrders();
 });
 
+static const ShotSource importRowsForm("import-rows-form", [](ShotStage &stage) {
+    openPage(stage, "ImportDialog", ordersTable);
+    createOrders();
+});
+
+// With rows enough for a look at the rate and the rest.
+static const ShotSource exportRunning("export-running", [](ShotStage &stage) {
+    openPage(stage, "ExportTableDataDialog", ordersTable);
+    PostgresServer::instance().query(
+        QStringLiteral("CREATE TABLE orders AS SELECT n AS id, repeat('x', 300) AS note FROM "
+                       "generate_series(1, 8000000) n; ANALYZE orders"),
+        QStringLiteral("shop"));
+    const QTemporaryDir &folder = stage.keep(std::make_shared<QTemporaryDir>());
+    stage.type(folder.filePath(QStringLiteral("orders.csv")));
+    stage.press(QStringLiteral("Export"));
+    stage.wait(3500);
+});
+
 static const ShotSource exportDatabase("export-database", [](ShotStage &stage) {
     openPage(stage, "ExportDatabaseDialog",
              {{QStringLiteral("subtitle"), QStringLiteral("Database: shop")}});
@@ -95,6 +113,23 @@ static const ShotSource importRunning("import-running", [](ShotStage &stage) {
     typeFile(stage, rows(200'000) + "SELECT pg_sleep(60);\n" + QByteArray(20 << 20, '-'));
     stage.press(QStringLiteral("Import"));
     stage.wait(9000);
+});
+
+// Each row takes its time, so that the rest can be guessed.
+static const ShotSource importMoving("import-moving", [](ShotStage &stage) {
+    openImport(stage);
+    typeFile(stage,
+             QByteArray(rows(200'000))
+                 .replace("note text", "note text CHECK (pg_sleep(0.0001) IS NOT NULL)"));
+    stage.press(QStringLiteral("Import"));
+    stage.wait(6000);
+});
+
+static const ShotSource importSuccess("import-success", [](ShotStage &stage) {
+    openImport(stage);
+    typeFile(stage, rows(1200) + "GRANT SELECT ON orders TO shop_owner;\n");
+    stage.press(QStringLiteral("Import"));
+    stage.wait(2500);
 });
 
 static const ShotSource importFailures("import-failures", [](ShotStage &stage) {
