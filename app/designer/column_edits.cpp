@@ -73,7 +73,7 @@ FlagState ColumnEdits::flag(const ColumnDraft &column, ColumnFlag flag) const
     }
     case ColumnFlag::AutoIncrement: {
         const bool can = canCount(column) && !isComputed;
-        if (definition && isSqlServerType(m_server.dialect))
+        if (definition && (isSqlServerType(m_server.dialect) || isOracleType(m_server.dialect)))
             return {column.autoIncrement, false,
                     QStringLiteral("Auto Increment (new columns only on this server)")};
         return {column.autoIncrement, can || column.autoIncrement,

@@ -55,9 +55,18 @@ struct TableChanges
     QString defaultOf(const ColumnDraft &column) const; // "DEFAULT ..."; empty: none
     // Old and new names in an order in which each new one is free.
     QList<std::pair<QString, QString>> renames() const;
+
+    // Statements, where one of ALTER TABLE makes one change.
+    QString alter(const QString &action) const;
+    QStringList addedKeys() const;
+    // Whether a key over these columns has to go before one of them can.
+    bool losesOneOf(const QStringList &columns) const;
+    // The column that a new one copies; none when it is gone.
+    const ColumnDefinition *sourceOf(const ColumnDraft &column) const;
 };
 
 QString postgresScript(const TableChanges &changes);
 QString mySqlScript(const TableChanges &changes);
 QString sqliteScript(const TableChanges &changes);
 QString sqlServerScript(const TableChanges &changes);
+QString oracleScript(const TableChanges &changes);

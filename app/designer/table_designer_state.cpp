@@ -423,7 +423,8 @@ QCoro::Task<void> TableDesignerState::countNulls(QPointer<SchemaChange> change, 
         Q_EMIT changed();
         try {
             const auto rows = co_await whileAlive(this, adapter->queryIn(m_database, sql, cancel));
-            count = rows->rowCount() > 0 ? rows->cell(0, 0).integer : 0;
+            // Not every engine counts in whole numbers.
+            count = rows->rowCount() > 0 ? rows->cell(0, 0).toText().toLongLong() : 0;
         } catch (const EngineError &) {
             // The server says the same of the statement itself.
         }

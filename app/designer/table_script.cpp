@@ -257,6 +257,47 @@ QList<std::pair<QString, QString>> TableChanges::renames() const
     return steps;
 }
 
+QString TableChanges::alter(const QString &action) const
+{
+    return QStringLiteral("ALTER TABLE ") + qualifiedTable() + QLatin1Char(' ') + action
+        + QLatin1Char(';');
+}
+
+QStringList TableChanges::addedKeys() const
+{
+    QStringList statements;
+    const auto add = [&](const QString &name, const QString &key) {
+        const QString constraint
+            = name.isEmpty() ? name : QStringLiteral("CONSTRAINT ") + quoted(name) + u' ';
+        statements.append(alter(QStringLiteral("ADD ") + constraint + key));
+    };
+    if (changesPrimaryKey && !primaryKey.isEmpty()) {
+        add(isOracleType(dialect) ? table.primaryKeyName : primaryKeyName,
+            QStringLiteral("PRIMARY KEY (") + quotedList(primaryKey) + QLatin1Char(')'));
+    }
+    for (const QString &column : newUniqueColumns) {
+        add(QStringLiteral("uq_") + table.name + QLatin1Char('_') + column,
+            QStringLiteral("UNIQUE (") + quoted(column) + QLatin1Char(')'));
+    }
+    for (const ForeignKey &key : newForeignKeys)
+        add(key.name, foreignKeyClause(dialect, table.schema, key));
+    return statements;
+}
+
+bool TableChanges::losesOneOf(const QStringList &columns) const
+{
+    return std::ranges::any_of(removed, [&columns](const ColumnDefinition &column) {
+        return columns.contains(column.name);
+    });
+}
+
+const ColumnDefinition *TableChanges::sourceOf(const ColumnDraft &column) const
+{
+    const auto source
+        = std::ranges::find(table.columns, column.sourceName, &ColumnDefinition::name);
+    return source == table.columns.end() ? nullptr : &*source;
+}
+
 QString buildModifyTableScript(const DesignedServer &server, const TableDefinition &table,
                                const TableDraft &draft)
 {
@@ -264,6 +305,7 @@ QString buildModifyTableScript(const DesignedServer &server, const TableDefiniti
     const QString script = isSqliteType(server.dialect) ? sqliteScript(changes)
         : isMySqlType(server.dialect)                   ? mySqlScript(changes)
         : isSqlServerType(server.dialect)               ? sqlServerScript(changes)
+        : isOracleType(server.dialect)                  ? oracleScript(changes)
                                                         : postgresScript(changes);
     return script.isEmpty() ? noChanges() : script;
 }

@@ -46,7 +46,7 @@ public:
             changeColumn(column);
         for (const ColumnDraft &column : m_changes.added)
             addColumn(column);
-        addKeys();
+        m_statements += m_changes.addedKeys();
         if (m_changes.changesComment) {
             m_statements.append(QStringLiteral("COMMENT ON TABLE ") + m_table
                                 + QStringLiteral(" IS ")
@@ -60,11 +60,7 @@ public:
     }
 
 private:
-    void alter(const QString &action)
-    {
-        m_statements.append(QStringLiteral("ALTER TABLE ") + m_table + QLatin1Char(' ') + action
-                            + QLatin1Char(';'));
-    }
+    void alter(const QString &action) { m_statements.append(m_changes.alter(action)); }
     void alterColumn(const QString &column, const QString &action)
     {
         alter(QStringLiteral("ALTER COLUMN ") + quoted(column) + QLatin1Char(' ') + action);
@@ -89,25 +85,6 @@ private:
         }
         if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
             alter(drop + quoted(m_changes.primaryKeyName));
-    }
-
-    void addKeys()
-    {
-        const QString add = QStringLiteral("ADD CONSTRAINT ");
-        if (m_changes.changesPrimaryKey && !m_changes.primaryKey.isEmpty()) {
-            alter(add + quoted(m_changes.primaryKeyName) + QStringLiteral(" PRIMARY KEY (")
-                  + m_changes.quotedList(m_changes.primaryKey) + QLatin1Char(')'));
-        }
-        for (const QString &column : m_changes.newUniqueColumns) {
-            const QString name
-                = QStringLiteral("uq_") + m_changes.table.name + QLatin1Char('_') + column;
-            alter(add + quoted(name) + QStringLiteral(" UNIQUE (") + quoted(column)
-                  + QLatin1Char(')'));
-        }
-        for (const ForeignKey &key : m_changes.newForeignKeys) {
-            alter(add + quoted(key.name) + QLatin1Char(' ')
-                  + foreignKeyClause(m_changes.dialect, m_changes.table.schema, key));
-        }
     }
 
     // A new type takes all of them away. `source` is an expression.
@@ -203,9 +180,8 @@ private:
     // Writes the table anew without an UPDATE, which would fire its triggers.
     void copyRows(const ColumnDraft &column)
     {
-        const auto source = std::ranges::find(m_changes.table.columns, column.sourceName,
-                                              &ColumnDefinition::name);
-        if (source == m_changes.table.columns.end())
+        const ColumnDefinition *const source = m_changes.sourceOf(column);
+        if (!source)
             return;
         if (column.copiesRows)
             alterColumn(column.writtenName(),

@@ -26,7 +26,7 @@ public:
             changeColumn(column);
         for (const ColumnDraft &column : m_changes.added)
             addColumn(column);
-        addKeys();
+        m_statements += m_changes.addedKeys();
         if (m_changes.changesComment)
             changeComment();
         if (!m_changes.newName.isEmpty())
@@ -36,10 +36,7 @@ public:
 
 private:
     void add(const QString &statement) { m_statements.append(statement + QLatin1Char(';')); }
-    void alter(const QString &action)
-    {
-        add(QStringLiteral("ALTER TABLE ") + m_table + QLatin1Char(' ') + action);
-    }
+    void alter(const QString &action) { m_statements.append(m_changes.alter(action)); }
     QString quoted(const QString &name) const { return m_changes.quoted(name); }
     QString literal(const QString &text) const { return textLiteral(m_changes.dialect, text); }
 
@@ -50,22 +47,15 @@ private:
     }
 
     // The server drops no column that a key still holds.
-    bool goesWithColumn(const QStringList &columns) const
-    {
-        return std::ranges::any_of(m_changes.removed, [&columns](const ColumnDefinition &column) {
-            return columns.contains(column.name);
-        });
-    }
-
     void dropKeys()
     {
         const QString drop = QStringLiteral("DROP CONSTRAINT ");
         for (const ForeignKey &key : m_changes.table.foreignKeys) {
-            if (m_changes.lostForeignKeys.contains(key) || goesWithColumn(key.columns))
+            if (m_changes.lostForeignKeys.contains(key) || m_changes.losesOneOf(key.columns))
                 alter(drop + quoted(key.name));
         }
         for (const UniqueKey &key : m_changes.table.uniqueKeys) {
-            if (!m_changes.lostUniqueKeys.contains(key) && !goesWithColumn(key.columns))
+            if (!m_changes.lostUniqueKeys.contains(key) && !m_changes.losesOneOf(key.columns))
                 continue;
             if (key.isConstraint)
                 alter(drop + quoted(key.name));
@@ -74,25 +64,6 @@ private:
         }
         if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
             alter(drop + quoted(m_changes.primaryKeyName));
-    }
-
-    void addKeys()
-    {
-        const QString add = QStringLiteral("ADD CONSTRAINT ");
-        if (m_changes.changesPrimaryKey && !m_changes.primaryKey.isEmpty()) {
-            alter(add + quoted(m_changes.primaryKeyName) + QStringLiteral(" PRIMARY KEY (")
-                  + m_changes.quotedList(m_changes.primaryKey) + QLatin1Char(')'));
-        }
-        for (const QString &column : m_changes.newUniqueColumns) {
-            const QString name
-                = QStringLiteral("uq_") + m_changes.table.name + QLatin1Char('_') + column;
-            alter(add + quoted(name) + QStringLiteral(" UNIQUE (") + quoted(column)
-                  + QLatin1Char(')'));
-        }
-        for (const ForeignKey &key : m_changes.newForeignKeys) {
-            alter(add + quoted(key.name) + QLatin1Char(' ')
-                  + foreignKeyClause(m_changes.dialect, m_changes.table.schema, key));
-        }
     }
 
     void dropDefault(const ColumnDefinition &column)
@@ -142,17 +113,10 @@ private:
             : type;
     }
 
-    const ColumnDefinition *sourceOf(const ColumnDraft &column) const
-    {
-        const auto source = std::ranges::find(m_changes.table.columns, column.sourceName,
-                                              &ColumnDefinition::name);
-        return source == m_changes.table.columns.end() ? nullptr : &*source;
-    }
-
     void addColumn(const ColumnDraft &column)
     {
         ColumnDraft written = column;
-        const ColumnDefinition *const source = sourceOf(column);
+        const ColumnDefinition *const source = m_changes.sourceOf(column);
         if (source)
             written.type = withCollation(column.type, *source);
         QString definition = m_changes.definitionOf(written);
@@ -167,7 +131,7 @@ private:
     // changes.
     void copyRows(const ColumnDraft &column)
     {
-        if (!column.copiesRows || !sourceOf(column))
+        if (!column.copiesRows || !m_changes.sourceOf(column))
             return;
         m_statements.append(QStringLiteral("GO"));
         const QString triggers = m_changes.quotedList(m_changes.table.activeTriggers);

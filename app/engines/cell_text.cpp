@@ -66,6 +66,8 @@ QString howToReadUnread(const CellView &cell)
         {QStringLiteral("CLOB"), QStringLiteral("DBMS_LOB.SUBSTR(..., 1000)")},
         {QStringLiteral("BLOB"), QStringLiteral("DBMS_LOB.SUBSTR(..., 1000)")},
         {QStringLiteral("ROWID"), QStringLiteral("ROWIDTOCHAR(...)")},
+        {QStringLiteral("UROWID"), QStringLiteral("ROWIDTOCHAR(...)")},
+        {QStringLiteral("OBJECT"), QStringLiteral("XMLSERIALIZE(CONTENT ... AS VARCHAR2(4000))")},
         {QStringLiteral("JSON"), QStringLiteral("JSON_SERIALIZE(...)")},
         {QStringLiteral("VECTOR"), QStringLiteral("FROM_VECTOR(...)")}};
     const QString type = cellText(cell);

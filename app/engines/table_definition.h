@@ -53,7 +53,8 @@ struct TableDefinition
     // that the next row gets.
     QStringList texts;
 
-    QStringList activeTriggers; // SQL Server only
+    // SQL Server and Oracle only, there as a statement names them: those that an UPDATE fires.
+    QStringList activeTriggers;
 
     bool operator==(const TableDefinition &) const = default;
 };

@@ -93,6 +93,8 @@ QString uuidDefaultExpression(const Dialect &dialect)
 QStringList onDeleteActions(const Dialect &dialect)
 {
     QStringList actions{u"NO ACTION"_qs, u"CASCADE"_qs, u"SET NULL"_qs};
+    if (isOracleType(dialect))
+        return actions;
     if (!isSqlServerType(dialect))
         actions << u"RESTRICT"_qs;
     if (!isMySqlType(dialect)) // takes SET DEFAULT and forgets it

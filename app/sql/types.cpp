@@ -2,6 +2,7 @@
 
 #include "sql/names.h"
 
+#include <QRegularExpression>
 #include <QStringBuilder>
 
 #include <algorithm>
@@ -247,14 +248,21 @@ bool typesEquivalent(QStringView one, QStringView other)
 QString columnTypeChoiceFor(const Dialect &dialect, QStringView type)
 {
     const QStringList choices = columnTypeChoices(dialect);
+    const QString whole = withTypeParameter(type, {}); // "TIMESTAMP WITH TIME ZONE"
     const QString base = baseTypeName(type).trimmed();
     const QString family = normalizeTypeName(dialect, type);
     const auto find = [&](auto matches) {
         const auto choice = std::find_if(choices.begin(), choices.end(), matches);
         return choice == choices.end() ? QString() : *choice;
     };
-    QString choice
-        = find([&](const QString &name) { return name.compare(base, Qt::CaseInsensitive) == 0; });
+    const auto isNamed = [](const QString &wanted) {
+        return [wanted](const QString &name) {
+            return name.compare(wanted, Qt::CaseInsensitive) == 0;
+        };
+    };
+    QString choice = find(isNamed(whole));
+    if (choice.isEmpty())
+        choice = find(isNamed(base));
     if (choice.isEmpty())
         choice = find([&](const QString &name) { return typesEquivalent(name, base); });
     if (choice.isEmpty())
@@ -305,8 +313,17 @@ static qsizetype suffixStart(QStringView type)
     return start;
 }
 
+// "INTERVAL DAY(2) TO SECOND(6)" has two that no field shows.
+static QString plainInterval(QStringView type)
+{
+    static const QRegularExpression number(u"\\(\\d+\\)"_qs);
+    return type.toString().remove(number);
+}
+
 QString withTypeParameter(QStringView type, QStringView parameter)
 {
+    if (type.startsWith(u"interval ", Qt::CaseInsensitive) && parameter.isEmpty())
+        return plainInterval(type);
     qsizetype open = type.indexOf(u'(');
     qsizetype end = type.lastIndexOf(u')') + 1;
     if (open < 0 || end <= open)
@@ -412,8 +429,9 @@ QString oracleTypeFor(QStringView type)
         return u"CLOB"_qs;
     if (isOneOf({u"boolean", u"bool"}))
         return u"NUMBER(1)"_qs;
-    if (isOneOf(
-            {u"integer", u"int", u"bigint", u"smallint", u"tinyint", u"double", u"real", u"float"}))
+    if (isOneOf({u"integer", u"int", u"bigint", u"smallint", u"tinyint"}))
+        return u"NUMBER(*,0)"_qs; // a bare NUMBER takes fractions
+    if (isOneOf({u"double", u"real", u"float"}))
         return u"NUMBER"_qs;
     return type.toString();
 }

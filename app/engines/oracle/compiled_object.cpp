@@ -8,9 +8,9 @@ std::optional<CompiledObject> CompiledObject::fromText(QStringView statement)
     if (!code.next() || !isOneOf(code.keyword(), {"CREATE", "ALTER"}) || !code.next())
         return std::nullopt;
     // CREATE OR REPLACE FORCE EDITIONABLE VIEW
-    while (
-        isOneOf(code.keyword(),
-                {"OR", "REPLACE", "NO", "FORCE", "EDITIONABLE", "NONEDITIONABLE", "EDITIONING"})) {
+    while (isOneOf(code.keyword(),
+                   {"OR", "REPLACE", "NO", "FORCE", "NOFORCE", "EDITIONABLE", "NONEDITIONABLE",
+                    "EDITIONING"})) {
         if (!code.next())
             return std::nullopt;
     }

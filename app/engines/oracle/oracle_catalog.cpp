@@ -21,6 +21,24 @@ QString readLongs(const QString &query, const QStringList &columns)
              read.join(QLatin1String(", ")));
 }
 
+QHash<QString, QString> identityKinds(EngineSession &session, const TableName &table)
+{
+    const auto rows = session.query(
+        QStringLiteral("SELECT i.column_name, i.generation_type, c.default_on_null "
+                       "FROM all_tab_identity_cols i JOIN all_tab_cols c ON c.owner = i.owner "
+                       "AND c.table_name = i.table_name AND c.column_name = i.column_name "
+                       "WHERE i.owner = %1 AND i.table_name = %2")
+            .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+    QHash<QString, QString> kinds;
+    for (qint64 row = 0; row < rows->rowCount(); ++row) {
+        const bool fillsNulls = rows->cell(row, 2).toText() == QLatin1String("YES");
+        kinds.insert(rows->cell(row, 0).toText(),
+                     rows->cell(row, 1).toText()
+                         + (fillsNulls ? QStringLiteral(" ON NULL") : QString()));
+    }
+    return kinds;
+}
+
 static std::optional<int> numberIn(const ResultTable &rows, qint64 row, int column)
 {
     const CellView cell = rows.cell(row, column);
@@ -141,6 +159,15 @@ public:
             definition.foreignKeys.last().columns.append(column.fromColumn);
             definition.foreignKeys.last().toColumns.append(column.toColumn);
         }
+        const auto triggers = session.query(
+            QStringLiteral("SELECT owner, trigger_name FROM all_triggers WHERE table_owner = %1 "
+                           "AND table_name = %2 AND status = 'ENABLED' "
+                           "AND triggering_event LIKE '%UPDATE%' ORDER BY owner, trigger_name")
+                .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+        for (qint64 row = 0; row < triggers->rowCount(); ++row) {
+            definition.activeTriggers.append(qualifyName(dialect, triggers->cell(row, 0).toText(),
+                                                         triggers->cell(row, 1).toText()));
+        }
         return definition;
     }
 
@@ -153,11 +180,13 @@ protected:
             ObjectKind kind;
             const char *query;
         };
-        // The bin keeps dropped tables, and identity columns have sequences that nobody made.
+        // The bin keeps dropped tables, some tables are parts of others, and identity columns have
+        // sequences that nobody made.
         static constexpr Source sources[]
             = {{ObjectKind::Table,
                 "SELECT owner, table_name FROM all_tables WHERE owner IN (%1) "
-                "AND table_name NOT LIKE 'BIN$%'"},
+                "AND table_name NOT LIKE 'BIN$%' AND nested = 'NO' AND secondary = 'N' "
+                "AND (iot_type IS NULL OR iot_type = 'IOT')"},
                {ObjectKind::View, "SELECT owner, view_name FROM all_views WHERE owner IN (%1)"},
                {ObjectKind::Sequence,
                 "SELECT sequence_owner, sequence_name FROM all_sequences "
@@ -240,14 +269,9 @@ private:
                           [](const ColumnDefinition &column) { return column.isAutoIncrement; });
         if (!isNumbered)
             return;
-        const auto kinds = session.query(
-            QStringLiteral(
-                "SELECT column_name, generation_type FROM all_tab_identity_cols WHERE %1")
-                .arg(place));
-        for (qint64 row = 0; row < kinds->rowCount(); ++row) {
-            if (ColumnDefinition *column = find(definition, kinds->cell(row, 0).toText()))
-                column->identity = kinds->cell(row, 1).toText();
-        }
+        const auto kinds = identityKinds(session, {definition.schema, definition.name});
+        for (ColumnDefinition &column : definition.columns)
+            column.identity = kinds.value(column.name);
     }
 
     static ColumnDefinition *find(TableDefinition &definition, const QString &name)
@@ -292,7 +316,9 @@ private:
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
             ColumnSummary column{.name = text(1)};
             const QString owner = text(12);
-            column.fullType = owner.isEmpty() || owner == QLatin1String("PUBLIC")
+            const bool isBuiltIn = owner.isEmpty() || owner == QLatin1String("PUBLIC")
+                || owner == QLatin1String("SYS"); // XMLTYPE
+            column.fullType = isBuiltIn
                 ? oracleTypeText({.name = text(2),
                                   .bytes = numberIn(*rows, row, 3),
                                   .precision = numberIn(*rows, row, 4),
@@ -300,7 +326,7 @@ private:
                                   .characters = numberIn(*rows, row, 6),
                                   .countsCharacters = text(7) == QLatin1String("C")})
                 : qualifyName(dialect, owner, text(2));
-            column.dataType = owner.isEmpty() ? column.fullType : text(2);
+            column.dataType = isBuiltIn ? column.fullType : text(2);
             column.isNullable = text(8) != QLatin1String("N");
             column.isAutomatic = text(9) == QLatin1String("YES");
             column.isGenerated = text(10) == QLatin1String("YES");
@@ -327,8 +353,11 @@ private:
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             ColumnSummary *column
                 = group.find(rows->cell(row, 0).toText(), rows->cell(row, 1).toText());
-            if (column && !column->isAutomatic)
-                column->defaultValue = rows->cell(row, 2).toText().trimmed();
+            const QString expression = rows->cell(row, 2).toText().trimmed();
+            // What a default becomes that was taken away.
+            const bool isNone = expression.compare(QLatin1String("NULL"), Qt::CaseInsensitive) == 0;
+            if (column && !column->isAutomatic && !isNone)
+                column->defaultValue = expression;
         }
     }
 

@@ -4,6 +4,10 @@
 
 std::shared_ptr<const EngineCatalog> oracleCatalog();
 
+// How the table's columns are numbered that have numbers of their own, by name, as a statement says
+// it: "BY DEFAULT ON NULL".
+QHash<QString, QString> identityKinds(EngineSession &session, const TableName &table);
+
 // Texts that the catalogue keeps in columns of type LONG, which no statement reads otherwise: each
 // row of the query as VARCHAR2, of at most 4,000 bytes, in the order of the columns.
 QString readLongs(const QString &query, const QStringList &columns);

@@ -8,7 +8,7 @@
 static constexpr char catalogue[] = R"(
 CREATE TABLE dual (dummy); INSERT INTO dual VALUES ('X');
 CREATE TABLE all_users (username, oracle_maintained);
-CREATE TABLE all_tables (owner, table_name);
+CREATE TABLE all_tables (owner, table_name, nested DEFAULT 'NO', secondary DEFAULT 'N', iot_type);
 CREATE TABLE all_views (owner, view_name, text);
 CREATE TABLE all_sequences (sequence_owner, sequence_name, min_value, max_value, increment_by,
     cycle_flag, order_flag, cache_size, last_number);
@@ -27,6 +27,8 @@ CREATE TABLE all_indexes (owner, index_name, index_type DEFAULT 'NORMAL', table_
 CREATE TABLE all_tab_comments (owner, table_name, comments);
 CREATE TABLE all_col_comments (owner, table_name, column_name, comments);
 CREATE TABLE all_tab_identity_cols (owner, table_name, column_name, generation_type);
+CREATE TABLE all_triggers (owner, trigger_name, triggering_event, table_owner, table_name,
+    status DEFAULT 'ENABLED');
 CREATE TABLE all_source (owner, name, type, line, text);
 CREATE TABLE all_errors (owner, name, type, sequence, line, position, text, attribute);
 CREATE TABLE all_dependencies (owner, name, type, referenced_owner, referenced_name,

@@ -8,7 +8,7 @@
 // Two tables with a key between them, a view, a sequence and a procedure with an error.
 static constexpr char shop[] = R"(
 INSERT INTO all_users VALUES ('SYS', 'Y'), ('SCOTT', 'N'), ('app', 'N');
-INSERT INTO all_tables VALUES ('SCOTT', 'DEPT'), ('SCOTT', 'Emp'), ('SYS', 'OBJ$');
+INSERT INTO all_tables (owner, table_name) VALUES ('SCOTT', 'DEPT'), ('SCOTT', 'Emp'), ('SYS', 'OBJ$');
 INSERT INTO all_views VALUES ('SCOTT', 'STAFF', 'SELECT "Name" FROM "Emp"');
 INSERT INTO all_sequences VALUES ('SCOTT', 'ORDERS', 1, 9999, 1, 'N', 'N', 20, 41),
     ('SCOTT', 'ISEQ$$_77', 1, 9999, 1, 'N', 'N', 20, 1);

@@ -81,6 +81,10 @@ private Q_SLOTS:
         QTest::newRow("synonym") << u"postgres"_qs << u"int4"_qs << u"integer"_qs;
         QTest::newRow("family") << u"sqlite"_qs << u"DOUBLE PRECISION"_qs << u"real"_qs;
         QTest::newRow("unknown") << u"postgres"_qs << u"hstore"_qs << QString();
+        QTest::newRow("zone") << u"oracle"_qs << u"TIMESTAMP(6) WITH TIME ZONE"_qs
+                              << u"TIMESTAMP WITH TIME ZONE"_qs;
+        QTest::newRow("interval") << u"oracle"_qs << u"INTERVAL DAY(2) TO SECOND(6)"_qs
+                                  << u"INTERVAL DAY TO SECOND"_qs;
     }
 
     void marksTheChoiceOfALiveType()
@@ -132,6 +136,7 @@ private Q_SLOTS:
     {
         QCOMPARE(oracleTypeFor(u"Varchar(50)"), u"VARCHAR2(50)"_qs);
         QCOMPARE(oracleTypeFor(u"jsonb"), u"CLOB"_qs);
+        QCOMPARE(oracleTypeFor(u"INTEGER"), u"NUMBER(*,0)"_qs);
         QCOMPARE(oracleTypeFor(u"NUMBER(10,2)"), u"NUMBER(10,2)"_qs);
     }
 };

@@ -1,0 +1,152 @@
+#include "designer/table_changes.h"
+#include "engines/engine_catalog.h"
+#include "sql/names.h"
+#include "sql/plsql.h"
+#include "sql/types.h"
+
+namespace {
+
+// One statement for each change: the server keeps each of them, whatever becomes of the next.
+class OracleScript
+{
+public:
+    explicit OracleScript(const TableChanges &changes)
+        : m_changes(changes)
+        , m_table(changes.qualifiedTable())
+    { }
+
+    QString text()
+    {
+        dropKeys();
+        for (const ColumnDefinition &column : m_changes.removed)
+            alter(QStringLiteral("DROP COLUMN ") + quoted(column.name));
+        for (const auto &[before, now] : m_changes.renames()) {
+            alter(QStringLiteral("RENAME COLUMN ") + quoted(before) + QStringLiteral(" TO ")
+                  + quoted(now));
+        }
+        for (const KeptColumn &column : m_changes.kept)
+            changeColumn(column);
+        for (const ColumnDraft &column : m_changes.added)
+            addColumn(column);
+        m_statements += m_changes.addedKeys();
+        if (m_changes.changesComment) {
+            m_statements.append(QStringLiteral("COMMENT ON TABLE ") + m_table
+                                + QStringLiteral(" IS ") + literal(m_changes.comment)
+                                + QLatin1Char(';'));
+        }
+        if (!m_changes.newName.isEmpty())
+            alter(QStringLiteral("RENAME TO ") + quoted(m_changes.newName));
+        return m_statements.join(QLatin1Char('\n'));
+    }
+
+private:
+    void alter(const QString &action) { m_statements.append(m_changes.alter(action)); }
+    void modify(const QString &column, const QString &clause)
+    {
+        alter(QStringLiteral("MODIFY ") + quoted(column) + QLatin1Char(' ') + clause);
+    }
+    QString quoted(const QString &name) const { return m_changes.quoted(name); }
+    QString literal(const QString &text) const { return textLiteral(m_changes.dialect, text); }
+
+    // A key over one column goes with it, one over several holds it.
+    bool holdsLostColumn(const QStringList &columns) const
+    {
+        return columns.size() > 1 && m_changes.losesOneOf(columns);
+    }
+
+    void dropKeys()
+    {
+        const QString drop = QStringLiteral("DROP CONSTRAINT ");
+        for (const ForeignKey &key : m_changes.table.foreignKeys) {
+            if (m_changes.lostForeignKeys.contains(key) || holdsLostColumn(key.columns))
+                alter(drop + quoted(key.name));
+        }
+        for (const UniqueKey &key : m_changes.table.uniqueKeys) {
+            if (m_changes.lostUniqueKeys.contains(key) || holdsLostColumn(key.columns))
+                alter(drop + quoted(key.name));
+        }
+        if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
+            alter(QStringLiteral("DROP PRIMARY KEY"));
+    }
+
+    void changeColumn(const KeptColumn &column)
+    {
+        const QString name = column.now.writtenName();
+        if (column.isUnfinishedCopy()) {
+            copyRows(column.now);
+            return;
+        }
+        const QString newDefault = m_changes.defaultOf(column.now);
+        const bool hadDefault = !column.definition.defaultValue.isEmpty();
+        // An old default may not fit the new type.
+        if (column.changesDefault() && hadDefault && (newDefault.isEmpty() || column.changesType()))
+            modify(name, QStringLiteral("DEFAULT NULL"));
+        if (column.changesType())
+            modify(name, oracleTypeFor(column.now.type));
+        if (column.changesDefault() && !newDefault.isEmpty())
+            modify(name, newDefault);
+        const QString nullability = QLatin1String(column.now.notNull ? "NOT NULL" : "NULL");
+        if (m_changes.table.primaryKey.contains(column.definition.name) && !column.now.isPrimaryKey)
+            modifyUnlessSo(name, nullability);
+        else if (column.changesNullability())
+            modify(name, nullability);
+    }
+
+    // A column that leaves the primary key may have had its NOT NULL from there alone. The server
+    // refuses to set what holds already.
+    void modifyUnlessSo(const QString &column, const QString &nullability)
+    {
+        addBlock(tolerantBlock(QStringLiteral("ALTER TABLE ") + m_table + QStringLiteral(" MODIFY ")
+                                   + quoted(column) + QLatin1Char(' ') + nullability,
+                               {1442, 1451}));
+    }
+
+    void addBlock(const QString &block) { m_statements.append(block + QStringLiteral("\n/")); }
+
+    void addColumn(const ColumnDraft &column)
+    {
+        QString definition = m_changes.definitionOf(column);
+        if (!column.sourceName.isEmpty() && !column.notNull)
+            definition += QStringLiteral(" NULL");
+        m_statements.append(QStringLiteral("ALTER TABLE ") + m_table + QStringLiteral("\n  ADD ")
+                            + definition + QLatin1Char(';'));
+        if (!column.sourceName.isEmpty())
+            copyRows(column);
+    }
+
+    // Triggers would take the copy for the user's changes.
+    void copyRows(const ColumnDraft &column)
+    {
+        if (!column.copiesRows || !m_changes.sourceOf(column))
+            return;
+        const QString update = QStringLiteral("UPDATE ") + m_table + QStringLiteral(" SET ")
+            + quoted(column.writtenName()) + QStringLiteral(" = ") + quoted(column.sourceName)
+            + QLatin1Char(';');
+        if (m_changes.table.activeTriggers.isEmpty()) {
+            m_statements.append(update);
+            return;
+        }
+        QStringList lines{QStringLiteral("DECLARE\n  PROCEDURE turn_triggers(way VARCHAR2) IS\n"
+                                         "  BEGIN")};
+        for (const QString &trigger : m_changes.table.activeTriggers) {
+            lines.append(QStringLiteral("    EXECUTE IMMEDIATE ")
+                         + literal(QStringLiteral("ALTER TRIGGER ") + trigger + QLatin1Char(' '))
+                         + QStringLiteral(" || way;"));
+        }
+        lines.append(QStringLiteral("  END;\nBEGIN\n  turn_triggers('DISABLE');\n  ") + update);
+        lines.append(QStringLiteral("  turn_triggers('ENABLE');\nEXCEPTION\n  WHEN OTHERS THEN\n"
+                                    "    turn_triggers('ENABLE');\n    RAISE;\nEND;"));
+        addBlock(lines.join(QLatin1Char('\n')));
+    }
+
+    const TableChanges &m_changes;
+    const QString m_table;
+    QStringList m_statements;
+};
+
+} // namespace
+
+QString oracleScript(const TableChanges &changes)
+{
+    return OracleScript(changes).text();
+}
