@@ -1,5 +1,7 @@
 #include "oracle_statements.h"
 
+#include "oracle_blocks.h"
+
 #include <QDateTime>
 #include <QRegularExpression>
 
@@ -38,7 +40,10 @@ CREATE TABLE SYS.ALL_IND_COLUMNS (INDEX_OWNER VARCHAR2(128), INDEX_NAME VARCHAR2
     TABLE_OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128), COLUMN_NAME VARCHAR2(4000),
     COLUMN_POSITION NUMBER, DESCEND VARCHAR2(4));
 CREATE TABLE SYS.ALL_TRIGGERS (OWNER VARCHAR2(128), TRIGGER_NAME VARCHAR2(128),
-    TABLE_OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128), STATUS VARCHAR2(8));
+    TRIGGERING_EVENT VARCHAR2(246), TABLE_OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128),
+    STATUS VARCHAR2(8));
+CREATE TABLE SYS.ALL_MVIEWS (OWNER VARCHAR2(128), MVIEW_NAME VARCHAR2(128),
+    CONTAINER_NAME VARCHAR2(128));
 CREATE TABLE SYS.ALL_SEQUENCES (SEQUENCE_OWNER VARCHAR2(128), SEQUENCE_NAME VARCHAR2(128),
     MIN_VALUE NUMBER, MAX_VALUE NUMBER, INCREMENT_BY NUMBER, CYCLE_FLAG VARCHAR2(1),
     ORDER_FLAG VARCHAR2(1), CACHE_SIZE NUMBER, LAST_NUMBER NUMBER);
@@ -58,8 +63,9 @@ INSERT INTO SYS.ALL_TABLES SELECT %1, name, 'USERS', NULL, 'N', 'NO', 'N', NULL,
     FROM %3.sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%';
 INSERT INTO SYS.ALL_VIEWS SELECT %1, name, length(view_text(sql)), view_text(sql), view_text(sql)
     FROM %3.sqlite_schema WHERE type = 'view';
-INSERT INTO SYS.ALL_TRIGGERS SELECT %1, name, %1, tbl_name, 'ENABLED' FROM %3.sqlite_schema
-    WHERE type = 'trigger';
+INSERT INTO SYS.ALL_TRIGGERS SELECT %1, name, CASE WHEN sql LIKE '% INSERT ON %' THEN 'INSERT'
+    WHEN sql LIKE '% DELETE ON %' THEN 'DELETE' ELSE 'UPDATE' END, %1, tbl_name, 'ENABLED'
+    FROM %3.sqlite_schema WHERE type = 'trigger';
 INSERT INTO SYS.ALL_TAB_COLUMNS SELECT %1, m.name, c.name, type_part(c.type, 'name'), NULL,
     type_part(c.type, 'length'), type_part(c.type, 'precision'), type_part(c.type, 'scale'),
     CASE WHEN c."notnull" OR c.pk THEN 'N' ELSE 'Y' END, c.cid + 1, c.dflt_value,
@@ -137,6 +143,9 @@ QString OracleStatements::translated(const QString &sql)
         {words("\\bINTERVAL\\s+DAY\\s*(?:\\(\\d\\))?\\s+TO\\s+SECOND\\s*(?:\\(\\d\\))?"),
          QStringLiteral("INTERVAL_DAY")},
         {words("\\(\\s*(\\d+)\\s+(?:CHAR|BYTE)\\s*\\)"), QStringLiteral("(\\1)")},
+        {words("\\bNUMBER\\s+GENERATED\\s+(?:ALWAYS|BY\\s+DEFAULT(?:\\s+ON\\s+NULL)?)\\s+AS\\s+"
+               "IDENTITY\\s+PRIMARY\\s+KEY\\b(?:\\s+NOT\\s+NULL\\b)?"),
+         QStringLiteral("INTEGER PRIMARY KEY AUTOINCREMENT")},
         {words("\\bNUMBER\\s*\\(\\s*\\*\\s*,"), QStringLiteral("NUMBER(38,")},
         {words("\\bDBMS_TRANSACTION\\.LOCAL_TRANSACTION_ID\\b"),
          QStringLiteral("LOCAL_TRANSACTION_ID()")},
@@ -261,8 +270,15 @@ void OracleStatements::addFunctions()
     });
     add("CURRENT_USER",
         [this](const QVariantList &) { return m_databases.schemas(m_service).first(); });
-    add("SYS_CONTEXT",
-        [this](const QVariantList &) { return m_databases.schemas(m_service).first(); });
+    add("SYS_CONTEXT", [this](const QVariantList &arguments) {
+        return arguments.value(1) == QLatin1String("CLIENT_INFO")
+            ? m_clientInfo
+            : QVariant(m_databases.schemas(m_service).first());
+    });
+    add("SET_CLIENT_INFO", [this](const QVariantList &arguments) {
+        m_clientInfo = arguments[0].toString();
+        return m_clientInfo;
+    });
     add("NVL", [](const QVariantList &arguments) {
         return arguments[0].isNull() ? arguments[1] : arguments[0];
     });
@@ -314,8 +330,16 @@ void OracleStatements::fillCatalogue()
     }
 }
 
+static bool isBlock(const QString &statement)
+{
+    static const QRegularExpression block = words("^\\s*(?:BEGIN|DECLARE)\\b");
+    return block.match(statement).hasMatch();
+}
+
 bool OracleStatements::isBeyondSqlite(const QString &statement)
 {
+    if (isBlock(statement))
+        return !OracleBlock::isKnown(statement);
     static const QRegularExpression beyond = words(
         "^\\s*(?:BEGIN|DECLARE|CALL|MERGE|EXPLAIN|CREATE\\s+OR\\s+REPLACE|CREATE\\s+(?:\\w+\\s+)?"
         "(?:PROCEDURE|FUNCTION|PACKAGE|TRIGGER|TYPE|SEQUENCE|SYNONYM))\\b|"
@@ -327,8 +351,32 @@ bool OracleStatements::isBeyondSqlite(const QString &statement)
     return isBeyond;
 }
 
+// A block is a statement: it does all of its work or none.
+OracleAnswer OracleStatements::runBlock(const QString &text)
+{
+    const QString savepoint = QStringLiteral("SAVEPOINT of_the_block");
+    const bool wasOpen = isInTransaction();
+    if (wasOpen)
+        m_answers.run(savepoint);
+    const OracleAnswer answer
+        = OracleBlock(text, [this](const QString &sql) { return run(sql); }).run();
+    if (answer.error != 0 && isInTransaction())
+        m_answers.run(wasOpen ? QStringLiteral("ROLLBACK TO ") + savepoint
+                              : QStringLiteral("ROLLBACK"));
+    if (wasOpen && isInTransaction())
+        m_answers.run(QStringLiteral("RELEASE ") + savepoint);
+    return answer;
+}
+
 OracleAnswer OracleStatements::run(const QString &statement)
 {
+    if (isBlock(statement))
+        return runBlock(statement);
+    // SQLite's keys are always on.
+    static const QRegularExpression keySwitch
+        = words("^ALTER\\s+TABLE\\s.*\\s(?:ENABLE|DISABLE)\\s+CONSTRAINT\\s");
+    if (keySwitch.match(statement).hasMatch())
+        return {};
     static const QRegularExpression beginning = words("^(?:\\s|--[^\\n]*(?:\\n|$)|/\\*.*?\\*/)+");
     if (statement.contains(QLatin1String("all_"), Qt::CaseInsensitive))
         fillCatalogue();

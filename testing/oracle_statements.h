@@ -46,10 +46,11 @@ public:
     bool isInTransaction() const { return m_answers.isInTransaction(); }
     // The statements of a text in the words of SQLite.
     static QString translated(const QString &sql);
-    // Whether only the test can answer it: a block, a package of the server, MODIFY.
+    // Whether only the test can answer it: most blocks, a package of the server, MODIFY.
     static bool isBeyondSqlite(const QString &statement);
 
 private:
+    OracleAnswer runBlock(const QString &text);
     std::optional<OracleAnswer> runOwnWord(const QString &statement);
     OracleAnswer runSqlite(const QString &statement, const QString &original);
     void addFunctions();
@@ -59,4 +60,5 @@ private:
     const QString m_service;
     const QString m_catalogueRows;
     SqliteAnswers m_answers;
+    QVariant m_clientInfo;
 };
