@@ -246,7 +246,9 @@ OracleMessages &OracleMessages::describe(const QList<OracleColumn> &columns)
         const QByteArray name = columns[i].name.toUtf8();
         m_writer.byte(oracleTypeNumber(columns[i].type)).byte(0x80).byte(38).byte(0x81);
         m_writer.number(4000).number(0).number(0x1'0000'0010).counted(optional("object"));
-        m_writer.number(1).number(873).byte(1).number(1000).number(0x3FFE);
+        m_writer.number(1).number(873).byte(1).number(1000);
+        if (m_fieldVersion >= 8)
+            m_writer.number(0x3FFE);
         m_writer.byte(1).byte(int(name.size())).counted(name);
         m_writer.counted(optional("SCHEMA")).counted(optional("TYPE")).number(i + 1).number(0);
         if (m_fieldVersion >= 17)

@@ -257,12 +257,14 @@ static void readFunction(OracleRequest &request, int sequence, int fieldVersion)
 
 static constexpr quint32 loginMode = 0x101;
 
-QString readOraclePhaseOne(OracleRequest &request, int sequence)
+QString readOraclePhaseOne(OracleRequest &request, int sequence, int fieldVersion)
 {
     request.rename(QStringLiteral("AUTH_PHASE_ONE"));
     request.byte("message type", 3);
     request.byte("function", 118);
     request.byte("sequence number", sequence);
+    if (fieldVersion >= 18)
+        request.byte("token number", 0);
     const int hasUser = request.byte("user present");
     const quint32 size = request.number("user length");
     if (hasUser != int(size > 0))

@@ -55,7 +55,8 @@ OracleConnect readOracleConnect(const QByteArray &packet); // whole
 
 void readOracleProtocol(OracleRequest &request);
 void readOracleDataTypes(OracleRequest &request, bool marksEnds);
-QString readOraclePhaseOne(OracleRequest &request, int sequence); // the user
+// The user.
+QString readOraclePhaseOne(OracleRequest &request, int sequence, int fieldVersion);
 
 struct OraclePhaseTwo
 {

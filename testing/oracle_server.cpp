@@ -374,7 +374,7 @@ void OracleLink::negotiate()
 bool OracleLink::logIn()
 {
     OracleRequest first = request(0);
-    const QString user = readOraclePhaseOne(first, m_sequence++);
+    const QString user = readOraclePhaseOne(first, m_sequence++, m_manner.fieldVersion);
     finishRequest();
     {
         const QMutexLocker lock(&m_server.m_mutex);

@@ -14,7 +14,7 @@
 //
 // Where the protocol leaves a choice, this one was made:
 // - The login is the classical one: protocol, data types, AUTH_PHASE_ONE and _TWO, with the
-//   sequence numbers 1 and 2 for the last two. Only AUTH_PHASE_TWO has a token number.
+//   sequence numbers 1 and 2 for the last two, whose heads are those of all calls.
 // - Login answers end with message 9, errors with message 4 in the form that statements have.
 //   Behind a failed login the link ends.
 // - Byte strings have one piece up to 252 bytes and chunks from 253. Chunks are whole but the last.

@@ -43,6 +43,7 @@ struct SessionState
     bool ansiQuotes = false; // told by MariaDB alone
     QString serverVersion;
     qint64 number = 0; // by which the server knows the session
+    bool countsRows = true; // the server says how many rows a statement has changed
 
     // How the session reads SQL by now.
     Dialect dialect(EngineId engine) const { return {engine, backslashEscapes, ansiQuotes}; }

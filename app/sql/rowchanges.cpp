@@ -142,6 +142,10 @@ static QString copyStatement(const Dialect &dialect, const QString &table, const
         names.append(quoteIdentifier(dialect, values[i].column));
         sources.append(literals[i]);
     }
+    if (names.isEmpty() && isOracleType(dialect)) {
+        return u"INSERT INTO " % table % u" (" % quoteIdentifier(dialect, target.key.first().name)
+            % u") VALUES (DEFAULT)";
+    }
     if (names.isEmpty()) {
         return u"INSERT INTO " % table
             % (isMySqlType(dialect) ? u" () VALUES ()" : u" DEFAULT VALUES");

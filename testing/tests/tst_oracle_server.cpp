@@ -76,7 +76,8 @@ public:
     void logIn(const QString &word = OracleServer::instance().password())
     {
         m_sequence = 1;
-        send(hex("03 76 01 01 01 06 02 0101 01 01 05 00 01 06") + "TESTER"
+        const QByteArray token = m_manner.fieldVersion >= 18 ? hex("00") : QByteArray();
+        send(hex("03 76 01") + token + hex("01 01 06 02 0101 01 01 05 00 01 06") + "TESTER"
                  + pair("AUTH_TERMINAL", "xterm") + pair("AUTH_PROGRAM_NM", "test")
                  + pair("AUTH_MACHINE", "here") + pair("AUTH_PID", "42") + pair("AUTH_SID", ""),
              0);
@@ -419,7 +420,8 @@ void OracleServerTest::logs_in_and_answers()
     // One column, described with what the server's version has.
     const QByteArray &answer = client.execute("SELECT 101 AS n FROM dual");
     const QByteArray column = hex("02 80 26 81 02 0FA0 00 08 0000000100000010 00 0101 02 0369 01"
-                                  "02 03E8 02 3FFE 01 01 0101 01 4E 00 00 0101 00")
+                                  "02 03E8")
+        + hex(protocol == 314 ? "" : "02 3FFE") + hex("01 01 0101 01 4E 00 00 0101 00")
         + hex(protocol == 319 ? "00 00 00 02 012C 02 01" : "");
     QVERIFY2(answer.contains(hex("0101 33") + column + hex("0107 07 787A0C1F183C3C")),
              answer.toHex(' ').constData());

@@ -3,7 +3,7 @@
 // Client and server agree on a version of the fields. From each of these on, messages hold more.
 namespace FieldVersion {
 enum {
-    RowCount = 8, // in errors; five fields in execute requests
+    RowCount = 8, // in errors; one field in columns, five in execute requests
     TwoMoreInRequests = 9, // execute requests
     TwoMoreInErrors = 14,
     Domains = 17, // in columns

@@ -161,9 +161,7 @@ void writeFirstLogin(TtcWriteBuffer &out, const TtcCall &call, const QString &us
 {
     constexpr quint8 firstLogin = 118;
     const QByteArray name = user.toUtf8();
-    out.writeUint8(TtcMessage::FunctionCall);
-    out.writeUint8(firstLogin);
-    out.writeUint8(call.sequence);
+    writeCallHead(out, call, TtcMessage::FunctionCall, firstLogin);
     out.writeUint8(name.isEmpty() ? 0 : 1);
     out.writeUB4(quint32(name.size()));
     out.writeUB4(loginMode);
@@ -196,11 +194,7 @@ void writeSecondLogin(TtcWriteBuffer &out, const TtcCall &call, const QString &u
     constexpr quint8 secondLogin = 115;
     const QByteArray name = user.toUtf8();
     const bool sendsSpeedyKey = verifierType == PasswordVerifier::speedyType;
-    out.writeUint8(TtcMessage::FunctionCall);
-    out.writeUint8(secondLogin);
-    out.writeUint8(call.sequence);
-    if (call.fieldVersion >= FieldVersion::Token)
-        out.writeUint8(0);
+    writeCallHead(out, call, TtcMessage::FunctionCall, secondLogin);
     out.writeUint8(name.isEmpty() ? 0 : 1);
     out.writeUB4(quint32(name.size()));
     out.writeUB4(loginMode);

@@ -153,7 +153,7 @@ ResultColumn OracleAnswerReader::readColumn(TtcReadBuffer &in, quint8 &type) con
     in.readUB2();
     in.readUB2();
     in.skip(1);
-    skipNumbers(in, 2);
+    skipNumbers(in, m_fieldVersion >= FieldVersion::RowCount ? 2 : 1);
     in.skip(2);
     const QString name = in.readUB4() > 0 ? in.readLenientText() : QString();
     in.skipOptionalBytes();

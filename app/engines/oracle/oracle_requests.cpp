@@ -3,7 +3,7 @@
 #include "engines/oracle/field_version.h"
 #include "engines/oracle/oracle_answer.h"
 
-static void writeHead(TtcWriteBuffer &out, const TtcCall &call, quint8 type, quint8 function)
+void writeCallHead(TtcWriteBuffer &out, const TtcCall &call, quint8 type, quint8 function)
 {
     out.writeUint8(type);
     out.writeUint8(function);
@@ -21,7 +21,7 @@ void writeExecute(TtcWriteBuffer &out, const TtcCall &call, const QByteArray &sq
     constexpr quint32 longestLong = 0x7fffffff;
     constexpr int settings = 13;
 
-    writeHead(out, call, TtcMessage::FunctionCall, execute);
+    writeCallHead(out, call, TtcMessage::FunctionCall, execute);
     out.writeUB4(parseAndRun | (isQuery ? fetchRows : noQuery));
     out.writeUB4(0); // the server has no cursor for it yet
     out.writeUint8(1);
@@ -50,7 +50,7 @@ void writeExecute(TtcWriteBuffer &out, const TtcCall &call, const QByteArray &sq
 void writeFetch(TtcWriteBuffer &out, const TtcCall &call, quint32 cursor, quint32 rows)
 {
     constexpr quint8 fetch = 5;
-    writeHead(out, call, TtcMessage::FunctionCall, fetch);
+    writeCallHead(out, call, TtcMessage::FunctionCall, fetch);
     out.writeUB4(cursor);
     out.writeUB4(rows);
 }
@@ -58,7 +58,7 @@ void writeFetch(TtcWriteBuffer &out, const TtcCall &call, quint32 cursor, quint3
 void writeCloseCursors(TtcWriteBuffer &out, const TtcCall &call, const QList<quint32> &cursors)
 {
     constexpr quint8 closeCursors = 105;
-    writeHead(out, call, TtcMessage::Piggyback, closeCursors);
+    writeCallHead(out, call, TtcMessage::Piggyback, closeCursors);
     out.writeUint8(1);
     out.writeUB4(quint32(cursors.size()));
     for (const quint32 cursor : cursors)

@@ -12,6 +12,8 @@ struct TtcCall
     int fieldVersion = 0;
 };
 
+void writeCallHead(TtcWriteBuffer &out, const TtcCall &call, quint8 type, quint8 function);
+
 // Rows that come with the first answer.
 inline constexpr quint32 firstRows = 50;
 

@@ -104,10 +104,19 @@ OracleRowBlock oracleRowBlock(const InsertTarget &target, const QStringList &typ
 
 qint64 OracleRowBlock::refusedRow(const QString &message) const
 {
-    static const QRegularExpression place(QStringLiteral("ORA-06512: at line (\\d+)"));
+    // Behind an error of a statement, in front of one that was found before any of them ran.
+    static const QRegularExpression place(QStringLiteral("ORA-06512: at line (\\d+)|"
+                                                         "ORA-06550: line (\\d+)"));
     const QRegularExpressionMatch match = place.match(message);
     if (!match.hasMatch())
         return -1;
-    const auto behind = std::upper_bound(lines.begin(), lines.end(), match.captured(1).toInt());
+    const auto behind = std::upper_bound(lines.begin(), lines.end(),
+                                         match.captured(match.lastCapturedIndex()).toInt());
     return behind - lines.begin() - 1;
+}
+
+QString OracleRowBlock::withoutLine(QString message)
+{
+    static const QRegularExpression line(QStringLiteral("\\s*ORA-06512: at line \\d+\\s*$"));
+    return message.remove(line);
 }

@@ -13,6 +13,8 @@ struct OracleRowBlock
     // The row that an error of the block speaks of, by the server's "ORA-06512: at line 7"; -1:
     // none.
     qint64 refusedRow(const QString &message) const;
+    // The line of the block says nothing to whoever reads the error.
+    static QString withoutLine(QString message);
 };
 
 // From the given row on. `types` are those of the target's columns. Throws an EngineError with row

@@ -3,6 +3,7 @@
 #include "engines/dialled_socket.h"
 #include "engines/engine_type.h"
 #include "engines/oracle/auth_flow.h"
+#include "engines/oracle/field_version.h"
 #include "engines/oracle/oracle_answer.h"
 #include "engines/oracle/oracle_error.h"
 #include "engines/oracle/oracle_requests.h"
@@ -154,7 +155,8 @@ SessionState OracleSession::readState() const
 {
     return {.database = m_database,
             .transaction = m_transaction,
-            .serverVersion = m_agreement ? m_agreement->serverVersion : QString()};
+            .serverVersion = m_agreement ? m_agreement->serverVersion : QString(),
+            .countsRows = !m_agreement || m_agreement->fieldVersion >= FieldVersion::RowCount};
 }
 
 void OracleSession::stop()
@@ -361,6 +363,7 @@ qint64 OracleSession::writeRows(const InsertTarget &target, const ResultTable &r
             throw;
         if (error.row < 0 && error.kind == EngineError::Server)
             error.row = first + std::max(qint64(0), block.refusedRow(error.message));
+        error.message = OracleRowBlock::withoutLine(error.message);
         askInPassing(QStringLiteral("ROLLBACK TO SAVEPOINT korvel_import"));
         m_transaction = askForTransaction();
         throw;

@@ -163,7 +163,7 @@ private:
         m_out.writeUB4(873);
         numbers(1);
         m_out.writeUint8(1);
-        numbers(2);
+        numbers(m_fieldVersion >= FieldVersion::RowCount ? 2 : 1);
         m_out.writeZeros(2);
         optional(column.name);
         optional("SYS");

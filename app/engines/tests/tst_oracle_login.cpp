@@ -287,7 +287,7 @@ void OracleLoginTest::names_the_time_zone()
     const QByteArray first = written([](auto &out) {
         writeFirstLogin(out, {1, 24}, QStringLiteral("HR"));
     });
-    QVERIFY(first.startsWith(QByteArray::fromHex("037601 01 0102 020101 01 0105 00 01 02") + "HR"
+    QVERIFY(first.startsWith(QByteArray::fromHex("037601 00 01 0102 020101 01 0105 00 01 02") + "HR"
                              + QByteArray::fromHex("010D 0D") + "AUTH_TERMINAL"));
     QCOMPARE(timeZoneStatement(0),
              QStringLiteral("ALTER SESSION SET TIME_ZONE ='+00:00'") + QChar::Null);
