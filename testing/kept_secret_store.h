@@ -24,6 +24,12 @@ struct KeptSecretStore : MemorySecretStore
         keep();
     }
 
+    void remove(const QString &name, Answered answered) override
+    {
+        MemorySecretStore::remove(name, answered);
+        keep();
+    }
+
     void keep()
     {
         if (!file.open(QIODevice::WriteOnly))

@@ -88,8 +88,8 @@ void RowWriter::writeAll(EngineSession &session, const QList<RowChange> &changes
         }
         outcome.matches = 1;
         const QString batch = countingBatch(dialect, target, changes[i], statement.sql);
-        const qint64 matches = batch.isEmpty() ? change(session, statement.sql)
-                                               : countOf(*session.query(batch));
+        const qint64 matches
+            = batch.isEmpty() ? change(session, statement.sql) : countOf(*session.query(batch));
         outcome.matches = matches;
         if (matches != 1)
             throw EngineError(EngineError::Server);

@@ -111,7 +111,13 @@ QList<EntryState> SavedQueryKind::states(SqliteDatabase &database,
 
 bool SavedQueryKind::hasWaiting(SqliteDatabase &database, const PreferencesStore &preferences) const
 {
-    return !preferences.value(deletedKey).toStringList().isEmpty()
+    // What is saved after all does not count as deleted.
+    const auto isDeleted = [&](const QString &id) {
+        return !database.prepare("SELECT 1 FROM query_history WHERE uuid = ? AND bookmarked = 1")
+                    .bind(id)
+                    .next();
+    };
+    return std::ranges::any_of(preferences.value(deletedKey).toStringList(), isDeleted)
         || database
                .prepare("SELECT 1 FROM query_history WHERE bookmarked = 1"
                         " AND sync_last_cloud_updated_at IS NULL LIMIT 1")

@@ -138,7 +138,9 @@ private:
         case Step::DeleteThere:
             deleteThere();
             return;
-        case Step::Remove:
+        case Step::Remove: // the next pass does, once no change seems to wait
+            change([](EntryState &state) { state.isDirty = false; });
+            return;
         case Step::Forget:
         case Step::Leave:
             return;

@@ -106,9 +106,10 @@ QCoro::Task<void> SyncPass::synchronise()
     // device.
     const auto lock = std::make_shared<QLockFile>(m_store.store.filePath() + u".sync.lock"_s);
     co_await wait(lockFor(lock));
+    m_store.preferences.refresh();
     m_keys.deviceKey = m_store.encryption.deviceKey();
     m_keys.earlierPasswords = earlierPasswords(m_store.preferences, m_store.encryption);
-    m_readsAll = !m_keys.earlierPasswords.isEmpty() || m_settings.replacesClosed;
+    m_readsAll = hadEarlierPassword(m_store.preferences) || m_settings.replacesClosed;
     co_await compareVaults();
     m_touched |= renewLegacyIds(m_store.store, m_store.encryption, m_settings.isInUse);
     co_await listVersions();
@@ -188,6 +189,11 @@ QCoro::Task<bool> SyncPass::opensEntries()
 QCoro::Task<void> SyncPass::replaceVaultCopy(VaultCopy copy)
 {
     const VaultHere here = readVault(m_store.store.database());
+    // Another copy of the program may have changed the password here: the account must not get the
+    // earlier one beside the code of the present one.
+    const bool isOwn = co_await wait(m_store.vaultService.isMasterPassword(m_keys.password));
+    if (!isOwn)
+        throw EndedEarly{SyncReport::OtherPassword};
     const QString payload = sealAccountPayload(m_keys.deviceKey, m_keys.password);
     const std::optional<QString> time
         = co_await wait(m_vault.replace(copy, payload, here.recoveryPayload));
@@ -218,6 +224,14 @@ QCoro::Task<void> SyncPass::listVersions()
     }
 }
 
+// Whether a version of the account need not be read: it is the noted one, or does not open.
+bool SyncPass::isKnown(const SyncKind &kind, const QString &id, const QString &time,
+                       const QString &notedTime) const
+{
+    const auto closed = m_closed.constFind(entryKey(kind, id));
+    return isSameMoment(time, notedTime) || (closed != m_closed.cend() && closed->time == time);
+}
+
 QCoro::Task<void> SyncPass::readNewVersions(Table &table)
 {
     const SyncKind &kind = *table.kind;
@@ -229,10 +243,7 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
     QString earliest;
     std::optional<qint64> from;
     for (const auto &[id, time] : table.times.asKeyValueRange()) {
-        const QString key = entryKey(kind, id);
-        const bool isKnown = isSameMoment(time, noted.value(id))
-            || (m_closed.contains(key) && m_closed[key].time == time);
-        if (isKnown && !m_readsAll)
+        if (isKnown(kind, id, time, noted.value(id)) && !m_readsAll)
             continue;
         isWanted = true;
         const std::optional<qint64> moment = cloudMoment(time);
@@ -363,6 +374,15 @@ QCoro::Task<QList<SettledEntry>> SyncPass::settlePart(const SyncKind &kind,
         if (!entry.isNew) // else apply() finds out
             entry.here = kind.find(m_store.store.database(), m_store.preferences, entry.id);
     }
+    // Saved again or deleted while the account answered, so that its version counts as new and was
+    // not read. It must not pass for one that does not open.
+    const auto isUnread = [this, &kind](const OpenEntry &entry) {
+        return !entry.cloudTime.isNull() && !entry.row
+            && !isKnown(kind, entry.id, entry.cloudTime,
+                        entry.here ? entry.here->state.notedTime : QString());
+    };
+    if (entries.removeIf(isUnread) > 0)
+        m_report.wantsAnother = true;
     const auto settleEntries = [&kind, entries, keys = m_keys] {
         EncryptionService encryption;
         encryption.setKeyMaterial(keys.deviceKey);
@@ -376,6 +396,7 @@ QCoro::Task<QList<SettledEntry>> SyncPass::settlePart(const SyncKind &kind,
 
 void SyncPass::apply(const SyncKind &kind, const QList<SettledEntry> &entries)
 {
+    m_store.preferences.refresh();
     m_store.store.transaction([&] {
         QStringList forgotten;
         for (const SettledEntry &entry : entries)
@@ -394,12 +415,12 @@ void SyncPass::applyOne(const SyncKind &kind, const SettledEntry &entry, QString
         m_report.wantsAnother = true;
         return;
     }
+    if (entry.isSealedAnew)
+        m_isAllOpen = false;
     if (entry.written && m_store.writer.edited.contains(entry.id))
         return; // until its form is closed; if it is saved, both versions are kept
     qCDebug(syncLog, "%ls: step %d", qUtf16Printable(entryKey(kind, entry.id)), int(entry.step));
     noteProblem(kind, entry);
-    if (entry.isSealedAnew)
-        m_isAllOpen = false;
     if (entry.written)
         kind.write(database, *entry.written);
     else if (entry.state)
@@ -410,6 +431,8 @@ void SyncPass::applyOne(const SyncKind &kind, const SettledEntry &entry, QString
         touch(kind);
     if (entry.step == Step::Forget)
         forgotten.append(entry.id);
+    if (entry.step == Step::Remove) // with all that are gone, so that large removals ask
+        m_report.wantsAnother = true;
     m_report.keptBoth += entry.step == Step::KeepBoth && entry.older;
     m_report.cameBack += entry.step == Step::TakeBack;
     m_outgoing += entry.outgoing;

@@ -88,6 +88,8 @@ private:
     QCoro::Task<bool> opensEntries();
     QCoro::Task<void> replaceVaultCopy(VaultCopy copy);
     QCoro::Task<void> listVersions();
+    bool isKnown(const SyncKind &kind, const QString &id, const QString &time,
+                 const QString &notedTime) const;
     QCoro::Task<void> readNewVersions(Table &table);
     QCoro::Task<void> settleTable(Table &table);
     QCoro::Task<QList<SettledEntry>> settlePart(const SyncKind &kind, QList<OpenEntry> entries);

@@ -77,6 +77,30 @@ JsonPreferences::Content JsonPreferences::read() const
     return {.damaged = true};
 }
 
+QJsonObject JsonPreferences::overlaid(QJsonObject values) const
+{
+    for (const QString &name : m_changed) {
+        if (m_values.contains(name))
+            values.insert(name, m_values.value(name));
+        else
+            values.remove(name);
+    }
+    return values;
+}
+
+void JsonPreferences::refresh()
+{
+    const Content content = read();
+    if (!content.error.isEmpty())
+        return;
+    if (content.damaged) { // the next save has to write all that is known
+        const QStringList names = m_values.keys();
+        m_changed.unite(QSet<QString>(names.begin(), names.end()));
+        return;
+    }
+    m_values = overlaid(content.values);
+}
+
 QString JsonPreferences::save()
 {
     if (m_changed.isEmpty())
@@ -93,12 +117,7 @@ QString JsonPreferences::save()
         return content.error;
     if (content.damaged)
         content.values = m_values; // what this program last knew is better than nothing
-    for (const QString &name : std::as_const(m_changed)) {
-        if (m_values.contains(name))
-            content.values.insert(name, m_values.value(name));
-        else
-            content.values.remove(name);
-    }
+    content.values = overlaid(content.values);
     QSaveFile target(m_file);
     if (!target.open(QIODevice::WriteOnly))
         return QStringLiteral("%1 cannot be written: %2").arg(m_file, target.errorString());

@@ -15,6 +15,7 @@ public:
     QVariant value(const QString &name) const override;
     QStringList names() const override { return m_values.keys(); }
     void setValue(const QString &name, const QVariant &value) override;
+    void refresh() override;
     QString save() override;
 
 private:
@@ -25,6 +26,8 @@ private:
         QString error; // not empty when the file is there but cannot be read: it must stay as it is
     };
     Content read() const;
+    // With what was set here since the last save.
+    QJsonObject overlaid(QJsonObject values) const;
 
     QString m_file;
     QJsonObject m_values;

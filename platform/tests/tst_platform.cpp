@@ -48,6 +48,11 @@ private Q_SLOTS:
         QCOMPARE(read(file),
                  QByteArray(R"({"autoFormat":false,"language":"id","later":{"kept":[1,null]}})"));
         QCOMPARE(other.value("language"), "id");
+
+        one.setValue("autoFormat", true);
+        one.refresh();
+        QCOMPARE(one.value("autoFormat"), true);
+        QVERIFY(!one.value("old").isValid());
     }
 
     void setsADamagedFileAside()

@@ -131,6 +131,7 @@ void QueryHistoryNotifier::clearUnbookmarkedHistory()
 // Else the next sync would delete what was just saved.
 void QueryHistoryNotifier::takeBackDeletion(const QString &uuid)
 {
+    m_preferences.refresh();
     QStringList deleted = m_preferences.value(deletedQueriesKey).toStringList();
     if (deleted.removeAll(uuid) == 0)
         return;
@@ -141,6 +142,7 @@ void QueryHistoryNotifier::takeBackDeletion(const QString &uuid)
 
 void QueryHistoryNotifier::recordSavedQueryDeletions(const QStringList &uuids)
 {
+    m_preferences.refresh();
     const QStringList known = m_preferences.value(deletedQueriesKey).toStringList();
     QStringList deleted = known;
     for (const QString &uuid : uuids) {

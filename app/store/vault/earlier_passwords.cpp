@@ -14,6 +14,11 @@ static void store(PreferencesStore &preferences, const QVariant &sealed)
                   qUtf16Printable(error));
 }
 
+bool hadEarlierPassword(const PreferencesStore &preferences)
+{
+    return preferences.value(passwordsKey).typeId() == QMetaType::QStringList;
+}
+
 QStringList earlierPasswords(const PreferencesStore &preferences,
                              const EncryptionService &encryption)
 {
@@ -31,11 +36,10 @@ QStringList earlierPasswords(const PreferencesStore &preferences,
 void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionService &encryption,
                              const QString &password)
 {
-    if (password.isEmpty() || earlierPasswords(preferences, encryption).contains(password))
-        return;
-    store(preferences,
-          preferences.value(passwordsKey).toStringList()
-              + QStringList(encryption.encryptText(password)));
+    QStringList sealed = preferences.value(passwordsKey).toStringList();
+    if (!password.isEmpty() && !earlierPasswords(preferences, encryption).contains(password))
+        sealed.append(encryption.encryptText(password));
+    store(preferences, sealed);
 }
 
 void forgetEarlierPasswords(PreferencesStore &preferences, const EncryptionService &encryption,

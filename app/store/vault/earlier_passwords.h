@@ -9,8 +9,11 @@ class PreferencesStore;
 // the next syncs; then they are forgotten. They are kept as everything encrypted in the local
 // store.
 
+// Whether the account may still have something under another password, known or not.
+bool hadEarlierPassword(const PreferencesStore &preferences);
 QStringList earlierPasswords(const PreferencesStore &preferences,
                              const EncryptionService &encryption);
+// Empty for one that is not known any more.
 void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionService &encryption,
                              const QString &password);
 // Only the given ones: another copy of the program may have noted one since.

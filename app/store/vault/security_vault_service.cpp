@@ -313,7 +313,8 @@ QCoro::Task<VaultDraft> SecurityVaultService::changeMasterPassword(QString curre
                                                                    QString replacement)
 {
     VaultDraft draft{.masterPassword = replacement,
-                     .replacedPayload = readColumn("encrypted_payload")};
+                     .replacedPayload = readColumn("encrypted_payload"),
+                     .replacedPassword = current};
     const auto open
         = [payload = draft.replacedPayload, current] { return openVaultPayload(payload, current); };
     const std::optional<DeviceKey> key = co_await whileAlive(this, derive(open));

@@ -21,6 +21,7 @@ struct VaultDraft
     QString payload;
     QString recoveryPayload;
     QString replacedPayload; // of the vault that changes; null for a new vault
+    QString replacedPassword; // where the user has typed it
     // Where the account has a copy that this vault takes over or is to replace: its time. Null:
     // what was known about the copy holds.
     QString copyTime;

@@ -201,8 +201,11 @@ QCoro::Task<std::optional<VaultSetupMode>> VaultNotifier::chooseVaultSetupMode()
 void VaultNotifier::completeSetup(const VaultDraft &draft)
 {
     // First of all: whatever the account has under the password that ends now is sealed anew later.
-    const QString earlier = m_cloud.sync->password();
-    if (m_encryption.isLoaded() && earlier != draft.masterPassword)
+    // Sync may be switched off here, or nobody signed in, and go on later.
+    const bool mayBeInAccount = !m_cloud.sync->password().isEmpty() || m_service.wasSynced();
+    const QString earlier
+        = draft.replacedPassword.isEmpty() ? m_cloud.sync->password() : draft.replacedPassword;
+    if (mayBeInAccount && m_encryption.isLoaded() && earlier != draft.masterPassword)
         rememberEarlierPassword(m_preferences, m_encryption, earlier);
     m_service.writeVault(draft);
     onUnlocked(draft.masterPassword);

@@ -1,9 +1,7 @@
 #pragma once
 
-#include "store/store_holders.h"
-#include "store/vault/earlier_passwords.h"
+#include "quick_vault.h"
 #include "store/vault/passphrase_cipher.h"
-#include "store/vault/recovery_code.h"
 #include "sync/cloud_sync.h"
 #include "testing/backend/test_account.h"
 #include "testing/memory_secret_store.h"
@@ -38,7 +36,8 @@ struct SyncDevice
             store.repositories.knownHosts.insert({.host = QStringLiteral("h")});
         store.store.database().run(
             "INSERT OR IGNORE INTO security_vault (id, encrypted_payload, updated_at)"
-            " VALUES (1, '', '')");
+            " VALUES (1, ?, '')",
+            sealAccountPayload(store.encryption.deviceKey(), data.password));
         if (data.session)
             awaited(account.takeOver(*data.session));
         sync.setPassword(data.password);
@@ -61,19 +60,14 @@ struct SyncDevice
         sync.setPassword(data.password);
     }
 
-    // Another master password, as the pages of the vault set it.
+    // Another one, or the one that the account has.
     void setPassword(const QString &password, const OpenedCopy &copy = {})
     {
-        rememberEarlierPassword(preferences, store.encryption, data.password);
-        const bool isAccounts = copy.answer == CloudData::Yes;
-        SqliteDatabase &database = store.store.database();
-        database.run("UPDATE security_vault SET encrypted_payload = ?, sync_dirty = ?,"
-                     " recovery_encrypted_payload = ?,"
-                     " sync_last_cloud_updated_at = coalesce(?, sync_last_cloud_updated_at)",
-                     generateUuidV4(), !isAccounts,
-                     encryptWithRecoveryCode(password, QStringLiteral("ABCD")), copy.time);
+        VaultDraft draft = quickVault(store, password, QStringLiteral("ABCD"), copy);
+        if (copy.answer != CloudData::Yes)
+            draft.replacedPassword = data.password;
+        store.vault.completeSetup(draft);
         data.password = password;
-        sync.setPassword(password);
     }
 
     QString saveConnection(const QString &name, const QString &secret)

@@ -30,10 +30,14 @@ private Q_SLOTS:
     void readsTimes();
     void carriesEachKind();
     void keepsBothVersions();
+    void removesWhatWasSavedAsItWas();
+    void deletesWhatIsLetGoDuringAPass();
     void asksBeforeLargeRemovals_data();
     void asksBeforeLargeRemovals();
     void skipsBadRowsAndNamesThem();
     void followsAnotherPassword();
+    void sealsAnewWhatTheAccountHadBefore();
+    void leavesTheAccountToTheOtherCopyOfTheProgram();
     void replacesWhatNobodyOpens();
     void writesNothingOnceItWasStopped_data();
     void writesNothingOnceItWasStopped();
@@ -216,6 +220,51 @@ void TestSync::keepsBothVersions()
     QVERIFY(!devices.a.sync.status().hasWaiting);
 }
 
+void TestSync::removesWhatWasSavedAsItWas()
+{
+    TwoDevices devices(email);
+    const QString id = devices.a.saveConnection(u"Shop"_s, u"1"_s);
+    devices.a.saveConnection(u"Other"_s, u"1"_s);
+    devices.syncBoth();
+    devices.a.store.connections.deleteConnection(id);
+    awaited(devices.a.sync.syncNow());
+    devices.b.changeSecret(id, u"1"_s);
+    awaited(devices.b.sync.syncNow());
+    QCOMPARE(devices.b.connections(), QStringList(u"Other 1"_s));
+    QVERIFY(!devices.b.sync.status().hasWaiting);
+}
+
+void TestSync::deletesWhatIsLetGoDuringAPass()
+{
+    TwoDevices devices(email);
+    const auto save = [](SyncDevice &device, const QString &query) {
+        QueryHistoryDao history(device.store.store);
+        history.setBookmarked(history.insertEntry({.connectionName = u"c"_s, .query = query}),
+                              true);
+    };
+    save(devices.a, u"first"_s);
+    devices.syncBoth();
+    save(devices.b, u"second"_s);
+    awaited(devices.b.sync.syncNow());
+
+    // The pass reads only what is new to it, and the first query was not when it asked.
+    const QString path = u"/rest/saved_queries"_s;
+    backend.fail(path, TestBackend::Held, 0, 2);
+    const qsizetype before = backend.requests(path).size();
+    devices.a.sync.startSync();
+    QTRY_COMPARE(backend.requests(path).size(), before + 1);
+    backend.release();
+    QTRY_COMPARE(backend.requests(path).size(), before + 2);
+    QueryHistoryNotifier history(devices.a.store.store, devices.a.preferences,
+                                 devices.a.ui.settings, devices.a.store.cloud);
+    history.setBookmarked(history.entries().first().id, false);
+    backend.release();
+    awaited(devices.a.sync.syncNow());
+    QCOMPARE(devices.a.sync.status().problems, QVariantList());
+    QCOMPARE(count(u"saved_queries"_s), u"1"_s);
+    QCOMPARE(devices.a.content().size(), 1);
+}
+
 void TestSync::asksBeforeLargeRemovals_data()
 {
     QTest::addColumn<QString>("loss");
@@ -350,6 +399,48 @@ void TestSync::followsAnotherPassword()
     c.signIn(email);
     awaited(c.sync.syncNow());
     QCOMPARE(c.content(), a.content());
+}
+
+void TestSync::sealsAnewWhatTheAccountHadBefore()
+{
+    DeviceData dataA;
+    SyncDevice a(dataA);
+    a.signIn(email);
+    a.saveConnection(u"Shop"_s, u"1"_s);
+    awaited(a.sync.syncNow());
+    // The password changes while the device does not sync.
+    awaited(a.sync.switchOff(false));
+    a.setPassword(u"second password"_s);
+    a.sync.switchOn();
+    awaited(a.sync.syncNow());
+    QCOMPARE(a.sync.status().phase, SyncStatus::Success);
+
+    DeviceData dataB;
+    dataB.password = u"second password"_s;
+    SyncDevice b(dataB);
+    b.signIn(email);
+    awaited(b.sync.syncNow());
+    QCOMPARE(b.connections(), QStringList(u"Shop 1"_s));
+    awaited(a.sync.syncNow());
+    QVERIFY(!a.preferences.values.contains(u"sync_earlier_passwords"_s));
+}
+
+void TestSync::leavesTheAccountToTheOtherCopyOfTheProgram()
+{
+    DeviceData data;
+    SyncDevice first(data);
+    first.signIn(email);
+    first.saveConnection(u"Shop"_s, u"1"_s);
+    awaited(first.sync.syncNow());
+    first.keep();
+    SyncDevice second(data); // the same folder
+    first.setPassword(u"second password"_s);
+    awaited(second.sync.syncNow());
+    QVERIFY(second.sync.status().hasOtherPassword);
+    awaited(first.sync.syncNow());
+    QCOMPARE(first.sync.status().phase, SyncStatus::Success);
+    QCOMPARE(awaited(first.store.cloud.vault->recoverMasterPassword(u"ABCD"_s)),
+             u"second password"_s);
 }
 
 void TestSync::replacesWhatNobodyOpens()

@@ -20,6 +20,7 @@ static Q_LOGGING_CATEGORY(walkLog, "korvel.walk", QtInfoMsg)
     QSet<QString> wentOn; // somebody who saw them saved a later one
     QSet<QString> deleted; // by somebody who saw them
     QSet<QString> savedAgain; // behind their deletion
+    QSet<QString> moved; // a change, though they stay the same
 };
 
 // Random steps on devices of one account. Nothing that a user saved may be lost, and in the end all
@@ -82,8 +83,8 @@ public:
             const QString secret = secretOf(entry);
             present.insert(secret);
             const bool isOlder = entry["name"].toString().contains(u"older version"_s);
-            const bool mayBeBack
-                = m_hasLostAnswers || isOlder || m_saves.savedAgain.contains(secret);
+            const bool mayBeBack = m_hasEndedSending || isOlder
+                || m_saves.savedAgain.contains(secret) || m_saves.moved.contains(secret);
             if (m_saves.deleted.contains(secret) && !mayBeBack)
                 QFAIL(qPrintable(secret + u" was deleted and is back"_s));
         }
@@ -151,9 +152,15 @@ private:
         } else if (kind < 50 && one) {
             const auto folder
                 = here.store.folders.addFolder(u"f%1"_s.arg(below(9)), u"connection"_s);
+            m_saves.moved.insert(one->map()["password"].toString());
             here.store.folders.moveProfile(u"connection"_s, one->id, folder.id);
         } else if (kind < 53 && !here.store.folders.list().isEmpty()) {
-            here.store.folders.removeFolder(here.store.folders.list().first().id);
+            const QString folder = here.store.folders.list().first().id;
+            for (const ConnectionProfile &connection : list) {
+                if (connection.folderId == folder)
+                    m_saves.moved.insert(connection.map()["password"].toString());
+            }
+            here.store.folders.removeFolder(folder);
         } else if (kind < 58 && one) {
             m_saves.deleted.insert(one->map()["password"].toString());
             here.store.connections.deleteConnection(one->id);
@@ -171,7 +178,6 @@ private:
         } else if (kind < 80) {
             sync(here, TestBackend::Html, 1 + below(3));
         } else if (kind < 83) {
-            m_hasLostAnswers = true;
             sync(here, TestBackend::CutAfterTheWork, 4);
         } else if (kind < 92 && m_meetsByChance) {
             // All at once; the next steps happen meanwhile.
@@ -223,7 +229,7 @@ private:
         for (auto &device : m_devices) {
             if (device.get() != &here)
                 continue;
-            m_hasLostAnswers = true;
+            m_hasEndedSending = true;
             device->sync.startSync();
             QElapsedTimer time;
             time.start();
@@ -262,7 +268,7 @@ private:
     Saves m_saves;
     QString m_password;
     QStringList m_passwords{DeviceData().password};
-    bool m_hasLostAnswers = false;
+    bool m_hasEndedSending = false; // nobody knows whether the service has read it
     // Who meets whom then depends on the machine, so that only a search for faults takes these
     // steps.
     const bool m_meetsByChance = qEnvironmentVariableIsSet("KORVEL_SEEDS");
