@@ -5,7 +5,8 @@
 static QString codeOf(const QString &text)
 {
     return replacePieces(text, [](QString &result, const QString &piece, bool isCode) {
-        result += isCode ? piece.toUpper() : QString(piece.size(), QChar(1));
+        const bool isComment = !isCode && (piece[0] == u'-' || piece[0] == u'/');
+        result += isCode ? piece.toUpper() : QString(piece.size(), isComment ? u' ' : QChar(1));
     });
 }
 
@@ -167,6 +168,7 @@ void OracleBlock::statements()
 
 void OracleBlock::statement()
 {
+    skipBlanks();
     const qsizetype place = m_place;
     if (take("BEGIN"))
         return block();

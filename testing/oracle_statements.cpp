@@ -22,11 +22,22 @@ CREATE TABLE SYS.ALL_TABLES (OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128),
     SECONDARY VARCHAR2(1), IOT_TYPE VARCHAR2(12), DROPPED VARCHAR2(3));
 CREATE TABLE SYS.ALL_VIEWS (OWNER VARCHAR2(128), VIEW_NAME VARCHAR2(128), TEXT_LENGTH NUMBER,
     TEXT LONG, TEXT_VC VARCHAR2(4000));
-CREATE TABLE SYS.ALL_TAB_COLUMNS (OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128),
+CREATE TABLE SYS.ALL_TAB_COLS (OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128),
     COLUMN_NAME VARCHAR2(128), DATA_TYPE VARCHAR2(128), DATA_TYPE_OWNER VARCHAR2(128),
     DATA_LENGTH NUMBER, DATA_PRECISION NUMBER, DATA_SCALE NUMBER, NULLABLE VARCHAR2(1),
     COLUMN_ID NUMBER, DATA_DEFAULT LONG, CHAR_LENGTH NUMBER, CHAR_USED VARCHAR2(1),
-    IDENTITY_COLUMN VARCHAR2(3), DEFAULT_ON_NULL VARCHAR2(3));
+    IDENTITY_COLUMN VARCHAR2(3), DEFAULT_ON_NULL VARCHAR2(3), DEFAULT_LENGTH NUMBER,
+    HIDDEN_COLUMN VARCHAR2(3), VIRTUAL_COLUMN VARCHAR2(3));
+CREATE VIEW SYS.ALL_TAB_COLUMNS AS SELECT OWNER, TABLE_NAME, COLUMN_NAME, DATA_TYPE,
+    DATA_TYPE_OWNER, DATA_LENGTH, DATA_PRECISION, DATA_SCALE, NULLABLE, COLUMN_ID, DEFAULT_LENGTH,
+    DATA_DEFAULT, CHAR_LENGTH, CHAR_USED, DEFAULT_ON_NULL, IDENTITY_COLUMN
+    FROM ALL_TAB_COLS WHERE HIDDEN_COLUMN = 'NO';
+CREATE TABLE SYS.ALL_TAB_IDENTITY_COLS (OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128),
+    COLUMN_NAME VARCHAR2(128), GENERATION_TYPE VARCHAR2(10), SEQUENCE_NAME VARCHAR2(128));
+CREATE TABLE SYS.ALL_TAB_COMMENTS (OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128),
+    TABLE_TYPE VARCHAR2(11), COMMENTS VARCHAR2(4000));
+CREATE TABLE SYS.ALL_COL_COMMENTS (OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128),
+    COLUMN_NAME VARCHAR2(128), COMMENTS VARCHAR2(4000));
 CREATE TABLE SYS.ALL_CONSTRAINTS (OWNER VARCHAR2(128), CONSTRAINT_NAME VARCHAR2(128),
     CONSTRAINT_TYPE VARCHAR2(1), TABLE_NAME VARCHAR2(128), SEARCH_CONDITION_VC VARCHAR2(4000),
     R_OWNER VARCHAR2(128), R_CONSTRAINT_NAME VARCHAR2(128), DELETE_RULE VARCHAR2(9),
@@ -49,6 +60,10 @@ CREATE TABLE SYS.ALL_SEQUENCES (SEQUENCE_OWNER VARCHAR2(128), SEQUENCE_NAME VARC
     ORDER_FLAG VARCHAR2(1), CACHE_SIZE NUMBER, LAST_NUMBER NUMBER);
 CREATE TABLE SYS.ALL_SYNONYMS (OWNER VARCHAR2(128), SYNONYM_NAME VARCHAR2(128),
     TABLE_OWNER VARCHAR2(128), TABLE_NAME VARCHAR2(128), DB_LINK VARCHAR2(128));
+CREATE TABLE SYS.ALL_SOURCE (OWNER VARCHAR2(128), NAME VARCHAR2(128), TYPE VARCHAR2(12),
+    LINE NUMBER, TEXT VARCHAR2(4000));
+CREATE TABLE SYS.ALL_DEPENDENCIES (OWNER VARCHAR2(128), NAME VARCHAR2(128), TYPE VARCHAR2(19),
+    REFERENCED_OWNER VARCHAR2(128), REFERENCED_NAME VARCHAR2(128), REFERENCED_TYPE VARCHAR2(19));
 CREATE TABLE SYS.ALL_ERRORS (OWNER VARCHAR2(128), NAME VARCHAR2(128), TYPE VARCHAR2(19),
     SEQUENCE NUMBER, LINE NUMBER, POSITION NUMBER, TEXT VARCHAR2(4000), ATTRIBUTE VARCHAR2(9),
     MESSAGE_NUMBER NUMBER);
@@ -66,12 +81,16 @@ INSERT INTO SYS.ALL_VIEWS SELECT %1, name, length(view_text(sql)), view_text(sql
 INSERT INTO SYS.ALL_TRIGGERS SELECT %1, name, CASE WHEN sql LIKE '% INSERT ON %' THEN 'INSERT'
     WHEN sql LIKE '% DELETE ON %' THEN 'DELETE' ELSE 'UPDATE' END, %1, tbl_name, 'ENABLED'
     FROM %3.sqlite_schema WHERE type = 'trigger';
-INSERT INTO SYS.ALL_TAB_COLUMNS SELECT %1, m.name, c.name, type_part(c.type, 'name'), NULL,
+INSERT INTO SYS.ALL_TAB_COLS SELECT %1, m.name, c.name, type_part(c.type, 'name'), NULL,
     type_part(c.type, 'length'), type_part(c.type, 'precision'), type_part(c.type, 'scale'),
     CASE WHEN c."notnull" OR c.pk THEN 'N' ELSE 'Y' END, c.cid + 1, c.dflt_value,
-    type_part(c.type, 'characters'), type_part(c.type, 'unit'), 'NO', 'NO'
+    type_part(c.type, 'characters'), type_part(c.type, 'unit'),
+    CASE WHEN c.pk AND m.sql LIKE '%AUTOINCREMENT%' THEN 'YES' ELSE 'NO' END, 'NO',
+    length(c.dflt_value), 'NO', CASE WHEN c.hidden > 1 THEN 'YES' ELSE 'NO' END
     FROM %3.sqlite_schema m, pragma_table_xinfo(m.name, %1) c
     WHERE m.type IN ('table', 'view') AND m.name NOT LIKE 'sqlite_%';
+INSERT INTO SYS.ALL_TAB_IDENTITY_COLS SELECT OWNER, TABLE_NAME, COLUMN_NAME, 'BY DEFAULT',
+    'ISEQ$$_' || TABLE_NAME FROM SYS.ALL_TAB_COLS WHERE IDENTITY_COLUMN = 'YES' AND OWNER = %1;
 INSERT INTO SYS.ALL_CONSTRAINTS SELECT %1, 'PK_' || m.name, 'P', m.name, NULL, NULL, NULL, NULL,
     'ENABLED', 'GENERATED NAME', 'PK_' || m.name FROM %3.sqlite_schema m WHERE m.type = 'table'
     AND EXISTS (SELECT 1 FROM pragma_table_xinfo(m.name, %1) c WHERE c.pk > 0);
@@ -147,6 +166,7 @@ QString OracleStatements::translated(const QString &sql)
                "IDENTITY\\s+PRIMARY\\s+KEY\\b(?:\\s+NOT\\s+NULL\\b)?"),
          QStringLiteral("INTEGER PRIMARY KEY AUTOINCREMENT")},
         {words("\\bNUMBER\\s*\\(\\s*\\*\\s*,"), QStringLiteral("NUMBER(38,")},
+        {words("\\b(\\d+(?:\\.\\d+)?E[+-]?\\d+)D\\b"), QStringLiteral("\\1")},
         {words("\\bDBMS_TRANSACTION\\.LOCAL_TRANSACTION_ID\\b"),
          QStringLiteral("LOCAL_TRANSACTION_ID()")},
         {words("\\b(SYSDATE|SYSTIMESTAMP)\\b"), QStringLiteral("\\1()")},
@@ -332,8 +352,31 @@ void OracleStatements::fillCatalogue()
 
 static bool isBlock(const QString &statement)
 {
-    static const QRegularExpression block = words("^\\s*(?:BEGIN|DECLARE)\\b");
+    static const QRegularExpression block
+        = words("^(?:\\s|--[^\\n]*(?:\\n|$)|/\\*.*?\\*/)*(?:BEGIN|DECLARE)\\b");
     return block.match(statement).hasMatch();
+}
+
+// Columns of the type LONG can be read through XML alone.
+static QString withoutXmlTables(QString sql)
+{
+    static const QRegularExpression table
+        = words("\\bXMLTABLE\\s*\\(\\s*'/ROWSET/ROW'\\s+PASSING\\s+DBMS_XMLGEN\\.GETXMLTYPE\\s*\\("
+                "\\s*'((?:[^']|'')*)'\\s*\\)\\s+COLUMNS((?:[^()]|\\(\\d+\\))*)\\)");
+    static const QRegularExpression column
+        = words("(\\w+)\\s+\\w+(?:\\(\\d+\\))?\\s+PATH\\s+'(\\w+)'");
+    for (auto match = table.match(sql); match.hasMatch(); match = table.match(sql)) {
+        QStringList columns;
+        for (auto next = column.globalMatch(match.captured(2)); next.hasNext();) {
+            const QRegularExpressionMatch one = next.next();
+            columns.append(one.captured(2) + QLatin1String(" AS ") + one.captured(1));
+        }
+        const QString query = match.captured(1).replace(QLatin1String("''"), QLatin1String("'"));
+        sql.replace(
+            match.capturedStart(), match.capturedLength(),
+            QStringLiteral("(SELECT %1 FROM (%2))").arg(columns.join(QLatin1String(", ")), query));
+    }
+    return sql;
 }
 
 bool OracleStatements::isBeyondSqlite(const QString &statement)
@@ -345,9 +388,10 @@ bool OracleStatements::isBeyondSqlite(const QString &statement)
         "(?:PROCEDURE|FUNCTION|PACKAGE|TRIGGER|TYPE|SEQUENCE|SYNONYM))\\b|"
         "\\bDBMS_(?!TRANSACTION\\.LOCAL)|\\bMODIFY\\b|\\bXMLTABLE\\b");
     bool isBeyond = false;
-    replacePieces(statement, [&isBeyond](QString &, const QString &piece, bool isCode) {
-        isBeyond = isBeyond || (isCode && beyond.match(piece).hasMatch());
-    });
+    replacePieces(withoutXmlTables(statement),
+                  [&isBeyond](QString &, const QString &piece, bool isCode) {
+                      isBeyond = isBeyond || (isCode && beyond.match(piece).hasMatch());
+                  });
     return isBeyond;
 }
 
@@ -380,7 +424,7 @@ OracleAnswer OracleStatements::run(const QString &statement)
     static const QRegularExpression beginning = words("^(?:\\s|--[^\\n]*(?:\\n|$)|/\\*.*?\\*/)+");
     if (statement.contains(QLatin1String("all_"), Qt::CaseInsensitive))
         fillCatalogue();
-    QString sql = translated(statement).remove(beginning);
+    QString sql = translated(withoutXmlTables(statement)).remove(beginning);
     // SQLite looks for these tables in the schema of the new object alone.
     static const QRegularExpression creation
         = words("^CREATE\\s+(?:TABLE|(?:UNIQUE\\s+)?INDEX)\\b");
@@ -410,7 +454,8 @@ std::optional<OracleAnswer> OracleStatements::runOwnWord(const QString &statemen
         = words("^(?:CREATE|ALTER|DROP|TRUNCATE|RENAME|GRANT|REVOKE|COMMENT)\\b");
     static const QRegularExpression session = words("^ALTER\\s+SESSION\\b");
     static const QRegularExpression write = words("^(?:INSERT|UPDATE|DELETE|LOCK)\\b");
-    static const QRegularExpression ignored = words("^(?:GRANT|REVOKE|COMMENT|LOCK)\\b");
+    static const QRegularExpression ignored
+        = words("^(?:GRANT|REVOKE|COMMENT|LOCK|ALTER\\s+USER)\\b");
     static const QRegularExpression truncate = words("^TRUNCATE\\s+TABLE\\s+(.*)$");
     static const QRegularExpression user
         = words("^(CREATE|DROP)\\s+USER\\s+(\"(?:[^\"]|\"\")*\"|\\w+)");

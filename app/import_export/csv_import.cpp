@@ -2,6 +2,7 @@
 
 #include "import_export/borrowed_session.h"
 #include "import_export/import_file.h"
+#include "import_export/table_rows.h"
 #include "import_export/transfer_meter.h"
 #include "sql/csv.h"
 #include "sql/names.h"
@@ -46,6 +47,7 @@ public:
     }
 
     TransferEnd run();
+    void moveOracleCounters();
 
 private:
     // A column of the table that the file fills.
@@ -113,15 +115,24 @@ void CsvImportRun::clearTable()
 
 void CsvImportRun::refuseReferences()
 {
-    if (!isMySqlType(m_dialect))
+    const char *references = nullptr;
+    if (isMySqlType(m_dialect)) {
+        references = "SELECT DISTINCT TABLE_SCHEMA, TABLE_NAME "
+                     "FROM information_schema.KEY_COLUMN_USAGE "
+                     "WHERE REFERENCED_TABLE_SCHEMA = %1 AND REFERENCED_TABLE_NAME = %2 "
+                     "AND NOT (TABLE_SCHEMA = %1 AND TABLE_NAME = %2)";
+    } else if (isOracleType(m_dialect)) { // the server itself refuses where nothing follows
+        references = "SELECT c.owner, c.table_name FROM all_constraints c JOIN all_constraints p "
+                     "ON p.owner = c.r_owner AND p.constraint_name = c.r_constraint_name "
+                     "WHERE p.owner = %1 AND p.table_name = %2 AND c.constraint_type = 'R' "
+                     "AND c.status = 'ENABLED' AND c.delete_rule <> 'NO ACTION' "
+                     "AND NOT (c.owner = %1 AND c.table_name = %2)";
+    } else {
         return;
-    const auto keys = m_session.query(
-        QStringLiteral("SELECT DISTINCT TABLE_SCHEMA, TABLE_NAME "
-                       "FROM information_schema.KEY_COLUMN_USAGE "
-                       "WHERE REFERENCED_TABLE_SCHEMA = %1 AND REFERENCED_TABLE_NAME = %2 "
-                       "AND NOT (TABLE_SCHEMA = %1 AND TABLE_NAME = %2)")
-            .arg(textLiteral(m_dialect, m_import.table.schema),
-                 textLiteral(m_dialect, m_import.table.name)));
+    }
+    const auto keys = m_session.query(QString::fromLatin1(references)
+                                          .arg(textLiteral(m_dialect, m_import.table.schema),
+                                               textLiteral(m_dialect, m_import.table.name)));
     if (keys->rowCount() == 0)
         return;
     throw refusal(QStringLiteral("The table cannot be cleared: table %1.%2 refers to its rows.")
@@ -392,6 +403,26 @@ void CsvImportRun::moveCounters()
     }
 }
 
+// The same where only a definition can do it, which would end the transaction around the rows.
+void CsvImportRun::moveOracleCounters()
+{
+    if (!isOracleType(m_dialect)
+        || std::ranges::none_of(m_columns, [this](const ColumnSummary &column) {
+               return column.isAutomatic && m_target.columns.contains(column.name);
+           }))
+        return;
+    ExportedTable table{.table = m_import.table, .columns = m_columns};
+    const ScriptWords words = scriptWords(m_import.row);
+    try {
+        table.readNumbering(words, m_session, *m_import.catalog);
+        for (const QString &line : table.takeNumbers(words, false))
+            m_session.execute(line.chopped(1)); // its ";"
+    } catch (const EngineError &error) {
+        m_notes.log(
+            QStringLiteral("The counter of this table stays where it was: %1").arg(error.message));
+    }
+}
+
 TransferEnd CsvImportRun::run()
 {
     m_notes.setTotal(m_file.size());
@@ -444,6 +475,10 @@ TransferEnd CsvImport::operator()(EngineSession &session) const
     // Else values are cut in silence, and the number 0 becomes the next one.
     if (isMySqlType(dialect))
         session.execute(QStringLiteral("SET sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO'"));
-    return inOneTransaction(
-        row, session, [&] { return CsvImportRun(*this, session, rollsBack).run(); }, rollsBack);
+    std::optional<CsvImportRun> run;
+    const TransferEnd end = inOneTransaction(
+        row, session, [&] { return run.emplace(*this, session, rollsBack).run(); }, rollsBack);
+    if (end.kind == TransferEnd::Success)
+        run->moveOracleCounters();
+    return end;
 }

@@ -28,8 +28,10 @@ private:
     }
 
     bool isSqlServer() const { return isSqlServerType(m_words.dialect); }
+    bool isOracle() const { return isOracleType(m_words.dialect); }
 
     void askForSnapshot();
+    void readObjects();
     void writeHead();
     void writeDrops();
     void writeStatements(const QList<DdlStatement> &statements);
@@ -37,8 +39,10 @@ private:
     QList<TableName> postgresTables(qint64 &rows);
     QList<TableName> mySqlTables(qint64 &rows);
     QList<TableName> sqliteTables(qint64 &rows);
+    QList<TableName> oracleTables(qint64 &rows);
     QList<ExportedTable> parentsFirst(const QList<ExportedTable> &tables);
     void writeTables();
+    void switchForeignKeys(const QList<ExportedTable> &tables, bool on);
     void writeIdentity(const ExportedTable &rows, const QString &table, bool hasRows);
     void writeCounters();
     void writePostgresCounters();
@@ -66,6 +70,13 @@ void DatabaseDumpRun::askForSnapshot()
     }
     m_notes.log(QStringLiteral("This database allows no snapshots: its tables are read one after "
                                "another, each as it is by then."));
+}
+
+void DatabaseDumpRun::readObjects()
+{
+    m_notes.log(QStringLiteral("Exporting schema (DDL)..."));
+    const bool isWhole = m_dump.schema.isEmpty() || !m_words.namesSchemas;
+    m_ddl = m_dump.ddl->read(m_session, {.schema = isWhole ? QString() : m_dump.schema});
 }
 
 void DatabaseDumpRun::writeHead()
@@ -97,6 +108,9 @@ void DatabaseDumpRun::writeDrops()
     if (isPostgres() && !m_dump.schema.isEmpty() && !tables.isEmpty()) {
         m_file.writeLines({QStringLiteral("-- Keys and views of other schemas go with the tables "
                                           "that they need.")});
+    } else if (isOracle() && !m_dump.schema.isEmpty() && !tables.isEmpty()) {
+        m_file.writeLines({QStringLiteral("-- Foreign keys of other schemas go with the tables "
+                                          "that they refer to.")});
     }
     m_file.writeLines(tables + others);
     m_file.write(QStringLiteral("\n"));
@@ -182,11 +196,45 @@ QList<TableName> DatabaseDumpRun::sqliteTables(qint64 &rows)
     return tables;
 }
 
+// Without those that hold the rows of a materialized view.
+QList<TableName> DatabaseDumpRun::oracleTables(qint64 &rows)
+{
+    const QString owners = textLiterals(
+        dialect(),
+        m_dump.schema.isEmpty() ? m_dump.catalog->userSchemas(m_session, m_session.state().database)
+                                : QStringList(m_dump.schema));
+    const auto found = m_session.query(
+        QStringLiteral("SELECT owner, table_name, num_rows FROM all_tables WHERE owner IN (%1) "
+                       "AND table_name NOT LIKE 'BIN$%' AND temporary = 'N' AND nested = 'NO' "
+                       "AND secondary = 'N' AND (iot_type IS NULL OR iot_type = 'IOT') "
+                       "ORDER BY owner, table_name")
+            .arg(owners));
+    const auto views = m_session.query(
+        QStringLiteral("SELECT owner, container_name FROM all_mviews WHERE owner IN (%1)")
+            .arg(owners));
+    const auto nameIn = [](const ResultTable &table, qint64 row) {
+        return TableName{table.cell(row, 0).toText(), table.cell(row, 1).toText()};
+    };
+    QList<TableName> containers;
+    for (qint64 row = 0; row < views->rowCount(); ++row)
+        containers.append(nameIn(*views, row));
+    QList<TableName> tables;
+    for (qint64 row = 0; row < found->rowCount(); ++row) {
+        const TableName table = nameIn(*found, row);
+        if (containers.contains(table))
+            continue;
+        tables.append(table);
+        rows += found->cell(row, 2).toText().toLongLong();
+    }
+    return tables;
+}
+
 QList<ExportedTable> DatabaseDumpRun::tables()
 {
     qint64 estimate = 0;
     const QList<TableName> names = isMySqlType(dialect()) ? mySqlTables(estimate)
         : isSqliteType(dialect())                         ? sqliteTables(estimate)
+        : isOracle()                                      ? oracleTables(estimate)
                                                           : postgresTables(estimate);
     m_notes.setTotal(estimate);
     if (names.isEmpty())
@@ -233,12 +281,65 @@ QList<ExportedTable> DatabaseDumpRun::parentsFirst(const QList<ExportedTable> &t
     return ordered;
 }
 
+// By whatever names the keys have there. One that the rows break does not keep the others off, and
+// those that are off here stay so.
+static QString foreignKeyBlock(const QString &schema, const QStringList &keptOff, bool on)
+{
+    const Dialect oracle{EngineId::Oracle};
+    const QString others = keptOff.isEmpty() || !on
+        ? QString()
+        : QStringLiteral(" AND constraint_name NOT IN (%1)").arg(textLiterals(oracle, keptOff));
+    return QStringLiteral("DECLARE\n"
+                          "  failures VARCHAR2(4000);\n"
+                          "BEGIN\n"
+                          "  FOR k IN (SELECT owner, table_name, constraint_name "
+                          "FROM all_constraints\n"
+                          "            WHERE owner = %1 AND constraint_type = 'R' "
+                          "AND status = '%2'%3) LOOP\n"
+                          "    BEGIN\n"
+                          "      EXECUTE IMMEDIATE 'ALTER TABLE \"' || k.owner || '\".\"' || "
+                          "k.table_name ||\n"
+                          "        '\" %4 CONSTRAINT \"' || k.constraint_name || '\"';\n"
+                          "    EXCEPTION\n"
+                          "      WHEN OTHERS THEN failures := SUBSTRB(failures || SQLERRM || "
+                          "CHR(10), 1, 2000);\n"
+                          "    END;\n"
+                          "  END LOOP;\n"
+                          "  IF failures IS NOT NULL THEN RAISE_APPLICATION_ERROR(-20000, "
+                          "failures); END IF;\n"
+                          "END;\n"
+                          "/")
+        .arg(textLiteral(oracle, schema), QLatin1String(on ? "DISABLED" : "ENABLED"), others,
+             QLatin1String(on ? "ENABLE" : "DISABLE"));
+}
+
+void DatabaseDumpRun::switchForeignKeys(const QList<ExportedTable> &tables, bool on)
+{
+    QStringList schemas;
+    for (const ExportedTable &rows : tables) {
+        if (!schemas.contains(rows.table.schema))
+            schemas.append(rows.table.schema);
+    }
+    for (const QString &schema : std::as_const(schemas)) {
+        const QStringList keptOff = firstColumn(*m_session.query(
+            QStringLiteral("SELECT constraint_name FROM all_constraints WHERE owner = %1 "
+                           "AND constraint_type = 'R' AND status = 'DISABLED' "
+                           "ORDER BY constraint_name")
+                .arg(textLiteral(dialect(), schema))));
+        m_file.writeLines({foreignKeyBlock(schema, keptOff, on)});
+    }
+}
+
 void DatabaseDumpRun::writeTables()
 {
     QList<ExportedTable> tables = this->tables();
     if (!m_dump.withObjects) {
         tables = parentsFirst(tables);
         m_file.writeLines(m_words.beforeRowsAlone);
+        if (isOracle())
+            switchForeignKeys(tables, false);
+        for (ExportedTable &rows : tables)
+            rows.readNumbering(m_words, m_session, *m_dump.catalog);
     }
     for (const ExportedTable &rows : std::as_const(tables)) {
         const RowFileOptions options = rows.insertOptions(m_words);
@@ -261,8 +362,11 @@ void DatabaseDumpRun::writeTables()
         if (count > 0)
             m_file.write(QStringLiteral("\n"));
     }
-    if (!m_dump.withObjects)
+    if (!m_dump.withObjects) {
+        if (isOracle())
+            switchForeignKeys(tables, true);
         m_file.writeLines(m_words.afterRowsAlone);
+    }
 }
 
 // Where the column goes on: a table that never had a row begins with this number, any other goes on
@@ -369,7 +473,8 @@ void DatabaseDumpRun::writeCounters()
         for (const DdlStatement &statement : std::as_const(m_ddl.create)) {
             if (statement.object.kind != ObjectKind::Sequence)
                 continue;
-            if (isSqlServer() && writeSequence(statement.object))
+            // Oracle's own text begins with it.
+            if (isOracle() || (isSqlServer() && writeSequence(statement.object)))
                 continue;
             const QString name = quoteIdentifier(m_words.dialect, statement.object.name);
             if (!isMySqlType(dialect())) {
@@ -389,12 +494,12 @@ TransferEnd DatabaseDumpRun::run()
 {
     if (isSqlServer())
         askForSnapshot();
+    // Oracle's own texts cannot be had within a transaction that only reads.
+    if (m_dump.withObjects && isOracle())
+        readObjects();
     beginReading(m_words, m_session);
-    if (m_dump.withObjects) {
-        m_notes.log(QStringLiteral("Exporting schema (DDL)..."));
-        const bool isWhole = m_dump.schema.isEmpty() || !m_words.namesSchemas;
-        m_ddl = m_dump.ddl->read(m_session, {.schema = isWhole ? QString() : m_dump.schema});
-    }
+    if (m_dump.withObjects && !isOracle())
+        readObjects();
     writeHead();
     if (m_dump.withObjects) {
         writeDrops();

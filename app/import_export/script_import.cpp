@@ -60,6 +60,11 @@ static bool endsScript(const Dialect &dialect, const EngineError &error)
         static const QList<int> fullNumbers{1101, 1105, 9002}; // the files, and the log
         return fullNumbers.contains(error.number);
     }
+    if (isOracleType(dialect)) {
+        // No more room for archives, undo, temporary data, a quota, a table, an index or a LOB.
+        static const QList<int> fullNumbers{257, 1536, 1652, 1653, 1654, 1658, 1688, 1691, 30036};
+        return fullNumbers.contains(error.number);
+    }
     static const QStringList states{QStringLiteral("53100")}; // PostgreSQL: the disk is full
     static const QList<int> mySqlNumbers{1021, 1114}; // the disk or the table is full
     constexpr int busy = 5, locked = 6, ioError = 10, full = 13; // of SQLite

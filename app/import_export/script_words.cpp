@@ -67,6 +67,7 @@ static ScriptWords sqliteWords()
 static ScriptWords oracleWords()
 {
     ScriptWords words;
+    words.reading = {QStringLiteral("ROLLBACK")}; // the next one has to be the first of its own
     words.beginReading = QStringLiteral("SET TRANSACTION READ ONLY");
     words.rowsInInsert = 1; // the server takes no more
     words.dialect = {EngineId::Oracle};

@@ -21,10 +21,14 @@ static qint64 estimatedRows(EngineSession &session, const Dialect &dialect, cons
         statement = QStringLiteral("SELECT SUM(rows) FROM sys.partitions "
                                    "WHERE index_id IN (0, 1) AND object_id = OBJECT_ID(%1)")
                         .arg(textLiteral(dialect, name));
+    } else if (isOracleType(dialect)) {
+        statement = QStringLiteral("SELECT num_rows FROM all_tables WHERE owner = %1 "
+                                   "AND table_name = %2")
+                        .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
     }
     try {
         const auto rows = session.query(statement);
-        return rows->rowCount() > 0 ? rows->cell(0, 0).integer : 0;
+        return rows->rowCount() > 0 ? rows->cell(0, 0).toText().toLongLong() : 0;
     } catch (const EngineError &error) {
         if (error.kind != EngineError::Server)
             throw;
@@ -60,6 +64,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     ExportFile file(path);
     RowFileOptions options = rows.insertOptions(words);
     if (asSql) {
+        rows.readNumbering(words, session, *catalog);
         file.writeLines(words.before + rows.takeNumbers(words, true));
     } else {
         options.format = RowFileFormat::Csv;

@@ -88,8 +88,35 @@ RowFileOptions ExportedTable::insertOptions(const ScriptWords &words) const
     return options;
 }
 
+void ExportedTable::readNumbering(const ScriptWords &words, EngineSession &session,
+                                  const EngineCatalog &catalog)
+{
+    if (!isOracleType(words.dialect) || std::ranges::none_of(columns, &ColumnSummary::isAutomatic))
+        return;
+    for (const ColumnDefinition &column : catalog.readTable(session, table).columns) {
+        if (!column.identity.isEmpty())
+            numbering.insert(column.name, column.identity);
+    }
+}
+
+static QStringList oracleNumbering(const ExportedTable &rows, const QString &table, bool on)
+{
+    QStringList lines;
+    for (auto column = rows.numbering.cbegin(); column != rows.numbering.cend(); ++column) {
+        const QString name = quoteIdentifier({EngineId::Oracle}, column.key());
+        if (on && column.value() != QLatin1String("ALWAYS"))
+            continue;
+        lines.append(QStringLiteral("ALTER TABLE %1 MODIFY %2 GENERATED %3 AS IDENTITY%4;")
+                         .arg(table, name, on ? QStringLiteral("BY DEFAULT") : column.value(),
+                              on ? QString() : QStringLiteral(" (START WITH LIMIT VALUE)")));
+    }
+    return lines;
+}
+
 QStringList ExportedTable::takeNumbers(const ScriptWords &words, bool on) const
 {
+    if (isOracleType(words.dialect))
+        return oracleNumbering(*this, insertOptions(words).table, on);
     if (!isSqlServerType(words.dialect)
         || std::ranges::none_of(columns, &ColumnSummary::isAutomatic))
         return {};

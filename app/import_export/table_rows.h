@@ -30,11 +30,16 @@ struct ExportedTable
     TableName table;
     QList<ColumnSummary> columns; // those that are written
     bool isEmptiedFirst = false; // it is made with rows of its own
+    // Of an Oracle table that is there already: how its own numbers come about, by column.
+    QHash<QString, QString> numbering = {};
 
     // All rows, with values that come back as they are. `only`: without those of its heirs.
     QString select(const Dialect &dialect, bool only) const;
     RowFileOptions insertOptions(const ScriptWords &words) const;
-    // SQL Server takes numbers for a column that it counts itself only between these lines.
+    void readNumbering(const ScriptWords &words, EngineSession &session,
+                       const EngineCatalog &catalog);
+    // Some servers take numbers for a column that they count themselves only between these lines,
+    // or count on behind them only then.
     QStringList takeNumbers(const ScriptWords &words, bool on) const;
 };
 

@@ -4,6 +4,7 @@
 #include "import_export/script_import.h"
 #include "testing/awaited.h"
 #include "testing/full_disk.h"
+#include "testing/oracle_server.h"
 #include "testing/tds_server.h"
 
 #include <QTest>
@@ -18,6 +19,7 @@ private Q_SLOTS:
     void comes_back();
     void comes_back_from_sql_server();
     void tells_where_sequences_of_sql_server_go_on();
+    void comes_back_from_oracle();
     void comes_back_for_an_ordinary_role();
     void writes_one_schema();
     void writes_rows_alone();
@@ -240,6 +242,53 @@ void TestDatabaseDump::tells_where_sequences_of_sql_server_go_on()
     const QByteArray script = contentOfFile(path);
     QVERIFY(script.contains("\nALTER SEQUENCE [dbo].[used] RESTART WITH 10;\nGO\n"));
     QCOMPARE(script.count("RESTART"), 1);
+}
+
+// From a stand-in, as for a user who may not read the server's own texts.
+void TestDatabaseDump::comes_back_from_oracle()
+{
+    TestEngine server("oracle");
+    OracleServer &oracle = OracleServer::instance();
+    oracle.answer("DBMS_METADATA.GET_", {.error = 31603, .message = "object not found"});
+    const auto adapter = server.connect();
+    const char source[]
+        = R"(CREATE TABLE kinds (id NUMBER PRIMARY KEY, a VARCHAR2(50) DEFAULT 'new',
+    b RAW(10), c NUMBER(20, 5), d TIMESTAMP(6), e BINARY_DOUBLE, g DATE);
+INSERT INTO kinds VALUES (1, 'it''s "q"; é
+/
+', HEXTORAW('00ff27'), 12345678901.5, TO_TIMESTAMP('2024-02-29 12:00:00.1', 'x'), 0.1,
+    TO_DATE('2024-02-29 00:00:00', 'x'));
+INSERT INTO kinds VALUES (2, NULL, NULL, -0.5, NULL, 1e300, NULL);
+CREATE TABLE "c.d'" (x NUMBER NOT NULL);
+INSERT INTO "c.d'" VALUES (1))";
+    for (const StatementOutcome &outcome : awaited(adapter->run(source)))
+        QVERIFY2(!outcome.error, qPrintable(outcome.error ? outcome.error->message : QString()));
+    const QString path = m_folder.filePath("oracle.sql");
+    QCOMPARE(exportTo(path, *adapter), "Exported with 2 parts missing, see the log");
+
+    ServerLogin login = server.login();
+    login.database = server.anotherDatabase();
+    const auto target = server.connect(login);
+    const auto content = [&server](const QString &database) {
+        return server.look("SELECT * FROM kinds ORDER BY id; SELECT * FROM \"c.d'\"", database);
+    };
+    for (int times = 0; times < 2; ++times) {
+        QCOMPARE(importFrom(path, *target), "sql_file_executed_success");
+        QCOMPARE(content(login.database), content(server.database()));
+    }
+
+    // Without their tables the rows come between blocks that switch the keys off.
+    server.look("DELETE FROM kinds; DELETE FROM \"c.d'\"", login.database);
+    QCOMPARE(exportTo(path, *adapter, {.withObjects = false}), "database_exported_success");
+    const QByteArray script = contentOfFile(path);
+    const qsizetype off = script.indexOf("DISABLE CONSTRAINT");
+    const qsizetype on = script.indexOf("ENABLE CONSTRAINT", off + 10);
+    QVERIFY(off > 0 && off < script.indexOf("INSERT INTO"));
+    QVERIFY(on > script.lastIndexOf("INSERT INTO"));
+    QCOMPARE(importFrom(path, *target), "sql_file_executed_success");
+    QCOMPARE(content(login.database), content(server.database()));
+    QCOMPARE(oracle.faults(), QStringList());
+    oracle.forget();
 }
 
 void TestDatabaseDump::comes_back_for_an_ordinary_role()

@@ -3,6 +3,7 @@
 #include "import_export/script_import.h"
 #include "import_export/table_export.h"
 #include "testing/awaited.h"
+#include "testing/oracle_server.h"
 #include "testing/relay.h"
 #include "testing/tds_server.h"
 
@@ -50,6 +51,8 @@ static TableName tableIn(const TestEngine &server, const QString &table)
 {
     if (server.login().port == TdsServer::instance().port())
         return {"dbo", table};
+    if (server.login().port == OracleServer::instance().port())
+        return {server.login().username, table.toUpper()};
     return {server.login().username == "tester" && !server.isFile()
                     && server.look("SELECT VERSION()").startsWith("PostgreSQL")
                 ? QString("public")
@@ -136,7 +139,7 @@ void TestTableTransfer::reads_files()
 void TestTableTransfer::treats_rows_that_are_there_data()
 {
     QTest::addColumn<QString>("engine");
-    for (const char *engine : {"postgresql", "mariadb", "sqlite", "mssql"})
+    for (const char *engine : {"postgresql", "mariadb", "sqlite", "mssql", "oracle"})
         QTest::newRow(engine) << engine;
 }
 
@@ -160,7 +163,8 @@ void TestTableTransfer::treats_rows_that_are_there()
     const QByteArray bad = "id,a\n4,1\n3,\n";
     for (const CsvImport::Conflict conflict : {CsvImport::Ignore, CsvImport::Update}) {
         QVERIFY(import(server, *adapter, write(bad), {.conflict = conflict})
-                    .startsWith("Import failed: line 3, column a: "));
+                    .startsWith(engine == "oracle" ? "Import failed: line 3: ORA-01400: "
+                                                   : "Import failed: line 3, column a: "));
     }
     QCOMPARE(stored(server, all), "1 11 old/2 22 new");
 
@@ -202,6 +206,13 @@ void TestTableTransfer::comes_back_data()
         << R"((1, 'it''s ";,
  \ ', 0x00ff, '2024-02-29T12:00:00.0000000', 1, -1.5, 0.1), (2, '', 0x, NULL, NULL, NULL, NULL),
             (3, NULL, NULL, NULL, 0, 0, 1e300))";
+    QTest::newRow("Oracle")
+        << "oracle"
+        << "id NUMBER PRIMARY KEY, a VARCHAR2(40), b RAW(9), c TIMESTAMP(6), d DATE, e "
+           "NUMBER(9, 3), f BINARY_DOUBLE"
+        << R"((1, 'it''s ";,
+ \ ', x'00ff', '2024-02-29 12:00:00.5', '2024-02-29 12:00:00', -1.5, 0.1),
+            (2, NULL, NULL, NULL, NULL, 0, 1e300))";
     QTest::newRow("SQLite") << "sqlite"
                             << "id INTEGER PRIMARY KEY, a TEXT, b BLOB, c, d BOOLEAN, e REAL, f INT"
                             << R"((1, 'it''s ";,
