@@ -269,7 +269,8 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
             if (row.transaction.begin && !autoCommit && mayWrite(info)
                 && session.state().transaction == TransactionState::None)
                 session.execute(QString::fromLatin1(row.transaction.begin));
-            inTransaction = session.state().transaction != TransactionState::None;
+            inTransaction = session.state().transaction != TransactionState::None
+                || (!row.transaction.begin && info.role == StatementRole::Write);
             if (options.checkBeforeWriting && !progress.isChecked && mayWrite(info)) {
                 options.checkBeforeWriting(*catalog, session);
                 progress.isChecked = true;

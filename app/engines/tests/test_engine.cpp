@@ -1,8 +1,10 @@
 #include "test_engine.h"
 
+#include "engines/oracle/oracle_adapter.h"
 #include "testing/awaited.h"
 #include "testing/mariadb_server.h"
 #include "testing/new_database.h"
+#include "testing/oracle_server.h"
 #include "testing/postgres_server.h"
 #include "testing/tds_server.h"
 
@@ -17,15 +19,24 @@ TestEngine::TestEngine(const QString &type)
         m_login = newDatabaseOn<ServerLogin>(MariaDbServer::instance());
     else if (type == QLatin1String("mssql"))
         m_login = newDatabaseOn<ServerLogin>(TdsServer::instance());
+    else if (type == QLatin1String("oracle"))
+        m_login = newDatabaseOn<ServerLogin>(OracleServer::instance());
     else
         m_login.database = anotherDatabase();
     if (type == QLatin1String("mssql"))
         m_login.sslMode = QStringLiteral("disabled"); // what a Relay is to find stays readable
 }
 
+std::unique_ptr<DatabaseAdapter> TestEngine::newAdapter() const
+{
+    if (m_type == QLatin1String("oracle"))
+        return std::make_unique<OracleAdapter>(EngineType(EngineType::Oracle).row());
+    return createDatabaseAdapter(m_type);
+}
+
 std::unique_ptr<DatabaseAdapter> TestEngine::connect(const ServerLogin &login) const
 {
-    auto adapter = createDatabaseAdapter(m_type);
+    auto adapter = newAdapter();
     awaited(adapter->connect(login));
     return adapter;
 }
@@ -38,6 +49,8 @@ QString TestEngine::look(const QString &sql, const QString &database) const
         return MariaDbServer::instance().query(sql, database);
     if (m_type == QLatin1String("mssql"))
         return TdsServer::instance().query(sql, database);
+    if (m_type == QLatin1String("oracle"))
+        return OracleServer::instance().query(sql, database);
     QProcess client;
     client.start(QStringLiteral("sqlite3"),
                  {QStringLiteral("-batch"), QStringLiteral("-separator"), QStringLiteral("\t"),
@@ -55,6 +68,8 @@ QString TestEngine::anotherDatabase()
         return MariaDbServer::instance().createDatabase();
     if (m_type == QLatin1String("mssql"))
         return TdsServer::instance().createDatabase();
+    if (m_type == QLatin1String("oracle"))
+        return OracleServer::instance().createDatabase();
     const QString path = m_folder.filePath(
         QStringLiteral("%1.db").arg(QUuid::createUuid().toString(QUuid::Id128)));
     if (!QFile(path).open(QFile::WriteOnly))

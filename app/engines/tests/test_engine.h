@@ -8,13 +8,14 @@
 class TestEngine
 {
 public:
-    // A new empty database of "postgresql", "mariadb", "sqlite" or "mssql".
+    // A new empty database of "postgresql", "mariadb", "sqlite", "mssql" or "oracle".
     explicit TestEngine(const QString &type);
 
     bool isFile() const { return m_login.port == 0; }
     const ServerLogin &login() const { return m_login; }
     QString database() const { return m_login.database; }
 
+    std::unique_ptr<DatabaseAdapter> newAdapter() const; // not connected
     std::unique_ptr<DatabaseAdapter> connect() const { return connect(m_login); }
     std::unique_ptr<DatabaseAdapter> connect(const ServerLogin &login) const;
 

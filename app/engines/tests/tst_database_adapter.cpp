@@ -11,7 +11,8 @@
 static constexpr char postgres[] = "postgresql";
 static constexpr char mariadb[] = "mariadb";
 static constexpr char sqlite[] = "sqlite";
-static constexpr char sqlServer[] = "mssql"; // a stand-in, with SQLite behind it
+static constexpr char sqlServer[] = "mssql"; // a stand-in, with SQLite behind it, as is the next
+static constexpr char oracle[] = "oracle";
 
 static void engines(std::initializer_list<const char *> types)
 {
@@ -82,11 +83,14 @@ class DatabaseAdapterTest : public QObject
 private Q_SLOTS:
     void cleanup() { TdsServer::instance().forget(); }
 
-    void sends_a_statement_once_data() { engines({postgres, mariadb, sqlServer}); }
+    void sends_a_statement_once_data() { engines({postgres, mariadb, sqlServer, oracle}); }
     void sends_a_statement_once();
     void connects_again_when_nobody_loses_by_it_data() { engines({postgres, mariadb, sqlServer}); }
     void connects_again_when_nobody_loses_by_it();
-    void ends_a_statement_on_the_server_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
+    void ends_a_statement_on_the_server_data()
+    {
+        engines({postgres, mariadb, sqlite, sqlServer, oracle});
+    }
     void ends_a_statement_on_the_server();
     void leaves_a_server_that_does_not_answer_data() { engines({postgres, mariadb, sqlServer}); }
     void leaves_a_server_that_does_not_answer();
@@ -109,14 +113,20 @@ private Q_SLOTS:
     void finds_the_table_behind_a_result();
     void gives_its_locks_back_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
     void gives_its_locks_back();
-    void survives_bad_input_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
+    void survives_bad_input_data() { engines({postgres, mariadb, sqlite, sqlServer, oracle}); }
     void survives_bad_input();
     void names_the_client_library_that_is_missing();
-    void answers_a_cancelled_connect_at_once_data() { engines({postgres, mariadb, sqlServer}); }
+    void answers_a_cancelled_connect_at_once_data()
+    {
+        engines({postgres, mariadb, sqlServer, oracle});
+    }
     void answers_a_cancelled_connect_at_once();
     void goes_on_in_a_created_database_data() { engines({postgres, mariadb, sqlServer}); }
     void goes_on_in_a_created_database();
-    void takes_a_failed_script_back_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
+    void takes_a_failed_script_back_data()
+    {
+        engines({postgres, mariadb, sqlite, sqlServer, oracle});
+    }
     void takes_a_failed_script_back();
 };
 
@@ -133,10 +143,15 @@ void DatabaseAdapterTest::sends_a_statement_once()
         adapter->run(QStringLiteral("INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)")));
     QCOMPARE(outcomes.size(), 1);
     QCOMPARE(outcomes[0].error->kind, EngineError::LinkLost);
+    // There a COMMIT of its own would have had to follow.
+    const bool isUndone = engine == QLatin1String(oracle);
     QCOMPARE(outcomes[0].error->message,
-             QStringLiteral("Connection lost. The statement may have been carried out."));
-    QVERIFY(outcomes[0].error->mayHaveRun);
-    QCOMPARE(server.look(QStringLiteral("SELECT a FROM t")), QStringLiteral("1\n"));
+             isUndone
+                 ? QStringLiteral("Connection lost. The open transaction was rolled back.")
+                 : QStringLiteral("Connection lost. The statement may have been carried out."));
+    QCOMPARE(outcomes[0].error->mayHaveRun, !isUndone);
+    QCOMPARE(server.look(QStringLiteral("SELECT a FROM t")),
+             isUndone ? QString() : QStringLiteral("1\n"));
 }
 
 void DatabaseAdapterTest::connects_again_when_nobody_loses_by_it()
@@ -238,6 +253,13 @@ void DatabaseAdapterTest::tells_the_transaction_after_every_statement_data()
         row("no auto-commit", engine, false, "SELECT 1; DELETE FROM t; SELECT 1; COMMIT; SELECT 1",
             "NOONN");
     }
+    row("commit", oracle, true, "INSERT INTO t VALUES (7); SELECT 1; COMMIT; SELECT 1", "OONN");
+    row("rollback", oracle, true, "INSERT INTO t VALUES (7); ROLLBACK", "ON");
+    row("no auto-commit", oracle, false, "SELECT 1; DELETE FROM t; SELECT 1; COMMIT; SELECT 1",
+        "NOONN");
+    row("failed", oracle, true, "DELETE FROM t WHERE a = 2; INSERT INTO t VALUES (1)", "OO");
+    row("DDL commits", oracle, false, "INSERT INTO t VALUES (7); CREATE TABLE u (a INT)", "ON");
+    row("block", oracle, false, "BEGIN DELETE FROM t; END;\n/\nCOMMIT", "ON");
     row("writing WITH", postgres, false,
         "WITH gone AS (DELETE FROM t RETURNING a) SELECT * FROM gone; COMMIT", "ON");
     row("function in a SELECT", postgres, false, "SELECT setval('s', 5); COMMIT", "ON");
@@ -574,7 +596,7 @@ void DatabaseAdapterTest::survives_bad_input()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
-    const auto adapter = createDatabaseAdapter(engine);
+    const auto adapter = server.newAdapter();
     const auto failure = [&](const ServerLogin &login) {
         try {
             awaited(adapter->connect(login));
@@ -640,7 +662,7 @@ void DatabaseAdapterTest::answers_a_cancelled_connect_at_once()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
-    const auto adapter = createDatabaseAdapter(engine);
+    const auto adapter = server.newAdapter();
     const CancelToken cancel;
     // The way there is never found.
     const auto found = std::make_shared<QSemaphore>();

@@ -57,6 +57,7 @@ void EverydayStatementsTest::run_as_the_editor_runs_them_data()
     rows("mariadb", mariaDbStatements);
     rows("sqlite", sqliteStatements);
     rows("mssql", sqlServerStatements);
+    rows("oracle", oracleStatements);
 }
 
 void EverydayStatementsTest::run_as_the_editor_runs_them()

@@ -36,17 +36,19 @@ static std::shared_ptr<const ResultTable> tableOf(const QList<ResultColumn> &col
 
 static QString schemaOf(const QString &engine, const TestEngine &server)
 {
-    return engine == "postgresql" ? "public" : engine == "mssql" ? "dbo" : server.database();
+    return engine == "postgresql" ? "public"
+        : engine == "mssql"       ? "dbo"
+        : engine == "oracle"      ? server.login().username
+                                  : server.database();
 }
 
 // What insertRows() returns, or the row and the column that it names.
 static QString insert(DatabaseAdapter &adapter, const InsertTarget &target,
                       const std::shared_ptr<const ResultTable> &rows)
 {
-    const QString begin
-        = adapter.engineType() == QLatin1String("mssql") ? "BEGIN TRANSACTION" : "BEGIN";
     const auto work = [&](EngineSession &session) {
-        session.execute(begin);
+        if (const char *const begin = adapter.row().transaction.begin)
+            session.execute(begin);
         QString told;
         try {
             told = QString::number(session.insertRows(target, *rows));
@@ -62,7 +64,7 @@ static QString insert(DatabaseAdapter &adapter, const InsertTarget &target,
 void TestInsertRows::writes_all_or_none_data()
 {
     QTest::addColumn<QString>("engine");
-    for (const char *engine : {"postgresql", "mariadb", "sqlite", "mssql"})
+    for (const char *engine : {"postgresql", "mariadb", "sqlite", "mssql", "oracle"})
         QTest::newRow(engine) << engine;
 }
 
@@ -92,12 +94,14 @@ void TestInsertRows::writes_all_or_none()
     QCOMPARE(insert(*adapter, target, rows({{1, "x"}, {2, "it's \\ \t\n"}})), "2");
     server.look("UPDATE t SET b = 'old', a = 'y' WHERE id = 2");
     QCOMPARE(insert(*adapter, target, rows({{3, "z"}, {1, "x"}, {4, "z"}})).left(5), "row 1");
-    QCOMPARE(insert(*adapter, target, rows({{3, "z"}, {4, nullptr}})), "row 1, column a");
+    // Oracle names the column in its text alone.
+    const QString refusal = engine == "oracle" ? "row 1, column " : "row 1, column a";
+    QCOMPARE(insert(*adapter, target, rows({{3, "z"}, {4, nullptr}})), refusal);
     QCOMPARE(stored(), "1 x new/2 y old");
 
     target.mode = InsertMode::Ignore;
     QCOMPARE(insert(*adapter, target, rows({{2, "w"}, {3, "z"}, {1, "w"}})), "1");
-    QCOMPARE(insert(*adapter, target, rows({{5, "w"}, {4, nullptr}})), "row 1, column a");
+    QCOMPARE(insert(*adapter, target, rows({{5, "w"}, {4, nullptr}})), refusal);
     QCOMPARE(stored(), "1 x new/2 y old/3 z new");
 
     target.mode = InsertMode::Update;
@@ -123,6 +127,9 @@ void TestInsertRows::takes_every_value_data()
                                 << "a nvarchar(50), b varbinary(10), c int, d datetime2, e int "
                                    "PRIMARY KEY"
                                 << "SELECT a, lower(hex(b)), c, replace(d, 'T', ' ') FROM t";
+    QTest::newRow("Oracle") << "oracle"
+                            << "a VARCHAR2(50), b RAW(10), c NUMBER, d DATE, e NUMBER PRIMARY KEY"
+                            << "SELECT a, lower(hex(b)), c, d FROM t";
 }
 
 void TestInsertRows::takes_every_value()

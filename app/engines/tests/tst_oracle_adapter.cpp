@@ -2,6 +2,7 @@
 #include "test_engine.h"
 #include "testing/awaited.h"
 #include "testing/oracle_server.h"
+#include "testing/test_certificates.h"
 
 #include <QTest>
 
@@ -18,12 +19,19 @@ private Q_SLOTS:
     void understands_every_manner_of_answering();
     void says_why_nobody_is_logged_in_data();
     void says_why_nobody_is_logged_in();
+    void checks_who_answers_directly_data();
+    void checks_who_answers_directly();
     void reads_and_writes_rows();
     void reads_all_rows_in_few_fetches();
     void leaves_no_cursor_open();
     void sends_texts_of_every_length();
+    void gives_no_part_of_a_result_for_the_whole();
+    void commits_behind_a_script_data();
+    void commits_behind_a_script();
     void cancels_a_statement();
+    void leaves_a_server_that_does_not_stop();
     void reads_the_catalogue();
+    void changes_single_rows_where_nobody_counts();
 };
 
 static ServerLogin loginTo(OracleServer &server)
@@ -40,6 +48,18 @@ static std::unique_ptr<DatabaseAdapter> connected(OracleServer &server)
     auto adapter = std::make_unique<OracleAdapter>(EngineType(EngineType::Oracle).row());
     awaited(adapter->connect(loginTo(server)));
     return adapter;
+}
+
+// The number of the error; 0: it logs in.
+static int refusalOf(const ServerLogin &login)
+{
+    OracleAdapter adapter(EngineType(EngineType::Oracle).row());
+    try {
+        awaited(adapter.connect(login));
+    } catch (const EngineError &error) {
+        return error.number;
+    }
+    return 0;
 }
 
 void OracleAdapterTest::cleanup()
@@ -97,27 +117,62 @@ void OracleAdapterTest::understands_every_manner_of_answering()
 
 void OracleAdapterTest::says_why_nobody_is_logged_in_data()
 {
-    QTest::addColumn<OracleServer::Trouble>("trouble");
+    using Manner = OracleServer::Manner;
+    QTest::addColumn<Manner>("manner");
+    QTest::addColumn<QString>("password");
     QTest::addColumn<int>("number");
-    QTest::newRow("refused") << OracleServer::Refuse << 12514;
-    QTest::newRow("redirected") << OracleServer::Redirect << 12547;
-    QTest::newRow("locked") << OracleServer::LockedAccount << 28000;
-    QTest::newRow("foreign server") << OracleServer::WrongProof << 1017;
-    QTest::newRow("empty answer") << OracleServer::EmptyAnswer << 12150;
+    const auto row = [](const char *name, const Manner &manner, int number,
+                        const QString &password = OracleServer::instance().password()) {
+        QTest::newRow(name) << manner << password << number;
+    };
+    row("refused", {.trouble = OracleServer::Refuse}, 12514);
+    row("redirected", {.trouble = OracleServer::Redirect}, 12547);
+    row("locked", {.trouble = OracleServer::LockedAccount}, 28000);
+    row("foreign server", {.trouble = OracleServer::WrongProof}, 1017);
+    row("empty answer", {.trouble = OracleServer::EmptyAnswer}, 12150);
+    row("wrong password", {}, 1017, QStringLiteral("wrong"));
+    row("old password", {.verifier = 0x0939}, 1017);
 }
 
 void OracleAdapterTest::says_why_nobody_is_logged_in()
 {
-    QFETCH(OracleServer::Trouble, trouble);
+    QFETCH(OracleServer::Manner, manner);
+    QFETCH(QString, password);
     OracleServer &server = OracleServer::instance();
-    server.setManner({.trouble = trouble});
-    int number = 0;
-    try {
-        connected(server);
-    } catch (const EngineError &error) {
-        number = error.number;
-    }
-    QTEST(number, "number");
+    server.setManner(manner);
+    ServerLogin login = loginTo(server);
+    login.password = password;
+    QTEST(refusalOf(login), "number");
+}
+
+void OracleAdapterTest::checks_who_answers_directly_data()
+{
+    QTest::addColumn<QString>("mode");
+    QTest::addColumn<QString>("host");
+    QTest::addColumn<QString>("authority");
+    QTest::addColumn<int>("number");
+    const TestCertificates &certificates = TestCertificates::instance();
+    const auto row = [](const char *mode, const char *host, const QString &authority, int number) {
+        QTest::addRow("%s %s %d", mode, host, number)
+            << QString::fromLatin1(mode) << QString::fromLatin1(host) << authority << number;
+    };
+    row("require", "127.0.0.1", certificates.foreignAuthorityFile(), 0);
+    row("verify-ca", "localhost", certificates.foreignAuthorityFile(), 28862);
+    row("verify-full", "127.0.0.1", certificates.authorityFile(), 28862);
+    row("verify-full", "localhost", certificates.authorityFile(), 0);
+}
+
+void OracleAdapterTest::checks_who_answers_directly()
+{
+    QFETCH(QString, mode);
+    QFETCH(QString, host);
+    QFETCH(QString, authority);
+    ServerLogin login = loginTo(OracleServer::instance());
+    login.host = host;
+    login.useSSL = true;
+    login.sslMode = mode;
+    login.caCertPath = authority;
+    QTEST(refusalOf(login), "number");
 }
 
 void OracleAdapterTest::reads_and_writes_rows()
@@ -166,9 +221,80 @@ void OracleAdapterTest::leaves_no_cursor_open()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
-    for (int i = 0; i < 400; ++i)
+    for (int i = 0; i < 100; ++i) {
         awaited(adapter->run(QStringLiteral("SELECT %1 FROM dual").arg(i)));
+        awaited(adapter->run(QStringLiteral("SELECT x%1 FROM dual").arg(i)));
+        awaited(adapter->run(QStringLiteral("BEGIN DELETE FROM dual WHERE 1 = 0; END;")));
+        awaited(adapter->run(QStringLiteral("ROLLBACK")));
+    }
     QVERIFY(server.openCursors() < 5);
+}
+
+void OracleAdapterTest::gives_no_part_of_a_result_for_the_whole()
+{
+    OracleServer &server = OracleServer::instance();
+    const auto adapter = connected(server);
+    const QList<OracleColumn> columns{{QStringLiteral("VARCHAR2(99)"), QStringLiteral("T")}};
+    const QVariantList row{QString(99, u'x')};
+    const auto rows
+        = std::make_shared<OracleReadyRows>(columns, 500'000, [&row](int) { return row; });
+    server.answer(QStringLiteral("many"), OracleAnswer{.columns = columns, .readyRows = rows});
+    QCOMPARE(awaited(adapter->query(QStringLiteral("SELECT * FROM many")))->rowCount(), 500'000);
+    QVERIFY(server.fetches() <= 100);
+
+    OracleAnswer broken{.columns = columns, .rows = QList<QVariantList>(1000, row)};
+    broken.error = 1555; // comes with the third fetch
+    broken.message = QStringLiteral("snapshot too old");
+    server.answer(QStringLiteral("broken"), broken);
+    const auto outcomes = awaited(adapter->run(QStringLiteral("SELECT * FROM broken")));
+    QCOMPARE(outcomes.last().error->message, QStringLiteral("ORA-01555: snapshot too old"));
+    QVERIFY(!outcomes.last().table);
+
+    // Who takes his time holds up nobody but the server.
+    const auto reader = awaited(adapter->readRows({}, QStringLiteral("SELECT * FROM many")));
+    qint64 count = 0;
+    while (const auto batch = awaited(reader->next())) {
+        if (count == 0)
+            QTest::qWait(50);
+        count += batch->rowCount();
+    }
+    QCOMPARE(count, 500'000);
+}
+
+void OracleAdapterTest::commits_behind_a_script_data()
+{
+    QTest::addColumn<bool>("autoCommit");
+    QTest::addColumn<QString>("script");
+    QTest::addColumn<QString>("sent"); // "?" asks for the transaction
+    const auto row = [](bool autoCommit, const char *script, const char *sent) {
+        QTest::addRow("%d %s", autoCommit, script)
+            << autoCommit << QString::fromLatin1(script) << QString::fromLatin1(sent);
+    };
+    row(true, "SELECT 1 FROM dual", "SELECT 1 FROM dual");
+    row(true, "DELETE FROM t; SELECT 1 FROM dual", "DELETE FROM t|?|SELECT 1 FROM dual|COMMIT|?");
+    row(true, "DELETE FROM t; WRONG; DELETE FROM t", "DELETE FROM t|?|WRONG|?|COMMIT|?");
+    row(true, "BEGIN DELETE FROM t; END;\n/", "BEGIN DELETE FROM t; END;|?|COMMIT|?");
+    row(true, "DELETE FROM t; ROLLBACK", "DELETE FROM t|?|ROLLBACK|?|COMMIT");
+    row(false, "DELETE FROM t; DELETE FROM t; ROLLBACK",
+        "DELETE FROM t|?|DELETE FROM t|ROLLBACK|?");
+}
+
+void OracleAdapterTest::commits_behind_a_script()
+{
+    QFETCH(bool, autoCommit);
+    QFETCH(QString, script);
+    OracleServer &server = OracleServer::instance();
+    server.query(QStringLiteral("CREATE TABLE IF NOT EXISTS t (a NUMBER)"));
+    const auto adapter = connected(server);
+    adapter->setAutoCommit(autoCommit);
+    awaited(adapter->run(script));
+    QCOMPARE(adapter->transactionState(), TransactionState::None);
+    QStringList sent = server.statements();
+    for (QString &statement : sent) {
+        if (statement.contains(QLatin1String("LOCAL_TRANSACTION_ID")))
+            statement = QStringLiteral("?");
+    }
+    QTEST(sent.join(u'|'), "sent");
 }
 
 void OracleAdapterTest::sends_texts_of_every_length()
@@ -196,13 +322,22 @@ void OracleAdapterTest::cancels_a_statement()
              QStringLiteral("2"));
 }
 
+void OracleAdapterTest::leaves_a_server_that_does_not_stop()
+{
+    OracleServer &server = OracleServer::instance();
+    const auto adapter = connected(server);
+    server.answer(QStringLiteral("deaf"), {OracleServer::Step{.kind = OracleServer::Step::Deaf}});
+    const CancelToken cancel;
+    auto run = adapter->run(QStringLiteral("SELECT deaf FROM dual"), {.cancel = cancel});
+    QTimer::singleShot(100, [cancel] { cancel.cancel(); });
+    QCOMPARE(awaited(std::move(run)).last().error->kind, EngineError::Cancelled);
+    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 2 FROM dual")))),
+             QStringLiteral("2"));
+}
+
 void OracleAdapterTest::reads_the_catalogue()
 {
     OracleServer &server = OracleServer::instance();
-    // The wider one of two views of the same columns.
-    server.setCatalogueRows(QStringLiteral(
-        "CREATE VIEW IF NOT EXISTS SYS.ALL_TAB_COLS AS SELECT *, 'NO' AS HIDDEN_COLUMN, "
-        "'NO' AS VIRTUAL_COLUMN, NULL AS DEFAULT_LENGTH FROM ALL_TAB_COLUMNS"));
     const auto adapter = connected(server);
     awaited(adapter->run(QStringLiteral("CREATE TABLE dept (id NUMBER PRIMARY KEY, "
                                         "title VARCHAR2(30) NOT NULL)")));
@@ -215,6 +350,27 @@ void OracleAdapterTest::reads_the_catalogue()
     QCOMPARE(columns.size(), 2);
     QVERIFY(columns[0].isPrimaryKey && !columns[1].isNullable);
     awaited(adapter->run(QStringLiteral("DROP TABLE dept")));
+}
+
+void OracleAdapterTest::changes_single_rows_where_nobody_counts()
+{
+    OracleServer &server = OracleServer::instance();
+    server.setManner({.protocol = 314, .fieldVersion = 7, .verifier = 0x0B92});
+    const auto adapter = connected(server);
+    awaited(adapter->run(QStringLiteral("CREATE TABLE old (id NUMBER PRIMARY KEY, a NUMBER); "
+                                        "INSERT INTO old VALUES (1, 5); COMMIT")));
+    const QString select = QStringLiteral("SELECT * FROM old");
+    const auto outcomes = awaited(adapter->run(select));
+    const EditSource source = awaited(adapter->editSource(outcomes.last(), select));
+    const auto change = [&](int id) {
+        const SqlValue key{.kind = ValueKind::Int, .integer = id};
+        return awaited(adapter->changeRows(source, {{.key = {key}, .values = {{"A", key}}}}, {}));
+    };
+    QVERIFY(!change(1).error);
+    const RowsOutcome refused = change(9);
+    QVERIFY(refused.error && refused.matches == 0);
+    QCOMPARE(server.query(select), QStringLiteral("1\t1\n"));
+    awaited(adapter->run(QStringLiteral("DROP TABLE old")));
 }
 
 QTEST_GUILESS_MAIN(OracleAdapterTest)

@@ -1,6 +1,7 @@
 #include "oracle_answers.h"
 
 #include "engines/cell_text.h"
+#include "engines/oracle/login_messages.h"
 #include "engines/oracle/oracle_values.h"
 #include "testing/oracle_bytes.h"
 
@@ -41,6 +42,7 @@ private Q_SLOTS:
     void finds_the_end_of_an_answer();
     void reads_the_same_however_the_bytes_are_cut();
     void survives_damaged_answers();
+    void survives_damaged_logins();
 };
 
 void OracleAnswerTest::reads_each_value_as_it_is_stored_data()
@@ -314,6 +316,39 @@ void OracleAnswerTest::survives_damaged_answers()
         }
     }
     QVERIFY(refused > 100'000);
+}
+
+void OracleAnswerTest::survives_damaged_logins()
+{
+    limitMemory();
+    QRandomGenerator random(21);
+    TtcWriteBuffer out;
+    out.writeUint8(TtcMessage::Protocol);
+    out.writeRaw(QByteArray("\x06\0Release 23.4\0\x69\x03\x01\x01\0", 21));
+    out.writeRaw(QByteArray("12345\0\x02ab\x08\0\0\0\0\0\0\0\x18", 18));
+    const QByteArray protocol = out.takeBytes();
+    out.writeUint8(TtcMessage::Parameter);
+    out.writeUB4(3);
+    out.writeKeyValue("AUTH_SESSKEY", QByteArray(96, 'A'));
+    out.writeKeyValue("AUTH_VFR_DATA", QByteArray(32, 'B'), 0x4815);
+    out.writeKeyValue("AUTH_PBKDF2_CSK_SALT", QByteArray(300, 'C'));
+    const QByteArray challenge
+        = out.takeBytes() + AnswerWriter().sideMessages().end(1017, "denied").take();
+    int refused = 0;
+    for (int i = 0; i < 100'000; ++i) {
+        const bool isProtocol = i % 4 == 0;
+        const QByteArray answer = damaged(isProtocol ? protocol : challenge, random);
+        try {
+            TtcReadBuffer in({answer.constData(), size_t(answer.size())});
+            if (isProtocol)
+                readProtocolAnswer(in);
+            else
+                readLoginAnswer(in, LoginStep(i % 2), FieldVersion::Newest, i % 3 == 0);
+        } catch (const EngineError &) {
+            ++refused;
+        }
+    }
+    QVERIFY(refused > 50'000);
 }
 
 QTEST_APPLESS_MAIN(OracleAnswerTest)
