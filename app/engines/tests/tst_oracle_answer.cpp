@@ -322,11 +322,9 @@ void OracleAnswerTest::survives_damaged_logins()
 {
     limitMemory();
     QRandomGenerator random(21);
+    const QByteArray protocol = QByteArray::fromHex("01 06 00") + "Release 23.4"
+        + QByteArray::fromHex("00 690301 0100 0102030405 0002 6162 08 0000000000000018");
     TtcWriteBuffer out;
-    out.writeUint8(TtcMessage::Protocol);
-    out.writeRaw(QByteArray("\x06\0Release 23.4\0\x69\x03\x01\x01\0", 21));
-    out.writeRaw(QByteArray("12345\0\x02ab\x08\0\0\0\0\0\0\0\x18", 18));
-    const QByteArray protocol = out.takeBytes();
     out.writeUint8(TtcMessage::Parameter);
     out.writeUB4(3);
     out.writeKeyValue("AUTH_SESSKEY", QByteArray(96, 'A'));
