@@ -336,6 +336,40 @@ QCoro::Task<QSet<QString>> FileBrowserActions::takenLocalPaths(QList<TransferIte
     co_return co_await whileAlive(this, onWorker(look));
 }
 
+namespace {
+struct FreeItems
+{
+    QList<TransferItem> items;
+    QString exampleOfTaken;
+};
+} // namespace
+
+// Those whose place is neither taken nor meant for another one.
+static FreeItems freeOf(const TransferQueue &queue, const QList<TransferItem> &items,
+                        const QSet<QString> &taken)
+{
+    QSet<QString> waiting;
+    QSet<QString> destinations;
+    for (const TransferItem &item : queue.items()) {
+        if (!item.isPending())
+            continue;
+        waiting.insert(item.transferKey());
+        destinations.insert(item.destination());
+    }
+    FreeItems free;
+    for (const TransferItem &item : items) {
+        // The very same transfer may wait already: the queue drops the second one.
+        const bool isTaken = item.isPending() && !waiting.contains(item.transferKey())
+            && (taken.contains(item.destPath) || destinations.contains(item.destination()));
+        if (isTaken && free.exampleOfTaken.isEmpty())
+            free.exampleOfTaken = item.sourceName;
+        if (!isTaken)
+            free.items.append(item);
+        destinations.insert(item.destination());
+    }
+    return free;
+}
+
 QCoro::Task<std::optional<QList<TransferItem>>>
 FileBrowserActions::askToReplace(QList<TransferItem> items, QSet<QString> taken)
 {
@@ -343,26 +377,7 @@ FileBrowserActions::askToReplace(QList<TransferItem> items, QSet<QString> taken)
         item.hostId = m_browser.host().id;
         item.hostDisplayName = m_browser.host().displayName;
     }
-    QSet<QString> waiting;
-    QSet<QString> destinations;
-    for (const TransferItem &item : m_queue.items()) {
-        if (!item.isPending())
-            continue;
-        waiting.insert(item.transferKey());
-        destinations.insert(item.destination());
-    }
-    QList<TransferItem> free;
-    QString example;
-    for (const TransferItem &item : std::as_const(items)) {
-        // The very same transfer may wait already: the queue drops the second one.
-        const bool isTaken = item.isPending() && !waiting.contains(item.transferKey())
-            && (taken.contains(item.destPath) || destinations.contains(item.destination()));
-        if (isTaken && example.isEmpty())
-            example = item.sourceName;
-        if (!isTaken)
-            free.append(item);
-        destinations.insert(item.destination());
-    }
+    const auto [free, example] = freeOf(m_queue, items, taken);
     if (free.size() == items.size())
         co_return items;
     enum Choice { Skip = 1, Replace };
