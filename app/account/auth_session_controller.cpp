@@ -26,6 +26,11 @@ AuthSessionController::AuthSessionController(StoreHolders &store, UiHolders &ui,
     connect(this, &Account::userIdChanged, this, &AuthSessionController::changed);
     connect(&store.connections, &StoredList::listChanged, this,
             &AuthSessionController::workspaceCountChanged);
+    // Without a key store only an open vault can keep the session.
+    connect(&store.vault, &VaultNotifier::unlockedByUser, this, [this] {
+        if (m_session && !m_isSaved)
+            startFlow("Keeping the session failed", replaceSession(*m_session));
+    });
     m_watch.setInterval(15'000);
     connect(&m_watch, &QTimer::timeout, this, [this] {
         startFlow("Asking for this device's login failed", notifyIfSignedOutRemotely());
