@@ -9,19 +9,12 @@
 
 static const QString email = "ann.lee@example.com";
 
-// Steps check for themselves; a failed one ends the walk.
-#define STEP(step) \
-    do { \
-        step; \
-        if (QTest::currentTestFailed()) \
-            return; \
-    } while (false)
-
 // A computer: folders, a session bus and a keyring of its own. One program runs at a time.
 class Computer
 {
 public:
-    Computer()
+    enum KeyStore { Keyring, NoKeyStore };
+    explicit Computer(KeyStore keyStore = Keyring)
     {
         const QStringList names{"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_RUNTIME_DIR"};
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
@@ -33,7 +26,13 @@ public:
             environment.insert(name, folder);
         }
         m_bus.setProcessEnvironment(environment);
-        m_bus.start(KORVEL_WITH_KEYRING, {"sh", "-c", "echo $DBUS_SESSION_BUS_ADDRESS; exec cat"});
+        const QString endKeyring = keyStore == NoKeyStore
+            ? "kill $KORVEL_KEYRING; while dbus-send --session --print-reply"
+              " --dest=org.freedesktop.DBus / org.freedesktop.DBus.NameHasOwner"
+              " string:org.freedesktop.secrets | grep -q true; do sleep 0.1; done"
+            : ":";
+        m_bus.start(KORVEL_WITH_KEYRING,
+                    {"sh", "-c", endKeyring + "; echo $DBUS_SESSION_BUS_ADDRESS; exec cat"});
         while (!m_bus.canReadLine() && m_bus.waitForReadyRead(30'000)) { }
         m_variables.append({"DBUS_SESSION_BUS_ADDRESS", m_bus.readLine().trimmed()});
     }
@@ -81,10 +80,13 @@ private Q_SLOTS:
     void initTestCase();
     void setsUpTheFirstComputer();
     void joinsWithTheMasterPassword();
+    void joinsWithoutAKeyStore();
     void leadsTheOthersOnAfterAChange();
+    void followsWithoutAKeyStore();
     void resetsAForgottenPassword();
     void joinsWithTheRecoveryCode();
     void leavesWhatOnlyOneComputerHas();
+    void tellsNobodyASecret();
 
     // A step that cannot begin would only wait.
     void init()
@@ -100,12 +102,16 @@ private:
     void typeAddressAndCode(ProgramProcess &program);
     void saveCode(ProgramProcess &program);
     void sync(ProgramProcess &program);
+    void unlock(ProgramProcess &program, const QString &password);
     void finish(ProgramProcess &program);
 
     TestBackend &backend = TestBackend::instance();
     std::unique_ptr<Computer> m_first;
     std::unique_ptr<Computer> m_second;
+    std::unique_ptr<Computer> m_bare; // without a key store
+    QStringList m_secrets{"first password", "second password", "third password"};
     QString m_code;
+    QString m_logs;
     bool m_hasFailed = false;
 };
 
@@ -114,13 +120,16 @@ void TestSyncWalk::initTestCase()
     for (const QString &setting : backend.environment())
         qputenv(setting.section('=', 0, 0).toLatin1().constData(),
                 setting.section('=', 1).toLatin1());
+    qputenv("QT_LOGGING_RULES", "korvel.*.debug=true");
     m_first = std::make_unique<Computer>();
     m_second = std::make_unique<Computer>();
 }
 
 void TestSyncWalk::finish(ProgramProcess &program)
 {
-    QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    const bool isClosed = program.closeWindow();
+    m_logs += program.log();
+    QVERIFY2(isClosed, qPrintable(program.log()));
 }
 
 void TestSyncWalk::saveConnection(ProgramProcess &program, const QString &name)
@@ -151,6 +160,7 @@ void TestSyncWalk::saveCode(ProgramProcess &program)
     const QRegularExpression form("\\b[A-Z2-9]{4}(-[A-Z2-9]{4}){3}\\b");
     m_code = form.match(program.sayings().join(' ')).captured();
     QVERIFY(!m_code.isEmpty());
+    m_secrets.append(m_code);
     QVERIFY(program.click("I have saved my recovery code offline*"));
     QVERIFY(program.click("Finish & Open KORVEL"));
 }
@@ -203,6 +213,35 @@ void TestSyncWalk::joinsWithTheMasterPassword()
     STEP(finish(*program));
 }
 
+void TestSyncWalk::joinsWithoutAKeyStore()
+{
+    m_bare = std::make_unique<Computer>(Computer::NoKeyStore);
+    {
+        const auto program = m_bare->start();
+        QVERIFY(program);
+        STEP(signIn(*program));
+        QVERIFY(program->shows("Link This Device"));
+        QVERIFY(program->focuses("Master Password"));
+        program->type("first password\n");
+        STEP(sync(*program));
+        QVERIFY(program->shows("Shop"));
+        (void)program->closeWindow(); // it has warned that nothing keeps the key
+        m_logs += program->log();
+    }
+    const auto program = m_bare->start();
+    QVERIFY(program);
+    STEP(unlock(*program, "first password"));
+    STEP(sync(*program));
+    STEP(finish(*program));
+}
+
+void TestSyncWalk::unlock(ProgramProcess &program, const QString &password)
+{
+    QVERIFY(program.focuses("Master Password"));
+    program.press({"ctrl+a"});
+    program.type(password + '\n');
+}
+
 void TestSyncWalk::leadsTheOthersOnAfterAChange()
 {
     {
@@ -226,6 +265,30 @@ void TestSyncWalk::leadsTheOthersOnAfterAChange()
     program->type("second password\n");
     QVERIFY(program->hides("Your account has another master password than this device.*"));
     STEP(sync(*program));
+    STEP(finish(*program));
+}
+
+void TestSyncWalk::followsWithoutAKeyStore()
+{
+    {
+        const auto program = m_bare->start();
+        QVERIFY(program);
+        STEP(unlock(*program, "second password"));
+        QVERIFY(program->shows("Changed on another device? Enter the previous password here.*"));
+        STEP(unlock(*program, "first password"));
+        QVERIFY(program->shows("Your account has another master password than this device.*"));
+        QVERIFY(program->click("Enter Sync Password"));
+        QVERIFY(program->shows("Enter the New Master Password"));
+        QVERIFY(program->focuses("Master Password"));
+        program->type("second password\n");
+        STEP(sync(*program));
+        STEP(finish(*program));
+    }
+    const auto program = m_bare->start();
+    QVERIFY(program);
+    STEP(unlock(*program, "second password"));
+    STEP(sync(*program));
+    QVERIFY(program->shows("Shop"));
     STEP(finish(*program));
 }
 
@@ -291,6 +354,17 @@ void TestSyncWalk::leavesWhatOnlyOneComputerHas()
     QVERIFY(program->hides("Shop"));
     STEP(finish(*program));
     QCOMPARE(backend.query("SELECT count(*) FROM connections"), "2\n");
+}
+
+void TestSyncWalk::tellsNobodyASecret()
+{
+    for (const QJsonValue &request : backend.requests()) {
+        if (request["path"].toString().startsWith("/rest"))
+            m_logs += request["body"].toString();
+    }
+    QVERIFY(m_logs.contains("sent as") && m_logs.contains("encrypted_details"));
+    for (const QString &secret : std::as_const(m_secrets))
+        QVERIFY2(!m_logs.contains(secret), qPrintable(secret));
 }
 
 QTEST_MAIN(TestSyncWalk)

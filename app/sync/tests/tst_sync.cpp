@@ -3,6 +3,7 @@
 #include "store/history/query_history_notifier.h"
 #include "sync/cloud_time.h"
 #include "sync/decide.h"
+#include "testing/logged_lines.h"
 
 #include <QJsonDocument>
 #include <QProcess>
@@ -14,6 +15,7 @@ class TestSync : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void initTestCase() { LoggedLines::keep(); }
     void init()
     {
         email = u"sync%1@example.com"_s.arg(++number);
@@ -45,7 +47,7 @@ private Q_SLOTS:
     void switchesOff_data();
     void switchesOff();
     void sharesAnAccountWithAnotherProgram();
-    void sendsNoSecretInTheClear();
+    void tellsNobodyASecret();
 
 private:
     struct TwoDevices
@@ -634,8 +636,8 @@ void TestSync::sharesAnAccountWithAnotherProgram()
     QCOMPARE(QueryHistoryDao(device.store.store).countBookmarked(), 1);
 }
 
-// All that these tests have ever sent.
-void TestSync::sendsNoSecretInTheClear()
+// All that these tests have ever sent and logged.
+void TestSync::tellsNobodyASecret()
 {
     TwoDevices devices(email);
     devices.a.store.connections.addConnection({{"name", "Shop"},
@@ -644,17 +646,31 @@ void TestSync::sendsNoSecretInTheClear()
                                                {"username", "secret-user"},
                                                {"password", "secret-word"}});
     devices.a.store.sshKeys.addKey(
-        {{"name", "Key"}, {"private_key", "secret-key"}, {"passphrase", "secret-phrase"}});
+        {{"name", "Refused"}, {"private_key", "secret-key"}, {"passphrase", "secret-phrase"}});
     QueryHistoryDao history(devices.a.store.store);
     history.setBookmarked(
         history.insertEntry({.connectionName = u"c"_s, .query = u"SELECT secret"_s}), true);
+    backend.query(u"ALTER TABLE ssh_keys ADD CONSTRAINT no_key CHECK (name <> 'Refused')"_s);
     devices.syncBoth();
+    backend.query(u"ALTER TABLE ssh_keys DROP CONSTRAINT no_key"_s);
+    backend.fail(u"/rest/ssh_keys"_s, TestBackend::Html);
+    devices.syncBoth();
+    devices.syncBoth();
+    QCOMPARE(devices.b.content(), devices.a.content());
+
+    const QStringList secrets{u"secret"_s,        u"sécret"_s,          u"SELECT"_s,
+                              u"-----"_s,         u"db.example"_s,      u"web.example"_s,
+                              u"files.example"_s, u"master password"_s, u"second password"_s};
     for (const QJsonValue &request : backend.requests()) {
         const QString path = request["path"].toString();
         const QString body = request["body"].toString();
-        QVERIFY2(!body.contains(u"secret"_s) || !path.startsWith(u"/rest"_s), qPrintable(path));
-        QVERIFY2(!body.contains(devices.a.data.password), qPrintable(path));
+        if (!path.startsWith(u"/rest"_s))
+            continue;
+        for (const QString &secret : secrets)
+            QVERIFY2(!body.contains(secret), qPrintable(path + u' ' + secret));
     }
+    QVERIFY(!LoggedLines::firstWith({u"sent as"_s}).isEmpty());
+    QCOMPARE(LoggedLines::firstWith(secrets), QString());
 }
 
 QTEST_MAIN(TestSync)
