@@ -120,9 +120,11 @@ static QString write(const QTemporaryDir &folder, const char *name,
     return file.fileName();
 }
 
-static QString writeScript(const QTemporaryDir &folder, qint64 bytes, int rowsInInsert)
+static QString writeScript(const QTemporaryDir &folder, qint64 bytes, int rowsInInsert,
+                           const char *begin = "", const char *end = "")
 {
     return write(folder, "script.sql", [=](QFile &file) {
+        file.write(begin);
         file.write(QByteArray("CREATE TABLE mixed ") + columns + ";\n");
         for (int id = 1; file.pos() < bytes;) {
             QByteArray insert = "INSERT INTO mixed VALUES ";
@@ -130,6 +132,7 @@ static QString writeScript(const QTemporaryDir &folder, qint64 bytes, int rowsIn
                 insert += (i > 0 ? ",\n(" : "(") + rowOf(id++, '\'') + ')';
             file.write(insert + ";\n");
         }
+        file.write(end);
     });
 }
 
@@ -159,7 +162,11 @@ static QList<Figure> measure(const Side &side, double scriptBound, double csvBou
     const QTemporaryDir folder;
     QList<Figure> figures;
     Costs costs;
-    const QString script = writeScript(folder, 500 * megabyte, 1000);
+    // As the server's own client writes it.
+    const QString script = side.engine == QLatin1String("sqlite")
+        ? writeScript(folder, 500 * megabyte, 1, "PRAGMA foreign_keys=OFF;\nBEGIN TRANSACTION;\n",
+                      "COMMIT;\n")
+        : writeScript(folder, 500 * megabyte, 1000);
     figures << importFigure(side, script, "import of 500 MB", scriptBound, 1, costs);
     if (side.engine == QLatin1String("postgresql")) {
         figures << importFigure(side, writeScript(folder, 50 * megabyte, 1),

@@ -1,6 +1,7 @@
 #include "engines/sqlite/sqlite_session.h"
 
 #include "engines/insert_statement.h"
+#include "engines/sqlite/literal_rows.h"
 #include "engines/table_readings.h"
 
 #include <QFile>
@@ -11,6 +12,9 @@
 // How long a statement waits for another session's lock.
 static constexpr int lockMilliseconds = 5000;
 static constexpr int lockPauseMilliseconds = 20;
+
+// From here on a list of rows is worth to be written one by one.
+static constexpr qsizetype manyRowsBytes = 4 << 10;
 
 void SqliteSession::Close::operator()(sqlite3 *handle) const
 {
@@ -113,6 +117,8 @@ void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
     m_stopped = false;
     const QByteArray text = statement.text.toUtf8();
     const QByteArrayView sql = statement.bytes.isNull() ? QByteArrayView(text) : statement.bytes;
+    if (sql.size() >= manyRowsBytes && runByRows(sql, sink))
+        return;
     sqlite3_stmt *prepared = nullptr;
     if (sqlite3_prepare_v2(m_handle.get(), sql.data(), int(sql.size()), &prepared, nullptr)
         != SQLITE_OK)
@@ -135,6 +141,73 @@ void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
     // triggers changed.
     const bool changed = sqlite3_total_changes64(m_handle.get()) != changesBefore;
     sink.addCount(changed ? sqlite3_changes64(m_handle.get()) : 0);
+}
+
+static int bind(sqlite3_stmt *statement, int place, const CellView &cell)
+{
+    switch (cell.kind) {
+    case ValueKind::Null:
+        return sqlite3_bind_null(statement, place);
+    case ValueKind::Bool:
+    case ValueKind::Int:
+        return sqlite3_bind_int64(statement, place, cell.integer);
+    case ValueKind::Double:
+        return sqlite3_bind_double(statement, place, cell.real);
+    case ValueKind::Bytes:
+        return sqlite3_bind_blob64(statement, place, cell.bytes.data(), cell.bytes.size(),
+                                   SQLITE_STATIC);
+    default:
+        return sqlite3_bind_text64(statement, place, cell.bytes.data(), cell.bytes.size(),
+                                   SQLITE_STATIC, SQLITE_UTF8);
+    }
+}
+
+// False when the statement has yet to run as it stands: it is no list of literal rows, or one was
+// refused. Only the statement itself knows what that means for the others.
+bool SqliteSession::runByRows(QByteArrayView sql, ResultSink &sink)
+{
+    LiteralRows rows(sql);
+    LiteralRows::Found found = rows.next();
+    if (found != LiteralRows::Row)
+        return false;
+    const QByteArray one = rows.preparedText();
+    sqlite3 *const handle = m_handle.get();
+    sqlite3_stmt *prepared = nullptr;
+    if (sqlite3_prepare_v2(handle, one.constData(), int(one.size()), &prepared, nullptr)
+        != SQLITE_OK)
+        return false;
+    const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt *)> owner(prepared, sqlite3_finalize);
+
+    const bool wasInTransaction = !sqlite3_get_autocommit(handle);
+    command("SAVEPOINT korvel_rows");
+    qint64 count = 0;
+    std::optional<EngineError> error;
+    for (; found == LiteralRows::Row && !error; found = rows.next()) {
+        int place = 0;
+        for (const CellView &value : rows.values())
+            bind(prepared, ++place, value);
+        if (m_stopped)
+            error = EngineError(EngineError::Cancelled);
+        else if (sqlite3_step(prepared) != SQLITE_DONE)
+            error = lastError({});
+        else
+            count += sqlite3_changes64(handle);
+        sqlite3_reset(prepared);
+    }
+    if (found == LiteralRows::End && !error) {
+        if (sqlite3_exec(handle, "RELEASE korvel_rows", nullptr, nullptr, nullptr) == SQLITE_OK) {
+            sink.addCount(count);
+            return true;
+        }
+        error = lastError({});
+    }
+    // The error may have ended the transaction already.
+    const bool hasLostTransaction = wasInTransaction && sqlite3_get_autocommit(handle);
+    sqlite3_exec(handle, "ROLLBACK TO korvel_rows; RELEASE korvel_rows", nullptr, nullptr, nullptr);
+    const bool isRefused = error && (error->number & 0xff) == SQLITE_CONSTRAINT;
+    if (error && (!isRefused || hasLostTransaction))
+        throw EngineError(*error);
+    return false;
 }
 
 static ValueKind kindOfCell(sqlite3_stmt *statement, int column)
@@ -248,25 +321,6 @@ void SqliteSession::command(const char *sql)
 {
     if (sqlite3_exec(m_handle.get(), sql, nullptr, nullptr, nullptr) != SQLITE_OK)
         throw lastError({});
-}
-
-static int bind(sqlite3_stmt *statement, int place, const CellView &cell)
-{
-    switch (cell.kind) {
-    case ValueKind::Null:
-        return sqlite3_bind_null(statement, place);
-    case ValueKind::Bool:
-    case ValueKind::Int:
-        return sqlite3_bind_int64(statement, place, cell.integer);
-    case ValueKind::Double:
-        return sqlite3_bind_double(statement, place, cell.real);
-    case ValueKind::Bytes:
-        return sqlite3_bind_blob64(statement, place, cell.bytes.data(), cell.bytes.size(),
-                                   SQLITE_STATIC);
-    default:
-        return sqlite3_bind_text64(statement, place, cell.bytes.data(), cell.bytes.size(),
-                                   SQLITE_STATIC, SQLITE_UTF8);
-    }
 }
 
 // "NOT NULL constraint failed: orders.price"

@@ -33,6 +33,7 @@ private:
     };
 
     static int waitForLock(void *session, int attempt);
+    bool runByRows(QByteArrayView sql, ResultSink &sink);
     void readRows(sqlite3_stmt *prepared, const Statement &statement, ResultSink &sink);
     void command(const char *sql);
     EngineError lastError(QByteArrayView sql) const;

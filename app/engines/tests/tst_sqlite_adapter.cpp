@@ -20,6 +20,8 @@ private Q_SLOTS:
     void reads_each_cell_by_its_own_type_data();
     void reads_each_cell_by_its_own_type();
     void counts_the_rows_that_the_statement_changed();
+    void writes_long_row_lists_as_short_ones_data();
+    void writes_long_row_lists_as_short_ones();
     void frees_all_pages_that_it_is_told_to();
     void refuses_to_drop_a_database();
     void does_not_open_what_is_no_database_data();
@@ -75,6 +77,52 @@ void SqliteAdapterTest::counts_the_rows_that_the_statement_changed()
     for (const StatementOutcome &outcome : outcomes)
         counts.append(outcome.count);
     QCOMPARE(counts, QList<qint64>({0, 0, 0, 3, 0, 2}));
+}
+
+void SqliteAdapterTest::writes_long_row_lists_as_short_ones_data()
+{
+    QTest::addColumn<QString>("insert");
+    QTest::newRow("numbers") << "INSERT INTO t VALUES (1, -2), (+3, 9223372036854775808),"
+                                " (4, -9223372036854775808), (5, 1.5e-3), (6, .5), (7, 9e999)";
+    QTest::newRow("texts")
+        << "INSERT INTO t (b, a) VALUES('it''s ''', 1),('',2),(NULL,3),('5',4),('''',5);";
+    QTest::newRow("more than literals")
+        << "INSERT INTO t VALUES (1, x'00ff'), (2, 1 + 1), (3, TRUE)";
+    QTest::newRow("a clause behind")
+        << "INSERT INTO t VALUES (1, 2), (0, 3) ON CONFLICT DO NOTHING";
+    QTest::newRow("refused") << "INSERT INTO t VALUES (1, 2), (0, 3)";
+    QTest::newRow("refused, but some stay")
+        << "INSERT OR FAIL INTO t VALUES (1, 2), (0, 3), (2, 4)";
+    QTest::newRow("takes the transaction along")
+        << "INSERT OR ROLLBACK INTO t VALUES (1, 2), (0, 3), (2, 4)";
+    QTest::newRow("replaces") << "REPLACE INTO t VALUES (0, 2), (0, 3)";
+    QTest::newRow("ignores") << "INSERT OR IGNORE INTO t VALUES (0, 2), (1, 3)";
+    QTest::newRow("too few values") << "INSERT INTO t VALUES (1, 2), (3)";
+    QTest::newRow("the parent comes later") << "INSERT INTO child VALUES (1, 2), (2, NULL)";
+}
+
+void SqliteAdapterTest::writes_long_row_lists_as_short_ones()
+{
+    QFETCH(QString, insert);
+    const auto whatBecomesOf = [](const QString &statement) {
+        const auto adapter = connectedTo(QStringLiteral(":memory:"));
+        awaited(adapter->run(QStringLiteral(R"(
+            PRAGMA foreign_keys = ON;
+            CREATE TABLE t (a INTEGER PRIMARY KEY, b);
+            CREATE TABLE child (a INTEGER PRIMARY KEY, b REFERENCES child);
+            BEGIN; INSERT INTO t VALUES (0, 0))")));
+        const StatementOutcome outcome = awaited(adapter->run(statement)).last();
+        const auto rows = awaited(adapter->query(
+            QStringLiteral("SELECT a, quote(b) FROM t UNION ALL SELECT a, quote(b) FROM child")));
+        QStringList all{outcome.error ? outcome.error->message : QString::number(outcome.count)};
+        for (int row = 0; row < rows->rowCount(); ++row)
+            all.append(rows->cell(row, 0).toText() + u' ' + rows->cell(row, 1).toText());
+        return all;
+    };
+    const QString blanks(5000, u' ');
+    QCOMPARE(whatBecomesOf(QString(insert).replace(QLatin1String("VALUES"),
+                                                   QStringLiteral("VALUES") + blanks)),
+             whatBecomesOf(insert));
 }
 
 void SqliteAdapterTest::frees_all_pages_that_it_is_told_to()
