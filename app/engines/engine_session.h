@@ -91,8 +91,6 @@ public:
     { }
 
     const Limits &limits() const { return m_limits; }
-    // The consumer may make the server wait between two rows.
-    bool handsOnBatches() const { return m_consumer != nullptr; }
 
     ResultTableBuilder &beginTable(QList<ResultColumn> columns);
 

@@ -1,11 +1,17 @@
 #pragma once
 
 #include <fcntl.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <system_error>
 #include <utility>
+
+// Systems without it deliver the signal of a cut link; threads that send block it anyway.
+#ifndef MSG_NOSIGNAL
+#define MSG_NOSIGNAL 0
+#endif
 
 // Owns one open descriptor.
 class Descriptor

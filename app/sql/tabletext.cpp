@@ -260,7 +260,6 @@ public:
         : m_dialect(dialect)
         , m_tokens(tokens)
         , m_text(text)
-        , m_last(last)
     {
         m_column.dialect = dialect;
         m_column.name = tokens.name(first);
@@ -361,7 +360,6 @@ private:
     const Dialect m_dialect;
     const Tokens &m_tokens;
     const QString &m_text;
-    const qsizetype m_last;
     TableTextColumn m_column;
     ClauseKind m_kind = ClauseKind::Type;
     qsizetype m_start = -1; // of the clause at hand

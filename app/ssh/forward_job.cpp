@@ -14,10 +14,6 @@
 
 using namespace std::chrono_literals;
 
-#ifndef MSG_NOSIGNAL
-#define MSG_NOSIGNAL 0 // route threads block the signal
-#endif
-
 class SocketEnd : public StreamEnd
 {
 public:

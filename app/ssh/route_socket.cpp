@@ -12,10 +12,6 @@
 
 using namespace std::chrono_literals;
 
-#ifndef MSG_NOSIGNAL
-#define MSG_NOSIGNAL 0 // route threads block the signal
-#endif
-
 QString plainText(const QString &text)
 {
     QString plain;

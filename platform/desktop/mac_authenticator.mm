@@ -19,12 +19,23 @@ MacAuthenticator::~MacAuthenticator()
 
 static LocalAuthenticator::Answer answerTo(bool passed, NSError *error)
 {
-    // A finger that does not fit, and a user who would rather not, are answers and no errors.
-    const bool isRefusal = error.code == LAErrorAuthenticationFailed
-        || error.code == LAErrorUserCancel || error.code == LAErrorUserFallback
-        || error.code == LAErrorAppCancel || error.code == LAErrorSystemCancel;
-    if (passed || !error || isRefusal)
+    if (passed || !error)
         return {passed, {}, {}};
+    switch (error.code) {
+    // A finger that does not fit, a user who would rather not, and a machine without a reader or
+    // with none set up are answers and no errors.
+    case LAErrorAuthenticationFailed:
+    case LAErrorUserCancel:
+    case LAErrorUserFallback:
+    case LAErrorAppCancel:
+    case LAErrorSystemCancel:
+    case LAErrorPasscodeNotSet:
+    case LAErrorBiometryNotAvailable:
+    case LAErrorBiometryNotEnrolled:
+        return {};
+    default:
+        break;
+    }
     return {false, QString::number(error.code), QString::fromNSString(error.localizedDescription)};
 }
 

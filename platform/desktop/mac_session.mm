@@ -2,18 +2,48 @@
 
 #import <Foundation/Foundation.h>
 
+// Only an observer of this kind can ask to hear of the lock at once. Another one waits until the
+// program comes to the front again, and shows everything until then.
+@interface KorvelLockObserver : NSObject
+- (instancetype)initWithFunction:(std::function<void()>)locked;
+- (void)screenDidLock:(NSNotification *)notification;
+@end
+
+@implementation KorvelLockObserver {
+    std::function<void()> _locked;
+}
+
+- (instancetype)initWithFunction:(std::function<void()>)locked
+{
+    self = [super init];
+    if (self)
+        _locked = std::move(locked);
+    return self;
+}
+
+- (void)screenDidLock:(NSNotification *)__unused notification
+{
+    const std::function<void()> locked = _locked; // may end the watch, and this object with it
+    locked();
+}
+
+@end
+
 struct MacSession::Watch
 {
     explicit Watch(std::function<void()> locked)
-        : observer([NSDistributedNotificationCenter.defaultCenter
-            addObserverForName:@"com.apple.screenIsLocked"
+        : observer([[KorvelLockObserver alloc] initWithFunction:std::move(locked)])
+    {
+        [NSDistributedNotificationCenter.defaultCenter
+                   addObserver:observer
+                      selector:@selector(screenDidLock:)
+                          name:@"com.apple.screenIsLocked"
                         object:nil
-                         queue:NSOperationQueue.mainQueue
-                    usingBlock:^(NSNotification *) { locked(); }])
-    { }
+            suspensionBehavior:NSNotificationSuspensionBehaviorDeliverImmediately];
+    }
     ~Watch() { [NSDistributedNotificationCenter.defaultCenter removeObserver:observer]; }
 
-    const id observer;
+    KorvelLockObserver *const observer;
 };
 
 MacSession::MacSession() = default;

@@ -23,5 +23,8 @@ void askForMacNotifications(unsigned long types)
     // The centre does not keep its delegate alive.
     static KorvelNotificationDelegate *delegate = [[KorvelNotificationDelegate alloc] init];
     UNUserNotificationCenter.currentNotificationCenter.delegate = delegate;
+#pragma clang diagnostic push
+#pragma clang diagnostic ignored "-Wdeprecated-declarations" // its successor takes no types
     [NSApp registerForRemoteNotificationTypes:static_cast<NSRemoteNotificationType>(types)];
+#pragma clang diagnostic pop
 }

@@ -3,6 +3,7 @@
 #include "engines/authority_file.h"
 #include "engines/dialled_socket.h"
 #include "engines/engine_type.h"
+#include "engines/number_text.h"
 #include "engines/table_readings.h"
 #include "sql/lexer.h"
 #include "sql/names.h"
@@ -592,9 +593,7 @@ static void addDouble(ResultTableBuilder &rows, int column, std::string_view dig
         rows.addBytes(column, ValueKind::Decimal, digits);
         return;
     }
-    double number = 0;
-    std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    rows.addDouble(column, number);
+    rows.addDouble(column, doubleOf(digits));
 }
 
 void MySqlSession::readRows(MYSQL_RES *result, ResultTableBuilder &rows, ResultSink &sink)

@@ -1,7 +1,8 @@
 #include "engines/oracle/oracle_values.h"
 
+#include "engines/number_text.h"
+
 #include <bit>
-#include <charconv>
 
 struct OracleType
 {
@@ -301,11 +302,7 @@ static bool readDouble(std::string_view bytes, bool isSingle, double &number)
         number = std::bit_cast<double>(plainBits(bits));
         return true;
     }
-    // The double of the same digits: 0.1 stays 0.1.
-    const float single = std::bit_cast<float>(plainBits(numberAt(bytes, 0)));
-    char digits[32];
-    const auto end = std::to_chars(digits, digits + sizeof digits, single).ptr;
-    std::from_chars(digits, end, number);
+    number = widened(std::bit_cast<float>(plainBits(numberAt(bytes, 0))));
     return true;
 }
 

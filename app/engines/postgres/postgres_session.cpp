@@ -2,6 +2,7 @@
 
 #include "engines/authority_file.h"
 #include "engines/engine_type.h"
+#include "engines/number_text.h"
 #include "engines/table_readings.h"
 #include "sql/codereader.h"
 #include "sql/statement.h"
@@ -616,12 +617,9 @@ void PostgresSession::addRow(const Reading &reading, const PGresult *result)
             rows.addInt(i, number);
             break;
         }
-        case ValueKind::Double: {
-            double number = 0;
-            std::from_chars(text.data(), text.data() + text.size(), number);
-            rows.addDouble(i, number);
+        case ValueKind::Double:
+            rows.addDouble(i, doubleOf(text));
             break;
-        }
         case ValueKind::Bytes:
             addBytea(rows, i, text);
             break;

@@ -1,6 +1,5 @@
 #include "engines/sqlserver/sqlserver_cells.h"
 
-#include <charconv>
 #include <chrono>
 #include <cstring>
 
@@ -130,13 +129,4 @@ std::string_view calendarText(CalendarValue value, char *space)
         put(size % 60, 2);
     }
     return {space, size_t(place - space)};
-}
-
-double widened(float number)
-{
-    char digits[32];
-    const auto end = std::to_chars(std::begin(digits), std::end(digits), number).ptr;
-    double wide = number;
-    std::from_chars(digits, end, wide);
-    return wide;
 }

@@ -30,6 +30,3 @@ struct CalendarValue
 std::string_view calendarText(CalendarValue value, char *space);
 // From the 300ths of a second of a datetime, which end in .000, .003 and .007.
 qint64 ticksOfDatetime(qint64 threeHundredths);
-
-// The double whose shortest digits are those of the float.
-double widened(float number);

@@ -3,6 +3,7 @@
 #include "engines/authority_file.h"
 #include "engines/dialled_socket.h"
 #include "engines/engine_type.h"
+#include "engines/number_text.h"
 #include "engines/sqlserver/freetds_config.h"
 #include "engines/sqlserver/sqlserver_cells.h"
 #include "sql/codereader.h"
