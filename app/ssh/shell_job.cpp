@@ -7,6 +7,8 @@
 
 using namespace std::chrono_literals;
 
+static constexpr size_t mostWaiting = 1 << 20; // for a server that asks and never listens
+
 void ShellLink::type(std::string_view bytes)
 {
     const std::lock_guard lock(m_mutex);
@@ -24,8 +26,13 @@ void ShellLink::resize(TerminalSize size)
 void ShellLink::show(std::string_view bytes)
 {
     const std::string answers = m_terminal->feed(bytes, m_isCut);
-    if (!answers.empty())
-        type(answers);
+    if (answers.empty())
+        return;
+    const std::lock_guard lock(m_mutex);
+    if (m_typed.size() > mostWaiting)
+        return;
+    m_typed += answers;
+    m_wake.wake();
 }
 
 int ShellLink::takeTyped(char *to, int count)

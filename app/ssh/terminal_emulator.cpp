@@ -12,7 +12,6 @@
 static constexpr int mostColumns = 1000;
 static constexpr int mostRows = 1000;
 static constexpr size_t mostAccents = 8; // in one cell
-static constexpr size_t mostAnswers = 4096; // nobody waits for more
 
 // The widths of characters depend on the locale of the thread, which may know ASCII alone.
 class WideCharacters
