@@ -251,8 +251,8 @@ QCoro::Task<void> AuthSessionController::renewUnderLock()
         co_return;
     }
     const QString refreshToken = isNewer ? saved->refreshToken : m_session->refreshToken;
-    const auto patience
-        = m_isLeaving ? AuthRequests::partingPatience : BackendClient::usualPatience;
+    const std::chrono::seconds patience
+        = m_isLeaving ? AuthRequests::partingPatience : std::chrono::seconds();
     std::optional<BackendError> refusal;
     try {
         const AuthSession renewed

@@ -22,7 +22,7 @@ struct BackendClient::Call
     QByteArray body = {};
     QByteArray prefer = {};
     bool mayRepeat = true;
-    std::chrono::seconds patience{15};
+    std::chrono::seconds patience{};
 };
 
 struct BackendClient::Received
@@ -145,7 +145,8 @@ QCoro::Task<BackendClient::Received> BackendClient::sendWith(Call call, QString 
     });
     connect(reply, &QObject::destroyed, [finished] { finished.give({}); });
     // Qt's own time-out only watches for silence.
-    QTimer::singleShot(call.patience, reply, &QNetworkReply::abort);
+    const auto patience = call.patience.count() > 0 ? call.patience : m_patience;
+    QTimer::singleShot(patience, reply, &QNetworkReply::abort);
     co_return co_await finished.wait();
 }
 

@@ -53,7 +53,7 @@ struct TableRows
     QString columns = QStringLiteral("*");
     QString order = {}; // such as "created_at.desc.nullslast"
     int limit = 0; // 0: all of them
-    std::chrono::seconds patience{15}; // for each request
+    std::chrono::seconds patience{}; // for each request; 0: the client's own
     // Tells apart rows that are equal in `order`.
     QString key = QStringLiteral("id");
     QList<std::pair<QString, QString>> filters = {};
@@ -66,19 +66,19 @@ private:
     }
 };
 
-// Speaks to the account service. Everything throws BackendError, and ends within 15 seconds a
-// request.
+// Speaks to the account service. Everything throws BackendError, and ends within the client's
+// patience a request.
 class BackendClient : public QObject
 {
     Q_OBJECT
 
 public:
-    static constexpr std::chrono::seconds usualPatience{15};
-
     // Without tokens nobody is signed in. The tokens outlive the client.
     BackendClient(const BackendSettings &settings, const Translator &translator,
                   BackendTokens *tokens);
     ~BackendClient() override;
+
+    void setPatience(std::chrono::seconds patience) { m_patience = patience; }
 
     // All rows or an error, never a short list.
     QCoro::Task<QJsonArray> select(ActFor who, TableRows rows);
@@ -101,7 +101,7 @@ public:
         QString path; // with its query
         QJsonObject body = {};
         ActFor who = ActFor::Anybody;
-        std::chrono::seconds patience{15};
+        std::chrono::seconds patience{}; // 0: the client's own
     };
     QCoro::Task<QJsonObject> auth(AuthRequest request);
 
@@ -130,6 +130,7 @@ private:
     const BackendSettings m_settings;
     const Translator &m_translator;
     BackendTokens *const m_tokens;
+    std::chrono::seconds m_patience{15};
     // Made with the first request: making it takes longer than a start may.
     std::unique_ptr<QNetworkAccessManager> m_network;
 };

@@ -16,7 +16,7 @@ struct DeviceLogin
 
 // Ends the login of one device. Throws BackendError, also when no row says that it did.
 QCoro::Task<void> endDeviceLogin(BackendClient &client, QString deviceRow,
-                                 std::chrono::seconds patience);
+                                 std::chrono::seconds patience = {});
 
 // The devices of a user, each a row that outlives its login. All that asks the service throws
 // BackendError.

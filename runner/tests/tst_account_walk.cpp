@@ -49,6 +49,8 @@ class TestAccountWalk : public QObject
 private Q_SLOTS:
     void initTestCase();
     void worksWithoutAnAccountService();
+    void changesNothingWhenKilled_data();
+    void changesNothingWhenKilled();
     void signsInWithAMailedCode();
     void guardsTheAccountWithASecondFactor();
     void isClosedByAnotherDevice_data();
@@ -113,6 +115,30 @@ void TestAccountWalk::worksWithoutAnAccountService()
                 setting.section('=', 1).toLatin1());
 }
 
+static QByteArray contentOf(const QString &name)
+{
+    QFile file(name);
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+// Of this device: saved data, preferences, and what the keyring has. Only the number by which the
+// service will know the device is no user's.
+static QByteArray everythingKept()
+{
+    QByteArray kept = contentOf(LocalStore::standardFolder() + "/connections.db");
+    const QString settings
+        = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
+    QJsonObject preferences
+        = QJsonDocument::fromJson(contentOf(settings + "/korvel/preferences.json")).object();
+    preferences.remove("sync_device_id");
+    kept += QJsonDocument(preferences).toJson();
+    KeychainSecretStore secrets;
+    SecureStore keyring(&secrets);
+    for (const QLatin1StringView entry : SecretEntry::all)
+        kept += QCoro::waitFor(keyring.read(entry)).text.toUtf8();
+    return kept;
+}
+
 void TestAccountWalk::openSignIn(ProgramProcess &program)
 {
     QVERIFY(program.click("Sign In / Register"));
@@ -142,19 +168,63 @@ void TestAccountWalk::signIn(ProgramProcess &program)
     QVERIFY(program.shows("Account Security"));
 }
 
+void TestAccountWalk::changesNothingWhenKilled_data()
+{
+    QTest::addColumn<QString>("path");
+    QTest::addColumn<int>("request"); // which of those to the path never gets its answer
+    QTest::newRow("asking for a code") << "/auth/otp" << 1;
+    QTest::newRow("with the mailed code") << "/auth/verify" << 1;
+    QTest::newRow("asking for a challenge") << "/auth/factors" << 1;
+    QTest::newRow("with the authenticator's code") << "/auth/factors" << 2;
+    QTest::newRow("looking for a place among the devices") << "/rest/active_devices" << 1;
+    QTest::newRow("taking it") << "/rest/active_devices" << 2;
+}
+
+// Each row is the new try after the row before.
+void TestAccountWalk::changesNothingWhenKilled()
+{
+    QFETCH(QString, path);
+    QFETCH(int, request);
+    const QString hasty = "hasty@example.com";
+    const QString key = backend.addFactor(backend.addAccount(hasty, testAccountPassword()));
+    const QByteArray before = everythingKept();
+    const auto count = [&] {
+        int found = 0;
+        for (const QJsonValue sent : backend.requests())
+            found += sent["path"].toString().startsWith(path);
+        return found;
+    };
+    const int earlier = count();
+    if (request > 1)
+        backend.fail(path, TestBackend::Delay, 0, request - 1);
+    backend.fail(path, TestBackend::Held);
+
+    auto killed = std::make_unique<ProgramProcess>(KORVEL_PROGRAM);
+    ProgramProcess &program = *killed;
+    QVERIFY(program.start());
+    QVERIFY(program.click("Sign in to sync"));
+    QVERIFY(program.click("Sign In / Register"));
+    QVERIFY(program.focuses("Email Address"));
+    program.type(hasty);
+    program.press({"Return"});
+    if (path != "/auth/otp") {
+        QVERIFY(program.shows("Enter Verification Code"));
+        program.type(backend.codes(hasty).last());
+    }
+    if (path != "/auth/otp" && path != "/auth/verify") {
+        QVERIFY(program.shows("Two-Factor Verification"));
+        program.type(output("oathtool", {"--totp", "--base32", key}));
+    }
+    QTRY_COMPARE_WITH_TIMEOUT(count(), earlier + request, 20'000);
+    program.kill();
+    killed.reset();
+    backend.stopFailing();
+    backend.query("DELETE FROM active_devices");
+    QCOMPARE(everythingKept(), before);
+}
+
 void TestAccountWalk::signsInWithAMailedCode()
 {
-    {
-        ProgramProcess killed(KORVEL_PROGRAM);
-        QVERIFY(killed.start());
-        QVERIFY(killed.click("Sign in to sync"));
-        STEP(openSignIn(killed));
-        backend.fail("/rest/active_devices", TestBackend::Held);
-        typeMailedCode(killed);
-        QTRY_COMPARE(backend.countSessions(email), 1);
-        killed.kill();
-    }
-    backend.stopFailing();
     ProgramProcess program(KORVEL_PROGRAM);
     QVERIFY(program.start());
     QVERIFY(program.click("Sign in to sync"));
@@ -316,37 +386,17 @@ void TestAccountWalk::erasesEverything()
     STEP(declineMasterPassword(program));
     STEP(finish(program));
 
-    QByteArray kept;
-    for (const QString &name :
-         {LocalStore::standardFolder() + "/connections.db",
-          QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation)
-              + "/korvel/preferences.json"}) {
-        QFile file(name);
-        QVERIFY2(file.open(QFile::ReadOnly), qPrintable(name));
-        kept += file.readAll();
-    }
-    KeychainSecretStore secrets;
-    SecureStore keyring(&secrets);
-    for (const QLatin1StringView entry : SecretEntry::all)
-        kept += QCoro::waitFor(keyring.read(entry)).text.toUtf8();
+    const QByteArray kept = everythingKept();
+    QVERIFY(kept.size() > 1000);
     for (const QString &text : saved + QStringList{email, "correct horse"})
         QVERIFY2(!kept.contains(text.toUtf8()), qPrintable(text));
 }
 
-// Every word that went to the service is looked for in what the program has told of itself.
 void TestAccountWalk::keepsItsSecrets()
 {
-    QStringList secrets{email, m_setupKey};
-    for (const QJsonValue request : backend.requests()) {
-        const QJsonObject body
-            = QJsonDocument::fromJson(request["body"].toString().toUtf8()).object();
-        for (const char *name : {"token", "refresh_token", "code"})
-            secrets.append(body[QLatin1String(name)].toString());
-    }
-    secrets.removeAll(QString());
-    QVERIFY(secrets.size() > 10);
-    for (const QString &secret : std::as_const(secrets))
-        QVERIFY2(!m_logs.contains(secret), qPrintable(secret));
+    QVERIFY(m_logs.contains("The saved profiles are open"));
+    QCOMPARE(backend.findSecret(m_logs), QString());
+    QCOMPARE(backend.findSecret("of " + email + '.'), email);
 }
 
 QTEST_MAIN(TestAccountWalk)

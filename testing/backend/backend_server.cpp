@@ -150,6 +150,8 @@ Reply BackendServer::control(const Request &request)
     const QString email = body.value(u"email"_s).toString();
     if (what == u"codes")
         return jsonReply(200, {{u"codes"_s, m_mailed.value(email)}});
+    if (what == u"secrets")
+        return jsonReply(200, {{u"secrets"_s, QJsonArray::fromStringList(m_signIn.secrets())}});
     if (what == u"requests")
         return jsonReply(200, {{u"requests"_s, m_requests}});
     if (what == u"account") {

@@ -96,7 +96,8 @@ QString SignInService::addFactor(const QString &userId)
 {
     const Factor factor{newId(), u"Phone"_s, u"totp"_s, randomBytes(20), true};
     m_users[userId].factors.append(factor);
-    return QString::fromLatin1(base32(factor.secret));
+    m_secrets.append(QString::fromLatin1(base32(factor.secret)));
+    return m_secrets.last();
 }
 
 int SignInService::countSessions(const QString &email)
@@ -118,6 +119,7 @@ void SignInService::sendCode(const User &user, const QString &address, const QSt
 {
     const QString code = sixDigits(QRandomGenerator::system()->generate());
     m_codes.insert(type + address, {user.id, code, QDateTime::currentDateTimeUtc().addSecs(3600)});
+    m_secrets += {code, address};
     m_mail(address, code);
 }
 
@@ -177,6 +179,7 @@ Reply SignInService::sessionReply(const QString &sessionId)
     token += '.'
         + part(QMessageAuthenticationCode::hash(token, m_secret, QCryptographicHash::Sha256));
     m_tokens.insert(token, {sessionId, claims, end});
+    m_secrets += {QString::fromLatin1(token), session.refreshToken, user.email};
     return jsonReply(200,
                      {{u"access_token"_s, QString::fromLatin1(token)},
                       {u"refresh_token"_s, session.refreshToken},
@@ -299,6 +302,7 @@ Reply SignInService::addFactor(User &user, const QJsonObject &body)
     user.factors.append(factor);
     const QString issuer = body.value(u"issuer"_s).toString();
     const QString secret = QString::fromLatin1(base32(factor.secret));
+    m_secrets.append(secret);
     const QString uri = u"otpauth://totp/%1:%2?secret=%3&issuer=%1"_s.arg(
         issuer, QString::fromLatin1(QUrl::toPercentEncoding(user.email)), secret);
     return jsonReply(200,
@@ -334,6 +338,7 @@ Reply SignInService::changeFactor(User &user, const QString &sessionId, const Re
     const QJsonObject body = QJsonDocument::fromJson(request.body).object();
     if (m_challenges.take(body.value(u"challenge_id"_s).toString()) != factor->id)
         return refusal(400, u"mfa_challenge_expired"_s, u"MFA challenge has expired"_s);
+    m_secrets.append(body.value(u"code"_s).toString());
     const qint64 now = QDateTime::currentSecsSinceEpoch() / 30;
     for (const qint64 step : {now, now - 1, now + 1}) {
         if (factor->usedSteps.contains(step)

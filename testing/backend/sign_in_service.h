@@ -26,6 +26,8 @@ public:
     int countSessions(const QString &email);
     void endSessions(const QString &email);
     void expireTokens() { m_tokens.clear(); }
+    // Codes, tokens, setup keys and addresses: what no log may hold.
+    QStringList secrets() const { return m_secrets; }
 
 private:
     struct Factor
@@ -89,4 +91,5 @@ private:
     QHash<QByteArray, Token> m_tokens;
     QHash<QString, Code> m_codes; // by type and address
     QHash<QString, QString> m_challenges;
+    QStringList m_secrets;
 };

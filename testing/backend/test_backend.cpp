@@ -3,6 +3,7 @@
 #include "testing/server_sandbox.h"
 
 #include <QJsonDocument>
+#include <QRegularExpression>
 #include <QTcpSocket>
 
 TestBackend &TestBackend::instance()
@@ -107,6 +108,20 @@ void TestBackend::expireTokens()
 void TestBackend::setMostRows(int rows)
 {
     control(QStringLiteral("most-rows"), {{QStringLiteral("rows"), rows}});
+}
+
+QString TestBackend::findSecret(const QString &text)
+{
+    const QJsonObject answer = control(QStringLiteral("secrets"));
+    for (const QJsonValue &value : answer.value(QStringLiteral("secrets")).toArray()) {
+        const QString secret = value.toString();
+        // Six digits may also be part of a longer number.
+        const QRegularExpression word(
+            QStringLiteral("(?<![\\w.])%1(?!\\w)").arg(QRegularExpression::escape(secret)));
+        if (!secret.isEmpty() && text.contains(word))
+            return secret;
+    }
+    return {};
 }
 
 QJsonArray TestBackend::requests(const QString &path)

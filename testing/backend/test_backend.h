@@ -29,6 +29,9 @@ public:
     void expireTokens();
     void setMostRows(int rows);
 
+    // The first code, token, setup key or address of any user that stands in the text; else empty.
+    QString findSecret(const QString &text);
+
     // All requests so far to a path: objects with method, path, query and body.
     QJsonArray requests(const QString &path = {});
 

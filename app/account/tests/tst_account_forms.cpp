@@ -5,6 +5,7 @@
 #include "account/two_factor.h"
 #include "authenticator.h"
 #include "testing/backend/account_device.h"
+#include "testing/backend/log_watch.h"
 
 using namespace Qt::StringLiterals;
 
@@ -29,7 +30,9 @@ class AccountFormsTest : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void initTestCase() { logs.start(); }
     void cleanup() { backend.stopFailing(); }
+    void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
     void say_what_went_wrong_and_try_again_data();
     void say_what_went_wrong_and_try_again();
@@ -38,6 +41,7 @@ private Q_SLOTS:
 
 private:
     TestBackend &backend = TestBackend::instance();
+    LogWatch logs;
     static inline QString setupKey;
     static inline int codesUsed = 0;
 };

@@ -1,4 +1,5 @@
 #include "testing/backend/account_device.h"
+#include "testing/backend/log_watch.h"
 
 #include <QSignalSpy>
 
@@ -11,7 +12,9 @@ class AccountSessionTest : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void initTestCase() { logs.start(); }
     void cleanup() { backend.stopFailing(); }
+    void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
     void is_there_again_at_the_next_start();
     void keeps_its_session_where_the_key_store_takes_none();
@@ -32,6 +35,7 @@ private:
     }
 
     TestBackend &backend = TestBackend::instance();
+    LogWatch logs;
 };
 
 void AccountSessionTest::is_there_again_at_the_next_start()

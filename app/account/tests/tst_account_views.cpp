@@ -1,5 +1,6 @@
 #include "authenticator.h"
 #include "testing/backend/account_device.h"
+#include "testing/backend/log_watch.h"
 #include "testing/view_window.h"
 
 #include "account/avatars.h"
@@ -45,7 +46,9 @@ class AccountViewsTest : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void initTestCase() { logs.start(); }
     void cleanup() { backend.stopFailing(); }
+    void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
     void switches_the_second_factor_on_and_off();
     void changes_the_address_of_the_one_who_sits_there();
@@ -58,6 +61,7 @@ private Q_SLOTS:
 
 private:
     TestBackend &backend = TestBackend::instance();
+    LogWatch logs;
 };
 
 void AccountViewsTest::switches_the_second_factor_on_and_off()

@@ -1,6 +1,7 @@
 #include "backend_fixture.h"
 
 #include "platform/app_environment.h"
+#include "testing/backend/log_watch.h"
 
 #include <QTemporaryFile>
 
@@ -11,7 +12,9 @@ class BackendClientTest : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void initTestCase() { logs.start(); }
     void cleanup() { backend.stopFailing(); }
+    void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
     void keeps_users_apart();
     void needs_a_user_for_users_rows();
@@ -40,6 +43,7 @@ private:
     }
 
     TestBackend &backend = TestBackend::instance();
+    LogWatch logs;
     StandInPreferences preferences;
     UiHolders ui{preferences, nullptr, nullptr};
     PasswordTokens annTokens{u"ann@example.com"_s, ui.translator};

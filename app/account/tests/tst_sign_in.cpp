@@ -1,6 +1,7 @@
 #include "account/sign_in.h"
 #include "authenticator.h"
 #include "testing/backend/account_device.h"
+#include "testing/backend/log_watch.h"
 
 #include <QSignalSpy>
 
@@ -33,7 +34,9 @@ class SignInTest : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void initTestCase() { logs.start(); }
     void cleanup() { backend.stopFailing(); }
+    void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
     void signs_in_with_a_mailed_code();
     void asks_for_the_second_factor_before_anything_counts();
@@ -47,6 +50,7 @@ private:
     int liveSessions(const QString &email) { return backend.countSessions(email); }
 
     TestBackend &backend = TestBackend::instance();
+    LogWatch logs;
 };
 
 void SignInTest::signs_in_with_a_mailed_code()

@@ -123,10 +123,21 @@ void SupportTest::loses_nothing_when_a_request_fails()
     const QString tickets = u"/rest/support_tickets"_s;
     SupportWindow window(email);
     const QString id = window.addTicket(u"VPN"_s);
-    backend.fail(tickets, kind, 0, 100); // reading is tried again by itself
+    // A silence is given up early, but nothing else: the machine may be busy.
+    const auto fail = [&](const QString &path, int times) {
+        backend.fail(path, kind, 0, times);
+        if (kind == TestBackend::Silent)
+            window.account.client().setPatience(std::chrono::seconds(1));
+    };
+    const auto showsFailure = [&](const QString &text) {
+        const bool isShown = window.shows(text);
+        window.account.client().setPatience(std::chrono::seconds(15));
+        return isShown;
+    };
+    fail(tickets, 100); // reading is tried again by itself
     window.open();
     QVERIFY(window.press(u"Support Tickets"_s));
-    QVERIFY(window.shows(noAnswer));
+    QVERIFY(showsFailure(noAnswer));
     backend.stopFailing();
     QVERIFY(!window.shown(u"No tickets found"_s));
     QVERIFY(window.press(u"Retry"_s));
@@ -139,10 +150,10 @@ void SupportTest::loses_nothing_when_a_request_fails()
     QVERIFY(window.press(u"Attach file"_s));
     QVERIFY(window.shows(u"server.txt"_s));
     thread.setDraft(u"Hello"_s);
-    backend.fail(u"/rest/support_ticket_messages"_s, kind);
+    fail(u"/rest/support_ticket_messages"_s, 1);
     thread.sendMessage();
     thread.setDraft(u"and more"_s);
-    QVERIFY(window.shows(u"Failed to send message: "_s + noAnswer));
+    QVERIFY(showsFailure(u"Failed to send message: "_s + noAnswer));
     QCOMPARE(thread.draft(), "Hello and more");
     QCOMPARE(thread.attachment()->name(), "server.txt");
     QTRY_COMPARE(thread.messages().size(), arrived); // read again
@@ -159,9 +170,9 @@ void SupportTest::loses_nothing_when_a_request_fails()
     ticket.setProperty("description", u"It is gone"_s);
     ticket.attachment()->pick();
     QTRY_COMPARE(ticket.attachment()->name(), "server.txt");
-    backend.fail(tickets, kind);
+    fail(tickets, 1);
     ticket.submit();
-    QVERIFY(window.shows(u"Failed to submit ticket: "_s + noAnswer));
+    QVERIFY(showsFailure(u"Failed to submit ticket: "_s + noAnswer));
     QVERIFY(window.shown(u"  Crash <b>"_s));
     QVERIFY(window.shown(u"It is gone"_s));
     QVERIFY(window.shown(u"server.txt"_s));
