@@ -24,6 +24,7 @@ ProfileListView {
     title: "Your Databases"
     page: ConnectionsPageState
     busy: ProfileSections.busy[0]
+    isSynced: ProfileSections.isSynced
     texts: ({
         countWord: " connection",
         emptyFolder: "This folder is empty. Move connections here to group them.",

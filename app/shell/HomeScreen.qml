@@ -15,7 +15,12 @@ FocusScope {
     function showTour() {
         if (!isReady)
             return;
-        GuidedTours.showOnce("home_tutorial_shown", root, [
+        const steps = [
+            {
+                target: "refreshProfiles",
+                title: Tr.text("showcase_sync_title"),
+                description: Tr.text("showcase_sync_desc")
+            },
             {
                 target: "createFolder",
                 title: Tr.text("showcase_folder_title"),
@@ -26,7 +31,10 @@ FocusScope {
                 title: Tr.text("showcase_add_title"),
                 description: Tr.text("showcase_add_desc")
             }
-        ]);
+        ];
+        // Without a sync there is nothing to refresh.
+        GuidedTours.showOnce("home_tutorial_shown", root,
+            steps.filter(step => step.target !== "refreshProfiles" || ProfileSections.isSynced));
     }
 
     focus: true

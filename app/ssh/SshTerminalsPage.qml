@@ -23,6 +23,7 @@ ProfileListView {
     title: "Your Terminals"
     page: SshTerminalsPageState
     busy: ProfileSections.busy[1]
+    isSynced: ProfileSections.isSynced
     cardHeight: 136
     texts: ({
         countWord: " terminal",

@@ -93,6 +93,7 @@ void CloudSync::updateStatus()
             qCWarning(syncLog, "Looking for unsynced entries failed: %s", error.what());
         }
     });
+    m_store.sections.setSynced(m_status.isOn);
 }
 
 void CloudSync::onUserChanged()

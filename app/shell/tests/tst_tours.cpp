@@ -5,6 +5,7 @@
 #include "testing/postgres_server.h"
 #include "testing/sessions_fixture.h"
 #include "testing/standin_services.h"
+#include "testing/tds_server.h"
 #include "testing/view_window.h"
 #include "ui/module_file.h"
 
@@ -20,6 +21,7 @@ private Q_SLOTS:
     void initTestCase()
     {
         awaited(program.store.vault.refresh());
+        program.store.sections.setSynced(true);
         QCOMPARE(awaited(program.security.enableAppLock("4711")).key, "");
         program.giveTo(window.view.engine());
         window.show(moduleFile(u"Shell", u"AppRoot"), {1280, 800});
@@ -27,18 +29,7 @@ private Q_SLOTS:
 
     void leadsThroughTheHome()
     {
-        QTRY_VERIFY(window.shown("Step 1 of 2"));
-        for (const QSize size : {QSize(800, 600), QSize(1280, 800)}) {
-            window.view.resize(size);
-            QTRY_VERIFY(showsTarget());
-        }
-        QTRY_COMPARE(window.focused(), "Next");
-        window.key(Qt::Key_Return);
-        QTRY_VERIFY(showsTarget() && window.shown("Step 2 of 2"));
-        QVERIFY(!preferences().isOn(homeKey)); // were the program to end now, it would begin again
-        window.key(Qt::Key_Return);
-        QTRY_VERIFY(preferences().isOn(homeKey));
-        QVERIFY(!window.shown("Step 2 of 2"));
+        takeSteps(3, homeKey);
     }
 
     void findsEachControlOfAWorkspace_data()
@@ -50,6 +41,9 @@ private Q_SLOTS:
         profile = newDatabaseOn<ConnectionSettings>(MariaDbServer::instance());
         profile.engine = EngineType::MariaDb;
         QTest::newRow("MariaDB") << profile << 7;
+        profile = newDatabaseOn<ConnectionSettings>(TdsServer::instance());
+        profile.engine = EngineType::SqlServer;
+        QTest::newRow("SQL Server") << profile << 7;
         // A file has no other database to choose.
         QTest::newRow("SQLite") << newDatabaseFile(m_folder, "notes") << 6;
     }
@@ -61,15 +55,7 @@ private Q_SLOTS:
         openSession(program.store, program.sessions, profile);
         if (program.ui.pages.depth() == 0)
             program.ui.pages.show(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
-        for (int step = 1; step <= steps; ++step) {
-            QTRY_VERIFY(window.shown(QString("Step %1 of %2").arg(step).arg(steps)));
-            for (const QSize size : {QSize(800, 600), QSize(1280, 800)}) {
-                window.view.resize(size);
-                QTRY_VERIFY2(showsTarget(), qPrintable(QString::number(step)));
-            }
-            window.key(Qt::Key_Return);
-        }
-        QTRY_VERIFY(preferences().isOn(workspaceKey));
+        takeSteps(steps, workspaceKey);
     }
 
     void isPutOff_data()
@@ -119,6 +105,24 @@ private Q_SLOTS:
 
 private:
     PreferencesStore &preferences() { return *program.services.find<PreferencesStore>(); }
+
+    // Each of them finds its control, in the smallest window too.
+    void takeSteps(int steps, const char *preference)
+    {
+        for (int step = 1; step <= steps; ++step) {
+            QTRY_VERIFY(window.shown(QString("Step %1 of %2").arg(step).arg(steps)));
+            for (const QSize size : {QSize(800, 600), QSize(1280, 800)}) {
+                window.view.resize(size);
+                QTRY_VERIFY2(showsTarget(), qPrintable(QString::number(step)));
+            }
+            QTRY_COMPARE(window.focused(), step < steps ? "Next" : "Finish");
+            // Were the program to end now, the tour would begin again.
+            QVERIFY(!preferences().isOn(preference));
+            window.key(Qt::Key_Return);
+        }
+        QTRY_VERIFY(preferences().isOn(preference));
+        QVERIFY(!window.shown("Skip Tutorial"));
+    }
 
     // The step's control is in the window, and the card leaves it free.
     bool showsTarget() const

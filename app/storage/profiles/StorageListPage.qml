@@ -27,6 +27,7 @@ ProfileListView {
     title: "Your Storages"
     page: StorageListPageState
     busy: ProfileSections.busy[3]
+    isSynced: ProfileSections.isSynced
     texts: ({
         countWord: " profile",
         emptyFolder: "This folder is empty. Move storage profiles here to group them.",
@@ -38,7 +39,7 @@ ProfileListView {
     })
     headerButtons: [
         TransfersButton {
-            color: AppPalette.accent
+            color: AppPalette.accentInk
             iconSize: 22
             onClicked: PageStack.show(Qt.resolvedUrl("TransferQueueScreen.qml"))
         }

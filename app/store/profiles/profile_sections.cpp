@@ -3,6 +3,8 @@
 #include "store/file/stored_list.h"
 #include "store/vault/vault_notifier.h"
 
+#include <utility>
+
 ProfileSections::ProfileSections(VaultNotifier &vault, StoredList &connections,
                                  StoredList &sshClients, StoredList &sshKeys,
                                  StoredList &storageHosts, StoredList &folders)
@@ -45,4 +47,10 @@ QList<int> ProfileSections::unreadable() const
     for (const StoredList *list : m_lists)
         counts.append(list->unreadableCount());
     return counts;
+}
+
+void ProfileSections::setSynced(bool isSynced)
+{
+    if (std::exchange(m_isSynced, isSynced) != isSynced)
+        Q_EMIT isSyncedChanged();
 }

@@ -566,6 +566,7 @@ void TestSync::switchesOff()
     QCOMPARE(awaited(devices.b.sync.switchOff(deletesData)).error, u"The disk is full"_s);
     devices.b.preferences.error.clear();
     QVERIFY(devices.b.sync.status().isOn);
+    QVERIFY(devices.b.store.sections.isSynced());
     QCOMPARE(devices.b.connections().size(), 4);
 
     const CloudSync::SwitchedOff result = awaited(devices.b.sync.switchOff(deletesData));
@@ -578,6 +579,7 @@ void TestSync::switchesOff()
     awaited(devices.b.sync.syncNow());
     QCOMPARE(backend.requests().size(), before);
     QVERIFY(!devices.b.sync.status().isOn);
+    QVERIFY(!devices.b.store.sections.isSynced());
     QCOMPARE(count(u"connections"_s), u"3"_s);
 
     devices.b.sync.switchOn();

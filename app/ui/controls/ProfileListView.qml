@@ -9,6 +9,7 @@ FocusScope {
     property string title
     property list<Item> headerButtons // stand before "Create Folder"
     property bool busy: false
+    property bool isSynced: false // a refresh also brings what other devices have
     property real cardHeight: 160
     property Component card // finds its entry in `parent.profile`
     property Component skeleton
@@ -70,15 +71,17 @@ FocusScope {
         title: root.title
         trailing: [
             RefreshActionButton {
-                visible: root.isBusy
+                objectName: "refreshProfiles"
+                visible: root.isBusy || root.isSynced
                 busy: root.isBusy
+                onClicked: root.page.refresh()
             },
             Row { children: root.headerButtons },
             AppIconButton {
                 objectName: "createFolder"
                 iconName: "create_new_folder"
                 iconSize: 22
-                color: AppPalette.accent
+                color: AppPalette.accentInk
                 toolTip: "Create Folder"
                 onClicked: DialogService.show(Qt.resolvedUrl("FolderNameDialog.qml"),
                                               {folders: root.page.folders, hint: root.texts.createHint})
