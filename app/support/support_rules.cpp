@@ -82,11 +82,6 @@ QString ticketPriorityColor(const QString &priority)
     return tones.value(priority);
 }
 
-QString roadmapTypeColor(const QString &type)
-{
-    return roadmapTypeOf(type).tone;
-}
-
 QString roadmapStatusColor(const QString &status)
 {
     static const QHash<QString, QString> tones{{u"waiting_list"_s, u"#00BCD4"_s},

@@ -20,7 +20,6 @@ QVariantMap describeRoadmapItem(const QJsonObject &row);
 QVariantMap describeMessage(const QJsonObject &row);
 QString ticketStatusColor(const QString &status);
 QString ticketPriorityColor(const QString &priority);
-QString roadmapTypeColor(const QString &type);
 QString roadmapStatusColor(const QString &status);
 
 // A map with kind, name and address. Only a "picture" is loaded by the program, only a "file" is a

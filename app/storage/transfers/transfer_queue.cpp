@@ -85,13 +85,6 @@ void TransferQueue::setStatus(int row, TransferStatus status, const QString &err
     m_stored.saveSoon();
 }
 
-bool TransferQueue::hasPendingDuplicate(const TransferItem &item) const
-{
-    return std::ranges::any_of(m_items, [&item](const TransferItem &other) {
-        return other.isPending() && other.transferKey() == item.transferKey();
-    });
-}
-
 int TransferQueue::enqueueAll(const QList<TransferItem> &items)
 {
     QSet<QString> taken;

@@ -36,8 +36,6 @@ public:
     int count() const { return int(m_items.size()); }
     bool hasPending() const { return m_pendingCount > 0; }
 
-    // The same file is on its way to the same place.
-    bool hasPendingDuplicate(const TransferItem &item) const;
     void enqueue(const TransferItem &item) { enqueueAll({item}); }
     // Without the duplicates. Answers how many were added.
     int enqueueAll(const QList<TransferItem> &items);
