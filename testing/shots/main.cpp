@@ -9,6 +9,7 @@
 #include <QCommandLineParser>
 #include <QDir>
 #include <QElapsedTimer>
+#include <QPainter>
 #include <QQmlComponent>
 #include <QQmlEngine>
 #include <QTemporaryDir>
@@ -86,6 +87,24 @@ void ShotStage::wait(int milliseconds)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
 }
 
+// The screen in every theme, three of them side by side.
+static QImage drawInAllThemes(ShotStage &stage)
+{
+    static constexpr int columns = 3;
+    const QList<ThemePreset> &presets = themePresets();
+    const QSize size = stage.view.size();
+    QImage sheet(size.width() * columns, size.height() * int((presets.size() + 2) / columns),
+                 QImage::Format_RGB32);
+    QPainter painter(&sheet);
+    for (int place = 0; place < presets.size(); ++place) {
+        stage.holders.settings.setTheme(presets[place].id);
+        stage.wait(300); // the colours move there
+        painter.drawImage(place % columns * size.width(), place / columns * size.height(),
+                          stage.view.grabWindow());
+    }
+    return sheet;
+}
+
 static QSize parseSize(const QString &text)
 {
     const QStringList sides = text.split(u'x');
@@ -96,9 +115,11 @@ static bool draw(const QString &name, const ShotOptions &options, const QString 
 {
     const QTemporaryDir home;
     qputenv("XDG_DATA_HOME", home.path().toLocal8Bit());
+    const bool wantsAllThemes = options.theme == QLatin1String("all");
+    const ThemePreset &theme = themePreset(options.theme); // the first one for "all"
     AppContext context(
-        standInServices({{QStringLiteral("activeThemeId"), options.theme},
-                         {QStringLiteral("darkMode"), themePreset(options.theme).isDark},
+        standInServices({{QStringLiteral("activeThemeId"), theme.id},
+                         {QStringLiteral("darkMode"), theme.isDark},
                          {QStringLiteral("language"), options.language}}));
     ShotStage stage(context);
     QQuickView &view = stage.view;
@@ -121,7 +142,7 @@ static bool draw(const QString &name, const ShotOptions &options, const QString 
         return false;
     }
 
-    const bool saved = view.grabWindow().save(file);
+    const bool saved = (wantsAllThemes ? drawInAllThemes(stage) : view.grabWindow()).save(file);
     if (!saved)
         std::fprintf(stderr, "%s cannot be written\n", qPrintable(file));
     return saved;
@@ -131,7 +152,7 @@ int main(int argc, char *argv[])
 {
     QApplication app(argc, argv);
     QCommandLineParser parser;
-    parser.addOptions({{QStringLiteral("theme"), QStringLiteral("The preset to draw in"),
+    parser.addOptions({{QStringLiteral("theme"), QStringLiteral("The preset to draw in; \"all\" puts the twelve on one sheet"),
                         QStringLiteral("ID"), QStringLiteral("midnight_navy")},
                        {QStringLiteral("language"), QStringLiteral("en or id"),
                         QStringLiteral("CODE"), QStringLiteral("en")},
