@@ -20,7 +20,7 @@ Rectangle {
         x: 20
         y: 20
         name: root.iconName
-        color: AppPalette.accent
+        color: AppPalette.accentInk
     }
     AppText {
         id: heading

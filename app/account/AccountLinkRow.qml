@@ -29,7 +29,7 @@ Pressable {
             anchors.right: parent.right
             anchors.verticalCenter: parent.verticalCenter
             name: "chevron_right"
-            color: root.color === AppPalette.primaryText ? AppPalette.accent : root.color
+            color: root.color === AppPalette.primaryText ? AppPalette.accentInk : root.color
         }
     }
     background: Rectangle {

@@ -193,7 +193,7 @@ FocusScope {
 
                     AccountLinkRow {
                         text: Tr.text("sign_out")
-                        color: AppPalette.danger
+                        color: AppPalette.dangerInk
                         enabled: !actions.busy
                         onClicked: actions.logOutAndErase()
                     }

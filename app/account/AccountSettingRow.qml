@@ -71,8 +71,8 @@ Item {
             width: badgeText.width + 2 * Theme.spaceS
             height: badgeText.height + Theme.spaceXs
             radius: height / 2
-            color: AppPalette.faded(Theme.green, 0.15)
-            border.color: AppPalette.faded(Theme.green, 0.4)
+            color: AppPalette.faded(AppPalette.green, 0.15)
+            border.color: AppPalette.faded(AppPalette.green, 0.4)
 
             AppText {
                 id: badgeText

@@ -45,7 +45,7 @@ Item {
         visible: !root.hasPhoto
         name: root.isPlain ? "person" : root.isSignedIn ? root.preset.iconName : "person_outline"
         size: root.isPlain ? 20 : Math.round(root.size * 0.45)
-        color: root.isPlain ? AppPalette.accent : root.isSignedIn ? "white" : AppPalette.secondaryText
+        color: root.isPlain ? AppPalette.accentInk : root.isSignedIn ? "white" : AppPalette.secondaryText
     }
     Loader {
         id: photo

@@ -26,7 +26,7 @@ Item {
             anchors.centerIn: parent
             name: root.device.iconName
             size: 24
-            color: root.device.isCurrent ? AppPalette.accent : AppPalette.secondaryText
+            color: root.device.isCurrent ? AppPalette.accentInk : AppPalette.secondaryText
         }
     }
     Column {
@@ -78,7 +78,7 @@ Item {
         anchors.right: parent.right
         anchors.verticalCenter: parent.verticalCenter
         iconName: root.device.isCurrent ? "logout" : "delete"
-        color: AppPalette.danger
+        color: AppPalette.dangerInk
         toolTip: root.device.isCurrent ? "Sign Out of App" : "Sign Out Device"
         Accessible.description: root.device.name
         onClicked: root.endWanted()

@@ -45,7 +45,7 @@ ConfirmDialog {
                 visible: tile.chosen
                 name: "check_circle"
                 size: 18
-                color: AppPalette.accent
+                color: AppPalette.accentInk
             }
         }
         background: Rectangle {

@@ -60,7 +60,7 @@ Rectangle {
                         anchors.centerIn: parent
                         name: feature.modelData.iconName
                         size: 16
-                        color: AppPalette.accent
+                        color: AppPalette.accentInk
                     }
                 }
                 Column {

@@ -207,7 +207,7 @@ AppPage {
             anchors.horizontalCenter: parent.horizontalCenter
             name: codeStep.isMailed ? "mark_email_read" : "security"
             size: 40
-            color: AppPalette.accent
+            color: AppPalette.accentInk
         }
         Heading { text: codeStep.isMailed ? "Enter Verification Code" : "Two-Factor Verification" }
         Explanation {
@@ -262,7 +262,7 @@ AppPage {
                 anchors.horizontalCenter: parent.horizontalCenter
                 name: "devices"
                 size: 40
-                color: AppPalette.accent
+                color: AppPalette.accentInk
             }
             Explanation {
                 text: "Maximum limit of 5 devices reached for this account. Please sign out other devices first."

@@ -19,7 +19,7 @@ Pressable {
     contentItem: AppText {
         text: root.text
         weight: root.selected ? Font.DemiBold : Font.Normal
-        color: root.selected ? AppPalette.accent : AppPalette.primaryText
+        color: root.selected ? AppPalette.accentInk : AppPalette.primaryText
         verticalAlignment: Text.AlignVCenter
     }
     background: Rectangle {

@@ -77,7 +77,7 @@ AppCard {
                     AppText {
                         text: "Active"
                         size: Theme.fontCaption
-                        color: AppPalette.accent
+                        color: AppPalette.accentInk
                     }
                 }
             }

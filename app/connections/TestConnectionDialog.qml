@@ -10,7 +10,7 @@ ConfirmDialog {
 
     title: test.title
     iconName: test.hasFailed ? "error" : test.isRunning ? "network_check" : "check_circle"
-    titleColor: test.hasFailed ? AppPalette.danger : AppPalette.primaryText
+    titleColor: test.hasFailed ? AppPalette.dangerInk : AppPalette.primaryText
     actions: [{text: test.isRunning ? "Cancel" : "Close", role: "dismiss"}]
 
     Column {
@@ -38,7 +38,7 @@ ConfirmDialog {
             text: "Error Details"
             size: Theme.fontSmall
             weight: Font.Medium
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
         }
         AppTextArea {
             id: details

@@ -57,7 +57,7 @@ SectionCard {
                 width: parent.width
                 text: parent.errorText
                 size: Theme.fontCaption
-                color: AppPalette.danger
+                color: AppPalette.dangerInk
                 wrapMode: Text.Wrap
             }
         }

@@ -41,7 +41,7 @@ FocusScope {
         anchors.fill: parent
         radius: Theme.radiusCard
         color: AppPalette.surface
-        border.color: root.isKey && !root.removed ? AppPalette.faded(Theme.amber, 0.5)
+        border.color: root.isKey && !root.removed ? AppPalette.faded(AppPalette.amber, 0.5)
             : AppPalette.border
         opacity: root.removed ? 0.6 : 1
     }

@@ -16,8 +16,8 @@ Flow {
 
     // In the order of their bits.
     readonly property list<string> names: ["PK", "NN", "UQ", "AI", "UUID", "FK", "DEFAULT", "CHECK"]
-    readonly property var colors: ({PK: Theme.amber, NN: Theme.orange, UQ: "#00BCD4", AI: Theme.green,
-        UUID: "#AB47BC", FK: "#EF5350", DEFAULT: "#78909C", CHECK: Theme.blue})
+    readonly property var colors: ({PK: AppPalette.amber, NN: AppPalette.orange, UQ: "#00BCD4", AI: AppPalette.green,
+        UUID: "#AB47BC", FK: "#EF5350", DEFAULT: "#78909C", CHECK: AppPalette.blue})
 
     spacing: 6
 

@@ -87,7 +87,7 @@ ConfirmDialog {
                         anchors.verticalCenter: parent.verticalCenter
                         name: "check"
                         size: 16
-                        color: AppPalette.accent
+                        color: AppPalette.accentInk
                     }
                 }
                 background: Rectangle {

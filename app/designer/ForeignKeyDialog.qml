@@ -53,7 +53,7 @@ ConfirmDialog {
             width: parent.width
             text: choices.errorText
             iconName: "warning"
-            tone: Theme.amber
+            tone: AppPalette.amber
         }
         AppComboBox {
             width: parent.width

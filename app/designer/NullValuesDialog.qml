@@ -7,7 +7,7 @@ ConfirmDialog {
 
     title: "Null Values Detected"
     iconName: "warning"
-    titleColor: Theme.orange
+    titleColor: AppPalette.orange
     text: "This column contains " + count + " NULL value(s). You cannot set it to NOT NULL unless you "
         + "update or remove the NULL values first.\n\nDo you want to proceed anyway? (The database will "
         + "likely reject the change and show an error)."

@@ -109,7 +109,7 @@ Column {
                 text: "Commit"
                 iconName: "check_circle"
                 iconOnly: root.tight
-                tone: Theme.green
+                tone: AppPalette.green
                 onClicked: root.editor.commitTransaction()
             }
             Action {
@@ -118,7 +118,7 @@ Column {
                 text: "Rollback"
                 iconName: "history_toggle_off"
                 iconOnly: root.tight
-                tone: Theme.orange
+                tone: AppPalette.orange
                 onClicked: root.editor.rollbackTransaction()
             }
             Separator { }
@@ -141,7 +141,7 @@ Column {
     Rectangle {
         id: strip
 
-        readonly property color tone: root.serverLevel ? Theme.amber : AppPalette.accent
+        readonly property color tone: root.serverLevel ? AppPalette.amber : AppPalette.accent
         readonly property string target: {
             if (!root.hasServerLevel)
                 return root.databaseName;
@@ -203,7 +203,7 @@ Column {
                 anchors.verticalCenter: parent.verticalCenter
                 name: "pending_actions"
                 size: 14
-                color: Theme.amber
+                color: AppPalette.amber
             }
             AppText {
                 text: "Transaction open"

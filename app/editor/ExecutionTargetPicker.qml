@@ -15,7 +15,7 @@ Pressable {
     property bool tight: false
 
     readonly property bool serverLevel: hasServerLevel && selectedDatabase === ""
-    readonly property color tone: serverLevel ? Theme.amber : AppPalette.accent
+    readonly property color tone: serverLevel ? AppPalette.amber : AppPalette.accent
     readonly property string target: serverLevel ? "Server/DDL" : editor.databaseLabel(selectedDatabase)
 
     signal selected(string database)

@@ -75,7 +75,7 @@ Rectangle {
             width: parent.width
             text: root.errorMessage
             size: Theme.fontCaption
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
             maximumLineCount: 2
             wrapMode: Text.Wrap
         }
@@ -85,7 +85,7 @@ Rectangle {
             AppIcon {
                 name: root.succeeded ? "check_circle" : "error"
                 size: 14
-                color: root.succeeded ? Theme.green : AppPalette.danger
+                color: root.succeeded ? AppPalette.green : AppPalette.dangerInk
             }
             AppText {
                 text: root.summary
@@ -102,7 +102,7 @@ Rectangle {
 
         RowButton {
             iconName: root.bookmarked ? "bookmark" : "bookmark_border"
-            color: root.bookmarked ? Theme.amber : AppPalette.secondaryText
+            color: root.bookmarked ? AppPalette.amber : AppPalette.secondaryText
             toolTip: root.bookmarked ? "Remove Bookmark" : "Add Bookmark"
             onClicked: root.bookmarkWanted()
         }
@@ -113,7 +113,7 @@ Rectangle {
         }
         RowButton {
             iconName: "input"
-            color: AppPalette.accent
+            color: AppPalette.accentInk
             toolTip: "Load to Editor"
             onClicked: root.loadWanted()
         }

@@ -45,7 +45,7 @@ ConfirmDialog {
             AppIconButton {
                 visible: QueryHistoryNotifier.count > 0
                 iconName: "delete_sweep"
-                color: AppPalette.danger
+                color: AppPalette.dangerInk
                 toolTip: "Clear All"
                 onClicked: clearing.open()
             }

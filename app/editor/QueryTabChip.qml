@@ -40,8 +40,8 @@ Rectangle {
             anchors.verticalCenter: parent.verticalCenter
             name: root.tab.hasOpenChanges ? "pending_actions" : "code"
             size: 16
-            color: root.tab.hasOpenChanges ? Theme.amber
-                : root.current ? AppPalette.accent : AppPalette.secondaryText
+            color: root.tab.hasOpenChanges ? AppPalette.amber
+                : root.current ? AppPalette.accentInk : AppPalette.secondaryText
         }
         HintedText {
             anchors.verticalCenter: parent.verticalCenter

@@ -64,7 +64,7 @@ ConfirmDialog {
             visible: text !== ""
             width: parent.width
             text: root.tried && !root.edits.writing ? root.edits.errorText : ""
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
             wrapMode: Text.Wrap
             Accessible.role: Accessible.AlertMessage
         }

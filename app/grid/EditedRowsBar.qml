@@ -13,13 +13,13 @@ Rectangle {
 
     height: 40
     visible: edits.count > 0
-    color: Qt.tint(AppPalette.surface, AppPalette.faded(Theme.amber, 0.2))
+    color: Qt.tint(AppPalette.surface, AppPalette.faded(AppPalette.amber, 0.2))
 
     MouseArea { anchors.fill: parent } // else a press beside a button opens the row beneath
     Rectangle {
         width: parent.width
         height: 1
-        color: AppPalette.faded(Theme.amber, 0.6)
+        color: AppPalette.faded(AppPalette.amber, 0.6)
     }
     AppIcon {
         id: icon

@@ -22,7 +22,7 @@ Rectangle {
     function press() { opened(); }
 
     implicitHeight: 30
-    color: edited && rowState !== ResultModel.SavedRow ? AppPalette.faded(Theme.amber, 0.4)
+    color: edited && rowState !== ResultModel.SavedRow ? AppPalette.faded(AppPalette.amber, 0.4)
         : RowColors.ground(rowState, selected, row)
     border.width: current && TableView.view.activeFocus ? 2 : 0
     border.color: AppPalette.accent

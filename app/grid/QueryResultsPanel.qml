@@ -82,7 +82,7 @@ FocusScope {
                 AppIcon {
                     name: "table_chart"
                     size: 18
-                    color: AppPalette.accent
+                    color: AppPalette.accentInk
                 }
                 AppText {
                     text: root.editorShown ? "Results" : "Output"
@@ -93,7 +93,7 @@ FocusScope {
                     visible: root.databaseName !== ""
                     text: "· " + root.databaseName
                     size: Theme.fontSmall
-                    color: AppPalette.accent
+                    color: AppPalette.accentInk
                 }
                 // What is selected takes the place of the figures: a bar of its own would push the
                 // rows away from under the mouse.
@@ -194,7 +194,7 @@ FocusScope {
         id: successCard
 
         ResultCard {
-            tone: Theme.green
+            tone: AppPalette.green
             iconName: "check_circle"
             title: "SQL Success"
             database: root.databaseName

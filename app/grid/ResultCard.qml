@@ -54,7 +54,7 @@ Item {
                 visible: text !== ""
                 width: parent.width
                 text: root.warning
-                color: Theme.amber
+                color: AppPalette.amber
                 wrapMode: Text.Wrap
                 maximumLineCount: 8
                 elide: Text.ElideRight

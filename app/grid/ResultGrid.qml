@@ -299,7 +299,7 @@ FocusScope {
                 y: cell === null ? 0 : cell.y + (cell.height - height) / 2
                 name: "edit"
                 size: 14
-                color: AppPalette.accent
+                color: AppPalette.accentInk
             }
             Connections {
                 target: root.model

@@ -9,7 +9,7 @@ QtObject {
         if (state === ResultModel.FailedRow)
             return AppPalette.faded(AppPalette.danger, 0.2);
         if (state === ResultModel.EditedRow)
-            return AppPalette.faded(Theme.amber, 0.15);
+            return AppPalette.faded(AppPalette.amber, 0.15);
         if (selected)
             return AppPalette.faded(AppPalette.accent, 0.1);
         return row % 2 ? AppPalette.faded(AppPalette.secondaryText, 0.05) : "transparent";

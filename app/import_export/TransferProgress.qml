@@ -16,7 +16,7 @@ Column {
         width: parent.width
         text: Tr.text("warning_do_not_close_page")
         iconName: "warning"
-        tone: Theme.amber
+        tone: AppPalette.amber
     }
 
     DialogSection {
@@ -54,7 +54,7 @@ Column {
             text: root.job?.endText ?? ""
             wrapMode: Text.Wrap
             weight: Font.DemiBold
-            color: root.job?.hasFailed ? AppPalette.danger : AppPalette.primaryText
+            color: root.job?.hasFailed ? AppPalette.dangerInk : AppPalette.primaryText
         }
         Rectangle {
             width: parent.width

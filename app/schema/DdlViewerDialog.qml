@@ -108,7 +108,7 @@ AppPage {
                 anchors.horizontalCenter: parent.horizontalCenter
                 name: "error_outline"
                 size: 48
-                color: AppPalette.danger
+                color: AppPalette.dangerInk
             }
             AppText {
                 width: parent.width
@@ -157,15 +157,15 @@ AppPage {
                 height: Math.min(missing.implicitHeight + 2 * Theme.spaceM, 120)
                 visible: viewer.missing !== ""
                 radius: Theme.radiusControl
-                color: AppPalette.faded(Theme.amber, 0.08)
-                border.color: AppPalette.faded(Theme.amber, 0.25)
+                color: AppPalette.faded(AppPalette.amber, 0.08)
+                border.color: AppPalette.faded(AppPalette.amber, 0.25)
 
                 AppIcon {
                     x: Theme.spaceM
                     y: Theme.spaceM
                     name: "warning"
                     size: 16
-                    color: Theme.amber
+                    color: AppPalette.amber
                 }
                 AppScrollView {
                     anchors { fill: parent; leftMargin: 16 + Theme.spaceM + Theme.spaceS; margins: Theme.spaceM }

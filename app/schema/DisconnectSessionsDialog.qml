@@ -25,7 +25,7 @@ ConfirmDialog {
 
     title: "Disconnect Sessions"
     iconName: "link_off"
-    titleColor: AppPalette.danger
+    titleColor: AppPalette.dangerInk
     busy: change.running
     actions: [
         {text: "Cancel", role: "dismiss", enabled: !change.cancelling},
@@ -62,7 +62,7 @@ ConfirmDialog {
 
             visible: text !== ""
             width: parent.width
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
             size: Theme.fontSmall
             wrapMode: Text.Wrap
             Accessible.role: Accessible.AlertMessage

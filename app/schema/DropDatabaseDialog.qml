@@ -137,14 +137,14 @@ ConfirmDialog {
             width: parent.width
             text: change.waitingNote
             iconName: "warning"
-            tone: Theme.amber
+            tone: AppPalette.amber
         }
         AppText {
             id: failure
 
             visible: text !== ""
             width: parent.width
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
             size: Theme.fontSmall
             wrapMode: Text.Wrap
             Accessible.role: Accessible.AlertMessage

@@ -61,7 +61,7 @@ SchemaChangePage {
             width: parent.width
             text: source.errorText
             iconName: "warning"
-            tone: Theme.amber
+            tone: AppPalette.amber
         }
     }
 }

@@ -45,7 +45,7 @@ SchemaChangePage {
             width: parent.width
             text: form.errorText
             iconName: "warning"
-            tone: Theme.amber
+            tone: AppPalette.amber
         }
         Repeater {
             model: form

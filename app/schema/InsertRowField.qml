@@ -26,7 +26,7 @@ FocusScope {
         anchors.verticalCenter: parent.verticalCenter
         size: Theme.fontCaption
         weight: Font.Bold
-        color: AppPalette.accent
+        color: AppPalette.accentInk
     }
 
     Row {
@@ -82,7 +82,7 @@ FocusScope {
                 implicitWidth: 28
                 implicitHeight: 28
                 iconName: "code"
-                color: root.isRaw ? AppPalette.accent : AppPalette.secondaryText
+                color: root.isRaw ? AppPalette.accentInk : AppPalette.secondaryText
                 toolTip: root.isRaw ? "SQL: sent as it stands" : "SQL"
                 Accessible.checkable: true
                 Accessible.checked: root.isRaw

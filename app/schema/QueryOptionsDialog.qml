@@ -93,7 +93,7 @@ SqlPreviewDialog {
         contentItem: AppText {
             text: chip.text
             verticalAlignment: Text.AlignVCenter
-            color: chip.chosen ? AppPalette.accent : AppPalette.primaryText
+            color: chip.chosen ? AppPalette.accentInk : AppPalette.primaryText
             weight: chip.chosen ? Font.DemiBold : Font.Normal
         }
         background: Rectangle {

@@ -83,8 +83,8 @@ Item {
             visible: name !== ""
             name: root.hasFailed ? "error_outline" : root.icon
             size: 16
-            color: root.hasFailed ? AppPalette.danger
-                : root.current ? AppPalette.accent : AppPalette.secondaryText
+            color: root.hasFailed ? AppPalette.dangerInk
+                : root.current ? AppPalette.accentInk : AppPalette.secondaryText
         }
     }
     HintedText {
@@ -121,7 +121,7 @@ Item {
         Badge {
             visible: root.isPrimaryKey
             text: "PK"
-            tone: Theme.amber
+            tone: AppPalette.amber
         }
         Badge {
             visible: root.isForeignKey

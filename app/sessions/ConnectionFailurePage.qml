@@ -30,7 +30,7 @@ AppScrollView {
                     anchors.horizontalCenter: parent.horizontalCenter
                     name: "wifi_off"
                     size: 40
-                    color: AppPalette.danger
+                    color: AppPalette.dangerInk
                 }
                 AppText {
                     width: parent.width

@@ -17,8 +17,8 @@ Row {
         radius: 4
         color: {
             switch (root.status) {
-            case DatabaseSession.Connected: return Theme.green;
-            case DatabaseSession.Connecting: return Theme.orange;
+            case DatabaseSession.Connected: return AppPalette.green;
+            case DatabaseSession.Connecting: return AppPalette.orange;
             case DatabaseSession.Error: return AppPalette.danger;
             default: return AppPalette.secondaryText;
             }

@@ -185,7 +185,7 @@ FocusScope {
                     visible: !root.running && root.session.status !== DatabaseSession.Connecting
                         && (root.session.status !== DatabaseSession.Connected || root.session.settingsWait)
                     iconName: "refresh"
-                    color: AppPalette.accent
+                    color: AppPalette.accentInk
                     toolTip: "Reconnect"
                     onClicked: SessionClosing.reconnect(root.session)
                 }

@@ -9,7 +9,7 @@ ConfirmDialog {
 
     title: "Execution Failed"
     iconName: "error"
-    titleColor: AppPalette.danger
+    titleColor: AppPalette.dangerInk
     actions: [{text: "OK", role: "dismiss"}]
 
     AppTextArea {

@@ -114,7 +114,7 @@ ConfirmDialog {
 
     title: "Clear App Data"
     iconName: "warning"
-    titleColor: AppPalette.danger
+    titleColor: AppPalette.dangerInk
     text: "Select the categories of data you want to delete. This action is permanent and cannot be undone."
     actions: [
         {text: Tr.text("cancel"), role: "dismiss"},
@@ -137,7 +137,7 @@ ConfirmDialog {
                 x: Theme.spaceM
                 anchors.verticalCenter: parent.verticalCenter
                 name: "cloud_off"
-                color: AppPalette.danger
+                color: AppPalette.dangerInk
             }
             AppText {
                 id: warning

@@ -6,7 +6,7 @@ import Korvel.Ui
 ConfirmDialog {
     title: "Confirm Data Deletion"
     iconName: "warning"
-    titleColor: AppPalette.danger
+    titleColor: AppPalette.dangerInk
     text: "Are you absolutely sure you want to delete the selected data? This cannot be undone."
         + (ClearAppData.isCloudLinked ? "\n\n" + Tr.text("clear_data_confirm_cloud") : "")
     actions: [

@@ -68,7 +68,7 @@ AppPage {
                         text: card.modelData.name
                         size: Theme.fontTitle
                         weight: Font.Bold
-                        color: AppPalette.accent
+                        color: AppPalette.accentInk
                     }
                 }
                 Item { width: 1; height: Theme.spaceM }

@@ -90,7 +90,7 @@ Item {
             x: Math.max(Theme.spaceM, Math.min(root.width - width - Theme.spaceM, root.width * (1 + root.places[index][0]) / 2 - width / 2))
             y: root.height * (1 + root.places[index][1]) / 2 - height / 2
             radius: 17
-            color: Qt.rgba(1, 1, 1, 0.12)
+            color: Qt.rgba(0, 0, 0, 0.4)
             border.color: Qt.rgba(1, 1, 1, 0.25)
 
             AppText {

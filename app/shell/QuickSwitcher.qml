@@ -52,7 +52,7 @@ ConfirmDialog {
         size: Theme.fontCaption
         weight: Font.Bold
         font.letterSpacing: 0.8
-        color: AppPalette.faded(AppPalette.secondaryText, 0.7)
+        color: AppPalette.secondaryText
     }
 
     AppIconButton {
@@ -231,7 +231,7 @@ ConfirmDialog {
                                 anchors.horizontalCenter: parent.horizontalCenter
                                 name: tile.modelData.iconName
                                 size: 18
-                                color: AppPalette.accent
+                                color: AppPalette.accentInk
                             }
                             AppText {
                                 anchors.horizontalCenter: parent.horizontalCenter

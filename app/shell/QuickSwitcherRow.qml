@@ -64,7 +64,7 @@ Pressable {
                 text: "Open"
                 size: 10
                 weight: Font.Bold
-                color: AppPalette.accent
+                color: AppPalette.accentInk
             }
         }
     }

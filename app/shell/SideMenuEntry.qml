@@ -28,7 +28,7 @@ Pressable {
             x: Theme.spaceM
             anchors.verticalCenter: parent.verticalCenter
             name: root.row.iconName
-            color: root.selected ? AppPalette.accent : AppPalette.secondaryText
+            color: root.selected ? AppPalette.accentInk : AppPalette.secondaryText
         }
         AppText {
             id: label
@@ -40,7 +40,7 @@ Pressable {
             anchors.verticalCenter: parent.verticalCenter
             text: Tr.text(root.row.menuKey)
             weight: root.selected ? Font.Bold : Font.Normal
-            color: root.selected ? AppPalette.accent : AppPalette.primaryText
+            color: root.selected ? AppPalette.accentInk : AppPalette.primaryText
         }
     }
     background: Rectangle {

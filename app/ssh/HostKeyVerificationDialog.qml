@@ -18,7 +18,7 @@ ConfirmDialog {
     maximumWidth: 500
     iconName: changed ? "warning" : "vpn_key"
     title: changed ? "Security Warning" : "Verify Host Key"
-    titleColor: changed ? AppPalette.danger : AppPalette.primaryText
+    titleColor: changed ? AppPalette.dangerInk : AppPalette.primaryText
     actions: [
         {
             text: changed ? "Replace" : "Trust & Connect",

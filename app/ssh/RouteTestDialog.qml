@@ -10,7 +10,7 @@ ConfirmDialog {
 
     title: test.title
     iconName: test.hasFailed ? "error" : test.isRunning ? "route" : "check_circle"
-    titleColor: test.hasFailed ? AppPalette.danger : AppPalette.primaryText
+    titleColor: test.hasFailed ? AppPalette.dangerInk : AppPalette.primaryText
     actions: [{text: test.isRunning ? "Cancel" : "OK", role: "dismiss"}]
 
     Column {
@@ -36,7 +36,7 @@ ConfirmDialog {
             width: parent.width
             topPadding: Theme.spaceS
             text: root.test.text
-            color: root.test.hasFailed ? AppPalette.danger : AppPalette.primaryText
+            color: root.test.hasFailed ? AppPalette.dangerInk : AppPalette.primaryText
             wrapMode: Text.Wrap
             Accessible.role: Accessible.AlertMessage
         }

@@ -99,13 +99,13 @@ AppCard {
                     visible: root.profile.hasTunnel ?? false
                     text: "DB Tunnel"
                     iconName: "storage"
-                    tone: Theme.amber
+                    tone: AppPalette.amber
                 }
                 Mark {
                     visible: root.profile.hasStorage ?? false
                     text: "SFTP Storage"
                     iconName: "cloud"
-                    tone: Theme.blue
+                    tone: AppPalette.blue
                 }
             }
         }

@@ -53,7 +53,7 @@ FocusScope {
             anchors.verticalCenter: parent.verticalCenter
             name: "error"
             size: 20
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
         }
         AppText {
             id: message
@@ -62,7 +62,7 @@ FocusScope {
             anchors { right: retry.left; rightMargin: Theme.spaceM }
             anchors.verticalCenter: parent.verticalCenter
             text: banner.text
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
             wrapMode: Text.Wrap
             maximumLineCount: 2
             elide: Text.ElideRight

@@ -48,7 +48,7 @@ FocusScope {
                     anchors.verticalCenter: parent.verticalCenter
                     name: "shield"
                     size: 24
-                    color: AppPalette.accent
+                    color: AppPalette.accentInk
                 }
                 Column {
                     anchors.left: shield.right

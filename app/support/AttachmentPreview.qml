@@ -54,7 +54,7 @@ Loader {
                     AppIcon {
                         anchors.horizontalCenter: parent.horizontalCenter
                         name: "broken_image"
-                        color: AppPalette.danger
+                        color: AppPalette.dangerInk
                     }
                     AppText {
                         text: "Load Error"
@@ -93,7 +93,7 @@ Loader {
                     anchors.verticalCenter: parent.verticalCenter
                     name: "description"
                     size: 24
-                    color: AppPalette.accent
+                    color: AppPalette.accentInk
                 }
                 Column {
                     id: texts

@@ -19,7 +19,7 @@ Item {
         x: Theme.spaceL
         anchors.verticalCenter: parent.verticalCenter
         visible: name !== ""
-        color: AppPalette.accent
+        color: AppPalette.accentInk
     }
     AppText {
         id: label

@@ -112,7 +112,7 @@ FocusScope {
                                 anchors.horizontalCenter: parent.horizontalCenter
                                 name: "cloud_upload"
                                 size: 28
-                                color: AppPalette.accent
+                                color: AppPalette.accentInk
                             }
                             AppText {
                                 width: parent.width
@@ -191,7 +191,7 @@ FocusScope {
                                 anchors.right: parent.right
                                 anchors.verticalCenter: parent.verticalCenter
                                 iconName: "delete"
-                                color: AppPalette.danger
+                                color: AppPalette.dangerInk
                                 toolTip: "Remove attachment"
                                 onClicked: root.attachment.remove()
                             }

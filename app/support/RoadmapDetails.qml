@@ -79,7 +79,7 @@ FocusScope {
 
                     AppIcon {
                         name: "event"
-                        color: AppPalette.accent
+                        color: AppPalette.accentInk
                     }
                     AppText {
                         text: "Target Release Version: " + (root.item.targetVersion ?? "")

@@ -39,7 +39,7 @@ FocusScope {
                 anchors.verticalCenter: parent.verticalCenter
                 name: "support_agent"
                 size: 24
-                color: AppPalette.accent
+                color: AppPalette.accentInk
             }
             AppText {
                 anchors.left: icon.right

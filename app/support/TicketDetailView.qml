@@ -263,7 +263,7 @@ FocusScope {
                 AppIcon {
                     anchors.verticalCenter: parent.verticalCenter
                     name: root.thread?.attachment.isImage ? "image" : "description"
-                    color: AppPalette.accent
+                    color: AppPalette.accentInk
                 }
                 Column {
                     anchors.verticalCenter: parent.verticalCenter
@@ -330,7 +330,7 @@ FocusScope {
 
                     enabled: !(root.thread?.isSending ?? false)
                     iconName: "send"
-                    color: AppPalette.accent
+                    color: AppPalette.accentInk
                     toolTip: "Send"
                     onClicked: {
                         scroll.followsEnd = true;

@@ -27,7 +27,7 @@ FocusScope {
                 anchors.centerIn: parent
                 name: "check"
                 size: 48
-                color: AppPalette.accent
+                color: AppPalette.accentInk
             }
         }
         AppText {

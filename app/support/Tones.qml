@@ -7,9 +7,9 @@ QtObject {
     function color(tone: string): color {
         switch (tone) {
         case "": return AppPalette.secondaryText;
-        case "accent": return AppPalette.accent;
-        case "danger": return AppPalette.danger;
-        default: return tone;
+        case "accent": return AppPalette.accentInk;
+        case "danger": return AppPalette.dangerInk;
+        default: return AppPalette.isDark ? tone : AppPalette.iconInk(tone);
         }
     }
 }

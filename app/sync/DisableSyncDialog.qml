@@ -40,7 +40,7 @@ ConfirmDialog {
                 id: mark
 
                 name: choice.selected ? "radio_button_checked" : "radio_button_unchecked"
-                color: choice.selected ? AppPalette.accent : AppPalette.secondaryText
+                color: choice.selected ? AppPalette.accentInk : AppPalette.secondaryText
             }
             Column {
                 id: texts
@@ -90,7 +90,7 @@ ConfirmDialog {
             value: true
             title: Tr.text("disable_sync_delete_all")
             description: Tr.text("disable_sync_delete_all_desc")
-            titleColor: AppPalette.danger
+            titleColor: AppPalette.dangerInk
         }
     }
 }

@@ -32,7 +32,7 @@ Rectangle {
 
     visible: kind !== ""
     height: visible ? Math.max(48, text.height + 2 * Theme.spaceM) : 0
-    color: AppPalette.faded(Theme.amber, 0.12)
+    color: AppPalette.faded(AppPalette.amber, 0.12)
     Accessible.role: Accessible.AlertMessage
     Accessible.name: text.text
 
@@ -40,7 +40,7 @@ Rectangle {
         anchors.bottom: parent.bottom
         width: parent.width
         height: 1
-        color: AppPalette.faded(Theme.amber, 0.5)
+        color: AppPalette.faded(AppPalette.amber, 0.5)
     }
     AppIcon {
         id: icon
@@ -48,7 +48,7 @@ Rectangle {
         x: Theme.spaceXl
         anchors.verticalCenter: parent.verticalCenter
         name: root.kind === "waiting" ? (root.status.isOffline ? "cloud_off" : "cloud") : "warning"
-        color: Theme.orange
+        color: AppPalette.orange
     }
     AppText {
         id: text

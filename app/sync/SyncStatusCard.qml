@@ -30,7 +30,7 @@ Rectangle {
             AppIcon {
                 name: root.isSignedIn ? "sync" : "cloud_off"
                 size: 24
-                color: AppPalette.accent
+                color: AppPalette.accentInk
             }
             AppText {
                 anchors.verticalCenter: parent.verticalCenter
@@ -46,7 +46,7 @@ Rectangle {
             label: Tr.text("status")
             value: Tr.text(!root.isSignedIn ? "offline" : root.status.isOn ? "enabled" : "disabled")
             valueColor: !root.isSignedIn ? AppPalette.primaryText
-                : root.status.isOn ? Theme.green : Theme.orange
+                : root.status.isOn ? AppPalette.green : AppPalette.orange
         }
         SyncRow {
             visible: !root.isSignedIn
@@ -78,8 +78,8 @@ Rectangle {
             value: root.status.isOffline ? Tr.text("offline") : hasFailed ? Tr.text("sync_failed")
                 : root.status.problems.length > 0
                 ? Tr.text("sync_partly", {count: root.status.problems.length}) : Tr.text("sync_completed")
-            valueColor: hasFailed ? AppPalette.danger
-                : root.status.isOffline || root.status.problems.length > 0 ? Theme.orange : Theme.green
+            valueColor: hasFailed ? AppPalette.dangerInk
+                : root.status.isOffline || root.status.problems.length > 0 ? AppPalette.orange : AppPalette.green
         }
         AppText {
             width: parent.width
@@ -118,13 +118,13 @@ Rectangle {
         FormNote {
             width: parent.width
             visible: root.status.hasOtherPassword
-            tone: Theme.orange
+            tone: AppPalette.orange
             text: Tr.text("sync_new_password")
         }
         FormNote {
             width: parent.width
             visible: root.status.missingCount > 0
-            tone: Theme.orange
+            tone: AppPalette.orange
             text: Tr.text("sync_missing", {count: root.status.missingCount})
         }
         Row {

@@ -13,7 +13,7 @@ Pressable {
     property bool busy: false
     property bool hasArrow: true
 
-    readonly property color ink: danger ? AppPalette.danger : AppPalette.primaryText
+    readonly property color ink: danger ? AppPalette.dangerInk : AppPalette.primaryText
 
     implicitHeight: Math.max(56, texts.height + 2 * Theme.spaceM)
     leftPadding: Theme.spaceL
@@ -27,7 +27,7 @@ Pressable {
 
             anchors.verticalCenter: parent.verticalCenter
             name: root.iconName
-            color: root.danger ? AppPalette.danger : AppPalette.accent
+            color: root.danger ? AppPalette.dangerInk : AppPalette.accentInk
         }
         Column {
             id: texts

@@ -21,7 +21,7 @@ Rectangle {
         anchors.verticalCenter: parent.verticalCenter
         name: "enhanced_encryption"
         size: 28
-        color: AppPalette.accent
+        color: AppPalette.accentInk
     }
     Column {
         id: texts

@@ -37,7 +37,7 @@ Rectangle {
         AppText {
             width: parent.width
             text: root.title
-            color: root.danger ? AppPalette.danger : AppPalette.primaryText
+            color: root.danger ? AppPalette.dangerInk : AppPalette.primaryText
             size: Theme.fontHeading
             weight: Font.Bold
             wrapMode: Text.Wrap

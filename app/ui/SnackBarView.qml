@@ -18,7 +18,7 @@ Item {
         width: message.x + textWidth + Theme.spaceL + (action.visible ? action.width : 0)
         height: message.height + (detail.visible ? detail.height : 0) + 2 * Theme.spaceM
         radius: Theme.radiusCard
-        color: SnackBar.kind === SnackBar.Success ? Theme.green
+        color: SnackBar.kind === SnackBar.Success ? AppPalette.green
             : SnackBar.kind === SnackBar.Danger ? AppPalette.danger : AppPalette.raisedSurface
         border.width: SnackBar.kind === SnackBar.Plain ? 1 : 0
         border.color: AppPalette.border

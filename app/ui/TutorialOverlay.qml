@@ -158,7 +158,7 @@ T.Popup {
                             size: Theme.fontCaption
                             weight: Font.Bold
                             font.letterSpacing: 0.5
-                            color: AppPalette.accent
+                            color: AppPalette.accentInk
                         }
                     }
                     AppButton {

@@ -2,20 +2,13 @@
 
 #include "ui/settings_notifier.h"
 
-static QColor mixed(const QColor &from, const QColor &to, float progress)
-{
-    const auto channel
-        = [progress](float one, float other) { return one + (other - one) * progress; };
-    return QColor::fromRgbF(channel(from.redF(), to.redF()), channel(from.greenF(), to.greenF()),
-                            channel(from.blueF(), to.blueF()));
-}
-
 AppPalette::AppPalette(const SettingsNotifier &settings, QObject *parent)
     : QObject(parent)
     , m_origin(themePreset(settings.activeThemeId()))
     , m_target(m_origin)
     , m_shown(m_origin)
 {
+    findInks();
     m_transition.setStartValue(0.0);
     m_transition.setEndValue(1.0);
     m_transition.setDuration(200);
@@ -46,7 +39,24 @@ void AppPalette::mix(double progress)
              {&ThemePreset::background, &ThemePreset::surface, &ThemePreset::raisedSurface,
               &ThemePreset::border, &ThemePreset::primaryText, &ThemePreset::secondaryText,
               &ThemePreset::accent, &ThemePreset::danger})
-            m_shown.*colour = mixed(m_origin.*colour, m_target.*colour, float(progress));
+            m_shown.*colour = mixed(m_origin.*colour, m_target.*colour, progress);
     }
+    findInks();
     Q_EMIT changed();
+}
+
+// A colour may lie on any surface, and on its own tint there.
+QColor AppPalette::inkOf(const QColor &colour, double contrast) const
+{
+    const QColor ground = mixed(m_shown.raisedSurface, colour, 0.12);
+    QColor ink = colour;
+    for (double share = 0.05; share < 1 && contrastRatio(ink, ground) < contrast; share += 0.05)
+        ink = mixed(colour, m_shown.primaryText, share);
+    return ink;
+}
+
+void AppPalette::findInks()
+{
+    m_accentInk = inkOf(m_shown.accent, contrastOfLetters);
+    m_dangerInk = inkOf(m_shown.danger, contrastOfLetters);
 }

@@ -23,8 +23,14 @@ class AppPalette : public QObject
     Q_PROPERTY(QColor secondaryText READ secondaryText NOTIFY changed)
     Q_PROPERTY(QColor accent READ accent NOTIFY changed)
     Q_PROPERTY(QColor danger READ danger NOTIFY changed)
+    Q_PROPERTY(QColor accentInk READ accentInk NOTIFY changed)
+    Q_PROPERTY(QColor dangerInk READ dangerInk NOTIFY changed)
     Q_PROPERTY(QColor onAccent READ onAccent NOTIFY changed)
     Q_PROPERTY(QColor onDanger READ onDanger NOTIFY changed)
+    Q_PROPERTY(QColor green READ green NOTIFY changed)
+    Q_PROPERTY(QColor orange READ orange NOTIFY changed)
+    Q_PROPERTY(QColor amber READ amber NOTIFY changed)
+    Q_PROPERTY(QColor blue READ blue NOTIFY changed)
     Q_PROPERTY(QColor hoverTint READ hoverTint NOTIFY changed)
     Q_PROPERTY(QColor pressTint READ pressTint NOTIFY changed)
     Q_PROPERTY(QColor selectedTint READ selectedTint NOTIFY changed)
@@ -46,6 +52,20 @@ public:
     QColor secondaryText() const { return m_shown.secondaryText; }
     QColor accent() const { return m_shown.accent; }
     QColor danger() const { return m_shown.danger; }
+    // The same as letters and icons: deeper or paler where they would be hard to read.
+    QColor accentInk() const { return m_accentInk; }
+    QColor dangerInk() const { return m_dangerInk; }
+    // That of a colour which is no theme's, for icons in light themes. A binding has to read isDark
+    // too, or it would not follow the theme.
+    Q_INVOKABLE QColor iconInk(const QColor &colour) const
+    {
+        return inkOf(colour, contrastOfIcons);
+    }
+    // Signals, for icons, borders and tints: as letters they are hard to read.
+    QColor green() const { return signal(0x4CAF50); }
+    QColor orange() const { return signal(0xFF9800); }
+    QColor amber() const { return signal(0xFFC107); }
+    QColor blue() const { return signal(0x2196F3); }
     QColor onAccent() const { return readableTextOn(m_shown.accent); }
     QColor onDanger() const { return readableTextOn(m_shown.danger); }
     // Laid over a control's own colour while the mouse is on it or presses it.
@@ -74,9 +94,17 @@ Q_SIGNALS:
 private:
     void moveTo(const ThemePreset &preset);
     void mix(double progress);
+    QColor inkOf(const QColor &colour, double contrast) const;
+    void findInks();
+    QColor signal(QRgb colour) const { return m_shown.isDark ? QColor(colour) : iconInk(colour); }
+
+    static constexpr double contrastOfLetters = 4.5;
+    static constexpr double contrastOfIcons = 3;
 
     ThemePreset m_origin;
     ThemePreset m_target;
     ThemePreset m_shown;
+    QColor m_accentInk;
+    QColor m_dangerInk;
     QVariantAnimation m_transition;
 };

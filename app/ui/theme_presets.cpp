@@ -65,6 +65,14 @@ double contrastRatio(const QColor &one, const QColor &other)
     return std::max(ratio, 1 / ratio);
 }
 
+QColor mixed(const QColor &from, const QColor &to, double progress)
+{
+    const auto channel
+        = [progress](double one, double other) { return float(one + (other - one) * progress); };
+    return QColor::fromRgbF(channel(from.redF(), to.redF()), channel(from.greenF(), to.greenF()),
+                            channel(from.blueF(), to.blueF()));
+}
+
 QColor readableTextOn(const QColor &background)
 {
     static const QColor navy(0x171A34);

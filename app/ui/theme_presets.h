@@ -44,5 +44,6 @@ const ThemePreset &firstThemePreset(bool isDark);
 // texts.
 std::optional<QColor> parseHexColor(const QString &text);
 double contrastRatio(const QColor &one, const QColor &other);
+QColor mixed(const QColor &from, const QColor &to, double progress);
 // Dark navy or white, whichever is easier to read on the given colour.
 QColor readableTextOn(const QColor &background);

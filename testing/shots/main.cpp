@@ -117,10 +117,9 @@ static bool draw(const QString &name, const ShotOptions &options, const QString 
     qputenv("XDG_DATA_HOME", home.path().toLocal8Bit());
     const bool wantsAllThemes = options.theme == QLatin1String("all");
     const ThemePreset &theme = themePreset(options.theme); // the first one for "all"
-    AppContext context(
-        standInServices({{QStringLiteral("activeThemeId"), theme.id},
-                         {QStringLiteral("darkMode"), theme.isDark},
-                         {QStringLiteral("language"), options.language}}));
+    AppContext context(standInServices({{QStringLiteral("activeThemeId"), theme.id},
+                                        {QStringLiteral("darkMode"), theme.isDark},
+                                        {QStringLiteral("language"), options.language}}));
     ShotStage stage(context);
     QQuickView &view = stage.view;
 
@@ -152,14 +151,16 @@ int main(int argc, char *argv[])
 {
     QApplication app(argc, argv);
     QCommandLineParser parser;
-    parser.addOptions({{QStringLiteral("theme"), QStringLiteral("The preset to draw in; \"all\" puts the twelve on one sheet"),
-                        QStringLiteral("ID"), QStringLiteral("midnight_navy")},
-                       {QStringLiteral("language"), QStringLiteral("en or id"),
-                        QStringLiteral("CODE"), QStringLiteral("en")},
-                       {QStringLiteral("size"), QStringLiteral("The size of the window"),
-                        QStringLiteral("WxH"), QStringLiteral("1280x800")},
-                       {QStringLiteral("all"), QStringLiteral("Draw every screen into a folder"),
-                        QStringLiteral("FOLDER")}});
+    parser.addOptions(
+        {{QStringLiteral("theme"),
+          QStringLiteral("The preset to draw in; \"all\" puts the twelve on one sheet"),
+          QStringLiteral("ID"), QStringLiteral("midnight_navy")},
+         {QStringLiteral("language"), QStringLiteral("en or id"), QStringLiteral("CODE"),
+          QStringLiteral("en")},
+         {QStringLiteral("size"), QStringLiteral("The size of the window"), QStringLiteral("WxH"),
+          QStringLiteral("1280x800")},
+         {QStringLiteral("all"), QStringLiteral("Draw every screen into a folder"),
+          QStringLiteral("FOLDER")}});
     parser.addHelpOption();
     parser.process(app);
 

@@ -201,7 +201,7 @@ AppPage {
 
             AppIconButton {
                 iconName: "table_chart"
-                color: panel.wanted ? AppPalette.accent : AppPalette.secondaryText
+                color: panel.wanted ? AppPalette.accentInk : AppPalette.secondaryText
                 toolTip: "Table Selection"
                 onClicked: panel.wanted = !panel.wanted
             }
@@ -238,7 +238,7 @@ AppPage {
             x: Theme.spaceL
             anchors.verticalCenter: parent.verticalCenter
             name: "error_outline"
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
         }
         AppText {
             id: noticeText
@@ -307,7 +307,7 @@ AppPage {
             anchors.horizontalCenter: parent.horizontalCenter
             name: diagram.hasDiagram ? "table_chart" : "error_outline"
             size: 48
-            color: diagram.hasDiagram ? AppPalette.secondaryText : AppPalette.danger
+            color: diagram.hasDiagram ? AppPalette.secondaryText : AppPalette.dangerInk
         }
         AppText {
             width: parent.width

@@ -121,7 +121,7 @@ ConfirmDialog {
             visible: root.format !== "pdf"
                 && !(root.exportEntire ? root.isEntireReadable : root.isSelectionReadable)
             iconName: "warning"
-            tone: Theme.amber
+            tone: AppPalette.amber
             text: "Letters will be too small to read in this image. A PDF stays sharp."
         }
         AppText {

@@ -166,7 +166,7 @@ Item {
                 AppText {
                     anchors.horizontalCenter: parent.horizontalCenter
                     text: root.line
-                    color: root.pinError || root.isUnknown ? AppPalette.danger : AppPalette.secondaryText
+                    color: root.pinError || root.isUnknown ? AppPalette.dangerInk : AppPalette.secondaryText
                     Accessible.role: Accessible.AlertMessage
                 }
                 Row {

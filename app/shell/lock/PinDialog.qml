@@ -46,7 +46,7 @@ ConfirmDialog {
             width: parent.width
             visible: text !== ""
             text: root.errorText
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
             wrapMode: Text.Wrap
             Accessible.role: Accessible.AlertMessage
         }

@@ -27,10 +27,7 @@ private Q_SLOTS:
         window.show(moduleFile(u"Shell", u"AppRoot"), {1280, 800});
     }
 
-    void leadsThroughTheHome()
-    {
-        takeSteps(3, homeKey);
-    }
+    void leadsThroughTheHome() { takeSteps(3, homeKey); }
 
     void findsEachControlOfAWorkspace_data()
     {

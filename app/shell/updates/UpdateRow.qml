@@ -23,7 +23,7 @@ SettingRow {
         default: return Tr.text("updates_not_checked");
         }
     }
-    descriptionColor: isAvailable && !UpdateService.isChecking ? AppPalette.accent : AppPalette.secondaryText
+    descriptionColor: isAvailable && !UpdateService.isChecking ? AppPalette.accentInk : AppPalette.secondaryText
 
     AppButton {
         visible: UpdateService.isEnabled

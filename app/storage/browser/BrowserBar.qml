@@ -117,7 +117,7 @@ Rectangle {
         AppIconButton {
             visible: root.selects
             iconName: "delete"
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
             toolTip: "Delete Selected"
             onClicked: root.actions.deleteSelected()
         }
@@ -130,7 +130,7 @@ Rectangle {
         AppIconButton {
             visible: !root.selects && !root.searches
             iconName: "checklist"
-            color: root.browser.isSelectionMode ? AppPalette.accent : AppPalette.secondaryText
+            color: root.browser.isSelectionMode ? AppPalette.accentInk : AppPalette.secondaryText
             toolTip: root.browser.isSelectionMode ? "Exit Selection Mode" : "Select Items"
             onClicked: root.browser.isSelectionMode = !root.browser.isSelectionMode
         }

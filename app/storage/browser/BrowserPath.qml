@@ -31,7 +31,7 @@ Item {
             text: crumb.text
             size: Theme.fontSmall
             weight: crumb.isBold ? Font.Bold : Font.Normal
-            color: crumb.isShown ? AppPalette.primaryText : AppPalette.accent
+            color: crumb.isShown ? AppPalette.primaryText : AppPalette.accentInk
             Accessible.ignored: true
         }
         background: Rectangle {

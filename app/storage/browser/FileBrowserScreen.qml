@@ -94,7 +94,7 @@ FocusScope {
         anchors.centerIn: view
         visible: !root.browser.isLoading && root.browser.errorText !== ""
         iconName: "error_outline"
-        iconColor: AppPalette.danger
+        iconColor: AppPalette.dangerInk
         title: "Error loading storage content"
         text: root.browser.errorText
         actionText: "Try Again"

@@ -18,8 +18,9 @@ Item {
     property bool isCurrent: false
     property bool isWide: true
     readonly property alias hovered: hover.hovered
-    readonly property color inkColor: isDirectory ? AppPalette.accent
-        : iconColor.a > 0 ? iconColor : AppPalette.secondaryText
+    readonly property color inkColor: isDirectory ? AppPalette.accentInk
+        : iconColor.a === 0 ? AppPalette.secondaryText
+        : AppPalette.isDark ? iconColor : AppPalette.iconInk(iconColor)
 
     signal pressed()
     signal activated()

@@ -35,7 +35,7 @@ ConfirmDialog {
 
     iconName: "gpp_maybe"
     title: "Unknown Certificate"
-    titleColor: isChanged ? AppPalette.danger : AppPalette.primaryText
+    titleColor: isChanged ? AppPalette.dangerInk : AppPalette.primaryText
     text: isChanged
         ? "The server shows another certificate than before. Somebody may stand between you and the server."
         : "Nobody that this device trusts has signed the certificate of the server. Compare it with what the server's administrator tells you."

@@ -20,8 +20,8 @@ Item {
     readonly property bool isActive: status === 1
     readonly property bool isPending: status < 2
     readonly property bool isCompleted: status === 3
-    readonly property color statusColor: isActive ? AppPalette.accent : isCompleted ? Theme.green
-        : status === 4 ? AppPalette.danger : AppPalette.secondaryText
+    readonly property color statusColor: isActive ? AppPalette.accentInk : isCompleted ? AppPalette.green
+        : status === 4 ? AppPalette.dangerInk : AppPalette.secondaryText
 
     implicitHeight: isActive ? 84 : 72
 
@@ -37,7 +37,7 @@ Item {
         x: Theme.spaceL
         y: Theme.spaceM + 2
         name: root.isUpload ? "upload" : "download"
-        color: root.isActive ? AppPalette.accent : AppPalette.secondaryText
+        color: root.isActive ? AppPalette.accentInk : AppPalette.secondaryText
     }
     Column {
         anchors.left: icon.right
@@ -109,7 +109,7 @@ Item {
         anchors.verticalCenter: parent.verticalCenter
         enabled: !root.isCompleted
         iconName: root.isPending ? "close" : root.isCompleted ? "check_circle" : "refresh"
-        color: root.isCompleted ? Theme.green : AppPalette.secondaryText
+        color: root.isCompleted ? AppPalette.green : AppPalette.secondaryText
         toolTip: root.isPending ? "Cancel Download" : root.isCompleted ? "Completed" : "Retry Download"
         onClicked: {
             if (root.isPending)

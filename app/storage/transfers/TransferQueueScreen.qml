@@ -52,8 +52,8 @@ AppPage {
         visible: tabs.current === 0 && waiting.count > 0
         height: visible ? 40 : 0
         radius: Theme.radiusControl
-        color: AppPalette.faded(Theme.orange, 0.12)
-        border.color: AppPalette.faded(Theme.orange, 0.4)
+        color: AppPalette.faded(AppPalette.orange, 0.12)
+        border.color: AppPalette.faded(AppPalette.orange, 0.4)
 
         AppIcon {
             id: sign
@@ -62,7 +62,7 @@ AppPage {
             anchors.verticalCenter: parent.verticalCenter
             name: "warning"
             size: 18
-            color: Theme.orange
+            color: AppPalette.orange
         }
         AppText {
             anchors.left: sign.right

@@ -61,7 +61,7 @@ AppPage {
                         anchors.centerIn: parent
                         name: "enhanced_encryption"
                         size: 48
-                        color: AppPalette.accent
+                        color: AppPalette.accentInk
                     }
                     // Ends with the preparation, so that a page at rest draws nothing.
                     SequentialAnimation on scale {
@@ -164,7 +164,7 @@ AppPage {
                             anchors.horizontalCenter: parent.horizontalCenter
                             spacing: Theme.spaceS
 
-                            AppIcon { name: "check_circle"; color: AppPalette.accent }
+                            AppIcon { name: "check_circle"; color: AppPalette.accentInk }
                             AppText {
                                 anchors.verticalCenter: parent.verticalCenter
                                 text: Tr.text("local_vault_ready")

@@ -95,7 +95,7 @@ Column {
         width: parent.width
         spacing: Theme.spaceS
 
-        AppIcon { id: sign; name: "warning"; color: Theme.amber }
+        AppIcon { id: sign; name: "warning"; color: AppPalette.amber }
         AppText {
             width: parent.width - sign.width - parent.spacing
             text: Tr.text("vault_recovery_warning")

@@ -11,7 +11,7 @@ ConfirmDialog {
 
     title: Tr.text("vault_start_fresh_title")
     iconName: "warning"
-    titleColor: AppPalette.danger
+    titleColor: AppPalette.dangerInk
     text: Tr.text(VaultActions.isSignedIn ? "vault_start_fresh_intro" : "vault_start_fresh_intro_local")
     maximumWidth: 480
     actions: [

@@ -45,7 +45,7 @@ AppPage {
 
         AppIcon {
             name: chip.done ? "check_circle" : chip.active ? "radio_button_checked" : "radio_button_unchecked"
-            color: chip.active ? AppPalette.accent : AppPalette.secondaryText
+            color: chip.active ? AppPalette.accentInk : AppPalette.secondaryText
         }
         AppText {
             anchors.verticalCenter: parent.verticalCenter
@@ -79,7 +79,7 @@ AppPage {
                     width: parent.width
                     spacing: Theme.spaceL
 
-                    AppIcon { name: "enhanced_encryption"; size: 40; color: AppPalette.accent }
+                    AppIcon { name: "enhanced_encryption"; size: 40; color: AppPalette.accentInk }
                     AppText {
                         width: parent.width
                         text: root.heading
@@ -156,7 +156,7 @@ AppPage {
                     x: Theme.spaceM
                     anchors.verticalCenter: parent.verticalCenter
                     name: "verified_user"
-                    color: AppPalette.accent
+                    color: AppPalette.accentInk
                 }
                 AppText {
                     id: note
@@ -213,7 +213,7 @@ AppPage {
 
             spacing: Theme.spaceL
 
-            AppIcon { name: "cloud_sync"; size: 36; color: AppPalette.accent }
+            AppIcon { name: "cloud_sync"; size: 36; color: AppPalette.accentInk }
             AppText {
                 width: parent.width
                 visible: !root.usesCode

@@ -56,7 +56,7 @@ AppPage {
                         anchors.horizontalCenter: parent.horizontalCenter
                         name: "lock"
                         size: 44
-                        color: AppPalette.accent
+                        color: AppPalette.accentInk
                     }
                     AppText {
                         width: parent.width

@@ -35,7 +35,7 @@ Rectangle {
         AppIcon {
             name: root.isDone ? "check_circle" : root.iconName
             size: 24
-            color: root.isDone ? AppPalette.accent : AppPalette.faded(AppPalette.secondaryText, 0.5)
+            color: root.isDone ? AppPalette.accentInk : AppPalette.faded(AppPalette.secondaryText, 0.5)
             opacity: root.isCurrent ? 0 : 1
 
             Behavior on opacity { NumberAnimation { duration: 300 } }

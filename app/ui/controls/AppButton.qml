@@ -19,6 +19,7 @@ Pressable {
 
     readonly property bool hasLead: busy || iconName !== ""
     readonly property bool toned: enabled && tone.a > 0
+    readonly property color toneInk: AppPalette.isDark ? tone : AppPalette.iconInk(tone)
     readonly property int leadSize: dense ? 16 : 18
     readonly property int gap: dense ? 6 : Theme.spaceS
     readonly property color inkColor: {
@@ -26,8 +27,8 @@ Pressable {
             return AppPalette.secondaryText;
         switch (kind) {
         case AppButton.Filled: return AppPalette.onAccent;
-        case AppButton.Plain: return AppPalette.accent;
-        case AppButton.Danger: return AppPalette.danger;
+        case AppButton.Plain: return AppPalette.accentInk;
+        case AppButton.Danger: return AppPalette.dangerInk;
         default: return AppPalette.primaryText;
         }
     }
@@ -60,8 +61,8 @@ Pressable {
                     visible: !root.busy
                     name: root.iconName
                     size: root.leadSize
-                    color: root.toned ? root.tone : root.kind === AppButton.Outlined
-                        ? AppPalette.secondaryText : root.inkColor
+                    color: root.toned ? root.toneInk
+                        : root.kind === AppButton.Outlined ? AppPalette.secondaryText : root.inkColor
                 }
                 Loader {
                     active: root.busy

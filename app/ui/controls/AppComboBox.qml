@@ -246,7 +246,7 @@ FieldFrame {
                         text: row.entry.text ?? ""
                         weight: row.entry.value === root.currentValue ? Font.DemiBold : Font.Normal
                         color: row.entry.value === root.currentValue
-                            ? AppPalette.accent : AppPalette.primaryText
+                            ? AppPalette.accentInk : AppPalette.primaryText
                     }
                 }
                 background: Rectangle {

@@ -9,7 +9,7 @@ T.MenuItem {
     property string iconName
     property bool danger: false
 
-    readonly property color inkColor: danger ? AppPalette.danger : AppPalette.primaryText
+    readonly property color inkColor: danger ? AppPalette.dangerInk : AppPalette.primaryText
 
     implicitWidth: implicitContentWidth + leftPadding + rightPadding
     implicitHeight: visible ? Theme.controlHeight : 0
@@ -31,7 +31,7 @@ T.MenuItem {
             visible: root.iconName !== ""
             name: root.iconName
             size: 18
-            color: root.danger ? AppPalette.danger : AppPalette.secondaryText
+            color: root.danger ? AppPalette.dangerInk : AppPalette.secondaryText
         }
         AppText {
             id: label

@@ -66,7 +66,6 @@ FieldFrame {
                 text: root.placeholderText
                 font: area.font
                 secondary: true
-                opacity: 0.75
                 Accessible.ignored: true
             }
         }

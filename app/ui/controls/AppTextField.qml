@@ -104,7 +104,6 @@ FieldFrame {
             text: root.placeholderText
             font: field.font
             secondary: true
-            opacity: 0.75
             Accessible.ignored: true
         }
     }

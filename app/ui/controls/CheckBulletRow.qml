@@ -33,7 +33,7 @@ Rectangle {
             anchors.centerIn: parent
             name: "check"
             size: root.compact ? 15 : 18
-            color: root.tint
+            color: AppPalette.isDark ? root.tint : AppPalette.iconInk(root.tint)
         }
     }
     AppText {

@@ -135,7 +135,7 @@ T.Popup {
             visible: name !== ""
             name: root.iconName
             size: 22
-            color: root.titleColor === AppPalette.primaryText ? AppPalette.accent : root.titleColor
+            color: root.titleColor === AppPalette.primaryText ? AppPalette.accentInk : root.titleColor
         }
         Loader {
             y: (heading.font.pixelSize * 1.25 - height) / 2

@@ -51,7 +51,7 @@ ConfirmDialog {
                 visible: root.profileCount > 0
                 name: "warning"
                 size: 24
-                color: AppPalette.danger
+                color: AppPalette.dangerInk
             }
             AppText {
                 width: parent.width - (warning.visible ? warning.width + parent.spacing : 0)
@@ -74,7 +74,7 @@ ConfirmDialog {
 
             visible: text !== ""
             width: parent.width
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
             wrapMode: Text.Wrap
             Accessible.role: Accessible.AlertMessage
         }

@@ -25,7 +25,7 @@ ConfirmDialog {
 
         visible: text !== ""
         width: parent.width
-        color: AppPalette.danger
+        color: AppPalette.dangerInk
         wrapMode: Text.Wrap
         Accessible.role: Accessible.AlertMessage
     }

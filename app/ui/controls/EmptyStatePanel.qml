@@ -50,7 +50,7 @@ Item {
                     anchors.centerIn: parent
                     name: root.iconName
                     size: 48
-                    color: AppPalette.accent
+                    color: AppPalette.accentInk
                 }
             }
             Item { width: 1; height: Theme.spaceXs }

@@ -33,6 +33,6 @@ Rectangle {
         visible: !picture.hasPicture
         name: picture.iconName
         size: root.iconSize
-        color: picture.color
+        color: AppPalette.isDark ? picture.color : AppPalette.iconInk(picture.color)
     }
 }

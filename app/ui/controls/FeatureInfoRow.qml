@@ -20,7 +20,7 @@ Rectangle {
         y: Theme.spaceL
         name: root.iconName
         size: 22
-        color: AppPalette.accent
+        color: AppPalette.accentInk
     }
     Column {
         id: texts

@@ -36,7 +36,7 @@ FocusScope {
         text: root.label
         size: Theme.fontSmall
         weight: Font.Medium
-        color: root.errorText !== "" ? AppPalette.danger : AppPalette.secondaryText
+        color: root.errorText !== "" ? AppPalette.dangerInk : AppPalette.secondaryText
         opacity: root.enabled ? 1 : 0.45
         Accessible.ignored: true
     }
@@ -72,6 +72,6 @@ FocusScope {
         text: root.errorText || root.supportingText
         size: Theme.fontCaption
         wrapMode: Text.Wrap
-        color: root.errorText !== "" ? AppPalette.danger : AppPalette.secondaryText
+        color: root.errorText !== "" ? AppPalette.dangerInk : AppPalette.secondaryText
     }
 }

@@ -99,7 +99,7 @@ FocusScope {
             anchors.verticalCenter: parent.verticalCenter
             name: "verified_user"
             size: 18
-            color: AppPalette.accent
+            color: AppPalette.accentInk
         }
         Column {
             id: texts

@@ -34,7 +34,7 @@ Pressable {
             anchors.leftMargin: Theme.spaceS
             anchors.verticalCenter: parent.verticalCenter
             name: root.expanded ? "folder_open" : "folder"
-            color: AppPalette.accent
+            color: AppPalette.accentInk
         }
         AppText {
             id: label

@@ -42,7 +42,7 @@ ConfirmDialog {
 
                 anchors.verticalCenter: parent.verticalCenter
                 name: entry.iconName
-                color: AppPalette.accent
+                color: AppPalette.accentInk
             }
             AppText {
                 anchors.left: picture.right
@@ -60,7 +60,7 @@ ConfirmDialog {
                 anchors.verticalCenter: parent.verticalCenter
                 visible: entry.checked
                 name: "check"
-                color: AppPalette.accent
+                color: AppPalette.accentInk
             }
         }
         background: Rectangle {
@@ -109,7 +109,7 @@ ConfirmDialog {
         Entry {
             text: "Create New Folder..."
             iconName: "create_new_folder"
-            inkColor: AppPalette.accent
+            inkColor: AppPalette.accentInk
             Accessible.checkable: false
             onClicked: root.answer("create")
         }
@@ -118,7 +118,7 @@ ConfirmDialog {
 
             visible: text !== ""
             width: parent.width
-            color: AppPalette.danger
+            color: AppPalette.dangerInk
             wrapMode: Text.Wrap
             Accessible.role: Accessible.AlertMessage
         }

@@ -5,6 +5,6 @@ import Korvel.Ui
 AppIconButton {
     iconName: "refresh"
     iconSize: 22
-    color: AppPalette.accent
+    color: AppPalette.accentInk
     toolTip: Tr.text("refresh")
 }

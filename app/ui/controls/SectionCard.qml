@@ -47,7 +47,7 @@ Rectangle {
                 anchors.verticalCenter: parent.verticalCenter
                 visible: root.iconName !== ""
                 name: root.iconName
-                color: AppPalette.accent
+                color: AppPalette.accentInk
             }
             AppText {
                 id: heading

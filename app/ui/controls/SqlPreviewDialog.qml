@@ -145,7 +145,7 @@ AppPage {
                     width: parent.width
                     text: root.note
                     iconName: "warning"
-                    tone: Theme.amber
+                    tone: AppPalette.amber
                 }
 
                 Column {
@@ -203,7 +203,7 @@ AppPage {
             width: form.width
             text: root.waitingNote
             iconName: "warning"
-            tone: Theme.amber
+            tone: AppPalette.amber
         }
         AppText {
             id: hintText

@@ -213,7 +213,7 @@ FocusScope {
                 // A stronger filling would drown light letters, so a frame marks the current one.
                 color: Qt.rgba(1, 0.757, 0.027, 0.4)
                 border.width: modelData === finder.currentPosition() ? 2 : 0
-                border.color: Theme.amber
+                border.color: AppPalette.amber
             }
         }
 

@@ -11,7 +11,7 @@ Item {
     property bool hasNext: false
 
     readonly property bool hasFailed: status === TestStep.Failed
-    readonly property color ink: hasFailed ? AppPalette.danger : AppPalette.accent
+    readonly property color ink: hasFailed ? AppPalette.dangerInk : AppPalette.accentInk
 
     implicitHeight: Math.max(mark.height, texts.height) + (hasNext ? Theme.spaceL : 0)
     Accessible.role: Accessible.StaticText
@@ -47,7 +47,7 @@ Item {
         Loader {
             anchors.centerIn: parent
             active: root.status === TestStep.Running
-            sourceComponent: AppSpinner { size: 20; color: AppPalette.accent }
+            sourceComponent: AppSpinner { size: 20; color: AppPalette.accentInk }
         }
     }
     Rectangle {

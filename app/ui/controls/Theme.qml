@@ -1,8 +1,7 @@
 pragma Singleton
 import QtQuick
 
-// The measures and fonts of every page. Colours come from AppPalette, but for the signals that look
-// the same in every theme. They are for icons, borders and tints: as letters they are hard to read.
+// The measures and fonts of every page. Colours come from AppPalette.
 QtObject {
     readonly property int spaceXs: 4
     readonly property int spaceS: 8
@@ -22,11 +21,6 @@ QtObject {
     readonly property int radiusControl: 8
     readonly property int radiusChip: 6
     readonly property int controlHeight: 36
-
-    readonly property color green: "#4CAF50"
-    readonly property color orange: "#FF9800"
-    readonly property color amber: "#FFC107"
-    readonly property color blue: "#2196F3"
 
     // As the files in fonts/ name themselves.
     readonly property string uiFont: "Korvel Inter"
