@@ -337,6 +337,7 @@ void TdsBatches::useDatabase(const QString &name)
     add("SERVERPROPERTY", [](const QVariantList &) { return QStringLiteral("16.0.1000.6"); });
     add("DATABASEPROPERTYEX",
         [](const QVariantList &) { return QStringLiteral("Latin1_General_CI_AS"); });
+    add("SQL_VARIANT_PROPERTY", [](const QVariantList &) { return QStringLiteral("int"); });
     add("SCHEMA_NAME", [](const QVariantList &) { return QStringLiteral("dbo"); });
     add("DB_NAME", [this](const QVariantList &) { return m_database; });
     add("DB_ID", [this](const QVariantList &arguments) {
@@ -372,6 +373,8 @@ void TdsBatches::useDatabase(const QString &name)
         add(name, [](const QVariantList &arguments) {
             const QString type = arguments[0].toString().toLower();
             bool isNumber = true;
+            if (type.contains(QLatin1String("char")) && !arguments[1].isNull())
+                return QVariant(arguments[1].toString());
             if (type.contains(QLatin1String("int")))
                 return QVariant(arguments[1].toLongLong(&isNumber)).isNull() || !isNumber
                     ? QVariant()

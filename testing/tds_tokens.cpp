@@ -148,7 +148,8 @@ static QByteArray typeBytes(const Declared &type)
             : type.hasSize                                   ? type.size
                                                              : 4000;
         const bool isFixed = name == QLatin1String("nchar");
-        appendSized(meta, isFixed ? 0xEF : 0xE7, 2 * letters, type.isMax || letters > 4000, true);
+        appendSized(meta, isFixed ? 0xEF : 0xE7, 2 * std::min(letters, 4000),
+                    type.isMax || letters > 4000, true);
     }
     return meta;
 }

@@ -245,6 +245,11 @@ QList<ExportedTable> DatabaseDumpRun::tables()
         ExportedTable rows{.table = names[i], .columns = columns[i]};
         rows.columns.removeIf([](const ColumnSummary &column) { return column.isGenerated; });
         rows.isEmptiedFirst = m_shadows.contains(names[i].name);
+        for (const QString &column : rows.variants(dialect())) {
+            m_ddl.missing.append(QStringLiteral("the types of the values in column %1 of table %2: "
+                                                "they come back as text")
+                                     .arg(column, names[i].name));
+        }
         if (!rows.columns.isEmpty()) {
             tables.append(rows);
             continue;

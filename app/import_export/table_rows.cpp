@@ -53,6 +53,33 @@ void ExportFile::commit()
         fail();
 }
 
+static bool isVariant(const Dialect &dialect, const ColumnSummary &column)
+{
+    return isSqlServerType(dialect) && column.fullType == QLatin1String("sql_variant");
+}
+
+QStringList ExportedTable::variants(const Dialect &dialect) const
+{
+    QStringList names;
+    for (const ColumnSummary &column : columns) {
+        if (isVariant(dialect, column))
+            names.append(column.name);
+    }
+    return names;
+}
+
+// Its client gets the bytes of such a value without their type. The text has all digits that the
+// value has: dates in the order of ours, and numbers behind the point too.
+static QString textOfVariant(const QString &name)
+{
+    return QStringLiteral("CONVERT(nvarchar(4000), %1, "
+                          "CASE CAST(SQL_VARIANT_PROPERTY(%1, 'BaseType') AS nvarchar(128)) "
+                          "WHEN 'binary' THEN 1 WHEN 'varbinary' THEN 1 "
+                          "WHEN 'float' THEN 2 WHEN 'real' THEN 2 "
+                          "WHEN 'money' THEN 2 WHEN 'smallmoney' THEN 2 ELSE 121 END) AS %1")
+        .arg(name);
+}
+
 QString ExportedTable::select(const Dialect &dialect, bool only) const
 {
     QStringList names;
@@ -62,7 +89,9 @@ QString ExportedTable::select(const Dialect &dialect, bool only) const
         const bool isFloat = isMySqlType(dialect)
             && baseTypeName(column.fullType).compare(QLatin1String("float"), Qt::CaseInsensitive)
                 == 0;
-        names.append(isFloat ? QStringLiteral("%1 + 0e0 AS %1").arg(name) : name);
+        names.append(isFloat                          ? QStringLiteral("%1 + 0e0 AS %1").arg(name)
+                         : isVariant(dialect, column) ? textOfVariant(name)
+                                                      : name);
     }
     return QStringLiteral("SELECT %1 FROM %2%3")
         .arg(names.join(QLatin1String(", ")),

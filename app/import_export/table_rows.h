@@ -35,6 +35,8 @@ struct ExportedTable
 
     // All rows, with values that come back as they are. `only`: without those of its heirs.
     QString select(const Dialect &dialect, bool only) const;
+    QStringList
+    variants(const Dialect &dialect) const; // columns whose values have types of their own
     RowFileOptions insertOptions(const ScriptWords &words) const;
     void readNumbering(const ScriptWords &words, EngineSession &session,
                        const EngineCatalog &catalog);

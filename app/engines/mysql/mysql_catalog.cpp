@@ -60,9 +60,19 @@ static QString createTableText(EngineSession &session, const QString &table)
             return text;
     }
     const QString mode = session.query(QStringLiteral("SELECT @@sql_mode"))->cell(0, 0).toText();
+    const auto putBack
+        = [&session, &mode] { session.execute(QStringLiteral("SET sql_mode = '%1'").arg(mode)); };
     session.execute(QStringLiteral("SET sql_mode = ''"));
-    const QString text = show();
-    session.execute(QStringLiteral("SET sql_mode = '%1'").arg(mode));
+    QString text;
+    try {
+        text = show();
+    } catch (const EngineError &) { // without its mode, the session would cut what does not fit
+        session.goOnToCleanUp();
+        if (session.isOpen())
+            putBack();
+        throw;
+    }
+    putBack();
     return text;
 }
 

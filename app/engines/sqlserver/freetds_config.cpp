@@ -17,10 +17,14 @@ static bool fitsIntoLine(const QByteArray &value)
            });
 }
 
-static std::runtime_error refused(const QString &host)
+void FreeTdsConfig::check(const Server &server)
 {
-    return std::runtime_error("The host name \"" + host.simplified().toStdString()
-                              + "\" is not valid.");
+    for (const QString &host : {server.host, server.address.host}) {
+        if (!fitsIntoLine(host.toUtf8())) {
+            throw std::runtime_error("The host name \"" + host.simplified().toStdString()
+                                     + "\" is not valid.");
+        }
+    }
 }
 
 // The folder of the system may have a name that the file cannot hold.
@@ -56,12 +60,9 @@ static void writeWhole(const QString &path, const QByteArray &content)
 
 QByteArray FreeTdsConfig::textOf(const Server &server)
 {
-    const QByteArray dialled = server.address.host.toUtf8();
-    if (!fitsIntoLine(dialled))
-        throw refused(server.address.host);
     // Without a language the login's own holds.
     QByteArray text = "\ttds version = 7.4\n\tclient charset = UTF-8\n\tlanguage =\n\thost = "
-        + dialled + "\n\tport = " + QByteArray::number(server.address.port)
+        + server.address.host.toUtf8() + "\n\tport = " + QByteArray::number(server.address.port)
         + "\n\tencryption = " + server.encryption + '\n';
     if (server.authorities.isEmpty())
         return text;
@@ -84,8 +85,6 @@ void FreeTdsConfig::write() const
 FreeTdsConfig::Section::Section(const Server &server)
     : m_name(server.host.toLower().toUtf8())
 {
-    if (!fitsIntoLine(m_name))
-        throw refused(server.host);
     FreeTdsConfig &config = instance();
     std::unique_lock lock(config.m_mutex);
     const QByteArray text = config.textOf(server);

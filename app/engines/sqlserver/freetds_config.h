@@ -28,7 +28,7 @@ public:
     class Section
     {
     public:
-        // Throws a std::runtime_error when the file cannot be written or cannot hold the host.
+        // Throws a std::runtime_error when the file cannot be written.
         explicit Section(const Server &server);
         ~Section();
         Q_DISABLE_COPY_MOVE(Section)
@@ -37,6 +37,8 @@ public:
         const QByteArray m_name;
     };
 
+    // Throws a std::runtime_error when the file cannot hold the hosts: before any Section.
+    static void check(const Server &server);
     static QByteArray path(); // fixed for the life of the process
 
 private:

@@ -141,8 +141,13 @@ public:
                 if (table.schema == schema)
                     names.append(table.name);
             }
-            conditions.append(QStringLiteral("(s.name = %1 AND o.name IN (%2))")
-                                  .arg(textLiteral(dialect, schema), textLiterals(dialect, names)));
+            // The server gives up on lists of many thousands.
+            constexpr qsizetype longestList = 1000;
+            const QString own = QStringLiteral("s.name = ") + textLiteral(dialect, schema);
+            conditions.append(names.size() > longestList
+                                  ? own
+                                  : QStringLiteral("(%1 AND o.name IN (%2))")
+                                        .arg(own, textLiterals(dialect, names)));
         }
         // Before version 13 there are no columns that keep a row's history.
         const bool knowsHistory

@@ -159,7 +159,8 @@ private:
         if (m_scope.schema.isEmpty()) {
             const QString name = quoted(m_session.state().database);
             const auto made
-                = query(QStringLiteral("SELECT DATABASEPROPERTYEX(DB_NAME(), 'Collation')"));
+                = query(QStringLiteral("SELECT CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') "
+                                       "AS nvarchar(128))"));
             m_collation = made->cell(0, 0).toText();
             const QString collation
                 = m_collation.isEmpty() ? QString() : QStringLiteral(" COLLATE ") + m_collation;
@@ -363,6 +364,8 @@ private:
                 "AND c.column_id = k.column_id "
                 "LEFT JOIN sys.key_constraints p ON p.parent_object_id = i.object_id "
                 "AND p.unique_index_id = i.index_id WHERE o.type IN ('U', 'V') "
+                // A column may stand there for the partitions alone.
+                "AND (i.type > 2 OR k.key_ordinal > 0 OR k.is_included_column = 1) "
                 "AND %1 ORDER BY i.object_id, i.index_id, k.is_included_column, k.key_ordinal, "
                 "k.index_column_id")
                 .arg(inScope()));

@@ -59,6 +59,7 @@ struct Messages
             current->m_isCancelled = true;
             return INT_TIMEOUT;
         }
+        current->m_said.isLate |= number == SYBETIME;
         if (number != SYBESMSG && current->m_said.library.isEmpty()) {
             current->m_said.library = QString::fromUtf8(text);
             if (systemText && *systemText && number != SYBEFCON)
@@ -182,8 +183,9 @@ SqlServerSession::Link SqlServerSession::dial(const ServerLogin &login, const QS
     server.encryption = requiresEncryption(login) ? "require" : "request";
     server.authorities = authoritiesOf(login);
     server.checksName = !login.route; // behind one the library knows only the dialled address
+    FreeTdsConfig::check(server);
+    probe(address); // others may wait for the section
     const FreeTdsConfig::Section section(server);
-    probe(address);
 
     const std::unique_ptr<LOGINREC, void (*)(LOGINREC *)> record(dblogin(), dbloginfree);
     if (!record)
@@ -200,7 +202,9 @@ SqlServerSession::Link SqlServerSession::dial(const ServerLogin &login, const QS
     Link link(dbopen(record.get(), login.host.toLower().toUtf8().constData()));
     if (m_said.error)
         throw std::runtime_error(m_said.error->message.toStdString());
-    if (!link) // the library tells no reason
+    if (!link && m_said.isLate)
+        throw std::runtime_error("The server did not answer the log-in in time.");
+    if (!link) // the library tells no other reason
         throw std::runtime_error(unexplainedFailure(server));
     // A gateway may send the client on to another address, which the library dials past the route.
     if (const auto peer = peerOf(dbiordesc(link.get()));

@@ -42,6 +42,7 @@ private:
         std::optional<EngineError> error; // the first one of the server's
         int line = 0; // in the text as sent; 0: unknown
         QString library;
+        bool isLate = false; // it waited in vain
     };
 
     void probe(const DialAddress &address);

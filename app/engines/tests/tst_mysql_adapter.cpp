@@ -72,6 +72,7 @@ private Q_SLOTS:
     void reads_quotes_as_the_session_does_data();
     void reads_quotes_as_the_session_does();
     void stays_outside_a_database_that_was_there();
+    void keeps_its_modes_when_a_table_is_gone();
 
 private:
     QString m_database;
@@ -394,6 +395,22 @@ void MySqlAdapterTest::stays_outside_a_database_that_was_there()
 
     QVERIFY(awaited(adapter->run(script.arg(m_database + QStringLiteral("_new")))).last().error);
     QCOMPARE(adapter->currentDatabase(), m_database + QStringLiteral("_new"));
+}
+
+void MySqlAdapterTest::keeps_its_modes_when_a_table_is_gone()
+{
+    const auto adapter = connectedTo(m_database);
+    const auto read = [this](const EngineCatalog &catalog, EngineSession &session) {
+        session.execute(QStringLiteral("SET sql_mode = 'ANSI_QUOTES,STRICT_ALL_TABLES'"));
+        try {
+            catalog.readTable(session, {m_database, QStringLiteral("gone")});
+        } catch (const EngineError &) {
+            return session.query(QStringLiteral("SELECT @@sql_mode"))->cell(0, 0).toText();
+        }
+        return QString();
+    };
+    QCOMPARE(awaited(adapter->readCatalog({}, read)),
+             QStringLiteral("ANSI_QUOTES,STRICT_ALL_TABLES"));
 }
 
 QTEST_GUILESS_MAIN(MySqlAdapterTest)

@@ -18,6 +18,7 @@ private Q_SLOTS:
     void comes_back_data();
     void comes_back();
     void comes_back_from_sql_server();
+    void tells_which_values_lose_their_type();
     void tells_where_sequences_of_sql_server_go_on();
     void comes_back_from_oracle();
     void comes_back_for_an_ordinary_role();
@@ -226,6 +227,17 @@ CREATE VIEW seen AS SELECT a FROM kinds)";
         QCOMPARE(importFrom(path, *target), "sql_file_executed_success");
         QCOMPARE(content(*target), content(*adapter));
     }
+}
+
+void TestDatabaseDump::tells_which_values_lose_their_type()
+{
+    const TestEngine server("mssql");
+    server.look("CREATE TABLE t (v sql_variant); INSERT INTO t VALUES (5)");
+    const QString path = m_folder.filePath("variant.sql");
+    const QString end = exportTo(path, *server.connect());
+    QVERIFY2(end.startsWith("Exported with 1 part missing"), qPrintable(end));
+    const QByteArray script = contentOfFile(path);
+    QVERIFY2(script.contains("('5')"), script.constData());
 }
 
 void TestDatabaseDump::tells_where_sequences_of_sql_server_go_on()
