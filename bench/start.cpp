@@ -171,13 +171,15 @@ static int restingFrames(const QString &program, const Display &display, const Q
 static QList<Figure> measureStart()
 {
     const QTemporaryDir home;
-    // Signed in, at an account service that takes calls and never answers.
+    // Signed in, at an account service that takes calls and never answers. Nor does the address of
+    // the updates.
     writeKnownUser(home.filePath(QStringLiteral("XDG_CONFIG_HOME")), QStringLiteral("korvel"),
                    R"("auth_session": "sealed")");
     QTcpServer silence;
     silence.listen(QHostAddress::LocalHost);
     qputenv("KORVEL_BACKEND_URL", "http://127.0.0.1:" + QByteArray::number(silence.serverPort()));
     qputenv("KORVEL_BACKEND_KEY", "key");
+    qputenv("KORVEL_UPDATE_CONFIG_URL", qgetenv("KORVEL_BACKEND_URL"));
     const Display display;
     // The sign and the selected entry of the side menu, and the section beside it.
     Candidate korvel{

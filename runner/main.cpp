@@ -6,8 +6,23 @@
 
 #include <QApplication>
 #include <QLocale>
+#include <QThreadPool>
 
 #include <clocale>
+
+#ifdef Q_OS_LINUX
+#include <dlfcn.h>
+#endif
+
+// Of the first views. The engine would load them when it meets them, and the first frame waits for
+// the engine.
+static void loadViewLibraries()
+{
+#ifdef Q_OS_LINUX
+    for (const char *library : {"libQt6QmlWorkerScript.so.6", "libQt6QuickTemplates2.so.6"})
+        dlopen(library, RTLD_LAZY); // when one is missing, the engine says so
+#endif
+}
 
 static int runProgram(int argc, char *argv[])
 {
@@ -21,6 +36,7 @@ static int runProgram(int argc, char *argv[])
     std::setlocale(LC_NUMERIC, "C");
     QLocale::setDefault(QLocale(QLocale::English, QLocale::UnitedStates));
 
+    QThreadPool::globalInstance()->start(loadViewLibraries);
     MainWindow window;
     window.awake();
     AppDelegate().applicationDidFinishLaunching(application);

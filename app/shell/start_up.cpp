@@ -93,12 +93,11 @@ void startUp(QQuickView &window, AppContext &context)
     QThreadPool::globalInstance()->start(
         [language = context.ui.translator.languageCode()] { readAhead(language); });
     window.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
-    // This thread waits here: the one that reads the views needs it at each module, and would stand
-    // still while it does something else.
+    // This thread waits here: the one that reads the views needs it to set up Qt's own modules.
+    const QQmlComponent modulesAhead(window.engine(), moduleFile(u"Ui", u"Pressable"));
+    // From here on it needs nobody.
     const QUrl root = moduleFile(u"Shell", u"AppRoot");
-    const QQmlComponent rootAhead(window.engine(), root);
-    const QQmlComponent sectionAhead(window.engine(), context.homeSections.currentPage(),
-                                     QQmlComponent::Asynchronous);
+    const QQmlComponent rootAhead(window.engine(), root, QQmlComponent::Asynchronous);
 
     auto *manager = context.services.find<WindowManager>();
     if (manager) {
@@ -120,6 +119,8 @@ void startUp(QQuickView &window, AppContext &context)
     keepWidgetsInColour(context.ui.palette);
     new ClosingWindow(window, context.ui.closingSteps);
     context.giveTo(window.engine());
+    const QQmlComponent sectionAhead(window.engine(), context.homeSections.currentPage(),
+                                     QQmlComponent::Asynchronous);
     window.setSource(root);
     // Only behind the first frame: opening them takes time, and when the key store asks for a
     // password the user should see who wants it.

@@ -1,7 +1,7 @@
 #include "ui/fonts.h"
 
 #include <QFontDatabase>
-#include <QFontInfo>
+#include <QFontMetrics>
 #include <QGuiApplication>
 #include <QResource>
 #include <QSignalBlocker>
@@ -13,6 +13,14 @@ static void addFont(const char *file)
     const QResource font(QStringLiteral("/qt/qml/Korvel/Ui/fonts/") + QLatin1String(file));
     if (QFontDatabase::addApplicationFontFromData(font.uncompressedData()) < 0)
         qWarning("The font %s cannot be read", file);
+}
+
+static QFont fontOf(const QString &family, int pixels, QFont::Weight weight = QFont::Normal)
+{
+    QFont font(family);
+    font.setPixelSize(pixels);
+    font.setWeight(weight);
+    return font;
 }
 
 void loadFonts()
@@ -28,10 +36,15 @@ void loadFonts()
           "JetBrainsMono-Regular.ttf", "JetBrainsMono-Bold.ttf", "MaterialIcons-Regular.ttf"})
         addFont(file);
     // Qt asks for the default font here and there; this one is open anyway.
-    QFont font(QStringLiteral("Korvel Inter"));
-    font.setPixelSize(14);
-    QGuiApplication::setFont(font);
-    // The first look-up reads the list of the system's fonts: better now, while the engine reads
-    // its files in another thread, than at the first text.
-    QFontInfo(font).family();
+    const QString uiFont = QStringLiteral("Korvel Inter");
+    const QString iconFont = QStringLiteral("Korvel Icons");
+    QGuiApplication::setFont(fontOf(uiFont, 14));
+    // Each size and weight takes half a millisecond to open. The home screen's are opened now,
+    // while the engine reads its files in another thread, and not at the first text.
+    for (const QFont &font :
+         {fontOf(uiFont, 14), fontOf(uiFont, 13, QFont::DemiBold), fontOf(uiFont, 13, QFont::Bold),
+          fontOf(uiFont, 14, QFont::Bold), fontOf(uiFont, 16, QFont::Bold),
+          fontOf(uiFont, 18, QFont::Bold), fontOf(uiFont, 20, QFont::Bold), fontOf(iconFont, 20),
+          fontOf(iconFont, 22), fontOf(iconFont, 24)})
+        QFontMetrics(font).height();
 }
