@@ -24,8 +24,8 @@ static QString beginningOf(const Dialect &dialect, QByteArrayView statement)
 {
     statement = stripLeadingComments(dialect, statement);
     constexpr qsizetype enough = 4 * shownLength;
-    QString text = QString::fromUtf8(statement.first(std::min(statement.size(), enough)));
-    text.replace(QLatin1Char('\n'), QLatin1Char(' ')).remove(QLatin1Char('\r'));
+    const QString text
+        = QString::fromUtf8(statement.first(std::min(statement.size(), enough))).simplified();
     return text.size() > shownLength ? text.left(shownLength) + QStringLiteral("...") : text;
 }
 
@@ -219,7 +219,7 @@ TransferEnd ScriptImportRun::run()
         = lookAtScript(m_import.path, m_import.row, dialect(), m_notes, m_import.cancel);
     checkTables(look);
     checkSchema(look);
-    m_notes.setDone(0);
+    m_notes.setChecked(0);
     m_notes.log(QStringLiteral("Executing SQL script..."));
     switchChecksOff();
     setPath();
@@ -247,8 +247,6 @@ void ScriptImportRun::runAll()
             continue;
         }
         runGathered(); // their texts end with the chunk
-        if (m_import.cancel.isCancelled() && m_stop == Stop::None)
-            fail(EngineError(EngineError::Cancelled), {}, m_line);
         if (m_stop == Stop::None && !readMore())
             break;
     }
@@ -656,9 +654,8 @@ void ScriptImportRun::checkForeignKeys()
         tables = firstColumn(*m_session.query(
             QStringLiteral("SELECT DISTINCT \"table\" FROM pragma_foreign_key_check")));
     } catch (const EngineError &error) {
-        if (error.kind != EngineError::Server)
-            throw;
-        m_notes.log(error.message); // a key that leads to no key cannot be checked
+        // A key that leads to no key cannot be checked; and the script itself has run by now.
+        m_notes.log(QStringLiteral("The foreign keys were not checked: ") + error.message);
     }
     if (!tables.isEmpty()) {
         m_notes.log(QStringLiteral("These tables have rows without a parent: %1")

@@ -159,7 +159,7 @@ ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect
             }
             lines += std::count(chunk.begin(), chunk.end(), '\n');
             splitter.add(chunk, file.atEnd());
-            notes.setDone(file.position());
+            notes.setChecked(file.position());
             continue;
         }
         switch (piece->kind) {

@@ -4,6 +4,7 @@
 
 static constexpr qint64 rateMilliseconds = 5000;
 static constexpr qint64 patienceMilliseconds = 3000; // before a guess is worth something
+static constexpr qint64 stillMilliseconds = 1000; // without a step on, a guess is worth nothing
 
 QString countText(qint64 number)
 {
@@ -51,8 +52,12 @@ static QString restText(double seconds)
 
 void TransferMeter::note(qint64 time, const TransferFigures &figures)
 {
+    if (figures.done != m_figures.done)
+        m_lastStep = time;
     m_figures = figures;
     const bool isImport = figures.bytes < 0;
+    if (figures.done == 0)
+        m_samples.clear(); // what comes before the first step tells nothing of the next ones
     m_samples.push_back({time, figures.done, isImport ? figures.done : figures.bytes});
     while (m_samples.size() > 2 && time - m_samples[1].time >= rateMilliseconds)
         m_samples.pop_front();
@@ -69,6 +74,12 @@ QString TransferMeter::text() const
 {
     const TransferFigures &figures = m_figures;
     QStringList parts;
+    if (figures.checked > 0) {
+        const SizeUnit unit = unitFor(double(figures.total));
+        return QStringLiteral("Checking %1 of %2 %3")
+            .arg(sizeIn(unit, double(figures.checked)), sizeIn(unit, double(figures.total)),
+                 QLatin1String(unit.name));
+    }
     if (figures.bytes < 0) {
         const SizeUnit unit = unitFor(double(figures.total));
         parts.append(QStringLiteral("%1 of %2 %3")
@@ -84,7 +95,10 @@ QString TransferMeter::text() const
         parts.append(sizeText(double(figures.bytes)));
     }
 
-    if (!figures.statement.isEmpty() && figures.statementTime >= patienceMilliseconds) {
+    if (m_samples.empty())
+        return parts.join(QStringLiteral(" · "));
+    const bool isStill = m_samples.back().time - m_lastStep >= stillMilliseconds;
+    if (isStill && !figures.statement.isEmpty() && figures.statementTime >= patienceMilliseconds) {
         const qint64 seconds = figures.statementTime / 1000;
         parts.append(QStringLiteral("%1 … %2:%3")
                          .arg(figures.statement)
@@ -92,7 +106,7 @@ QString TransferMeter::text() const
                          .arg(seconds % 60, 2, 10, QLatin1Char('0')));
         return parts.join(QStringLiteral(" · "));
     }
-    if (m_samples.size() < 2 || m_samples.back().time < patienceMilliseconds)
+    if (isStill || m_samples.back().time - m_samples.front().time < patienceMilliseconds)
         return parts.join(QStringLiteral(" · "));
     const double seconds = double(m_samples.back().time - m_samples.front().time) / 1000;
     const double bytes = double(m_samples.back().bytes - m_samples.front().bytes);

@@ -25,6 +25,7 @@ private:
 
     TransferFigures m_figures;
     std::deque<Sample> m_samples; // of the last five seconds
+    qint64 m_lastStep = 0; // when something was last done
 };
 
 // "1,204,000"

@@ -69,6 +69,12 @@ void TransferNotes::setDone(qint64 done)
     m_figures.done = done;
 }
 
+void TransferNotes::setChecked(qint64 bytes)
+{
+    const std::lock_guard lock(m_mutex);
+    m_figures.checked = bytes;
+}
+
 void TransferNotes::addRows(qint64 count)
 {
     const std::lock_guard lock(m_mutex);

@@ -13,6 +13,7 @@ struct TransferFigures
 {
     qint64 done = 0; // what the server has confirmed: bytes of the file, of an export rows
     qint64 total = 0; // likewise; 0: unknown
+    qint64 checked = 0; // bytes of a script that were looked at before anything runs; 0: it runs
     qint64 rows = 0;
     qint64 bytes = 0; // of the file of an export; -1: this is an import
     QString statement; // that runs now, by its beginning; empty: none that is worth a name
@@ -44,6 +45,7 @@ public:
 
     void setTotal(qint64 total);
     void setDone(qint64 done);
+    void setChecked(qint64 bytes);
     void addRows(qint64 count);
     void setBytes(qint64 bytes); // of the file that an export writes
     void beginStatement(const QString &beginning);

@@ -221,7 +221,7 @@ static const ShotSource queryOptions("schema-query-options", [](ShotStage &stage
 
 static const ShotSource createSchema("schema-create-schema", [](ShotStage &stage) {
     SchemaExplorerState &explorer = openTables(stage);
-    explorer.choose(0, 0);
+    explorer.choose(0, 1);
     stage.wait(300);
 });
 

@@ -502,7 +502,11 @@ void TestScriptImport::tells_how_far_it_is()
 {
     constexpr qint64 megabyte = 1 << 20;
     TransferMeter meter;
-    TransferFigures figures{.total = 500 * megabyte, .bytes = -1};
+    TransferFigures figures{.total = 500 * megabyte, .checked = 120 * megabyte, .bytes = -1};
+    meter.note(0, figures);
+    QCOMPARE(meter.text(), "Checking 120 of 500 MB");
+    QCOMPARE(meter.fraction(), 0);
+    figures.checked = 0;
     for (int second = 0; second <= 10; ++second) {
         figures.done = second * 41 * megabyte;
         figures.rows = second * 100'000;
@@ -511,8 +515,11 @@ void TestScriptImport::tells_how_far_it_is()
             QCOMPARE(meter.text(), "41 of 500 MB · 100,000 rows");
     }
     QCOMPARE(meter.text(), "410 of 500 MB · 1,000,000 rows · 41 MB/s · 3 s left");
+    // The data of a COPY moves on; an index does not.
     figures.statement = "CREATE INDEX orders_at";
     figures.statementTime = 42'000;
+    meter.note(10'100, figures);
+    QVERIFY(meter.text().endsWith(" left"));
     meter.note(11'000, figures);
     QCOMPARE(meter.text(), "410 of 500 MB · 1,000,000 rows · CREATE INDEX orders_at … 0:42");
 }
