@@ -357,12 +357,25 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
     }
     ResultSink sink({.keepRows = false});
     const TransactionState before = m_session.state().transaction;
+    // A NULL that the server refuses in one row becomes an empty value in a list of them, unless
+    // the mode is strict.
+    const bool isStrict = isMySqlType(dialect()) && sql.toUpper().contains("NULL");
+    if (isStrict) {
+        m_session.execute(QStringLiteral("SET @korvel_mode = @@sql_mode, "
+                                         "sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')"));
+    }
+    const auto restoreMode = [&] {
+        if (isStrict)
+            m_session.execute(QStringLiteral("SET sql_mode = @korvel_mode"));
+    };
     m_notes.beginStatement(beginningOf(dialect(), sql));
     try {
         m_session.run({.bytes = sql}, sink);
         m_notes.endStatement();
     } catch (const EngineError &error) {
         m_notes.endStatement();
+        if (error.kind == EngineError::Server)
+            restoreMode();
         // A deadlock takes the rows before these back too.
         const bool mayRunAgain = error.kind == EngineError::Server && !fillsTable()
             && m_session.state().transaction == before;
@@ -376,6 +389,8 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
     noteRows(joined.sql, joined.rows);
     noteTransaction(line);
     confirm(last);
+    m_line = last.line + last.text.count('\n') + 1; // what ends the import now did not end these
+    restoreMode();
 }
 
 QByteArray ScriptImportRun::intoTable(QByteArrayView statement) const

@@ -141,6 +141,10 @@ void TestScriptImport::tells_what_happened_data()
         "CREATE TABLE t (a INT PRIMARY KEY) ENGINE = MyISAM;\nINSERT INTO t VALUES (1);\nINSERT "
         "INTO t VALUES (1);\nINSERT INTO t VALUES (2);\nINSERT INTO t VALUES (3);",
         "1 2 3", "1 of 5 statements failed.");
+    row("a NULL among joined ones", "mariadb",
+        "SET sql_mode = '';\nCREATE TABLE t (a INT NOT NULL);\nINSERT INTO t VALUES (1);\nINSERT "
+        "INTO t VALUES (NULL);\nINSERT INTO t VALUES (2);\nINSERT INTO t VALUES (3);",
+        "1 2 3", "1 of 6 statements failed.");
     row("raw bytes", "mariadb",
         "CREATE TABLE t (a BLOB);\nINSERT INTO t VALUES ('\xff\\0\xe9');\n"
         "UPDATE t SET a = HEX(a);",
