@@ -1,6 +1,7 @@
 #include "engines/engine_type.h"
 
 #include "engines/mysql/mysql_adapter.h"
+#include "engines/oracle/oracle_adapter.h"
 #include "engines/postgres/postgres_adapter.h"
 #include "engines/sqlite/sqlite_adapter.h"
 #include "engines/sqlserver/sqlserver_adapter.h"
@@ -153,6 +154,7 @@ static constexpr EngineRow catalogue[] = {
      .picture = "oracle_dark.svg",
      .badgeColor = 0xFFF80000,
      .cardColor = 0xFFEA1C24,
+     .create = create<OracleAdapter>,
      .engineType = "oracle",
      .defaultDatabase = "orcl",
      .namesService = true,

@@ -234,7 +234,8 @@ static const ShotSource createUser("schema-create-user", [](ShotStage &stage) {
     DatabaseSession *session = openSession(stage.program.store, stage.program.sessions, profile);
     stage.showPage(moduleFile(u"Schema", u"CreateSchemaDialog"),
                    {{QStringLiteral("session"), QVariant::fromValue(session)},
-                    {QStringLiteral("database"), profile.database}});
+                    {QStringLiteral("database"), profile.database},
+                    {QStringLiteral("subtitle"), QStringLiteral("Database: orcl")}});
     stage.type(QStringLiteral("sales"));
     stage.wait(300);
 });
