@@ -58,6 +58,7 @@ public:
         qsizetype cut = 0; // bytes in the first packet of each answer from AUTH_PHASE_ONE on
         bool sendsSingleBytes = false;
         Trouble trouble = None;
+        QString password = QStringLiteral("Ora 'pass\" ü");
     };
 
     // What it does for a statement when a test has told it.
@@ -88,7 +89,7 @@ public:
 
     quint16 port() const { return m_clients->port(); }
     QString user() const { return QStringLiteral("TESTER"); } // and the schema of that name
-    QString password() const { return QStringLiteral("Ora 'pass\" ü"); }
+    QString password() const { return manner().password; }
     QString createDatabase() { return m_databases.create(); } // a service of that name
 
     // What a second client reads: "\t" between columns, a line for each row. The text may hold

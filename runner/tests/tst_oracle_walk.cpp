@@ -3,7 +3,6 @@
 #include "testing/oracle_server.h"
 #include "testing/ssh_servers.h"
 
-#include <QClipboard>
 #include <QGuiApplication>
 
 static const QString editor("SQL EDITOR");
@@ -45,6 +44,7 @@ static OracleAnswer textAnswer(const QString &text)
 
 void TestOracleWalk::initTestCase()
 {
+    server().setManner({.password = "Ora 'pass\""}); // there is a key for each letter
     server().answer("SET_TRANSFORM_PARAM", OracleAnswer());
     server().answer("GET_DEPENDENT_DDL",
                     {.error = 31608, .message = "specified object of type X not found"});
@@ -80,12 +80,10 @@ static void openForm(ProgramProcess &program, const QString &name, const QString
     }
     QVERIFY(fill(program, "Service Name / SID", service));
     QVERIFY(fill(program, "Username", server().user()));
-    QVERIFY(program.tabTo("Password"));
-    QGuiApplication::clipboard()->setText(server().password()); // no key has its "ü"
-    program.press({"ctrl+v"});
+    QVERIFY(fill(program, "Password", server().password()));
 }
 
-// By its service, and by a whole descriptor behind an SSH server.
+// By its service, and by a whole descriptor behind an SSH server, which asks for TLS as well.
 void TestOracleWalk::savesConnections()
 {
     const QString service = server().createDatabase();
@@ -102,7 +100,7 @@ void TestOracleWalk::savesConnections()
     STEP(leave(program));
 
     const SshServers &ssh = SshServers::instance();
-    const QString descriptor = QString("(DESCRIPTION=(ADDRESS=(PROTOCOL=TCP)(HOST=localhost)"
+    const QString descriptor = QString("(DESCRIPTION=(ADDRESS=(PROTOCOL=TCPS)(HOST=localhost)"
                                        "(PORT=%1))(CONNECT_DATA=(SID=%2)))")
                                    .arg(QString::number(server().port()), service);
     STEP(openForm(program, "Far", descriptor));
@@ -131,6 +129,7 @@ void TestOracleWalk::savesConnections()
     QVERIFY(program.shows(QString("localhost:%1").arg(server().port()))); // on the editor's tab
     QVERIFY(ssh.log(SshServers::Password).count("Accepted ") > before);
     QCOMPARE(server().logins().last().service, service);
+    QVERIFY(server().logins().last().wasEncrypted);
     QVERIFY2(program.closeWindow(), qPrintable(program.log()));
 }
 
@@ -218,6 +217,17 @@ void TestOracleWalk::changesRowsAndCommits()
     QVERIFY(program.shows("2 rows"));
     QCOMPARE(place.witness("SELECT count(*) FROM item"), "2");
 
+    server().answer("EXPLAIN PLAN FOR", OracleAnswer());
+    server().answer(
+        "DBMS_XPLAN",
+        {.columns = {{"VARCHAR2(300)", "PLAN_TABLE_OUTPUT"}}, .rows = {{"DELETE STATEMENT"}}});
+    QVERIFY(program.click(editor));
+    program.press({"ctrl+a"});
+    program.type("DELETE FROM item");
+    QVERIFY(program.click("Explain"));
+    QVERIFY(program.shows("DELETE STATEMENT"));
+    QCOMPARE(place.witness("SELECT count(*) FROM item"), "2");
+
     QVERIFY(program.click("Auto Commit"));
     STEP(runInEditor(program, "UPDATE item SET name = 'tape' WHERE id = 2"));
     QVERIFY(program.shows("Transaction open"));
@@ -295,7 +305,9 @@ void TestOracleWalk::changesTheSchema()
     QVERIFY(program.tabTo("Password"));
     program.type(secret);
     program.press({"Return"});
-    QVERIFY(program.shows("*ORA-01920*"));
+    QVERIFY(program.holds("Execution Failed",
+                          "ORA-01920: user name 'TESTER' conflicts with "
+                          "another user or role name"));
     program.press({"Escape"});
     QVERIFY(program.focuses("Password"));
     QVERIFY(program.tabTo("Schema / User Name"));
@@ -313,7 +325,7 @@ void TestOracleWalk::changesTheSchema()
     QVERIFY(program.shows("Table *truncated successfully"));
     QCOMPARE(place.witness("SELECT count(*) FROM item"), "0");
     QVERIFY(program.click("History"));
-    QVERIFY(program.shows("*PROCEDURE pay*"));
+    QVERIFY(program.shows("CREATE OR REPLACE PROCEDURE pay*"));
     for (const QString &text : program.sayings())
         QVERIFY2(!text.contains(secret), qPrintable(text));
     QVERIFY(!program.log().contains(secret));

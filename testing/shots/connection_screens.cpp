@@ -106,6 +106,15 @@ static const ShotSource sqlServerFailed("connection-test-mssql", [](ShotStage &s
     showTest(stage, settings);
 });
 
+static const ShotSource oracleFailed("connection-test-oracle", [](ShotStage &stage) {
+    ConnectionSettings settings = orders();
+    settings.engine = EngineType::Oracle;
+    settings.host = u"127.0.0.1"_s;
+    settings.port = 1;
+    settings.id = u"1"_s;
+    showTest(stage, settings);
+});
+
 static const ShotSource testRunning("connection-test-running", [](ShotStage &stage) {
     auto &silent = stage.keep(std::make_shared<QTcpServer>());
     silent.listen(QHostAddress::LocalHost);
