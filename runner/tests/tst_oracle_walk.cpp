@@ -217,6 +217,12 @@ void TestOracleWalk::changesRowsAndCommits()
     QVERIFY(program.shows("2 rows"));
     QCOMPARE(place.witness("SELECT count(*) FROM item"), "2");
 
+    // What a failed script has done before stays done.
+    STEP(runInEditor(program, "DELETE FROM item WHERE id = 1;SELECT nobody FROM item"));
+    QVERIFY(program.shows("SQL Error"));
+    QCOMPARE(place.witness("SELECT count(*) FROM item"), "1");
+    place.witness("INSERT INTO item VALUES (1, 'pen')");
+
     server().answer("EXPLAIN PLAN FOR", OracleAnswer());
     server().answer(
         "DBMS_XPLAN",
