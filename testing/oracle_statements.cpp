@@ -208,6 +208,8 @@ static QVariant typePart(const QString &declared, const QString &part)
     if (part == QLatin1String("name")) {
         if (type == 2 && match.captured(1).startsWith(QLatin1String("INT")))
             return QStringLiteral("NUMBER");
+        if (match.captured(1) == QLatin1String("VARCHAR"))
+            return QStringLiteral("VARCHAR2");
         switch (type) {
         case 180:
             return QStringLiteral("TIMESTAMP(6)");

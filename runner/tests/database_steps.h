@@ -37,6 +37,12 @@ inline void addRowsWithSqlServer()
     QTest::newRow("MSSQL") << QString("MSSQL");
 }
 
+// A name that was written without quotes, as the server keeps it.
+inline QString kept(const Place &place, const QString &name)
+{
+    return place.profile.engine == EngineType::Oracle ? name.toUpper() : name;
+}
+
 // Starts the program and opens a profile there.
 inline bool openWorkspace(ProgramProcess &program, const Place &place)
 {

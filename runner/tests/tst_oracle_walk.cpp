@@ -48,6 +48,8 @@ void TestOracleWalk::initTestCase()
     server().answer("SET_TRANSFORM_PARAM", OracleAnswer());
     server().answer("GET_DEPENDENT_DDL",
                     {.error = 31608, .message = "specified object of type X not found"});
+    server().answer("GET_DDL('TABLE', 'ITEM'",
+                    textAnswer("CREATE TABLE \"TESTER\".\"ITEM\" (\"ID\" NUMBER);"));
 }
 
 void TestOracleWalk::cleanup()
@@ -281,8 +283,6 @@ void TestOracleWalk::changesTheSchema()
         "INSERT INTO SYS.ALL_ERRORS VALUES ('TESTER', 'PAY', 'PROCEDURE', 1, 3, 3, "
         "'PLS-00201: identifier ''NOTHING'' must be declared', 'ERROR', 201)");
     server().answer("PROCEDURE pay", OracleAnswer());
-    server().answer("GET_DDL('TABLE', 'ITEM'",
-                    textAnswer("CREATE TABLE \"TESTER\".\"ITEM\" (\"ID\" NUMBER);"));
     ProgramProcess program(KORVEL_PROGRAM);
     STEP(open(program, place));
     STEP(runInEditor(program, "CREATE OR REPLACE PROCEDURE pay AS\nBEGIN\n  nothing;\nEND;\n/"));
@@ -343,8 +343,6 @@ void TestOracleWalk::carriesRowsOver()
 {
     const Place place = newPlace("Transfer");
     QVERIFY(saveProfile(place.profile));
-    server().answer("DECLARE n NUMBER", OracleAnswer());
-    server().answer("'CLIENT_INFO'", {.columns = {{"VARCHAR2(64)", "N"}}, .rows = {{"2"}}});
     ProgramProcess program(KORVEL_PROGRAM);
     STEP(open(program, place));
     STEP(openTables(program));
@@ -357,8 +355,8 @@ void TestOracleWalk::carriesRowsOver()
     program.press({"Return"});
     QVERIFY(program.shows("Imported 2 rows*"));
     QVERIFY(program.click("Close"));
-    const QString block = server().statements().filter("DECLARE n NUMBER").value(0);
-    QVERIFY2(block.contains("VALUES ('4', 'it''s')"), qPrintable(block));
+    QCOMPARE(place.witness("SELECT id, name FROM item WHERE id > 3 ORDER BY id"),
+             "4\tit's\n7\tNULL");
 
     const QString path = QDir::home().filePath("tester.sql");
     STEP(choose(program, "TESTER", "Export Schema..."));

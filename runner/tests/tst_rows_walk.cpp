@@ -85,12 +85,6 @@ static QString namesIn(const Place &place)
     return place.witness(allNames).split('\n').join(' ');
 }
 
-// A name without quotes, as the server keeps it.
-static QString kept(const Place &place, const QString &name)
-{
-    return place.profile.engine == EngineType::Oracle ? name.toUpper() : name;
-}
-
 static void changeCell(ProgramProcess &program, const Place &place, const QString &from,
                        const QString &to)
 {

@@ -1,4 +1,5 @@
 #include "database_steps.h"
+#include "testing/oracle_server.h"
 
 #include <QGuiApplication>
 
@@ -18,7 +19,7 @@ private:
     static void openTable(ProgramProcess &program, const Place &place);
     static void createTables(ProgramProcess &program, const Place &place);
     static void refreshTables(ProgramProcess &program, const Place &place);
-    static void searchColumn(ProgramProcess &program);
+    static void searchColumn(ProgramProcess &program, const Place &place);
     static void retrySchemas(ProgramProcess &program, const Place &place);
     static void retryViews(ProgramProcess &program, const Place &place);
 
@@ -28,6 +29,7 @@ private:
 void TestSchemaWalk::initTestCase()
 {
     m_places = placesWithSqlServer();
+    m_places.insert("Oracle", placeOn(OracleServer::instance(), "Oracle"));
     Place &postgres = m_places["PostgreSQL"];
     postgres.profile.allDatabases = true;
     postgres.witness("CREATE DATABASE shut");
@@ -44,6 +46,7 @@ void TestSchemaWalk::initTestCase()
 void TestSchemaWalk::looksThroughTheSchema_data()
 {
     addRowsWithSqlServer();
+    QTest::newRow("Oracle") << "Oracle";
 }
 
 void TestSchemaWalk::looksThroughTheSchema()
@@ -55,7 +58,7 @@ void TestSchemaWalk::looksThroughTheSchema()
     STEP(openTable(program, place));
     STEP(createTables(program, place));
     STEP(refreshTables(program, place));
-    STEP(searchColumn(program));
+    STEP(searchColumn(program, place));
     if (place.profile.allDatabases)
         STEP(retrySchemas(program, place));
     if (place.profile.engine.isFile())
@@ -83,26 +86,32 @@ void TestSchemaWalk::openTable(ProgramProcess &program, const Place &place)
         program.type("public");
         QVERIFY(program.focuses("public"));
         program.press({"Right"});
-    } else if (place.profile.engine == EngineType::SqlServer) {
-        program.type("dbo");
-        QVERIFY(program.focuses("dbo"));
+    } else if (place.profile.engine == EngineType::SqlServer
+               || place.profile.engine == EngineType::Oracle) {
+        const QString schema = place.profile.engine == EngineType::Oracle ? "TESTER" : "dbo";
+        program.type(schema);
+        QVERIFY(program.focuses(schema));
         program.press({"Right"});
     }
     program.type("tab");
     QVERIFY(program.focuses("Tables"));
     program.press({"Return"});
-    QVERIFY(isInTree(program, "item"));
+    QVERIFY(isInTree(program, kept(place, "item")));
     program.type("it");
-    QVERIFY(program.focuses("item"));
+    QVERIFY(program.focuses(kept(place, "item")));
     program.press({"Return"});
-    const bool isFile = place.profile.engine.isFile();
-    for (const char *text : {"id", "name", "price", "PK", isFile ? "VARCHAR(20)" : "varchar(20)"})
-        QVERIFY2(isInTree(program, text), text);
+    for (const char *column : {"id", "name", "price"})
+        QVERIFY2(isInTree(program, kept(place, column)), column);
+    QVERIFY(isInTree(program, "PK"));
+    QVERIFY(isInTree(program,
+                     place.profile.engine.isFile()                    ? "VARCHAR(20)"
+                         : place.profile.engine == EngineType::Oracle ? "VARCHAR2(20)"
+                                                                      : "varchar(20)"));
 
     program.press({"ctrl+Return"});
     QVERIFY(program.shows("3 rows"));
     QVERIFY(program.shows("paper"));
-    QVERIFY(program.focuses("item"));
+    QVERIFY(program.focuses(kept(place, "item")));
     program.press({"Left"});
 }
 
@@ -110,8 +119,8 @@ void TestSchemaWalk::createTables(ProgramProcess &program, const Place &place)
 {
     STEP(runInEditor(program, "CREATE TABLE at_once (a INT)"));
     QVERIFY(program.focuses("SQL EDITOR"));
-    QTRY_VERIFY(isInTree(program, "at_once"));
-    if (place.profile.engine == EngineType::MariaDb)
+    QTRY_VERIFY(isInTree(program, kept(place, "at_once")));
+    if (place.profile.engine == EngineType::MariaDb || place.profile.engine == EngineType::Oracle)
         return; // where no transaction holds a table back
     QVERIFY(program.click("Auto Commit"));
     STEP(runInEditor(program, "CREATE TABLE with_commit (a INT)"));
@@ -122,29 +131,29 @@ void TestSchemaWalk::createTables(ProgramProcess &program, const Place &place)
 void TestSchemaWalk::refreshTables(ProgramProcess &program, const Place &place)
 {
     place.witness("CREATE TABLE by_others (a INT)");
-    QVERIFY(program.click("item", "Schema tree"));
-    QVERIFY(program.focuses("item"));
+    QVERIFY(program.click(kept(place, "item"), "Schema tree"));
+    QVERIFY(program.focuses(kept(place, "item")));
     program.press({"Left", "Left"});
     QVERIFY(program.focuses("Tables"));
     program.press({"F5"});
-    QTRY_VERIFY(isInTree(program, "by_others"));
+    QTRY_VERIFY(isInTree(program, kept(place, "by_others")));
 }
 
-void TestSchemaWalk::searchColumn(ProgramProcess &program)
+void TestSchemaWalk::searchColumn(ProgramProcess &program, const Place &place)
 {
-    const auto prices = [&program] { return program.names().count("price"); };
+    const auto prices = [&] { return program.names().count(kept(place, "price")); };
     const qsizetype before = prices(); // a result may have the column, too
     program.press({"ctrl+f"});
     QVERIFY(program.focuses(search));
     program.type("price");
     QTRY_COMPARE(prices(), before + 1);
-    QVERIFY(program.hides("by_others"));
+    QVERIFY(program.hides(kept(place, "by_others")));
     program.press({"Down"});
     program.type("it");
-    QVERIFY(program.focuses("item"));
+    QVERIFY(program.focuses(kept(place, "item")));
     program.press({"ctrl+f", "Escape"});
-    QVERIFY(program.focuses("item"));
-    QVERIFY(isInTree(program, "by_others"));
+    QVERIFY(program.focuses(kept(place, "item")));
+    QVERIFY(isInTree(program, kept(place, "by_others")));
     QTRY_COMPARE(prices(), before);
 }
 
