@@ -307,7 +307,7 @@ void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
                     .isPlainRead = statement.plainRead,
                     .countsRows = isPlainChange(info)};
     const bool mayChange = m_transaction == TransactionState::None
-        ? mayWrite(info)
+        ? mayWrite(info) || info.verb == QLatin1String("EXPLAIN") // the plan goes into a table
         : !isPlainChange(info) && !isRead(info);
     try {
         runInterruptible(text, sink);

@@ -46,7 +46,7 @@ public:
         } else if (sql.startsWith("SELECT")) {
             return answer.columns({{"A", 1}}).end(1403, "no data found", 6).take();
         } else if (!sql.isEmpty()) {
-            m_isOpen |= sql.startsWith("INSERT");
+            m_isOpen |= sql.startsWith("INSERT") || sql.startsWith("EXPLAIN");
             m_isOpen &= sql != "COMMIT" && sql != "ROLLBACK";
             return sql.startsWith("BAD") ? answer.end(900, "ORA-00900: invalid SQL", 0, 0, 1).take()
                                          : answer.end(0, {}, 8, 1).take();
@@ -320,6 +320,11 @@ void OracleSessionTest::keeps_what_a_script_has_done()
                                 transactionQuestion, "COMMIT", transactionQuestion,
                                 "INSERT INTO t VALUES (3)", transactionQuestion,
                                 "EXPLAIN PLAN FOR SELECT n FROM numbers"}));
+
+    awaited(session->run(QStringLiteral("ROLLBACK")));
+    session->setAutoCommit(false);
+    awaited(session->run(QStringLiteral("EXPLAIN PLAN FOR SELECT n FROM numbers")));
+    QCOMPARE(session->transactionState(), TransactionState::Open);
 }
 
 void OracleSessionTest::cancels_a_statement()
