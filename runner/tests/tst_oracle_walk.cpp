@@ -304,6 +304,19 @@ void TestOracleWalk::changesTheSchema()
     QVERIFY(program.shows("Table \"MADE\" created successfully"));
     QCOMPARE(place.witness("SELECT count(*) FROM made"), "0");
 
+    STEP(choose(program, "ITEM", "Create Column..."));
+    QVERIFY(program.focuses("Column name"));
+    program.type("NOTE");
+    program.press({"Return"});
+    QVERIFY(program.shows("Column \"NOTE\" added successfully"));
+    STEP(choose(program, "ITEM", "Modify Table/Column..."));
+    QVERIFY(program.focuses("Table name"));
+    program.press({"ctrl+a"});
+    program.type("GOODS");
+    program.press({"Return"});
+    QVERIFY(program.shows("Table modified successfully"));
+    QCOMPARE(place.witness("SELECT count(*) FROM goods WHERE note IS NULL"), "2");
+
     const QString secret("Sesame-4711");
     STEP(choose(program, place.profile.database, "Create Schema..."));
     QVERIFY(program.focuses("Schema / User Name"));
@@ -327,9 +340,9 @@ void TestOracleWalk::changesTheSchema()
     STEP(drop(program, "SALES", "Drop User"));
     QVERIFY(program.shows("Schema SALES dropped successfully"));
     QVERIFY(program.hides("SALES"));
-    STEP(drop(program, "ITEM", "Truncate"));
+    STEP(drop(program, "GOODS", "Truncate"));
     QVERIFY(program.shows("Table *truncated successfully"));
-    QCOMPARE(place.witness("SELECT count(*) FROM item"), "0");
+    QCOMPARE(place.witness("SELECT count(*) FROM goods"), "0");
     QVERIFY(program.click("History"));
     QVERIFY(program.shows("CREATE OR REPLACE PROCEDURE pay*"));
     for (const QString &text : program.sayings())
