@@ -1,52 +1,22 @@
-#include "designer/table_changes.h"
-#include "engines/engine_catalog.h"
-#include "sql/names.h"
+#include "designer/alter_script.h"
 #include "sql/plsql.h"
 #include "sql/types.h"
 
 namespace {
 
 // One statement for each change: the server keeps each of them, whatever becomes of the next.
-class OracleScript
+class OracleScript : public AlterScript
 {
 public:
     explicit OracleScript(const TableChanges &changes)
-        : m_changes(changes)
-        , m_table(changes.qualifiedTable())
+        : AlterScript(changes)
     { }
 
-    QString text()
-    {
-        dropKeys();
-        for (const ColumnDefinition &column : m_changes.removed)
-            alter(QStringLiteral("DROP COLUMN ") + quoted(column.name));
-        for (const auto &[before, now] : m_changes.renames()) {
-            alter(QStringLiteral("RENAME COLUMN ") + quoted(before) + QStringLiteral(" TO ")
-                  + quoted(now));
-        }
-        for (const KeptColumn &column : m_changes.kept)
-            changeColumn(column);
-        for (const ColumnDraft &column : m_changes.added)
-            addColumn(column);
-        m_statements += m_changes.addedKeys();
-        if (m_changes.changesComment) {
-            m_statements.append(QStringLiteral("COMMENT ON TABLE ") + m_table
-                                + QStringLiteral(" IS ") + literal(m_changes.comment)
-                                + QLatin1Char(';'));
-        }
-        if (!m_changes.newName.isEmpty())
-            alter(QStringLiteral("RENAME TO ") + quoted(m_changes.newName));
-        return m_statements.join(QLatin1Char('\n'));
-    }
-
 private:
-    void alter(const QString &action) { m_statements.append(m_changes.alter(action)); }
     void modify(const QString &column, const QString &clause)
     {
         alter(QStringLiteral("MODIFY ") + quoted(column) + QLatin1Char(' ') + clause);
     }
-    QString quoted(const QString &name) const { return m_changes.quoted(name); }
-    QString literal(const QString &text) const { return textLiteral(m_changes.dialect, text); }
 
     // A key over one column goes with it, one over several holds it.
     bool holdsLostColumn(const QStringList &columns) const
@@ -54,7 +24,7 @@ private:
         return columns.size() > 1 && m_changes.losesOneOf(columns);
     }
 
-    void dropKeys()
+    void dropKeys() override
     {
         const QString drop = QStringLiteral("DROP CONSTRAINT ");
         for (const ForeignKey &key : m_changes.table.foreignKeys) {
@@ -69,7 +39,7 @@ private:
             alter(QStringLiteral("DROP PRIMARY KEY"));
     }
 
-    void changeColumn(const KeptColumn &column)
+    void changeColumn(const KeptColumn &column) override
     {
         const QString name = column.now.writtenName();
         if (column.isUnfinishedCopy()) {
@@ -103,7 +73,7 @@ private:
 
     void addBlock(const QString &block) { m_statements.append(block + QStringLiteral("\n/")); }
 
-    void addColumn(const ColumnDraft &column)
+    void addColumn(const ColumnDraft &column) override
     {
         QString definition = m_changes.definitionOf(column);
         if (!column.sourceName.isEmpty() && !column.notNull)
@@ -138,10 +108,6 @@ private:
                                     "    turn_triggers('ENABLE');\n    RAISE;\nEND;"));
         addBlock(lines.join(QLatin1Char('\n')));
     }
-
-    const TableChanges &m_changes;
-    const QString m_table;
-    QStringList m_statements;
 };
 
 } // namespace

@@ -1,5 +1,4 @@
-#include "designer/table_changes.h"
-#include "engines/engine_catalog.h"
+#include "designer/alter_script.h"
 #include "sql/names.h"
 #include "sql/types.h"
 
@@ -25,50 +24,20 @@ static bool isLongType(const QString &type)
 namespace {
 
 // One statement for each change: the engine takes them back together.
-class PostgresScript
+class PostgresScript : public AlterScript
 {
 public:
     explicit PostgresScript(const TableChanges &changes)
-        : m_changes(changes)
-        , m_table(changes.qualifiedTable())
+        : AlterScript(changes)
     { }
 
-    QString text()
-    {
-        dropKeys();
-        for (const ColumnDefinition &column : m_changes.removed)
-            alter(QStringLiteral("DROP COLUMN ") + quoted(column.name));
-        for (const auto &[before, now] : m_changes.renames()) {
-            alter(QStringLiteral("RENAME COLUMN ") + quoted(before) + QStringLiteral(" TO ")
-                  + quoted(now));
-        }
-        for (const KeptColumn &column : m_changes.kept)
-            changeColumn(column);
-        for (const ColumnDraft &column : m_changes.added)
-            addColumn(column);
-        m_statements += m_changes.addedKeys();
-        if (m_changes.changesComment) {
-            m_statements.append(QStringLiteral("COMMENT ON TABLE ") + m_table
-                                + QStringLiteral(" IS ")
-                                + (m_changes.comment.isEmpty() ? QStringLiteral("NULL")
-                                                               : literal(m_changes.comment))
-                                + QLatin1Char(';'));
-        }
-        if (!m_changes.newName.isEmpty())
-            alter(QStringLiteral("RENAME TO ") + quoted(m_changes.newName));
-        return m_statements.join(QLatin1Char('\n'));
-    }
-
 private:
-    void alter(const QString &action) { m_statements.append(m_changes.alter(action)); }
     void alterColumn(const QString &column, const QString &action)
     {
         alter(QStringLiteral("ALTER COLUMN ") + quoted(column) + QLatin1Char(' ') + action);
     }
-    QString quoted(const QString &name) const { return m_changes.quoted(name); }
-    QString literal(const QString &text) const { return textLiteral(m_changes.dialect, text); }
 
-    void dropKeys()
+    void dropKeys() override
     {
         const QString drop = QStringLiteral("DROP CONSTRAINT ");
         for (const ForeignKey &key : m_changes.lostForeignKeys)
@@ -124,7 +93,7 @@ private:
         }
     }
 
-    void changeColumn(const KeptColumn &column)
+    void changeColumn(const KeptColumn &column) override
     {
         const QString name = column.now.writtenName();
         if (column.isUnfinishedCopy()) {
@@ -166,7 +135,7 @@ private:
                             + largest + QStringLiteral(" > 0) FROM ") + m_table + QLatin1Char(';'));
     }
 
-    void addColumn(const ColumnDraft &column)
+    void addColumn(const ColumnDraft &column) override
     {
         QString definition = m_changes.definitionOf(column);
         if (!column.sourceName.isEmpty())
@@ -189,10 +158,6 @@ private:
         else if (!source->collation.isEmpty())
             alterColumn(column.writtenName(), typeAction(*source, column.type, {}));
     }
-
-    const TableChanges &m_changes;
-    const QString m_table;
-    QStringList m_statements;
 };
 
 } // namespace

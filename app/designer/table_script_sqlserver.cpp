@@ -1,53 +1,36 @@
-#include "designer/table_changes.h"
-#include "engines/engine_catalog.h"
-#include "sql/names.h"
+#include "designer/alter_script.h"
 
 namespace {
 
 // One statement for each change: the engine takes them back together.
-class SqlServerScript
+class SqlServerScript : public AlterScript
 {
 public:
     explicit SqlServerScript(const TableChanges &changes)
-        : m_changes(changes)
-        , m_table(changes.qualifiedTable())
+        : AlterScript(changes)
     { }
 
-    QString text()
-    {
-        dropKeys();
-        for (const ColumnDefinition &column : m_changes.removed) {
-            dropDefault(column);
-            alter(QStringLiteral("DROP COLUMN ") + quoted(column.name));
-        }
-        for (const auto &[before, now] : m_changes.renames())
-            rename(m_table + QLatin1Char('.') + quoted(before), now, QStringLiteral(", N'COLUMN'"));
-        for (const KeptColumn &column : m_changes.kept)
-            changeColumn(column);
-        for (const ColumnDraft &column : m_changes.added)
-            addColumn(column);
-        m_statements += m_changes.addedKeys();
-        if (m_changes.changesComment)
-            changeComment();
-        if (!m_changes.newName.isEmpty())
-            rename(m_table, m_changes.newName, {});
-        return m_statements.join(QLatin1Char('\n'));
-    }
-
 private:
-    void add(const QString &statement) { m_statements.append(statement + QLatin1Char(';')); }
-    void alter(const QString &action) { m_statements.append(m_changes.alter(action)); }
-    QString quoted(const QString &name) const { return m_changes.quoted(name); }
-    QString literal(const QString &text) const { return textLiteral(m_changes.dialect, text); }
-
     // The old name is read as a statement's, the new one as it stands.
     void rename(const QString &before, const QString &now, const QString &type)
     {
         add(QStringLiteral("EXEC sp_rename %1, %2%3").arg(literal(before), literal(now), type));
     }
 
+    void renameColumn(const QString &before, const QString &now) override
+    {
+        rename(m_table + QLatin1Char('.') + quoted(before), now, QStringLiteral(", N'COLUMN'"));
+    }
+    void renameTable(const QString &name) override { rename(m_table, name, {}); }
+
+    void dropColumn(const ColumnDefinition &column) override
+    {
+        dropDefault(column);
+        AlterScript::dropColumn(column);
+    }
+
     // The server drops no column that a key still holds.
-    void dropKeys()
+    void dropKeys() override
     {
         const QString drop = QStringLiteral("DROP CONSTRAINT ");
         for (const ForeignKey &key : m_changes.table.foreignKeys) {
@@ -72,7 +55,7 @@ private:
             alter(QStringLiteral("DROP CONSTRAINT ") + quoted(column.defaultName));
     }
 
-    void changeColumn(const KeptColumn &column)
+    void changeColumn(const KeptColumn &column) override
     {
         const QString name = column.now.writtenName();
         if (column.isUnfinishedCopy()) {
@@ -113,7 +96,7 @@ private:
             : type;
     }
 
-    void addColumn(const ColumnDraft &column)
+    void addColumn(const ColumnDraft &column) override
     {
         ColumnDraft written = column;
         const ColumnDefinition *const source = m_changes.sourceOf(column);
@@ -146,7 +129,7 @@ private:
         turnTriggers("ENABLE");
     }
 
-    void changeComment()
+    void changeComment() override
     {
         const char *const way = m_changes.table.comment.isEmpty() ? "add"
             : m_changes.comment.isEmpty()                         ? "drop"
@@ -160,10 +143,6 @@ private:
                 .arg(QLatin1String(way), value, literal(m_changes.table.schema),
                      literal(m_changes.table.name)));
     }
-
-    const TableChanges &m_changes;
-    const QString m_table;
-    QStringList m_statements;
 };
 
 } // namespace
