@@ -117,7 +117,8 @@ void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
     m_stopped = false;
     const QByteArray text = statement.text.toUtf8();
     const QByteArrayView sql = statement.bytes.isNull() ? QByteArrayView(text) : statement.bytes;
-    if (sql.size() >= manyRowsBytes && runByRows(sql, sink))
+    // Of files only: changes() tells of a single row behind it, and who types a statement may ask.
+    if (!statement.bytes.isNull() && sql.size() >= manyRowsBytes && runByRows(sql, sink))
         return;
     sqlite3_stmt *prepared = nullptr;
     if (sqlite3_prepare_v2(m_handle.get(), sql.data(), int(sql.size()), &prepared, nullptr)

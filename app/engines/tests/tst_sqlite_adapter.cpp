@@ -111,10 +111,18 @@ void SqliteAdapterTest::writes_long_row_lists_as_short_ones()
             CREATE TABLE t (a INTEGER PRIMARY KEY, b);
             CREATE TABLE child (a INTEGER PRIMARY KEY, b REFERENCES child);
             BEGIN; INSERT INTO t VALUES (0, 0))")));
-        const StatementOutcome outcome = awaited(adapter->run(statement)).last();
+        const auto insertRows = [bytes = statement.toUtf8()](EngineSession &session) {
+            ResultSink sink;
+            try {
+                session.run({.bytes = bytes}, sink);
+            } catch (const EngineError &error) {
+                return error.message;
+            }
+            return QString::number(sink.results().last().count);
+        };
+        QStringList all{awaited(adapter->runExclusive(QString(), insertRows))};
         const auto rows = awaited(adapter->query(
             QStringLiteral("SELECT a, quote(b) FROM t UNION ALL SELECT a, quote(b) FROM child")));
-        QStringList all{outcome.error ? outcome.error->message : QString::number(outcome.count)};
         for (int row = 0; row < rows->rowCount(); ++row)
             all.append(rows->cell(row, 0).toText() + u' ' + rows->cell(row, 1).toText());
         return all;
