@@ -21,7 +21,7 @@
     return self;
 }
 
-- (void)screenDidLock:(NSNotification *)__unused notification
+- (void)screenDidLock:(NSNotification *)notification
 {
     const std::function<void()> locked = _locked; // may end the watch, and this object with it
     locked();

@@ -1,6 +1,5 @@
-#include "shot.h"
+#include "known_account.h"
 
-#include "testing/backend/test_account.h"
 #include "ui/module_file.h"
 
 using namespace Qt::StringLiterals;
@@ -40,9 +39,7 @@ static std::function<void(ShotStage &)> signedIn(std::function<void(ShotStage &)
         settings.terms = settings.privacy = u"https://example.com"_s;
         AuthSessionController &account = stage.program.account;
         account.setBackend(settings);
-        // Else each picture would show the form for a master password, to which a sign-in leads.
-        QObject::disconnect(&account, &AuthSessionController::signedIn, nullptr, nullptr);
-        signInAnew(account, email);
+        signInKnown(stage, email);
         const QJsonObject name{{u"full_name"_s, u"Ann Example"_s},
                                {u"avatar_preset"_s, u"frontend"_s}};
         awaited(account.replaceUser(awaited(account.requests().updateMetadata(name))));

@@ -1,6 +1,5 @@
-#include "shot.h"
+#include "known_account.h"
 
-#include "testing/backend/test_account.h"
 #include "testing/file_servers.h"
 #include "testing/standins.h"
 #include "ui/module_file.h"
@@ -97,7 +96,7 @@ static std::function<void(ShotStage &)> signedIn(std::function<void(ShotStage &)
         stage.program.support.uploader().setStore(SupportStore{
             QUrl(storeAddress()),
             {S3Server::accessKey().toUtf8(), S3Server::secretKey().toUtf8(), "us-east-1"}});
-        signInAnew(stage.program.account, email);
+        signInKnown(stage, email);
         addTickets(stage);
         showSupport(stage);
         stage.program.support.selectFilter(u"tickets_all"_s);
@@ -145,7 +144,7 @@ static const ShotSource picture("support-picture", signedIn([](ShotStage &stage)
 static const ShotSource failed("support-failed", signedOut([](ShotStage &stage) {
                                    TestBackend::instance().fail(u"/rest/support_tickets"_s,
                                                                 TestBackend::Html);
-                                   signInAnew(stage.program.account, email);
+                                   signInKnown(stage, email);
                                    stage.program.support.selectFilter(u"tickets_all"_s);
                                    stage.wait(400);
                                }));

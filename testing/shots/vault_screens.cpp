@@ -63,6 +63,16 @@ static const ShotSource tabs("onboarding-2",
                                            stage.press(u"Continue"_s);
                                            stage.wait(600);
                                        }));
+static const ShotSource syncing("onboarding-3", [](ShotStage &stage) {
+    stage.program.account.setBackend({.address = QUrl(u"https://example.com"_s), .key = u"key"_s});
+    startWith([](ClosedStore &store) { store.preferences.values.clear(); },
+              [](ShotStage &stage) {
+                  for (int page = 1; page < 3; ++page) {
+                      stage.press(u"Continue"_s);
+                      stage.wait(600);
+                  }
+              })(stage);
+});
 static const ShotSource preparing("vault-welcome", startWith(forgetUser));
 static const ShotSource ready("vault-welcome-ready",
                               startWith(forgetUser, [](ShotStage &stage) { stage.wait(2000); }));

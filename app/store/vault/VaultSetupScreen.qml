@@ -108,11 +108,11 @@ AppPage {
                 StepChip { visible: root.links; label: root.heading; active: true }
                 StepChip {
                     visible: !root.links
-                    label: "1. Master Password"
+                    label: "1. " + Tr.text("vault_master_password")
                     active: true
                     done: root.isSaving
                 }
-                StepChip { visible: !root.links; label: "2. Save & Confirm"; active: root.isSaving }
+                StepChip { visible: !root.links; label: "2. " + Tr.text("vault_save_and_confirm"); active: root.isSaving }
             }
         }
 
@@ -142,6 +142,8 @@ AppPage {
         Column {
             function submit() {
                 VaultActions.createVault(form, password.text, confirmation.text);
+                const wrong = [password, confirmation].find(field => field.errorText !== "");
+                wrong?.forceActiveFocus(Qt.TabFocusReason);
             }
 
             spacing: Theme.spaceL

@@ -8,6 +8,7 @@ FieldFrame {
 
     property alias text: field.text
     property string placeholderText
+    property real placeholderOpacity: 0.85
     property bool secret: false
     property bool mono: false
     property int fontSize: Theme.fontBody
@@ -104,6 +105,7 @@ FieldFrame {
             text: root.placeholderText
             font: field.font
             secondary: true
+            opacity: root.placeholderOpacity
             Accessible.ignored: true
         }
     }

@@ -21,6 +21,7 @@ AppTextField {
     letterSpacing: 8
     horizontalAlignment: TextInput.AlignHCenter
     placeholderText: "000000"
+    placeholderOpacity: 0.5 // else it looks like a code
     inputMethodHints: Qt.ImhDigitsOnly | Qt.ImhNoPredictiveText
     onEdited: {
         // A code is often copied with blanks in it.

@@ -162,13 +162,13 @@ T.Popup {
                 - 2 * Theme.spaceXl - 2 * root.padding - heading.height - Theme.spaceL - row.room
 
             y: heading.height + Theme.spaceL
-            width: parent.width
+            width: parent.width + Theme.spaceM // its bar lies beside the content
             height: Math.min(column.implicitHeight, room)
 
             Column {
                 id: column
 
-                width: parent.width
+                width: body.parent.width
                 spacing: Theme.spaceL
 
                 AppText {
