@@ -126,19 +126,6 @@ bool DatabaseAdapter::isConnected() const
     return m_editor.isConnected();
 }
 
-bool DatabaseAdapter::isSameConnection(const ServerLogin &login) const
-{
-    if (!isConnected() || databaseOf(login) != currentDatabase())
-        return false;
-    if (m_row.isFile)
-        return true;
-    const auto endpoint = [](const ServerLogin &s) {
-        return std::tie(s.host, s.port, s.username, s.password, s.useSSL, s.sslMode, s.caCertPath,
-                        s.caCertText);
-    };
-    return endpoint(login) == endpoint(m_login);
-}
-
 QCoro::Task<void> DatabaseAdapter::connect(ServerLogin login, CancelToken cancel)
 {
     login.database = databaseOf(login);

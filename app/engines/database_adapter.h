@@ -106,7 +106,6 @@ public:
     TransactionState transactionState() const;
     qint64 sessionNumber() const; // by which the server knows the editor's session
     bool isConnected() const;
-    bool isSameConnection(const ServerLogin &login) const; // and connected; ignores the route
 
     QCoro::Task<void> connect(ServerLogin login, CancelToken cancel);
     QCoro::Task<void> connect(ServerLogin login)

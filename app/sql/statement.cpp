@@ -282,15 +282,6 @@ bool mayWrite(const StatementInfo &info)
     }
 }
 
-bool isSchemaChangingSql(const Dialect &dialect, QStringView script)
-{
-    const QList<SqlPiece> pieces = splitScript(dialect, script);
-    return std::any_of(pieces.begin(), pieces.end(), [&](const SqlPiece &piece) {
-        return piece.kind == PieceKind::Statement
-            && statementInfo(dialect, script.sliced(piece.start, piece.length)).changesSchema;
-    });
-}
-
 // What the server calls a name that is written so.
 static QString plainName(const Dialect &dialect, QString written)
 {

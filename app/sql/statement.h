@@ -30,9 +30,6 @@ StatementInfo statementInfo(const Dialect &dialect, QByteArrayView statement);
 // Whether it may change what the server keeps: a SELECT can by a function.
 bool mayWrite(const StatementInfo &info);
 
-// Whether any statement of the script changes the schema.
-bool isSchemaChangingSql(const Dialect &dialect, QStringView script);
-
 // The name of the database that this one statement creates, as the server will call it.
 std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QStringView statement);
 std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QByteArrayView statement);

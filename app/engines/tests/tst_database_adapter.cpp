@@ -626,8 +626,6 @@ void DatabaseAdapterTest::survives_bad_input()
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
 
     awaited(adapter->connect(server.login()));
-    QVERIFY(adapter->isSameConnection(server.login()));
-    QCOMPARE(adapter->isSameConnection(wrong), false);
     const auto unclosed = awaited(adapter->run(QStringLiteral("SELECT 1; SELECT 'it")));
     QCOMPARE(unclosed.size(), 2);
     QCOMPARE(unclosed.last().error->kind, EngineError::Server);
@@ -638,7 +636,6 @@ void DatabaseAdapterTest::survives_bad_input()
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), QStringLiteral("1"));
 
     awaited(adapter->disconnect());
-    QVERIFY(!adapter->isSameConnection(server.login()));
     QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
     QCOMPARE(rowsOf(awaited(adapter->runIn({}, QStringLiteral("SELECT 1")))), notConnected);
 }

@@ -90,7 +90,6 @@ static void judge(const Dialect &dialect, QByteArrayView sql)
     countInsertRows(dialect, sql);
     stripLeadingComments(dialect, sql);
     explainSql(dialect, wide);
-    isSchemaChangingSql(dialect, wide);
 }
 
 class TestScript : public QObject
@@ -279,7 +278,6 @@ void TestScript::effects()
     if (info.setsPassword)
         effects << "password";
     QCOMPARE(effects.join(' '), expected);
-    QCOMPARE(isSchemaChangingSql(dialect, "SELECT 1;" + sql), info.changesSchema);
 }
 
 void TestScript::leadingComments()

@@ -71,22 +71,6 @@ void LocalStore::createFile() const
         file.setPermissions(ownerOnly);
 }
 
-void LocalStore::detachMissingFolders()
-{
-    transaction([this] {
-        const QString now = nowText();
-        for (const char *table :
-             {"connections_table", "ssh_clients_table", "storage_hosts_table"}) {
-            m_database->run(QByteArray("UPDATE ") + table
-                                + " SET folder_id = NULL, updated_at = ?1, sync_dirty = 1,"
-                                  " sync_last_local_change_at = ?1"
-                                  " WHERE folder_id IS NOT NULL AND sync_deleted = 0 AND NOT EXISTS"
-                                  " (SELECT 1 FROM folders_table WHERE id = folder_id)",
-                            now);
-        }
-    });
-}
-
 void LocalStore::clearAllData(bool markForSync)
 {
     transaction([this, markForSync] {

@@ -52,9 +52,6 @@ public:
         }
     }
 
-    // Takes profiles out of folders that no longer exist.
-    void detachMissingFolders();
-
     // Deletes everything the user saved. With the mark, deleted profiles stay as marked rows, so
     // that cloud sync can pass their deletion on.
     void clearAllData(bool markForSync = false);

@@ -199,18 +199,15 @@ private Q_SLOTS:
     {
         StoreFixture fixture;
         ProfileRepositories &repositories = fixture.repositories;
-        for (const char *folder : {"deleted", "purged", "kept"}) {
+        for (const char *folder : {"deleted", "kept"}) {
             repositories.folders.insertFolder({{"id", folder}, {"name", folder}});
             repositories.sshClients.insertClient(
                 {{"id", folder}, {"name", "a"}, {"folder_id", folder}});
         }
         QCOMPARE(repositories.folders.deleteFolderRecord("deleted"), 1);
         QCOMPARE(repositories.folders.renameFolder("deleted", "back"), 0);
-        QCOMPARE(repositories.folders.loadAll().rows.size(), 2);
-        fixture.store.database().run("DELETE FROM folders_table WHERE id = 'purged'");
-        fixture.store.detachMissingFolders();
+        QCOMPARE(repositories.folders.loadAll().rows.size(), 1);
         QVERIFY(repositories.sshClients.loadById("deleted")->folderId.isNull());
-        QVERIFY(repositories.sshClients.loadById("purged")->folderId.isNull());
         QCOMPARE(repositories.sshClients.loadById("kept")->folderId, "kept");
     }
 
