@@ -40,6 +40,13 @@ static const ShotSource homeTour("tour-home", [](ShotStage &stage) {
     stage.wait(800);
 });
 
+static const ShotSource syncedTour("tour-home-synced", [](ShotStage &stage) {
+    forgetTour(stage, "home_tutorial_shown");
+    stage.program.store.sections.setSynced(true);
+    showHome(stage, HomeSections::Databases);
+    stage.wait(800);
+});
+
 static void showWorkspaceTour(ShotStage &stage)
 {
     forgetTour(stage, "workspace_tutorial_shown");
