@@ -74,7 +74,8 @@ public:
         return count;
     }
     void endWriting() override { m_shellEnded = true; }
-    void expect(bool, bool) override { }
+    // While the server takes nothing, what is typed would wake the loop again and again.
+    void expect(bool reading, bool) override { m_woken.expect(reading ? POLLIN : 0); }
 
 private:
     ShellLink &m_link;

@@ -393,6 +393,9 @@ void TerminalView::mouseDoubleClickEvent(QMouseEvent *event)
 
 void TerminalView::mouseMoveEvent(QMouseEvent *event)
 {
+    // The button for the menu is held by a hand that moves a little too.
+    if (!(event->buttons() & Qt::LeftButton))
+        return;
     m_dragPoint = event->position();
     if (m_dragPoint.y() < 0 || m_dragPoint.y() > height())
         m_dragScroll.start();

@@ -84,6 +84,13 @@ private Q_SLOTS:
         QVERIFY(m_view->hasSelection());
         m_view->copy();
         QCOMPARE(QGuiApplication::clipboard()->text(), "1\n2");
+        // A hand that asks for the menu is not steady.
+        QTest::mousePress(&m_window->view, Qt::RightButton, {}, placeOf(3, 5).toPoint());
+        QTest::mouseMove(&m_window->view, placeOf(4, 6).toPoint());
+        QTest::mouseRelease(&m_window->view, Qt::RightButton, {}, placeOf(4, 6).toPoint());
+        m_view->copy();
+        QCOMPARE(QGuiApplication::clipboard()->text(), "1\n2");
+        press(Qt::Key_Escape); // closes the menu
         m_session->type("clear\r");
         QTRY_VERIFY_WITH_TIMEOUT(!m_view->hasSelection(), patience);
     }
