@@ -83,6 +83,10 @@ CurlRequest::CurlRequest(CurlConnection &connection)
     set(CURLOPT_UPLOAD_BUFFERSIZE, 512L * 1024);
     set(CURLOPT_CONNECTTIMEOUT, long(patience.connect.count()));
     set(CURLOPT_SERVER_RESPONSE_TIMEOUT, long(patience.answer.count()));
+    // Firewalls forget the FTP connection that rests while a large file goes over the other one.
+    set(CURLOPT_TCP_KEEPALIVE, 1L);
+    set(CURLOPT_TCP_KEEPIDLE, 30L);
+    set(CURLOPT_TCP_KEEPINTVL, 30L);
     set(CURLOPT_WRITEFUNCTION, &CurlRequest::takeBytes);
     set(CURLOPT_WRITEDATA, this);
     set(CURLOPT_HEADERFUNCTION, &CurlRequest::seeHeader);
@@ -114,14 +118,18 @@ void CurlRequest::addCommand(const QByteArray &command)
     set(CURLOPT_QUOTE, m_commands);
 }
 
-void CurlRequest::upload(qint64 size, std::function<qint64(char *, qint64)> read)
+void CurlRequest::upload(qint64 size, std::function<qint64(char *, qint64)> read,
+                         std::function<void()> rewind)
 {
     m_give = std::move(read);
+    m_rewind = std::move(rewind);
     m_uploadSize = size;
     set(CURLOPT_UPLOAD, 1L);
     set(CURLOPT_INFILESIZE_LARGE, curl_off_t(size));
     set(CURLOPT_READFUNCTION, &CurlRequest::giveBytes);
     set(CURLOPT_READDATA, this);
+    set(CURLOPT_SEEKFUNCTION, &CurlRequest::seek);
+    set(CURLOPT_SEEKDATA, this);
 }
 
 // An exception may not pass through libcurl: it ends the request, and run() throws it again.
@@ -151,10 +159,25 @@ size_t CurlRequest::giveBytes(char *bytes, size_t size, size_t count, void *self
 {
     auto &request = *static_cast<CurlRequest *>(self);
     return request.guarded(CURL_READFUNC_ABORT, [&] {
-        const qint64 given = request.m_give(bytes, qint64(size * count));
+        // A file that grows meanwhile has more than was announced, which libcurl takes for an
+        // error.
+        const qint64 left = request.m_uploadSize - request.m_given;
+        const qint64 given = request.m_give(bytes, std::min(qint64(size * count), left));
         request.m_given += given;
         return size_t(given);
     });
+}
+
+int CurlRequest::seek(void *self, curl_off_t offset, int origin)
+{
+    if (offset != 0 || origin != SEEK_SET)
+        return CURL_SEEKFUNC_CANTSEEK;
+    auto &request = *static_cast<CurlRequest *>(self);
+    return int(request.guarded(CURL_SEEKFUNC_FAIL, [&] {
+        request.m_rewind();
+        request.m_given = 0;
+        return size_t(CURL_SEEKFUNC_OK);
+    }));
 }
 
 size_t CurlRequest::seeHeader(char *bytes, size_t size, size_t count, void *self)

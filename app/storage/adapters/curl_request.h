@@ -58,8 +58,10 @@ public:
     void addHeader(const QByteArray &line);
     // Commands that an FTP server gets before the transfer.
     void addCommand(const QByteArray &command);
-    // `read` fills the buffer and returns how much it gave, 0 at the end.
-    void upload(qint64 size, std::function<qint64(char *to, qint64 most)> read);
+    // `read` fills the buffer and returns how much it gave, 0 at the end. After `rewind` it begins
+    // anew: a server may hang up a kept connection just as the next request sets out.
+    void upload(qint64 size, std::function<qint64(char *to, qint64 most)> read,
+                std::function<void()> rewind);
     // Called with what comes; without it the bytes gather in body(). What these functions throw
     // ends the request.
     void onBody(std::function<void(const char *, qint64)> take) { m_take = std::move(take); }
@@ -87,6 +89,7 @@ private:
     curl_slist *m_headers = nullptr;
     curl_slist *m_commands = nullptr;
     std::function<qint64(char *, qint64)> m_give;
+    std::function<void()> m_rewind;
     std::function<void(const char *, qint64)> m_take;
     std::function<void(QByteArrayView)> m_see;
     std::exception_ptr m_thrown;

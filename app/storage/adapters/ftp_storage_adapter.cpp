@@ -317,14 +317,20 @@ FtpStorageAdapter::Ending FtpStorageAdapter::store(const QString &path, QIODevic
     progress.bytes = 0;
     CurlRequest request(*m_connection);
     prepare(request, path);
-    request.upload(from.size(), [&](char *to, qint64 most) {
+    const qint64 whole = from.size();
+    const auto read = [&](char *to, qint64 most) {
         progress.throwIfStopped();
         const qint64 size = readLocalFile(from, to, most);
         progress.bytes += size;
-        if (progress.bytes == from.size())
+        if (progress.bytes == whole)
             waitForTicket(request);
         return size;
-    });
+    };
+    const auto rewind = [&] {
+        rewindLocalFile(from);
+        progress.bytes = 0;
+    };
+    request.upload(whole, read, rewind);
     return run(request);
 }
 
@@ -399,7 +405,6 @@ void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QStri
     if (!m_dropBoxes.contains(folder)) {
         if (storeAside(path, from, id, progress))
             return;
-        m_dropBoxes.insert(folder);
         rewindLocalFile(from);
     }
     const QString incomplete = u" The file on the server is incomplete."_s;
@@ -413,6 +418,7 @@ void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QStri
         ending.text += u'.' + incomplete;
     if (!ending.isOk())
         fail("FTP: Failed to upload to "_L1 + path, ending);
+    m_dropBoxes.insert(folder);
 }
 
 void FtpStorageAdapter::download(const QString &path, QIODevice &to, TransferProgress &progress)

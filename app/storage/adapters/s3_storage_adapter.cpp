@@ -140,7 +140,8 @@ void S3StorageAdapter::createFolder(const QString &path)
     CurlRequest request(*m_connection);
     sign(request, "PUT", prefixOf(path), sha256Hex({}));
     request.addHeader("Expect:");
-    request.upload(0, [](char *, qint64) { return 0; });
+    request.upload(
+        0, [](char *, qint64) { return 0; }, [] {});
     const long status = run(request, u"CreateDirectory"_s);
     if (status != 200)
         fail("CreateDirectory", status);
@@ -194,12 +195,17 @@ void S3StorageAdapter::upload(const QString &path, QIODevice &from, const QStrin
     // Asking first spares a refused file the journey, and a small one nothing.
     if (from.size() < 1024 * 1024)
         request.addHeader("Expect:");
-    request.upload(from.size(), [&](char *to, qint64 most) {
+    const auto read = [&](char *to, qint64 most) {
         progress.throwIfStopped();
         const qint64 size = readLocalFile(from, to, most);
         progress.bytes += size;
         return size;
-    });
+    };
+    const auto rewind = [&] {
+        rewindLocalFile(from);
+        progress.bytes = 0;
+    };
+    request.upload(from.size(), read, rewind);
     const long status = run(request, u"PutObject"_s);
     if (status != 200)
         fail("PutObject", status, request.body());

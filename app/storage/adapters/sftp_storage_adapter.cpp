@@ -210,7 +210,6 @@ void SftpStorageAdapter::upload(const QString &path, QIODevice &from, const QStr
         if (!m_dropBoxes.contains(place.folder)) {
             if (writeAside(place, from, progress))
                 return;
-            m_dropBoxes.insert(place.folder);
             rewindLocalFile(from);
         }
         try {
@@ -224,6 +223,7 @@ void SftpStorageAdapter::upload(const QString &path, QIODevice &from, const QStr
             throw StorageError(error.text() + u". The file on the server is incomplete."_s,
                                error.kind);
         }
+        m_dropBoxes.insert(place.folder);
     });
 }
 

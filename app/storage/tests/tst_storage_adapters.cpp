@@ -209,6 +209,38 @@ private Q_SLOTS:
         QCOMPARE(file.readAll(), "content");
     }
 
+    // As a log does.
+    void uploadsAFileThatGrows()
+    {
+        struct GrowingFile : QBuffer
+        {
+            qint64 size() const override { return 5; }
+        };
+        const StorageHost host = testStore("FTP by MLSD");
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        store.createFolder(folder);
+        store.run([folder](StorageAdapter &adapter) {
+            GrowingFile file;
+            file.setData("first and more");
+            file.open(QIODevice::ReadOnly);
+            TransferProgress progress;
+            adapter.upload(folder + "/log", file, "12345678-a", progress);
+        });
+        QCOMPARE(store.download(folder + "/log"), "first");
+    }
+
+    void beginsAnewWhenTheServerGivesUpAKeptConnection()
+    {
+        const StorageHost host = testStore("S3");
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        store.upload(folder + "a", "content");
+        S3Server::instance().set("fault hang-up");
+        store.upload(folder + "a", "newer content");
+        QCOMPARE(store.download(folder + "a"), "newer content");
+    }
+
     void proposesOnlyAnAddressThatWorks()
     {
         StorageHost host = testStore("S3 by path");
