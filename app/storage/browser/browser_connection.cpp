@@ -12,9 +12,16 @@ BrowserConnection::BrowserConnection(const QString &hostId, const StorageConnect
 
 QCoro::Task<void> BrowserConnection::connectTo(StorageHost host)
 {
+    ++m_number;
     m_thread = m_connector.open(host);
     auto connecting = m_thread->run([](StorageAdapter &) {});
     co_await whileAlive(this, std::move(connecting));
+}
+
+void BrowserConnection::drop(int number)
+{
+    if (number == m_number)
+        m_thread.reset();
 }
 
 QCoro::Task<bool> BrowserConnection::connectIfNeeded()
@@ -23,13 +30,14 @@ QCoro::Task<bool> BrowserConnection::connectIfNeeded()
         co_return false;
     for (;;) {
         std::optional<StorageError> refused;
+        const int number = m_number + 1;
         try {
             co_await connectTo(m_connector.profile(m_hostId));
             co_return true;
         } catch (const StorageError &error) {
             refused = error;
         }
-        m_thread.reset();
+        drop(number);
         if (!refused->certificate)
             throw *refused;
         const bool isTrusted
@@ -44,6 +52,7 @@ QCoro::Task<QList<RemoteEntry>> BrowserConnection::list(QString path)
 {
     for (;;) {
         const bool isNew = co_await connectIfNeeded();
+        const int number = m_number;
         auto listing
             = m_thread->run([path](StorageAdapter &store) { return store.listFolder(path); });
         try {
@@ -52,6 +61,6 @@ QCoro::Task<QList<RemoteEntry>> BrowserConnection::list(QString path)
             if (error.kind != StorageError::Lost || isNew)
                 throw;
         }
-        m_thread.reset();
+        drop(number);
     }
 }

@@ -33,9 +33,12 @@ private:
     // True when the connection is a new one.
     QCoro::Task<bool> connectIfNeeded();
     QCoro::Task<void> connectTo(StorageHost host);
+    // Lets go of a lost connection, unless another one has taken its place.
+    void drop(int number);
 
     const QString m_hostId;
     const StorageConnector &m_connector;
     UiHolders &m_ui;
     std::unique_ptr<StorageThread> m_thread;
+    int m_number = 0; // of the connection: several steps may hear of the end of an older one
 };

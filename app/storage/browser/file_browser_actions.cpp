@@ -112,9 +112,11 @@ QCoro::Task<void> FileBrowserActions::pickAndUploadFiles()
         return items;
     };
     const QList<TransferItem> items = co_await whileAlive(this, onWorker(makeItems));
+    const CancelToken neverStopped;
     QString failure;
     try {
-        const QSet<QString> taken = co_await whileAlive(this, takenRemotePaths(items));
+        const QSet<QString> taken
+            = co_await whileAlive(this, takenRemotePaths(items, neverStopped));
         const auto chosen = co_await whileAlive(this, askToReplace(items, taken));
         if (chosen && !chosen->isEmpty()) {
             enqueue(*chosen);
@@ -178,7 +180,7 @@ QCoro::Task<void> FileBrowserActions::prepareFolderUpload(QString folder)
         if (walked.second)
             throw *walked.second;
         walk = walked.first;
-        taken = co_await whileAlive(this, takenRemotePaths(walk.items));
+        taken = co_await whileAlive(this, takenRemotePaths(walk.items, stop));
         if (stop.isCancelled())
             co_return;
     }
@@ -299,27 +301,67 @@ QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries
 
 // What is at the destinations
 
-QCoro::Task<QSet<QString>> FileBrowserActions::takenRemotePaths(QList<TransferItem> items)
+// Tells folders that are still to be made from those that could not be read.
+class FolderSearch
 {
-    auto listing = m_browser.connection().run([items](StorageAdapter &store) {
-        QSet<QString> folders;
-        for (const TransferItem &item : items)
-            folders.insert(remoteFolderOf(item.destPath));
-        QSet<QString> paths;
-        for (const QString &folder : std::as_const(folders)) {
-            try {
-                for (const RemoteEntry &entry : store.listFolder(folder)) {
-                    if (!entry.isDirectory)
-                        paths.insert(entry.path);
+public:
+    FolderSearch(StorageAdapter &store, const QString &shownFolder)
+        : m_store(store)
+        , m_found{{QString(), true}, {withoutSlash(shownFolder), true}}
+    { }
+
+    bool isThere(const QString &path)
+    {
+        const QString folder = withoutSlash(path);
+        if (!m_found.contains(folder))
+            m_found.insert(folder, isInParent(folder));
+        return m_found.value(folder);
+    }
+
+private:
+    static QString withoutSlash(const QString &path)
+    {
+        return path.endsWith(u'/') ? path.chopped(1) : path;
+    }
+    bool isInParent(const QString &folder)
+    {
+        const QString parent = remoteFolderOf(folder);
+        return isThere(parent)
+            && std::ranges::any_of(m_store.listFolder(parent), [&folder](const RemoteEntry &entry) {
+                   return entry.isDirectory && withoutSlash(entry.path) == folder;
+               });
+    }
+
+    StorageAdapter &m_store;
+    QHash<QString, bool> m_found;
+};
+
+QCoro::Task<QSet<QString>> FileBrowserActions::takenRemotePaths(QList<TransferItem> items,
+                                                                CancelToken stop)
+{
+    auto listing = m_browser.connection().run(
+        [items, stop, shown = m_browser.currentPath()](StorageAdapter &store) {
+            FolderSearch search(store, shown);
+            QSet<QString> folders;
+            for (const TransferItem &item : items)
+                folders.insert(remoteFolderOf(item.destPath));
+            QSet<QString> paths;
+            for (const QString &folder : std::as_const(folders)) {
+                if (stop.isCancelled())
+                    throw StorageError(u"Cancelled"_s, StorageError::Cancelled);
+                try {
+                    for (const RemoteEntry &entry : store.listFolder(folder)) {
+                        if (!entry.isDirectory)
+                            paths.insert(entry.path);
+                    }
+                } catch (const StorageError &error) {
+                    // A folder that is still to be made holds nothing.
+                    if (error.kind != StorageError::Failed || search.isThere(folder))
+                        throw;
                 }
-            } catch (const StorageError &error) {
-                // A folder that is still to be made holds nothing.
-                if (error.kind != StorageError::Failed)
-                    throw;
             }
-        }
-        return paths;
-    });
+            return paths;
+        });
     co_return co_await whileAlive(this, std::move(listing));
 }
 

@@ -46,7 +46,7 @@ private:
 
     QCoro::Task<QString> chooseFolder(QString title);
     // The destinations that exist.
-    QCoro::Task<QSet<QString>> takenRemotePaths(QList<TransferItem> items);
+    QCoro::Task<QSet<QString>> takenRemotePaths(QList<TransferItem> items, CancelToken stop);
     QCoro::Task<QSet<QString>> takenLocalPaths(QList<TransferItem> items);
     // What is left to be queued; none when the user cancelled.
     QCoro::Task<std::optional<QList<TransferItem>>> askToReplace(QList<TransferItem> items,

@@ -4,6 +4,9 @@
 #include "ui/module_file.h"
 
 #include <QDir>
+#include <QThread>
+
+#include <semaphore>
 
 // The browser of one store in its window, with files in memory.
 struct BrowserFixture : StorageFixture
@@ -155,6 +158,18 @@ private Q_SLOTS:
         QTEST(fixture.memory.content().files["/d/a"], "first");
     }
 
+    void replacesNothingThatItCouldNotSee()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a"});
+        fixture.show("/d");
+        fixture.memory.content().beforeList = [] { throw StorageError("Slow down"); };
+        fixture.pick({fixture.localFile("a")});
+        fixture.actions->uploadFiles();
+        QTRY_COMPARE(fixture.ui.snackBar.text(), "Failed to prepare upload: Slow down");
+        QCOMPARE(fixture.storage.transfers.count(), 0);
+    }
+
     void movesWholeFolders()
     {
         BrowserFixture fixture;
@@ -227,6 +242,30 @@ private Q_SLOTS:
         QVERIFY(fixture.window.press("Try Again"));
         QTRY_COMPARE(fixture.browser->errorText(), "");
         QCOMPARE(fixture.browser->entryCount(), 1);
+    }
+
+    void connectsAgainOnceForAllWhoWait()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a"});
+        fixture.show("/d");
+        std::atomic_int connections = 0;
+        fixture.memory.content().beforeConnect
+            = [&connections] { QThread::msleep(100 * ++connections); };
+        std::binary_semaphore bothWait(0);
+        std::atomic_bool isLost = true;
+        fixture.memory.content().beforeList = [&] {
+            if (!isLost.exchange(false))
+                return;
+            bothWait.acquire();
+            throw StorageError("gone", StorageError::Lost);
+        };
+        fixture.browser->loadFolder();
+        fixture.browser->loadFolder();
+        bothWait.release();
+        QTRY_VERIFY(!fixture.browser->isLoading());
+        QCOMPARE(fixture.browser->errorText(), "");
+        QCOMPARE(connections, 1);
     }
 
     void isWalkedByKeyboard()
