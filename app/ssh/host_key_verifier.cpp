@@ -9,7 +9,8 @@
 
 Q_LOGGING_CATEGORY(sshLog, "korvel.ssh")
 
-// The question about one host and port; who meets the same server meanwhile waits for its end.
+// The question about one host and port; who meets the same server meanwhile waits for its end, and
+// takes a refusal of the same key for his own answer.
 struct HostKeyVerifier::Turn
 {
     Turn(HostKeyVerifier *verifier, Place place)
@@ -22,12 +23,13 @@ struct HostKeyVerifier::Turn
     {
         if (verifier)
             verifier->m_asking.remove(place);
-        ended.give(true);
+        ended.give(refusedKey);
     }
 
     const QPointer<HostKeyVerifier> verifier;
     const Place place;
-    const Answer<bool> ended;
+    const Answer<QString> ended;
+    QString refusedKey;
 };
 
 HostKeyVerifier::HostKeyVerifier(KnownHostDao &knownHosts, Ask ask, std::function<void()> saved,
@@ -76,8 +78,8 @@ QCoro::Task<HostKeyVerdict> HostKeyVerifier::verify(HostKey key, CancelToken can
                 co_return HostKeyVerdict{true, {}};
             if (!m_asking.contains(place))
                 co_return co_await askAndSave(key, stored, cancel);
-            co_await whileAlive(this, m_asking.value(place).wait());
-            if (cancel.isCancelled())
+            const QString refused = co_await whileAlive(this, m_asking.value(place).wait());
+            if (cancel.isCancelled() || refused == key.fingerprintSha256)
                 co_return HostKeyVerdict{};
         }
     } catch (const std::exception &error) {
@@ -97,7 +99,7 @@ static QByteArray describe(const HostKey &key)
 QCoro::Task<HostKeyVerdict>
 HostKeyVerifier::askAndSave(HostKey key, std::optional<KnownHostRecord> stored, CancelToken cancel)
 {
-    const Turn turn(this, {key.host, key.port});
+    Turn turn(this, {key.host, key.port});
     HostKeyQuestion question{key, stored.has_value(), {}, {}};
     const char *state = "untrusted";
     if (stored) {
@@ -126,6 +128,7 @@ HostKeyVerifier::askAndSave(HostKey key, std::optional<KnownHostRecord> stored, 
     if (*answer == SSHFingerprintResult::cancel) {
         qCInfo(sshLog, "HostKeyVerifier: User rejected %s host key for %s", state,
                describe(key).constData());
+        turn.refusedKey = key.fingerprintSha256;
         co_return HostKeyVerdict{};
     }
     if (*answer == SSHFingerprintResult::acceptOnce) {

@@ -73,5 +73,6 @@ private:
     KnownHostDao &m_knownHosts;
     const Ask m_ask;
     const std::function<void()> m_saved;
-    QHash<Place, Answer<bool>> m_asking; // until the turn ends
+    // Until the turn ends: with the SHA256 of the key that the user refused, if so.
+    QHash<Place, Answer<QString>> m_asking;
 };

@@ -15,6 +15,8 @@ struct StorageThread::State
     std::condition_variable changed;
     std::deque<Work> waiting;
     std::optional<StorageError> end;
+    // By the owner alone. The token of the route is cancelled by a lost jump host too.
+    CancelToken closed;
 
     void finish(const StorageError &error)
     {
@@ -49,7 +51,7 @@ public:
         });
         try {
             const auto adapter = m_makeAdapter(m_host);
-            adapter->connect({session, cancel, m_patience});
+            adapter->connect({session, m_state->closed, m_patience});
             serve(*adapter, cancel);
         } catch (const StorageError &error) {
             m_state->finish(error);
@@ -91,9 +93,15 @@ static StorageError endOf(const std::optional<RouteError> &error)
 {
     if (!error)
         return StorageError(QStringLiteral("The connection was closed"), StorageError::Lost);
-    return StorageError(error->message,
-                        error->kind == RouteError::Cancelled ? StorageError::Cancelled
-                                                             : StorageError::Failed);
+    switch (error->kind) {
+    case RouteError::Cancelled:
+        return StorageError(error->message, StorageError::Cancelled);
+    case RouteError::HostKeyRefused:
+        return StorageError(error->message, StorageError::NotTrusted);
+    case RouteError::Failed:
+        break;
+    }
+    return StorageError(error->message);
 }
 
 StorageThread::StorageThread(const StorageHost &host, const MadeRouteSpec &route,
@@ -121,6 +129,7 @@ StorageThread::~StorageThread()
 
 void StorageThread::close()
 {
+    m_state->closed.cancel();
     if (m_route)
         m_route->close();
 }

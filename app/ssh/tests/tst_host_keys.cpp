@@ -126,6 +126,18 @@ private Q_SLOTS:
         QCOMPARE(describe(m_knownHosts->loadAll().rows), QStringList{"22:a A"});
     }
 
+    void refusesForAllWhoWait()
+    {
+        HostKeyVerifier verifier(*m_knownHosts, answering(refuse));
+        QCoro::Task<HostKeyVerdict> first = verifier.verify(keyOf("a"), {});
+        QCoro::Task<HostKeyVerdict> second = verifier.verify(keyOf("a"), {});
+        QCoro::Task<HostKeyVerdict> other = verifier.verify(keyOf("b"), {});
+        QVERIFY(!QCoro::waitFor(std::move(first)).trusted);
+        QVERIFY(!QCoro::waitFor(std::move(second)).trusted);
+        QVERIFY(!QCoro::waitFor(std::move(other)).trusted);
+        QCOMPARE(m_questions.size(), 2);
+    }
+
     void movesEntriesOfEarlierVersionsOnce()
     {
         StandInPreferences preferences;

@@ -40,7 +40,7 @@ public:
         Failed, // the server or the device answered no
         Lost, // the connection is gone; nobody knows whether the last step was done
         Cancelled,
-        NotTrusted // see `certificate`
+        NotTrusted // the server's host key, or its `certificate`
     };
 
     explicit StorageError(const QString &text, Kind kind = Failed)

@@ -28,7 +28,8 @@ inline StorageHost testStore(const QString &name, quint16 port = 0)
                    {"Password", ServerScript::password()}};
     if (name.startsWith("SFTP")) {
         host.protocol = StorageHost::sftp;
-        const auto server = name == "SFTP" ? SshServers::Password : SshServers::Interactive;
+        const auto server
+            = name == "SFTP with small pieces" ? SshServers::Interactive : SshServers::Password;
         port = port ? port : SshServers::instance().port(server);
     } else {
         host.protocol = StorageHost::ftp;

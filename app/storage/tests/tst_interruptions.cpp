@@ -4,6 +4,7 @@
 #include "testing/storage_fixture.h"
 
 #include <QDir>
+#include <QJsonDocument>
 #include <QTest>
 
 using namespace std::chrono_literals;
@@ -20,6 +21,15 @@ struct BrokenTransfer : StorageFixture
     {
         useRealStores({10s, 1s, 1s});
         StorageHost host = testStore(kind, relay.port());
+        if (kind == "SFTP behind a jump host") {
+            host = testStore(kind);
+            const QJsonObject route{
+                {"useJumpHost", true},          {"jumpHost", "127.0.0.1"},
+                {"jumpPort", relay.port()},     {"jumpUsername", SshServers::user()},
+                {"jumpAuthMethod", "password"}, {"jumpPassword", SshServers::password()}};
+            host.fields["sshRoute"] = QJsonDocument(route).toJson();
+            trustSshServer(store.repositories.knownHosts, quint16(host.readPort(0)));
+        }
         store.storageHosts.addHost(host);
         trustSshServer(store.repositories.knownHosts, relay.port());
         direct.createFolder(serverFolder);
@@ -92,6 +102,7 @@ private Q_SLOTS:
             rows("SFTP", isUpload, "log-in", "", 1500, Relay::Cut);
             rows("SFTP", isUpload, "middle", "", 300000, Relay::Cut);
             rows("SFTP", isUpload, "stall", "", 300000, Relay::Stall);
+            rows("SFTP behind a jump host", isUpload, "middle", "", 300000, Relay::Cut);
             rows("S3 by path", isUpload, "log-in", "GET /", 0, Relay::Cut);
             rows("S3 by path", isUpload, "middle", "", 300000, Relay::Cut);
             rows("S3 by path", isUpload, "stall", "", 300000, Relay::Stall);

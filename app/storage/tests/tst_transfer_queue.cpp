@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QTest>
+#include <QThreadPool>
 
 #include <semaphore>
 
@@ -136,6 +137,20 @@ private Q_SLOTS:
         QTRY_COMPARE(fixture.states(), "cccccc");
     }
 
+    void asksOnceForAServerThatIsNotTrusted()
+    {
+        QueueFixture fixture;
+        std::atomic_int connections = 0;
+        fixture.memory.content().beforeConnect = [&connections] {
+            ++connections;
+            throw StorageError("Host key not trusted", StorageError::NotTrusted);
+        };
+        fixture.queue.enqueueAll(fixture.downloads(50));
+        QTRY_COMPARE(fixture.states().count('f'), 50);
+        QVERIFY(connections <= 5); // those that were under way at the first answer
+        QCOMPARE(fixture.queue.items().last().errorMessage, "Host key not trusted");
+    }
+
     void failsWithWords()
     {
         QueueFixture fixture;
@@ -149,6 +164,17 @@ private Q_SLOTS:
         QCOMPARE(fixture.queue.items()[0].errorMessage,
                  "Local file not found for upload: " + upload.sourcePath);
         QCOMPARE(fixture.queue.items()[1].errorMessage, "Storage Host config not found");
+    }
+
+    void failsThousandsWhoseProfileIsGone()
+    {
+        QueueFixture fixture;
+        QList<TransferItem> orphans = fixture.downloads(20'000);
+        for (TransferItem &item : orphans)
+            item.hostId = "gone";
+        fixture.queue.enqueueAll(orphans);
+        QTRY_VERIFY_WITH_TIMEOUT(!fixture.queue.hasPending(), 60'000);
+        QCOMPARE(fixture.states().count('f'), 20'000);
     }
 
     void isThereAgainAfterARestart()
@@ -183,6 +209,38 @@ private Q_SLOTS:
         file.close();
         QCOMPARE(listAfterStart(""), "");
         QVERIFY(QFile::exists(file.fileName() + ".damaged"));
+    }
+
+    void leavesTheListToTheFirstOfTwoPrograms()
+    {
+        QTemporaryDir folder;
+        StandInPreferences preferences;
+        QueueFixture fixture;
+        const auto start = [&](ClosingSteps &steps) {
+            auto queue = std::make_unique<TransferQueue>(fixture.storage.connector, folder.path(),
+                                                         preferences, steps);
+            QThreadPool::globalInstance()->waitForDone(); // the list is read
+            return queue;
+        };
+        ClosingSteps firstSteps(nullptr);
+        ClosingSteps secondSteps(nullptr);
+        auto first = start(firstSteps);
+        first->enqueue(fixture.download("1"));
+        QTRY_VERIFY(QFile::exists(folder.filePath("transfer_queue.json")));
+        auto second = start(secondSteps);
+        second->enqueue(fixture.download("2"));
+        QCOMPARE(second->count(), 1); // the other one is under way, and not interrupted
+
+        fixture.gate.release(2);
+        QTRY_VERIFY(!first->hasPending() && !second->hasPending());
+        awaited(firstSteps.run());
+        first.reset();
+        awaited(secondSteps.run());
+        second.reset();
+        ClosingSteps steps(nullptr);
+        const auto later = start(steps);
+        QTRY_COMPARE(later->count(), 2);
+        QCOMPARE(later->items()[0].status, TransferStatus::completed);
     }
 
     void endsWithTheProgram()

@@ -7,6 +7,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QLockFile>
 
 #include <mutex>
 
@@ -14,17 +15,47 @@ using namespace Qt::StringLiterals;
 
 static const QString oldPreference = u"transfer_queue_data"_s;
 
+// For the workers, which use it one after the other.
+struct StoredTransfers::File
+{
+    explicit File(const QString &path)
+        : path(path)
+        , lock(path + u".lock"_s)
+    {
+        lock.setStaleLockTime(0); // held for as long as the program runs
+    }
+
+    // False while another copy of the program has the file. A folder without locks has one user.
+    bool take()
+    {
+        isOurs = isOurs || lock.tryLock(0) || lock.error() != QLockFile::LockFailedError;
+        return isOurs;
+    }
+
+    const QString path;
+    std::mutex mutex;
+    QLockFile lock;
+    bool isOurs = false;
+    int newestWritten = 0;
+    QList<TransferItem> inherited; // from a copy that ended while this one ran
+};
+
 StoredTransfers::StoredTransfers(const QString &file, PreferencesStore &preferences,
                                  std::function<QList<TransferItem>()> current)
-    : m_file(file)
+    : m_file(std::make_shared<File>(file))
     , m_preferences(preferences)
     , m_current(std::move(current))
-    , m_newestWritten(std::make_shared<std::atomic_int>(0))
 {
     m_timer.setSingleShot(true);
     m_timer.setInterval(1000);
     connect(&m_timer, &QTimer::timeout, this,
             [this] { startFlow("Saving the transfers failed", write()); });
+}
+
+StoredTransfers::~StoredTransfers()
+{
+    const std::lock_guard guard(m_file->mutex);
+    m_file->lock.unlock();
 }
 
 static QList<TransferItem> readFile(const QString &path, const QByteArray &old)
@@ -51,7 +82,10 @@ static QList<TransferItem> readFile(const QString &path, const QByteArray &old)
 QCoro::Task<QList<TransferItem>> StoredTransfers::load()
 {
     const QByteArray old = m_preferences.value(oldPreference).toString().toUtf8();
-    const auto read = [path = m_file, old] { return readFile(path, old); };
+    const auto read = [file = m_file, old] {
+        const std::lock_guard guard(file->mutex);
+        return file->take() ? readFile(file->path, old) : QList<TransferItem>();
+    };
     QList<TransferItem> items = co_await onWorker(read);
     co_return items;
 }
@@ -76,15 +110,16 @@ static QString writeFile(const QString &path, const QByteArray &json)
 
 QCoro::Task<void> StoredTransfers::write()
 {
-    const auto save
-        = [path = m_file, items = m_current(), number = ++m_writes, newest = m_newestWritten] {
-              static std::mutex oneAtATime;
-              const std::lock_guard lock(oneAtATime);
-              if (*newest > number)
-                  return QString();
-              *newest = number;
-              return writeFile(path, storedItems(items));
-          };
+    const auto save = [file = m_file, items = m_current(), number = ++m_writes] {
+        const std::lock_guard guard(file->mutex);
+        const bool wasOurs = file->isOurs;
+        if (file->newestWritten > number || !file->take())
+            return QString();
+        file->newestWritten = number;
+        if (!wasOurs)
+            file->inherited = readFile(file->path, {});
+        return writeFile(file->path, storedItems(file->inherited + items));
+    };
     const QString error = co_await whileAlive(this, onWorker(save));
     if (!error.isEmpty()) {
         qCWarning(flowLog, "The list of transfers was not saved: %ls", qUtf16Printable(error));
@@ -106,7 +141,10 @@ QCoro::Task<void> StoredTransfers::remove()
 {
     // An empty list goes first, so that no write that is under way brings the old one back.
     co_await saveNow();
-    const auto removeFiles
-        = [path = m_file] { return QFile::remove(path) | QFile::remove(path + u".damaged"_s); };
+    const auto removeFiles = [file = m_file] {
+        const std::lock_guard guard(file->mutex);
+        file->inherited.clear();
+        return QFile::remove(file->path) | QFile::remove(file->path + u".damaged"_s);
+    };
     co_await onWorker(removeFiles);
 }

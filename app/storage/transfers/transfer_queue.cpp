@@ -262,6 +262,15 @@ bool TransferQueue::yieldsToOthers(const TransferRun &run) const
     });
 }
 
+// Else the user would be asked about the same server for each file.
+void TransferQueue::failQueued(const QString &hostId, const QString &error)
+{
+    for (int row = m_firstQueued; row < count(); ++row) {
+        if (m_items[row].status == TransferStatus::queued && m_items[row].hostId == hostId)
+            setStatus(row, TransferStatus::failed, error);
+    }
+}
+
 void TransferQueue::endRun(TransferRun *run, TransferStatus status, const QString &error)
 {
     const QString id = run->item().id;
@@ -279,6 +288,8 @@ void TransferQueue::endRun(TransferRun *run, TransferStatus status, const QStrin
     if (run->progress().total >= 0)
         item.totalBytes = run->progress().total;
     setStatus(row, status, error);
+    if (run->wasRefused())
+        failQueued(run->item().hostId, error);
     if (run->isCleaningUp())
         pump();
 }

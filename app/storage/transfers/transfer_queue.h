@@ -70,6 +70,7 @@ private:
     void endRun(TransferRun *run, TransferStatus status, const QString &error);
     void dropRun(TransferRun *run);
     bool yieldsToOthers(const TransferRun &run) const;
+    void failQueued(const QString &hostId, const QString &error);
     int runsOf(const QString &hostId) const;
     void showProgress();
 

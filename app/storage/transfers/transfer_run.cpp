@@ -17,7 +17,10 @@ TransferRun::TransferRun(const TransferItem &item, const StorageConnector &conne
 void TransferRun::start(Connection connection)
 {
     m_connection = std::move(connection);
-    startFlow("A transfer failed", run());
+    // Never inside this call: a run that fails at once starts the next one, and a list of thousands
+    // would go deeper with each.
+    const auto begin = [this] { startFlow("A transfer failed", run()); };
+    QMetaObject::invokeMethod(this, begin, Qt::QueuedConnection);
 }
 
 void TransferRun::stop()
@@ -69,6 +72,7 @@ QCoro::Task<void> TransferRun::run()
     const bool wasLost = m_wasForced || error->kind == StorageError::Lost;
     const bool leavesPart = m_item.isUpload() && m_isConnected && wasLost;
     m_isCleaningUp = leavesPart;
+    m_wasRefused = error->kind == StorageError::NotTrusted;
     Q_EMIT ended(isCancelled ? TransferStatus::cancelled : TransferStatus::failed,
                  isCancelled && !saysMore ? QString() : error->text());
     if (leavesPart)

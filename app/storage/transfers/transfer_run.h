@@ -28,6 +28,8 @@ public:
     const TransferItem &item() const { return m_item; }
     const TransferProgress &progress() const { return *m_progress; }
     bool isConnected() const { return m_isConnected; }
+    // It failed since the server is not trusted.
+    bool wasRefused() const { return m_wasRefused; }
     // The end was told, but a part file on the server still has to go.
     bool isCleaningUp() const { return m_isCleaningUp; }
     // What a run that ended well leaves to the next one.
@@ -51,6 +53,7 @@ private:
     Connection m_connection;
     bool m_isConnected = false;
     bool m_wasForced = false;
+    bool m_wasRefused = false;
     bool m_endedWell = false;
     bool m_isCleaningUp = false;
 };
