@@ -412,6 +412,21 @@ static FreeItems freeOf(const TransferQueue &queue, const QList<TransferItem> &i
     return free;
 }
 
+enum ReplaceChoice { SkipExisting = 1, ReplaceAll };
+
+static DialogQuestion replaceQuestion(qsizetype count, const FreeItems &free)
+{
+    DialogQuestion question;
+    question.title = u"Replace Files?"_s;
+    question.text = u"%1 of %2 files exist already, %3 among them."_s.arg(count - free.items.size())
+                        .arg(count)
+                        .arg(free.exampleOfTaken);
+    question.actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
+                        {u"Skip Existing"_s, SkipExisting, DialogAction::Plain},
+                        {u"Replace"_s, ReplaceAll, DialogAction::Destructive}};
+    return question;
+}
+
 QCoro::Task<std::optional<QList<TransferItem>>>
 FileBrowserActions::askToReplace(QList<TransferItem> items, QSet<QString> taken)
 {
@@ -419,23 +434,16 @@ FileBrowserActions::askToReplace(QList<TransferItem> items, QSet<QString> taken)
         item.hostId = m_browser.host().id;
         item.hostDisplayName = m_browser.host().displayName;
     }
-    const auto [free, example] = freeOf(m_queue, items, taken);
-    if (free.size() == items.size())
+    const FreeItems free = freeOf(m_queue, items, taken);
+    if (free.items.size() == items.size())
         co_return items;
-    enum Choice { Skip = 1, Replace };
-    DialogQuestion question;
-    question.title = u"Replace Files?"_s;
-    question.text
-        = u"%1 of %2 files exist already, %3 among them."_s.arg(items.size() - free.size())
-              .arg(items.size())
-              .arg(example);
-    question.actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
-                        {u"Skip Existing"_s, Skip, DialogAction::Plain},
-                        {u"Replace"_s, Replace, DialogAction::Destructive}};
-    const QVariant choice = co_await whileAlive(this, m_ui.dialogs.ask(std::move(question)));
+    auto asked = m_ui.dialogs.ask(replaceQuestion(items.size(), free));
+    const QVariant choice = co_await whileAlive(this, std::move(asked));
     if (!choice.isValid())
         co_return std::nullopt;
-    co_return choice.toInt() == Skip ? free : items;
+    if (choice.toInt() == SkipExisting)
+        co_return free.items;
+    co_return items;
 }
 
 void FileBrowserActions::enqueue(QList<TransferItem> items)
