@@ -1,5 +1,6 @@
 #include "storage/adapters/curl_request.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -55,8 +56,11 @@ curl_socket_t CurlConnection::Sockets::openOne(void *self, curlsocktype, curl_so
     if (sockets.closed)
         return CURL_SOCKET_BAD;
     const curl_socket_t number = socket(address->family, address->socktype, address->protocol);
-    if (number >= 0)
+    if (number >= 0) {
+        // A program that is started meanwhile would keep the connection open behind our back.
+        fcntl(number, F_SETFD, FD_CLOEXEC);
         sockets.open.insert(number);
+    }
     sockets.newest = number;
     return number;
 }

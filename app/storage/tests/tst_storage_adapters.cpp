@@ -4,6 +4,7 @@
 #include "testing/scripted_server.h"
 
 #include <QDir>
+#include <QProcess>
 #include <QTest>
 
 using namespace std::chrono_literals;
@@ -207,6 +208,32 @@ private Q_SLOTS:
         QFile file(folder + "/a");
         QVERIFY(file.open(QFile::ReadOnly));
         QCOMPARE(file.readAll(), "content");
+    }
+
+    // It would hold the connection whose end tells the server that the file is whole.
+    void givesNoConnectionToAnotherProgram()
+    {
+        struct File : QBuffer
+        {
+            qint64 readData(char *to, qint64 most) override
+            {
+                if (pos() == 0)
+                    QProcess::startDetached("sleep", {"5"});
+                return QBuffer::readData(to, most);
+            }
+        };
+        const StorageHost host = testStore("FTP by MLSD");
+        StoreConnection store(host, {10s, 2s, 2s});
+        const QString folder = testFolder(host);
+        store.createFolder(folder);
+        store.run([folder](StorageAdapter &adapter) {
+            File file;
+            file.setData("content");
+            file.open(QIODevice::ReadOnly);
+            TransferProgress progress;
+            adapter.upload(folder + "/a", file, "12345678-a", progress);
+        });
+        QCOMPARE(store.download(folder + "/a"), "content");
     }
 
     // As a log does.
