@@ -48,9 +48,25 @@ QCoro::Task<void> FileBrowserState::load()
         co_return;
     m_isLoading = false;
     m_errorText = error;
-    if (error.isEmpty())
+    if (error.isEmpty()) {
         freeOnWorker(std::exchange(m_entries, entries));
+        deselectMissing();
+    }
     filter();
+}
+
+// What others deleted would stay selected for ever: nothing shows it.
+void FileBrowserState::deselectMissing()
+{
+    if (m_selected.isEmpty())
+        return;
+    QSet<QString> left;
+    for (const RemoteEntry &entry : std::as_const(m_entries)) {
+        if (m_selected.contains(entry.path))
+            left.insert(entry.path);
+    }
+    m_selected = left;
+    m_isSelectionMode = m_isSelectionMode && !left.isEmpty();
 }
 
 void FileBrowserState::navigateTo(const QString &path)

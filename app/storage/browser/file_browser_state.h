@@ -92,6 +92,7 @@ Q_SIGNALS:
 
 private:
     QCoro::Task<void> load();
+    void deselectMissing();
     void filter();
     void showEntries(const QList<RemoteEntry> &visible);
     void showPage();

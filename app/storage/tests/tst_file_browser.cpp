@@ -127,10 +127,11 @@ private Q_SLOTS:
         fixture.window.choose("Cancel", "Delete");
         QTRY_COMPARE(fixture.ui.snackBar.text(), "Failed to delete selected: There is no b.tmp");
         QTRY_COMPARE(fixture.browser->entryCount(), 2);
-        QCOMPARE(fixture.browser->selectedCount(), 2);
+        QCOMPARE(fixture.browser->selectedCount(), 1);
         fixture.actions->deleteSelected();
         fixture.window.choose("Cancel", "Delete");
         QTRY_COMPARE(fixture.files(), QStringList("/d/keep.txt"));
+        QVERIFY(!fixture.browser->isSelectionMode());
     }
 
     void asksBeforeItReplaces_data()
