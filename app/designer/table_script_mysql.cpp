@@ -73,8 +73,12 @@ private:
             if (goes && !m_changes.lostForeignKeys.contains(key))
                 m_actions.append(QStringLiteral("DROP FOREIGN KEY ") + quoted(key.name));
         }
-        for (const UniqueKey &key : m_changes.lostUniqueKeys)
-            m_actions.append(QStringLiteral("DROP INDEX ") + quoted(key.name));
+        for (const UniqueKey &key : m_changes.table.uniqueKeys) {
+            // Without its column a key over several would be refused, or forbid more than before.
+            const bool goes = key.columns.size() > 1 && m_changes.losesOneOf(key.columns);
+            if (goes || m_changes.lostUniqueKeys.contains(key))
+                m_actions.append(QStringLiteral("DROP INDEX ") + quoted(key.name));
+        }
         if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
             m_actions.append(QStringLiteral("DROP PRIMARY KEY"));
     }

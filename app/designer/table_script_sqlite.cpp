@@ -73,12 +73,15 @@ private:
         if (hasUniqueConstraint)
             removeKeys(column, TableTextConstraint::Unique, ClauseKind::Unique);
         for (qsizetype i = m_text.constraints.size() - 1; i >= 0; --i) {
-            if (m_text.constraints[i].kind == TableTextConstraint::ForeignKey
-                && m_text.constraints[i].columns.contains(column, Qt::CaseInsensitive))
+            const TableTextConstraint &constraint = m_text.constraints[i];
+            const bool isKey = constraint.kind == TableTextConstraint::ForeignKey
+                || constraint.kind == TableTextConstraint::Unique;
+            if (isKey && constraint.columns.contains(column, Qt::CaseInsensitive))
                 m_text.removeConstraint(i);
         }
         for (const UniqueKey &key : m_changes.table.uniqueKeys) {
-            if (!key.isConstraint && key.columns == QStringList{column})
+            if (!key.isConstraint && key.columns.contains(column)
+                && !m_lostIndexes.contains(key.name))
                 m_lostIndexes.append(key.name);
         }
     }

@@ -34,6 +34,8 @@ private Q_SLOTS:
     void keeps_its_edits_when_a_role_may_not_alter();
     void copies_values_and_nothing_else_data() { addEngines(); }
     void copies_values_and_nothing_else();
+    void removes_a_column_with_its_keys_data() { addEngines(); }
+    void removes_a_column_with_its_keys();
     void begins_to_count_behind_the_largest_number_data() { addEngines(); }
     void begins_to_count_behind_the_largest_number();
     void cuts_no_value_short_data() { addEngines(); }
@@ -391,6 +393,18 @@ void TestTableDesigner::copies_values_and_nothing_else()
     QCOMPARE(table.state.sourceType().toLower(), "text");
     QCOMPARE(table.save(), "done");
     QCOMPARE(rows("id, note, note_copy, a, at"), before);
+}
+
+void TestTableDesigner::removes_a_column_with_its_keys()
+{
+    QFETCH(QString, engine);
+    DatabaseSession *session = m_tree.open(engine);
+    m_tree.stored("CREATE TABLE t (id int PRIMARY KEY, a int, b int, UNIQUE (a, b))");
+    m_tree.stored("INSERT INTO t VALUES (1, 5, 1), (2, 5, 2)");
+    DesignedTable table(m_tree, session, "t");
+    table.state.removeColumn(table.row("b"));
+    QCOMPARE(table.save(), "done");
+    QCOMPARE(m_tree.stored("SELECT sum(a) FROM t"), "10");
 }
 
 void TestTableDesigner::begins_to_count_behind_the_largest_number()
