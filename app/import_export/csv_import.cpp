@@ -27,6 +27,18 @@ bool canRollBack(EngineSession &session, const EngineRules &rules, const Dialect
     return !source || source->canRollBack;
 }
 
+// MySQL sends and takes them as bytes.
+static bool isGeometry(const Dialect &dialect, const QString &type)
+{
+    static const QStringList names{
+        QStringLiteral("geometry"),      QStringLiteral("point"),
+        QStringLiteral("linestring"),    QStringLiteral("polygon"),
+        QStringLiteral("multipoint"),    QStringLiteral("multilinestring"),
+        QStringLiteral("multipolygon"),  QStringLiteral("geometrycollection"),
+        QStringLiteral("geomcollection")};
+    return isMySqlType(dialect) && names.contains(baseTypeName(type), Qt::CaseInsensitive);
+}
+
 class CsvImportRun
 {
 public:
@@ -55,8 +67,11 @@ private:
     {
         int field; // where its value stands in a record
         ColumnTypeClass type;
+        bool isGeometry = false;
+        bool isSet = false;
     };
 
+    void readDomains();
     void clearTable();
     void refuseReferences();
     void chooseColumns();
@@ -80,6 +95,7 @@ private:
     ImportFile m_file;
     CsvReader m_reader;
     QList<ColumnSummary> m_columns; // of the table
+    QHash<QString, QString> m_domains; // the types below them, by column
     std::vector<Filled> m_filled;
     std::vector<bool> m_known; // for each field whether it belongs to a column
     InsertTarget m_target;
@@ -139,6 +155,21 @@ void CsvImportRun::refuseReferences()
                       .arg(keys->cell(0, 0).toText(), keys->cell(0, 1).toText()));
 }
 
+// Whether an empty text fits is a matter of the type below.
+void CsvImportRun::readDomains()
+{
+    if (m_dialect.engine != EngineId::Postgres || !m_import.row.takesCopyData)
+        return;
+    const auto found = m_session.query(
+        QStringLiteral("SELECT a.attname, pg_catalog.format_type(t.typbasetype, NULL) "
+                       "FROM pg_catalog.pg_attribute a "
+                       "JOIN pg_catalog.pg_type t ON t.oid = a.atttypid "
+                       "WHERE a.attrelid = %1::regclass AND t.typtype = 'd'")
+            .arg(textLiteral(m_dialect, m_name)));
+    for (qint64 row = 0; row < found->rowCount(); ++row)
+        m_domains.insert(found->cell(row, 0).toText(), found->cell(row, 1).toText());
+}
+
 // The exact name first, else the only one that differs in case; -1: there is none.
 int CsvImportRun::columnNamed(const QString &name) const
 {
@@ -162,7 +193,9 @@ void CsvImportRun::fill(const ColumnSummary &column, int field)
             QStringLiteral("Column %1 is left out: the server computes it.").arg(column.name));
         return;
     }
-    const Filled filled{field, classifyColumnType(m_dialect, column.fullType)};
+    const QString type = m_domains.value(column.name, column.fullType);
+    const Filled filled{field, classifyColumnType(m_dialect, type), isGeometry(m_dialect, type),
+                        baseTypeName(type).compare(QLatin1String("set"), Qt::CaseInsensitive) == 0};
     if (const qsizetype place = m_target.columns.indexOf(column.name); place >= 0) {
         m_notes.log(
             QStringLiteral("Column %1 stands there twice: the last one counts.").arg(column.name));
@@ -284,16 +317,18 @@ void CsvImportRun::addValue(int column, const CsvReader::Field &field)
 {
     const std::string_view text = field.text;
     const ColumnTypeClass type = m_filled[size_t(column)].type;
+    const Filled &filled = m_filled[size_t(column)];
     const bool isUntyped = isSqliteType(m_dialect) && type == ColumnTypeClass::Other;
     if (text.empty()) {
-        const bool isText = field.isQuoted && (type == ColumnTypeClass::Text || isUntyped);
+        const bool isText
+            = field.isQuoted && (type == ColumnTypeClass::Text || isUntyped || filled.isSet);
         if (isText)
             m_batch->addBytes(column, ValueKind::Text, text);
         else
             m_batch->addNull(column);
         return;
     }
-    if ((type == ColumnTypeClass::Bytes || isUntyped) && isHex(text)) {
+    if ((type == ColumnTypeClass::Bytes || isUntyped || filled.isGeometry) && isHex(text)) {
         char *bytes = m_batch->addSpace(column, ValueKind::Bytes, text.size() / 2 - 1);
         for (size_t i = 2; i < text.size(); i += 2)
             *bytes++ = char(hexDigit(text[i]) << 4 | hexDigit(text[i + 1]));
@@ -309,6 +344,11 @@ void CsvImportRun::addValue(int column, const CsvReader::Field &field)
             m_batch->addInt(column, text == "true");
             return;
         }
+    }
+    if (isSqliteType(m_dialect) && type == ColumnTypeClass::Numeric
+        && (text == "Infinity" || text == "-Infinity")) {
+        m_batch->addDouble(column, text[0] == '-' ? -qInf() : qInf());
+        return;
     }
     m_batch->addBytes(column, ValueKind::Text, text);
 }
@@ -430,6 +470,7 @@ TransferEnd CsvImportRun::run()
     m_columns = m_import.catalog->columns(m_session, {m_import.table}).value(0);
     if (m_columns.isEmpty())
         throw refusal(QStringLiteral("%1 is not there.").arg(m_name));
+    readDomains();
     m_notes.log(QStringLiteral("Parsing and importing CSV file..."));
     try {
         bool hasBegun = false;

@@ -146,6 +146,8 @@ void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
 
 static int bind(sqlite3_stmt *statement, int place, const CellView &cell)
 {
+    // The library takes an address of nothing for NULL.
+    const char *const bytes = cell.bytes.empty() ? "" : cell.bytes.data();
     switch (cell.kind) {
     case ValueKind::Null:
         return sqlite3_bind_null(statement, place);
@@ -155,11 +157,10 @@ static int bind(sqlite3_stmt *statement, int place, const CellView &cell)
     case ValueKind::Double:
         return sqlite3_bind_double(statement, place, cell.real);
     case ValueKind::Bytes:
-        return sqlite3_bind_blob64(statement, place, cell.bytes.data(), cell.bytes.size(),
-                                   SQLITE_STATIC);
+        return sqlite3_bind_blob64(statement, place, bytes, cell.bytes.size(), SQLITE_STATIC);
     default:
-        return sqlite3_bind_text64(statement, place, cell.bytes.data(), cell.bytes.size(),
-                                   SQLITE_STATIC, SQLITE_UTF8);
+        return sqlite3_bind_text64(statement, place, bytes, cell.bytes.size(), SQLITE_STATIC,
+                                   SQLITE_UTF8);
     }
 }
 

@@ -190,15 +190,18 @@ void TestTableTransfer::comes_back_data()
     QTest::addColumn<QString>("values");
     QTest::newRow("PostgreSQL")
         << "postgresql"
-        << "id int PRIMARY KEY, a text, b bytea, c timestamptz, d boolean, e int[], f real"
-        << R"((1, E'it''s ";,\n \\ ', '\x00ff', '2024-02-29 12:00Z', true, '{1,NULL}', 0.1),
-            (2, '', '', NULL, NULL, NULL, 'NaN'), (3, NULL, NULL, 'infinity', false, '{}', -0.0))";
+        << "id int PRIMARY KEY, a text, b bytea, c timestamptz, d boolean, e int[], f real, "
+           "g information_schema.character_data"
+        << R"((1, E'it''s ";,\n \\ ', '\x00ff', '2024-02-29 12:00Z', true, '{1,NULL}', 0.1, ''),
+            (2, '', '', NULL, NULL, NULL, 'NaN', NULL),
+            (3, NULL, NULL, 'infinity', false, '{}', -0.0, 'x'))";
     QTest::newRow("MariaDB")
         << "mariadb"
         << "id INT PRIMARY KEY, a TEXT, b BLOB, c TIMESTAMP NULL, d BIT(8), e DECIMAL(9, 3), f "
-           "FLOAT"
-        << R"((0, 'it''s ";,\n \\ ', x'00ff', '2024-02-29 12:00', b'101', -1.5, 16777216),
-            (2, '', '', NULL, NULL, NULL, 0.1), (3, NULL, NULL, NULL, b'0', 0, 0))";
+           "FLOAT, g SET('a', 'b'), h POINT"
+        << R"((0, 'it''s ";,\n \\ ', x'00ff', '2024-02-29 12:00', b'101', -1.5, 16777216, '',
+            POINT(1, 2.5)), (2, '', '', NULL, NULL, NULL, 0.1, 'a,b', NULL),
+            (3, NULL, NULL, NULL, b'0', 0, 0, NULL, NULL))";
     QTest::newRow("SQL Server")
         << "mssql"
         << "id int PRIMARY KEY, a nvarchar(40), b varbinary(9), c datetime2, d bit, e "
@@ -213,10 +216,12 @@ void TestTableTransfer::comes_back_data()
         << R"((1, 'it''s ";,
  \ ', x'00ff', '2024-02-29 12:00:00.5', '2024-02-29 12:00:00', -1.5, 0.1),
             (2, NULL, NULL, NULL, NULL, 0, 1e300))";
-    QTest::newRow("SQLite") << "sqlite"
-                            << "id INTEGER PRIMARY KEY, a TEXT, b BLOB, c, d BOOLEAN, e REAL, f INT"
-                            << R"((1, 'it''s ";,
- \ ', x'00ff', 'x', 1, 0.1, 5), (2, '', NULL, '', NULL, NULL, NULL))";
+    QTest::newRow("SQLite")
+        << "sqlite"
+        << "id INTEGER PRIMARY KEY, a TEXT, b BLOB, c, d BOOLEAN, e REAL, f INT, "
+           "g BLOB"
+        << R"((1, 'it''s ";,
+ \ ', x'00ff', 'x', 1, 0.1, 5, x''), (2, '', NULL, '', NULL, 9e999, NULL, NULL))";
 }
 
 void TestTableTransfer::comes_back()
