@@ -145,7 +145,9 @@ function(korvel_test name)
     endif()
     add_test(NAME ${name}
         COMMAND "${CMAKE_SOURCE_DIR}/testing/run-test" ${mode} ${keyring} $<TARGET_FILE:${name}>)
-    set_tests_properties(${name} PROPERTIES TIMEOUT ${TEST_TIMEOUT})
+    # Qt's own limit is one for all rows of a function: a walk has one for each engine.
+    set_tests_properties(${name} PROPERTIES TIMEOUT ${TEST_TIMEOUT}
+        ENVIRONMENT QTEST_FUNCTION_TIMEOUT=${TEST_TIMEOUT}000)
     if(TEST_VIRTUAL_DISPLAY)
         # The walks take longest, so they start first. Each has a program, a display and servers of its
         # own to feed.
