@@ -6,6 +6,7 @@
 #include <QThreadPool>
 
 #include <bit>
+#include <mutex>
 
 #ifdef Q_OS_LINUX
 #include <sys/mman.h>
@@ -17,6 +18,40 @@ static constexpr size_t smallestBlock = 4 << 10;
 
 // Above this, giving the memory back takes long enough to be felt in the window.
 static constexpr qint64 largeTable = 4 << 20;
+
+#ifdef Q_OS_LINUX
+// The large blocks of tables that are gone. Finding and clearing new huge pages can take as long as
+// reading the rows, so the next table begins with these. The system may take them at any time.
+class IdleBlocks
+{
+public:
+    static char *take()
+    {
+        const std::lock_guard lock(s_mutex);
+        if (s_blocks.empty())
+            return nullptr;
+        char *const block = s_blocks.back();
+        s_blocks.pop_back();
+        return block;
+    }
+
+    // False when there are enough.
+    static bool keep(char *block)
+    {
+        const std::lock_guard lock(s_mutex);
+        if (s_blocks.size() >= mostBlocks || madvise(block, largestBlock, MADV_FREE) != 0)
+            return false;
+        s_blocks.push_back(block);
+        return true;
+    }
+
+private:
+    static constexpr size_t mostBlocks = 16;
+
+    static inline std::mutex s_mutex;
+    static inline std::vector<char *> s_blocks;
+};
+#endif
 
 // Memory that is handed out piece by piece and given back as a whole. Small results begin with a
 // small block; large ones take huge pages, since page faults cost as much as the database.
@@ -69,6 +104,8 @@ private:
         if (size >= largestBlock) {
             // One huge page more than needed, so that the block can begin where such a page does.
             size = (size + hugePage - 1) & ~(hugePage - 1);
+            if (char *const idle = size == largestBlock ? IdleBlocks::take() : nullptr)
+                return {idle, size, true};
             void *area = mmap(nullptr, size + hugePage, PROT_READ | PROT_WRITE,
                               MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
             if (area == MAP_FAILED)
@@ -90,7 +127,8 @@ private:
     {
 #ifdef Q_OS_LINUX
         if (block.mapped) {
-            munmap(block.start, block.size);
+            if (block.size != largestBlock || !IdleBlocks::keep(block.start))
+                munmap(block.start, block.size);
             return;
         }
 #endif
