@@ -53,8 +53,9 @@ static QList<Figure> figuresOf(const char *engine, const char *what, const Serve
     for (int pair = 0; pair < pairs; ++pair) {
         const StandStill watch;
         ours.append(millisecondsOf([&] {
-            const DdlText ddl = awaited(adapter->ddl(login.database, {}, CancelToken()));
-            const auto join = [ddl] { return ddl.text(); };
+            const auto ddl = std::make_shared<DdlText>();
+            *ddl = awaited(adapter->ddl(login.database, {}, CancelToken()));
+            const auto join = [ddl] { return ddl->takeText(); };
             awaited(onWorker(join));
         }));
         longest = std::max(longest, watch.milliseconds());

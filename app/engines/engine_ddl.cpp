@@ -56,6 +56,14 @@ QString DdlText::text() const
     return text;
 }
 
+QString DdlText::takeText()
+{
+    const QString all = text();
+    create.clear();
+    afterRows.clear();
+    return all;
+}
+
 class NeedOrder
 {
 public:

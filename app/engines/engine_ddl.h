@@ -25,6 +25,7 @@ struct DdlText
     QStringList missing; // what it does not bring back, one line each; empty: complete
 
     QString text() const; // all of it, `missing` on top as comment lines
+    QString takeText(); // the same, and the statements go: thousands take their time for that
     QString missingText() const; // those lines; empty when nothing is missing
 };
 

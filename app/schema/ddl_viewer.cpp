@@ -53,12 +53,12 @@ QCoro::Task<void> DdlViewer::read()
         const QPointer<DatabaseAdapter> adapter = m_session ? m_session->adapter() : nullptr;
         if (!adapter)
             throw notConnectedError();
-        const DdlText ddl
-            = co_await whileAlive(this, adapter->ddl(m_database, std::move(scope), m_cancel));
+        const auto ddl = std::make_shared<DdlText>();
+        *ddl = co_await whileAlive(this, adapter->ddl(m_database, std::move(scope), m_cancel));
         // Thousands of tables make a text that takes its time.
-        const auto join = [ddl] { return ddl.text(); };
+        const auto join = [ddl] { return ddl->takeText(); };
         m_text = co_await whileAlive(this, onWorker(join));
-        m_missing = ddl.missing.join(QLatin1Char('\n'));
+        m_missing = ddl->missing.join(QLatin1Char('\n'));
     } catch (const EngineError &error) {
         m_errorText = error.message;
     }
