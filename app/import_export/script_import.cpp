@@ -299,8 +299,9 @@ void ScriptImportRun::take(const SqlPiece &piece)
         if (m_stop != Stop::None)
             return;
         // Helpers for functions that the server lacks are the business of the full road.
+        const std::string_view text = unitsOf(statement.text); // finds faster than Qt's view
         const bool mayCall = m_import.row.uuidHelpers
-            && (statement.text.contains("uuid") || statement.text.contains("UUID"));
+            && (text.find("uuid") != text.npos || text.find("UUID") != text.npos);
         if (isInsert && !mayCall)
             runInsert(statement.text, statement, -1);
         else

@@ -3,6 +3,7 @@
 #include "engines/engine_error.h"
 #include "import_export/client_command.h"
 #include "import_export/import_file.h"
+#include "sql/blanks.h"
 #include "sql/codereader.h"
 #include "sql/filetext.h"
 #include "sql/inserts.h"
@@ -157,7 +158,7 @@ ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect
                     QStringLiteral("Line %1 holds a 0 byte: this is no SQL script.")
                         .arg(lines + std::count(chunk.begin(), chunk.begin() + zero, '\n')));
             }
-            lines += std::count(chunk.begin(), chunk.end(), '\n');
+            lines += countLineFeeds({chunk.data(), size_t(chunk.size())});
             splitter.add(chunk, file.atEnd());
             notes.setChecked(file.position());
             continue;

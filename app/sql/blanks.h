@@ -12,6 +12,20 @@ template <class Unit> constexpr bool isLineBreak(Unit unit)
     return unit == '\n' || unit == '\r';
 }
 
+// For large texts: std::count() adds up in 64 bits and takes several times as long.
+inline qint64 countLineFeeds(std::string_view text)
+{
+    constexpr size_t block = 255; // what a byte can count
+    qint64 count = 0;
+    for (; !text.empty(); text.remove_prefix(std::min(block, text.size()))) {
+        quint8 found = 0;
+        for (const char unit : text.substr(0, block))
+            found = quint8(found + (unit == '\n'));
+        count += found;
+    }
+    return count;
+}
+
 template <class Unit> constexpr bool isBlank(Unit unit)
 {
     return unit == ' ' || (unit >= '\t' && unit <= '\r');

@@ -273,7 +273,7 @@ void SqlScriptSplitter::countLines(qsizetype end)
 {
     if (end <= m_counted)
         return;
-    m_line += std::count(m_buffer.begin() + m_counted, m_buffer.begin() + end, '\n');
+    m_line += countLineFeeds(std::string_view(m_buffer).substr(m_counted, end - m_counted));
     m_counted = end;
 }
 
