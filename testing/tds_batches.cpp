@@ -602,7 +602,7 @@ void TdsBatches::endTransaction(int kind)
 // Others have a moment to leave it.
 void TdsBatches::dropDatabase(const QString &name)
 {
-    constexpr int patience = 1000;
+    constexpr int patience = 5000;
     for (int waited = 0; waited < patience && m_databases.isInUse(name); waited += 5)
         QThread::msleep(5);
     if (m_databases.isInUse(name)) {

@@ -82,6 +82,14 @@ qint64 ticksOfDatetime(qint64 threeHundredths)
     return milliseconds * (ticksPerSecond / 1000);
 }
 
+// Below 100.
+static char *putTwo(char *place, unsigned number)
+{
+    place[0] = char('0' + number / 10);
+    place[1] = char('0' + number % 10);
+    return place + 2;
+}
+
 std::string_view calendarText(CalendarValue value, char *space)
 {
     if (value.hasOffset) {
@@ -90,43 +98,43 @@ std::string_view calendarText(CalendarValue value, char *space)
         value.ticks = (value.ticks + ticksPerDay) % ticksPerDay;
     }
     char *place = space;
-    const auto put = [&place](qint64 number, int count) {
-        place += count;
-        putDigits(place, quint64(number), count);
-    };
+    const auto put = [&place](unsigned number) { place = putTwo(place, number); };
     if (value.hasDate) {
         using namespace std::chrono;
         const year_month_day date(sys_days(1900y / January / 1) + days(value.days));
-        put(int(date.year()), 4);
+        const auto year = unsigned(int(date.year()));
+        put(year / 100);
+        put(year % 100);
         *place++ = '-';
-        put(unsigned(date.month()), 2);
+        put(unsigned(date.month()));
         *place++ = '-';
-        put(unsigned(date.day()), 2);
+        put(unsigned(date.day()));
     }
     if (value.hasTime) {
         if (value.hasDate)
             *place++ = ' ';
-        const qint64 seconds = value.ticks / ticksPerSecond;
-        put(seconds / 3600, 2);
+        const auto seconds = unsigned(value.ticks / ticksPerSecond);
+        put(seconds / 3600);
         *place++ = ':';
-        put(seconds / 60 % 60, 2);
+        put(seconds / 60 % 60);
         *place++ = ':';
-        put(seconds % 60, 2);
+        put(seconds % 60);
         if (value.digits > 0) {
-            qint64 fraction = value.ticks % ticksPerSecond;
+            auto fraction = quint64(value.ticks % ticksPerSecond);
             for (int digit = 7; digit > value.digits; --digit)
                 fraction /= 10;
             *place++ = '.';
-            put(fraction, value.digits);
+            place += value.digits;
+            putDigits(place, fraction, value.digits);
         }
     }
     if (value.hasOffset) {
-        const int size = std::abs(value.offset);
+        const auto size = unsigned(std::abs(value.offset));
         *place++ = ' ';
         *place++ = value.offset < 0 ? '-' : '+';
-        put(size / 60, 2);
+        put(size / 60);
         *place++ = ':';
-        put(size % 60, 2);
+        put(size % 60);
     }
     return {space, size_t(place - space)};
 }

@@ -543,6 +543,7 @@ struct CellReader
     CellReader(DBPROCESS *link, int column)
         : type(dbcoltype(link, column))
         , kind(kindOf(type))
+        , hasLength(kind == ValueKind::Text || kind == ValueKind::Bytes)
     {
         if (const DBTYPEINFO *const info = dbcoltypeinfo(link, column)) {
             scale = info->scale;
@@ -561,6 +562,7 @@ struct CellReader
 
     int type;
     ValueKind kind;
+    bool hasLength; // of its own, which costs a call for each cell
     int scale = 0;
     int magnitudeBytes = 0;
 };
@@ -694,7 +696,8 @@ bool SqlServerSession::readRows(ResultTableBuilder &rows, const Statement &state
         }
         for (int i = 0; i < int(cells.size()); ++i) {
             if (const BYTE *const data = dbdata(link, i + 1))
-                cells[size_t(i)].read(rows, i, data, dbdatlen(link, i + 1));
+                cells[size_t(i)].read(rows, i, data,
+                                      cells[size_t(i)].hasLength ? dbdatlen(link, i + 1) : 0);
             else
                 rows.addNull(i);
         }
