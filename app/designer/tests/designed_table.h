@@ -23,6 +23,7 @@ public:
         state.setProperty("schema",
                           engineType == EngineType::PostgreSql      ? QStringLiteral("public")
                               : engineType == EngineType::SqlServer ? QStringLiteral("dbo")
+                              : engineType == EngineType::Oracle    ? tree.profile.username
                                                                     : tree.profile.database);
         state.setProperty("table", table);
         state.setProperty("column", column);

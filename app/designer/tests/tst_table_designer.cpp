@@ -4,6 +4,8 @@
 
 #include "sql/names.h"
 #include "sql/script.h"
+#include "testing/new_database.h"
+#include "testing/oracle_server.h"
 #include "testing/tds_server.h"
 
 #include <QSignalSpy>
@@ -42,7 +44,7 @@ private Q_SLOTS:
     void cuts_no_value_short();
     void takes_no_key_over_rows_that_refer_to_nothing();
     void leaves_an_open_transaction_in_memory_alone();
-    void changes_a_table_of_sql_server();
+    void changes_tables_of_stand_ins();
     void opens_a_thousand_columns();
     void moves_columns_by_handle_and_by_keys();
 
@@ -487,27 +489,30 @@ void TestTableDesigner::leaves_an_open_transaction_in_memory_alone()
     QCOMPARE(kept->cell(0, 0).toText() + kept->cell(0, 1).toText(), "11");
 }
 
-// Of a stand-in, which knows few statements: tst_sqlserver_script reads the others.
-void TestTableDesigner::changes_a_table_of_sql_server()
+// Of stand-ins, which know few statements: tst_sqlserver_script and tst_oracle_script read the
+// others.
+void TestTableDesigner::changes_tables_of_stand_ins()
 {
-    TdsServer &server = TdsServer::instance();
-    ConnectionSettings &profile = m_tree.profile;
-    profile = postgresProfile();
-    profile.engine = EngineType::SqlServer;
-    profile.port = server.port();
-    profile.username = server.user();
-    profile.password = server.password();
-    profile.database = server.createDatabase();
-    server.query("CREATE TABLE [t.u] (id int IDENTITY PRIMARY KEY, note nvarchar(20)); "
-                 "INSERT INTO [t.u] (note) VALUES ('x')",
-                 profile.database);
-    DatabaseSession *session = m_tree.open();
-    DesignedTable table(m_tree, session, "t.u");
-    table.state.setName(table.row("note"), "re.mark");
-    QCOMPARE(table.save(), "done");
-    DesignedTable copy(m_tree, session, "t.u", TableDesignerState::DuplicateColumn, "re.mark");
-    QCOMPARE(copy.save(), "done");
-    QCOMPARE(server.query("SELECT * FROM [t.u]", profile.database).trimmed(), "1\tx\tx");
+    const auto change = [this](auto &server, EngineType engine, const QString &table) {
+        m_tree.profile = newDatabaseOn<ConnectionSettings>(server);
+        m_tree.profile.engine = engine;
+        const QString database = m_tree.profile.database;
+        server.query("CREATE TABLE \"" + table
+                         + "\" (id int PRIMARY KEY, note varchar(20)); "
+                           "INSERT INTO \""
+                         + table + "\" VALUES (1, 'x')",
+                     database);
+        DatabaseSession *session = m_tree.open();
+        DesignedTable form(m_tree, session, table);
+        form.state.setName(1, "re.mark");
+        QCOMPARE(form.save(), "done");
+        DesignedTable copy(m_tree, session, table, TableDesignerState::DuplicateColumn, "re.mark");
+        QCOMPARE(copy.save(), "done");
+        QCOMPARE(server.query("SELECT * FROM \"" + table + "\"", database).trimmed(), "1\tx\tx");
+    };
+    change(TdsServer::instance(), EngineType::SqlServer, "t.u");
+    change(OracleServer::instance(), EngineType::Oracle, "t.u");
+    QCOMPARE(OracleServer::instance().faults(), QStringList());
 }
 
 void TestTableDesigner::opens_a_thousand_columns()

@@ -1,6 +1,5 @@
 #include "test_engine.h"
 
-#include "engines/oracle/oracle_adapter.h"
 #include "testing/awaited.h"
 #include "testing/mariadb_server.h"
 #include "testing/new_database.h"
@@ -27,16 +26,9 @@ TestEngine::TestEngine(const QString &type)
         m_login.sslMode = QStringLiteral("disabled"); // what a Relay is to find stays readable
 }
 
-std::unique_ptr<DatabaseAdapter> TestEngine::newAdapter() const
-{
-    if (m_type == QLatin1String("oracle"))
-        return std::make_unique<OracleAdapter>(EngineType(EngineType::Oracle).row());
-    return createDatabaseAdapter(m_type);
-}
-
 std::unique_ptr<DatabaseAdapter> TestEngine::connect(const ServerLogin &login) const
 {
-    auto adapter = newAdapter();
+    auto adapter = createDatabaseAdapter(m_type);
     awaited(adapter->connect(login));
     return adapter;
 }

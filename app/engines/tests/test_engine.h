@@ -15,7 +15,6 @@ public:
     const ServerLogin &login() const { return m_login; }
     QString database() const { return m_login.database; }
 
-    std::unique_ptr<DatabaseAdapter> newAdapter() const; // not connected
     std::unique_ptr<DatabaseAdapter> connect() const { return connect(m_login); }
     std::unique_ptr<DatabaseAdapter> connect(const ServerLogin &login) const;
 

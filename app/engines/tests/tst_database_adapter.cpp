@@ -596,7 +596,7 @@ void DatabaseAdapterTest::survives_bad_input()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
-    const auto adapter = server.newAdapter();
+    const auto adapter = createDatabaseAdapter(engine);
     const auto failure = [&](const ServerLogin &login) {
         try {
             awaited(adapter->connect(login));
@@ -659,7 +659,7 @@ void DatabaseAdapterTest::answers_a_cancelled_connect_at_once()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
-    const auto adapter = server.newAdapter();
+    const auto adapter = createDatabaseAdapter(engine);
     const CancelToken cancel;
     // The way there is never found.
     const auto found = std::make_shared<QSemaphore>();
