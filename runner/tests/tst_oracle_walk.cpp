@@ -317,6 +317,31 @@ void TestOracleWalk::changesTheSchema()
     QVERIFY(program.shows("Table modified successfully"));
     QCOMPARE(place.witness("SELECT count(*) FROM goods WHERE note IS NULL"), "2");
 
+    server().answer("ADD PRIMARY KEY", OracleAnswer()); // which SQLite cannot do later
+    STEP(choose(program, "GOODS", "Duplicate Table..."));
+    QVERIFY(program.focuses("New table name"));
+    program.press({"ctrl+a"});
+    program.type("TWIN");
+    program.press({"Return"});
+    QVERIFY(program.shows("Duplicated to \"TWIN\" successfully"));
+    QCOMPARE(place.witness("SELECT count(*) FROM twin"), "2");
+
+    // The server does not wait for the rows that the editor holds.
+    QVERIFY(program.click("Auto Commit"));
+    STEP(runInEditor(program, "DELETE FROM twin"));
+    QVERIFY(program.shows("Transaction open"));
+    server().answer("DROP TABLE", {.error = 54, .message = "resource busy"});
+    STEP(drop(program, "TWIN", "Drop Table"));
+    QVERIFY(program.shows("ORA-00054: resource busy\nThis tab has changes that are not committed. "
+                          "The server may be waiting for them."));
+    program.press({"Escape"});
+    QVERIFY(program.hides("Delete Table"));
+    QVERIFY(program.click("Rollback"));
+    QVERIFY(program.shows("Transaction Rolled Back"));
+    program.press({"Return"});
+    QVERIFY(program.hides("Transaction Rolled Back"));
+    QVERIFY(program.click("Auto Commit"));
+
     const QString secret("Sesame-4711");
     STEP(choose(program, place.profile.database, "Create Schema..."));
     QVERIFY(program.focuses("Schema / User Name"));
@@ -324,6 +349,7 @@ void TestOracleWalk::changesTheSchema()
     QVERIFY(program.tabTo("Password"));
     program.type(secret);
     program.press({"Return"});
+    qInfo() << program.names();
     QVERIFY(program.holds("Execution Failed",
                           "ORA-01920: user name 'TESTER' conflicts with "
                           "another user or role name"));
