@@ -12,14 +12,14 @@ using namespace Qt::StringLiterals;
 static const QString email = u"ann@example.com"_s;
 
 // A form, what it asks of the service, and where the request goes.
-struct Request
+struct FormRequest
 {
     QString path;
     std::function<std::unique_ptr<AccountForm>()> make;
     std::function<void(AccountForm &form)> send;
 };
 
-template <typename Form> Request requestOf(const QString &path, void (*send)(Form &form))
+template <typename Form> FormRequest requestOf(const QString &path, void (*send)(Form &form))
 {
     return {path, [] { return std::make_unique<Form>(); },
             [send](AccountForm &form) { send(static_cast<Form &>(form)); }};
@@ -48,9 +48,9 @@ private:
 
 void AccountFormsTest::say_what_went_wrong_and_try_again_data()
 {
-    QTest::addColumn<Request>("request");
+    QTest::addColumn<FormRequest>("request");
     QTest::addColumn<int>("fault");
-    const std::pair<const char *, Request> requests[]
+    const std::pair<const char *, FormRequest> requests[]
         = {{"second factor",
             requestOf<CodeCheck>(
                 u"/auth/factors"_s,
@@ -83,7 +83,7 @@ void AccountFormsTest::say_what_went_wrong_and_try_again_data()
 
 void AccountFormsTest::say_what_went_wrong_and_try_again()
 {
-    QFETCH(Request, request);
+    QFETCH(FormRequest, request);
     QFETCH(int, fault);
     AccountDevice device;
     const QString id = signInAnew(device.account, email);

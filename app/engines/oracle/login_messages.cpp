@@ -228,7 +228,7 @@ static void readPairs(TtcReadBuffer &in, LoginAnswer &answer)
 LoginAnswer readLoginAnswer(TtcReadBuffer &in, LoginStep step, int fieldVersion, bool marksEnds)
 {
     LoginAnswer answer;
-    std::optional<OracleAnswer> refusal;
+    std::optional<TtcAnswer> refusal;
     bool isOver = false;
     quint8 type = readFirstType(in);
     for (;;) {
@@ -242,7 +242,7 @@ LoginAnswer readLoginAnswer(TtcReadBuffer &in, LoginStep step, int fieldVersion,
             isOver = step == LoginStep::First && !marksEnds && in.isPacketRead();
             break;
         case TtcMessage::Error: {
-            if (const OracleAnswer end = readErrorInformation(in, fieldVersion); end.errorCode != 0)
+            if (const TtcAnswer end = readErrorInformation(in, fieldVersion); end.errorCode != 0)
                 refusal = end;
             isOver = !marksEnds;
             break;

@@ -4,7 +4,7 @@
 #include "engines/oracle/oracle_error.h"
 #include "engines/oracle/oracle_values.h"
 
-EngineError serverError(EngineError::Kind kind, const OracleAnswer &answer)
+EngineError serverError(EngineError::Kind kind, const TtcAnswer &answer)
 {
     if (!answer.errorMessage.startsWith(QLatin1String("ORA-")))
         return oracleError(kind, answer.errorCode, answer.errorMessage);
@@ -100,9 +100,9 @@ static void skipBatchNumbers(TtcReadBuffer &in, quint32 count)
         in.skip(1);
 }
 
-OracleAnswer readErrorInformation(TtcReadBuffer &in, int fieldVersion)
+TtcAnswer readErrorInformation(TtcReadBuffer &in, int fieldVersion)
 {
-    OracleAnswer answer;
+    TtcAnswer answer;
     in.readUB4();
     in.readUB2();
     in.readUB4();
@@ -289,7 +289,7 @@ void OracleAnswerReader::readRow(TtcReadBuffer &in)
 }
 
 // True when the answer is over.
-bool OracleAnswerReader::readMessage(TtcReadBuffer &in, OracleAnswer &answer)
+bool OracleAnswerReader::readMessage(TtcReadBuffer &in, TtcAnswer &answer)
 {
     const quint8 type = in.readUint8();
     const bool isFirst = std::exchange(m_hasBegun, type != TtcMessage::EndOfAnswer) == false;
@@ -339,9 +339,9 @@ QString OracleAnswerReader::unreadColumns() const
     return names.join(QLatin1String(", "));
 }
 
-OracleAnswer OracleAnswerReader::read(TtcReadBuffer &in)
+TtcAnswer OracleAnswerReader::read(TtcReadBuffer &in)
 {
-    OracleAnswer answer;
+    TtcAnswer answer;
     m_hasBegun = false;
     in.onLeaving([this] { keepLastRow(); });
     try {

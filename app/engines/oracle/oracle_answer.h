@@ -4,7 +4,7 @@
 #include "engines/oracle/ttc_buffers.h"
 
 // What the messages of one answer told besides rows.
-struct OracleAnswer
+struct TtcAnswer
 {
     quint32 cursor = 0; // that the server keeps open; 0: none
     int errorCode = 0; // 0: none
@@ -14,12 +14,12 @@ struct OracleAnswer
 };
 
 // Says why one answer ended with an error, with the number in front of the text.
-EngineError serverError(EngineError::Kind kind, const OracleAnswer &answer);
+EngineError serverError(EngineError::Kind kind, const TtcAnswer &answer);
 
 // Messages that an answer of any kind may hold. False for one of another type.
 bool readSideMessage(quint8 type, TtcReadBuffer &in);
 // The one that ends a call, with or without an error.
-OracleAnswer readErrorInformation(TtcReadBuffer &in, int fieldVersion);
+TtcAnswer readErrorInformation(TtcReadBuffer &in, int fieldVersion);
 
 // The types of messages.
 namespace TtcMessage {
@@ -55,7 +55,7 @@ public:
 
     // Returns when the answer has come to its end. An answer that makes no sense is an EngineError
     // and leaves a link that nobody can read on.
-    OracleAnswer read(TtcReadBuffer &in);
+    TtcAnswer read(TtcReadBuffer &in);
 
     bool hasTable() const { return m_rows != nullptr; }
     bool droppedRows() const { return m_droppedRows; } // that the sink did not want
@@ -78,7 +78,7 @@ private:
         }
     };
 
-    bool readMessage(TtcReadBuffer &in, OracleAnswer &answer);
+    bool readMessage(TtcReadBuffer &in, TtcAnswer &answer);
     void readColumns(TtcReadBuffer &in);
     ResultColumn readColumn(TtcReadBuffer &in, quint8 &type) const;
     void readRowHeader(TtcReadBuffer &in);

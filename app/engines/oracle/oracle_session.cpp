@@ -174,7 +174,7 @@ void OracleSession::sever()
 }
 
 // Cursors that are done with are closed in front of the request.
-template <typename Write> OracleAnswer OracleSession::ask(Write write, OracleAnswerReader &reader)
+template <typename Write> TtcAnswer OracleSession::ask(Write write, OracleAnswerReader &reader)
 {
     const auto nextCall = [this] {
         return TtcCall{m_agreement->nextSequence++, m_agreement->fieldVersion};
@@ -193,14 +193,13 @@ static EngineError cancelled()
     return EngineError(EngineError::Cancelled, QStringLiteral("The statement was cancelled."));
 }
 
-OracleAnswer OracleSession::readRows(const Text &text, ResultSink &sink, OracleAnswerReader &reader,
-                                     quint32 &cursor)
+TtcAnswer OracleSession::readRows(const Text &text, ResultSink &sink, OracleAnswerReader &reader,
+                                  quint32 &cursor)
 {
     const QByteArray sql = text.sql.toUtf8();
-    OracleAnswer answer
-        = ask([&](TtcWriteBuffer &out,
-                  const TtcCall &call) { writeExecute(out, call, sql, text.isQuery); },
-              reader);
+    TtcAnswer answer = ask([&](TtcWriteBuffer &out,
+                               const TtcCall &call) { writeExecute(out, call, sql, text.isQuery); },
+                           reader);
     cursor = answer.cursor;
     const bool stopsAtLimit = text.isPlainRead && sink.limits().keepRows;
     quint32 rows = secondRows;
@@ -229,7 +228,7 @@ void OracleSession::runText(const Text &text, ResultSink &sink, bool canBeInterr
     m_transport->beginCall(canBeInterrupted);
     quint32 cursor = 0;
     try {
-        const OracleAnswer answer = readRows(text, sink, reader, cursor);
+        const TtcAnswer answer = readRows(text, sink, reader, cursor);
         const bool isEnd = text.isQuery && answer.errorCode == noMoreRows;
         if (answer.errorCode != 0 && !isEnd)
             throw errorOf(text, answer);
@@ -248,7 +247,7 @@ void OracleSession::runText(const Text &text, ResultSink &sink, bool canBeInterr
         m_readCursors.append(cursor);
 }
 
-EngineError OracleSession::errorOf(const Text &text, const OracleAnswer &answer) const
+EngineError OracleSession::errorOf(const Text &text, const TtcAnswer &answer) const
 {
     const bool isGone = std::find(std::begin(goneSession), std::end(goneSession), answer.errorCode)
         != std::end(goneSession);

@@ -7,7 +7,7 @@
 class OracleAnswerReader;
 class OracleTransport;
 struct OracleAgreement;
-struct OracleAnswer;
+struct TtcAnswer;
 struct TtcCall;
 class TtcWriteBuffer;
 
@@ -44,10 +44,10 @@ private:
     void runText(const Text &text, ResultSink &sink, bool canBeInterrupted);
     void runInterruptible(const Text &text, ResultSink &sink);
     QStringList typesOf(const InsertTarget &target);
-    OracleAnswer readRows(const Text &text, ResultSink &sink, OracleAnswerReader &reader,
-                          quint32 &cursor);
-    template <typename Write> OracleAnswer ask(Write write, OracleAnswerReader &reader);
-    EngineError errorOf(const Text &text, const OracleAnswer &answer) const;
+    TtcAnswer readRows(const Text &text, ResultSink &sink, OracleAnswerReader &reader,
+                       quint32 &cursor);
+    template <typename Write> TtcAnswer ask(Write write, OracleAnswerReader &reader);
+    EngineError errorOf(const Text &text, const TtcAnswer &answer) const;
     TransactionState askForTransaction();
     std::shared_ptr<const ResultTable> askInPassing(const QString &question);
     void takeLink(std::unique_ptr<OracleTransport> transport);

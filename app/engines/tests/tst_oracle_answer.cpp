@@ -146,7 +146,7 @@ void OracleAnswerTest::reads_the_fields_of_every_version()
     ResultSink sink;
     OracleAnswerReader reader(version, false, sink);
     TtcReadBuffer in({answer.constData(), size_t(answer.size())});
-    const OracleAnswer end = reader.read(in);
+    const TtcAnswer end = reader.read(in);
     QCOMPARE(end.cursor, 3U);
     QCOMPARE(end.rowCount, version >= 8 ? 5 : -1); // never a number that nobody sent
     sink.endTable();
@@ -187,7 +187,7 @@ void OracleAnswerTest::tells_what_a_statement_came_to()
     ResultSink sink;
     OracleAnswerReader reader(FieldVersion::Newest, false, sink);
     TtcReadBuffer in({answer.constData(), size_t(answer.size())});
-    const OracleAnswer end = reader.read(in);
+    const TtcAnswer end = reader.read(in);
     QCOMPARE(end.errorCode, 942);
     QCOMPARE(end.errorPosition, 14);
     const EngineError error = serverError(EngineError::Server, end);

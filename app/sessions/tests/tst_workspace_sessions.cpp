@@ -1,7 +1,7 @@
 #include "profile_fixture.h"
 
 #include "sessions/workspace_sessions_notifier.h"
-#include "store/cloud_services.h"
+#include "store/no_cloud.h"
 #include "store/profiles/connections_notifier.h"
 #include "store/profiles/ssh_clients_notifier.h"
 #include "store/profiles/ssh_keys_notifier.h"
@@ -10,14 +10,9 @@
 #include <QAbstractItemModelTester>
 #include <QTest>
 
-struct NoSync : SyncService
+struct TabsFixture : ProfileFixture
 {
-    void notifyLocalChange() override { }
-};
-
-struct WorkspaceFixture : ProfileFixture
-{
-    WorkspaceFixture() { connections.load(); }
+    TabsFixture() { connections.load(); }
 
     ConnectionSettings save(const ConnectionSettings &profile)
     {
@@ -57,7 +52,7 @@ class tst_workspace_sessions : public QObject
 private Q_SLOTS:
     void keepsTabsInOrder()
     {
-        WorkspaceFixture fixture;
+        TabsFixture fixture;
         WorkspaceSessionsNotifier &sessions = fixture.sessions;
         for (const char *name : {"a", "b", "c", "d"})
             sessions.openSession({{"id", name}, {"name", name}}, true);
@@ -92,7 +87,7 @@ private Q_SLOTS:
 
     void followsTheStoredProfile()
     {
-        WorkspaceFixture fixture;
+        TabsFixture fixture;
         ConnectionSettings profile = fixture.save(postgresProfile());
         const ConnectionSettings twin = fixture.save(postgresProfile());
         DatabaseSession *session = fixture.open(profile);
@@ -149,7 +144,7 @@ private Q_SLOTS:
     void staysOnTheCorrectedServer()
     {
         QFETCH(bool, throughTunnel);
-        WorkspaceFixture fixture;
+        TabsFixture fixture;
         ConnectionSettings profile = postgresProfile();
         Relay relay(throughTunnel ? SshServers::instance().port(SshServers::Password)
                                   : profile.port);
@@ -187,7 +182,7 @@ private Q_SLOTS:
 
     void endsTheAttemptBefore()
     {
-        WorkspaceFixture fixture;
+        TabsFixture fixture;
         DatabaseSession *session = fixture.open(fixture.save(postgresProfile()));
         QCoro::Task<void> first = session->connectToDatabase();
         awaited(session->connectToDatabase());

@@ -1,5 +1,5 @@
 #include "platform/app_environment.h"
-#include "store/cloud_services.h"
+#include "store/no_cloud.h"
 #include "store/profiles/connections_notifier.h"
 #include "store/profiles/folders_notifier.h"
 #include "store/profiles/ssh_clients_notifier.h"
@@ -8,11 +8,6 @@
 
 #include <QJsonArray>
 #include <QJsonDocument>
-
-struct NoSync : SyncService
-{
-    void notifyLocalChange() override { }
-};
 
 // The lists of one running program; several may share the file of the fixture.
 struct Lists
