@@ -217,15 +217,19 @@ void TestTransferWalk::exportAndRestore(ProgramProcess &program, const Place &pl
     program.press({"Escape"});
     QVERIFY(program.hides("Export Database"));
 
-    place.witness("DELETE FROM item");
-    STEP(openPage(program, "Import Database..."));
-    QVERIFY(program.focuses("SQL file"));
-    program.type(path);
-    program.press({"Return"});
-    QVERIFY(program.shows("SQL file executed successfully."));
-    QCOMPARE(place.witness("SELECT count(*) FROM item"), "2503");
-    program.press({"Escape"});
-    QVERIFY(program.hides("Import Database"));
+    // Into an empty database, then over one that has changed.
+    for (const char *change : {"DROP TABLE item; DROP TABLE kind", "DELETE FROM item"}) {
+        place.witness(change);
+        STEP(openPage(program, "Import Database..."));
+        QVERIFY(program.focuses("SQL file"));
+        program.type(path);
+        QVERIFY(program.hides("SQL file executed successfully.")); // the message of the last one
+        program.press({"Return"});
+        QVERIFY(program.shows("SQL file executed successfully."));
+        QCOMPARE(place.witness("SELECT count(*) FROM item"), "2503");
+        program.press({"Escape"});
+        QVERIFY(program.hides("Import Database"));
+    }
 }
 
 int main(int argc, char *argv[])
