@@ -334,6 +334,9 @@ void CsvImportRun::addValue(int column, const CsvReader::Field &field)
             *bytes++ = char(hexDigit(text[i]) << 4 | hexDigit(text[i + 1]));
         return;
     }
+    // SQLite takes longer to read a number than all the rest of the value.
+    if (isSqliteType(m_dialect) && type == ColumnTypeClass::Numeric && addNumber(column, text))
+        return;
     if (!isPostgresFamilyType(m_dialect)) {
         // The text '5' would be stored as the bits of its letter.
         if (type == ColumnTypeClass::Bits && addNumber(column, text))
