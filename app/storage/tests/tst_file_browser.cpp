@@ -131,7 +131,7 @@ private Q_SLOTS:
         fixture.actions->deleteSelected();
         fixture.window.choose("Cancel", "Delete");
         QTRY_COMPARE(fixture.files(), QStringList("/d/keep.txt"));
-        QVERIFY(!fixture.browser->isSelectionMode());
+        QTRY_VERIFY(!fixture.browser->isSelectionMode());
     }
 
     void asksBeforeItReplaces_data()
