@@ -59,3 +59,22 @@ TransferEnd inOneTransaction(const EngineRow &row, EngineSession &session,
                 .text = QStringLiteral("Import failed: %1\n%2").arg(reason, rest)};
     }
 }
+
+void inSavepoint(const EngineRow &row, EngineSession &session, const std::function<void()> &work)
+{
+    const TransactionWords &words = row.transaction;
+    const auto send = [&session](const char *statement) {
+        if (statement)
+            session.execute(QString::fromLatin1(statement));
+    };
+    send(words.savepoint);
+    try {
+        work();
+    } catch (const EngineError &error) {
+        if (error.kind == EngineError::Server
+            && session.state().transaction != TransactionState::None)
+            send(words.savepoint ? words.rollbackToSavepoint : nullptr);
+        throw;
+    }
+    send(words.savepoint ? words.release : nullptr);
+}

@@ -24,3 +24,6 @@ private:
 // back, the rows before a refused one stay.
 TransferEnd inOneTransaction(const EngineRow &row, EngineSession &session,
                              const std::function<TransferEnd()> &fill, bool canRollBack = true);
+
+// What the server refuses here does not end the transaction around it: the error still comes.
+void inSavepoint(const EngineRow &row, EngineSession &session, const std::function<void()> &work);

@@ -73,6 +73,7 @@ private:
 
     void readDomains();
     void clearTable();
+    bool truncate();
     void refuseReferences();
     void chooseColumns();
     void readHeader();
@@ -113,10 +114,8 @@ void CsvImportRun::clearTable()
     m_notes.log(QStringLiteral("Clearing existing data from %1...").arg(m_name));
     const bool canTakeBack = isSqlServerType(m_dialect)
         || (isPostgresFamilyType(m_dialect) && m_import.row.takesCopyData);
-    if (canTakeBack) {
-        m_session.execute(QStringLiteral("TRUNCATE TABLE ") + m_name);
+    if (canTakeBack && truncate())
         return;
-    }
     refuseReferences();
     m_session.execute(QStringLiteral("DELETE FROM ") + m_name);
     if (!isSqliteType(m_dialect))
@@ -126,6 +125,20 @@ void CsvImportRun::clearTable()
     if (counters->rowCount() > 0) {
         m_session.execute(QStringLiteral("DELETE FROM sqlite_sequence WHERE name = ")
                           + textLiteral(m_dialect, m_import.table.name));
+    }
+}
+
+// False for a role that may delete rows, but not the whole table's at once.
+bool CsvImportRun::truncate()
+{
+    try {
+        inSavepoint(m_import.row, m_session,
+                    [this] { m_session.execute(QStringLiteral("TRUNCATE TABLE ") + m_name); });
+        return true;
+    } catch (const EngineError &error) {
+        if (error.sqlState != QLatin1String("42501"))
+            throw;
+        return false;
     }
 }
 
@@ -143,6 +156,14 @@ void CsvImportRun::refuseReferences()
                      "WHERE p.owner = %1 AND p.table_name = %2 AND c.constraint_type = 'R' "
                      "AND c.status = 'ENABLED' AND c.delete_rule <> 'NO ACTION' "
                      "AND NOT (c.owner = %1 AND c.table_name = %2)";
+    } else if (isPostgresFamilyType(m_dialect) && m_import.row.takesCopyData) { // likewise
+        references = "SELECT n.nspname, c.relname FROM pg_catalog.pg_constraint k "
+                     "JOIN pg_catalog.pg_class c ON c.oid = k.conrelid "
+                     "JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace "
+                     "JOIN pg_catalog.pg_class p ON p.oid = k.confrelid "
+                     "JOIN pg_catalog.pg_namespace s ON s.oid = p.relnamespace "
+                     "WHERE s.nspname = %1 AND p.relname = %2 AND k.contype = 'f' "
+                     "AND k.confdeltype NOT IN ('a', 'r') AND k.conrelid <> k.confrelid";
     } else {
         return;
     }
@@ -433,13 +454,11 @@ void CsvImportRun::moveCounters()
                              "AND m.most > coalesce(pg_sequence_last_value(s.seq), 0)")
                   .arg(textLiteral(m_dialect, m_name), textLiteral(m_dialect, column.name),
                        quoteIdentifier(m_dialect, column.name), m_name);
-        m_session.execute(QString::fromLatin1(m_import.row.transaction.savepoint));
         try {
-            m_session.query(move);
+            inSavepoint(m_import.row, m_session, [&] { m_session.query(move); });
         } catch (const EngineError &error) {
             if (error.kind != EngineError::Server)
                 throw;
-            m_session.execute(QString::fromLatin1(m_import.row.transaction.rollbackToSavepoint));
             m_notes.log(QStringLiteral("The counter of column %1 stays where it was: %2")
                             .arg(column.name, error.message));
         }

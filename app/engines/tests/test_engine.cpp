@@ -52,6 +52,16 @@ QString TestEngine::look(const QString &sql, const QString &database) const
     return QString::fromUtf8(client.readAllStandardOutput());
 }
 
+ServerLogin TestEngine::loginOfRole(const QString &rights) const
+{
+    ServerLogin login = m_login;
+    login.username = QStringLiteral("role_") + database();
+    login.password = QStringLiteral("r");
+    look(QStringLiteral("CREATE ROLE %1 LOGIN PASSWORD 'r'; GRANT %2")
+             .arg(login.username, rights.arg(login.username)));
+    return login;
+}
+
 QString TestEngine::anotherDatabase()
 {
     if (m_type == QLatin1String("postgresql"))

@@ -21,6 +21,8 @@ public:
     // What is really stored, read by the engine's own client: "\t" between columns, a line a row.
     QString look(const QString &sql) const { return look(sql, m_login.database); }
     QString look(const QString &sql, const QString &database) const;
+    // Of PostgreSQL: an ordinary role of its own, with what follows the GRANT and names it as %1.
+    ServerLogin loginOfRole(const QString &rights) const;
     // Another empty database of the same server or folder.
     QString anotherDatabase();
 

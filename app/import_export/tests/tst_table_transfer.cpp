@@ -26,6 +26,7 @@ private Q_SLOTS:
     void keeps_the_numbers_of_a_sql_server();
     void gives_up_behind_a_lock();
     void does_without_copy_where_the_server_refuses_it();
+    void clears_a_table_by_the_rights_of_the_role();
     void names_the_line_where_nothing_rolls_back();
 
 private:
@@ -346,18 +347,26 @@ void TestTableTransfer::gives_up_behind_a_lock()
 void TestTableTransfer::does_without_copy_where_the_server_refuses_it()
 {
     const TestEngine server("postgresql");
-    const QString role = "row_" + server.database();
-    server.look(QString("CREATE TABLE t (a int); ALTER TABLE t ENABLE ROW LEVEL SECURITY; CREATE "
-                        "POLICY p ON t USING (a < 9); CREATE ROLE %1 LOGIN PASSWORD 'r'; GRANT ALL "
-                        "ON t TO %1")
-                    .arg(role));
-    ServerLogin login = server.login();
-    login.username = role;
-    login.password = "r";
-    const auto adapter = server.connect(login);
+    server.look("CREATE TABLE t (a int); ALTER TABLE t ENABLE ROW LEVEL SECURITY; CREATE POLICY p "
+                "ON t USING (a < 9)");
+    const auto adapter = server.connect(server.loginOfRole("ALL ON t TO %1"));
     QCOMPARE(import(server, *adapter, write("a\n1\n2\n")), "2");
     QVERIFY(import(server, *adapter, write("a\n3\n9\n")).startsWith("Import failed: line 3"));
     QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
+}
+
+void TestTableTransfer::clears_a_table_by_the_rights_of_the_role()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE t (a int PRIMARY KEY); INSERT INTO t VALUES (1)");
+    const auto adapter = server.connect(server.loginOfRole("SELECT, INSERT, DELETE ON t TO %1"));
+    const Wish replace{.conflict = CsvImport::Replace};
+    QCOMPARE(import(server, *adapter, write("a\n2\n"), replace), "1");
+    QCOMPARE(stored(server, "SELECT a FROM t"), "2");
+    server.look("CREATE TABLE child (a int REFERENCES t ON DELETE CASCADE)");
+    QCOMPARE(import(server, *adapter, write("a\n3\n"), replace),
+             "Import failed: The table cannot be cleared: table public.child refers to its "
+             "rows.\nNothing was imported.");
 }
 
 void TestTableTransfer::names_the_line_where_nothing_rolls_back()
