@@ -74,6 +74,34 @@ static bool endsScript(const Dialect &dialect, const EngineError &error)
         || sqliteCode == locked || sqliteCode == ioError || sqliteCode == full;
 }
 
+static bool hasReplicationRole(const EngineRow &row)
+{
+    return isPostgresFamilyType(row.dialect()) && row.takesCopyData && !row.skipsReplicationRole;
+}
+
+// So that tables and rows come in whatever order the script has.
+static void switchChecksOff(const EngineRow &row, EngineSession &session, TransferNotes &notes)
+{
+    const Dialect dialect = row.dialect();
+    const char *statement = isMySqlType(dialect) ? "SET FOREIGN_KEY_CHECKS = 0"
+        : isSqliteType(dialect)                  ? "PRAGMA foreign_keys = OFF"
+        : hasReplicationRole(row)                ? "SET session_replication_role = 'replica'"
+                                                 : nullptr;
+    if (!statement)
+        return;
+    try {
+        session.execute(QString::fromLatin1(statement));
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server)
+            throw;
+        return; // an ordinary role may not: its checks stay on
+    }
+    const QString text = isPostgresFamilyType(dialect)
+        ? QStringLiteral("Foreign keys and triggers are off during this import.")
+        : QStringLiteral("Foreign keys are not checked during this import.");
+    notes.logUnder(QStringLiteral("checks"), text);
+}
+
 // One run and what it has come to.
 class ScriptImportRun
 {
@@ -104,7 +132,7 @@ private:
 
     void checkTables(const ScriptLook &look) const;
     void checkSchema(const ScriptLook &look) const;
-    void switchChecksOff();
+    void deferChecks();
     void setPath();
     bool readMore();
     void take(const SqlPiece &piece);
@@ -113,6 +141,7 @@ private:
     void runInsert(QByteArrayView text, const Statement &statement, qint64 rows);
     void runCopy(const Statement &statement);
     void runPlain(const Statement &statement);
+    void runSetting(const Statement &statement);
     void runCommand(const Statement &statement);
     void enter(const QString &database, qint64 line);
     QByteArray intoTable(QByteArrayView statement) const;
@@ -177,28 +206,11 @@ void ScriptImportRun::checkSchema(const ScriptLook &look) const
                           .arg(QString::number(look.bareLine), look.bareName, own));
 }
 
-// So that tables and rows come in whatever order the script has.
-void ScriptImportRun::switchChecksOff()
+// Where the checks stay on, keys that allow it are looked at only when all rows are there.
+void ScriptImportRun::deferChecks()
 {
-    const Dialect dialect = this->dialect();
-    const char *statement = isMySqlType(dialect) ? "SET FOREIGN_KEY_CHECKS = 0"
-        : isSqliteType(dialect)                  ? "PRAGMA foreign_keys = OFF"
-        : dialect.engine == EngineId::Postgres && m_import.row.takesCopyData
-        ? "SET session_replication_role = 'replica'"
-        : nullptr;
-    if (!statement)
-        return;
-    try {
-        m_session.execute(QString::fromLatin1(statement));
-    } catch (const EngineError &error) {
-        if (error.kind != EngineError::Server)
-            throw;
-        return; // an ordinary role may not: its checks stay on
-    }
-    const QString text = isPostgresFamilyType(dialect)
-        ? QStringLiteral("Foreign keys and triggers are off during this import.")
-        : QStringLiteral("Foreign keys are not checked during this import.");
-    m_notes.logUnder(QStringLiteral("checks"), text);
+    if (hasReplicationRole(m_import.row))
+        m_session.execute(QStringLiteral("SET CONSTRAINTS ALL DEFERRED"));
 }
 
 void ScriptImportRun::setPath()
@@ -221,7 +233,10 @@ TransferEnd ScriptImportRun::run()
     checkSchema(look);
     m_notes.setChecked(0);
     m_notes.log(QStringLiteral("Executing SQL script..."));
-    switchChecksOff();
+    if (fillsTable())
+        deferChecks();
+    else
+        switchChecksOff(m_import.row, m_session, m_notes);
     setPath();
     try {
         runAll();
@@ -494,10 +509,11 @@ void ScriptImportRun::runPlain(const Statement &statement)
             m_notes.log(QStringLiteral("Left out: ") + beginning);
             return;
         }
-        if (fills) {
+        if (fills)
             runInsert(statement.text, statement, -1);
-            return;
-        }
+        else
+            runSetting(statement);
+        return;
     }
     m_notes.log(QStringLiteral("Executing: ") + beginning);
     m_notes.beginStatement(beginning);
@@ -505,10 +521,9 @@ void ScriptImportRun::runPlain(const Statement &statement)
         = m_import.row.isFile ? std::nullopt : extractCreatedDatabaseName(dialect, statement.text);
     ResultSink sink({.keepRows = false});
     const QString text = QString::fromUtf8(statement.text);
-    const QByteArray setting = fillsTable() ? settingForTable(statement.text) : QByteArray();
     try {
         if (m_import.rules->prepare(m_session, text, info))
-            m_session.run({.bytes = fillsTable() ? QByteArrayView(setting) : statement.text}, sink);
+            m_session.run({.bytes = statement.text}, sink);
     } catch (const EngineError &error) {
         m_notes.endStatement();
         if (!created || !m_import.rules->isDatabaseThere(error)) {
@@ -531,6 +546,29 @@ void ScriptImportRun::runPlain(const Statement &statement)
     confirm(statement);
     if (created)
         enter(*created, statement.line);
+}
+
+// Of a script whose rows go into one table. Those of another version of the server may be unknown
+// here, which is no reason to leave the rows out.
+void ScriptImportRun::runSetting(const Statement &statement)
+{
+    const QByteArray setting = settingForTable(statement.text);
+    m_notes.log(QStringLiteral("Executing: ") + beginningOf(dialect(), setting));
+    ++m_ran;
+    try {
+        inSavepoint(m_import.row, m_session, [&] {
+            ResultSink sink({.keepRows = false});
+            m_session.run({.bytes = setting}, sink);
+        });
+    } catch (const EngineError &error) {
+        const bool goesOn = error.kind == EngineError::Server
+            && m_session.state().transaction != TransactionState::None;
+        if (!goesOn)
+            fail(error, statement.text, statement.line);
+        ++m_refused;
+        m_notes.logError(statement.line, error.message);
+    }
+    confirm(statement);
 }
 
 void ScriptImportRun::runCommand(const Statement &statement)
@@ -568,7 +606,8 @@ void ScriptImportRun::enter(const QString &database, qint64 line)
     m_notes.log(QStringLiteral("Now in database %1.").arg(database));
     m_transactionLine = 0;
     m_canRollBack.clear();
-    switchChecksOff();
+    switchChecksOff(m_import.row, m_session, m_notes);
+    setPath();
 }
 
 bool ScriptImportRun::canRollBack(const QString &table)
@@ -737,6 +776,7 @@ TransferEnd ScriptImport::operator()(EngineSession &session) const
     if (table.isEmpty())
         return ScriptImportRun(*this, session).run();
     const Dialect dialect = session.state().dialect(row.dialect().engine);
+    switchChecksOff(row, session, *notes); // within a transaction a refusal would be its end
     return inOneTransaction(
         row, session, [&] { return ScriptImportRun(*this, session).run(); },
         canRollBack(session, *rules, dialect, {schema, table}));

@@ -20,6 +20,7 @@ private Q_SLOTS:
     void brings_dumps_in();
     void goes_where_a_dump_leads();
     void fills_one_table();
+    void fills_a_table_for_an_ordinary_role();
     void leaves_a_database_in_memory_as_it_was();
     void sends_nothing_twice();
     void ends_when_cancelled();
@@ -275,6 +276,11 @@ void TestScriptImport::goes_where_a_dump_leads()
     server.look("CREATE SCHEMA sales");
     import(*adapter, write("CREATE TABLE here (a int)"), {.schema = "sales"});
     QCOMPARE(server.look("SELECT to_regclass('sales.here')").trimmed(), "sales.here");
+    const QString other = PostgresServer::instance().createDatabase();
+    server.look("CREATE SCHEMA sales", other);
+    import(*adapter, write("\\connect " + other.toUtf8() + "\nCREATE TABLE there (a int);"),
+           {.schema = "sales"});
+    QCOMPARE(server.look("SELECT to_regclass('sales.there')", other).trimmed(), "sales.there");
 }
 
 void TestScriptImport::fills_one_table()
@@ -302,6 +308,24 @@ void TestScriptImport::fills_one_table()
     QCOMPARE(import(*adapter, write("INSERT INTO a VALUES (4); INSERT INTO b VALUES (5);"), target),
              "Import failed: This script fills 2 tables. Import it into the database.\nNothing was "
              "imported.");
+}
+
+// It may neither switch keys off, nor does the server know all settings of the script.
+void TestScriptImport::fills_a_table_for_an_ordinary_role()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE t (a int PRIMARY KEY, parent int REFERENCES t DEFERRABLE)");
+    const auto adapter = server.connect(server.loginOfRole("ALL ON t TO %1"));
+    const Target target{.schema = "public", .table = "t"};
+    QCOMPARE(import(*adapter,
+                    write("INSERT INTO t VALUES (2, 1);\nSET no_such_setting = 1;\nINSERT INTO t "
+                          "VALUES (1, NULL);"),
+                    target),
+             "[sql_file_executed_success]1 statement about owners, rights or settings was "
+             "refused.");
+    QCOMPARE(server.look("SELECT a FROM t ORDER BY 1").split('\n').join(' ').trimmed(), "1 2");
+    const QString told = import(*adapter, write("INSERT INTO t VALUES (3, 4);"), target);
+    QVERIFY2(told.endsWith("\nNothing was imported."), qPrintable(told));
 }
 
 // It has one session for everybody.
