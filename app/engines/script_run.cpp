@@ -45,10 +45,12 @@ QList<StatementOutcome> OutcomeLog::takeFailed(const EngineError &error)
     return std::exchange(m_outcomes, {});
 }
 
-// Only these take a row limit: EXPLAIN ANALYZE reads too, but its rows are not those of a table.
-static bool isQuery(const StatementInfo &info)
+// Only these may end at the row limit. EXPLAIN ANALYZE reads too, but its rows are not those of a
+// table, and a function may write for every row.
+static bool mayEndEarly(const StatementInfo &info)
 {
-    return info.role == StatementRole::PlainRead && info.verb != QLatin1String("EXPLAIN");
+    return info.role == StatementRole::PlainRead && !info.callsFunction
+        && info.verb != QLatin1String("EXPLAIN");
 }
 
 namespace {
@@ -278,7 +280,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
             const QStringView rest = QStringView(script).sliced(place.start + place.length);
             send(session,
                  {.text = text,
-                  .plainRead = isQuery(info),
+                  .plainRead = mayEndEarly(info),
                   .isReadBack = rules->isReadBack(place.dialect, rest)},
                  sink);
             note(session, info);

@@ -526,13 +526,14 @@ void PostgresSession::runStatement(const Statement &statement, ResultSink &sink)
         return;
     }
     const Dialect dialect = state().dialect(EngineId::Postgres);
-    const QString verb = statementInfo(dialect, statement.text).verb;
+    const StatementInfo info = statementInfo(dialect, statement.text);
+    const QString &verb = info.verb;
     if (verb == QLatin1String("COPY") && copiesWithClient(dialect, statement.text))
         throw copyNotSupported();
     restoreEncoding();
     Reading reading{.sink = sink};
-    reading.tellsOrigin
-        = statement.plainRead && !TableReadings(dialect, statement.text).hasRepeats();
+    reading.tellsOrigin = info.role == StatementRole::PlainRead
+        && !TableReadings(dialect, statement.text).hasRepeats();
     reading.isRollback = verb == QLatin1String("ROLLBACK") || verb == QLatin1String("ABORT");
 
     QByteArray sql = statement.text.toUtf8();

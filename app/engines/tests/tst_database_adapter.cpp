@@ -103,6 +103,8 @@ private Q_SLOTS:
     void keeps_the_editor_out_of_the_service_session();
     void limits_only_what_is_read_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
     void limits_only_what_is_read();
+    void lets_functions_come_to_their_end_data() { engines({postgres, mariadb}); }
+    void lets_functions_come_to_their_end();
     void reads_large_results_in_batches_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
     void reads_large_results_in_batches();
     void survives_a_result_without_memory_for_it_data();
@@ -355,6 +357,25 @@ void DatabaseAdapterTest::limits_only_what_is_read()
     QVERIFY(written.last().moreRows);
     awaited(adapter->execute(QStringLiteral("COMMIT")));
     QCOMPARE(server.look(QStringLiteral("SELECT COUNT(*) FROM t")), QStringLiteral("40\n"));
+}
+
+void DatabaseAdapterTest::lets_functions_come_to_their_end()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    server.look(QStringLiteral("CREATE TABLE t (a INT); CREATE TABLE notes (a INT); "
+                               "INSERT INTO t VALUES (1), (2), (3), (4), (5)"));
+    const auto adapter = server.connect();
+    const QString body = engine == QLatin1String(postgres)
+        ? QStringLiteral("LANGUAGE sql AS 'INSERT INTO notes VALUES (n) RETURNING a'")
+        : QStringLiteral("BEGIN INSERT INTO notes VALUES (n); RETURN n; END");
+    const auto made
+        = awaited(adapter->run(QStringLiteral("CREATE FUNCTION note(n INT) RETURNS INT ") + body));
+    QVERIFY2(!made.last().error, qPrintable(rowsOf(made)));
+    const auto read
+        = awaited(adapter->run(QStringLiteral("SELECT note(a) FROM t"), {.rowLimit = 2}));
+    QVERIFY2(read.last().moreRows && read.last().count == 2, qPrintable(rowsOf(read)));
+    QCOMPARE(server.look(QStringLiteral("SELECT COUNT(*) FROM notes")), QStringLiteral("5\n"));
 }
 
 // Memory that the program has held at most since the last call, in kB.
