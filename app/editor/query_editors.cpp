@@ -19,7 +19,7 @@ QueryEditors::QueryEditors(WorkspaceParts &parts, EditorServices services)
 
 void QueryEditors::askBeforeClosing(SessionClosing &closing)
 {
-    closing.addQuestion(this, [](DatabaseSession *session) {
+    closing.addQuestion(this, SessionClosing::Tab, [](DatabaseSession *session) {
         QueryEditorState *editor = existingEditor(session);
         return editor ? editor->mayForgetAll() : nothingToForget();
     });

@@ -31,7 +31,7 @@ static QCoro::Task<bool> nothingToStop()
 
 void TransferJobs::askBeforeClosing(SessionClosing &closing)
 {
-    closing.addQuestion(this, [this](DatabaseSession *session) {
+    closing.addQuestion(this, SessionClosing::Work, [this](DatabaseSession *session) {
         TransferJob *job = runningJob(session);
         return job ? mayStop(job) : nothingToStop();
     });

@@ -8,6 +8,8 @@
 #include "ui/dialog_service.h"
 #include "ui/snack_bar.h"
 
+#include <QScopeGuard>
+
 SessionClosing::SessionClosing(WorkspaceSessionsNotifier &sessions, WorkspaceParts &parts,
                                DialogService &dialogs, SnackBar &snackBar,
                                ClosingSteps &closingSteps)
@@ -23,35 +25,75 @@ SessionClosing::SessionClosing(WorkspaceSessionsNotifier &sessions, WorkspacePar
             });
 }
 
-void SessionClosing::addQuestion(const QObject *owner, Question question)
+void SessionClosing::addQuestion(const QObject *owner, Loss loss, Question question)
 {
-    m_questions.append({owner, std::move(question)});
+    m_questions.append({owner, loss, std::move(question)});
 }
 
-QCoro::Task<bool> SessionClosing::mayForget(QPointer<DatabaseSession> session)
+QCoro::Task<bool> SessionClosing::agree(Loss loss, QPointer<DatabaseSession> session)
 {
     const auto questions = m_questions;
-    for (const auto &[owner, question] : questions) {
-        if (!owner || !session)
+    for (const Asking &asking : questions) {
+        if (asking.loss != loss || !asking.owner || !session)
             continue;
-        const bool agreed = co_await whileAlive(this, question(session));
+        const bool agreed = co_await whileAlive(this, asking.question(session));
         if (!agreed)
             co_return false;
     }
+    co_return true;
+}
+
+QCoro::Task<bool> SessionClosing::mayClose(QPointer<DatabaseSession> session)
+{
+    const bool agreed = co_await whileAlive(this, agree(Tab, session));
+    if (!agreed)
+        co_return false;
     co_return co_await mayEnd(session);
 }
 
 QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
 {
+    // Asked for twice, while the first question is open.
+    const DatabaseSession *asked = session;
+    if (m_asked.contains(asked))
+        co_return false;
+    m_asked.insert(asked);
+    const auto done = qScopeGuard([guard = QPointer(this), asked] {
+        if (guard)
+            guard->m_asked.remove(asked);
+    });
+    const bool agreed = co_await whileAlive(this, agree(Work, session));
+    if (!agreed)
+        co_return false;
     const QPointer<QueryResultsNotifier> results(m_parts.resultsOf(session));
-    results->cancel();
+    if (results && results->isRunning()) {
+        const bool stops = co_await whileAlive(this, mayStop(results, session->name()));
+        if (!stops)
+            co_return false;
+    }
     while (results && results->isRunning())
         co_await nextSignal(results.data(), &QueryResultsNotifier::runningChanged);
+    co_return co_await mayEndTransaction(session);
+}
+
+QCoro::Task<bool> SessionClosing::mayStop(QPointer<QueryResultsNotifier> results, QString name)
+{
+    DialogQuestion question;
+    question.title = QStringLiteral("Query Running");
+    question.text = QStringLiteral("Closing stops the query that runs in %1.").arg(name);
+    question.actions = {{QStringLiteral("Keep Running"), {}, DialogAction::Dismiss},
+                        {QStringLiteral("Stop"), true, DialogAction::Destructive}};
+    const QVariant answer = co_await m_dialogs.ask(std::move(question));
+    if (answer.toBool() && results)
+        results->cancel();
+    co_return answer.toBool();
+}
+
+QCoro::Task<bool> SessionClosing::mayEndTransaction(QPointer<DatabaseSession> session)
+{
+    const QPointer<QueryResultsNotifier> results(m_parts.resultsOf(session));
     if (!session || !results || !session->hasOpenTransaction())
         co_return true;
-    // Asked for twice, while the statement was still being cancelled.
-    if (m_asked.contains(session))
-        co_return false;
 
     enum Choice { Commit = 1, Rollback };
     DialogQuestion question;
@@ -61,10 +103,7 @@ QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
     question.actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss},
                         {QStringLiteral("Rollback"), Rollback, DialogAction::Destructive},
                         {QStringLiteral("Commit"), Commit, DialogAction::Plain}};
-    const DatabaseSession *asked = session;
-    m_asked.insert(asked);
     const QVariant choice = co_await whileAlive(this, m_dialogs.ask(std::move(question)));
-    m_asked.remove(asked);
     if (!choice.isValid() || !results)
         co_return !results;
     if (choice.toInt() == Rollback)
@@ -86,7 +125,7 @@ QCoro::Task<bool> SessionClosing::mayEndAll()
     for (const QPointer<DatabaseSession> &session : std::as_const(open)) {
         if (!session)
             continue;
-        const bool ends = co_await mayForget(session);
+        const bool ends = co_await mayClose(session);
         if (!ends)
             co_return false;
     }
@@ -128,12 +167,11 @@ QCoro::Task<void> SessionClosing::close(QString tabId, bool ask)
         co_return;
     DatabaseSession *database = m_sessions.sessions().at(index).database;
     if (database) {
-        const bool ends = co_await whileAlive(this, mayForget(database));
+        const bool ends = co_await whileAlive(this, mayClose(database));
         if (!ends)
             co_return;
     }
-    m_sessions.removeSessionAt(indexOf());
-    if (m_sessions.count() == 0)
+    if (m_sessions.removeSessionAt(indexOf()) && m_sessions.count() == 0)
         Q_EMIT workspaceLeft();
 }
 
@@ -168,7 +206,7 @@ QCoro::Task<void> SessionClosing::closeAll()
 
 QCoro::Task<void> SessionClosing::closeDeleted(QPointer<DatabaseSession> session)
 {
-    const bool ends = co_await whileAlive(this, mayForget(session));
+    const bool ends = co_await whileAlive(this, mayEnd(session));
     if (ends && session)
         session->close();
 }

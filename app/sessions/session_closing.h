@@ -10,12 +10,13 @@
 class ClosingSteps;
 class DatabaseSession;
 class DialogService;
+class QueryResultsNotifier;
 class SnackBar;
 class WorkspaceParts;
 class WorkspaceSessionsNotifier;
 
-// Ends sessions, and asks before that throws changes away: no tab, no reconnect and no closing
-// window loses an open transaction silently.
+// Ends sessions, and asks before that stops a statement or throws changes away: no tab, no
+// reconnect and no closing window does so silently.
 class SessionClosing : public QObject
 {
     Q_OBJECT
@@ -30,10 +31,12 @@ public:
         return engineObject<SessionClosing>(engine);
     }
 
+    // What would be lost: what the tab holds, which outlives its connection, or work on the server.
+    enum Loss { Tab, Work };
     // A question whose answer "no" keeps a session open; it comes before the one about an open
     // transaction. Asked only while its owner lives.
     using Question = std::function<QCoro::Task<bool>(DatabaseSession *)>;
-    void addQuestion(const QObject *owner, Question question);
+    void addQuestion(const QObject *owner, Loss loss, Question question);
 
     Q_INVOKABLE void closeSession(const QString &tabId);
     // After "Close Connection?".
@@ -52,16 +55,25 @@ private:
     QCoro::Task<void> closeAll();
     QCoro::Task<void> closeDeleted(QPointer<DatabaseSession> session);
     QCoro::Task<void> connectAnew(DatabaseSession *session);
-    // What nobody gets back once the session is gone.
-    QCoro::Task<bool> mayForget(QPointer<DatabaseSession> session);
-    // False when a session must stay open.
+    // False when a tab must stay open.
+    QCoro::Task<bool> mayClose(QPointer<DatabaseSession> session);
+    // False when a session must stay connected.
     QCoro::Task<bool> mayEnd(QPointer<DatabaseSession> session);
+    QCoro::Task<bool> agree(Loss loss, QPointer<DatabaseSession> session);
+    QCoro::Task<bool> mayStop(QPointer<QueryResultsNotifier> results, QString name);
+    QCoro::Task<bool> mayEndTransaction(QPointer<DatabaseSession> session);
     QCoro::Task<bool> mayEndAll();
 
     WorkspaceSessionsNotifier &m_sessions;
     WorkspaceParts &m_parts;
     DialogService &m_dialogs;
     SnackBar &m_snackBar;
-    QList<std::pair<QPointer<const QObject>, Question>> m_questions;
+    struct Asking
+    {
+        QPointer<const QObject> owner;
+        Loss loss;
+        Question question;
+    };
+    QList<Asking> m_questions;
     QSet<const DatabaseSession *> m_asked; // whose question is open
 };

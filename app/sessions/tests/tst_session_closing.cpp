@@ -93,7 +93,11 @@ private Q_SLOTS:
                 .query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep'")
                 .trimmed(),
             "1");
-        m_sessions.closing.closeSession(tabId()); // ends the statement, which fails its transaction
+        m_sessions.closing.closeSession(tabId());
+        m_window.choose("Keep Running", "Keep Running");
+        QVERIFY(resultsOf(session)->isRunning() && !resultsOf(session)->isCancelling());
+        m_sessions.closing.closeSession(tabId());
+        m_window.choose("Keep Running", "Stop"); // which fails its transaction
         m_window.choose("Cancel", "Commit");
         QTRY_VERIFY(m_ui.snackBar.text().startsWith("Commit failed: "));
         QVERIFY(session && session->adapter() && !session->hasOpenTransaction());
@@ -111,6 +115,7 @@ private Q_SLOTS:
             = resultsOf(m_sessions.sessions.activeDatabase())->execute(slow);
         QTest::qWait(50);
         m_sessions.closing.closeSession(tabId());
+        m_window.choose("Keep Running", "Stop");
         QTRY_COMPARE_WITH_TIMEOUT(m_sessions.sessions.count(), 0, 30000);
     }
 
