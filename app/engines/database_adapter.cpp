@@ -126,6 +126,11 @@ bool DatabaseAdapter::isConnected() const
     return m_editor.isConnected();
 }
 
+bool DatabaseAdapter::isBusy() const
+{
+    return m_editor.isBusy() || m_service.isBusy();
+}
+
 QCoro::Task<void> DatabaseAdapter::connect(ServerLogin login, CancelToken cancel)
 {
     login.database = databaseOf(login);
@@ -280,27 +285,9 @@ QCoro::Task<qint64> DatabaseAdapter::execute(QString script, CancelToken cancel)
         runScript(m_editor, {}, std::move(script), {.cancel = std::move(cancel)}, false));
 }
 
-static void moveTo(EngineSession &session, const QString &database)
-{
-    if (database == session.state().database)
-        return;
-    if (session.state().transaction != TransactionState::None) {
-        throw EngineError(EngineError::TransactionOpen,
-                          QStringLiteral("Commit or roll back first."));
-    }
-    try {
-        session.useDatabase(database);
-    } catch (EngineError &error) {
-        // Only that database is out of reach: the session still stands where it was.
-        if (error.kind == EngineError::ConnectFailed && session.isLinkAlive())
-            error.kind = EngineError::Server;
-        throw;
-    }
-}
-
 QCoro::Task<void> DatabaseAdapter::useDatabase(QString name, CancelToken cancel)
 {
-    return m_editor.run([name = std::move(name)](EngineSession &session) { moveTo(session, name); },
+    return m_editor.run([name = std::move(name)](EngineSession &session) { session.moveTo(name); },
                         {.timeout = catalogTimeout, .cancel = std::move(cancel)});
 }
 
@@ -312,7 +299,7 @@ static void leave(EngineSession &session, const QString &name, const QStringList
                         QStringLiteral("There is no other database that this login can use."));
     for (const QString &other : others) {
         try {
-            moveTo(session, other);
+            session.moveTo(other);
             return;
         } catch (const EngineError &error) {
             if (error.kind != EngineError::Server)
@@ -392,12 +379,18 @@ DatabaseAdapter::readRows(QString database, QString statement, CancelToken cance
 
 QCoro::Task<EditSource> DatabaseAdapter::editSource(StatementOutcome outcome, QString statement)
 {
-    // A SQLite file that the editor has attached is known to its session alone.
-    SessionThread &session
-        = m_row.isFile || m_rules->readsSourcesInEditor() ? m_editor : serviceSession();
+    // A SQLite file that the editor has attached is known to its session alone. That one stays
+    // where the user has put it.
     const QString database = outcome.database;
+    const bool readsInEditor = (m_row.isFile || m_rules->readsSourcesInEditor())
+        && (database.isEmpty() || database == currentDatabase());
+    SessionThread &session = readsInEditor ? m_editor : serviceSession();
     const auto work = [rules = m_rules, catalog = m_catalog, outcome = std::move(outcome),
                        statement = std::move(statement)](EngineSession &session) {
+        if (!outcome.database.isEmpty() && outcome.database != session.state().database) {
+            throw EngineError(EngineError::Server,
+                              QStringLiteral("The session has gone to another database."));
+        }
         if (outcome.isPlan
             || statementInfo(outcome.dialect, statement).role != StatementRole::PlainRead)
             return readOnlySource(noPlainReadReason());
@@ -410,7 +403,10 @@ QCoro::Task<EditSource> DatabaseAdapter::editSource(StatementOutcome outcome, QS
         return editSourceOf(*found,
                             catalog->columns(session, {{found->schema, found->table}}).value(0));
     };
-    return session.run(work, {.database = database, .timeout = catalogTimeout});
+    StepOptions options{.timeout = catalogTimeout};
+    if (!readsInEditor)
+        options.database = database;
+    return session.run(work, std::move(options));
 }
 
 QCoro::Task<RowsOutcome> DatabaseAdapter::changeRows(EditSource source, QList<RowChange> changes,
@@ -422,7 +418,7 @@ QCoro::Task<RowsOutcome> DatabaseAdapter::changeRows(EditSource source, QList<Ro
         [writer = RowWriter(m_row, std::move(source), options.autoCommit),
          changes = std::move(changes), database](EngineSession &session) {
             if (!database.isEmpty())
-                moveTo(session, database);
+                session.moveTo(database);
             return writer.write(session, changes);
         },
         std::move(step));

@@ -26,6 +26,9 @@ struct RunOptions
     std::function<void(const EngineCatalog &, EngineSession &)> checkBeforeWriting;
     QString wayBack = {}; // sent at the end of the same step, whatever came of the script
     std::shared_future<void> behind = {}; // the script waits a moment for it
+    // Where the script runs: the session goes there first, in the same step, so that nothing comes
+    // in between. Empty: where it stands.
+    QString database = {};
 };
 
 // What one statement of a script came to. A statement with several results has several of them.
@@ -106,6 +109,7 @@ public:
     TransactionState transactionState() const;
     qint64 sessionNumber() const; // by which the server knows the editor's session
     bool isConnected() const;
+    bool isBusy() const; // something runs or waits in one of the sessions
 
     QCoro::Task<void> connect(ServerLogin login, CancelToken cancel);
     QCoro::Task<void> connect(ServerLogin login)

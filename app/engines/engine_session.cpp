@@ -102,6 +102,24 @@ void EngineSession::closeIn(const QString &database)
     m_state.database = database;
 }
 
+void EngineSession::moveTo(const QString &database)
+{
+    if (database == m_state.database)
+        return;
+    if (m_state.transaction != TransactionState::None) {
+        throw EngineError(EngineError::TransactionOpen,
+                          QStringLiteral("Commit or roll back first."));
+    }
+    try {
+        useDatabase(database);
+    } catch (EngineError &error) {
+        // Only that database is out of reach: the session still stands where it was.
+        if (error.kind == EngineError::ConnectFailed && isOpen() && isLinkAlive())
+            error.kind = EngineError::Server;
+        throw;
+    }
+}
+
 void EngineSession::run(const Statement &statement, ResultSink &sink)
 {
     if (statement.text.contains(QChar::Null) || statement.bytes.contains('\0')) {

@@ -171,6 +171,8 @@ public:
     void goOnToCleanUp() { beginStep(); }
 
     virtual void useDatabase(const QString &name) = 0; // by connectTo() or run()
+    // The same, unless an open transaction would be lost by it.
+    void moveTo(const QString &database);
     // As it was after the last statement or connect; the database stays known when the link is
     // lost.
     const SessionState &state() const { return m_state; }

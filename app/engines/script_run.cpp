@@ -79,6 +79,8 @@ void ScriptRun::operator()(EngineSession &session)
     constexpr std::chrono::milliseconds patience{500};
     if (options.behind.valid())
         options.behind.wait_for(patience);
+    if (!options.database.isEmpty())
+        session.moveTo(options.database);
     const WayBack wayBack{session, options.wayBack};
     if (!options.definesTable) {
         runWhole(session);
@@ -183,10 +185,9 @@ void ScriptRun::takeBack(EngineSession &session) const
 // behind a failure or a Cancel.
 void ScriptRun::runAndCommit(EngineSession &session)
 {
-    // What was open before belongs to the user.
-    const bool commits = !row.transaction.begin && autoCommit
-        && session.state().transaction == TransactionState::None;
+    progress.isInUsersTransaction = session.state().transaction != TransactionState::None;
     const auto commit = [&] {
+        const bool commits = !row.transaction.begin && autoCommit && !progress.isInUsersTransaction;
         // A read can write by a function: the session knows.
         const bool hasWritten
             = !progress.isPlainRead || session.state().transaction != TransactionState::None;
@@ -248,6 +249,7 @@ void ScriptRun::note(const EngineSession &session, const StatementInfo &info)
     if (info.role == StatementRole::Write || info.role == StatementRole::Alone)
         (isOpen ? progress.writesInTransaction : progress.hasWritten) = true;
     if (!isOpen) {
+        progress.isInUsersTransaction = false;
         const bool isRolledBack = info.verb == QLatin1String("ROLLBACK");
         progress.hasWritten
             = progress.hasWritten || (progress.writesInTransaction && !isRolledBack);
@@ -348,6 +350,7 @@ void ScriptRun::send(EngineSession &session, const EngineSession::Statement &sta
         if (!created || !options.acceptExistingDatabase || !rules->isDatabaseThere(error))
             throw;
     }
-    if (created && !wasThere)
+    // CockroachDB creates one in a transaction, which a new link would lose.
+    if (created && !wasThere && session.state().transaction == TransactionState::None)
         session.useDatabase(*created);
 }

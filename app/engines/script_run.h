@@ -41,6 +41,7 @@ struct ScriptRun
         bool hasWritten = false; // in no transaction, or in one that was committed
         bool writesInTransaction = false;
         bool mayHaveRun = false; // the statement that failed
+        bool isInUsersTransaction = false; // one that was open before the script
     };
     Progress progress = {};
 

@@ -121,8 +121,8 @@ private:
         }
         if (!m_session->isOpen())
             m_session->connectTo(step.login, wanted.isEmpty() ? step.lastState.database : wanted);
-        else if (!wanted.isEmpty() && wanted != m_session->state().database)
-            m_session->useDatabase(wanted);
+        else if (!wanted.isEmpty())
+            m_session->moveTo(wanted);
     }
 
     const LooseThreads::Place m_place; // left when the session is closed

@@ -67,6 +67,7 @@ public:
     }
 
     bool isConnected() const { return m_login.has_value(); }
+    bool isBusy() const { return m_running || !m_waiting.empty(); }
     const SessionState &state() const { return m_state; } // after the last step
 
 Q_SIGNALS:

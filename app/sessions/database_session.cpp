@@ -9,7 +9,16 @@ DatabaseSession::DatabaseSession(const ConnectionSettings &profile, ConnectServi
     : QObject(parent)
     , m_services(services)
     , m_profile(profile)
-{ }
+{
+    m_untilIdle.setSingleShot(true);
+    m_untilIdle.setInterval(300);
+    connect(&m_untilIdle, &QTimer::timeout, this, [this] {
+        if (isBusy())
+            m_untilIdle.start();
+        else if (m_newProfile)
+            updateProfile(ConnectionSettings(*m_newProfile));
+    });
+}
 
 DatabaseSession::~DatabaseSession()
 {
@@ -70,20 +79,23 @@ QVariantMap DatabaseSession::details() const
         {QStringLiteral("sshHost"), m_profile.useSSH ? m_profile.route.server.host : QString()}};
 }
 
+// Where the server no longer lets it in, the session stays where the profile leads, and shows it.
+static QCoro::Task<void> goTo(DatabaseAdapter &adapter, QString database, CancelToken cancel)
+{
+    try {
+        co_await adapter.useDatabase(std::move(database), std::move(cancel));
+    } catch (const EngineError &) { }
+}
+
 QCoro::Task<void> DatabaseSession::connectToDatabase()
 {
     dropConnection();
     const CancelToken attempt = m_attempt;
-    if (m_newProfile) {
-        m_profile = *std::exchange(m_newProfile, std::nullopt);
-        Q_EMIT profileChanged();
-    }
+    if (m_newProfile)
+        setProfile(ConnectionSettings(*m_newProfile));
     setStatus(Connecting);
 
-    ConnectionSettings target = m_profile;
-    if (!m_lostDatabase.isEmpty())
-        target.database = std::exchange(m_lostDatabase, {});
-    QCoro::Task<ConnectOutcome> connecting = connectProfile(target, m_services, {}, attempt);
+    QCoro::Task<ConnectOutcome> connecting = connectProfile(m_profile, m_services, {}, attempt);
     ConnectOutcome outcome = co_await whileAlive(this, std::move(connecting));
     if (attempt.isCancelled())
         co_return;
@@ -91,7 +103,15 @@ QCoro::Task<void> DatabaseSession::connectToDatabase()
         setStatus(Error, failure->text);
         co_return;
     }
-    m_connected = std::move(std::get<ConnectedProfile>(outcome));
+    ConnectedProfile connected = std::move(std::get<ConnectedProfile>(outcome));
+    if (!m_lostDatabase.isEmpty()) {
+        QCoro::Task<void> returning = goTo(*connected.adapter, m_lostDatabase, attempt);
+        co_await whileAlive(this, std::move(returning));
+        if (attempt.isCancelled())
+            co_return;
+    }
+    m_lostDatabase.clear();
+    m_connected = std::move(connected);
     connect(adapter(), &DatabaseAdapter::stateChanged, this, &DatabaseSession::stateChanged);
     setStatus(Connected);
 }
@@ -107,14 +127,6 @@ void DatabaseSession::close()
     setStatus(Disconnected);
 }
 
-void DatabaseSession::loseLink()
-{
-    const QString database = m_profile.engine.isFile() ? QString() : currentDatabase();
-    dropConnection();
-    m_lostDatabase = database;
-    setStatus(Disconnected);
-}
-
 // Ends the attempt that runs, too.
 void DatabaseSession::dropConnection()
 {
@@ -122,6 +134,8 @@ void DatabaseSession::dropConnection()
     m_attempt = CancelToken();
     if (!adapter())
         return;
+    if (!m_profile.engine.isFile())
+        m_lostDatabase = currentDatabase();
     ConnectedProfile closing;
     closing = std::move(m_connected);
     // A signal of the adapter may have brought us here.
@@ -143,15 +157,30 @@ void DatabaseSession::updateProfile(const ConnectionSettings &profile)
         || profile.database == m_profile.database
         || (adapter() && profile.database == adapter()->currentDatabase());
     if (isOpen && !(staysThere && profile.connectsLike(m_profile))) {
-        if (hasOpenTransaction()) {
+        if (hasOpenTransaction() || isBusy()) {
             m_profile.name = profile.name;
             m_newProfile = profile;
+            if (!hasOpenTransaction())
+                m_untilIdle.start();
             Q_EMIT profileChanged();
             return;
         }
         close();
     }
-    if (!profile.connectsLike(m_profile) || profile.database != m_profile.database)
+    setProfile(profile);
+}
+
+// Another log-in leads to the same databases.
+static bool leadsToSameServer(ConnectionSettings profile, const ConnectionSettings &before)
+{
+    profile.username = before.username;
+    profile.password = before.password;
+    return profile.connectsLike(before) && profile.database == before.database;
+}
+
+void DatabaseSession::setProfile(const ConnectionSettings &profile)
+{
+    if (!leadsToSameServer(profile, m_profile))
         m_lostDatabase.clear();
     m_newProfile.reset();
     m_profile = profile;

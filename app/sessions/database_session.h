@@ -3,6 +3,7 @@
 #include "sessions/connect_profile.h"
 
 #include <QObject>
+#include <QTimer>
 #include <QtQml/qqmlregistration.h>
 
 // The database session of one workspace tab: made when the tab opens, destroyed when it closes.
@@ -42,29 +43,28 @@ public:
     QString hostLine() const; // host and port, or the path of the file
     // What the user may see of the settings: type, host, port, database, username, ssl, sshHost.
     QVariantMap details() const;
-    // True when the profile was changed during an open transaction: its new settings hold from the
-    // next connect.
+    // True when the profile was changed during a run or an open transaction: its new settings hold
+    // from the next connect.
     bool settingsWait() const { return m_newProfile.has_value(); }
 
     // Null while not connected. A new connection has a new adapter.
     DatabaseAdapter *adapter() const { return m_connected.adapter.get(); }
     bool hasOpenTransaction() const;
+    bool isBusy() const { return adapter() && adapter()->isBusy(); }
     Dialect dialect() const; // the engine's, also while not connected
-    // Where statements run that name no database, or will run once the lost link stands again.
+    // Where statements run that name no database, or will run once the session stands again.
     QString currentDatabase() const;
 
     // Returns when the attempt has ended; a new one cancels the one before.
     QCoro::Task<void> connectToDatabase();
     // The same for a button.
     Q_INVOKABLE void reconnect();
-    // Cancels what runs and lets adapter and route go, without waiting.
+    // Cancels what runs and lets adapter and route go, without waiting. The next connect leads back
+    // to the database that the session stood in.
     Q_INVOKABLE void close();
-    // The server or the route is gone. The next connect leads back to the database that the session
-    // stood in.
-    void loseLink();
 
-    // The stored profile was changed. New settings end the session, except during an open
-    // transaction; a new name, folder or database does not.
+    // The stored profile was changed. New settings end the session, once nothing runs in it and
+    // except during an open transaction; a new name, folder or database does not.
     void updateProfile(const ConnectionSettings &profile);
 
 Q_SIGNALS:
@@ -76,12 +76,14 @@ Q_SIGNALS:
 private:
     void setStatus(Status status, const QString &errorText = {});
     void dropConnection();
+    void setProfile(const ConnectionSettings &profile);
 
     const ConnectServices m_services;
     ConnectionSettings m_profile;
     std::optional<ConnectionSettings> m_newProfile;
     ConnectedProfile m_connected;
     CancelToken m_attempt;
+    QTimer m_untilIdle; // looks again whether the new profile may end the session
     QString m_lostDatabase;
     Status m_status = Disconnected;
     QString m_errorText;

@@ -87,6 +87,10 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
     try {
         co_await whileAlive(this, waitForTurn());
         const Turn turn(*this);
+        // A new link may begin elsewhere: the text runs in the database that its user sees, or not
+        // at all.
+        if (request.database.isEmpty())
+            request.database = m_session.currentDatabase();
         if (request.format) {
             const auto format = [dialect = m_session.dialect(), sql = request.sql] {
                 return formatSql(dialect, sql);
@@ -107,10 +111,8 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         }
         // What was refused before it reached a database belongs to the one it was meant for:
         // running it again must not lead elsewhere.
-        if (outcomes.last().error && outcomes.last().database.isEmpty()) {
-            outcomes.last().database
-                = request.database.isEmpty() ? m_session.currentDatabase() : request.database;
-        }
+        if (outcomes.last().error && outcomes.last().database.isEmpty())
+            outcomes.last().database = request.database;
         // Rounded up: 0 means that nobody knows.
         const auto read = [dialect = m_session.dialect(), sql = request.sql, outcomes,
                            milliseconds = clock.nsecsElapsed() / 1'000'000 + 1, before] {
@@ -159,7 +161,7 @@ void QueryResultsNotifier::noteLostLink(const std::optional<EngineError> &error)
     if (!error || !m_session.adapter())
         return;
     if (error->kind == EngineError::LinkLost || error->kind == EngineError::ConnectFailed)
-        m_session.loseLink();
+        m_session.close();
 }
 
 QCoro::Task<RowsOutcome> QueryResultsNotifier::changeRows(RowWrite write)
@@ -204,32 +206,24 @@ QCoro::Task<EditSource> QueryResultsNotifier::editSource(QueryResultState state)
 
 QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest request)
 {
-    const QPointer<DatabaseAdapter> adapter(m_session.adapter());
+    DatabaseAdapter *const adapter = m_session.adapter();
     if (!adapter)
         co_return failure(notConnectedError());
     // The session is its file, whatever path an older tab was saved with.
     if (m_session.profile().engine.isFile())
         request.database.clear();
-    const RunOptions options{.rowLimit = mostRows,
-                             .byteLimit = mostBytes,
-                             .lastTableOnly = true,
-                             .timeout = std::chrono::seconds(int(m_settings.queryTimeout())),
-                             .cancel = m_cancel};
-    try {
-        if (!request.database.isEmpty() && request.database != adapter->currentDatabase())
-            co_await adapter->useDatabase(request.database, options.cancel);
-        if (!adapter)
-            co_return failure(notConnectedError());
-        // The tab's switch only decides whether its runs open a transaction. While one is open,
-        // every statement belongs to it.
-        adapter->setAutoCommit(request.autoCommit
-                               && adapter->transactionState() == TransactionState::None);
-        if (request.explains)
-            co_return co_await adapter->explain(request.sql, options);
-        co_return co_await adapter->run(request.sql, options);
-    } catch (const EngineError &error) {
-        co_return failure(error);
-    }
+    RunOptions options{.rowLimit = mostRows,
+                       .byteLimit = mostBytes,
+                       .lastTableOnly = true,
+                       .timeout = std::chrono::seconds(int(m_settings.queryTimeout())),
+                       .cancel = m_cancel};
+    options.database = std::move(request.database);
+    // The tab's switch only decides whether its runs open a transaction. While one is open, every
+    // statement belongs to it.
+    adapter->setAutoCommit(request.autoCommit);
+    if (request.explains)
+        co_return co_await adapter->explain(request.sql, options);
+    co_return co_await adapter->run(request.sql, options);
 }
 
 QCoro::Task<QString> QueryResultsNotifier::commit()

@@ -167,7 +167,7 @@ void WorkspaceSessionsNotifier::followStoredConnections()
             updateSessionProfile(session.profileId(), stored->map());
         } else if (m_connections.unreadableCount() == 0 && !session.isDeleted) {
             m_sessions[i].isDeleted = true;
-            if (session.database->hasOpenTransaction())
+            if (session.database->hasOpenTransaction() || session.database->isBusy())
                 Q_EMIT deletedWhileOpen(session.database);
             else
                 session.database->close();

@@ -25,8 +25,8 @@ struct WorkspaceSession
 
 // The open tabs in their order, and which of them is shown. A profile has one tab at most.
 // Database tabs follow the stored connections: an edited profile reaches its tab, and a deleted one
-// closes its session, unless a transaction is open in it. Terminals follow only the name of their
-// SSH client: what runs in them goes on.
+// closes its session, unless something runs or a transaction is open in it. Terminals follow only
+// the name of their SSH client: what runs in them goes on.
 class WorkspaceSessionsNotifier : public QAbstractListModel
 {
     Q_OBJECT
@@ -75,7 +75,8 @@ public:
 Q_SIGNALS:
     void countChanged();
     void activeSessionIndexChanged();
-    // The session's profile is deleted, but its open transaction is the user's to end.
+    // The session's profile is deleted, but what runs in it or is not committed is the user's to
+    // end.
     void deletedWhileOpen(DatabaseSession *session);
 
 private:

@@ -96,6 +96,11 @@ private Q_SLOTS:
     void leaves_a_server_that_does_not_answer();
     void tells_the_transaction_after_every_statement_data();
     void tells_the_transaction_after_every_statement();
+    void commits_by_itself_behind_a_typed_commit_data()
+    {
+        engines({postgres, mariadb, sqlite, sqlServer, oracle});
+    }
+    void commits_by_itself_behind_a_typed_commit();
     void keeps_the_editor_out_of_the_service_session_data()
     {
         engines({postgres, mariadb, sqlServer});
@@ -295,6 +300,22 @@ void DatabaseAdapterTest::tells_the_transaction_after_every_statement()
     for (const StatementOutcome &outcome : awaited(adapter->run(script)))
         states += QLatin1Char("NOF"[int(outcome.transaction)]);
     QTEST(states, "states");
+}
+
+void DatabaseAdapterTest::commits_by_itself_behind_a_typed_commit()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    server.look(QStringLiteral("CREATE TABLE t (a INT)"));
+    const auto adapter = server.connect();
+    adapter->setAutoCommit(false);
+    awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (1)")));
+    adapter->setAutoCommit(true);
+    awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (2)")));
+    QCOMPARE(adapter->transactionState(), TransactionState::Open);
+    awaited(adapter->run(QStringLiteral("COMMIT; INSERT INTO t VALUES (3)")));
+    QCOMPARE(adapter->transactionState(), TransactionState::None);
+    QCOMPARE(server.look(QStringLiteral("SELECT COUNT(*) FROM t")), QStringLiteral("3\n"));
 }
 
 void DatabaseAdapterTest::keeps_the_editor_out_of_the_service_session()

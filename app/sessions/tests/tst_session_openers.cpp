@@ -75,7 +75,7 @@ private Q_SLOTS:
         m_sessions.openers.openConnectionSession(m_profile.id);
         DatabaseSession *session = m_sessions.sessions.activeDatabase();
         QTRY_COMPARE(session->status(), DatabaseSession::Connected);
-        session->loseLink();
+        session->close();
         const QSignalSpy changes(session, &DatabaseSession::statusChanged);
         ConnectionSettings profile = m_profile;
         profile.name = "Renamed";

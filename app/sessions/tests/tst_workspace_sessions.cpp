@@ -134,6 +134,36 @@ private Q_SLOTS:
         QCOMPARE(other->status(), DatabaseSession::Connected);
     }
 
+    void letsWhatRunsComeToItsEnd()
+    {
+        TabsFixture fixture;
+        ConnectionSettings profile = fixture.save(postgresProfile());
+        DatabaseSession *session = fixture.open(profile);
+        awaited(session->connectToDatabase());
+        const auto runLong = [session](const CancelToken &cancel) {
+            return session->adapter()->runIn({}, "SELECT pg_sleep(600)", {.cancel = cancel});
+        };
+        const CancelToken first;
+        auto run = runLong(first);
+        profile.host = "127.0.0.1";
+        fixture.save(profile);
+        QVERIFY(session->settingsWait());
+        QTest::qWait(400);
+        QCOMPARE(session->status(), DatabaseSession::Connected);
+        first.cancel();
+        QCOMPARE(awaited(std::move(run)).last().error->kind, EngineError::Cancelled);
+        QTRY_COMPARE(session->status(), DatabaseSession::Disconnected);
+        QCOMPARE(session->profile().host, "127.0.0.1");
+
+        awaited(session->connectToDatabase());
+        const CancelToken second;
+        run = runLong(second);
+        fixture.connections.deleteConnection(profile.id);
+        QCOMPARE(session->status(), DatabaseSession::Connected);
+        second.cancel();
+        awaited(std::move(run));
+    }
+
     void staysOnTheCorrectedServer_data()
     {
         QTest::addColumn<bool>("throughTunnel");
