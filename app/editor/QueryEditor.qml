@@ -40,19 +40,23 @@ FocusScope {
         function onTextReplaced() { root.focusText(); }
     }
 
+    // One press, one run, however long the key stays down.
     Shortcut {
         enabled: root.visible && root.activeFocus
         sequences: ["Ctrl+Return", "Ctrl+Enter"]
+        autoRepeat: false
         onActivated: root.editor.runActiveTab()
     }
     Shortcut {
         enabled: root.visible && root.activeFocus
         sequence: "Ctrl+T"
+        autoRepeat: false
         onActivated: root.editor.newTab()
     }
     Shortcut {
         enabled: root.visible && root.activeFocus
         sequence: "Ctrl+W"
+        autoRepeat: false
         onActivated: root.editor.closeTab(root.editor.currentIndex)
     }
 

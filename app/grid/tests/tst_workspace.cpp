@@ -1,4 +1,5 @@
 #include "sessions/tests/profile_fixture.h"
+#include "testing/relay.h"
 #include "testing/run_in_tab.h"
 #include "testing/view_window.h"
 #include "testing/workspace_fixture.h"
@@ -144,6 +145,49 @@ private Q_SLOTS:
         QTRY_VERIFY(m_ui.snackBar.text().startsWith("Commit failed: "));
         QVERIFY(!editor.isTransactionOpen());
         QCOMPARE(stored("PostgreSQL", profile).split('\n').size(), 2);
+    }
+
+    void aTypedCommitEndsTheTransactionForAllTabs()
+    {
+        const ConnectionSettings profile = makeProfile("PostgreSQL");
+        QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
+        run(editor, "CREATE TABLE account (balance int); INSERT INTO account VALUES (500)");
+        editor.setAutoCommit(false);
+        run(editor, "UPDATE account SET balance = 400");
+        editor.newTab();
+        run(editor, "COMMIT; UPDATE account SET balance = balance - 100");
+        QVERIFY(!editor.isTransactionOpen()); // as this tab's switch says
+        QCOMPARE(stored("PostgreSQL", profile), "300");
+        editor.selectTab(0);
+        run(editor, "BEGIN; ROLLBACK; UPDATE account SET balance = 0");
+        QVERIFY(editor.isTransactionOpen());
+        QCOMPARE(stored("PostgreSQL", profile), "300");
+    }
+
+    void aHeldKeyRunsOnce()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("held"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        run(editor, "CREATE TABLE t (a)");
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        editor.currentTab()->document()->replaceText("INSERT INTO t VALUES (1)");
+        const auto press = [&window](bool isRepeat) {
+            QTest::simulateEvent(&window.view, true, Qt::Key_Return, Qt::ControlModifier, "\r",
+                                 isRepeat);
+        };
+        const QSignalSpy runs(&editor, &QueryEditorState::ran);
+        press(false);
+        for (int i = 0; i < 5; ++i) {
+            QTRY_VERIFY(!editor.results()->isRunning());
+            QTest::qWait(10);
+            press(true);
+        }
+        QTRY_VERIFY(!editor.results()->isRunning());
+        QCOMPARE(runs.count(), 1);
+        QCOMPARE(editor.currentTab()->document()->text(), "INSERT INTO t VALUES (1)");
+        QCOMPARE(run(editor, "SELECT a FROM t").count(), 1);
     }
 
     void tellsThatAStatementEndedTheTransaction()
@@ -293,6 +337,41 @@ private Q_SLOTS:
         QCOMPARE(undone.error()->message, "Connection lost. The open transaction was rolled back.");
         QVERIFY(!editor.isTransactionOpen());
         QCOMPARE(ended.count(), 0);
+    }
+
+    void runsNowhereElseAfterALostLink()
+    {
+        MariaDbServer &server = MariaDbServer::instance();
+        ConnectionSettings profile = makeProfile("MariaDB");
+        const QString home = profile.database;
+        const QString other = server.createDatabase();
+        server.query("CREATE TABLE item (id int); INSERT INTO item VALUES (1)", home);
+        Relay relay(quint16(profile.port));
+        profile.port = relay.port();
+        DatabaseSession *session = m_workspace.open(profile);
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        editor.setActiveTabDatabase({});
+        run(editor, "USE " + other);
+        relay.cutAll();
+        for (int attempt = 0; attempt < 3; ++attempt) {
+            relay.breakAfter(Relay::ToServer, 1, Relay::Cut);
+            QVERIFY(run(editor, "SELECT 1").failed());
+            QCOMPARE(editor.sessionDatabase(), other);
+        }
+        QCOMPARE(run(editor, "SELECT 1").database(), other);
+        awaited(session->connectToDatabase());
+        QCOMPARE(editor.sessionDatabase(), other);
+
+        server.query("DROP DATABASE " + other);
+        relay.cutAll();
+        while (editor.sessionDatabase() == other) {
+            const QueryResultState refused = run(editor, "DELETE FROM item");
+            QVERIFY2(refused.errorText().contains("Unknown database"),
+                     qPrintable(refused.errorText()));
+            QCOMPARE(refused.database(), other);
+        }
+        QCOMPARE(editor.sessionDatabase(), home);
+        QCOMPARE(server.query("SELECT count(*) FROM item", home).trimmed(), "1");
     }
 
     // The server's own list of statements tells.
