@@ -126,6 +126,11 @@ bool DatabaseAdapter::isConnected() const
     return m_editor.isConnected();
 }
 
+bool DatabaseAdapter::isMarked() const
+{
+    return m_editor.state().isMarked;
+}
+
 bool DatabaseAdapter::isBusy() const
 {
     return m_editor.isBusy() || m_service.isBusy();
@@ -230,18 +235,22 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &s
     StepOptions step{.timeout = options.timeout, .cancel = options.cancel};
     if (!database.isEmpty())
         step.database = std::move(database);
-    const bool autoCommit = m_autoCommit || &session != &m_editor;
+    const bool isUsers = &session == &m_editor;
+    const bool autoCommit = m_autoCommit || !isUsers;
     return outcomesOf(session.run(ScriptRun{m_row, m_rules, m_catalog, std::move(script),
-                                            std::move(options), autoCommit, keepRows, log},
+                                            std::move(options), autoCommit, isUsers, keepRows, log},
                                   std::move(step)),
                       log);
 }
 
 QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::run(QString script, RunOptions options)
 {
-    if (m_rules->wantsFreeDatabases(script))
+    if (m_rules->wantsFreeDatabases(script)) {
         options.behind = m_service.release(currentDatabase()); // which no script can drop
-    return runScript(m_editor, {}, std::move(script), std::move(options));
+        m_editor.leaveDatabasesIn(script);
+    }
+    QString database = std::exchange(options.database, {});
+    return runScript(m_editor, std::move(database), std::move(script), std::move(options));
 }
 
 // Where the last piece begins when it only sets the session: what leads out of a plan mode.
@@ -267,7 +276,7 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::explain(QString script, Ru
     options.wayBack = script.sliced(end);
     const bool autoCommit = std::exchange(m_autoCommit, true); // a plan opens no transaction
     QCoro::Task<QList<StatementOutcome>> run
-        = runScript(m_editor, {}, script.first(end), std::move(options));
+        = runScript(m_editor, options.database, script.first(end), options);
     m_autoCommit = autoCommit;
     return planOf(std::move(run));
 }
@@ -287,8 +296,8 @@ QCoro::Task<qint64> DatabaseAdapter::execute(QString script, CancelToken cancel)
 
 QCoro::Task<void> DatabaseAdapter::useDatabase(QString name, CancelToken cancel)
 {
-    return m_editor.run([name = std::move(name)](EngineSession &session) { session.moveTo(name); },
-                        {.timeout = catalogTimeout, .cancel = std::move(cancel)});
+    return m_editor.run([](EngineSession &) {},
+                        {std::move(name), catalogTimeout, std::move(cancel)});
 }
 
 static void leave(EngineSession &session, const QString &name, const QStringList &others)
@@ -320,6 +329,7 @@ QCoro::Task<void> DatabaseAdapter::leaveDatabase(QString name, QStringList other
         leave(session, name, others);
     };
     const StepOptions options{.timeout = catalogTimeout};
+    m_editor.leaveDatabasesIn(name);
     QCoro::Task<void> editor = m_editor.run(work, options);
     QCoro::Task<void> service = serviceSession().run(work, options);
     co_await std::move(editor);
@@ -413,15 +423,12 @@ QCoro::Task<RowsOutcome> DatabaseAdapter::changeRows(EditSource source, QList<Ro
                                                      RowWriteOptions options)
 {
     StepOptions step{.timeout = options.timeout, .cancel = options.cancel};
-    const QString database = m_catalog->readsWhereItStands() ? source.database : QString();
-    return m_editor.run(
-        [writer = RowWriter(m_row, std::move(source), options.autoCommit),
-         changes = std::move(changes), database](EngineSession &session) {
-            if (!database.isEmpty())
-                session.moveTo(database);
-            return writer.write(session, changes);
-        },
-        std::move(step));
+    if (m_catalog->readsWhereItStands())
+        step.database = source.database;
+    return m_editor.run([writer = RowWriter(m_row, std::move(source), options.autoCommit),
+                         changes = std::move(changes)](
+                            EngineSession &session) { return writer.write(session, changes); },
+                        std::move(step));
 }
 
 QCoro::Task<QStringList> DatabaseAdapter::listDatabases()

@@ -26,8 +26,8 @@ struct RunOptions
     std::function<void(const EngineCatalog &, EngineSession &)> checkBeforeWriting;
     QString wayBack = {}; // sent at the end of the same step, whatever came of the script
     std::shared_future<void> behind = {}; // the script waits a moment for it
-    // Where the script runs: the session goes there first, in the same step, so that nothing comes
-    // in between. Empty: where it stands.
+    // Where run() and explain() do so: the session goes there first, in the same step, so that
+    // nothing comes in between. Empty: where it stands.
     QString database = {};
 };
 
@@ -109,6 +109,7 @@ public:
     TransactionState transactionState() const;
     qint64 sessionNumber() const; // by which the server knows the editor's session
     bool isConnected() const;
+    bool isMarked() const; // the editor's session holds settings or temporary tables of the user's
     bool isBusy() const; // something runs or waits in one of the sessions
 
     QCoro::Task<void> connect(ServerLogin login, CancelToken cancel);

@@ -48,6 +48,18 @@ inline EngineError notConnectedError()
                        QStringLiteral("Database not connected. Please connect first."));
 }
 
+inline QString marksLostNote()
+{
+    return QStringLiteral("The settings and temporary tables of the session are gone.");
+}
+
+inline EngineError marksLostError()
+{
+    EngineError error(EngineError::Server, QStringLiteral("Connection lost."));
+    error.hint = marksLostNote();
+    return error;
+}
+
 inline EngineError transactionLostError()
 {
     return EngineError(EngineError::LinkLost,

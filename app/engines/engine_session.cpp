@@ -163,9 +163,16 @@ void EngineSession::perform(bool plainRead, const std::function<void()> &work)
     if (lost)
         close();
     else
-        m_state = readState();
+        refreshState();
     if (failure)
         throw explain(*failure, severed);
+}
+
+void EngineSession::refreshState()
+{
+    const bool isMarked = m_state.isMarked;
+    m_state = readState();
+    m_state.isMarked = isMarked;
 }
 
 std::shared_ptr<const ResultTable> EngineSession::query(const QString &statement)

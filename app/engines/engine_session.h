@@ -44,6 +44,7 @@ struct SessionState
     QString serverVersion;
     qint64 number = 0; // by which the server knows the session
     bool countsRows = true; // the server says how many rows a statement has changed
+    bool isMarked = false; // it holds settings or temporary tables of the user's
 
     // How the session reads SQL by now.
     Dialect dialect(EngineId engine) const { return {engine, backslashEscapes, ansiQuotes}; }
@@ -176,10 +177,15 @@ public:
     // As it was after the last statement or connect; the database stays known when the link is
     // lost.
     const SessionState &state() const { return m_state; }
+    // Stays until a new link takes the place of the present one.
+    void setMarked(bool isMarked) { m_state.isMarked = isMarked; }
     bool hasState() const { return m_hasState; } // false before the first connect
     void close(); // never fails
     // The same, and whoever opens it again finds it in that database.
     void closeIn(const QString &database);
+
+    // Whether useDatabase() means a new link, which lacks what the old one held.
+    virtual bool movesByConnecting() const { return false; }
 
     virtual bool isOpen() const = 0;
     // Looks at the idle link without asking the server: false when a farewell or the end waits
@@ -215,6 +221,7 @@ private:
     enum class Phase { Idle, Connecting, Running };
 
     void perform(bool plainRead, const std::function<void()> &work);
+    void refreshState();
 
     // A new step begins: what interrupted the last one no longer counts.
     void beginStep();

@@ -79,8 +79,6 @@ void ScriptRun::operator()(EngineSession &session)
     constexpr std::chrono::milliseconds patience{500};
     if (options.behind.valid())
         options.behind.wait_for(patience);
-    if (!options.database.isEmpty())
-        session.moveTo(options.database);
     const WayBack wayBack{session, options.wayBack};
     if (!options.definesTable) {
         runWhole(session);
@@ -243,8 +241,10 @@ Dialect ScriptRun::dialectOf(const EngineSession &session) const
     return session.state().dialect(row.dialect().engine);
 }
 
-void ScriptRun::note(const EngineSession &session, const StatementInfo &info)
+void ScriptRun::note(EngineSession &session, const StatementInfo &info)
 {
+    if (isUsers && info.marksSession && options.wayBack.isEmpty())
+        session.setMarked(true);
     const bool isOpen = session.state().transaction != TransactionState::None;
     if (info.role == StatementRole::Write || info.role == StatementRole::Alone)
         (isOpen ? progress.writesInTransaction : progress.hasWritten) = true;
@@ -297,6 +297,10 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
             error->mayHaveRun = false;
         }
         progress.mayHaveRun = error->mayHaveRun;
+        if (error->kind == EngineError::LinkLost && session.state().isMarked) {
+            error->hint = marksLostNote();
+            session.setMarked(false);
+        }
     }
 
     StatementOutcome outcome = place;

@@ -30,6 +30,7 @@ struct ScriptRun
     QString script;
     RunOptions options;
     bool autoCommit = true;
+    bool isUsers = false; // whose session it runs in
     bool keepRows = true;
     std::shared_ptr<OutcomeLog> log;
 
@@ -49,7 +50,7 @@ struct ScriptRun
 
 private:
     void runWhole(EngineSession &session);
-    void note(const EngineSession &session, const StatementInfo &info);
+    void note(EngineSession &session, const StatementInfo &info);
     Dialect dialectOf(const EngineSession &session) const;
     bool canUndo(const EngineSession &session) const;
     bool hasAny(const EngineSession &session, const QList<StatementRole> &roles) const;

@@ -86,8 +86,19 @@ public:
         Q_EMIT ended(step, error, hasState ? m_session->state() : step->lastState);
     }
 
+    // No session of ours may keep the user from dropping or renaming a database. Who returns there
+    // hears that its marks are gone.
+    void leaveDatabasesIn(const QString &text)
+    {
+        for (const auto &[database, session] : m_kept) {
+            if (text.contains(database, Qt::CaseInsensitive))
+                session->close();
+        }
+    }
+
     void close()
     {
+        m_kept.clear();
         if (m_session)
             m_session->close();
         m_closed.set_value();
@@ -110,19 +121,73 @@ private:
         m_session = std::move(session);
     }
 
-    void openLink(const SessionStep &step)
+    void openLink(SessionStep &step)
     {
         const QString wanted = step.options.database.value_or(QString());
         if (m_session->isOpen() && !m_session->isLinkAlive()) {
             const TransactionState transaction = m_session->state().transaction;
             m_session->close();
-            if (transaction != TransactionState::None)
-                throw transactionLostError();
+            if (transaction != TransactionState::None) {
+                EngineError lost = transactionLostError();
+                if (forgetMarks(step))
+                    lost.hint = marksLostNote();
+                throw EngineError(lost);
+            }
         }
+        if (m_session->isOpen() && !wanted.isEmpty())
+            moveTo(step, wanted);
+        // A statement may need what only the old link had, such as the schema to look in.
+        if (!m_session->isOpen() && forgetMarks(step))
+            throw marksLostError();
         if (!m_session->isOpen())
             m_session->connectTo(step.login, wanted.isEmpty() ? step.lastState.database : wanted);
-        else if (!wanted.isEmpty())
-            m_session->moveTo(wanted);
+    }
+
+    bool forgetMarks(SessionStep &step)
+    {
+        const bool wasMarked = std::exchange(step.lastState.isMarked, false);
+        if (!m_session->hasState())
+            return wasMarked;
+        const bool isMarked = m_session->state().isMarked;
+        m_session->setMarked(false);
+        return isMarked;
+    }
+
+    // Where another database means another link, a session that holds something of the user's waits
+    // for his return.
+    void moveTo(const SessionStep &step, const QString &database)
+    {
+        const SessionState before = m_session->state();
+        const bool leavesMarks = m_session->movesByConnecting() && before.isMarked;
+        if (before.database == database || before.transaction != TransactionState::None
+            || (!leavesMarks && !m_kept.contains(database))) {
+            m_session->moveTo(database);
+            return;
+        }
+        const auto kept = m_kept.extract(database);
+        std::shared_ptr<EngineSession> session = kept ? kept.mapped() : m_factory();
+        exchange(session);
+        try {
+            if (!kept)
+                m_session->connectTo(step.login, database);
+            else if (m_session->isOpen() && !m_session->isLinkAlive())
+                m_session->close();
+        } catch (EngineError &error) {
+            exchange(session);
+            if (error.kind == EngineError::ConnectFailed && m_session->isLinkAlive())
+                error.kind = EngineError::Server; // only that database is out of reach
+            throw;
+        }
+        if (leavesMarks)
+            m_kept.insert_or_assign(before.database, std::move(session));
+    }
+
+    // The other one takes over what the user has asked for meanwhile.
+    void exchange(std::shared_ptr<EngineSession> &session)
+    {
+        const std::lock_guard lock(m_mutex);
+        session->m_interruption = m_session->m_interruption;
+        m_session.swap(session);
     }
 
     const LooseThreads::Place m_place; // left when the session is closed
@@ -130,6 +195,7 @@ private:
     std::mutex m_mutex; // guards the two below against the UI thread
     std::shared_ptr<EngineSession> m_session; // none until the first step has loaded its library
     std::optional<EngineError> m_interruption; // that came before it
+    std::map<QString, std::shared_ptr<EngineSession>> m_kept; // by their databases
     std::promise<void> m_closed;
 };
 
@@ -291,6 +357,13 @@ void SessionThread::letWorkerGo()
     SessionState state = m_state;
     state.transaction = TransactionState::None;
     setState(state);
+}
+
+void SessionThread::leaveDatabasesIn(const QString &text)
+{
+    if (m_worker)
+        QMetaObject::invokeMethod(m_worker,
+                                  [worker = m_worker, text] { worker->leaveDatabasesIn(text); });
 }
 
 std::shared_future<void> SessionThread::release(const QString &database)

@@ -49,6 +49,10 @@ public:
     // it again, in that database.
     std::shared_future<void> release(const QString &database);
 
+    // Closes what the session keeps open in other databases for its user's return, as far as the
+    // text names them.
+    void leaveDatabasesIn(const QString &text);
+
     // Runs straight-line blocking code as one step and returns what it returns. It may outlive
     // everything on the UI thread, so it owns what it uses.
     template <typename Work>

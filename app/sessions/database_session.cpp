@@ -157,10 +157,11 @@ void DatabaseSession::updateProfile(const ConnectionSettings &profile)
         || profile.database == m_profile.database
         || (adapter() && profile.database == adapter()->currentDatabase());
     if (isOpen && !(staysThere && profile.connectsLike(m_profile))) {
-        if (hasOpenTransaction() || isBusy()) {
+        const bool isUsers = hasOpenTransaction() || (adapter() && adapter()->isMarked());
+        if (isUsers || isBusy()) {
             m_profile.name = profile.name;
             m_newProfile = profile;
-            if (!hasOpenTransaction())
+            if (!isUsers)
                 m_untilIdle.start();
             Q_EMIT profileChanged();
             return;

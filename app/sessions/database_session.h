@@ -43,7 +43,7 @@ public:
     QString hostLine() const; // host and port, or the path of the file
     // What the user may see of the settings: type, host, port, database, username, ssl, sshHost.
     QVariantMap details() const;
-    // True when the profile was changed during a run or an open transaction: its new settings hold
+    // True when the profile was changed and the session could not end for it: the new settings hold
     // from the next connect.
     bool settingsWait() const { return m_newProfile.has_value(); }
 
@@ -64,7 +64,8 @@ public:
     Q_INVOKABLE void close();
 
     // The stored profile was changed. New settings end the session, once nothing runs in it and
-    // except during an open transaction; a new name, folder or database does not.
+    // unless it holds something of the user's: an open transaction, temporary tables, own settings.
+    // A new name, folder or database does not.
     void updateProfile(const ConnectionSettings &profile);
 
 Q_SIGNALS:

@@ -58,6 +58,7 @@ private:
     void lookForWrites(const CodeReader<Unit> &code);
     void lookForCalls(const CodeReader<Unit> &code);
     void lookForSchemaChanges(const CodeReader<Unit> &code);
+    void lookForMarks(const CodeReader<Unit> &code);
     void lookForPasswords(const CodeReader<Unit> &code);
 
     std::string_view headWord(size_t index) const;
@@ -65,6 +66,7 @@ private:
     bool standsAlone() const;
     bool controlsTransaction() const;
     bool setsSession() const;
+    bool marksSession() const;
 
     Dialect m_dialect;
     QString m_verb;
@@ -81,6 +83,7 @@ private:
     bool m_changesSchema = false;
     bool m_callsFunction = false;
     bool m_mayCall = false; // the word before does if a "(" follows
+    bool m_marksSession = false;
     bool m_concernsUsers = false;
     bool m_isBehindPassword = false;
     bool m_isBehindIdentified = false;
@@ -104,6 +107,7 @@ template <class Unit> void StatementJudge<Unit>::take(const CodeReader<Unit> &co
     lookForWrites(code);
     lookForCalls(code);
     lookForSchemaChanges(code);
+    lookForMarks(code);
     takeHead(code);
     lookForPasswords(code);
     m_previous = keyword;
@@ -155,6 +159,17 @@ template <class Unit> void StatementJudge<Unit>::lookForSchemaChanges(const Code
             || isOneOf(Keyword(code.text()), {"SP_RENAME", "[SP_RENAME]"});
 }
 
+template <class Unit> void StatementJudge<Unit>::lookForMarks(const CodeReader<Unit> &code)
+{
+    const std::string_view keyword = code.keyword();
+    const bool isHead = m_head.empty() && isOneOf(keyword, {"PREPARE", "LISTEN", "LOAD", "LOCK"});
+    const bool isCall
+        = code.isMark('(') && isOneOf(m_previous, {"SET_CONFIG", "PG_ADVISORY_LOCK", "GET_LOCK"});
+    const bool isTemporary = isOneOf(keyword, {"TEMP", "TEMPORARY"})
+        || (isSqlServerType(m_dialect) && code.text().front() == Unit('#'));
+    m_marksSession |= isHead || isCall || isTemporary;
+}
+
 template <class Unit> void StatementJudge<Unit>::lookForPasswords(const CodeReader<Unit> &code)
 {
     const std::string_view keyword = code.keyword();
@@ -182,7 +197,7 @@ template <class Unit> std::string_view StatementJudge<Unit>::headWord(size_t ind
 
 template <class Unit> StatementInfo StatementJudge<Unit>::info() const
 {
-    return {m_verb, role(), m_changesSchema, m_callsFunction, m_setsPassword};
+    return {m_verb, role(), m_changesSchema, m_callsFunction, marksSession(), m_setsPassword};
 }
 
 template <class Unit> StatementRole StatementJudge<Unit>::role() const
@@ -247,6 +262,15 @@ template <class Unit> bool StatementJudge<Unit>::setsSession() const
     if (isMySqlType(m_dialect) && verb == "RESET") // it deletes the logs of the server
         return false;
     return isOneOf(verb, {"USE", "SET", "RESET", "PRAGMA"}) && !m_setsPassword;
+}
+
+template <class Unit> bool StatementJudge<Unit>::marksSession() const
+{
+    if (m_marksSession || (headWord(0) == "ALTER" && headWord(1) == "SESSION"))
+        return true;
+    // These end with the transaction, or concern the whole server.
+    return headWord(0) == "SET"
+        && !isOneOf(headWord(1), {"LOCAL", "TRANSACTION", "CONSTRAINTS", "GLOBAL", "PERSIST"});
 }
 
 template <class Unit>

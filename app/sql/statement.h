@@ -21,6 +21,7 @@ struct StatementInfo
     StatementRole role = StatementRole::Write;
     bool changesSchema = false; // CREATE, ALTER, DROP, TRUNCATE, RENAME, COMMENT, EXEC of sp_rename
     bool callsFunction = false; // not a plain function of every engine: a SELECT may then write
+    bool marksSession = false; // by a setting, a temporary table or a lock that another one lacks
     bool setsPassword = false; // keeps a statement out of histories and logs; in doubt true
 };
 

@@ -19,6 +19,7 @@ public:
     ~OracleSession() override;
 
     void useDatabase(const QString &name) override;
+    bool movesByConnecting() const override { return true; }
     bool isOpen() const override { return m_transport != nullptr; }
     bool isLinkAlive() override;
 

@@ -15,6 +15,7 @@ public:
     ~PostgresSession() override;
 
     void useDatabase(const QString &name) override;
+    bool movesByConnecting() const override { return true; }
     bool isOpen() const override { return m_link != nullptr; }
     bool isLinkAlive() override;
 

@@ -25,6 +25,7 @@ class PostgresAdapterTest : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void keeps_what_its_user_has_set();
     void reads_values_by_their_type_data();
     void reads_values_by_their_type();
     void reads_bytes_that_are_no_text();
@@ -46,6 +47,42 @@ private Q_SLOTS:
     void provides_no_function_that_is_only_named();
     void reads_quotes_as_the_session_does();
 };
+
+void PostgresAdapterTest::keeps_what_its_user_has_set()
+{
+    TestEngine server(QStringLiteral("postgresql"));
+    const QString other = server.anotherDatabase();
+    const auto adapter = server.connect();
+    const char mark[] = "SET search_path TO sales; CREATE TEMP TABLE kept AS SELECT 7 AS a";
+    const char look[] = "SELECT a, current_setting('search_path') FROM kept";
+    lastRows(*adapter, mark);
+    RunOptions elsewhere;
+    elsewhere.database = other;
+    QCOMPARE(lastRows(*adapter, "SHOW search_path", elsewhere), "\"$user\", public");
+    awaited(adapter->useDatabase(server.database()));
+    QCOMPARE(lastRows(*adapter, look), "7|sales");
+
+    // Nothing runs without them before the user has heard that they are gone.
+    const auto end = [&server](qint64 session) {
+        server.look(QStringLiteral("SELECT pg_terminate_backend(%1, 5000)").arg(session));
+    };
+    end(adapter->sessionNumber());
+    QCOMPARE(lastRows(*adapter, "SELECT 1"), "Connection lost.");
+    QCOMPARE(lastRows(*adapter, "SELECT 1"), "1");
+    lastRows(*adapter, mark);
+    const qint64 left = adapter->sessionNumber();
+    awaited(adapter->useDatabase(other));
+    end(left);
+    RunOptions back;
+    back.database = server.database();
+    QCOMPARE(lastRows(*adapter, "SELECT 1", back), "Connection lost.");
+    QCOMPARE(lastRows(*adapter, "SELECT current_database()", back), server.database());
+
+    lastRows(*adapter, mark);
+    awaited(adapter->useDatabase(other));
+    const QByteArray drop = "DROP DATABASE " + server.database().toUtf8();
+    QCOMPARE(lastRows(*adapter, drop.constData()), "-1");
+}
 
 void PostgresAdapterTest::reads_values_by_their_type_data()
 {

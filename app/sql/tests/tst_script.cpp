@@ -237,6 +237,13 @@ void TestScript::effects_data()
     const auto row = [](const Dialect &dialect, const char *sql, const char *expected) {
         QTest::newRow(sql) << dialect << QString(sql) << QString(expected);
     };
+    row(postgres, "SET search_path TO a", "marks");
+    row(postgres, "SET LOCAL search_path TO a", "");
+    row(postgres, "SELECT set_config('search_path', 'a', false)", "calls marks");
+    row(postgres, "SELECT * INTO TEMP copy FROM t", "marks");
+    row(postgres, "UPDATE t SET temp_name = 'temp'", "");
+    row(sqlServer, "CREATE TABLE #t (a int)", "changes marks");
+    row(oracle, "ALTER SESSION SET CURRENT_SCHEMA = a", "changes marks");
     row(postgres, "SELECT count(*), a.b FROM t WHERE lower(a) IN (1) AND (b)", "");
     row(postgres, "EXPLAIN (ANALYZE) SELECT 1", "");
     row(postgres, "SELECT transfer(1, 2)", "calls");
@@ -275,6 +282,8 @@ void TestScript::effects()
         effects << "changes";
     if (info.callsFunction && info.role == StatementRole::PlainRead)
         effects << "calls";
+    if (info.marksSession)
+        effects << "marks";
     if (info.setsPassword)
         effects << "password";
     QCOMPARE(effects.join(' '), expected);
