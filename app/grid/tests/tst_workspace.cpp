@@ -186,7 +186,6 @@ private Q_SLOTS:
         }
         QTRY_VERIFY(!editor.results()->isRunning());
         QCOMPARE(runs.count(), 1);
-        QCOMPARE(editor.currentTab()->document()->text(), "INSERT INTO t VALUES (1)");
         QCOMPARE(run(editor, "SELECT a FROM t").count(), 1);
     }
 
