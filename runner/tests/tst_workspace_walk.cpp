@@ -309,7 +309,7 @@ void TestWorkspaceWalk::keepsSessionsSideBySide()
     QVERIFY(program.drag(tabs[0].name, tabs[2].name));
     QTRY_VERIFY(program.placeOf(tabs[0].name).x() > program.placeOf(tabs[2].name).x());
 
-    // What runs in one never holds up the others, and ends with its tab.
+    // What runs in one never holds up the others, and ends with its tab, if the user says so.
     const Shop &busy = m_places.last();
     QVERIFY(isAsLeft(tabs[2]));
     program.press({"ctrl+a"});
@@ -318,6 +318,8 @@ void TestWorkspaceWalk::keepsSessionsSideBySide()
     QVERIFY(program.shows("Executing SQL Query"));
     QVERIFY(isAsLeft(tabs[0]));
     QVERIFY(program.click("Close", tabs[2].name));
+    QVERIFY(program.shows("Query Running"));
+    QVERIFY(program.click("Stop"));
     QVERIFY(program.hides(tabs[2].name));
     QVERIFY(isAsLeft(tabs[1]));
     QVERIFY(isAsLeft(tabs[0]));
