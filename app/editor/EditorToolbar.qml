@@ -86,6 +86,7 @@ Column {
                 iconName: root.tight ? "" : "play_arrow"
                 kind: AppButton.Filled
                 busy: root.busy
+                ignoresSecondClick: true
                 onClicked: root.editor.runActiveTab()
             }
             Action {

@@ -98,7 +98,7 @@ ConfirmDialog {
 
                 onActivated: index => root.answer(entries.query(index))
                 Keys.onPressed: event => {
-                    if (currentIndex < 0)
+                    if (currentIndex < 0 || event.isAutoRepeat)
                         return;
                     if (event.key === Qt.Key_Delete)
                         entries.deleteEntry(currentIndex);

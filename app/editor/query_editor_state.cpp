@@ -458,7 +458,9 @@ QCoro::Task<bool> QueryEditorState::readAgain(QPointer<QueryTab> tab)
     if (!tab || !tab->result().hasRows())
         co_return false;
     const QueryResultState shown = tab->result();
-    if (shown.outcome().isPlan)
+    // A tab without a database runs where the session stands: that must not change unasked.
+    const bool movesSession = tab->database().isEmpty() && shown.database() != sessionDatabase();
+    if (shown.outcome().isPlan || movesSession)
         co_return false;
     const StatementInfo info = statementInfo(shown.outcome().dialect, shown.statement());
     if (info.role != StatementRole::PlainRead || info.callsFunction)

@@ -170,6 +170,7 @@ FocusScope {
                 anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: summary.verticalCenter }
                 iconName: "refresh"
                 toolTip: "Re-execute query"
+                ignoresSecondClick: true
                 onClicked: root.editor.executeAgain()
             }
             Rectangle {

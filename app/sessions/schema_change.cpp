@@ -186,7 +186,7 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QVariantMap result, Work wo
         error.hint = openChangesNote();
     if (error.kind == EngineError::Cancelled && !error.mayHaveRun)
         co_return;
-    if (!error.mayHaveRun)
+    if (!error.mayHaveRun && m_session)
         noteRest(sql, outcomes);
     Q_EMIT failed(textOf(error), error.mayHaveRun);
 }

@@ -22,22 +22,41 @@ static bool isWriting(const Dialect &dialect, std::string_view keyword)
 // Keywords, types and functions of every engine, which stand before a "(" without any effect.
 static bool isHarmlessCall(std::string_view keyword)
 {
-    static constexpr std::string_view harmless[] = {
-        "ABS",       "ALL",        "AND",        "ANY",      "ARRAY",        "AS",      "AVG",
-        "BETWEEN",   "BINARY",     "BIT",        "BY",       "CASE",         "CAST",    "CEIL",
-        "CEILING",   "CHAR",       "CHARACTER",  "COALESCE", "CONCAT",       "CONVERT", "COUNT",
-        "DATETIME",  "DECIMAL",    "DENSE_RANK", "DISTINCT", "ELSE",         "EXCEPT",  "EXISTS",
-        "EXPLAIN",   "EXTRACT",    "FETCH",      "FILTER",   "FIRST_VALUE",  "FLOAT",   "FLOOR",
-        "FROM",      "GROUP",      "HAVING",     "IF",       "IN",           "INT",     "INTERSECT",
-        "JOIN",      "LAG",        "LAST_VALUE", "LATERAL",  "LEAD",         "LEFT",    "LENGTH",
-        "LIKE",      "LIMIT",      "LOWER",      "LTRIM",    "MATERIALIZED", "MAX",     "MIN",
-        "MINUS",     "MOD",        "NCHAR",      "NOT",      "NTILE",        "NULLIF",  "NUMBER",
-        "NUMERIC",   "NVARCHAR",   "NVARCHAR2",  "OFFSET",   "ON",           "OR",      "OVER",
-        "PARTITION", "POWER",      "RANK",       "REPLACE",  "RIGHT",        "ROUND",   "ROW",
-        "ROWS",      "ROW_NUMBER", "RTRIM",      "SELECT",   "SETS",         "SIGN",    "SOME",
-        "SQRT",      "SUBSTR",     "SUBSTRING",  "SUM",      "THEN",         "TIME",    "TIMESTAMP",
-        "TOP",       "TRIM",       "UNION",      "UPPER",    "USING",        "VALUES",  "VARBINARY",
-        "VARCHAR",   "VARCHAR2",   "WHEN",       "WHERE",    "WITH",         "WITHIN"};
+    static constexpr std::string_view harmless[]
+        = {"ABS",          "ALL",         "AND",          "ANY",
+           "ARRAY",        "AS",          "AVG",          "BETWEEN",
+           "BINARY",       "BIT",         "BY",           "CASE",
+           "CAST",         "CEIL",        "CEILING",      "CHAR",
+           "CHARACTER",    "COALESCE",    "CONCAT",       "CONCAT_WS",
+           "CONVERT",      "COUNT",       "DATE",         "DATEDIFF",
+           "DATETIME",     "DATE_ADD",    "DATE_FORMAT",  "DATE_PART",
+           "DATE_SUB",     "DATE_TRUNC",  "DAY",          "DECIMAL",
+           "DENSE_RANK",   "DISTINCT",    "ELSE",         "EXCEPT",
+           "EXISTS",       "EXPLAIN",     "EXTRACT",      "FETCH",
+           "FILTER",       "FIRST_VALUE", "FLOAT",        "FLOOR",
+           "FROM",         "GREATEST",    "GROUP",        "GROUP_CONCAT",
+           "HAVING",       "IF",          "IFNULL",       "IN",
+           "INSTR",        "INT",         "INTERSECT",    "JOIN",
+           "LAG",          "LAST_VALUE",  "LATERAL",      "LEAD",
+           "LEAST",        "LEFT",        "LENGTH",       "LIKE",
+           "LIMIT",        "LOWER",       "LPAD",         "LTRIM",
+           "MATERIALIZED", "MAX",         "MIN",          "MINUS",
+           "MOD",          "MONTH",       "NCHAR",        "NOT",
+           "NOW",          "NTILE",       "NULLIF",       "NUMBER",
+           "NUMERIC",      "NVARCHAR",    "NVARCHAR2",    "NVL",
+           "OFFSET",       "ON",          "OR",           "OVER",
+           "PARTITION",    "POWER",       "RANK",         "REGEXP_REPLACE",
+           "REPLACE",      "RIGHT",       "ROUND",        "ROW",
+           "ROWS",         "ROW_NUMBER",  "RPAD",         "RTRIM",
+           "SELECT",       "SETS",        "SIGN",         "SOME",
+           "SPLIT_PART",   "SQRT",        "STRFTIME",     "STRING_AGG",
+           "STRPOS",       "SUBSTR",      "SUBSTRING",    "SUM",
+           "THEN",         "TIME",        "TIMESTAMP",    "TOP",
+           "TO_CHAR",      "TO_DATE",     "TO_TIMESTAMP", "TRIM",
+           "TRUNC",        "UNION",       "UPPER",        "USING",
+           "VALUES",       "VARBINARY",   "VARCHAR",      "VARCHAR2",
+           "WHEN",         "WHERE",       "WITH",         "WITHIN",
+           "YEAR"};
     static_assert(std::is_sorted(std::begin(harmless), std::end(harmless)));
     return std::binary_search(std::begin(harmless), std::end(harmless), keyword);
 }

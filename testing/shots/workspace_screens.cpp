@@ -74,12 +74,21 @@ static const ShotSource failure("workspace-error", [](ShotStage &stage) {
                QStringLiteral("SELECT name, revenue\nFORM customers\nWHERE orders > 20"));
 });
 
-static const ShotSource running("workspace-running", [](ShotStage &stage) {
+static void runEndlessly(ShotStage &stage)
+{
     QueryEditorState &editor = openShop(stage);
     runAndWait(stage, editor, bestCustomers);
     editor.currentTab()->document()->replaceText(QStringLiteral(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n"));
     editor.runActiveTab();
+}
+
+static const ShotSource running("workspace-running", runEndlessly);
+
+static const ShotSource stopping("workspace-stop-query", [](ShotStage &stage) {
+    runEndlessly(stage);
+    SessionHolders &holders = stage.program.sessions;
+    holders.closing.closeSession(holders.sessions.sessions().first().id);
 });
 
 static QueryEditorState &changeWithoutCommit(ShotStage &stage)

@@ -8,6 +8,7 @@
 #include <QGuiApplication>
 #include <QProcess>
 #include <QSignalSpy>
+#include <QStyleHints>
 #include <QTest>
 
 // Runs SQL in editor tabs against real servers; a second client tells what is really stored.
@@ -164,7 +165,7 @@ private Q_SLOTS:
         QCOMPARE(stored("PostgreSQL", profile), "300");
     }
 
-    void aHeldKeyRunsOnce()
+    void aHeldKeyAndADoubleClickRunOnce()
     {
         DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("held"));
         QueryEditorState &editor = *m_workspace.editors.editorOf(session);
@@ -186,7 +187,17 @@ private Q_SLOTS:
         }
         QTRY_VERIFY(!editor.results()->isRunning());
         QCOMPARE(runs.count(), 1);
-        QCOMPARE(run(editor, "SELECT a FROM t").count(), 1);
+
+        QStyleHints *const hints = QGuiApplication::styleHints();
+        const int interval = hints->mouseDoubleClickInterval();
+        hints->setMouseDoubleClickInterval(60000);
+        for (int i = 0; i < 2; ++i) {
+            window.click("Execute");
+            QTRY_VERIFY(!editor.results()->isRunning());
+        }
+        hints->setMouseDoubleClickInterval(interval);
+        QCOMPARE(runs.count(), 2);
+        QCOMPARE(run(editor, "SELECT a FROM t").count(), 2);
     }
 
     void tellsThatAStatementEndedTheTransaction()

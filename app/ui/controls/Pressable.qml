@@ -10,6 +10,8 @@ T.Control {
     readonly property bool down: area.pressed && area.containsMouse
     property bool busy: false
     property bool interactive: true
+    // For what may write: the second click of a double one means the same.
+    property bool ignoresSecondClick: false
     // Of a group that the arrows walk through, only one is.
     property bool isTabStop: true
     // What lies over the control's colour now.
@@ -51,6 +53,8 @@ T.Control {
     MouseArea {
         id: area
 
+        property real lastClick: 0
+
         anchors.fill: parent
         z: -1
         enabled: root.interactive
@@ -58,6 +62,12 @@ T.Control {
             if (root.focusPolicy & Qt.ClickFocus)
                 root.forceActiveFocus(Qt.MouseFocusReason);
         }
-        onClicked: root.press()
+        onClicked: {
+            const interval = root.ignoresSecondClick ? Qt.styleHints.mouseDoubleClickInterval : 0;
+            const isSecond = Date.now() - lastClick < interval;
+            lastClick = Date.now();
+            if (!isSecond)
+                root.press();
+        }
     }
 }
