@@ -90,7 +90,7 @@ FocusScope {
                 current: index === root.editor.currentIndex
                 showsDatabase: root.hasServerLevel
                 closable: root.editor.count > 1
-                onCloseWanted: root.editor.closeTab(index)
+                onCloseWanted: if (tabRow.mayClose()) root.editor.closeTab(index)
                 onMenuWanted: menu.openAt(index, this)
             }
         }

@@ -22,6 +22,8 @@ Rectangle {
     }
 
     OverflowTabRow {
+        id: tabs
+
         objectName: "sessionTabs"
         anchors { left: back.right; leftMargin: Theme.spaceXs; right: parent.right; rightMargin: Theme.spaceXs }
         height: parent.height
@@ -88,7 +90,7 @@ Rectangle {
                     focusPolicy: Qt.NoFocus
                     iconName: "close"
                     toolTip: "Close"
-                    onClicked: SessionClosing.closeSession(tab.tabId)
+                    onClicked: if (tabs.mayClose()) SessionClosing.closeSession(tab.tabId)
                 }
             }
         }

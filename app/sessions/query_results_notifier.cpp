@@ -144,6 +144,8 @@ QCoro::Task<void> QueryResultsNotifier::connectIfNeeded()
         m_session.close();
         throw EngineError(error);
     }
+    if (!m_session.adapter()) // closed meanwhile
+        throw notConnectedError();
 }
 
 QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::connectAndRun(QueryRequest request)

@@ -195,6 +195,11 @@ private Q_SLOTS:
             window.click("Execute");
             QTRY_VERIFY(!editor.results()->isRunning());
         }
+        editor.newTab();
+        editor.newTab();
+        for (int i = 0; i < 2; ++i) // the neighbour has moved beneath the mouse
+            window.click("Close");
+        QTRY_COMPARE(editor.count(), 2);
         hints->setMouseDoubleClickInterval(interval);
         QCOMPARE(runs.count(), 2);
         QCOMPARE(run(editor, "SELECT a FROM t").count(), 2);

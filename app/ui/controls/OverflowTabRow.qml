@@ -17,12 +17,21 @@ Item {
     readonly property int count: tabs.count
     readonly property bool overflowing: row.width + reservedWidth + gap > width
     readonly property int gap: 4
+    property real lastClosing: 0
     readonly property bool atEnd: view.contentX >= view.contentWidth - view.width
 
     // A tab was clicked or reached by a key; the page makes it the current one.
     signal activated(int index)
     // `to` is the index that the tab has in the end.
     signal moved(int from, int to)
+
+    // Asked by the cross of a tab: the second click of a double one would close the neighbour that
+    // has come beneath the mouse.
+    function mayClose(): bool {
+        const isSecond = Date.now() - lastClosing < Qt.styleHints.mouseDoubleClickInterval;
+        lastClosing = Date.now();
+        return !isSecond;
+    }
 
     function show(tab: Item) {
         if (!tab)
