@@ -43,3 +43,13 @@ inline bool openNewDatabaseFile(ProgramProcess &program, const QString &name)
     ProgramProcess::press({"Return"});
     return program.shows("CONNECTED");
 }
+
+// Back to the list, which closes the connection.
+inline bool leaveConnection(ProgramProcess &program)
+{
+    if (!program.click("Back to My Connections") || !program.focuses("No")
+        || !program.tabTo("Yes, close"))
+        return false;
+    ProgramProcess::press({"Return"});
+    return program.hides("CONNECTED");
+}

@@ -58,3 +58,17 @@ inline void runInEditor(ProgramProcess &program, const QString &sql)
     program.type(sql);
     program.press({"ctrl+Return"});
 }
+
+// Finds a node by searching the tree, and takes an entry of its menu.
+inline bool chooseInTree(ProgramProcess &program, const QString &node, const QString &entry)
+{
+    const QString search("Search tables or columns...");
+    if (!program.click(search) || !program.focuses(search))
+        return false;
+    ProgramProcess::press({"Down"});
+    ProgramProcess::type(node);
+    if (!program.focuses(node))
+        return false;
+    ProgramProcess::press({"Menu"});
+    return program.click(entry);
+}

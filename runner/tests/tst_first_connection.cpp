@@ -27,7 +27,7 @@ private Q_SLOTS:
         QVERIFY(!documents.exists("notes.db"));
         QVERIFY(openNewDatabaseFile(program, "Notes"));
         QVERIFY(documents.exists("notes.db"));
-        leave(program);
+        QVERIFY(leaveConnection(program));
         QVERIFY(program.shows("Notes")); // on its card
     }
 
@@ -84,7 +84,7 @@ private Q_SLOTS:
             QVERIFY(program.focuses("Save"));
             program.press({"Return"});
             QVERIFY(program.shows("CONNECTED"));
-            leave(program);
+            QVERIFY(leaveConnection(program));
             QVERIFY(program.shows("Orders"));
             QVERIFY2(program.closeWindow(), qPrintable(program.log()));
         }
@@ -108,16 +108,6 @@ private Q_SLOTS:
         QVERIFY(program.tabTo("Orders"));
         program.press({"Return"});
         QVERIFY(program.shows("CONNECTED"));
-    }
-
-private:
-    static void leave(ProgramProcess &program)
-    {
-        QVERIFY(program.click("Back to My Connections"));
-        QVERIFY(program.focuses("No"));
-        QVERIFY(program.tabTo("Yes, close"));
-        program.press({"Return"});
-        QVERIFY(program.hides("CONNECTED"));
     }
 };
 

@@ -20,9 +20,6 @@ private Q_SLOTS:
     void changesRowsAndCommits();
     void changesTheSchema();
     void carriesRowsOver();
-
-private:
-    static void open(ProgramProcess &program, const Place &place);
 };
 
 static OracleServer &server()
@@ -55,15 +52,6 @@ void TestOracleWalk::initTestCase()
 void TestOracleWalk::cleanup()
 {
     QCOMPARE(server().faults(), QStringList());
-}
-
-static void leave(ProgramProcess &program)
-{
-    QVERIFY(program.click("Back to My Connections"));
-    QVERIFY(program.focuses("No"));
-    QVERIFY(program.tabTo("Yes, close"));
-    program.press({"Return"});
-    QVERIFY(program.hides("CONNECTED"));
 }
 
 // A descriptor names host and port itself.
@@ -99,7 +87,7 @@ void TestOracleWalk::savesConnections()
     program.press({"ctrl+s"});
     QVERIFY(program.shows("CONNECTED"));
     QVERIFY(program.shows(service));
-    STEP(leave(program));
+    QVERIFY(leaveConnection(program));
 
     const SshServers &ssh = SshServers::instance();
     const QString descriptor = QString("(DESCRIPTION=(ADDRESS=(PROTOCOL=TCPS)(HOST=localhost)"
@@ -135,14 +123,6 @@ void TestOracleWalk::savesConnections()
     QVERIFY2(program.closeWindow(), qPrintable(program.log()));
 }
 
-void TestOracleWalk::open(ProgramProcess &program, const Place &place)
-{
-    QVERIFY(program.start());
-    QVERIFY(program.click(place.profile.name));
-    QVERIFY(program.shows("CONNECTED"));
-    QVERIFY(program.focuses(editor));
-}
-
 static Place newPlace(const char *name)
 {
     Place place = placeOn(server(), "Oracle");
@@ -150,18 +130,6 @@ static Place newPlace(const char *name)
     place.witness("CREATE TABLE item (id NUMBER PRIMARY KEY, name VARCHAR2(20));"
                   "INSERT INTO item VALUES (1, 'pen'), (2, 'ink')");
     return place;
-}
-
-static void choose(ProgramProcess &program, const QString &node, const QString &entry)
-{
-    const QString search("Search tables or columns...");
-    QVERIFY(program.click(search));
-    QVERIFY(program.focuses(search));
-    program.press({"Down"});
-    program.type(node);
-    QVERIFY(program.focuses(node));
-    program.press({"Menu"});
-    QVERIFY(program.click(entry));
 }
 
 static void openTables(ProgramProcess &program)
@@ -178,13 +146,13 @@ void TestOracleWalk::changesRowsAndCommits()
     QVERIFY(saveProfile(place.profile));
     const auto stored = [&place] { return place.witness("SELECT name FROM item WHERE id = 2"); };
     ProgramProcess program(KORVEL_PROGRAM);
-    STEP(open(program, place));
+    QVERIFY(openWorkspace(program, place));
     STEP(openTables(program));
     QVERIFY(program.click("ITEM"));
     for (const char *text : {"NAME", "VARCHAR2(20)", "PK"})
         QVERIFY2(!program.placeOf(text, program.placeOf("Schema tree")).isNull(), text);
 
-    STEP(choose(program, "ITEM", "SELECT * ..."));
+    QVERIFY(chooseInTree(program, "ITEM", "SELECT * ..."));
     QVERIFY(program.focuses("Row limit"));
     program.press({"Return"});
     QVERIFY(program.shows("2 rows"));
@@ -199,7 +167,7 @@ void TestOracleWalk::changesRowsAndCommits()
     QVERIFY(program.hides("1 row edited"));
     QCOMPARE(stored(), "glue");
 
-    STEP(choose(program, "ITEM", "Insert Data..."));
+    QVERIFY(chooseInTree(program, "ITEM", "Insert Data..."));
     QVERIFY(program.shows("Insert Row"));
     QVERIFY(program.tabTo("ID"));
     program.press({"space", "Tab"}); // a key is left out until it is marked
@@ -269,7 +237,7 @@ void TestOracleWalk::changesRowsAndCommits()
 
 static void drop(ProgramProcess &program, const QString &node, const QString &entry)
 {
-    STEP(choose(program, node, entry));
+    QVERIFY(chooseInTree(program, node, entry));
     QVERIFY(program.focuses(node)); // the field for its name
     program.type(node);
     program.press({"Return"});
@@ -284,32 +252,32 @@ void TestOracleWalk::changesTheSchema()
         "'PLS-00201: identifier ''NOTHING'' must be declared', 'ERROR', 201)");
     server().answer("PROCEDURE pay", OracleAnswer());
     ProgramProcess program(KORVEL_PROGRAM);
-    STEP(open(program, place));
+    QVERIFY(openWorkspace(program, place));
     STEP(runInEditor(program, "CREATE OR REPLACE PROCEDURE pay AS\nBEGIN\n  nothing;\nEND;\n/"));
     QVERIFY(program.shows("PROCEDURE PAY was compiled with errors:\n"
                           "Line 3, column 3: PLS-00201: identifier 'NOTHING' must be declared"));
 
     STEP(openTables(program));
-    STEP(choose(program, "ITEM", "Generate DDL..."));
+    QVERIFY(chooseInTree(program, "ITEM", "Generate DDL..."));
     QVERIFY(program.focuses("DDL VIEW"));
     QVERIFY(program.holds("DDL VIEW",
                           "-- Table TESTER.ITEM\nCREATE TABLE \"TESTER\".\"ITEM\" (\"ID\" "
                           "NUMBER);\n"));
     program.press({"Escape"});
 
-    STEP(choose(program, "TESTER", "Create Table..."));
+    QVERIFY(chooseInTree(program, "TESTER", "Create Table..."));
     QVERIFY(program.focuses("Table name"));
     program.type("MADE");
     program.press({"Return"});
     QVERIFY(program.shows("Table \"MADE\" created successfully"));
     QCOMPARE(place.witness("SELECT count(*) FROM made"), "0");
 
-    STEP(choose(program, "ITEM", "Create Column..."));
+    QVERIFY(chooseInTree(program, "ITEM", "Create Column..."));
     QVERIFY(program.focuses("Column name"));
     program.type("NOTE");
     program.press({"Return"});
     QVERIFY(program.shows("Column \"NOTE\" added successfully"));
-    STEP(choose(program, "ITEM", "Modify Table/Column..."));
+    QVERIFY(chooseInTree(program, "ITEM", "Modify Table/Column..."));
     QVERIFY(program.focuses("Table name"));
     program.press({"ctrl+a"});
     program.type("GOODS");
@@ -318,7 +286,7 @@ void TestOracleWalk::changesTheSchema()
     QCOMPARE(place.witness("SELECT count(*) FROM goods WHERE note IS NULL"), "2");
 
     server().answer("ADD PRIMARY KEY", OracleAnswer()); // which SQLite cannot do later
-    STEP(choose(program, "GOODS", "Duplicate Table..."));
+    QVERIFY(chooseInTree(program, "GOODS", "Duplicate Table..."));
     QVERIFY(program.focuses("New table name"));
     program.press({"ctrl+a"});
     program.type("TWIN");
@@ -343,7 +311,7 @@ void TestOracleWalk::changesTheSchema()
     QVERIFY(program.click("Auto Commit"));
 
     const QString secret("Sesame-4711");
-    STEP(choose(program, place.profile.database, "Create Schema..."));
+    QVERIFY(chooseInTree(program, place.profile.database, "Create Schema..."));
     QVERIFY(program.focuses("Schema / User Name"));
     program.type("tester"); // there is one
     QVERIFY(program.tabTo("Password"));
@@ -383,12 +351,12 @@ void TestOracleWalk::carriesRowsOver()
     const Place place = newPlace("Transfer");
     QVERIFY(saveProfile(place.profile));
     ProgramProcess program(KORVEL_PROGRAM);
-    STEP(open(program, place));
+    QVERIFY(openWorkspace(program, place));
     STEP(openTables(program));
     QFile rows(QDir::home().filePath("rows.csv"));
     QVERIFY(rows.open(QFile::WriteOnly) && rows.write("ID,NAME\n4,it's\n7,\n") > 0);
     rows.close();
-    STEP(choose(program, "ITEM", "Import Data..."));
+    QVERIFY(chooseInTree(program, "ITEM", "Import Data..."));
     QVERIFY(program.focuses("Data file"));
     program.type(rows.fileName());
     program.press({"Return"});
@@ -398,7 +366,7 @@ void TestOracleWalk::carriesRowsOver()
              "4\tit's\n7\tNULL");
 
     const QString path = QDir::home().filePath("tester.sql");
-    STEP(choose(program, "TESTER", "Export Schema..."));
+    QVERIFY(chooseInTree(program, "TESTER", "Export Schema..."));
     QVERIFY(program.focuses("Save to file"));
     program.type(path);
     program.press({"Return"});

@@ -85,26 +85,6 @@ void TestSqlServerWalk::opensAServerAndRunsSql()
     QVERIFY2(program.closeWindow(), qPrintable(program.log()));
 }
 
-static void choose(ProgramProcess &program, const QString &node, const QString &entry)
-{
-    const QString search("Search tables or columns...");
-    QVERIFY(program.click(search));
-    QVERIFY(program.focuses(search));
-    program.press({"Down"});
-    program.type(node);
-    QVERIFY(program.focuses(node));
-    program.press({"Menu"});
-    QVERIFY(program.click(entry));
-}
-
-static void open(ProgramProcess &program, const Place &place)
-{
-    QVERIFY(program.start());
-    QVERIFY(program.click(place.profile.name));
-    QVERIFY(program.shows("CONNECTED"));
-    QVERIFY(program.focuses(editor));
-}
-
 // A new table, a column more, and all of the database by a file into an empty one.
 void TestSqlServerWalk::carriesADatabaseOver()
 {
@@ -115,8 +95,8 @@ void TestSqlServerWalk::carriesADatabaseOver()
     const QString file = QDir::home().filePath("made.sql");
     {
         ProgramProcess program(KORVEL_PROGRAM);
-        open(program, place);
-        choose(program, "dbo", "Create Table...");
+        QVERIFY(openWorkspace(program, place));
+        QVERIFY(chooseInTree(program, "dbo", "Create Table..."));
         QVERIFY(program.focuses("Table name"));
         program.type("made");
         program.press({"Return"});
@@ -125,7 +105,7 @@ void TestSqlServerWalk::carriesADatabaseOver()
             QVERIFY(isInTree(program, node));
             QVERIFY(program.click(node));
         }
-        choose(program, "made", "Create Column...");
+        QVERIFY(chooseInTree(program, "made", "Create Column..."));
         QVERIFY(program.focuses("Column name"));
         program.type("note");
         program.press({"Return"});
@@ -133,14 +113,14 @@ void TestSqlServerWalk::carriesADatabaseOver()
         QFile rows(QDir::home().filePath("rows.csv"));
         QVERIFY(rows.open(QFile::WriteOnly) && rows.write("id,note\n4,it's\n7,\n") > 0);
         rows.close();
-        choose(program, "made", "Import Data...");
+        QVERIFY(chooseInTree(program, "made", "Import Data..."));
         QVERIFY(program.focuses("Data file"));
         program.type(rows.fileName());
         program.press({"Return"});
         QVERIFY(program.shows("Imported 2 rows*"));
         QVERIFY(program.click("Close"));
 
-        choose(program, place.profile.database, "Export Database...");
+        QVERIFY(chooseInTree(program, place.profile.database, "Export Database..."));
         QVERIFY(program.focuses("Save to file"));
         program.type(file);
         program.press({"Return"});
@@ -149,8 +129,8 @@ void TestSqlServerWalk::carriesADatabaseOver()
         QVERIFY2(program.closeWindow(), qPrintable(program.log()));
     }
     ProgramProcess program(KORVEL_PROGRAM);
-    open(program, empty);
-    choose(program, empty.profile.database, "Import Database...");
+    QVERIFY(openWorkspace(program, empty));
+    QVERIFY(chooseInTree(program, empty.profile.database, "Import Database..."));
     QVERIFY(program.focuses("SQL file"));
     program.type(file);
     program.press({"Return"});
