@@ -7,7 +7,10 @@
 
 AuthSessionController &AccountForm::account() const
 {
-    return m_account ? *m_account : *engineObject<AuthSessionController>(qmlEngine(this));
+    // Kept: a form whose page is about to be deleted has no engine any more.
+    if (!m_account)
+        m_account = engineObject<AuthSessionController>(qmlEngine(this));
+    return *m_account;
 }
 
 QString AccountForm::translate(const QString &key) const
@@ -26,6 +29,7 @@ void AccountForm::run(Work work)
 QCoro::Task<void> AccountForm::follow(Work work)
 {
     const int run = ++m_run;
+    const QPointer<AccountForm> form(this);
     QString error;
     bool isUnanswered = false;
     try {
@@ -35,6 +39,11 @@ QCoro::Task<void> AccountForm::follow(Work work)
         isUnanswered = failure.kind == BackendError::Unreachable;
     } catch (const StoreError &failure) {
         error = failure.text();
+    } catch (const FlowAbandoned &) {
+        // What the work waited for has gone, but perhaps not the form.
+        if (form && run == m_run)
+            setState(false, {});
+        throw;
     }
     if (run != m_run)
         co_return;

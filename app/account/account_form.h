@@ -51,7 +51,7 @@ private:
     QCoro::Task<void> follow(Work work);
     void setState(bool isBusy, const QString &errorText);
 
-    AuthSessionController *m_account = nullptr;
+    mutable AuthSessionController *m_account = nullptr;
     bool m_isBusy = false;
     QString m_errorText;
     int m_run = 0;

@@ -20,6 +20,8 @@ QString EmailChange::validateNewEmail(const QString &email) const
 
 void EmailChange::sendNewEmailOtp(const QString &email)
 {
+    if (isBusy())
+        return; // the code goes to the address that stands there now
     m_newEmail = email.trimmed();
     const QString error = validateNewEmail(m_newEmail);
     m_addressError = error.isEmpty() ? QString() : translate(error);

@@ -43,6 +43,8 @@ void IdentityCheck::verifyOtp(const QString &code)
 
 QCoro::Task<void> IdentityCheck::verify(QString code)
 {
+    if (!account().isSignedIn())
+        throw BackendError(BackendError::SignedOut, u"Auth session missing!"_s);
     if (m_way == Authenticator) {
         const QStringList factors = account().session()->user.authenticators;
         const AuthSession proven

@@ -5,6 +5,7 @@
 #include "account/email_address.h"
 #include "account/held_session.h"
 #include "flow/flow.h"
+#include "store/file/store_error.h"
 #include "ui/ui_holders.h"
 
 using namespace Qt::StringLiterals;
@@ -74,6 +75,8 @@ void SignIn::holdSession()
 
 void SignIn::sendCode(const QString &email)
 {
+    if (isBusy())
+        return; // with another attempt the one under way would never end
     m_email = email.trimmed();
     m_emailError = m_email.isEmpty() ? u"Email is required."_s
         : isEmailAddress(m_email)    ? QString()
@@ -85,8 +88,8 @@ void SignIn::sendCode(const QString &email)
     run([this]() -> QCoro::Task<void> {
         if (!ReviewAccount().isMeant(m_email))
             co_await still(m_held->requests.sendSignInCode(m_email));
-        setStep(Code);
         Q_EMIT codeSent();
+        setStep(Code);
     });
 }
 
@@ -144,6 +147,8 @@ QCoro::Task<void> SignIn::complete()
         co_await still(join());
     } catch (const BackendError &error) {
         failure.emplace(error);
+    } catch (const StoreError &error) {
+        failure.emplace(BackendError::Refused, error.text());
     }
     if (!failure)
         co_return;
@@ -177,7 +182,16 @@ QCoro::Task<void> SignIn::join()
         co_return;
     }
     const AuthSession session = m_held->take();
-    co_await whileAlive(this, account().takeOver(session));
+    std::optional<StoreError> failure;
+    try {
+        co_await whileAlive(this, account().takeOver(session));
+    } catch (const StoreError &error) {
+        failure.emplace(error);
+    }
+    if (failure) {
+        m_held->session = session; // which ends with the attempt
+        throw *failure;
+    }
     Q_EMIT done();
 }
 

@@ -39,6 +39,7 @@ private Q_SLOTS:
     void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
     void signs_in_with_a_mailed_code();
+    void asks_for_one_code_however_often_it_is_pressed();
     void asks_for_the_second_factor_before_anything_counts();
     void makes_room_among_five_devices();
     void survives_each_fault_at_each_request_data();
@@ -74,6 +75,19 @@ void SignInTest::signs_in_with_a_mailed_code()
                  u"SELECT device_name, is_login FROM active_devices WHERE user_id = '%1'"_s.arg(
                      device.account.userId())),
              "Desktop PC\tt\n");
+}
+
+void SignInTest::asks_for_one_code_however_often_it_is_pressed()
+{
+    const QString email = u"quick@example.com"_s;
+    AccountDevice device;
+    Visitor visitor(device);
+    visitor.signIn.sendCode(email);
+    visitor.askForCode(u"other@example.com"_s);
+    QCOMPARE(visitor.signIn.step(), SignIn::Code);
+    QCOMPARE(backend.codes(email).size(), 1);
+    visitor.submit(visitor.mailed());
+    QCOMPARE(device.account.email(), email);
 }
 
 void SignInTest::asks_for_the_second_factor_before_anything_counts()
