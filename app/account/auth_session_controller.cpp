@@ -31,6 +31,10 @@ AuthSessionController::AuthSessionController(StoreHolders &store, UiHolders &ui,
         if (m_session && !m_isSaved)
             startFlow("Keeping the session failed", replaceSession(*m_session));
     });
+    connect(&store.vault, &VaultNotifier::stateChanged, this, [this] {
+        if (m_store.vault.state().status == VaultStatus::NeedsSetup && m_storage.forgetSealed())
+            m_isSaved = false;
+    });
     m_watch.setInterval(15'000);
     connect(&m_watch, &QTimer::timeout, this, [this] {
         startFlow("Asking for this device's login failed", notifyIfSignedOutRemotely());

@@ -37,6 +37,13 @@ QCoro::Task<bool> SafeLocalStorage::isEmpty()
     co_return stored.outcome == SecretAnswer::Absent;
 }
 
+bool SafeLocalStorage::forgetSealed()
+{
+    const bool wasSealed = m_store.preferences.value(SecretEntry::session).isValid();
+    keepSealed({});
+    return wasSealed;
+}
+
 bool SafeLocalStorage::keepSealed(const QVariant &value)
 {
     if (m_store.preferences.value(SecretEntry::session) == value)

@@ -24,6 +24,8 @@ public:
     // False when it lasts only as long as the program.
     QCoro::Task<bool> saveSession(QString text);
     QCoro::Task<void> removeSession();
+    // The vault has been thrown away. True when it had sealed the session, which is kept no more.
+    bool forgetSealed();
 
 private:
     bool keepSealed(const QVariant &value);

@@ -79,8 +79,19 @@ void AccountSessionTest::keeps_its_session_where_the_key_store_takes_none()
     const QString token = device.account.session()->refreshToken;
     QTRY_VERIFY(device.preferences.values.contains("auth_session"));
     QVERIFY(!device.preferences.values["auth_session"].toString().contains(token));
-    QCOMPARE(awaited(SafeLocalStorage(device.store).readSession()),
-             device.account.session()->toText(testBackendSettings().address));
+    const auto isKept = [&device] {
+        return awaited(SafeLocalStorage(device.store).readSession())
+            == device.account.session()->toText(testBackendSettings().address);
+    };
+    QVERIFY(isKept());
+
+    // The next vault has another key. Until there is one, nobody waits for it.
+    awaited(device.store.vault.startFresh());
+    QCOMPARE(awaited(device.account.refreshUser()).email, "sealed@example.com");
+    const VaultDraft next = awaited(device.store.vaultService.setUpVault(u"other password"_s));
+    device.store.vault.completeSetup(next);
+    QTRY_VERIFY(device.preferences.values.contains("auth_session"));
+    QVERIFY(isKept());
 }
 
 void AccountSessionTest::ends_only_by_the_word_of_the_service_data()
