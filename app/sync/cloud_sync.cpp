@@ -101,6 +101,7 @@ void CloudSync::onUserChanged()
     m_closed.clear();
     m_missing.clear();
     m_removals.clear();
+    m_replacesClosed = false;
     changeStatus([](SyncStatus &status) { status = SyncStatus(); });
     endPass();
     updateStatus();
