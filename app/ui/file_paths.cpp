@@ -1,5 +1,6 @@
 #include "ui/file_paths.h"
 
+#include "flow/on_worker.h"
 #include "ui/dialog_service.h"
 #include "ui/translator.h"
 
@@ -32,7 +33,9 @@ QString withAllowedExtension(const QString &path, const QStringList &extensions)
 
 QCoro::Task<bool> mayReplaceFile(DialogService *dialogs, const Translator *texts, QString path)
 {
-    if (!QFileInfo::exists(path))
+    const auto look = [path] { return QFileInfo::exists(path); };
+    const bool isThere = co_await onWorker(look);
+    if (!isThere)
         co_return true;
     QVariantMap values;
     values.insert(QStringLiteral("path"), path);
