@@ -289,9 +289,18 @@ FocusScope {
                 return true;
             }
 
+            // The item's own key writes a separator that no server takes for a line break.
+            function breakLineByKey(event: var): bool {
+                if (readOnly || !event.matches(StandardKey.InsertLineSeparator))
+                    return false;
+                remove(selectionStart, selectionEnd);
+                insert(cursorPosition, "\n");
+                return true;
+            }
+
             // Tab writes a tab, so another key must lead out of the text.
             Keys.onPressed: event => {
-                if (copyByKey(event)) {
+                if (copyByKey(event) || breakLineByKey(event)) {
                     event.accepted = true;
                     return;
                 }

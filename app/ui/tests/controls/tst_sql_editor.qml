@@ -58,6 +58,16 @@ Item {
             editor.focusText();
         }
 
+        function test_eachReturnBreaksTheLine() {
+            sql.replaceText("a\nxb");
+            editor.cursorPosition = 2;
+            keyClick(Qt.Key_Right, Qt.ShiftModifier);
+            keyClick(Qt.Key_Return, Qt.ShiftModifier);
+            keyClick(Qt.Key_Return);
+            keyClick("c");
+            compare(sql.text(), "a\n\n\ncb");
+        }
+
         function linesOfText(count) {
             return Array.from({length: count}, (line, index) => `SELECT ${index} AS id, name, city, revenue FROM customers`)
                 .join("\n");
