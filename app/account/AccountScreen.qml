@@ -24,12 +24,12 @@ FocusScope {
         id: twoFactor
 
         function loadIfSignedIn() {
-            if (root.isSignedIn && state === TwoFactor.Unknown)
+            if (root.isSignedIn)
                 loadMfaFactors();
         }
         Component.onCompleted: loadIfSignedIn()
     }
-    onIsSignedInChanged: twoFactor.loadIfSignedIn()
+    onIsSignedInChanged: twoFactor.loadIfSignedIn() // perhaps another user than the last one
 
     AppScrollView {
         anchors.fill: parent

@@ -36,8 +36,10 @@ QCoro::Task<bool> TwoFactor::ask(QString dialog, QVariantMap properties)
 {
     const CancelToken signedOut;
     const QObject watch;
-    connect(&account(), &AuthSessionController::changed, &watch, [this, signedOut] {
-        if (!account().isSignedIn())
+    const AuthSessionController &user = account();
+    // The dialog may outlive the page.
+    connect(&user, &AuthSessionController::changed, &watch, [&user, signedOut] {
+        if (!user.isSignedIn())
             signedOut.cancel();
     });
     const QUrl file = moduleFile(u"Account", dialog);
@@ -46,12 +48,15 @@ QCoro::Task<bool> TwoFactor::ask(QString dialog, QVariantMap properties)
     co_return answer.toBool();
 }
 
-// What failed is said once; the card stays as it was.
+// What failed is said once; the card stays as it was. When it knows nothing any more, it tells why
+// itself, and offers to try again.
 QCoro::Task<void> TwoFactor::explained(QCoro::Task<void> work, QString failureKey)
 {
     try {
         co_await whileAlive(this, std::move(work));
     } catch (const BackendError &error) {
+        if (m_state == Unknown)
+            throw;
         account().ui().snackBar.show(translate(failureKey) + u": "_s + error.text(),
                                      SnackBar::Danger);
     }
@@ -83,9 +88,9 @@ QCoro::Task<void> TwoFactor::enable()
             qCInfo(accountLog, "Failed to clean up unverified factor");
         }
     }
-    co_await whileAlive(this, load());
     if (isProven)
         account().ui().snackBar.show(translate(u"success_2fa_enabled"_s), SnackBar::Success);
+    co_await whileAlive(this, load());
 }
 
 void TwoFactor::disableTwoFactor()
@@ -113,8 +118,8 @@ QCoro::Task<void> TwoFactor::disable()
     }
     // All of them: with one left, signing in would still ask for its code.
     co_await whileAlive(this, removeFactors(user.authenticators));
-    co_await whileAlive(this, load());
     account().ui().snackBar.show(translate(u"success_2fa_disabled"_s), SnackBar::Success);
+    co_await whileAlive(this, load());
 }
 
 void CodeCheck::verify(const QString &code)
