@@ -6,7 +6,14 @@ import Korvel.Ui
 AppPage {
     id: root
 
+    // The login may end while the page is open: then nobody is left whose devices these are.
+    readonly property bool isLeft: !AuthSessionController.isSignedIn && !list.busy
+
     title: "Active Device Sessions"
+    onIsLeftChanged: {
+        if (isLeft)
+            finished(undefined);
+    }
     actions: AppIconButton {
         iconName: "refresh"
         toolTip: "Refresh list"
@@ -86,6 +93,7 @@ AppPage {
                 RetryNote {
                     width: parent.width
                     text: list.errorText
+                    buttonText: "Retry"
                     onRetryWanted: list.loadSessions()
                 }
                 Column {

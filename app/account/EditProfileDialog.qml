@@ -15,7 +15,7 @@ ConfirmDialog {
 
     title: Tr.text("edit_profile")
     iconName: "edit"
-    closesOnClickBeside: true
+    closesOnClickBeside: !profile.busy && nameField.text === AuthSessionController.userName
     actions: [
         {text: Tr.text("cancel"), role: "dismiss", enabled: !profile.busy},
         {text: Tr.text("save_profile"), value: true, role: "main", busy: profile.busy}
