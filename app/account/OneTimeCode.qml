@@ -10,6 +10,9 @@ Column {
     property string label
     // An authenticator makes its codes itself.
     property bool mailed: true
+    // Pages that speak English only have their own.
+    property string resendText: secondsLeft === 0 ? Tr.text("resend_code")
+        : Tr.text("resend_in", {seconds: secondsLeft})
 
     readonly property alias code: field.text
     property real resendAt: 0
@@ -81,8 +84,7 @@ Column {
         kind: AppButton.Plain
         iconName: "refresh"
         enabled: root.secondsLeft === 0 && !root.form.busy
-        text: root.secondsLeft === 0 ? Tr.text("resend_code")
-            : Tr.text("resend_in", {seconds: root.secondsLeft})
+        text: root.resendText
         onClicked: root.resendWanted()
     }
 }

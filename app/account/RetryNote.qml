@@ -7,6 +7,7 @@ Column {
 
     property alias text: note.text
     property alias busy: retry.busy
+    property alias buttonText: retry.text // for pages that speak English only
 
     signal retryWanted()
 

@@ -18,7 +18,8 @@ AppPage {
     SignIn {
         id: signIn
 
-        onCodeSent: SnackBar.show("A verification code has been sent to your email!")
+        onCodeSent: SnackBar.show(step === SignIn.Email ? "A verification code has been sent to your email!"
+            : "Verification code resent successfully!")
         onDone: {
             SnackBar.show(step === SignIn.SecondFactor ? "Two-factor verification successful!"
                 : "Registration and verification successful!", SnackBar.Success);
@@ -220,6 +221,7 @@ AppPage {
             width: parent.width
             form: signIn
             mailed: codeStep.isMailed
+            resendText: secondsLeft === 0 ? "Resend Code" : "Resend in " + secondsLeft + "s"
             onCompleted: code => signIn.submitCode(code)
             onResendWanted: signIn.resendCode()
         }

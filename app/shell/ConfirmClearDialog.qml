@@ -10,7 +10,7 @@ ConfirmDialog {
     text: "Are you absolutely sure you want to delete the selected data? This cannot be undone."
         + (ClearAppData.isCloudLinked ? "\n\n" + Tr.text("clear_data_confirm_cloud") : "")
     actions: [
-        {text: Tr.text("cancel"), value: false, role: "dismiss"},
+        {text: "Cancel", value: false, role: "dismiss"},
         {text: "Delete Permanently", value: true, role: "destructive"}
     ]
 }

@@ -236,6 +236,7 @@ FocusScope {
             width: parent.width
             visible: parent.isFailed
             text: SupportCenterState.listError
+            buttonText: "Retry"
             onRetryWanted: SupportCenterState.refreshAll()
         }
     }

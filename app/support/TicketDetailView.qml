@@ -223,6 +223,7 @@ FocusScope {
             width: parent.width
             visible: text !== "" && !(root.thread?.isLoading ?? false)
             text: root.thread?.errorText ?? ""
+            buttonText: "Retry"
             onRetryWanted: root.thread.loadThread()
         }
     }
