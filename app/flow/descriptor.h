@@ -13,6 +13,12 @@
 #define MSG_NOSIGNAL 0
 #endif
 
+// Programs that are started at the same moment would inherit a new socket and keep it open behind
+// our back. Systems without the flag close it to them a little later, in setNonBlocking().
+#ifndef SOCK_CLOEXEC
+#define SOCK_CLOEXEC 0
+#endif
+
 // Owns one open descriptor.
 class Descriptor
 {
@@ -57,7 +63,11 @@ public:
     WakePipe()
     {
         int ends[2];
+#ifdef __linux__
+        if (pipe2(ends, O_CLOEXEC) != 0)
+#else
         if (pipe(ends) != 0)
+#endif
             throw std::system_error(errno, std::generic_category());
         m_read = Descriptor(ends[0]);
         m_write = Descriptor(ends[1]);
@@ -65,7 +75,10 @@ public:
         setNonBlocking(ends[1]);
     }
 
-    int descriptor() const { return m_read.number(); }
+    int descriptor() const
+    {
+        return m_read.number();
+    }
     void wake() const
     {
         // A full pipe is readable anyway.

@@ -151,7 +151,11 @@ public:
         m_watched.expect(isResting ? 0 : POLLIN);
         if (isResting)
             return {};
+#ifdef __linux__
+        Descriptor client(accept4(m_socket.number(), nullptr, nullptr, SOCK_CLOEXEC));
+#else
         Descriptor client(::accept(m_socket.number(), nullptr, nullptr));
+#endif
         if (client.isOpen()) {
             setNonBlocking(client.number());
             const int on = 1;
@@ -175,7 +179,7 @@ private:
 
     static Descriptor listenOnFreePort()
     {
-        Descriptor socket(::socket(AF_INET, SOCK_STREAM, 0));
+        Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
         sockaddr_in address{};
         address.sin_family = AF_INET;
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);

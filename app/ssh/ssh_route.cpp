@@ -144,7 +144,7 @@ static void leadOn(const RouteRunPtr &run, int hop, SshHop &server, RouteStep &s
     const ssh_channel channel = server.openForwardChannel(next.host, next.port);
 
     int ends[2];
-    if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0)
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
         throw std::system_error(errno, std::generic_category());
     Descriptor ours(ends[0]);
     Descriptor theirs(ends[1]);

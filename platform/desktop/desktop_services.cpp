@@ -8,6 +8,10 @@
 #include <QGuiApplication>
 #include <QScreen>
 
+#ifdef __linux__
+#include <unistd.h>
+#endif
+
 static QStringList nameFilters(const QStringList &extensions)
 {
     const QString allFiles = QStringLiteral("All files (*)");
@@ -98,6 +102,11 @@ QRect DesktopDisplays::visibleArea() const
 
 bool DesktopUrlLauncher::open(const QUrl &address)
 {
+#ifdef __linux__
+    // The program that is started would keep open whatever it inherits: a connection of a client
+    // library that marks none of its own, with the transaction in it, would outlive its tab.
+    close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+#endif
     return QDesktopServices::openUrl(address);
 }
 

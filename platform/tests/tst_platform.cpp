@@ -1,4 +1,5 @@
 #include "platform/app_environment.h"
+#include "platform/desktop/desktop_services.h"
 #include "platform/desktop/json_preferences.h"
 #include "testing/full_disk.h"
 
@@ -7,6 +8,9 @@
 #include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QTest>
+
+#include <fcntl.h>
+#include <unistd.h>
 
 class TestPlatform : public QObject
 {
@@ -130,6 +134,18 @@ private Q_SLOTS:
         write(file, "BACKEND_URL=https://sync.example.com\nBACKEND_KEY=key\n");
         QCOMPARE(environment.load(file), "");
         QVERIFY(environment.hasBackend());
+    }
+
+    void givesNoOpenFilesToOtherPrograms()
+    {
+#ifndef __linux__
+        QSKIP("The system starts programs itself");
+#endif
+        const int file = dup(STDERR_FILENO); // as careless libraries open theirs
+        QCOMPARE(fcntl(file, F_GETFD), 0);
+        DesktopUrlLauncher().open(QUrl("https://example.com"));
+        QCOMPARE(fcntl(file, F_GETFD), FD_CLOEXEC);
+        close(file);
     }
 
 private:
