@@ -68,16 +68,22 @@ static bool isSameKey(const KnownHostRecord &stored, const HostKey &key)
                                               : stored.fingerprintSha256 == key.fingerprintSha256;
 }
 
-QCoro::Task<HostKeyVerdict> HostKeyVerifier::verify(HostKey key, CancelToken cancel)
+QString AcceptedHostKeys::nameOf(const HostKey &key)
+{
+    return hostAndPort(key.host, key.port) + QLatin1Char(' ') + key.fingerprintSha256;
+}
+
+QCoro::Task<HostKeyVerdict> HostKeyVerifier::verify(HostKey key, CancelToken cancel,
+                                                    std::shared_ptr<AcceptedHostKeys> accepted)
 {
     const Place place{key.host, key.port};
     try {
         for (;;) {
             const std::optional<KnownHostRecord> stored = findStored(place);
-            if (stored && isSameKey(*stored, key))
+            if ((stored && isSameKey(*stored, key)) || (accepted && accepted->contains(key)))
                 co_return HostKeyVerdict{true, {}};
             if (!m_asking.contains(place))
-                co_return co_await askAndSave(key, stored, cancel);
+                co_return co_await askAndSave(key, stored, cancel, accepted);
             const QString refused = co_await whileAlive(this, m_asking.value(place).wait());
             if (cancel.isCancelled() || refused == key.fingerprintSha256)
                 co_return HostKeyVerdict{};
@@ -96,8 +102,10 @@ static QByteArray describe(const HostKey &key)
         .toUtf8();
 }
 
-QCoro::Task<HostKeyVerdict>
-HostKeyVerifier::askAndSave(HostKey key, std::optional<KnownHostRecord> stored, CancelToken cancel)
+QCoro::Task<HostKeyVerdict> HostKeyVerifier::askAndSave(HostKey key,
+                                                        std::optional<KnownHostRecord> stored,
+                                                        CancelToken cancel,
+                                                        std::shared_ptr<AcceptedHostKeys> accepted)
 {
     Turn turn(this, {key.host, key.port});
     HostKeyQuestion question{key, stored.has_value(), {}, {}};
@@ -134,6 +142,8 @@ HostKeyVerifier::askAndSave(HostKey key, std::optional<KnownHostRecord> stored, 
     if (*answer == SSHFingerprintResult::acceptOnce) {
         qCInfo(sshLog, "HostKeyVerifier: User accepted %shost key once for %s",
                stored ? "changed " : "", describe(key).constData());
+        if (accepted)
+            accepted->add(key);
         co_return HostKeyVerdict{true, {}};
     }
     KnownHostRecord record;

@@ -5,8 +5,10 @@
 
 #include <QHash>
 #include <QObject>
+#include <QSet>
 
 #include <functional>
+#include <memory>
 #include <optional>
 
 class KnownHostDao;
@@ -39,6 +41,20 @@ struct HostKeyVerdict
     QString reason; // why not, in words for the user
 };
 
+// The keys that the user accepted without saving them. They hold for all connections that the
+// program makes for one thing that he opened, and go with it. Used on the UI thread alone.
+class AcceptedHostKeys
+{
+public:
+    void add(const HostKey &key) { m_keys.insert(nameOf(key)); }
+    bool contains(const HostKey &key) const { return m_keys.contains(nameOf(key)); }
+
+private:
+    static QString nameOf(const HostKey &key);
+
+    QSet<QString> m_keys;
+};
+
 // Decides whether a server's host key may be trusted: by the stored keys, else by asking the user.
 // Lives on the UI thread.
 class HostKeyVerifier : public QObject
@@ -56,8 +72,14 @@ public:
     HostKeyVerifier(KnownHostDao &knownHosts, Ask ask, std::function<void()> saved = {},
                     QObject *parent = nullptr);
 
-    // Never fails: what goes wrong refuses the key.
-    QCoro::Task<HostKeyVerdict> verify(HostKey key, CancelToken cancel);
+    // Never fails: what goes wrong refuses the key. Without `accepted` each call asks anew about a
+    // key that is accepted once.
+    QCoro::Task<HostKeyVerdict> verify(HostKey key, CancelToken cancel,
+                                       std::shared_ptr<AcceptedHostKeys> accepted);
+    QCoro::Task<HostKeyVerdict> verify(HostKey key, CancelToken cancel)
+    {
+        return verify(std::move(key), std::move(cancel), nullptr);
+    }
 
     // The type of the stored key, which the server must be asked for; empty when none is known.
     QString storedKeyType(const QString &host, quint16 port) const;
@@ -68,7 +90,8 @@ private:
 
     std::optional<KnownHostRecord> findStored(const Place &place) const;
     QCoro::Task<HostKeyVerdict> askAndSave(HostKey key, std::optional<KnownHostRecord> stored,
-                                           CancelToken cancel);
+                                           CancelToken cancel,
+                                           std::shared_ptr<AcceptedHostKeys> accepted);
 
     KnownHostDao &m_knownHosts;
     const Ask m_ask;

@@ -20,6 +20,7 @@ struct RouteRun
 {
     RouteSpec route;
     QPointer<HostKeyVerifier> verifier;
+    std::shared_ptr<AcceptedHostKeys> accepted;
     std::unique_ptr<HopJob> job;
     RouteWatcher watcher;
     CancelToken cancel;
@@ -112,19 +113,21 @@ static QCoro::Task<QString> storedKeyType(QPointer<HostKeyVerifier> verifier, Ro
 }
 
 static QCoro::Task<HostKeyVerdict> verifyHostKey(QPointer<HostKeyVerifier> verifier, HostKey key,
-                                                 CancelToken cancel)
+                                                 CancelToken cancel,
+                                                 std::shared_ptr<AcceptedHostKeys> accepted)
 {
     if (!verifier)
         co_return HostKeyVerdict{};
-    co_return co_await verifier->verify(key, cancel);
+    co_return co_await verifier->verify(key, cancel, accepted);
 }
 
 static void checkHostKey(const RouteRunPtr &run, int hop, const HostKey &key)
 {
-    const auto verdict
-        = askUi<HostKeyVerdict>(run->cancel, [verifier = run->verifier, key, cancel = run->cancel] {
-              return verifyHostKey(verifier, key, cancel);
-          });
+    const auto question
+        = [verifier = run->verifier, key, cancel = run->cancel, accepted = run->accepted] {
+              return verifyHostKey(verifier, key, cancel, accepted);
+          };
+    const auto verdict = askUi<HostKeyVerdict>(run->cancel, question);
     if (verdict.trusted)
         return;
     QString text = hopName(run->route, hop) + QLatin1String(": Host key not trusted");
@@ -247,11 +250,13 @@ static void runRoute(const RouteRunPtr &run)
 
 std::unique_ptr<SshRoute> openSshRoute(const RouteSpec &spec,
                                        const QPointer<HostKeyVerifier> &verifier,
-                                       std::unique_ptr<HopJob> job, RouteWatcher watcher)
+                                       std::unique_ptr<HopJob> job, RouteWatcher watcher,
+                                       std::shared_ptr<AcceptedHostKeys> accepted)
 {
     const auto run = std::make_shared<RouteRun>();
     run->route = spec;
     run->verifier = verifier;
+    run->accepted = std::move(accepted);
     run->job = std::move(job);
     run->watcher = std::move(watcher);
     auto route = std::make_unique<SshRoute>(run->cancel);

@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 
+class AcceptedHostKeys;
 class HostKeyVerifier;
 struct ssh_session_struct;
 
@@ -49,7 +50,9 @@ private:
 };
 
 // Opens the hops one behind the other and runs the job on the last. Returns at once, on
-// any thread. Without hops it runs the job without a session.
+// any thread. Without hops it runs the job without a session. Routes that share `accepted` ask once
+// about a key that the user accepts without saving it.
 std::unique_ptr<SshRoute> openSshRoute(const RouteSpec &spec,
                                        const QPointer<HostKeyVerifier> &verifier,
-                                       std::unique_ptr<HopJob> job, RouteWatcher watcher);
+                                       std::unique_ptr<HopJob> job, RouteWatcher watcher,
+                                       std::shared_ptr<AcceptedHostKeys> accepted = {});

@@ -20,6 +20,8 @@ struct SshTunnel::State : std::enable_shared_from_this<SshTunnel::State>
     QString connectionId;
     RouteSpec route;
     QPointer<HostKeyVerifier> verifier;
+    // For the routes that are opened after a loss, too.
+    const std::shared_ptr<AcceptedHostKeys> accepted = std::make_shared<AcceptedHostKeys>();
     QString targetHost;
     quint16 targetPort = 0;
 
@@ -117,10 +119,11 @@ void SshTunnel::State::open()
                        std::make_unique<ForwardJob>(
                            ForwardJob::Target{targetHost, targetPort, route.proxy, route.stepLimit},
                            reports(which)),
-                       std::move(watcher));
+                       std::move(watcher), accepted);
     const std::lock_guard lock(mutex);
-    // Closed meanwhile: then the route closes as it goes out of sight here.
-    if (status != Closed)
+    // Closed, or opened anew after a failure meanwhile: then the route closes as it goes out of
+    // sight here.
+    if (status != Closed && which == opening)
         sshRoute.swap(opened);
 }
 

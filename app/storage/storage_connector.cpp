@@ -39,6 +39,11 @@ StorageConnector::StorageConnector(StoreHolders &store, SshHolders &ssh)
     , m_ssh(ssh)
 { }
 
+const StorageHostsNotifier &StorageConnector::profiles() const
+{
+    return m_store.storageHosts;
+}
+
 StorageHost StorageConnector::profile(const QString &hostId) const
 {
     const StorageHost *host = m_store.storageHosts.find(hostId);
@@ -55,6 +60,15 @@ void StorageConnector::trust(const QString &hostId, const QString &sha256) const
         throw StorageError(failure);
 }
 
+std::shared_ptr<AcceptedHostKeys> StorageConnector::acceptedKeys(const QString &hostId) const
+{
+    std::weak_ptr<AcceptedHostKeys> &kept = m_acceptedKeys[hostId];
+    std::shared_ptr<AcceptedHostKeys> keys = kept.lock();
+    if (!keys)
+        kept = keys = std::make_shared<AcceptedHostKeys>();
+    return keys;
+}
+
 std::unique_ptr<StorageThread> StorageConnector::open(const StorageHost &host) const
 {
     if (m_makeAdapter) {
@@ -63,5 +77,5 @@ std::unique_ptr<StorageThread> StorageConnector::open(const StorageHost &host) c
     }
     return std::make_unique<StorageThread>(
         host, storageRoute(host, m_store.sshClients.list(), m_store.sshKeys.list()),
-        &m_ssh.hostKeys, m_patience);
+        &m_ssh.hostKeys, m_patience, storageAdapterFor, acceptedKeys(host.id));
 }

@@ -3,8 +3,10 @@
 #include "storage/storage_thread.h"
 #include "store/profiles/profile_records.h"
 
+class AcceptedHostKeys;
 struct SshHolders;
 struct StoreHolders;
+class StorageHostsNotifier;
 
 // Opens connections to saved file stores, each with its newest stored settings.
 class StorageConnector
@@ -12,9 +14,13 @@ class StorageConnector
 public:
     StorageConnector(StoreHolders &store, SshHolders &ssh);
 
+    const StorageHostsNotifier &profiles() const;
     // Throws StorageError when the profile was deleted.
     StorageHost profile(const QString &hostId) const;
     std::unique_ptr<StorageThread> open(const StorageHost &host) const;
+    // The host keys that the user accepted without saving them hold for the profile while anybody
+    // keeps this: its tab, and each of its transfers.
+    std::shared_ptr<AcceptedHostKeys> acceptedKeys(const QString &hostId) const;
     // For tests and pictures.
     void replaceStores(const MakeStorageAdapter &makeAdapter) { m_makeAdapter = makeAdapter; }
     void setPatience(const StoragePatience &patience) { m_patience = patience; }
@@ -26,6 +32,7 @@ private:
     SshHolders &m_ssh;
     MakeStorageAdapter m_makeAdapter; // none: real stores
     StoragePatience m_patience;
+    mutable QHash<QString, std::weak_ptr<AcceptedHostKeys>> m_acceptedKeys;
 };
 
 // How the thread of a profile reaches its server: without hops for all but SFTP.

@@ -106,7 +106,8 @@ static StorageError endOf(const std::optional<RouteError> &error)
 
 StorageThread::StorageThread(const StorageHost &host, const MadeRouteSpec &route,
                              const QPointer<HostKeyVerifier> &verifier,
-                             const StoragePatience &patience, const MakeStorageAdapter &makeAdapter)
+                             const StoragePatience &patience, const MakeStorageAdapter &makeAdapter,
+                             std::shared_ptr<AcceptedHostKeys> accepted)
     : m_state(std::make_shared<State>())
 {
     if (!route.error.isEmpty()) {
@@ -119,7 +120,7 @@ StorageThread::StorageThread(const StorageHost &host, const MadeRouteSpec &route
     };
     m_route = openSshRoute(route.spec, verifier,
                            std::make_unique<Job>(m_state, makeAdapter, host, patience),
-                           std::move(watcher));
+                           std::move(watcher), std::move(accepted));
 }
 
 StorageThread::~StorageThread()

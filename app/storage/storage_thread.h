@@ -6,6 +6,7 @@
 
 #include <QPointer>
 
+class AcceptedHostKeys;
 class HostKeyVerifier;
 
 // One connection to a file store, as the UI thread sees it: steps run one after the other on a
@@ -16,7 +17,8 @@ class StorageThread
 public:
     StorageThread(const StorageHost &host, const MadeRouteSpec &route,
                   const QPointer<HostKeyVerifier> &verifier, const StoragePatience &patience = {},
-                  const MakeStorageAdapter &makeAdapter = storageAdapterFor);
+                  const MakeStorageAdapter &makeAdapter = storageAdapterFor,
+                  std::shared_ptr<AcceptedHostKeys> accepted = {});
     ~StorageThread(); // never waits
     StorageThread(const StorageThread &) = delete;
     StorageThread &operator=(const StorageThread &) = delete;

@@ -138,6 +138,23 @@ private Q_SLOTS:
         QCOMPARE(m_questions.size(), 2);
     }
 
+    void asksOnceForAllThatBelongsTogether()
+    {
+        HostKeyVerifier verifier(*m_knownHosts, answering(once));
+        const auto trusts = [&verifier](const HostKey &key, const auto &accepted) {
+            return QCoro::waitFor(verifier.verify(key, {}, accepted)).trusted;
+        };
+        const auto tab = std::make_shared<AcceptedHostKeys>();
+        QVERIFY(trusts(keyOf("a"), tab) && trusts(keyOf("a"), tab));
+        QCOMPARE(m_questions.size(), 1);
+        QVERIFY(trusts(keyOf("b"), tab));
+        QVERIFY(trusts(keyOf("a", 2222), tab));
+        QCOMPARE(m_questions.size(), 3);
+        QVERIFY(trusts(keyOf("a"), std::make_shared<AcceptedHostKeys>()));
+        QCOMPARE(m_questions.size(), 4);
+        QVERIFY(m_knownHosts->loadAll().rows.isEmpty());
+    }
+
     void movesEntriesOfEarlierVersionsOnce()
     {
         StandInPreferences preferences;

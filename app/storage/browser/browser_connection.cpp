@@ -8,6 +8,7 @@ BrowserConnection::BrowserConnection(const QString &hostId, const StorageConnect
     : m_hostId(hostId)
     , m_connector(connector)
     , m_ui(ui)
+    , m_acceptedKeys(connector.acceptedKeys(hostId))
 { }
 
 QCoro::Task<void> BrowserConnection::connectTo(StorageHost host)

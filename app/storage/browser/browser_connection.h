@@ -39,6 +39,7 @@ private:
     const QString m_hostId;
     const StorageConnector &m_connector;
     UiHolders &m_ui;
+    const std::shared_ptr<AcceptedHostKeys> m_acceptedKeys;
     std::unique_ptr<StorageThread> m_thread;
     int m_number = 0; // of the connection: several steps may hear of the end of an older one
 };

@@ -2,6 +2,7 @@
 #include "testing/full_disk.h"
 #include "testing/relay.h"
 #include "testing/storage_fixture.h"
+#include "testing/view_window.h"
 
 #include <QDir>
 #include <QJsonDocument>
@@ -144,6 +145,45 @@ private Q_SLOTS:
         QCOMPARE(transfer.shown().errorMessage, "");
         QVERIFY(transfer.content() == transfer.newContent);
         QCOMPARE(transfer.names(), QStringList("file"));
+    }
+
+    // A tab and its transfers are one thing to the user, however many connections they need.
+    void askOnceAboutAServerThatIsAcceptedOnce()
+    {
+        StorageFixture fixture;
+        ViewWindow window(fixture.ui);
+        fixture.giveTo(window.view.engine());
+        window.show("Korvel.Storage", "StorageListPage");
+        fixture.useRealStores();
+        const StorageHost host = testStore("SFTP");
+        const QString folder = testFolder(host);
+        StoreConnection direct(host);
+        direct.createFolder(folder);
+        fixture.store.storageHosts.addHost(host);
+
+        auto tab
+            = std::make_unique<BrowserConnection>(host.id, fixture.storage.connector, fixture.ui);
+        QList<TransferItem> uploads;
+        for (int i = 0; i < 7; ++i) {
+            uploads << TransferItem::make(TransferType::upload, fixture.store.store.filePath(),
+                                          joinRemotePath(folder, QString::number(i)));
+            uploads.last().hostId = host.id;
+        }
+        fixture.storage.transfers.enqueueAll(uploads);
+        QVERIFY(window.press("Accept Once"));
+        QTRY_VERIFY(!fixture.storage.transfers.hasPending());
+        QCOMPARE(direct.list(folder).size(), 7);
+        QCOMPARE(awaited(tab->list(folder)).size(), 7);
+        QVERIFY(fixture.store.knownHosts.list().isEmpty());
+
+        tab.reset();
+        const std::weak_ptr accepted = fixture.storage.connector.acceptedKeys(host.id);
+        QTRY_VERIFY(accepted.expired());
+        tab = std::make_unique<BrowserConnection>(host.id, fixture.storage.connector, fixture.ui);
+        startFlow("Listing failed", [](BrowserConnection &later) -> QCoro::Task<void> {
+            co_await later.list("/");
+        }(*tab));
+        QTRY_VERIFY(window.shown("Accept Once"));
     }
 
     void endAtOnceWhenCancelled_data()

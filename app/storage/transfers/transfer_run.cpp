@@ -12,6 +12,7 @@ TransferRun::TransferRun(const TransferItem &item, const StorageConnector &conne
     : QObject(parent)
     , m_item(item)
     , m_connector(connector)
+    , m_acceptedKeys(connector.acceptedKeys(item.hostId))
 { }
 
 void TransferRun::start(Connection connection)

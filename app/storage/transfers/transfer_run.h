@@ -49,6 +49,7 @@ private:
 
     const TransferItem m_item;
     const StorageConnector &m_connector;
+    const std::shared_ptr<AcceptedHostKeys> m_acceptedKeys;
     const std::shared_ptr<TransferProgress> m_progress = std::make_shared<TransferProgress>();
     Connection m_connection;
     bool m_isConnected = false;
