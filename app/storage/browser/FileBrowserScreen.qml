@@ -86,9 +86,31 @@ FocusScope {
     }
 
     AppSpinner {
+        id: spinner
+
         anchors.centerIn: view
         visible: root.browser.isLoading
         size: 32
+        onVisibleChanged: cancel.isWanted = false
+    }
+    AppButton {
+        id: cancel
+
+        property bool isWanted: false
+
+        anchors.top: spinner.bottom
+        anchors.topMargin: Theme.spaceL
+        anchors.horizontalCenter: spinner.horizontalCenter
+        visible: spinner.visible && isWanted
+        text: Tr.text("cancel")
+        onClicked: root.browser.cancel()
+
+        // Most waits are over before anybody could read it.
+        Timer {
+            interval: 1000
+            running: spinner.visible
+            onTriggered: cancel.isWanted = true
+        }
     }
     BrowserNote {
         anchors.centerIn: view

@@ -20,7 +20,7 @@ public:
 
     QCoro::Task<QList<RemoteEntry>> list(QString path);
 
-    // One change, or a walk through many folders.
+    // One change.
     template <typename Step>
     auto run(Step step) -> QCoro::Task<std::invoke_result_t<Step, StorageAdapter &>>
     {
@@ -28,6 +28,24 @@ public:
         auto running = m_thread->run(std::move(step));
         co_return co_await whileAlive(this, std::move(running));
     }
+
+    // A walk through many folders, which ends as soon as the token is cancelled on the UI thread.
+    template <typename Step>
+    auto run(Step step, CancelToken stop)
+        -> QCoro::Task<std::invoke_result_t<Step, StorageAdapter &>>
+    {
+        if (stop.isCancelled())
+            throw StorageError(QStringLiteral("Cancelled"), StorageError::Cancelled);
+        const auto watch = stop.onCancel([self = QPointer(this)] {
+            if (self)
+                self->cancel();
+        });
+        co_return co_await run(std::move(step));
+    }
+
+    // Ends what runs, and the connection with it: the server may take a minute for its answer, and
+    // the next step would wait behind it.
+    void cancel() { m_thread.reset(); }
 
 private:
     // True when the connection is a new one.

@@ -70,20 +70,20 @@ QCoro::Task<void> FileBrowserActions::askAndCreateFolder()
     if (name.trimmed().isEmpty())
         co_return;
     const QString path = joinRemotePath(m_browser.currentPath(), name);
-    QString failure;
+    std::optional<StorageError> failure;
     m_browser.setChanging(true);
     try {
         auto creating = m_browser.connection().run(
             [path](StorageAdapter &store) { store.createFolder(path); });
         co_await whileAlive(this, std::move(creating));
     } catch (const StorageError &error) {
-        failure = error.text();
+        failure = error;
     }
     m_browser.setChanging(false);
-    if (failure.isEmpty())
-        m_browser.loadFolder();
+    if (failure && failure->kind != StorageError::Cancelled)
+        showFailure(u"Failed to create folder: "_s + failure->text());
     else
-        showFailure(u"Failed to create folder: "_s + failure);
+        m_browser.loadFolder();
 }
 
 // Uploads
@@ -202,7 +202,8 @@ QCoro::Task<void> FileBrowserActions::prepareFolderUpload(QString folder)
                             throw;
                     }
                 }
-            });
+            },
+            preparing.stop());
         co_await whileAlive(this, std::move(creating));
     }
     enqueue(*chosen);
@@ -277,7 +278,8 @@ QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries
                     FolderWalk walk;
                     addDownloads(store, entries, folder, stop, walk);
                     return walk;
-                });
+                },
+                preparing.stop());
             walk = co_await whileAlive(this, std::move(walking));
         } else {
             for (const RemoteEntry &entry : std::as_const(entries))
@@ -361,7 +363,8 @@ QCoro::Task<QSet<QString>> FileBrowserActions::takenRemotePaths(QList<TransferIt
                 }
             }
             return paths;
-        });
+        },
+        stop);
     co_return co_await whileAlive(this, std::move(listing));
 }
 
@@ -494,7 +497,7 @@ QCoro::Task<void> FileBrowserActions::askAndDelete(QList<RemoteEntry> entries, Q
         this, m_ui.dialogs.confirm(title, text, u"Delete"_s, DialogAction::Destructive));
     if (!isSure)
         co_return;
-    QString failure;
+    std::optional<StorageError> failure;
     m_browser.setChanging(true);
     try {
         for (const RemoteEntry &entry : std::as_const(entries)) {
@@ -504,12 +507,12 @@ QCoro::Task<void> FileBrowserActions::askAndDelete(QList<RemoteEntry> entries, Q
             m_browser.deselect(entry.path);
         }
     } catch (const StorageError &error) {
-        failure = error.text();
+        failure = error;
     }
     m_browser.setChanging(false);
     m_browser.loadFolder();
-    if (!failure.isEmpty())
-        showFailure(failureText + failure);
+    if (failure && failure->kind != StorageError::Cancelled)
+        showFailure(failureText + failure->text());
 }
 
 void FileBrowserActions::openTransferQueue()

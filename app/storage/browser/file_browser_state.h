@@ -53,6 +53,8 @@ public:
 
     // Reads the folder again.
     Q_INVOKABLE void loadFolder();
+    // Ends the load or the change that runs.
+    Q_INVOKABLE void cancel() { m_connection.cancel(); }
     void navigateTo(const QString &path);
     Q_INVOKABLE void navigateToSegment(int count);
     Q_INVOKABLE void goToParent();

@@ -269,6 +269,41 @@ private Q_SLOTS:
         QCOMPARE(connections, 1);
     }
 
+    // However long the server takes for the folder that it was asked for.
+    void isFreeAsSoonAsAWalkIsCancelled()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/sub/", "/d/sub/a"});
+        fixture.show("/d");
+        const auto silence = std::make_shared<std::counting_semaphore<>>(0);
+        std::atomic_bool isSilent = true;
+        fixture.memory.content().beforeList = [&isSilent, silence] {
+            if (!isSilent.exchange(false))
+                return;
+            silence->acquire();
+            throw StorageError("Cancelled", StorageError::Cancelled); // as a closed link does
+        };
+        fixture.pick({fixture.folder.path()});
+        fixture.actions->downloadEntry(0);
+        QTRY_VERIFY(fixture.window.shown("Scanning remote folder..."));
+        QTRY_VERIFY(!isSilent);
+        fixture.window.key(Qt::Key_Escape);
+        fixture.show("/d/sub");
+        QCOMPARE(fixture.browser->entryCount(), 1);
+
+        std::atomic_int connections = 0;
+        fixture.memory.content().beforeConnect = [&connections] { ++connections; };
+        isSilent = true;
+        fixture.browser->loadFolder();
+        QVERIFY(fixture.window.press("Cancel"));
+        silence->release(2);
+        QTRY_COMPARE(fixture.browser->errorText(), "Cancelled");
+        QVERIFY(fixture.window.press("Try Again"));
+        QTRY_COMPARE(fixture.browser->errorText(), "");
+        QTRY_VERIFY(!fixture.browser->isLoading());
+        QCOMPARE(connections, 1);
+    }
+
     void isWalkedByKeyboard()
     {
         BrowserFixture fixture;
