@@ -1,6 +1,7 @@
 #include "storage/browser/browser_connection.h"
 
 #include "storage/certificate_question.h"
+#include "store/profiles/storage_hosts_notifier.h"
 #include "ui/ui_holders.h"
 
 BrowserConnection::BrowserConnection(const QString &hostId, const StorageConnector &connector,
@@ -9,11 +10,32 @@ BrowserConnection::BrowserConnection(const QString &hostId, const StorageConnect
     , m_connector(connector)
     , m_ui(ui)
     , m_acceptedKeys(connector.acceptedKeys(hostId))
-{ }
+{
+    connect(&connector.profiles(), &StoredList::listChanged, this,
+            &BrowserConnection::followProfile);
+}
+
+static QMap<QString, QString> fieldsWithoutTrust(const StorageHost &host)
+{
+    QMap<QString, QString> fields = host.fields;
+    fields.remove(QStringLiteral("FtpCertificate"));
+    return fields;
+}
+
+void BrowserConnection::followProfile()
+{
+    const StorageHost *host = m_connector.profiles().find(m_hostId);
+    if (!m_host || !host || fieldsWithoutTrust(*host) == fieldsWithoutTrust(*m_host))
+        return;
+    m_host.reset();
+    cancel();
+    Q_EMIT storeChanged();
+}
 
 QCoro::Task<void> BrowserConnection::connectTo(StorageHost host)
 {
     ++m_number;
+    m_host = host;
     m_thread = m_connector.open(host);
     auto connecting = m_thread->run([](StorageAdapter &) {});
     co_await whileAlive(this, std::move(connecting));

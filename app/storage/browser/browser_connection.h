@@ -47,7 +47,13 @@ public:
     // the next step would wait behind it.
     void cancel() { m_thread.reset(); }
 
+Q_SIGNALS:
+    // The profile leads to another place now: what was listed may not be there.
+    void storeChanged();
+
 private:
+    void followProfile();
+
     // True when the connection is a new one.
     QCoro::Task<bool> connectIfNeeded();
     QCoro::Task<void> connectTo(StorageHost host);
@@ -58,6 +64,7 @@ private:
     const StorageConnector &m_connector;
     UiHolders &m_ui;
     const std::shared_ptr<AcceptedHostKeys> m_acceptedKeys;
+    std::optional<StorageHost> m_host; // as it was at the last connect
     std::unique_ptr<StorageThread> m_thread;
     int m_number = 0; // of the connection: several steps may hear of the end of an older one
 };

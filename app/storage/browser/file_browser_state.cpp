@@ -12,6 +12,7 @@ FileBrowserState::FileBrowserState(const StorageHost &host, const StorageConnect
     , m_connection(host.id, connector, ui)
     , m_path(host.isS3() ? QString() : u"/"_s)
 {
+    connect(&m_connection, &BrowserConnection::storeChanged, this, [this] { navigateTo(m_path); });
     loadFolder();
 }
 

@@ -304,6 +304,23 @@ private Q_SLOTS:
         QCOMPARE(connections, 1);
     }
 
+    void followsItsProfile()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a"});
+        fixture.show("/d");
+        std::atomic_int connections = 0;
+        fixture.memory.content().beforeConnect = [&connections] { ++connections; };
+        fixture.browser->selectAll();
+        const QString id = fixture.browser->host().id;
+        fixture.store.storageHosts.changeFields(id, {{"FtpCertificate", "AB"}});
+        QCOMPARE(fixture.browser->selectedCount(), 1);
+        fixture.store.storageHosts.changeFields(id, {{"Address", "other.example.com"}});
+        QCOMPARE(fixture.browser->selectedCount(), 0);
+        QTRY_VERIFY(!fixture.browser->isLoading());
+        QCOMPARE(connections, 1);
+    }
+
     void isWalkedByKeyboard()
     {
         BrowserFixture fixture;
