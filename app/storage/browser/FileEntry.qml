@@ -45,6 +45,9 @@ Item {
             else if (root.isWide && !root.selects)
                 root.contextMenuRequested();
         }
+        // The second half of a double click would open whatever lies here in the folder that the first
+        // has opened.
+        onDoubleClicked: { }
         onPressAndHold: mouse => {
             if (mouse.button === Qt.LeftButton && !root.selects)
                 root.selectionToggled();

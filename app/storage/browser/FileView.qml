@@ -25,12 +25,6 @@ FocusScope {
             view.currentIndex = 0;
     }
 
-    function activateCurrent() {
-        beginAtFirst();
-        if (currentRow >= 0)
-            activated(currentRow);
-    }
-
     Connections {
         target: root.browser
         function onShownAnew() {
@@ -42,21 +36,29 @@ FocusScope {
     }
     onViewChanged: beginAtFirst()
 
-    // For both views, behind their own keys.
+    // For both views, behind their own keys. A view that waits for another folder keeps the focus; and
+    // a key that is held down would go on in the folder that it has opened.
     Keys.onPressed: event => {
-        if (currentRow < 0)
+        if (!visible)
             return;
+        const opens = event.key === Qt.Key_Return || event.key === Qt.Key_Enter;
         const isMenuKey = event.key === Qt.Key_Menu
             || event.key === Qt.Key_F10 && event.modifiers & Qt.ShiftModifier;
-        if (event.key === Qt.Key_Space)
-            browser.toggleSelected(currentRow);
-        else if (event.key === Qt.Key_Delete && browser.selectedCount === 0)
-            deleteRequested(currentRow);
-        else if (isMenuKey && view.currentItem)
-            menuRequested(currentRow, view.currentItem);
-        else
+        const deletes = event.key === Qt.Key_Delete && browser.selectedCount === 0;
+        if (!opens && !isMenuKey && !deletes && event.key !== Qt.Key_Space)
             return;
         event.accepted = true;
+        beginAtFirst();
+        if (event.isAutoRepeat || currentRow < 0)
+            return;
+        if (opens)
+            activated(currentRow);
+        else if (deletes)
+            deleteRequested(currentRow);
+        else if (!isMenuKey)
+            browser.toggleSelected(currentRow);
+        else if (view.currentItem)
+            menuRequested(currentRow, view.currentItem);
     }
 
     Loader {
@@ -78,8 +80,6 @@ FocusScope {
             activeFocusOnTab: true
             Accessible.role: Accessible.List
             Accessible.name: "Files"
-            Keys.onReturnPressed: root.activateCurrent()
-            Keys.onEnterPressed: root.activateCurrent()
             delegate: FileRow {
                 width: rows.width
                 isWide: root.isWide
@@ -119,8 +119,6 @@ FocusScope {
             activeFocusOnTab: true
             Accessible.role: Accessible.List
             Accessible.name: "Files"
-            Keys.onReturnPressed: root.activateCurrent()
-            Keys.onEnterPressed: root.activateCurrent()
             delegate: FileTile {
                 width: tiles.cellWidth - Theme.spaceM
                 height: tiles.cellHeight - Theme.spaceM

@@ -321,6 +321,35 @@ private Q_SLOTS:
         QCOMPARE(connections, 1);
     }
 
+    void opensOneFolderAtATime()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a/", "/d/a/b/", "/d/a/b/c/"});
+        fixture.show("/d");
+        ViewWindow &window = fixture.window;
+        QTRY_VERIFY(window.shown("a"));
+        const QPointF place = window.shown("a")->mapToScene({5, 5});
+        ulong time = 10'000;
+        const auto click = [&] {
+            for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+                const Qt::MouseButton held
+                    = type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton;
+                qt_handleMouseEvent(&window.view, place, window.view.mapToGlobal(place), held,
+                                    Qt::LeftButton, type, {}, int(time += 50));
+            }
+            qApp->processEvents();
+        };
+        // The second half of a double click finds the next folder at the same place.
+        click();
+        QTRY_VERIFY(window.shown("b"));
+        click();
+        QTRY_VERIFY(!fixture.browser->isLoading());
+        QCOMPARE(fixture.browser->currentPath(), "/d/a");
+        time += 1000;
+        click();
+        QTRY_COMPARE(fixture.browser->currentPath(), "/d/a/b");
+    }
+
     void isWalkedByKeyboard()
     {
         BrowserFixture fixture;
