@@ -46,6 +46,9 @@ void QmlView::take(const QVariant &value)
 {
     const bool fromScript = value.metaType() == QMetaType::fromType<QJSValue>();
     m_answer.give(fromScript ? value.value<QJSValue>().toVariant() : value);
+    // A page stays for a moment: a key that was pressed twice would save the same once more.
+    if (auto *page = qobject_cast<QQuickItem *>(m_object))
+        page->setEnabled(false);
 }
 
 QCoro::Task<void> handOn(QCoro::Task<QVariant> answer, QPointer<QQuickItem> host, QJSValue function)

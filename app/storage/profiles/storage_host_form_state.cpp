@@ -144,6 +144,16 @@ void StorageHostFormState::setValue(const QString &name, const QString &value)
 {
     m_values[name] = value;
     m_errors.remove(name);
+    // Another server has another certificate.
+    if (name == u"Address"_s || name == u"Port"_s)
+        m_trustedCertificate.clear();
+    m_isChanged = true;
+    Q_EMIT changed();
+}
+
+void StorageHostFormState::trust(const QString &sha256)
+{
+    m_trustedCertificate = sha256;
     m_isChanged = true;
     Q_EMIT changed();
 }

@@ -46,7 +46,7 @@ public:
     // Shows what is wrong below the fields. False when something is.
     bool validate();
     // The user trusts the server's certificate from now on.
-    void trust(const QString &sha256) { m_trustedCertificate = sha256; }
+    void trust(const QString &sha256);
 
 Q_SIGNALS:
     void protocolChanged();
