@@ -28,9 +28,10 @@ void SshClientFormState::setName(const QString &name)
     Q_EMIT changed();
 }
 
-bool SshClientFormState::isChanged() const
+bool SshClientFormState::isChanged()
 {
-    return m_name != m_loadedName || m_route.settings() != m_loadedRoute;
+    return m_name != m_loadedName || m_route.settings() != m_loadedRoute
+        || m_route.server()->savesKey || m_route.jump()->savesKey;
 }
 
 bool SshClientFormState::validate()
