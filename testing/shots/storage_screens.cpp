@@ -117,6 +117,17 @@ static const ShotSource browserError("storage-browser-error", [](ShotStage &stag
     stage.wait(200);
 });
 
+static const ShotSource browserWait("storage-browser-waiting", [](ShotStage &stage) {
+    FileBrowserState &browser = showBrowser(stage);
+    stage.program.storage.connector.replaceStores([](const StorageHost &) {
+        QThread::sleep(2);
+        return std::unique_ptr<StorageAdapter>();
+    });
+    browser.cancel();
+    browser.loadFolder();
+    stage.wait(1300);
+});
+
 static void showTransfers(ShotStage &stage, bool ended)
 {
     const auto add = [&](const char *name, TransferStatus status, const char *error = "") {
