@@ -66,6 +66,9 @@ QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
     if (!agreed)
         co_return false;
     const QPointer<QueryResultsNotifier> results(m_parts.resultsOf(session));
+    // A short run ends before anybody could read a question about it.
+    while (results && results->isRunning() && !results->isRunningLong())
+        co_await nextSignal(results.data(), &QueryResultsNotifier::runningLongChanged);
     if (results && results->isRunning()) {
         const bool stops = co_await whileAlive(this, mayStop(results, session->name()));
         if (!stops)
