@@ -188,7 +188,8 @@ void TestDiagramWalk::goBack(ProgramProcess &program, const Place &place)
         return;
     QCOMPARE(place.witness("SELECT count(*) FROM customer"), "0");
     QVERIFY(program.click("Commit"));
-    QTRY_COMPARE(place.witness("SELECT count(*) FROM customer"), "1");
+    QVERIFY(program.shows("Transaction committed successfully"));
+    QCOMPARE(place.witness("SELECT count(*) FROM customer"), "1");
 }
 
 int main(int argc, char *argv[])
