@@ -76,11 +76,10 @@ FocusScope {
                     anchors.horizontalCenter: parent.horizontalCenter
                     focus: true
                     enabled: !root.results.cancelling
-                    // What is typed behind the key that runs must not press what nobody sees yet.
-                    interactive: root.results.runningLong
                     text: "Cancel"
                     iconName: "close"
-                    onClicked: root.results.cancel()
+                    // What is typed behind the key that runs must not press what nobody sees yet.
+                    onClicked: if (root.results.runningLong) root.results.cancel()
                 }
             }
         }
