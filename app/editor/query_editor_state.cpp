@@ -103,11 +103,15 @@ QString QueryEditorState::sessionDatabase() const
 
 void QueryEditorState::noteSessionState()
 {
-    if (!isTransactionOpen()) {
-        for (QueryTab *tab : std::as_const(m_tabs))
-            tab->setHasOpenChanges(false);
-    }
+    if (!isTransactionOpen())
+        forgetOpenChanges();
     Q_EMIT transactionChanged();
+}
+
+void QueryEditorState::forgetOpenChanges()
+{
+    for (QueryTab *tab : std::as_const(m_tabs))
+        tab->setHasOpenChanges(false);
 }
 
 void QueryEditorState::insertTab(int index, const StoredQueryTab &stored)
@@ -358,6 +362,8 @@ QCoro::Task<void> QueryEditorState::execute(QPointer<QueryTab> tab, QueryRequest
 void QueryEditorState::noteRun(QueryTab &tab, const QueryResultState &state)
 {
     tab.setResult(state);
+    if (state.effects().leftTransaction)
+        forgetOpenChanges();
     if (state.effects().mayHaveWritten && isTransactionOpen())
         tab.setHasOpenChanges(true);
     if (state.effects().usedDatabase && !tab.database().isEmpty() && !state.database().isEmpty())

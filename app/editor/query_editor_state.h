@@ -118,6 +118,7 @@ private:
     void titleAndSave(QueryTab *tab);
     void save();
     void noteSessionState();
+    void forgetOpenChanges();
     QString initialDatabase() const;
     QString freshTitle() const;
 

@@ -251,7 +251,10 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(const char *statement)
         tellAbout({});
         if (outcomes.isEmpty() || !outcomes.last().error)
             co_return QString();
-        co_return outcomes.last().error->message;
+        const EngineError &error = *outcomes.last().error;
+        // A commit that was given up may have been carried out: the detail says so.
+        const bool isUnknown = error.mayHaveRun && error.kind != EngineError::LinkLost;
+        co_return isUnknown ? error.message + QLatin1Char(' ') + error.detail : error.message;
     } catch (const FlowAbandoned &) {
         co_return notConnectedError().message;
     }

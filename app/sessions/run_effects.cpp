@@ -47,6 +47,11 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
                 || (transaction != TransactionState::None
                     && outcome->transaction == TransactionState::None
                     && info.role != StatementRole::Transaction && !lostLink(*outcome));
+            if (transaction != TransactionState::None
+                && outcome->transaction == TransactionState::None) {
+                effects.leftTransaction = true;
+                effects.mayHaveWritten = false;
+            }
             transaction = outcome->transaction;
         }
         if (!wasSent || std::prev(outcome)->isPlan)

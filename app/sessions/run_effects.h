@@ -6,7 +6,8 @@
 struct RunEffects
 {
     bool setsPassword = false; // anywhere in the text, sent or not
-    bool mayHaveWritten = false;
+    bool mayHaveWritten = false; // since the last end of a transaction
+    bool leftTransaction = false; // the one that was open before, even if another is open by now
     bool usedDatabase = false; // by a typed USE
     bool changedSchema = false;
     bool endedTransaction = false; // by a statement that is no COMMIT or ROLLBACK

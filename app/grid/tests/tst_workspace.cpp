@@ -163,6 +163,10 @@ private Q_SLOTS:
         run(editor, "BEGIN; ROLLBACK; UPDATE account SET balance = 0");
         QVERIFY(editor.isTransactionOpen());
         QCOMPARE(stored("PostgreSQL", profile), "300");
+        editor.selectTab(1);
+        run(editor, "COMMIT; BEGIN; SELECT 1");
+        QVERIFY(editor.isTransactionOpen());
+        QVERIFY(!editor.tab(0)->hasOpenChanges() && !editor.tab(1)->hasOpenChanges());
     }
 
     void aHeldKeyAndADoubleClickRunOnce()
