@@ -41,14 +41,54 @@ static void finish(const std::shared_ptr<SessionStep> &step, const EngineError &
     finish(step, std::make_exception_ptr(error));
 }
 
+// The sessions that wait in other databases for their user's return. They outlive a thread that is
+// left alone with a connect that hangs.
+class KeptSessions
+{
+public:
+    bool contains(const QString &database) const
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_sessions.contains(database);
+    }
+
+    void put(const QString &database, std::shared_ptr<EngineSession> session)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_sessions.insert_or_assign(database, std::move(session));
+    }
+
+    std::shared_ptr<EngineSession> take(const QString &database)
+    {
+        const std::lock_guard lock(m_mutex);
+        const auto node = m_sessions.extract(database);
+        return node ? node.mapped() : nullptr;
+    }
+
+    // Who returns there hears that its marks are gone.
+    void closeThoseIn(const QString &text)
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto &[database, session] : m_sessions) {
+            if (text.contains(database, Qt::CaseInsensitive))
+                session->close();
+        }
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    std::map<QString, std::shared_ptr<EngineSession>> m_sessions; // by their databases
+};
+
 // The half of a SessionThread that lives on the thread itself.
 class SessionWorker : public QObject
 {
     Q_OBJECT
 
 public:
-    explicit SessionWorker(SessionThread::SessionFactory factory)
+    SessionWorker(SessionThread::SessionFactory factory, std::shared_ptr<KeptSessions> kept)
         : m_factory(std::move(factory))
+        , m_kept(std::move(kept))
     { }
 
     // The next two are called on the UI thread.
@@ -86,19 +126,8 @@ public:
         Q_EMIT ended(step, error, hasState ? m_session->state() : step->lastState);
     }
 
-    // No session of ours may keep the user from dropping or renaming a database. Who returns there
-    // hears that its marks are gone.
-    void leaveDatabasesIn(const QString &text)
-    {
-        for (const auto &[database, session] : m_kept) {
-            if (text.contains(database, Qt::CaseInsensitive))
-                session->close();
-        }
-    }
-
     void close()
     {
-        m_kept.clear();
         if (m_session)
             m_session->close();
         m_closed.set_value();
@@ -134,20 +163,35 @@ private:
                 throw EngineError(lost);
             }
         }
-        if (m_session->isOpen() && !wanted.isEmpty())
-            moveTo(step, wanted);
-        // A statement may need what only the old link had, such as the schema to look in.
-        if (!m_session->isOpen() && forgetMarks(step))
-            throw marksLostError();
-        if (!m_session->isOpen())
+        if (m_session->isOpen()) {
+            if (!wanted.isEmpty())
+                moveTo(step, wanted);
+        } else {
+            tellOfLostMarks(step);
+            const QString database = wanted.isEmpty() ? step.lastState.database : wanted;
+            if (std::shared_ptr<EngineSession> kept = m_kept->take(database))
+                exchange(kept);
+        }
+        if (m_session->isOpen() && !m_session->isLinkAlive()) // it had waited
+            m_session->close();
+        if (!m_session->isOpen()) {
+            tellOfLostMarks(step);
             m_session->connectTo(step.login, wanted.isEmpty() ? step.lastState.database : wanted);
+        }
+    }
+
+    // A statement may need what only the old link had, such as the schema to look in.
+    void tellOfLostMarks(SessionStep &step)
+    {
+        if (forgetMarks(step))
+            throw marksLostError();
     }
 
     bool forgetMarks(SessionStep &step)
     {
         const bool wasMarked = std::exchange(step.lastState.isMarked, false);
         if (!m_session->hasState())
-            return wasMarked;
+            return wasMarked && !m_kept->contains(step.lastState.database);
         const bool isMarked = m_session->state().isMarked;
         m_session->setMarked(false);
         return isMarked;
@@ -160,26 +204,37 @@ private:
         const SessionState before = m_session->state();
         const bool leavesMarks = m_session->movesByConnecting() && before.isMarked;
         if (before.database == database || before.transaction != TransactionState::None
-            || (!leavesMarks && !m_kept.contains(database))) {
+            || (!leavesMarks && !m_kept->contains(database))) {
             m_session->moveTo(database);
             return;
         }
-        const auto kept = m_kept.extract(database);
-        std::shared_ptr<EngineSession> session = kept ? kept.mapped() : m_factory();
+        if (leavesMarks)
+            m_kept->put(before.database, m_session);
+        std::shared_ptr<EngineSession> session = m_kept->take(database);
+        const bool isNew = !session;
+        if (isNew)
+            session = m_factory();
         exchange(session);
+        if (!isNew)
+            return;
         try {
-            if (!kept)
-                m_session->connectTo(step.login, database);
-            else if (m_session->isOpen() && !m_session->isLinkAlive())
-                m_session->close();
+            m_session->connectTo(step.login, database);
         } catch (EngineError &error) {
+            // Nobody may wait for this thread any more: then the other session is for the next one.
+            if (isInterrupted())
+                throw;
+            m_kept->take(before.database);
             exchange(session);
             if (error.kind == EngineError::ConnectFailed && m_session->isLinkAlive())
                 error.kind = EngineError::Server; // only that database is out of reach
             throw;
         }
-        if (leavesMarks)
-            m_kept.insert_or_assign(before.database, std::move(session));
+    }
+
+    bool isInterrupted()
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_session->m_interruption.has_value();
     }
 
     // The other one takes over what the user has asked for meanwhile.
@@ -192,16 +247,17 @@ private:
 
     const LooseThreads::Place m_place; // left when the session is closed
     const SessionThread::SessionFactory m_factory;
+    const std::shared_ptr<KeptSessions> m_kept;
     std::mutex m_mutex; // guards the two below against the UI thread
     std::shared_ptr<EngineSession> m_session; // none until the first step has loaded its library
     std::optional<EngineError> m_interruption; // that came before it
-    std::map<QString, std::shared_ptr<EngineSession>> m_kept; // by their databases
     std::promise<void> m_closed;
 };
 
 SessionThread::SessionThread(SessionFactory factory, QObject *parent)
     : QObject(parent)
     , m_factory(std::move(factory))
+    , m_kept(std::make_shared<KeptSessions>())
 {
     m_timeout.setSingleShot(true);
     connect(&m_timeout, &QTimer::timeout, this, [this] {
@@ -287,7 +343,7 @@ void SessionThread::startNext()
     if (m_running || m_waiting.empty())
         return;
     if (!m_worker) {
-        m_worker = new SessionWorker(m_factory);
+        m_worker = new SessionWorker(m_factory, m_kept);
         auto *thread = new QThread;
         thread->setObjectName(QStringLiteral("session"));
         m_worker->moveToThread(thread);
@@ -362,8 +418,9 @@ void SessionThread::letWorkerGo()
 void SessionThread::leaveDatabasesIn(const QString &text)
 {
     if (m_worker)
-        QMetaObject::invokeMethod(m_worker,
-                                  [worker = m_worker, text] { worker->leaveDatabasesIn(text); });
+        QMetaObject::invokeMethod(m_worker, [kept = m_kept, text] { kept->closeThoseIn(text); });
+    else
+        m_kept->closeThoseIn(text);
 }
 
 std::shared_future<void> SessionThread::release(const QString &database)
@@ -383,6 +440,7 @@ void SessionThread::shutDown()
     m_login.reset();
     m_timeout.stop();
     failWaiting();
+    m_kept = std::make_shared<KeptSessions>();
     if (!m_worker)
         return;
     EngineError closed(EngineError::Cancelled, QStringLiteral("The connection was closed."));

@@ -10,6 +10,7 @@
 #include <deque>
 #include <future>
 
+class KeptSessions;
 class SessionWorker;
 struct SessionStep;
 
@@ -101,6 +102,7 @@ private:
     void letWorkerGo();
 
     const SessionFactory m_factory;
+    std::shared_ptr<KeptSessions> m_kept;
     SessionWorker *m_worker = nullptr; // owned by its thread
     std::optional<ServerLogin> m_login;
     SessionState m_state;

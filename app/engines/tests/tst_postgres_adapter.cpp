@@ -52,7 +52,13 @@ void PostgresAdapterTest::keeps_what_its_user_has_set()
 {
     TestEngine server(QStringLiteral("postgresql"));
     const QString other = server.anotherDatabase();
-    const auto adapter = server.connect();
+    ServerLogin login = server.login();
+    const auto isBlocked = std::make_shared<std::atomic_bool>(false);
+    login.route = [isBlocked, port = login.port] {
+        isBlocked->wait(true);
+        return DialAddress{QStringLiteral("127.0.0.1"), port};
+    };
+    const auto adapter = server.connect(login);
     const char mark[] = "SET search_path TO sales; CREATE TEMP TABLE kept AS SELECT 7 AS a";
     const char look[] = "SELECT a, current_setting('search_path') FROM kept";
     lastRows(*adapter, mark);
@@ -60,6 +66,12 @@ void PostgresAdapterTest::keeps_what_its_user_has_set()
     elsewhere.database = other;
     QCOMPARE(lastRows(*adapter, "SHOW search_path", elsewhere), "\"$user\", public");
     awaited(adapter->useDatabase(server.database()));
+    QCOMPARE(lastRows(*adapter, look), "7|sales");
+    *isBlocked = true;
+    QTimer::singleShot(50, [cancel = elsewhere.cancel] { cancel.cancel(); });
+    QCOMPARE(lastRows(*adapter, "SELECT 1", elsewhere), "The statement was cancelled.");
+    *isBlocked = false;
+    isBlocked->notify_all();
     QCOMPARE(lastRows(*adapter, look), "7|sales");
 
     // Nothing runs without them before the user has heard that they are gone.
