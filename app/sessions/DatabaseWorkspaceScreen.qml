@@ -21,7 +21,12 @@ FocusScope {
     readonly property bool running: results.runningLong
 
     property bool everWorked: false
-    onWorkingChanged: everWorked = everWorked || working
+    onWorkingChanged: {
+        // The button that connected the session anew is gone, and the keyboard with it.
+        if (working && everWorked && activeFocus)
+            goOnInText();
+        everWorked = everWorked || working;
+    }
 
     property bool showSchema: true
     property bool showEditor: true

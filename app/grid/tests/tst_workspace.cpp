@@ -493,6 +493,14 @@ private Q_SLOTS:
         QVERIFY(window.shown("Workspace Results"));
         window.click(session->hostLine() + " · " + session->engineLine());
         QTRY_VERIFY(window.shown("Status"));
+        QVERIFY(window.press("OK"));
+
+        // Whoever connects anew goes on writing.
+        QVERIFY(window.press("Switch to Editor Standalone"));
+        session->close();
+        QVERIFY(window.press("Reconnect"));
+        QTRY_COMPARE(session->status(), DatabaseSession::Connected);
+        QTRY_VERIFY(window.view.activeFocusItem()->inherits("QQuickTextEdit"));
     }
 
     void copiesFromTheGrid()
