@@ -181,12 +181,14 @@ template <class Unit> void StatementJudge<Unit>::lookForSchemaChanges(const Code
 template <class Unit> void StatementJudge<Unit>::lookForMarks(const CodeReader<Unit> &code)
 {
     const std::string_view keyword = code.keyword();
-    const bool isHead = m_head.empty() && isOneOf(keyword, {"PREPARE", "LISTEN", "LOAD", "LOCK"});
-    const bool isCall
-        = code.isMark('(') && isOneOf(m_previous, {"SET_CONFIG", "PG_ADVISORY_LOCK", "GET_LOCK"});
-    const bool isTemporary = isOneOf(keyword, {"TEMP", "TEMPORARY"})
-        || (isSqlServerType(m_dialect) && code.text().front() == Unit('#'));
-    m_marksSession |= isHead || isCall || isTemporary;
+    if (isSqlServerType(m_dialect)) {
+        m_marksSession |= code.text().front() == Unit('#');
+    } else if (!keyword.empty()) {
+        m_marksSession |= isOneOf(keyword, {"TEMP", "TEMPORARY"})
+            || (m_head.empty() && isOneOf(keyword, {"PREPARE", "LISTEN", "LOAD", "LOCK"}));
+    } else if (!m_previous.empty() && code.isMark('(')) {
+        m_marksSession |= isOneOf(m_previous, {"SET_CONFIG", "PG_ADVISORY_LOCK", "GET_LOCK"});
+    }
 }
 
 template <class Unit> void StatementJudge<Unit>::lookForPasswords(const CodeReader<Unit> &code)
