@@ -23,9 +23,9 @@ QString ClearAppData::clearSelected(int kinds, bool everything)
 {
     QString error;
     try {
-        const QStringList savedQueries = clearSavedData(m_store.store, m_store.repositories,
-                                                        SavedKinds(kinds), isCloudLinked());
-        m_history.recordSavedQueryDeletions(savedQueries);
+        if (SavedKinds(kinds).testFlag(SavedKind::SavedQueries))
+            m_history.recordSavedQueryDeletions();
+        clearSavedData(m_store.store, m_store.repositories, SavedKinds(kinds), isCloudLinked());
         if (everything && m_wipeRest)
             m_wipeRest();
         if (isCloudLinked())

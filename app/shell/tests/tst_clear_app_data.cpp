@@ -105,6 +105,12 @@ private Q_SLOTS:
         Program program;
         QCOMPARE(program.clear.clearSelected(ClearAppData::QueryHistory, false), "");
         QVERIFY(!program.fileHolds("recent_run") && program.fileHolds("saved_query"));
+        // What cannot be noted stays.
+        program.preferences.error = "The disk is full";
+        QCOMPARE(program.clear.clearSelected(ClearAppData::SavedQueries, false),
+                 "The disk is full");
+        QVERIFY(program.fileHolds("saved_query"));
+        program.preferences.error.clear();
         QCOMPARE(program.clear.clearSelected(ClearAppData::SavedQueries, false), "");
         QVERIFY(!program.fileHolds("saved_query"));
         // Else the next sync would bring it back.

@@ -1,8 +1,10 @@
 #include "store/history/query_history_dao.h"
 
 #include "store/file/local_store.h"
+#include "store/file/sync_columns.h"
 
-#include <QDateTime>
+// So many runs are kept; saved queries come on top, or 51 of them would hide all recent runs.
+static constexpr int keptRuns = 50;
 
 static QList<HistoryEntry> readEntries(SqliteStatement &select)
 {
@@ -22,16 +24,26 @@ static QList<HistoryEntry> readEntries(SqliteStatement &select)
     return entries;
 }
 
+// Earlier versions kept all runs: those go little by little, since nobody waits for them.
+static void deleteOldRuns(SqliteDatabase &database)
+{
+    constexpr int mostAtOnce = 100;
+    database.run("DELETE FROM query_history WHERE id IN (SELECT id FROM query_history"
+                 " WHERE bookmarked IS NOT 1 ORDER BY id DESC LIMIT ? OFFSET ?)",
+                 mostAtOnce, keptRuns);
+}
+
 QueryHistoryDao::QueryHistoryDao(LocalStore &store)
     : m_store(store)
 { }
 
-// A limit over both kinds would let 51 saved queries hide all recent runs.
+// The clock may be set back and the time zone changed, but a later run always has a higher number.
+// Saved queries come from other devices too, where only their times tell.
 static constexpr char selectEntries[]
     = "SELECT id, uuid, connection_name, query, status, duration_ms, row_count, error_message,"
       " bookmarked, executed_at FROM query_history WHERE ?1 IS NULL OR connection_name = ?1"
-      " ORDER BY bookmarked = 1 DESC, executed_at DESC, id DESC"
-      " LIMIT 50 + (SELECT count(*) FROM query_history"
+      " ORDER BY bookmarked = 1 DESC, CASE WHEN bookmarked = 1 THEN executed_at END DESC, id DESC"
+      " LIMIT ?2 + (SELECT count(*) FROM query_history"
       " WHERE bookmarked = 1 AND (?1 IS NULL OR connection_name = ?1))";
 
 QList<HistoryEntry> QueryHistoryDao::loadRecent()
@@ -42,21 +54,24 @@ QList<HistoryEntry> QueryHistoryDao::loadRecent()
 QList<HistoryEntry> QueryHistoryDao::loadRecentForConnection(const QString &connectionName)
 {
     SqliteStatement select = m_store.database().prepare(selectEntries);
-    select.bind(connectionName);
+    select.bind(connectionName).bind(keptRuns);
     return readEntries(select);
 }
 
 qint64 QueryHistoryDao::insertEntry(const HistoryEntry &entry)
 {
-    SqliteDatabase &database = m_store.database();
-    database.run("INSERT INTO query_history (uuid, connection_name, query, status, duration_ms,"
-                 " error_message, row_count, bookmarked, executed_at)"
-                 " VALUES (?, ?, ?, ?, ?, ?, ?, 0, ?)",
-                 generateUuidV4(), entry.connectionName, entry.query,
-                 entry.succeeded ? QStringLiteral("success") : QStringLiteral("error"),
-                 entry.milliseconds, entry.errorMessage, entry.rowCount,
-                 QDateTime::currentDateTime().toString(Qt::ISODateWithMs));
-    return database.lastInsertId();
+    return m_store.transaction([this, &entry] {
+        SqliteDatabase &database = m_store.database();
+        database.run("INSERT INTO query_history (uuid, connection_name, query, status, duration_ms,"
+                     " error_message, row_count, bookmarked, executed_at)"
+                     " VALUES (?, ?, ?, ?, ?, ?, ?, 0, ?)",
+                     generateUuidV4(), entry.connectionName, entry.query,
+                     entry.succeeded ? QStringLiteral("success") : QStringLiteral("error"),
+                     entry.milliseconds, entry.errorMessage, entry.rowCount, localNowText());
+        const qint64 id = database.lastInsertId();
+        deleteOldRuns(database);
+        return id;
+    });
 }
 
 int QueryHistoryDao::deleteById(qint64 id)
@@ -82,4 +97,14 @@ int QueryHistoryDao::countBookmarked()
     SqliteStatement count
         = m_store.database().prepare("SELECT count(*) FROM query_history WHERE bookmarked = 1");
     return count.next() ? int(count.integer(0)) : 0;
+}
+
+QStringList QueryHistoryDao::bookmarkedIds()
+{
+    QStringList ids;
+    SqliteStatement select
+        = m_store.database().prepare("SELECT uuid FROM query_history WHERE bookmarked = 1");
+    while (select.next())
+        ids.append(select.text(0));
+    return ids;
 }

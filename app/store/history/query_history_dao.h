@@ -2,6 +2,7 @@
 
 #include <QList>
 #include <QString>
+#include <QStringList>
 
 class LocalStore;
 
@@ -26,15 +27,16 @@ class QueryHistoryDao
 public:
     explicit QueryHistoryDao(LocalStore &store);
 
-    // All bookmarked entries, then the 50 newest others, each newest first.
+    // All bookmarked entries, then the newest others, each newest first.
     QList<HistoryEntry> loadRecent();
     QList<HistoryEntry> loadRecentForConnection(const QString &connectionName);
-    // Gives the entry its uuid and time.
+    // Gives the entry its uuid and time. Only the 50 newest that are not bookmarked stay.
     qint64 insertEntry(const HistoryEntry &entry);
     int deleteById(qint64 id);
     int setBookmarked(qint64 id, bool bookmarked);
     int clearUnbookmarked();
     int countBookmarked();
+    QStringList bookmarkedIds(); // their uuids
 
 private:
     LocalStore &m_store;

@@ -89,7 +89,7 @@ void QueryHistoryNotifier::deleteEntry(qint64 id)
     if (!known)
         return;
     try {
-        recordSavedQueryDeletions({known->uuid});
+        recordDeletions({known->uuid});
         m_rows.deleteById(id);
         m_entries.removeIf([id](const HistoryEntry &entry) { return entry.id == id; });
         tellChange();
@@ -108,8 +108,9 @@ void QueryHistoryNotifier::setBookmarked(qint64 id, bool bookmarked)
         if (bookmarked)
             takeBackDeletion(known->uuid);
         else
-            recordSavedQueryDeletions({known->uuid});
-        m_rows.setBookmarked(id, bookmarked);
+            recordDeletions({known->uuid});
+        if (m_rows.setBookmarked(id, bookmarked) == 0)
+            return readAgain(); // another copy of the program has deleted it
         known->bookmarked = bookmarked;
         tellChange();
         m_cloud.sync->notifyLocalChange();
@@ -140,7 +141,12 @@ void QueryHistoryNotifier::takeBackDeletion(const QString &uuid)
         qCWarning(storeLog, "Failed to take back a deletion: %s", qPrintable(failure));
 }
 
-void QueryHistoryNotifier::recordSavedQueryDeletions(const QStringList &uuids)
+void QueryHistoryNotifier::recordSavedQueryDeletions()
+{
+    recordDeletions(m_rows.bookmarkedIds());
+}
+
+void QueryHistoryNotifier::recordDeletions(const QStringList &uuids)
 {
     m_preferences.refresh();
     const QStringList known = m_preferences.value(deletedQueriesKey).toStringList();
@@ -151,7 +157,6 @@ void QueryHistoryNotifier::recordSavedQueryDeletions(const QStringList &uuids)
     }
     if (deleted == known)
         return;
-    const QString failure = m_preferences.store(deletedQueriesKey, deleted);
-    if (!failure.isEmpty())
-        qCWarning(storeLog, "Failed to record a deleted query: %s", qPrintable(failure));
+    if (const QString failure = m_preferences.store(deletedQueriesKey, deleted); !failure.isEmpty())
+        throw StoreError(failure);
 }

@@ -43,13 +43,15 @@ public:
     Q_INVOKABLE void setBookmarked(qint64 id, bool bookmarked);
     // Saved queries stay.
     Q_INVOKABLE void clearUnbookmarkedHistory();
-    // Without this record the next sync would bring deleted queries back.
-    void recordSavedQueryDeletions(const QStringList &uuids);
+    // All saved queries are about to be deleted: without this record the next sync would bring them
+    // back. Throws StoreError, and then they must stay.
+    void recordSavedQueryDeletions();
 
 Q_SIGNALS:
     void changed();
 
 private:
+    void recordDeletions(const QStringList &uuids);
     void takeBackDeletion(const QString &uuid);
     void tellChange();
     HistoryEntry *entry(qint64 id);

@@ -5,13 +5,14 @@
 #include "store/profiles/profile_repositories.h"
 #include "store/vault/encrypted_columns.h"
 
-static QStringList readTexts(SqliteDatabase &database, const QByteArray &sql)
+static QStringList sshClientIds(SqliteDatabase &database)
 {
-    QStringList texts;
-    SqliteStatement select = database.prepare(sql);
+    QStringList ids;
+    SqliteStatement select
+        = database.prepare("SELECT id FROM ssh_clients_table WHERE sync_deleted = 0");
     while (select.next())
-        texts.append(select.text(0));
-    return texts;
+        ids.append(select.text(0));
+    return ids;
 }
 
 static void clearProfiles(SqliteDatabase &database, std::initializer_list<const char *> tables,
@@ -29,12 +30,11 @@ static void clearProfiles(SqliteDatabase &database, std::initializer_list<const 
         database.run("DELETE FROM folders_table WHERE type = ?", QString::fromLatin1(folderType));
 }
 
-QStringList clearSavedData(LocalStore &store, ProfileRepositories &repositories, SavedKinds kinds,
-                           bool markForSync)
+void clearSavedData(LocalStore &store, ProfileRepositories &repositories, SavedKinds kinds,
+                    bool markForSync)
 {
-    return store.transaction([&]() -> QStringList {
+    store.transaction([&] {
         SqliteDatabase &database = store.database();
-        QStringList savedQueries;
         if (kinds.testFlag(SavedKind::Connections)) {
             clearProfiles(database, {"connections_table"}, "connection", markForSync);
             database.run("DELETE FROM query_tabs_table");
@@ -43,20 +43,14 @@ QStringList clearSavedData(LocalStore &store, ProfileRepositories &repositories,
             clearProfiles(database, {"storage_hosts_table"}, "storage", markForSync);
         if (kinds.testFlag(SavedKind::SshClients)) {
             // What is still there may take its route from a client.
-            for (const QString &id :
-                 readTexts(database, "SELECT id FROM ssh_clients_table WHERE sync_deleted = 0"))
-                unlinkSshClient(repositories, id);
+            unlinkSshClients(repositories, sshClientIds(database));
             clearProfiles(database, {"ssh_clients_table", "ssh_keys_table"}, "ssh", markForSync);
         }
         if (kinds.testFlag(SavedKind::QueryHistory))
             database.run("DELETE FROM query_history WHERE bookmarked IS NOT 1");
-        if (kinds.testFlag(SavedKind::SavedQueries)) {
-            savedQueries
-                = readTexts(database, "SELECT uuid FROM query_history WHERE bookmarked = 1");
+        if (kinds.testFlag(SavedKind::SavedQueries))
             database.run("DELETE FROM query_history WHERE bookmarked = 1");
-        }
         if (kinds.testFlag(SavedKind::KnownHosts))
             database.run("DELETE FROM known_hosts_table");
-        return savedQueries;
     });
 }

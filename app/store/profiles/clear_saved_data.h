@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QFlags>
-#include <QStringList>
 
 class LocalStore;
 struct ProfileRepositories;
@@ -19,7 +18,7 @@ Q_DECLARE_FLAGS(SavedKinds, SavedKind)
 Q_DECLARE_OPERATORS_FOR_FLAGS(SavedKinds)
 
 // Deletes all of the kinds or, when it throws StoreError, nothing. With the mark, profiles stay as
-// marked rows, so that cloud sync can pass their deletion on. Answers the ids of the saved queries
-// that are gone, which sync has to be told.
-QStringList clearSavedData(LocalStore &store, ProfileRepositories &repositories, SavedKinds kinds,
-                           bool markForSync);
+// marked rows, so that cloud sync can pass their deletion on; it has to be told of saved queries
+// before.
+void clearSavedData(LocalStore &store, ProfileRepositories &repositories, SavedKinds kinds,
+                    bool markForSync);

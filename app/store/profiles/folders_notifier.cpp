@@ -70,20 +70,20 @@ WriteResult FoldersNotifier::removeFolder(const QString &id)
 
 static void deleteProfile(ProfileRepositories &repositories, const QString &type, const QString &id)
 {
-    if (type == "ssh"_L1) {
-        unlinkSshClient(repositories, id);
+    if (type == "ssh"_L1)
         repositories.sshClients.softDelete(id);
-    } else if (type == "storage"_L1) {
+    else if (type == "storage"_L1)
         repositories.storageHosts.softDeleteHost(id);
-    } else {
+    else
         repositories.connections.softDelete(id);
-    }
 }
 
 WriteResult FoldersNotifier::removeFolderWithProfiles(const QString &id)
 {
     return m_writer.write(listsWithFolders, [&] {
         const FolderDao::Content content = m_repositories.folders.content(id);
+        if (content.type == "ssh"_L1)
+            unlinkSshClients(m_repositories, content.profileIds);
         for (const QString &profileId : content.profileIds)
             deleteProfile(m_repositories, content.type, profileId);
         return m_repositories.folders.deleteFolderRecord(id);

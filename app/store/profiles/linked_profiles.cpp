@@ -64,25 +64,28 @@ void createLinkedSftpProfile(ProfileRepositories &repositories, const QString &p
     repositories.storageHosts.insertHost(host.storedForm());
 }
 
-static void changeLinkedConnections(ProfileRepositories &repositories, const QString &clientId,
+static void changeLinkedConnections(ProfileRepositories &repositories,
+                                    const QSet<QString> &clientIds,
                                     const std::function<void(QJsonObject &)> &change)
 {
     for (const ConnectionProfile &connection : repositories.connections.loadAllDecrypted().rows) {
         QJsonObject map = connection.map();
-        if (map.value("linkedSshClientId"_L1).toString() != clientId)
+        if (!clientIds.contains(map.value("linkedSshClientId"_L1).toString()))
             continue;
         change(map);
         repositories.connections.updateConnection(connection.id, map);
     }
 }
 
-static void changeLinkedSftpProfiles(ProfileRepositories &repositories, const QString &clientId,
-                                     const QMap<QString, QString> &fields)
+static void changeLinkedSftpProfiles(
+    ProfileRepositories &repositories, const QSet<QString> &clientIds,
+    const std::function<QMap<QString, QString>(const QString &clientId)> &fieldsFor)
 {
     for (StorageHost &host : repositories.storageHosts.loadAllDecrypted().rows) {
-        if (host.fields.value(u"linkedSshClientId"_s) != clientId)
+        const QString clientId = host.fields.value(u"linkedSshClientId"_s);
+        if (!clientIds.contains(clientId))
             continue;
-        for (const auto &[name, value] : fields.asKeyValueRange())
+        for (const auto &[name, value] : fieldsFor(clientId).asKeyValueRange())
             host.setField(name, value);
         repositories.storageHosts.updateHost(host.id, host.storedForm());
     }
@@ -95,24 +98,30 @@ int writeSshClientWithLinked(ProfileRepositories &repositories, const QString &c
     if (written == 0 || clientId.isEmpty())
         return written;
     const RouteSettings route = RouteSettings::fromClient(client);
-    changeLinkedConnections(repositories, clientId,
+    changeLinkedConnections(repositories, {clientId},
                             [&route](QJsonObject &map) { route.writeToConnection(map); });
-    changeLinkedSftpProfiles(repositories, clientId, linkedSftpStorageFields(route, clientId));
+    changeLinkedSftpProfiles(repositories, {clientId}, [&route](const QString &clientId) {
+        return linkedSftpStorageFields(route, clientId);
+    });
     return written;
 }
 
-void unlinkSshClient(ProfileRepositories &repositories, const QString &clientId)
+void unlinkSshClients(ProfileRepositories &repositories, const QStringList &clientIds)
 {
-    if (clientId.isEmpty())
+    QSet<QString> ids(clientIds.begin(), clientIds.end());
+    ids.remove(QString());
+    if (ids.isEmpty())
         return;
-    changeLinkedConnections(repositories, clientId, [](QJsonObject &map) {
+    changeLinkedConnections(repositories, ids, [](QJsonObject &map) {
         map["linkedSshClientId"_L1] = QJsonValue::Null;
     });
-    QMap<QString, QString> fields{{u"linkedSshClientId"_s, u""_s}};
-    const auto client = repositories.sshClients.loadById(clientId);
-    if (client && client->sync.deleted == 0)
-        fields.insert(u"sshRoute"_s, routeText(RouteSettings::fromClient(client->map())));
-    changeLinkedSftpProfiles(repositories, clientId, fields);
+    changeLinkedSftpProfiles(repositories, ids, [&repositories](const QString &clientId) {
+        QMap<QString, QString> fields{{u"linkedSshClientId"_s, u""_s}};
+        const auto client = repositories.sshClients.loadById(clientId);
+        if (client && client->sync.deleted == 0)
+            fields.insert(u"sshRoute"_s, routeText(RouteSettings::fromClient(client->map())));
+        return fields;
+    });
 }
 
 static RouteSettings inheritedRoute(const StorageHost &host, const QList<SshClientProfile> &clients)

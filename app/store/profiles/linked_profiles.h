@@ -13,9 +13,9 @@ struct ProfileRepositories;
 int writeSshClientWithLinked(ProfileRepositories &repositories, const QString &clientId,
                              const QJsonObject &client);
 
-// Takes the links to a client away; the copies of its route stay. Call it before the client is
-// deleted: SFTP profiles of earlier versions get their copy now.
-void unlinkSshClient(ProfileRepositories &repositories, const QString &clientId);
+// Takes the links to the clients away; the copies of their routes stay. Call it before the clients
+// are deleted: SFTP profiles of earlier versions get their copy now.
+void unlinkSshClients(ProfileRepositories &repositories, const QStringList &clientIds);
 
 // Makes an SFTP profile that reaches the client's server, unless the client has one. Without a
 // client's id it stands alone.

@@ -65,7 +65,7 @@ WriteResult SshClientsNotifier::updateClient(const QString &id, const QJsonObjec
 WriteResult SshClientsNotifier::deleteClient(const QString &id)
 {
     return m_writer.write(clientsAndLinked, [&] {
-        unlinkSshClient(m_repositories, id);
+        unlinkSshClients(m_repositories, {id});
         return m_repositories.sshClients.softDelete(id);
     });
 }

@@ -48,6 +48,39 @@ private Q_SLOTS:
         QCOMPARE(rows.loadRecent().size(), 60);
     }
 
+    void keepsTheNewestRunsWhateverTheClockSays()
+    {
+        StoreFixture fixture;
+        QueryHistoryDao rows(fixture.store);
+        const auto count = [&fixture] {
+            SqliteStatement all
+                = fixture.store.database().prepare("SELECT count(*) FROM query_history");
+            return all.next() ? int(all.integer(0)) : 0;
+        };
+        fixture.store.transaction([&fixture] { // as earlier versions have left it
+            for (int i = 0; i < 120; ++i)
+                fixture.store.database().run(
+                    "INSERT INTO query_history (connection_name, query, status, duration_ms,"
+                    " bookmarked, executed_at) VALUES ('Old', '', 'success', 1, ?, '2999')",
+                    i == 0);
+        });
+        for (int i = 0; i < 60; ++i)
+            rows.insertEntry(
+                {.connectionName = QStringLiteral("Orders"), .query = QString::number(i)});
+        QCOMPARE(count(), 51);
+        const QList<HistoryEntry> entries = rows.loadRecent();
+        QCOMPARE(entries.size(), 51);
+        QVERIFY(entries.first().bookmarked);
+        QCOMPARE(entries.at(1).query, QStringLiteral("59"));
+
+        // Summer time ends.
+        fixture.store.database().execute("UPDATE query_history SET executed_at = '2026-10-25T02:59'"
+                                         " WHERE query = '58'");
+        fixture.store.database().execute("UPDATE query_history SET executed_at = '2026-10-25T02:01'"
+                                         " WHERE query = '59'");
+        QCOMPARE(rows.loadRecent().at(1).query, QStringLiteral("59"));
+    }
+
     void removedSavedQueriesAreRecordedForSync()
     {
         StoreFixture fixture;
@@ -68,6 +101,13 @@ private Q_SLOTS:
         const QList<QStringList> expected{{}, {first.uuid}, {first.uuid, second.uuid}};
         QCOMPARE(sync.notices, expected);
         QCOMPARE(history.entries().size(), 1);
+
+        // What cannot be recorded would come back, so it stays.
+        history.setBookmarked(first.id, true);
+        preferences.values.remove(deletedQueriesKey);
+        preferences.error = QStringLiteral("The disk is full");
+        history.deleteEntry(first.id);
+        QCOMPARE(history.savedQueryCount(), 1);
 
         settings.setSaveHistory(false);
         history.addEntry({.connectionName = QStringLiteral("Orders")});
