@@ -90,6 +90,7 @@ QVariantList ConnectionFormActions::engines(const QString &current) const
 
 void ConnectionFormActions::edit(ConnectionFormState *form, const QString &profileId) const
 {
+    m_services.store.connections.noteEdited(profileId, form);
     const ConnectionProfile *profile = m_services.store.connections.find(profileId);
     if (!profile)
         return;
@@ -110,7 +111,6 @@ void ConnectionFormActions::edit(ConnectionFormState *form, const QString &profi
         }
     }
     form->load(settings);
-    m_services.store.connections.noteEdited(profileId, form);
 }
 
 void ConnectionFormActions::applySshClientProfile(ConnectionFormState *form,

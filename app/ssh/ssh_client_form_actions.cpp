@@ -20,19 +20,19 @@ SshClientFormActions::SshClientFormActions(SshClientFormServices services)
 void SshClientFormActions::edit(SshClientFormState *form, const QString &clientId) const
 {
     if (form->sftpMode()) {
+        m_services.store.storageHosts.noteEdited(clientId, form);
         const StorageHost *host = m_services.store.storageHosts.find(clientId);
         if (!host)
             return;
         const SftpRoute route = sftpRoute(*host, m_services.store.sshClients.list());
         form->load(host->id, host->displayName, route.settings);
-        m_services.store.storageHosts.noteEdited(clientId, form);
         return form->setOwnKey(route.ownKey);
     }
+    m_services.store.sshClients.noteEdited(clientId, form);
     for (const SshClientProfile &client : m_services.store.sshClients.list()) {
         if (client.id == clientId)
             form->load(client.id, client.name, RouteSettings::fromClient(client.map()));
     }
-    m_services.store.sshClients.noteEdited(clientId, form);
 }
 
 bool SshClientFormActions::validate(SshClientFormState *form) const

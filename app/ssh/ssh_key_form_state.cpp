@@ -16,6 +16,7 @@ static SshKeysNotifier *savedKeys(const QObject *view)
 
 void SshKeyFormState::edit(const QString &keyId)
 {
+    savedKeys(this)->noteEdited(keyId, this);
     for (const SshKeyRecord &key : savedKeys(this)->list()) {
         if (key.id != keyId)
             continue;
@@ -25,7 +26,6 @@ void SshKeyFormState::edit(const QString &keyId)
         m_passphrase = key.passphrase;
         m_publicKey = key.publicKey;
         m_loaded = entries();
-        savedKeys(this)->noteEdited(keyId, this);
         Q_EMIT changed();
     }
 }

@@ -252,19 +252,22 @@ QCoro::Task<SyncReport> CloudSync::runPass()
         report.end = SyncReport::Unreachable;
     if (device != AuthSessionController::DeviceState::Live || !mayRun())
         co_return report;
+    const SyncPass::Settings settings = passSettings();
     m_pass = std::make_unique<SyncPass>(m_store, m_account.client(), m_vault,
-                                        m_ui.settings.settings(), passSettings(), m_closed, token);
+                                        m_ui.settings.settings(), settings, m_closed, token);
     report = co_await whileAlive(this, m_pass->run());
     m_pass.reset();
+    if (report.isDone()) { // what the user has asked for meanwhile is left to the next pass
+        m_removals.subtract(settings.removals);
+        m_replacesClosed = m_replacesClosed && !settings.replacesClosed;
+    }
     co_return report;
 }
 
 void CloudSync::takeReport(const SyncReport &report)
 {
-    const bool isDone = report.end == SyncReport::Done && !report.wantsAnother;
+    const bool isDone = report.isDone();
     if (isDone) {
-        m_removals.clear();
-        m_replacesClosed = false;
         m_missing = report.missing;
         if (const QString error = m_store.preferences.store(lastSyncKey, localNowText());
             !error.isEmpty())

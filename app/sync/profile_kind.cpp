@@ -4,6 +4,7 @@
 #include "store/file/sqlite.h"
 #include "store/file/store_error.h"
 #include "store/file/sync_columns.h"
+#include "store/vault/encrypted_columns.h"
 #include "store/vault/encryption_service.h"
 #include "store/vault/passphrase_cipher.h"
 
@@ -253,7 +254,7 @@ static EntryState readState(const SqliteStatement &row)
             row.text(3), row.text(4),         row.text(5)};
 }
 
-QList<EntryState> ProfileKind::states(SqliteDatabase &database, const PreferencesStore &) const
+QList<EntryState> ProfileKind::states(SqliteDatabase &database, const DeletedQueries &) const
 {
     QList<EntryState> states;
     SqliteStatement rows
@@ -263,16 +264,13 @@ QList<EntryState> ProfileKind::states(SqliteDatabase &database, const Preference
     return states;
 }
 
-bool ProfileKind::hasWaiting(SqliteDatabase &database, const PreferencesStore &) const
+bool ProfileKind::hasWaiting(SqliteDatabase &database, const DeletedQueries &) const
 {
-    return database
-        .prepare("SELECT 1 FROM " + m_is.table
-                 + " WHERE sync_dirty = 1 OR sync_deleted = 1"
-                   " OR sync_last_cloud_updated_at IS NULL LIMIT 1")
+    return database.prepare("SELECT 1 FROM " + m_is.table + " WHERE " + waitsForSync + " LIMIT 1")
         .next();
 }
 
-std::optional<StoredEntry> ProfileKind::find(SqliteDatabase &database, const PreferencesStore &,
+std::optional<StoredEntry> ProfileKind::find(SqliteDatabase &database, const DeletedQueries &,
                                              const QString &id) const
 {
     SqliteStatement row = database.prepare(QByteArray("SELECT ") + stateColumns + m_selectColumns
@@ -380,8 +378,7 @@ void ProfileKind::remove(SqliteDatabase &database, const QString &id) const
     database.run("DELETE FROM " + m_is.table + " WHERE id = ?", id);
 }
 
-void ProfileKind::forgetDeleted(SqliteDatabase &database, PreferencesStore &,
-                                const QStringList &ids) const
+void ProfileKind::forgetDeleted(SqliteDatabase &database, const QStringList &ids) const
 {
     for (const QString &id : ids)
         database.run("DELETE FROM " + m_is.table + " WHERE id = ? AND sync_deleted = 1", id);

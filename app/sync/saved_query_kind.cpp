@@ -12,6 +12,10 @@ using namespace Qt::StringLiterals;
 
 static const QString deletedKey = u"sync_deleted_saved_query_ids"_s;
 
+DeletedQueries::DeletedQueries(const PreferencesStore &preferences)
+    : ids(preferences.value(deletedKey).toStringList())
+{ }
+
 struct QueryColumn
 {
     QLatin1StringView name;
@@ -95,21 +99,21 @@ static EntryState readState(const SqliteStatement &row)
 }
 
 QList<EntryState> SavedQueryKind::states(SqliteDatabase &database,
-                                         const PreferencesStore &preferences) const
+                                         const DeletedQueries &deleted) const
 {
     QList<EntryState> states;
-    QStringList deleted = preferences.value(deletedKey).toStringList();
+    QStringList ids = deleted.ids;
     SqliteStatement rows = database.prepare(selectQueries);
     while (rows.next()) {
         states.append(readState(rows));
-        deleted.removeAll(states.last().id);
+        ids.removeAll(states.last().id);
     }
-    for (const QString &id : std::as_const(deleted))
+    for (const QString &id : std::as_const(ids))
         states.append({.id = id, .isDirty = true, .isDeleted = true});
     return states;
 }
 
-bool SavedQueryKind::hasWaiting(SqliteDatabase &database, const PreferencesStore &preferences) const
+bool SavedQueryKind::hasWaiting(SqliteDatabase &database, const DeletedQueries &deleted) const
 {
     // What is saved after all does not count as deleted.
     const auto isDeleted = [&](const QString &id) {
@@ -117,7 +121,7 @@ bool SavedQueryKind::hasWaiting(SqliteDatabase &database, const PreferencesStore
                     .bind(id)
                     .next();
     };
-    return std::ranges::any_of(preferences.value(deletedKey).toStringList(), isDeleted)
+    return std::ranges::any_of(deleted.ids, isDeleted)
         || database
                .prepare("SELECT 1 FROM query_history WHERE bookmarked = 1"
                         " AND sync_last_cloud_updated_at IS NULL LIMIT 1")
@@ -125,7 +129,7 @@ bool SavedQueryKind::hasWaiting(SqliteDatabase &database, const PreferencesStore
 }
 
 std::optional<StoredEntry> SavedQueryKind::find(SqliteDatabase &database,
-                                                const PreferencesStore &preferences,
+                                                const DeletedQueries &deleted,
                                                 const QString &id) const
 {
     SqliteStatement row = database.prepare(QByteArray(selectQueries) + " AND uuid = ?");
@@ -136,7 +140,7 @@ std::optional<StoredEntry> SavedQueryKind::find(SqliteDatabase &database,
                                                    : row.bytes(column).toByteArray());
         return entry;
     }
-    if (!preferences.value(deletedKey).toStringList().contains(id))
+    if (!deleted.ids.contains(id))
         return std::nullopt;
     return StoredEntry{{.id = id, .isDirty = true, .isDeleted = true}, {}};
 }
@@ -178,8 +182,7 @@ void SavedQueryKind::remove(SqliteDatabase &database, const QString &id) const
                  id);
 }
 
-void SavedQueryKind::forgetDeleted(SqliteDatabase &, PreferencesStore &preferences,
-                                   const QStringList &ids) const
+void SavedQueryKind::forgetDeleted(PreferencesStore &preferences, const QStringList &ids) const
 {
     const QStringList known = preferences.value(deletedKey).toStringList();
     QStringList deleted = known;

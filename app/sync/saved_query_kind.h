@@ -20,14 +20,14 @@ public:
     using SyncKind::nameOf;
 
     QList<EntryState> states(SqliteDatabase &database,
-                             const PreferencesStore &preferences) const override;
-    bool hasWaiting(SqliteDatabase &database, const PreferencesStore &preferences) const override;
-    std::optional<StoredEntry> find(SqliteDatabase &database, const PreferencesStore &preferences,
+                             const DeletedQueries &deleted) const override;
+    bool hasWaiting(SqliteDatabase &database, const DeletedQueries &deleted) const override;
+    std::optional<StoredEntry> find(SqliteDatabase &database, const DeletedQueries &deleted,
                                     const QString &id) const override;
     void write(SqliteDatabase &database, const StoredEntry &entry) const override;
     void writeState(SqliteDatabase &database, const EntryState &state) const override;
     void noteSent(SqliteDatabase &database, const EntryState &sent) const override;
     void remove(SqliteDatabase &database, const QString &id) const override;
-    void forgetDeleted(SqliteDatabase &database, PreferencesStore &preferences,
-                       const QStringList &ids) const override;
+    void forgetDeleted(PreferencesStore &preferences, const QStringList &ids) const override;
+    using SyncKind::forgetDeleted;
 };

@@ -32,6 +32,14 @@ struct StoredEntry
     QList<QByteArray> values;
 };
 
+// The saved queries that were deleted here and may still stand in the account. Only the preferences
+// know them, which belong to the UI thread.
+struct DeletedQueries
+{
+    DeletedQueries(const PreferencesStore &preferences);
+    QStringList ids;
+};
+
 // One of the six kinds of entries that sync, each a table here and one of the account. The content
 // of an entry is what travels, in the clear: two devices with the same entry have the same one.
 class SyncKind
@@ -71,16 +79,14 @@ public:
     // Also where the rest does not open.
     virtual QString nameOf(const StoredEntry &entry) const;
 
-    // For the UI thread. Writes belong into a transaction.
+    // For any thread, with a handle of its own. Writes belong into a transaction.
 
     // All of them, the deleted ones too.
     virtual QList<EntryState> states(SqliteDatabase &database,
-                                     const PreferencesStore &preferences) const = 0;
+                                     const DeletedQueries &deleted) const = 0;
     // Whether something is saved or deleted that the account does not know.
-    virtual bool hasWaiting(SqliteDatabase &database,
-                            const PreferencesStore &preferences) const = 0;
-    virtual std::optional<StoredEntry> find(SqliteDatabase &database,
-                                            const PreferencesStore &preferences,
+    virtual bool hasWaiting(SqliteDatabase &database, const DeletedQueries &deleted) const = 0;
+    virtual std::optional<StoredEntry> find(SqliteDatabase &database, const DeletedQueries &deleted,
                                             const QString &id) const = 0;
     // Replaces the entry, or makes it.
     virtual void write(SqliteDatabase &database, const StoredEntry &entry) const = 0;
@@ -89,7 +95,8 @@ public:
     // The account has the version that was saved at `changedAt`. A later one still waits.
     virtual void noteSent(SqliteDatabase &database, const EntryState &sent) const = 0;
     virtual void remove(SqliteDatabase &database, const QString &id) const = 0;
-    // Nobody needs to be told any more that these were deleted.
-    virtual void forgetDeleted(SqliteDatabase &database, PreferencesStore &preferences,
-                               const QStringList &ids) const = 0;
+    // Nobody needs to be told any more that these were deleted. A kind notes that in one of the two
+    // places.
+    virtual void forgetDeleted(SqliteDatabase &, const QStringList &) const { }
+    virtual void forgetDeleted(PreferencesStore &, const QStringList &) const { }
 };

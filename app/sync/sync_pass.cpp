@@ -18,8 +18,8 @@
 
 using namespace Qt::StringLiterals;
 
-// More at once would hold the UI thread for longer than a frame.
-static constexpr qsizetype rowsAtOnce = 100;
+// What a transaction writes. More at once would keep a user waiting who saves something meanwhile.
+static constexpr qsizetype rowsAtOnce = 250;
 static constexpr int requestsAtOnce = 6;
 
 // What both sides have of one kind.
@@ -29,6 +29,13 @@ struct SyncPass::Table
     QHash<QString, QString> times; // by id, of the versions there
     QHash<QString, QJsonObject> rows; // those that were read
     QSet<QString> unsure; // gone between two answers: the next pass will know
+};
+
+// Some entries of a table, as a worker has settled them.
+struct SyncPass::Part
+{
+    QList<SettledEntry> entries;
+    bool wantsAnother = false;
 };
 
 struct SyncPass::EndedEarly
@@ -71,6 +78,18 @@ template <typename Value> QCoro::Task<Value> SyncPass::wait(QCoro::Task<Value> t
     co_return value;
 }
 
+// Runs one transaction beside the UI thread and waits for its end, whatever happens: a pass that
+// has ended writes nothing any more.
+template <typename Work> auto SyncPass::write(Work work)
+{
+    const auto unlessCancelled = [token = m_token, work](SqliteDatabase &database) {
+        if (token.isCancelled())
+            throw SyncStopped();
+        return work(database);
+    };
+    return whileAlive(this, m_store.store.transactionBeside(unlessCancelled));
+}
+
 QCoro::Task<SyncReport> SyncPass::run()
 {
     try {
@@ -88,8 +107,7 @@ QCoro::Task<SyncReport> SyncPass::run()
         m_report.errorText = error.text();
         m_report.end = SyncReport::Failed;
     }
-    if (m_touched)
-        m_store.writer.announce(m_touched);
+    co_await showWritten();
     const SyncReport report = m_report; // co_return would move a member away
     co_return report;
 }
@@ -111,12 +129,17 @@ QCoro::Task<void> SyncPass::synchronise()
     m_keys.earlierPasswords = earlierPasswords(m_store.preferences, m_store.encryption);
     m_readsAll = hadEarlierPassword(m_store.preferences) || m_settings.replacesClosed;
     co_await compareVaults();
-    m_touched |= renewLegacyIds(m_store.store, m_store.encryption, m_settings.isInUse);
+    // A form that is open would save under the old ids.
+    if (m_store.writer.edited.isEmpty())
+        m_touched |= renewLegacyIds(m_store.store, m_store.encryption, m_settings.isInUse);
+    co_await showWritten();
     co_await listVersions();
     for (Table &table : m_tables)
         co_await readNewVersions(table);
     for (Table &table : m_tables)
         co_await settleTable(table);
+    // Sending may take long, and nobody may edit what is no longer there.
+    co_await showWritten();
     co_await sendAll();
     if (m_missingCopy && m_report.missing.isEmpty())
         co_await replaceVaultCopy(*m_missingCopy);
@@ -126,7 +149,7 @@ QCoro::Task<void> SyncPass::synchronise()
 }
 
 // The vault of this device as it is now.
-struct VaultHere
+struct SyncPass::VaultHere
 {
     QString payload;
     QString recoveryPayload;
@@ -134,30 +157,33 @@ struct VaultHere
     QString notedTime;
 };
 
-static VaultHere readVault(SqliteDatabase &database)
+SyncPass::VaultHere SyncPass::readVault()
 {
-    SqliteStatement row
-        = database.prepare("SELECT encrypted_payload, recovery_encrypted_payload, sync_dirty,"
-                           " sync_last_cloud_updated_at FROM security_vault WHERE id = 1");
+    SqliteStatement row = m_store.store.database().prepare(
+        "SELECT encrypted_payload, recovery_encrypted_payload, sync_dirty,"
+        " sync_last_cloud_updated_at FROM security_vault WHERE id = 1");
     if (!row.next())
         return {};
     return {row.text(0), row.text(1), row.integer(2) != 0, row.text(3)};
 }
 
-static void noteVaultCopy(SqliteDatabase &database, const VaultHere &here, const QString &time)
+QCoro::Task<void> SyncPass::noteVaultCopy(VaultHere here, QString time)
 {
     if (!here.isDirty && here.notedTime == time)
-        return;
-    database.run("UPDATE security_vault SET sync_dirty = 0, sync_last_cloud_updated_at = ?"
-                 " WHERE id = 1 AND encrypted_payload = ?",
-                 time, here.payload);
+        co_return;
+    const auto note = [here, time](SqliteDatabase &database) {
+        return database.run(
+            "UPDATE security_vault SET sync_dirty = 0,"
+            " sync_last_cloud_updated_at = ? WHERE id = 1 AND encrypted_payload = ?",
+            time, here.payload);
+    };
+    co_await write(note);
 }
 
 QCoro::Task<void> SyncPass::compareVaults()
 {
     const VaultCopy copy = co_await wait(m_vault.read());
-    SqliteDatabase &database = m_store.store.database();
-    const VaultHere here = readVault(database);
+    const VaultHere here = readVault();
     const bool isReplaceable = here.isDirty && isSameMoment(copy.time, here.notedTime);
     if (copy.payload.isEmpty()) {
         const bool isOpen = co_await opensEntries();
@@ -171,7 +197,7 @@ QCoro::Task<void> SyncPass::compareVaults()
     } else if (isReplaceable && copy.recoveryPayload != here.recoveryPayload) {
         co_await replaceVaultCopy(copy);
     } else {
-        noteVaultCopy(database, here, copy.time);
+        co_await noteVaultCopy(here, copy.time);
     }
 }
 
@@ -188,7 +214,7 @@ QCoro::Task<bool> SyncPass::opensEntries()
 
 QCoro::Task<void> SyncPass::replaceVaultCopy(VaultCopy copy)
 {
-    const VaultHere here = readVault(m_store.store.database());
+    const VaultHere here = readVault();
     // Another copy of the program may have changed the password here: the account must not get the
     // earlier one beside the code of the present one.
     const bool isOwn = co_await wait(m_store.vaultService.isMasterPassword(m_keys.password));
@@ -201,7 +227,7 @@ QCoro::Task<void> SyncPass::replaceVaultCopy(VaultCopy copy)
         m_report.wantsAnother = true;
         throw EndedEarly{SyncReport::Done};
     }
-    noteVaultCopy(m_store.store.database(), here, *time);
+    co_await noteVaultCopy(here, *time);
 }
 
 QCoro::Task<void> SyncPass::listVersions()
@@ -225,25 +251,34 @@ QCoro::Task<void> SyncPass::listVersions()
 }
 
 // Whether a version of the account need not be read: it is the noted one, or does not open.
-bool SyncPass::isKnown(const SyncKind &kind, const QString &id, const QString &time,
-                       const QString &notedTime) const
+static bool isKnown(const ClosedVersions &closed, const QString &key, const QString &time,
+                    const QString &notedTime)
 {
-    const auto closed = m_closed.constFind(entryKey(kind, id));
-    return isSameMoment(time, notedTime) || (closed != m_closed.cend() && closed->time == time);
+    const auto version = closed.constFind(key);
+    return isSameMoment(time, notedTime) || (version != closed.cend() && version->time == time);
+}
+
+// The file holds much else about them, which takes a while to step over.
+QCoro::Task<QList<EntryState>> SyncPass::readStates(const SyncKind &kind)
+{
+    const auto read = [&kind, deleted = DeletedQueries(m_store.preferences)](
+                          SqliteDatabase &database) { return kind.states(database, deleted); };
+    return wait(m_store.store.beside(read));
 }
 
 QCoro::Task<void> SyncPass::readNewVersions(Table &table)
 {
     const SyncKind &kind = *table.kind;
+    const QList<EntryState> states = co_await readStates(kind);
     QHash<QString, QString> noted;
-    for (const EntryState &state : kind.states(m_store.store.database(), m_store.preferences))
+    for (const EntryState &state : states)
         noted.insert(state.id, state.notedTime);
     bool isWanted = false;
     bool readsAll = m_readsAll;
     QString earliest;
     std::optional<qint64> from;
     for (const auto &[id, time] : table.times.asKeyValueRange()) {
-        if (isKnown(kind, id, time, noted.value(id)) && !m_readsAll)
+        if (isKnown(m_closed, entryKey(kind, id), time, noted.value(id)) && !m_readsAll)
             continue;
         isWanted = true;
         const std::optional<qint64> moment = cloudMoment(time);
@@ -277,13 +312,12 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
 }
 
 // What is equal on both sides needs no look inside.
-QList<OpenEntry> SyncPass::findOpen(Table &table)
+QList<OpenEntry> SyncPass::findOpen(const Table &table, const QList<EntryState> &states,
+                                    QList<EntryState> &gone)
 {
-    const SyncKind &kind = *table.kind;
     QList<OpenEntry> open;
-    QList<EntryState> gone;
     QSet<QString> here;
-    for (const EntryState &state : kind.states(m_store.store.database(), m_store.preferences)) {
+    for (const EntryState &state : states) {
         here.insert(state.id);
         const QString time = table.times.value(state.id);
         const bool isQuiet = !state.isDirty && !state.isDeleted && !state.notedTime.isNull();
@@ -303,42 +337,45 @@ QList<OpenEntry> SyncPass::findOpen(Table &table)
         if (const auto row = table.rows.constFind(entry.id); row != table.rows.cend())
             entry.row = *row;
     }
-    removeHere(table, gone);
     return open;
 }
 
-void SyncPass::removeHere(const Table &table, const QList<EntryState> &gone)
+QCoro::Task<void> SyncPass::removeHere(const SyncKind &kind, QList<EntryState> gone,
+                                       qsizetype count)
 {
-    const SyncKind &kind = *table.kind;
-    SqliteDatabase &database = m_store.store.database();
-    const QList<EntryState> states = kind.states(database, m_store.preferences);
-    const qsizetype count = std::ranges::count(states, false, &EntryState::isDeleted);
-    QStringList agreed;
-    QStringList others;
+    QList<EntryState> agreed;
+    QList<EntryState> others;
     for (const EntryState &state : gone) {
         const bool isInUse = kind.list.testFlag(ProfileList::Connections) && m_settings.isInUse
             && m_settings.isInUse(state.id);
         // Its tab goes on; a later pass finds it closed.
         if (!isInUse && !m_store.writer.edited.contains(state.id))
             (m_settings.removals.contains(entryKey(kind, state.id)) ? agreed : others)
-                .append(state.id);
+                .append(state);
     }
     // The account may have lost them, and this device would lose them too.
     if (2 * others.size() > count) {
-        for (const QString &id : std::as_const(others))
-            m_report.missing.insert(entryKey(kind, id));
+        for (const EntryState &state : std::as_const(others))
+            m_report.missing.insert(entryKey(kind, state.id));
         others.clear();
     }
-    const QStringList removed = agreed + others;
+    const QList<EntryState> removed = agreed + others;
     if (removed.isEmpty())
-        return;
-    m_store.store.transaction([&] {
-        for (const QString &id : removed) {
-            qCDebug(syncLog, "%ls: removed", qUtf16Printable(entryKey(kind, id)));
-            kind.remove(database, id);
+        co_return;
+    const auto remove = [&kind, removed, deleted = DeletedQueries(m_store.preferences),
+                         edited = m_store.writer.edited](SqliteDatabase &database) {
+        for (const EntryState &state : removed) {
+            const auto now = kind.find(database, deleted, state.id);
+            // It may have been saved since.
+            if (!now || now->state != state || edited.contains(state.id))
+                continue;
+            qCDebug(syncLog, "%ls: removed", qUtf16Printable(entryKey(kind, state.id)));
+            kind.remove(database, state.id);
         }
-    });
+        return true;
+    };
     touch(kind);
+    co_await write(remove);
 }
 
 static QCoro::Task<bool> nextTurn()
@@ -347,13 +384,24 @@ static QCoro::Task<bool> nextTurn()
     co_return true;
 }
 
+// Thousands of rows would hold the window up even when they go.
+template <typename Rows> static void letGoBeside(Rows rows)
+{
+    const auto owned = std::make_shared<Rows>(std::move(rows));
+    QThreadPool::globalInstance()->start([owned] { owned->clear(); });
+}
+
 QCoro::Task<void> SyncPass::settleTable(Table &table)
 {
     const SyncKind &kind = *table.kind;
-    const QList<OpenEntry> open = findOpen(table);
+    const QList<EntryState> states = co_await readStates(kind);
+    QList<EntryState> gone;
+    QList<OpenEntry> open = findOpen(table, states, gone);
+    const qsizetype count = std::ranges::count(states, false, &EntryState::isDeleted);
+    co_await removeHere(kind, gone, count);
     // The workers are ahead of the writing here.
     static constexpr size_t partsAhead = 3;
-    std::deque<QCoro::Task<QList<SettledEntry>>> parts;
+    std::deque<QCoro::Task<Part>> parts;
     for (qsizetype first = 0; first < open.size() || !parts.empty(); first += rowsAtOnce) {
         // Parts that are ready would follow each other without a look at the window.
         co_await wait(nextTurn());
@@ -361,76 +409,100 @@ QCoro::Task<void> SyncPass::settleTable(Table &table)
             parts.push_back(wait(settlePart(kind, open.mid(first, rowsAtOnce))));
         if (first < open.size() && parts.size() < partsAhead)
             continue;
-        const QList<SettledEntry> settled = co_await std::move(parts.front());
+        const Part part = co_await std::move(parts.front());
         parts.pop_front();
-        apply(kind, settled);
+        m_report.wantsAnother |= part.wantsAnother;
+        co_await apply(kind, part.entries);
     }
+    letGoBeside(std::move(open));
+    letGoBeside(std::move(table.rows));
 }
 
-QCoro::Task<QList<SettledEntry>> SyncPass::settlePart(const SyncKind &kind,
-                                                      QList<OpenEntry> entries)
+QCoro::Task<SyncPass::Part> SyncPass::settlePart(const SyncKind &kind, QList<OpenEntry> entries)
 {
-    for (OpenEntry &entry : entries) {
-        if (!entry.isNew) // else apply() finds out
-            entry.here = kind.find(m_store.store.database(), m_store.preferences, entry.id);
-    }
-    // Saved again or deleted while the account answered, so that its version counts as new and was
-    // not read. It must not pass for one that does not open.
-    const auto isUnread = [this, &kind](const OpenEntry &entry) {
-        return !entry.cloudTime.isNull() && !entry.row
-            && !isKnown(kind, entry.id, entry.cloudTime,
-                        entry.here ? entry.here->state.notedTime : QString());
-    };
-    if (entries.removeIf(isUnread) > 0)
-        m_report.wantsAnother = true;
-    const auto settleEntries = [&kind, entries, keys = m_keys] {
-        EncryptionService encryption;
-        encryption.setKeyMaterial(keys.deviceKey);
-        QList<SettledEntry> settled;
-        for (const OpenEntry &entry : entries)
-            settled.append(settle(kind, entry, keys, encryption));
-        return settled;
-    };
-    return onWorker(settleEntries);
+    const auto settleEntries
+        = [&kind, entries, keys = m_keys, closed = m_closed,
+           deleted = DeletedQueries(m_store.preferences)](SqliteDatabase &database) {
+              EncryptionService encryption;
+              encryption.setKeyMaterial(keys.deviceKey);
+              Part part;
+              for (OpenEntry entry : entries) {
+                  if (!entry.isNew) // else the writing finds out
+                      entry.here = kind.find(database, deleted, entry.id);
+                  const QString notedTime = entry.here ? entry.here->state.notedTime : QString();
+                  // Saved again or deleted while the account answered, so that its version counts
+                  // as new and was not read. It must not pass for one that does not open.
+                  if (!entry.cloudTime.isNull() && !entry.row
+                      && !isKnown(closed, entryKey(kind, entry.id), entry.cloudTime, notedTime))
+                      part.wantsAnother = true;
+                  else
+                      part.entries.append(settle(kind, entry, keys, encryption));
+              }
+              return part;
+          };
+    return m_store.store.beside(settleEntries);
 }
 
-void SyncPass::apply(const SyncKind &kind, const QList<SettledEntry> &entries)
-{
-    m_store.preferences.refresh();
-    m_store.store.transaction([&] {
-        QStringList forgotten;
-        for (const SettledEntry &entry : entries)
-            applyOne(kind, entry, forgotten);
-        if (!forgotten.isEmpty())
-            kind.forgetDeleted(m_store.store.database(), m_store.preferences, forgotten);
-    });
-}
+enum class Applied {
+    Written,
+    Edited, // waits until its form is closed; if that is saved, both versions are kept
+    Outdated, // saved or deleted since it was settled
+};
 
-void SyncPass::applyOne(const SyncKind &kind, const SettledEntry &entry, QStringList &forgotten)
+static Applied applyOne(SqliteDatabase &database, const SyncKind &kind, const SettledEntry &entry,
+                        const DeletedQueries &deleted, const EditedEntries &edited)
 {
-    SqliteDatabase &database = m_store.store.database();
-    const auto now = kind.find(database, m_store.preferences, entry.id);
+    const auto now = kind.find(database, deleted, entry.id);
     const bool isAsBefore = now ? entry.before == now->state : !entry.before;
-    if (!isAsBefore) {
-        m_report.wantsAnother = true;
-        return;
-    }
-    if (entry.isSealedAnew)
-        m_isAllOpen = false;
-    if (entry.written && m_store.writer.edited.contains(entry.id))
-        return; // until its form is closed; if it is saved, both versions are kept
-    qCDebug(syncLog, "%ls: step %d", qUtf16Printable(entryKey(kind, entry.id)), int(entry.step));
-    noteProblem(kind, entry);
+    if (!isAsBefore)
+        return Applied::Outdated;
+    if (entry.written && edited.contains(entry.id))
+        return Applied::Edited;
     if (entry.written)
         kind.write(database, *entry.written);
     else if (entry.state)
         kind.writeState(database, *entry.state);
     if (entry.older)
         kind.write(database, *entry.older);
-    if (entry.written || entry.older)
-        touch(kind);
     if (entry.step == Step::Forget)
-        forgotten.append(entry.id);
+        kind.forgetDeleted(database, {entry.id});
+    return Applied::Written;
+}
+
+QCoro::Task<void> SyncPass::apply(const SyncKind &kind, QList<SettledEntry> entries)
+{
+    m_store.preferences.refresh();
+    const auto applyAll = [&kind, entries, deleted = DeletedQueries(m_store.preferences),
+                           edited = m_store.writer.edited](SqliteDatabase &database) {
+        QList<Applied> results;
+        for (const SettledEntry &entry : entries)
+            results.append(applyOne(database, kind, entry, deleted, edited));
+        return results;
+    };
+    const auto isShown = [](const SettledEntry &entry) { return entry.written || entry.older; };
+    if (std::ranges::any_of(entries, isShown))
+        touch(kind);
+    const QList<Applied> results = co_await write(applyAll);
+    QStringList forgotten;
+    for (qsizetype place = 0; place < entries.size(); ++place) {
+        const SettledEntry &entry = entries[place];
+        if (results[place] == Applied::Outdated)
+            m_report.wantsAnother = true;
+        else if (entry.isSealedAnew)
+            m_isAllOpen = false;
+        if (results[place] != Applied::Written)
+            continue;
+        noteApplied(kind, entry);
+        if (entry.step == Step::Forget)
+            forgotten.append(entry.id);
+    }
+    kind.forgetDeleted(m_store.preferences, forgotten);
+}
+
+void SyncPass::noteApplied(const SyncKind &kind, const SettledEntry &entry)
+{
+    qCDebug(syncLog, "%ls: step %d", qUtf16Printable(entryKey(kind, entry.id)), int(entry.step));
+    noteProblem(kind, entry);
     if (entry.step == Step::Remove) // with all that are gone, so that large removals ask
         m_report.wantsAnother = true;
     m_report.keptBoth += entry.step == Step::KeepBoth && entry.older;
@@ -464,8 +536,21 @@ void SyncPass::addProblem(const QString &name, const QString &reason, bool isClo
 void SyncPass::touch(const SyncKind &kind)
 {
     m_touched |= kind.list;
+    m_store.writer.noteOutdated(kind.list);
     if (!kind.list)
         m_report.hasChangedQueries = true;
+}
+
+// Each list in a turn of its own: together they would hold the window up.
+QCoro::Task<void> SyncPass::showWritten()
+{
+    for (const SyncKind *kind : SyncKind::all()) {
+        if (!kind->list || !m_touched.testFlags(kind->list))
+            continue;
+        m_touched &= ~kind->list;
+        co_await whileAlive(this, nextTurn());
+        m_store.writer.announce(kind->list);
+    }
 }
 
 // Whatever names something else is sent behind it, and deletions last.
@@ -479,10 +564,10 @@ static int rankOf(const Outgoing &message)
 QCoro::Task<void> SyncPass::sendAll()
 {
     for (int rank = 0; rank < 3; ++rank) {
-        for (const Outgoing &message : std::as_const(m_outgoing)) {
-            if (rankOf(message) == rank)
-                m_queue.append(message);
-        }
+        const auto isDue = [rank](const Outgoing &message) { return rankOf(message) <= rank; };
+        const auto later = std::stable_partition(m_outgoing.begin(), m_outgoing.end(), isDue);
+        m_queue = {std::move_iterator(m_outgoing.begin()), std::move_iterator(later)};
+        m_outgoing.erase(m_outgoing.begin(), later);
         std::vector<QCoro::Task<void>> lanes;
         for (int lane = 0; lane < requestsAtOnce; ++lane)
             lanes.push_back(sendFromQueue());
@@ -490,7 +575,7 @@ QCoro::Task<void> SyncPass::sendAll()
             co_await std::move(lane);
         if (m_token.isCancelled())
             throw SyncStopped();
-        noteAnswers();
+        co_await noteAnswers();
         if (m_failure)
             std::rethrow_exception(m_failure);
     }
@@ -550,23 +635,29 @@ QCoro::Task<void> SyncPass::send(Outgoing message)
     message.row = {};
     m_answered.append(message);
     if (m_answered.size() >= rowsAtOnce)
-        noteAnswers();
+        co_await noteAnswers();
 }
 
-void SyncPass::noteAnswers()
+QCoro::Task<void> SyncPass::noteAnswers()
 {
     const QList<Outgoing> answered = std::exchange(m_answered, {});
     if (answered.isEmpty())
-        return;
-    m_store.store.transaction([&] {
-        QHash<const SyncKind *, QStringList> deleted;
+        co_return;
+    const auto note = [answered](SqliteDatabase &database) {
         for (const Outgoing &message : answered) {
             if (message.verb == Outgoing::Delete)
-                deleted[message.kind].append(message.sent.id);
+                message.kind->forgetDeleted(database, {message.sent.id});
             else
-                message.kind->noteSent(m_store.store.database(), message.sent);
+                message.kind->noteSent(database, message.sent);
         }
-        for (const auto &[kind, ids] : deleted.asKeyValueRange())
-            kind->forgetDeleted(m_store.store.database(), m_store.preferences, ids);
-    });
+        return true;
+    };
+    co_await write(note);
+    QHash<const SyncKind *, QStringList> deleted;
+    for (const Outgoing &message : answered) {
+        if (message.verb == Outgoing::Delete)
+            deleted[message.kind].append(message.sent.id);
+    }
+    for (const auto &[kind, ids] : deleted.asKeyValueRange())
+        kind->forgetDeleted(m_store.preferences, ids);
 }

@@ -48,6 +48,8 @@ struct SyncReport
     int keptBoth = 0;
     int cameBack = 0;
     bool hasChangedQueries = false;
+
+    bool isDone() const { return end == Done && !wantsAnother; }
 };
 
 // One exchange with the account: reads what is new there, decides for each entry, writes here, and
@@ -82,28 +84,35 @@ private:
     struct Table;
     struct EndedEarly;
 
+    struct Part;
+    struct VaultHere;
+
     template <typename Value> QCoro::Task<Value> wait(QCoro::Task<Value> task);
+    template <typename Work> auto write(Work work);
     QCoro::Task<void> synchronise();
+    VaultHere readVault();
+    QCoro::Task<void> noteVaultCopy(VaultHere here, QString time);
     QCoro::Task<void> compareVaults();
     QCoro::Task<bool> opensEntries();
     QCoro::Task<void> replaceVaultCopy(VaultCopy copy);
     QCoro::Task<void> listVersions();
-    bool isKnown(const SyncKind &kind, const QString &id, const QString &time,
-                 const QString &notedTime) const;
     QCoro::Task<void> readNewVersions(Table &table);
     QCoro::Task<void> settleTable(Table &table);
-    QCoro::Task<QList<SettledEntry>> settlePart(const SyncKind &kind, QList<OpenEntry> entries);
-    QList<OpenEntry> findOpen(Table &table);
-    void removeHere(const Table &table, const QList<EntryState> &gone);
-    void apply(const SyncKind &kind, const QList<SettledEntry> &entries);
-    void applyOne(const SyncKind &kind, const SettledEntry &entry, QStringList &forgotten);
+    QCoro::Task<Part> settlePart(const SyncKind &kind, QList<OpenEntry> entries);
+    QCoro::Task<QList<EntryState>> readStates(const SyncKind &kind);
+    static QList<OpenEntry> findOpen(const Table &table, const QList<EntryState> &states,
+                                     QList<EntryState> &gone);
+    QCoro::Task<void> removeHere(const SyncKind &kind, QList<EntryState> gone, qsizetype count);
+    QCoro::Task<void> apply(const SyncKind &kind, QList<SettledEntry> entries);
+    void noteApplied(const SyncKind &kind, const SettledEntry &entry);
     void noteProblem(const SyncKind &kind, const SettledEntry &entry);
     void addProblem(const QString &name, const QString &reason, bool isClosed = false);
     QCoro::Task<void> sendAll();
     QCoro::Task<void> sendFromQueue();
     QCoro::Task<void> send(Outgoing message);
-    void noteAnswers();
+    QCoro::Task<void> noteAnswers();
     void touch(const SyncKind &kind);
+    QCoro::Task<void> showWritten();
 
     StoreHolders &m_store;
     BackendClient &m_client;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "account/backend_error.h"
 #include "flow/answer.h"
 #include "flow/cancel_token.h"
 #include "flow/flow.h"
@@ -12,7 +11,7 @@ struct SyncStopped
 template <typename Value> struct SyncReply
 {
     std::optional<Value> value;
-    std::optional<BackendError> error;
+    std::exception_ptr error;
 };
 
 template <typename Value>
@@ -21,11 +20,11 @@ QCoro::Task<void> replyTo(Answer<SyncReply<Value>> answer, QCoro::Task<Value> re
     SyncReply<Value> reply;
     try {
         reply.value.emplace(co_await std::move(request));
-    } catch (const BackendError &error) {
-        reply.error.emplace(error);
-    } catch (...) {
+    } catch (const FlowAbandoned &) {
         answer.give({});
         throw;
+    } catch (...) {
+        reply.error = std::current_exception();
     }
     answer.give(reply);
 }
@@ -42,7 +41,7 @@ QCoro::Task<Value> unlessStopped(CancelToken token, QCoro::Task<Value> request)
     if (token.isCancelled())
         throw SyncStopped();
     if (reply.error)
-        throw *reply.error;
+        std::rethrow_exception(reply.error);
     if (!reply.value)
         throw SyncStopped();
     co_return *reply.value;

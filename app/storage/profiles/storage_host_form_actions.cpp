@@ -20,9 +20,9 @@ StorageHostFormActions::StorageHostFormActions(StoreHolders &store,
 
 void StorageHostFormActions::edit(StorageHostFormState *form, const QString &profileId) const
 {
+    m_store.storageHosts.noteEdited(profileId, form);
     if (const StorageHost *host = m_store.storageHosts.find(profileId))
         form->load(*host);
-    m_store.storageHosts.noteEdited(profileId, form);
 }
 
 void StorageHostFormActions::testConnection(StorageHostFormState *form)

@@ -1,5 +1,6 @@
 #include "store/file/file_lock.h"
 
+#include "flow/on_worker.h"
 #include "store/file/local_store.h"
 
 #include <QCoroTimer>
@@ -9,7 +10,11 @@ QCoro::Task<void> waitForLock(std::shared_ptr<QLockFile> lock)
     // The other copy may be waiting for the user to type the keyring's password: only the end of
     // its process makes the lock void, no time does.
     lock->setStaleLockTime(0);
-    while (!lock->tryLock(0)) {
+    const auto tryLock = [lock] { return lock->tryLock(0); }; // waits for the disk
+    for (;;) {
+        const bool isLocked = co_await onWorker(tryLock);
+        if (isLocked)
+            co_return;
         if (lock->error() != QLockFile::LockFailedError)
             throw StoreOpenError(
                 StoreOpenError::Unusable,

@@ -1,5 +1,7 @@
 #include "store/file/local_store.h"
 
+#include "store/vault/encrypted_columns.h"
+
 #include <QSet>
 
 static constexpr int schemaVersion = 5;
@@ -148,6 +150,27 @@ static QByteArray addStatement(const Table &table, const Column &column)
         + definition;
 }
 
+struct Index
+{
+    QByteArray name;
+    QByteArray of;
+};
+
+// Of what is asked for again and again, and would else be looked for in the whole table.
+static QList<Index> indexes()
+{
+    QList<Index> all{{"query_history_uuid", "query_history (uuid)"}};
+    for (const char *table : syncedTables())
+        all.append(
+            {QByteArray(table) + "_waiting", QByteArray(table) + " (id) WHERE " + waitsForSync});
+    return all;
+}
+
+static bool exists(SqliteDatabase &database, const Index &index)
+{
+    return database.prepare("SELECT 1 FROM sqlite_master WHERE name = ?").bind(index.name).next();
+}
+
 static QByteArrayList missingParts(SqliteDatabase &database)
 {
     QByteArrayList statements;
@@ -161,6 +184,10 @@ static QByteArrayList missingParts(SqliteDatabase &database)
             if (!existing.contains(column.name))
                 statements.append(addStatement(table, column));
         }
+    }
+    for (const Index &index : indexes()) {
+        if (!exists(database, index))
+            statements.append("CREATE INDEX " + index.name + " ON " + index.of);
     }
     return statements;
 }
@@ -194,8 +221,8 @@ static void refuseNewerFile(SqliteDatabase &database)
 void LocalStore::ensureSchema(SqliteDatabase &database)
 {
     refuseNewerFile(database);
-    // One file, no side files that a copy would miss, and nothing deleted left in free pages.
-    database.execute("PRAGMA journal_mode = DELETE; PRAGMA secure_delete = ON");
+    // One file, no side files that a copy would miss.
+    database.execute("PRAGMA journal_mode = DELETE");
 
     // A complete file is only read.
     if (versionOf(database) == schemaVersion && missingParts(database).isEmpty()

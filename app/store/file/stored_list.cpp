@@ -5,6 +5,7 @@
 
 StoredList::StoredList(ProfileList kind, const char *failureText, ProfileWriter &writer)
     : m_writer(writer)
+    , m_kind(kind)
     , m_failureText(failureText)
 {
     connect(&writer, &ProfileWriter::written, this, [this, kind](ProfileLists touched) {
@@ -34,6 +35,17 @@ QCoro::Task<void> StoredList::refresh()
 {
     load();
     co_await m_writer.syncNow();
+}
+
+void StoredList::noteEdited(const QString &id, const QObject *form)
+{
+    m_writer.edited.hold(id, form);
+    try {
+        if (m_writer.isOutdated(m_kind))
+            load();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "%s: %s", m_failureText, error.what());
+    }
 }
 
 void StoredList::setLoading(bool isLoading)

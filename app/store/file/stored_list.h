@@ -23,8 +23,8 @@ public:
     QString load();
     // The same, with what the user's other devices have.
     QCoro::Task<void> refresh();
-    // The entry stands in a form, as it is now.
-    void noteEdited(const QString &id, const QObject *form) { m_writer.edited.hold(id, form); }
+    // The entry is about to be read into a form: from now on it stays as it is.
+    void noteEdited(const QString &id, const QObject *form);
     // For rows that were erased while none can be read.
     void forget();
 
@@ -44,6 +44,7 @@ private:
     void setLoading(bool isLoading);
 
     ProfileWriter &m_writer;
+    const ProfileList m_kind;
     const char *m_failureText;
     bool m_isLoading = true;
     int m_unreadableCount = 0;

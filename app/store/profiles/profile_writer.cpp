@@ -16,6 +16,20 @@ QCoro::Task<bool> ProfileWriter::syncNow()
     return m_cloud.sync->syncNow();
 }
 
+void ProfileWriter::announce(ProfileLists touched)
+{
+    m_outdated &= ~touched;
+    Q_EMIT written(touched);
+}
+
+bool ProfileWriter::isOutdated(ProfileList list)
+{
+    if (!m_outdated.testFlag(list))
+        return false;
+    m_store.transaction([] {}); // comes behind the one that is under way
+    return true;
+}
+
 // Thrown through the transaction so that it is rolled back.
 struct RowGone
 { };

@@ -46,10 +46,14 @@ public:
     // that the row is gone, and nothing of the transaction stays. Never throws.
     WriteResult write(ProfileLists touched, const std::function<qint64()> &work);
 
-    // Cloud sync has written: the lists are read again, and it need not be told.
-    void announce(ProfileLists touched) { Q_EMIT written(touched); }
+    // Cloud sync writes beside the UI thread, and the lists do not show it yet.
+    void noteOutdated(ProfileLists touched) { m_outdated |= touched; }
+    // It has written: the lists are read again, and it need not be told.
+    void announce(ProfileLists touched);
 
     EditedEntries edited;
+    // Whether the list may lack something. If so, all of it has been written when this comes back.
+    bool isOutdated(ProfileList list);
 
     // For pages that are told to look again.
     QCoro::Task<bool> syncNow();
@@ -61,4 +65,5 @@ private:
     LocalStore &m_store;
     EncryptionService &m_encryption;
     const CloudServices &m_cloud;
+    ProfileLists m_outdated;
 };

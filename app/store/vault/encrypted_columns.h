@@ -20,6 +20,11 @@ std::span<const EncryptedColumn> encryptedColumns();
 // The tables that cloud sync carries; they keep deleted rows as marked ones.
 std::span<const char *const> syncedTables();
 
+// Whether a row of theirs has something that the account does not know. The file has an index of
+// these rows, which SQLite takes for this very condition.
+inline constexpr char waitsForSync[]
+    = "(sync_dirty = 1 OR sync_deleted = 1 OR sync_last_cloud_updated_at IS NULL)";
+
 // Marks a row as deleted. What was encrypted in it is erased: the mark may stay for ever, and sync
 // needs no more than the id. Returns how many rows changed.
 int markDeleted(SqliteDatabase &database, const char *table, const QString &id);

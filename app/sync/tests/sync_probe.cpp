@@ -8,7 +8,7 @@
 #include <csignal>
 #include <sqlite3.h>
 
-static int stepsLeft = -1;
+static std::atomic_int stepsLeft = -1; // commits come from several threads
 
 static void beginStep()
 {

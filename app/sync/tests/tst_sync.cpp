@@ -32,6 +32,7 @@ private Q_SLOTS:
     void readsTimes();
     void carriesEachKind();
     void keepsBothVersions();
+    void editsWhatHasJustArrived();
     void removesWhatWasSavedAsItWas();
     void deletesWhatIsLetGoDuringAPass();
     void asksBeforeLargeRemovals_data();
@@ -222,6 +223,31 @@ void TestSync::keepsBothVersions()
     QVERIFY(!devices.a.sync.status().hasWaiting);
 }
 
+// A pass that still sends has already written what came.
+void TestSync::editsWhatHasJustArrived()
+{
+    TwoDevices devices(email);
+    const QString id = devices.a.saveConnection(u"Shop"_s, u"1"_s);
+    devices.syncBoth();
+    devices.a.changeSecret(id, u"2"_s);
+    awaited(devices.a.sync.syncNow());
+    devices.b.store.folders.addFolder(u"Folder"_s, u"connection"_s);
+
+    const QString path = u"/rest/folders"_s;
+    backend.fail(path, TestBackend::Held, 0, 2);
+    const qsizetype before = backend.requests(path).size();
+    devices.b.sync.startSync();
+    QTRY_COMPARE(backend.requests(path).size(), before + 1);
+    backend.release();
+    QTRY_COMPARE(backend.requests(path).size(), before + 2);
+    const QObject form;
+    ConnectionsNotifier &connections = devices.b.store.connections;
+    connections.noteEdited(id, &form);
+    QCOMPARE(connections.find(id)->map()["password"].toString(), u"2"_s);
+    backend.release();
+    awaited(devices.b.sync.syncNow());
+}
+
 void TestSync::removesWhatWasSavedAsItWas()
 {
     TwoDevices devices(email);
@@ -306,6 +332,7 @@ void TestSync::asksBeforeLargeRemovals()
     awaited(device.sync.syncNow());
     QCOMPARE(device.sync.status().missingCount, missing);
 
+    device.sync.startSync(); // the answer may come while a pass runs
     isRemoved ? device.sync.removeMissing() : device.sync.uploadMissing();
     awaited(device.sync.syncNow());
     QCOMPARE(device.sync.status().missingCount, 0);
