@@ -66,7 +66,7 @@ QCoro::Task<void> LocalErase::finish()
         if (removed.outcome != SecretAnswer::Absent && removed.outcome != SecretAnswer::NoKeyStore)
             failure = removed.text;
     }
-    m_store.transaction([this] {
+    m_store.eraseTransaction([this] {
         m_store.clearAllData();
         m_store.database().run("DELETE FROM security_vault");
     });

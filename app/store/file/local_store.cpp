@@ -4,6 +4,7 @@
 #include "store/vault/encrypted_columns.h"
 
 #include <QDir>
+#include <QRandomGenerator>
 #include <QStandardPaths>
 #include <QUuid>
 
@@ -20,6 +21,10 @@ QString LocalStore::standardFolder()
     return QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation);
 #endif
 }
+
+StoreErasedException::StoreErasedException()
+    : StoreError(QStringLiteral("Another copy of the program has erased the saved data"))
+{ }
 
 LocalStore::LocalStore(const QString &folder)
     : m_folder(folder)
@@ -41,10 +46,10 @@ SqliteDatabase &LocalStore::database()
                              QStringLiteral("Unable to get application documents directory"));
     try {
         createFile();
-        auto database = std::make_unique<SqliteDatabase>(filePath());
-        database->execute("PRAGMA busy_timeout = 5000");
+        std::unique_ptr<SqliteDatabase> database = open(filePath());
         // First of all, since a newer file must stay as it is.
         ensureSchema(*database);
+        m_eraseMark = eraseMark(*database);
         m_database = std::move(database);
     } catch (const StoreOpenError &) {
         throw;
@@ -52,6 +57,14 @@ SqliteDatabase &LocalStore::database()
         throw StoreOpenError(StoreOpenError::Unusable, error.text());
     }
     return *m_database;
+}
+
+std::unique_ptr<SqliteDatabase> LocalStore::open(const QString &path)
+{
+    auto database = std::make_unique<SqliteDatabase>(path);
+    // Nothing deleted may be left in free pages.
+    database->execute("PRAGMA busy_timeout = 5000; PRAGMA secure_delete = ON");
+    return database;
 }
 
 // The file holds SQL texts in the clear, so other accounts of the machine may not read it, not even
@@ -85,29 +98,34 @@ void LocalStore::clearAllData(bool markForSync)
     });
 }
 
-LocalStore::Transaction::Transaction(SqliteDatabase &database)
-    : m_database(database)
-    , m_nested(database.isInTransaction())
+// The header has room for a number that means nothing to anybody else.
+qint64 LocalStore::eraseMark(SqliteDatabase &database)
 {
-    // Taking the write lock at once waits for another copy of the program; taking it after a read
-    // would fail instead.
-    m_database.execute(m_nested ? "SAVEPOINT step" : "BEGIN IMMEDIATE");
+    SqliteStatement mark = database.prepare("PRAGMA application_id");
+    return mark.next() ? mark.integer(0) : 0;
 }
 
-LocalStore::Transaction::~Transaction()
+qint64 LocalStore::newEraseMark()
 {
-    // SQLite itself rolls back after some failures, such as a full disk.
-    if (!m_open || !m_database.isInTransaction())
+    return QRandomGenerator::system()->bounded(1, std::numeric_limits<int>::max());
+}
+
+void LocalStore::setEraseMark(qint64 mark)
+{
+    m_database->execute("PRAGMA application_id = " + QByteArray::number(mark));
+}
+
+void LocalStore::requireKnownData()
+{
+    if (eraseMark(*m_database) == m_eraseMark)
         return;
-    try {
-        m_database.execute(m_nested ? "ROLLBACK TO step; RELEASE step" : "ROLLBACK");
-    } catch (const StoreError &) {
-        // The failure that led here is on its way to the caller.
-    }
+    if (erasedElsewhere)
+        erasedElsewhere();
+    throw StoreErasedException();
 }
 
-void LocalStore::Transaction::commit()
+bool LocalStore::followErase()
 {
-    m_database.execute(m_nested ? "RELEASE step" : "COMMIT");
-    m_open = false;
+    const qint64 mark = eraseMark(database());
+    return std::exchange(m_eraseMark, mark) != mark;
 }

@@ -2,9 +2,10 @@
 
 #include "store/file/sqlite.h"
 #include "store/file/store_error.h"
+#include "store/file/store_worker.h"
 
+#include <functional>
 #include <memory>
-#include <type_traits>
 
 // Why the file with the user's data could not be opened.
 class StoreOpenError : public StoreError
@@ -16,6 +17,13 @@ public:
         , reason(reason)
     { }
     const Reason reason;
+};
+
+// Another copy of the program has erased what this one knows, and its key with it.
+class StoreErasedException : public StoreError
+{
+public:
+    StoreErasedException();
 };
 
 // A new version-4 UUID in lower case, the id of everything that is created on this device.
@@ -38,42 +46,74 @@ public:
     // starts afresh. Throws StoreOpenError.
     SqliteDatabase &database();
 
-    // All that the function writes is stored or, when it throws, nothing. Nests.
+    // All that the function writes is stored or, when it throws, nothing. Nests. Throws
+    // StoreErasedException where nothing may be written any more.
     template <typename Work> auto transaction(Work &&work)
     {
-        Transaction transaction(database());
-        if constexpr (std::is_void_v<std::invoke_result_t<Work>>) {
-            work();
-            transaction.commit();
-        } else {
-            auto result = work();
-            transaction.commit();
-            return result;
-        }
+        return inTransaction(database(), [this, &work] {
+            requireKnownData();
+            return work();
+        });
     }
+
+    // Runs the function beside the UI thread. It gets a handle of its own, and owns what else it
+    // uses.
+    template <typename Work> auto beside(Work work)
+    {
+        database(); // else there may be no file
+        const auto run = [path = filePath(), work] {
+            const std::unique_ptr<SqliteDatabase> handle = open(path);
+            return work(*handle);
+        };
+        return onStoreWorker(run);
+    }
+
+    // The same for a transaction, with which the writes of the UI thread take turns.
+    template <typename Work> auto transactionBeside(Work work)
+    {
+        database();
+        const auto run = [mark = m_eraseMark, work](SqliteDatabase &handle) {
+            return inTransaction(handle, [&handle, &work, mark] {
+                if (eraseMark(handle) != mark)
+                    throw StoreErasedException();
+                return work(handle);
+            });
+        };
+        return beside(run);
+    }
+
+    // A transaction behind which other copies of the program write nothing any more, until they
+    // have looked again.
+    template <typename Work> void eraseTransaction(Work &&work)
+    {
+        followErase(); // whoever else has begun it, it is to be finished
+        const qint64 mark = newEraseMark();
+        transaction([this, &work, mark] {
+            work();
+            setEraseMark(mark);
+        });
+        m_eraseMark = mark;
+    }
+
+    // Looks whether another copy has erased the data. From then on the file counts as it is now.
+    bool followErase();
+    // Called when a transaction has found that out.
+    std::function<void()> erasedElsewhere;
 
     // Deletes everything the user saved. With the mark, deleted profiles stay as marked rows, so
     // that cloud sync can pass their deletion on.
     void clearAllData(bool markForSync = false);
 
 private:
-    class Transaction
-    {
-    public:
-        explicit Transaction(SqliteDatabase &database);
-        ~Transaction();
-        Q_DISABLE_COPY_MOVE(Transaction)
-        void commit();
-
-    private:
-        SqliteDatabase &m_database;
-        const bool m_nested;
-        bool m_open = true;
-    };
-
+    static std::unique_ptr<SqliteDatabase> open(const QString &path);
+    static qint64 eraseMark(SqliteDatabase &database);
+    static qint64 newEraseMark();
+    void setEraseMark(qint64 mark);
+    void requireKnownData();
     static void ensureSchema(SqliteDatabase &database);
     void createFile() const;
 
     QString m_folder;
     std::unique_ptr<SqliteDatabase> m_database;
+    qint64 m_eraseMark = 0;
 };

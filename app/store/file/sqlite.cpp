@@ -152,3 +152,30 @@ bool SqliteDatabase::isInTransaction() const
 {
     return sqlite3_get_autocommit(m_handle) == 0;
 }
+
+SqliteTransaction::SqliteTransaction(SqliteDatabase &database)
+    : m_database(database)
+    , m_nested(database.isInTransaction())
+{
+    // Taking the write lock at once waits for another copy of the program; taking it after a read
+    // would fail instead.
+    m_database.execute(m_nested ? "SAVEPOINT step" : "BEGIN IMMEDIATE");
+}
+
+SqliteTransaction::~SqliteTransaction()
+{
+    // SQLite itself rolls back after some failures, such as a full disk.
+    if (!m_open || !m_database.isInTransaction())
+        return;
+    try {
+        m_database.execute(m_nested ? "ROLLBACK TO step; RELEASE step" : "ROLLBACK");
+    } catch (const StoreError &) {
+        // The failure that led here is on its way to the caller.
+    }
+}
+
+void SqliteTransaction::commit()
+{
+    m_database.execute(m_nested ? "RELEASE step" : "COMMIT");
+    m_open = false;
+}

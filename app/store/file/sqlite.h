@@ -5,6 +5,8 @@
 #include <QHash>
 #include <QString>
 
+#include <type_traits>
+
 struct sqlite3;
 struct sqlite3_stmt;
 class SqliteDatabase;
@@ -80,3 +82,31 @@ private:
     // Preparing a statement takes longer than writing a row with it.
     QHash<QByteArray, sqlite3_stmt *> m_idle;
 };
+
+// Stores what is written until the commit or, without one, nothing of it. Nests.
+class SqliteTransaction
+{
+public:
+    explicit SqliteTransaction(SqliteDatabase &database);
+    ~SqliteTransaction();
+    Q_DISABLE_COPY_MOVE(SqliteTransaction)
+    void commit();
+
+private:
+    SqliteDatabase &m_database;
+    const bool m_nested;
+    bool m_open = true;
+};
+
+template <typename Work> auto inTransaction(SqliteDatabase &database, Work &&work)
+{
+    SqliteTransaction transaction(database);
+    if constexpr (std::is_void_v<std::invoke_result_t<Work>>) {
+        work();
+        transaction.commit();
+    } else {
+        auto result = work();
+        transaction.commit();
+        return result;
+    }
+}

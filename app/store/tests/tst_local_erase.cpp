@@ -82,6 +82,7 @@ private Q_SLOTS:
     void says_what_failed_and_goes_on_data();
     void says_what_failed_and_goes_on();
     void begins_only_what_a_next_start_would_finish();
+    void reaches_another_copy_of_the_program();
 };
 
 void LocalEraseTest::leaves_nothing_wherever_it_breaks_off()
@@ -154,6 +155,32 @@ void LocalEraseTest::begins_only_what_a_next_start_would_finish()
     QVERIFY(!run.store.erase.isBegun());
     awaited(run.store.vault.refresh());
     QCOMPARE(run.store.connections.list().size(), 1);
+}
+
+void LocalEraseTest::reaches_another_copy_of_the_program()
+{
+    const QTemporaryDir folder;
+    Run run(folder);
+    run.saveSomething();
+    Run other(folder, &run);
+    awaited(other.store.vault.refresh());
+    QCOMPARE(other.store.connections.list().size(), 1);
+    QCOMPARE(run.store.erase.begin(), "");
+    awaited(run.store.vault.refresh());
+
+    // It still has the old key, with which nobody could read what it saves.
+    other.secrets.entries = run.secrets.entries;
+    other.preferences.values = run.preferences.values;
+    const auto save = [&other] {
+        return other.store.connections.addConnection({{"name", "New"}, {"type", "sqlite"}});
+    };
+    QCOMPARE(save().outcome, WriteResult::Failed);
+    QTRY_COMPARE(other.store.connections.list().size(), 0);
+    QTRY_VERIFY(other.store.status.isOpen());
+    QVERIFY(save().isOk());
+    run.store.connections.load();
+    QCOMPARE(run.store.connections.list().size(), 1);
+    QCOMPARE(run.store.connections.unreadableCount(), 0);
 }
 
 QTEST_GUILESS_MAIN(LocalEraseTest)

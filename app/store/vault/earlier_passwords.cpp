@@ -7,13 +7,6 @@
 
 static const QString passwordsKey = QStringLiteral("sync_earlier_passwords");
 
-static void store(PreferencesStore &preferences, const QVariant &sealed)
-{
-    if (const QString error = preferences.store(passwordsKey, sealed); !error.isEmpty())
-        qCWarning(storeLog, "Noting the earlier master passwords failed: %ls",
-                  qUtf16Printable(error));
-}
-
 bool hadEarlierPassword(const PreferencesStore &preferences)
 {
     return preferences.value(passwordsKey).typeId() == QMetaType::QStringList;
@@ -39,7 +32,8 @@ void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionServ
     QStringList sealed = preferences.value(passwordsKey).toStringList();
     if (!password.isEmpty() && !earlierPasswords(preferences, encryption).contains(password))
         sealed.append(encryption.encryptText(password));
-    store(preferences, sealed);
+    if (const QString error = preferences.store(passwordsKey, sealed); !error.isEmpty())
+        throw StoreError(error);
 }
 
 void forgetEarlierPasswords(PreferencesStore &preferences, const EncryptionService &encryption,
@@ -52,5 +46,8 @@ void forgetEarlierPasswords(PreferencesStore &preferences, const EncryptionServi
         if (!passwords.contains(password))
             left.append(encryption.encryptText(password));
     }
-    store(preferences, left.isEmpty() ? QVariant() : QVariant(left));
+    const QVariant sealed = left.isEmpty() ? QVariant() : QVariant(left);
+    if (const QString error = preferences.store(passwordsKey, sealed); !error.isEmpty())
+        qCWarning(storeLog, "Forgetting the earlier master passwords failed: %ls",
+                  qUtf16Printable(error));
 }

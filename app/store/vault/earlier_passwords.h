@@ -13,7 +13,8 @@ class PreferencesStore;
 bool hadEarlierPassword(const PreferencesStore &preferences);
 QStringList earlierPasswords(const PreferencesStore &preferences,
                              const EncryptionService &encryption);
-// Empty for one that is not known any more.
+// Empty for one that is not known any more. Throws StoreError when it cannot be kept: then the
+// password must not change, since nobody could open what the account has under it.
 void rememberEarlierPassword(PreferencesStore &preferences, const EncryptionService &encryption,
                              const QString &password);
 // Only the given ones: another copy of the program may have noted one since.

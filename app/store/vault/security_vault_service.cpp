@@ -1,7 +1,6 @@
 #include "store/vault/security_vault_service.h"
 
 #include "flow/flow.h"
-#include "flow/on_worker.h"
 #include "store/file/file_lock.h"
 #include "store/file/local_store.h"
 #include "store/file/store_log.h"
@@ -54,27 +53,6 @@ static void throwUnlessKnown(const DeviceKeyAnswer &answer)
 {
     if (const StoreProblem problem = problemOf(answer); problem != StoreProblem::None)
         throw DeviceKeyError(problem, answer.errorText);
-}
-
-// Runs one of the slow functions of the vault beside the UI thread and throws here what it throws.
-template <typename Work> static auto derive(Work work) -> QCoro::Task<decltype(work())>
-{
-    struct Outcome
-    {
-        decltype(work()) result;
-        std::optional<QString> error;
-    };
-    const auto guarded = [work]() -> Outcome {
-        try {
-            return {work(), {}};
-        } catch (const StoreError &error) {
-            return {{}, error.text()};
-        }
-    };
-    const Outcome outcome = co_await onWorker(guarded);
-    if (outcome.error)
-        throw StoreError(*outcome.error);
-    co_return outcome.result;
 }
 
 SecurityVaultService::SecurityVaultService(LocalStore &store, SecureStore &secrets,
@@ -238,7 +216,7 @@ QCoro::Task<bool> SecurityVaultService::unlockWithPassword(QString masterPasswor
     const QString payload = readColumn("encrypted_payload");
     const auto open
         = [payload, masterPassword] { return openVaultPayload(payload, masterPassword); };
-    const std::optional<DeviceKey> key = co_await whileAlive(this, derive(open));
+    const std::optional<DeviceKey> key = co_await whileAlive(this, onStoreWorker(open));
     if (!key)
         co_return false;
     m_encryption.setKeyMaterial(*key);
@@ -254,7 +232,7 @@ QCoro::Task<bool> SecurityVaultService::isMasterPassword(QString text)
 {
     const QString payload = readColumn("encrypted_payload");
     const auto open = [payload, text] { return openVaultPayload(payload, text).has_value(); };
-    co_return co_await derive(open);
+    co_return co_await onStoreWorker(open);
 }
 
 QCoro::Task<QString> SecurityVaultService::loadRememberedMasterPassword()
@@ -271,7 +249,7 @@ QCoro::Task<void> SecurityVaultService::sealAnew(QString oldPayload, DeviceKey k
                                                  QString masterPassword)
 {
     const auto seal = [key, masterPassword] { return sealVaultPayload(key, masterPassword); };
-    const QString payload = co_await whileAlive(this, derive(seal));
+    const QString payload = co_await whileAlive(this, onStoreWorker(seal));
     m_store.database().run("UPDATE security_vault SET encrypted_payload = ?"
                            " WHERE id = 1 AND encrypted_payload = ?",
                            payload, oldPayload);
@@ -305,7 +283,7 @@ QCoro::Task<VaultDraft> SecurityVaultService::setUpVault(QString masterPassword)
     draft.recoveryPayload = encryptWithRecoveryCode(masterPassword, draft.recoveryCode);
     const auto seal
         = [key = draft.key, masterPassword] { return sealVaultPayload(key, masterPassword); };
-    draft.payload = co_await derive(seal);
+    draft.payload = co_await onStoreWorker(seal);
     co_return draft;
 }
 
@@ -317,7 +295,7 @@ QCoro::Task<VaultDraft> SecurityVaultService::changeMasterPassword(QString curre
                      .replacedPassword = current};
     const auto open
         = [payload = draft.replacedPayload, current] { return openVaultPayload(payload, current); };
-    const std::optional<DeviceKey> key = co_await whileAlive(this, derive(open));
+    const std::optional<DeviceKey> key = co_await whileAlive(this, onStoreWorker(open));
     if (!key)
         throw InvalidMasterPasswordException();
     draft.key = *key;
@@ -327,7 +305,7 @@ QCoro::Task<VaultDraft> SecurityVaultService::changeMasterPassword(QString curre
         draft.recoveryCode = generateRecoveryCode();
     draft.recoveryPayload = encryptWithRecoveryCode(replacement, draft.recoveryCode);
     const auto seal = [key = draft.key, replacement] { return sealVaultPayload(key, replacement); };
-    draft.payload = co_await derive(seal);
+    draft.payload = co_await onStoreWorker(seal);
     co_return draft;
 }
 
@@ -342,7 +320,7 @@ QCoro::Task<VaultDraft> SecurityVaultService::resetMasterPassword(QString replac
                      .copyTime = copyTime};
     draft.recoveryPayload = encryptWithRecoveryCode(replacement, draft.recoveryCode);
     const auto seal = [key = draft.key, replacement] { return sealVaultPayload(key, replacement); };
-    draft.payload = co_await derive(seal);
+    draft.payload = co_await onStoreWorker(seal);
     co_return draft;
 }
 
@@ -362,7 +340,7 @@ QCoro::Task<VaultDraft> SecurityVaultService::joinAccount(QString masterPassword
     }
     const auto seal
         = [key = draft.key, masterPassword] { return sealVaultPayload(key, masterPassword); };
-    draft.payload = co_await derive(seal);
+    draft.payload = co_await onStoreWorker(seal);
     co_return draft;
 }
 
@@ -444,7 +422,7 @@ QCoro::Task<void> SecurityVaultService::rememberVault(QString masterPassword, QS
 
 void SecurityVaultService::deleteVaultAndDeviceKey()
 {
-    m_store.transaction([this] {
+    m_store.eraseTransaction([this] {
         SqliteDatabase &database = m_store.database();
         for (const EncryptedColumn &column : encryptedColumns())
             database.run(QByteArray("DELETE FROM ") + column.table);
@@ -471,7 +449,7 @@ QCoro::Task<bool> SecurityVaultService::canReopen()
     if (password.outcome != SecretAnswer::Found || password.text.isEmpty())
         co_return false;
     const auto open = [payload, text = password.text] { return openVaultPayload(payload, text); };
-    const std::optional<DeviceKey> key = co_await whileAlive(this, derive(open));
+    const std::optional<DeviceKey> key = co_await whileAlive(this, onStoreWorker(open));
     co_return key &&m_encryption.isLoaded() && *key == m_encryption.deviceKey();
 }
 

@@ -26,6 +26,12 @@ VaultNotifier::VaultNotifier(const Services &services, QList<StoredList *> lists
 {
     if (m_service.needsPassword() && !m_erase.isBegun())
         m_state.status = VaultStatus::Locked;
+    // What found that out has to end first.
+    m_store.erasedElsewhere = [this] {
+        QMetaObject::invokeMethod(
+            this, [this] { startFlow("Opening the saved profiles failed", refresh()); },
+            Qt::QueuedConnection);
+    };
     m_patience.setSingleShot(true);
     m_patience.setInterval(2000);
     connect(&m_patience, &QTimer::timeout, this, [this] {
@@ -81,6 +87,11 @@ QCoro::Task<void> VaultNotifier::finishErase()
 {
     setState({});
     co_await whileAlive(this, m_erase.finish());
+    forgetErased();
+}
+
+void VaultNotifier::forgetErased()
+{
     for (StoredList *list : m_lists)
         list->forget();
     Q_EMIT erased();
@@ -89,6 +100,13 @@ QCoro::Task<void> VaultNotifier::finishErase()
 QCoro::Task<void> VaultNotifier::evaluate()
 {
     m_store.database();
+    if (m_store.followErase()) {
+        m_preferences.refresh();
+        m_encryption.forgetKeyMaterial();
+        m_cloud.sync->setPassword({});
+        setState({});
+        forgetErased();
+    }
     if (!m_encryption.isLoaded() && !m_service.isVaultEstablished())
         co_await whileAlive(this, evaluateDeviceKey());
     else if (!m_encryption.isLoaded())

@@ -100,6 +100,7 @@ Q_SIGNALS:
 private:
     QCoro::Task<void> evaluate();
     QCoro::Task<void> finishErase();
+    void forgetErased();
     QCoro::Task<void> evaluateDeviceKey();
     QCoro::Task<void> evaluateVault();
     void onUnlocked(const QString &masterPassword);

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "flow/on_worker.h"
+
+#include <exception>
+#include <optional>
+
+// Runs straight-line code beside the UI thread and throws here what it throws there. The code may
+// outlive its asker, so it owns what it uses.
+template <typename Work> auto onStoreWorker(Work work) -> QCoro::Task<decltype(work())>
+{
+    struct Outcome
+    {
+        std::optional<decltype(work())> result;
+        std::exception_ptr error;
+    };
+    const auto guarded = [work]() -> Outcome {
+        try {
+            return {work(), {}};
+        } catch (...) {
+            return {{}, std::current_exception()};
+        }
+    };
+    const Outcome outcome = co_await onWorker(guarded);
+    if (outcome.error)
+        std::rethrow_exception(outcome.error);
+    co_return *outcome.result;
+}
