@@ -4,6 +4,7 @@
 #include "flow/on_worker.h"
 #include "platform/whole_file.h"
 #include "store/cloud_services.h"
+#include "store/file/store_log.h"
 #include "store/vault/recovery_code.h"
 #include "store/vault/recovery_sheet.h"
 #include "store/vault/vault_notifier.h"
@@ -37,10 +38,22 @@ bool VaultActions::isSyncing() const
     return isSignedIn() && !m_cloud.sync->password().isEmpty();
 }
 
+// For those who cannot catch anything: signals and views.
+static bool answerOf(const std::function<bool()> &question)
+{
+    try {
+        return question();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Looking at the vault failed: %s", error.what());
+        return false;
+    }
+}
+
 void VaultActions::onVaultChanged()
 {
     // Only an open store can tell, and a start should not open it sooner for this.
-    m_hasVault = m_vault.state().status == VaultStatus::Unlocked && m_service.isVaultEstablished();
+    m_hasVault = m_vault.state().status == VaultStatus::Unlocked
+        && answerOf([this] { return m_service.isVaultEstablished(); });
     Q_EMIT changed();
 }
 
@@ -305,7 +318,7 @@ QCoro::Task<void> VaultActions::askAndStartOver(QPointer<VaultForm> form)
 
 bool VaultActions::wasSynced()
 {
-    return m_service.wasSynced();
+    return answerOf([this] { return m_service.wasSynced(); });
 }
 
 void VaultActions::createVault(VaultForm *form, const QString &masterPassword,
