@@ -38,10 +38,9 @@ struct DiagramWindow
     // Until the first frame with cards.
     void open()
     {
-        const QList<SchemaMenuEntry> entries = explorer.menu(0);
-        for (int entry = 0; entry < entries.size(); ++entry) {
-            if (entries[entry].action == SchemaAction::ViewDiagram)
-                explorer.choose(0, entry);
+        for (const SchemaMenuEntry &entry : explorer.menu(0)) {
+            if (entry.action == SchemaAction::ViewDiagram)
+                explorer.choose(entry);
         }
         view = window.view->contentItem()->findChild<ErdView *>();
         if (!view)

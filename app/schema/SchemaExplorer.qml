@@ -16,7 +16,7 @@ FocusScope {
         if (entries.length === 0)
             return;
         explorer.select(row);
-        menu.fill(row, entries);
+        menu.fill(entries);
         menu.openBelow(place);
     }
 
@@ -157,17 +157,13 @@ FocusScope {
     AppMenu {
         id: menu
 
-        property int row: -1
-
-        function fill(ofRow: int, entries: var) {
-            row = ofRow;
+        function fill(entries: var) {
             while (count > 0)
                 takeItem(0).destroy();
             entries.forEach((entry, place) => {
                 if (entry.beginsPart)
                     addItem(line.createObject(contentItem));
-                addItem(choice.createObject(contentItem,
-                    {text: entry.text, iconName: entry.icon, danger: entry.isDanger, place: place}));
+                addItem(choice.createObject(contentItem, {entry: entry}));
             });
         }
     }
@@ -178,8 +174,12 @@ FocusScope {
     Component {
         id: choice
         AppMenuItem {
-            property int place
-            onTriggered: root.explorer.choose(menu.row, place)
+            property schemaMenuEntry entry
+
+            text: entry.text
+            iconName: entry.icon
+            danger: entry.isDanger
+            onTriggered: root.explorer.choose(entry)
         }
     }
 

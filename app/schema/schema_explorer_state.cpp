@@ -304,10 +304,14 @@ void SchemaExplorerState::runInEditor(const QString &sql, const QString &databas
 
 void SchemaExplorerState::refresh(int index)
 {
-    const SchemaRow *row = this->row(index);
-    if (!row || !canRefresh())
+    if (const SchemaRow *row = this->row(index))
+        refresh(NodeKey(row->key));
+}
+
+void SchemaExplorerState::refresh(NodeKey node)
+{
+    if (!canRefresh())
         return;
-    NodeKey node = row->key;
     if (node.database.isEmpty()) {
         refreshAll();
         return;
@@ -435,13 +439,10 @@ void SchemaExplorerState::showDdl(const NodeKey &node)
               {QStringLiteral("routineType"), node.detail}});
 }
 
-void SchemaExplorerState::choose(int index, int entry)
+void SchemaExplorerState::choose(const SchemaMenuEntry &entry)
 {
-    const QList<SchemaMenuEntry> entries = menu(index);
-    if (entry < 0 || entry >= entries.size())
-        return;
-    const SchemaAction action = entries[entry].action;
-    const NodeKey node = row(index)->key;
+    const SchemaAction action = entry.action;
+    const NodeKey node = entry.node;
     const Dialect dialect = m_session.dialect();
     const QString schema = hasSchemas(dialect) ? node.schema : QString();
     const QVariantMap table{
@@ -495,9 +496,10 @@ void SchemaExplorerState::choose(int index, int entry)
             properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
         } else if (node.kind != NodeKey::Object) {
             properties.insert(QStringLiteral("subtitle"),
-                              schema.isEmpty() ? QStringLiteral("Database: ") + node.database
-                                               : QStringLiteral("Schema: %1 (%2)")
-                                                     .arg(schema, connectionTarget(node.database)));
+                              schema.isEmpty()
+                                  ? QStringLiteral("Database: ") + connectionTarget(node.database)
+                                  : QStringLiteral("Schema: %1 (%2)")
+                                        .arg(schema, connectionTarget(node.database)));
         }
         const char *page = isImport        ? "importExport.import"
             : node.kind == NodeKey::Object ? "importExport.exportRows"
@@ -513,7 +515,7 @@ void SchemaExplorerState::choose(int index, int entry)
                  {{QStringLiteral("schema"), schema}});
         break;
     case SchemaAction::Refresh:
-        refresh(index);
+        refresh(node);
         break;
     case SchemaAction::Truncate:
     case SchemaAction::Drop:

@@ -59,7 +59,7 @@ public:
 
     QList<SchemaMenuEntry> menu(int row) const;
     Q_INVOKABLE QVariantList menuEntries(int row) const; // the same for a view
-    Q_INVOKABLE void choose(int row, int entry);
+    Q_INVOKABLE void choose(const SchemaMenuEntry &entry);
 
 Q_SIGNALS:
     void rowsChanged();
@@ -72,6 +72,7 @@ private:
     void openDesigner(const NodeKey &node, SchemaAction action);
     void moveTo(int index);
     void setOpen(const NodeKey &node, bool open);
+    void refresh(NodeKey node);
     bool needsList(const NodeKey &node) const;
     QList<NodeKey> listsWithin(const NodeKey &node) const;
     QList<NodeKey> openListsWithin(const NodeKey &node) const;

@@ -15,9 +15,14 @@ struct MenuBuilder
 {
     QList<SchemaMenuEntry> entries;
 
+    explicit MenuBuilder(const NodeKey &node)
+        : m_node(node)
+    { }
+
     void add(SchemaAction action, const QString &text, const char *icon)
     {
-        entries.append({action, text, QString::fromLatin1(icon), m_partEnded && !entries.isEmpty(),
+        entries.append({m_node, action, text, QString::fromLatin1(icon),
+                        m_partEnded && !entries.isEmpty(),
                         action == SchemaAction::Drop || action == SchemaAction::Disconnect});
         m_partEnded = false;
     }
@@ -43,6 +48,7 @@ struct MenuBuilder
     void endPart() { m_partEnded = true; }
 
 private:
+    const NodeKey m_node;
     bool m_partEnded = false;
 };
 
@@ -116,7 +122,7 @@ static void addObjectEntries(MenuBuilder &menu, const NodeKey &node)
 
 QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
 {
-    MenuBuilder menu;
+    MenuBuilder menu(node);
     switch (node.kind) {
     case NodeKey::Database:
         addDatabaseEntries(menu, node.database, dialect);

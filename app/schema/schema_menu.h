@@ -28,16 +28,18 @@ enum class SchemaAction {
     Drop
 };
 
-// One entry of a node's menu.
+// One entry of a node's menu. It holds the node, whose row may be another by the time it is chosen.
 struct SchemaMenuEntry
 {
     Q_GADGET
+    QML_VALUE_TYPE(schemaMenuEntry)
     Q_PROPERTY(QString text MEMBER text)
     Q_PROPERTY(QString icon MEMBER icon)
     Q_PROPERTY(bool beginsPart MEMBER beginsPart)
     Q_PROPERTY(bool isDanger MEMBER isDanger)
 
 public:
+    NodeKey node;
     SchemaAction action = SchemaAction::Refresh;
     QString text;
     QString icon;

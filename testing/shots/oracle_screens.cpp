@@ -127,10 +127,9 @@ static const ShotSource diagram("oracle-diagram", [](ShotStage &stage) {
     for (int row = 0; row < rows.size(); ++row) {
         if (rows[row].text != u"TESTER"_s)
             continue;
-        const QList<SchemaMenuEntry> entries = explorer.menu(row);
-        for (int i = 0; i < entries.size(); ++i) {
-            if (entries[i].text == u"View Diagram..."_s) {
-                explorer.choose(row, i);
+        for (const SchemaMenuEntry &entry : explorer.menu(row)) {
+            if (entry.text == u"View Diagram..."_s) {
+                explorer.choose(entry);
                 stage.wait(1500);
                 return;
             }

@@ -205,10 +205,9 @@ static void choose(ShotStage &stage, SchemaExplorerState &explorer, const char *
     for (int row = int(rows.size()) - 1; row >= 0; --row) {
         if (rows[row].text != QLatin1String(node))
             continue;
-        const QList<SchemaMenuEntry> entries = explorer.menu(row);
-        for (int i = 0; i < entries.size(); ++i) {
-            if (entries[i].text == QLatin1String(entry))
-                explorer.choose(row, i);
+        for (const SchemaMenuEntry &offered : explorer.menu(row)) {
+            if (offered.text == QLatin1String(entry))
+                explorer.choose(offered);
         }
         break;
     }
@@ -221,7 +220,7 @@ static const ShotSource queryOptions("schema-query-options", [](ShotStage &stage
 
 static const ShotSource createSchema("schema-create-schema", [](ShotStage &stage) {
     SchemaExplorerState &explorer = openTables(stage);
-    explorer.choose(0, 1);
+    explorer.choose(explorer.menu(0).at(1));
     stage.wait(300);
 });
 
@@ -274,8 +273,14 @@ static const ShotSource databaseMenu("schema-database-menu", [](ShotStage &stage
     stage.press(QStringLiteral("More"));
 });
 
+static void chooseOnDatabase(ShotStage &stage, const ConnectionSettings &profile, int entry)
+{
+    SchemaExplorerState &explorer = open(stage, profile);
+    explorer.choose(explorer.menu(0).at(entry));
+}
+
 static const ShotSource createDatabaseForm("schema-create-database", [](ShotStage &stage) {
-    open(stage, shopOnPostgres()).choose(0, 0);
+    chooseOnDatabase(stage, shopOnPostgres(), 0);
     stage.wait(300);
     stage.type(QStringLiteral("Archive 2026"));
 });
@@ -283,7 +288,7 @@ static const ShotSource createDatabaseForm("schema-create-database", [](ShotStag
 static const ShotSource createdDatabase("schema-created-database", [](ShotStage &stage) {
     const ConnectionSettings profile = shopOnPostgres();
     PostgresServer::instance().query(QStringLiteral("DROP DATABASE IF EXISTS archive"));
-    open(stage, profile).choose(0, 0);
+    chooseOnDatabase(stage, profile, 0);
     stage.wait(300);
     stage.type(QStringLiteral("archive"));
     stage.press(QStringLiteral("Create"));
@@ -291,7 +296,7 @@ static const ShotSource createdDatabase("schema-created-database", [](ShotStage 
 });
 
 static const ShotSource modifyDatabase("schema-modify-database", [](ShotStage &stage) {
-    open(stage, shopOnPostgres()).choose(0, 2);
+    chooseOnDatabase(stage, shopOnPostgres(), 2);
     stage.wait(300);
     stage.type(QStringLiteral("Orders of 2026"));
 });
@@ -300,7 +305,7 @@ static const ShotSource modifyOnMySql("schema-modify-mysql", [](ShotStage &stage
     auto profile = newDatabaseOn<ConnectionSettings>(MariaDbServer::instance());
     profile.engine = EngineType::MariaDb;
     profile.name = QStringLiteral("Shop");
-    open(stage, profile).choose(0, 2);
+    chooseOnDatabase(stage, profile, 2);
 });
 
 static const ShotSource disconnect("schema-disconnect", [](ShotStage &stage) {

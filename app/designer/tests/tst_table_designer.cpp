@@ -535,7 +535,8 @@ void TestTableDesigner::moves_columns_by_handle_and_by_keys()
                                          moduleFile(u"Designer", u"CreateTableDialog"));
     DatabaseSession *session = m_tree.open("SQLite");
     m_tree.show();
-    m_tree.workspace.explorers.explorerOf(session)->choose(0, 0);
+    SchemaExplorerState &explorer = *m_tree.workspace.explorers.explorerOf(session);
+    explorer.choose(explorer.menu(0).first());
     QQuickView &view = m_tree.window.view;
     TableDesignerState *table = nullptr;
     QTRY_VERIFY((table = view.findChild<TableDesignerState *>()));

@@ -78,10 +78,9 @@ public:
     {
         const int row = rowOf(session, node);
         SchemaExplorerState &explorer = *workspace.explorers.explorerOf(session);
-        const QList<SchemaMenuEntry> entries = explorer.menu(row);
-        for (int i = 0; i < entries.size(); ++i) {
-            if (entries[i].text == entry) {
-                explorer.choose(row, i);
+        for (const SchemaMenuEntry &offered : explorer.menu(row)) {
+            if (offered.text == entry) {
+                explorer.choose(offered);
                 return;
             }
         }

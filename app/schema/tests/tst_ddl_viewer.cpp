@@ -50,10 +50,9 @@ private:
     static void generate(SchemaExplorerState &explorer, const QString &node)
     {
         const int row = rowOf(explorer, node);
-        const QList<SchemaMenuEntry> entries = explorer.menu(row);
-        for (int i = 0; i < entries.size(); ++i) {
-            if (entries[i].text == "Generate DDL...")
-                explorer.choose(row, i);
+        for (const SchemaMenuEntry &entry : explorer.menu(row)) {
+            if (entry.text == "Generate DDL...")
+                explorer.choose(entry);
         }
     }
     QueryEditorState &editor() { return *m_workspace.editors.editorOf(m_session); }

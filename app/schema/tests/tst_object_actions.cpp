@@ -26,6 +26,7 @@ private Q_SLOTS:
     void gives_up_behind_a_lock();
     void says_when_the_end_is_open();
     void leads_back_into_the_tree();
+    void acts_on_the_node_of_an_open_menu();
     void takes_objects_away_data();
     void takes_objects_away();
 
@@ -313,6 +314,25 @@ void TestObjectActions::leads_back_into_the_tree()
     m_window.key(Qt::Key_Escape);
     QTRY_VERIFY(!m_window.shown("New table name"));
     QTRY_VERIFY(tree->hasActiveFocus());
+}
+
+// The tree may change beneath the menu.
+void TestObjectActions::acts_on_the_node_of_an_open_menu()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.stored("CREATE TABLE b (a int); CREATE TABLE c (a int)");
+    m_tree.show();
+    m_tree.activate(session, "Tables");
+    m_workspace.explorers.explorerOf(session)->select(m_tree.rowOf(session, "c"));
+    m_window.shownType("AppListView")->forceActiveFocus(Qt::TabFocusReason);
+    QTest::keyClick(&m_window.view, Qt::Key_F10, Qt::ShiftModifier);
+    QTRY_VERIFY(m_window.shown("Drop Table"));
+    m_tree.stored("CREATE TABLE a (a int)");
+    m_workspace.sessions.parts.databasesOf(session)->refreshSchema();
+    m_tree.rowOf(session, "a");
+    m_window.click("Drop Table");
+    QTRY_VERIFY(m_window.shown("\"c\""));
+    m_window.key(Qt::Key_Escape);
 }
 
 void TestObjectActions::takes_objects_away_data()
