@@ -1,6 +1,7 @@
 #include "schema/object_actions.h"
 
 #include "flow/flow.h"
+#include "schema/server_wait.h"
 #include "sessions/workspace_parts.h"
 #include "sql/connect_descriptor.h"
 #include "sql/names.h"
@@ -98,14 +99,15 @@ void ObjectActions::dropObject(DatabaseSession *session, const DropRequest &requ
 }
 
 // What only the server knows about the statement.
-static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest request)
+static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest request,
+                                          CancelToken cancel)
 {
     const Dialect dialect = adapter.dialect();
     const NodeKey node = request.node;
     if (request.kind == SchemaConfirmType::TruncateTable && isSqliteType(dialect)) {
         const QString read
             = QStringLiteral("SELECT 1 FROM sqlite_master WHERE name = 'sqlite_sequence'");
-        const auto counters = co_await adapter.queryIn(QString(), read);
+        const auto counters = co_await adapter.queryIn(QString(), read, cancel);
         if (counters->rowCount() > 0) {
             request.statement += QStringLiteral("\nDELETE FROM sqlite_sequence WHERE name = %1;")
                                      .arg(textLiteral(dialect, node.name));
@@ -118,7 +120,7 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
                              "JOIN sys.columns c ON c.default_object_id = d.object_id "
                              "WHERE c.object_id = OBJECT_ID(%1) AND c.name = %2")
                   .arg(textLiteral(dialect, request.name), textLiteral(dialect, node.detail));
-        const auto defaults = co_await adapter.queryIn(node.database, read);
+        const auto defaults = co_await adapter.queryIn(node.database, read, cancel);
         if (defaults->rowCount() > 0) {
             request.statement.prepend(
                 QStringLiteral("ALTER TABLE %1 DROP CONSTRAINT %2;\n")
@@ -130,7 +132,7 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
         const auto read = [routine](const EngineCatalog &catalog, EngineSession &session) {
             return catalog.overloads(session, routine);
         };
-        const QStringList overloads = co_await adapter.readCatalog(node.database, read);
+        const QStringList overloads = co_await adapter.readCatalog(node.database, read, cancel);
         if (!overloads.isEmpty()) {
             request.statement.replace(request.name, overloads.join(QStringLiteral(", ")));
             if (overloads.size() > 1)
@@ -144,10 +146,13 @@ QCoro::Task<void> ObjectActions::drop(QPointer<DatabaseSession> session, DropReq
 {
     if (!session || !session->adapter())
         co_return;
+    const CancelToken cancel;
     try {
-        request = co_await whileAlive(this, completed(*session->adapter(), request));
+        QCoro::Task<DropRequest> asked = completed(*session->adapter(), request, cancel);
+        request = co_await whileAlive(this, answerInSight(m_ui.dialogs, std::move(asked), cancel));
     } catch (const EngineError &error) {
-        m_ui.snackBar.show(error.message, SnackBar::Danger);
+        if (!cancel.isCancelled())
+            m_ui.snackBar.show(error.message, SnackBar::Danger);
         co_return;
     }
     if (!session)

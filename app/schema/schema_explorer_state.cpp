@@ -3,24 +3,25 @@
 #include "editor/query_editor_state.h"
 #include "flow/flow.h"
 #include "schema/object_actions.h"
+#include "schema/server_wait.h"
 #include "sessions/database_session.h"
 #include "sql/connect_descriptor.h"
 #include "sql/names.h"
 #include "ui/module_file.h"
-#include "ui/snack_bar.h"
+#include "ui/ui_holders.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
 
 SchemaExplorerState::SchemaExplorerState(DatabaseSession &session, DatabaseNames &databases,
                                          QueryEditorState &editor, ObjectActions &actions,
-                                         SnackBar &snackBar)
+                                         UiHolders &ui)
     : QObject(&session)
     , m_session(session)
     , m_databases(databases)
     , m_editor(editor)
     , m_actions(actions)
-    , m_snackBar(snackBar)
+    , m_ui(ui)
     , m_loaded(session)
 {
     connect(&m_loaded, &LoadedSchema::changed, this, &SchemaExplorerState::showRows);
@@ -109,7 +110,7 @@ QCoro::Task<void> SchemaExplorerState::finishRefresh(QList<NodeKey> nodes)
     const bool wereRead = co_await whileAlive(this, m_loaded.reload(std::move(nodes)));
     m_refreshing = false;
     if (wereRead && m_databases.errorText().isEmpty())
-        m_snackBar.show(QStringLiteral("Schema tree refreshed"), SnackBar::Success);
+        m_ui.snackBar.show(QStringLiteral("Schema tree refreshed"), SnackBar::Success);
     Q_EMIT rowsChanged();
 }
 
@@ -117,7 +118,7 @@ QCoro::Task<void> SchemaExplorerState::reload(QList<NodeKey> nodes, QString mess
 {
     const bool wereRead = co_await whileAlive(this, m_loaded.reload(std::move(nodes)));
     if (wereRead)
-        m_snackBar.show(message, SnackBar::Success);
+        m_ui.snackBar.show(message, SnackBar::Success);
 }
 
 void SchemaExplorerState::refreshAll()
@@ -211,7 +212,7 @@ void SchemaExplorerState::activate(int index)
         setOpen(chosen.key, !chosen.isOpen);
     } else if (chosen.type == SchemaRow::Node && chosen.key.kind == NodeKey::Column) {
         QGuiApplication::clipboard()->setText(chosen.text);
-        m_snackBar.show(QStringLiteral("Copied: ") + chosen.text);
+        m_ui.snackBar.show(QStringLiteral("Copied: ") + chosen.text);
     } else if (chosen.type == SchemaRow::Node && !m_textsUnderWay.contains(chosen.key)) {
         startFlow("Opening the text of an object failed", openText(chosen.key));
     }
@@ -226,13 +227,16 @@ QCoro::Task<void> SchemaExplorerState::openText(NodeKey node)
         const QPointer<DatabaseAdapter> adapter = m_session.adapter();
         if (!adapter)
             throw notConnectedError();
-        const DdlText ddl = co_await whileAlive(this, adapter->ddl(node.database, scope, cancel));
+        QCoro::Task<DdlText> asked = adapter->ddl(node.database, scope, cancel);
+        const DdlText ddl
+            = co_await whileAlive(this, answerInSight(m_ui.dialogs, std::move(asked), cancel));
         m_editor.addTab(ddl.text(), node.database, node.name);
     } catch (const EngineError &error) {
         const QString kind = node.objects == ObjectKind::Routine ? QStringLiteral("routine")
                                                                  : QStringLiteral("sequence");
-        m_snackBar.show(QStringLiteral("Failed to fetch %1 DDL: ").arg(kind) + error.message,
-                        SnackBar::Danger);
+        if (!cancel.isCancelled())
+            m_ui.snackBar.show(QStringLiteral("Failed to fetch %1 DDL: ").arg(kind) + error.message,
+                               SnackBar::Danger);
     }
     m_textsUnderWay.remove(node);
 }

@@ -6,7 +6,7 @@
 
 class ObjectActions;
 class QueryEditorState;
-class SnackBar;
+struct UiHolders;
 
 // The schema tree of one database session: which nodes are open, what is searched and selected, and
 // what keys, clicks and menus do. Belongs to the session, so that a page that is made anew finds
@@ -25,7 +25,7 @@ class SchemaExplorerState : public QObject
 
 public:
     SchemaExplorerState(DatabaseSession &session, DatabaseNames &databases,
-                        QueryEditorState &editor, ObjectActions &actions, SnackBar &snackBar);
+                        QueryEditorState &editor, ObjectActions &actions, UiHolders &ui);
 
     SchemaTreeModel *rows() { return &m_rows; }
     int currentRow() const { return m_currentRow; } // -1: nothing that is in sight
@@ -92,7 +92,7 @@ private:
     DatabaseNames &m_databases;
     QueryEditorState &m_editor;
     ObjectActions &m_actions;
-    SnackBar &m_snackBar;
+    UiHolders &m_ui;
     LoadedSchema m_loaded;
     SchemaTreeModel m_rows;
     QSet<NodeKey> m_open;

@@ -15,8 +15,7 @@ SchemaExplorerState *SchemaExplorers::explorerOf(DatabaseSession *session)
         return nullptr;
     auto *explorer
         = session->findChild<SchemaExplorerState *>(QString(), Qt::FindDirectChildrenOnly);
-    return explorer
-        ? explorer
-        : new SchemaExplorerState(*session, *m_parts.databasesOf(session),
-                                  *m_editors.editorOf(session), m_actions, m_ui.snackBar);
+    return explorer ? explorer
+                    : new SchemaExplorerState(*session, *m_parts.databasesOf(session),
+                                              *m_editors.editorOf(session), m_actions, m_ui);
 }

@@ -26,7 +26,7 @@ static QString roleName(DialogAction::Role role)
     return QStringLiteral("plain");
 }
 
-QCoro::Task<QVariant> DialogService::ask(DialogQuestion question)
+QCoro::Task<QVariant> DialogService::ask(DialogQuestion question, CancelToken closeWhen)
 {
     QVariantList actions;
     for (const DialogAction &action : question.actions)
@@ -36,7 +36,8 @@ QCoro::Task<QVariant> DialogService::ask(DialogQuestion question)
     return open(moduleFile(u"Ui", u"ConfirmDialog"),
                 {{QStringLiteral("title"), question.title},
                  {QStringLiteral("text"), question.text},
-                 {QStringLiteral("actions"), actions}});
+                 {QStringLiteral("actions"), actions}},
+                std::move(closeWhen));
 }
 
 static QCoro::Task<bool> isYes(QCoro::Task<QVariant> answer)

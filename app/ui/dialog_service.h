@@ -42,8 +42,12 @@ public:
         return engineObject<DialogService>(engine);
     }
 
-    // The value of the pressed action.
-    QCoro::Task<QVariant> ask(DialogQuestion question);
+    // The value of the pressed action. The token closes it from outside.
+    QCoro::Task<QVariant> ask(DialogQuestion question, CancelToken closeWhen);
+    QCoro::Task<QVariant> ask(DialogQuestion question)
+    {
+        return ask(std::move(question), CancelToken());
+    }
     // An English question with "Cancel" and one confirming action: true only when that one was
     // pressed.
     QCoro::Task<bool> confirm(QString title, QString text, QString confirmText,
@@ -52,8 +56,7 @@ public:
     QCoro::Task<bool> mayDiscard();
     // For views: the function is called when the user agrees.
     Q_INVOKABLE void confirmDiscarding(const QJSValue &agreed);
-    // A dialog of a room: a QML file whose root is a ConfirmDialog. The token closes it from
-    // outside.
+    // A dialog of a room: a QML file whose root is a ConfirmDialog.
     QCoro::Task<QVariant> open(QUrl file, QVariantMap properties, CancelToken closeWhen);
     QCoro::Task<QVariant> open(QUrl file, QVariantMap properties)
     {

@@ -27,6 +27,7 @@ private Q_SLOTS:
     void says_when_the_end_is_open();
     void leads_back_into_the_tree();
     void acts_on_the_node_of_an_open_menu();
+    void ends_a_wait_behind_other_work();
     void takes_objects_away_data();
     void takes_objects_away();
 
@@ -333,6 +334,35 @@ void TestObjectActions::acts_on_the_node_of_an_open_menu()
     m_window.click("Drop Table");
     QTRY_VERIFY(m_window.shown("\"c\""));
     m_window.key(Qt::Key_Escape);
+}
+
+void TestObjectActions::ends_a_wait_behind_other_work()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.stored("CREATE FUNCTION f(a int) RETURNS int RETURN 1");
+    m_tree.show();
+    m_tree.activate(session, "Routines");
+    m_tree.rowOf(session, "f");
+    QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+    const CancelToken import;
+    const auto work
+        = session->adapter()->queryIn(m_tree.profile.database, "SELECT pg_sleep(600)", import);
+
+    const auto drop = [&] { m_tree.choose(session, "f", "Drop FUNCTION"); };
+    const auto openText = [&] { m_tree.activate(session, "f"); };
+    for (const std::function<void()> &start : {std::function<void()>(openText), {drop}}) {
+        start();
+        QTRY_VERIFY(m_window.shown("Waiting for the Server"));
+        m_window.key(Qt::Key_Escape);
+        QTRY_VERIFY(!m_window.shown("Waiting for the Server"));
+    }
+    openText();
+    QTRY_VERIFY(m_window.shown("Waiting for the Server"));
+    QVERIFY(editor.currentTab()->isBlank());
+    import.cancel();
+    QTRY_VERIFY(editor.currentTab()->document()->text().contains("FUNCTION public.f(a integer)"));
+    QTRY_VERIFY(!m_window.shown("Waiting for the Server"));
+    QVERIFY(!m_window.shownType("DropDatabaseDialog"));
 }
 
 void TestObjectActions::takes_objects_away_data()

@@ -1,0 +1,24 @@
+#include "schema/server_wait.h"
+
+#include "flow/answer.h"
+#include "ui/dialog_service.h"
+
+#include <QTimer>
+
+QCoro::Task<void> offerCancel(DialogService &dialogs, CancelToken answered, CancelToken cancel)
+{
+    constexpr int patienceMilliseconds = 500;
+    const Answer<bool> isSlow;
+    QTimer::singleShot(patienceMilliseconds, [isSlow] { isSlow.give(true); });
+    const auto watch = answered.onCancel([isSlow] { isSlow.give(false); });
+    const bool tells = co_await isSlow.wait();
+    if (!tells || !dialogs.hasWindow())
+        co_return;
+    const DialogQuestion question{
+        .title = QStringLiteral("Waiting for the Server"),
+        .text = QStringLiteral("An import or export of this tab may have to end first."),
+        .actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss}}};
+    co_await dialogs.ask(question, answered);
+    if (!answered.isCancelled())
+        cancel.cancel();
+}
