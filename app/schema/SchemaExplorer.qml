@@ -117,7 +117,10 @@ FocusScope {
 
             Keys.onPressed: event => {
                 const control = event.modifiers === Qt.ControlModifier;
-                if (control && (event.key === Qt.Key_Return || event.key === Qt.Key_Enter))
+                const runs = control && (event.key === Qt.Key_Return || event.key === Qt.Key_Enter);
+                if (event.isAutoRepeat && (runs || event.key === Qt.Key_F5))
+                    return; // else a key that stays down would run one statement after the other
+                if (runs)
                     root.explorer.selectAll(currentIndex);
                 else if (event.key === Qt.Key_Menu
                         || event.key === Qt.Key_F10 && event.modifiers === Qt.ShiftModifier)
@@ -160,7 +163,7 @@ FocusScope {
         function fill(entries: var) {
             while (count > 0)
                 takeItem(0).destroy();
-            entries.forEach((entry, place) => {
+            entries.forEach(entry => {
                 if (entry.beginsPart)
                     addItem(line.createObject(contentItem));
                 addItem(choice.createObject(contentItem, {entry: entry}));
