@@ -99,12 +99,17 @@ static void drop(EngineSession &session, const Dialect &dialect, const QString &
 }
 
 // Out of the database, to the first other one that lets both sessions in. Returns whether the
-// editor's stood there.
-static QCoro::Task<bool> leave(QPointer<DatabaseAdapter> adapter, QString name, QString home)
+// editor's stood there. It can be cancelled as long as it waits for other work of the service
+// session, and neither has moved.
+static QCoro::Task<bool> leave(QPointer<DatabaseAdapter> adapter, QString name, QString home,
+                               CancelToken cancel)
 {
     const bool wasThere = adapter->currentDatabase() == name;
     QStringList others{home, adapter->defaultDatabase()};
-    others += co_await adapter->listDatabases();
+    const auto read = [](const EngineCatalog &catalog, EngineSession &session) {
+        return catalog.databases(session);
+    };
+    others += co_await adapter->readCatalog(QString(), read, cancel);
     others.removeAll(name);
     others.removeAll(QString());
     others.removeDuplicates();
@@ -134,7 +139,7 @@ QCoro::Task<qint64> disconnectSessions(DatabaseAdapter &given, QString name, Can
     // There the editor's session would be ended with the others.
     bool wasThere = false;
     if (isSqlServerType(dialect))
-        wasThere = co_await leave(adapter, name, QString());
+        wasThere = co_await leave(adapter, name, QString(), cancel);
     const auto work = [dialect, name, editor = adapter->sessionNumber()](EngineSession &session) {
         return endSessions(session, dialect, name, editor);
     };
@@ -160,7 +165,7 @@ QCoro::Task<qint64> dropDatabase(DatabaseAdapter &given, QString name, QString h
     // Who drops the own database on MySQL has none from then on.
     bool wasThere = false;
     if (!isMySqlType(dialect))
-        wasThere = co_await leave(adapter, name, home);
+        wasThere = co_await leave(adapter, name, home, cancel);
     const auto work = [dialect, name, editor = adapter->sessionNumber()](EngineSession &session) {
         drop(session, dialect, name, editor);
     };
@@ -182,7 +187,7 @@ QCoro::Task<QList<StatementOutcome>> alterDatabase(DatabaseAdapter &given, QStri
                                                    RunOptions options)
 {
     const QPointer<DatabaseAdapter> adapter(&given);
-    const bool wasThere = co_await leave(adapter, name, home);
+    const bool wasThere = co_await leave(adapter, name, home, options.cancel);
     const QList<StatementOutcome> outcomes
         = co_await adapter->runIn(QString(), script, std::move(options));
     const bool isRenamed = !outcomes.isEmpty() && !outcomes.last().error;

@@ -356,13 +356,23 @@ void TestObjectActions::ends_a_wait_behind_other_work()
         m_window.key(Qt::Key_Escape);
         QTRY_VERIFY(!m_window.shown("Waiting for the Server"));
     }
+    m_tree.choose(session, m_tree.profile.database, "Drop Database");
+    QTRY_VERIFY(m_window.shown(" below:"));
+    m_tree.type(m_tree.profile.database);
+    m_window.key(Qt::Key_Return);
+    QTRY_VERIFY(m_window.shown("Dropping..."));
+    m_window.key(Qt::Key_Escape);
+    QTRY_VERIFY(!m_window.shown("Dropping..."));
+    m_window.key(Qt::Key_Escape);
+    QTRY_VERIFY(!m_window.shown(" below:"));
+
     openText();
     QTRY_VERIFY(m_window.shown("Waiting for the Server"));
     QVERIFY(editor.currentTab()->isBlank());
     import.cancel();
     QTRY_VERIFY(editor.currentTab()->document()->text().contains("FUNCTION public.f(a integer)"));
     QTRY_VERIFY(!m_window.shown("Waiting for the Server"));
-    QVERIFY(!m_window.shownType("DropDatabaseDialog"));
+    QVERIFY(!m_window.shown(" below:"));
 }
 
 void TestObjectActions::takes_objects_away_data()
