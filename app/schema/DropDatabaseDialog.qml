@@ -17,8 +17,7 @@ ConfirmDialog {
     property var acceptedNames: []
     property var chips: []
 
-    readonly property bool nameMatches:
-        acceptedNames.includes(field.text.trim().replace(/\s+/g, " ").toLowerCase())
+    readonly property bool nameMatches: FormStatements.isOneOf(field.text, acceptedNames)
     // The link was lost: what became of the statement is open, and it must not run again.
     property bool mustClose: false
 

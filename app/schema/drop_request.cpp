@@ -108,8 +108,6 @@ QVariantMap DropRequest::dialogProperties() const
         accepted << name << name.mid(name.size() - bareName().size() - 2);
     if (node.kind == NodeKey::Object && !node.schema.isEmpty())
         accepted << node.schema + QLatin1Char('.') + node.name;
-    for (QString &one : accepted)
-        one = one.simplified().toLower();
 
     QVariantList chips;
     const auto addChip = [&chips](const char *icon, const char *label, const QString &value) {

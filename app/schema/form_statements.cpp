@@ -51,6 +51,14 @@ QString FormStatements::usualOwner(DatabaseSession *session) const
                                                           : QStringLiteral("postgres");
 }
 
+bool FormStatements::isOneOf(const QString &typed, const QStringList &names) const
+{
+    const QString wanted = typed.simplified();
+    return !wanted.isEmpty() && std::ranges::any_of(names, [&wanted](const QString &name) {
+        return name.simplified().compare(wanted, Qt::CaseInsensitive) == 0;
+    });
+}
+
 QString FormStatements::nameProblem(DatabaseSession *session, const QString &name) const
 {
     if (!session || !isNameTooLong(session->dialect(), name.trimmed()))

@@ -23,6 +23,8 @@ public:
     Q_INVOKABLE bool canRename(DatabaseSession *session) const;
     Q_INVOKABLE bool takesOwner(DatabaseSession *session) const; // at CREATE DATABASE
     Q_INVOKABLE QString usualOwner(DatabaseSession *session) const;
+    // Whether the text names one of these. Letter case and the number of blanks make no difference.
+    Q_INVOKABLE bool isOneOf(const QString &typed, const QStringList &names) const;
     // Why the engine cannot keep the name; empty when it can.
     Q_INVOKABLE QString nameProblem(DatabaseSession *session, const QString &name) const;
 };

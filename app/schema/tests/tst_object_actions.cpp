@@ -405,6 +405,12 @@ void TestObjectActions::takes_objects_away_data()
                               << "Drop Sequence"
                               << "\"s.1\""
                               << "SELECT count(*) FROM pg_class WHERE relname = 's.1'";
+    QTest::newRow("name of blanks") << postgres << "CREATE TABLE \" \" (a int)"
+                                    << "Tables"
+                                    << " "
+                                    << "Drop Table"
+                                    << "\" \""
+                                    << "SELECT count(*) FROM pg_class WHERE relname = ' '";
     QTest::newRow("column") << postgres << "CREATE TABLE t (a int, \"b\"\"c\" int)"
                             << "Tables"
                             << "t"
@@ -458,9 +464,10 @@ void TestObjectActions::takes_objects_away()
     } else {
         m_tree.choose(session, node, entry);
     }
-    QTRY_VERIFY(m_window.shownType("DropDatabaseDialog") || m_window.shown(" below:"));
+    QTRY_VERIFY(m_window.shown(" below:"));
+    m_window.key(Qt::Key_Return); // neither no name does anything
     m_tree.type("x");
-    m_window.key(Qt::Key_Return); // another name does nothing
+    m_window.key(Qt::Key_Return); // nor another one
     m_window.key(Qt::Key_Backspace);
     QVERIFY(m_tree.stored(look) != "0");
     m_tree.type(name);
