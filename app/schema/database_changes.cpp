@@ -33,7 +33,7 @@ void DatabaseChanges::handleSchemaChange(DatabaseSession *session, const QString
         QString now = newName;
         if (now.isEmpty() && session->currentDatabase() != oldName)
             now = session->currentDatabase();
-        m_holders.connections.changeKeys(profile.id, {{QStringLiteral("dbName"), now}});
+        changeProfile(profile.id, {{QStringLiteral("dbName"), now}});
     }
     m_holders.parts.databasesOf(session)->refreshSchema();
 }
@@ -44,6 +44,15 @@ void DatabaseChanges::noteRenamed(DatabaseSession *session, const QString &oldNa
     m_holders.explorers.explorerOf(session)->renameDatabase(oldName, newName);
     m_holders.editors.editorOf(session)->renameDatabase(oldName, newName);
     m_holders.parts.databasesOf(session)->noteNewName(oldName, newName);
+}
+
+void DatabaseChanges::changeProfile(const QString &id, const QJsonObject &changes)
+{
+    const WriteResult result = m_holders.connections.changeKeys(id, changes);
+    if (result.outcome == WriteResult::Failed) {
+        m_holders.ui.snackBar.show(
+            QStringLiteral("The connection was not saved: ") + result.errorText, SnackBar::Danger);
+    }
 }
 
 QCoro::Task<void> DatabaseChanges::tellOfCreated(QPointer<DatabaseSession> session, QString name)
@@ -61,12 +70,12 @@ QCoro::Task<void> DatabaseChanges::tellOfCreated(QPointer<DatabaseSession> sessi
         co_return;
     const QString id = session->profileId();
     if (answer == QStringLiteral("all")) {
-        m_holders.connections.changeKeys(id, {{QStringLiteral("allDatabases"), true}});
+        changeProfile(id, {{QStringLiteral("allDatabases"), true}});
         m_holders.parts.databasesOf(session)->refreshSchema();
     } else if (answer == QStringLiteral("switch")) {
         // Else the next CREATE TABLE would land in the old one.
         m_holders.editors.editorOf(session)->setActiveTabDatabase(name);
-        m_holders.connections.changeKeys(id, {{QStringLiteral("dbName"), name}});
+        changeProfile(id, {{QStringLiteral("dbName"), name}});
         m_holders.closing.reconnect(session);
     }
 }

@@ -35,6 +35,7 @@ private:
     void handleSchemaChange(DatabaseSession *session, const QString &oldName,
                             const QString &newName);
     void noteRenamed(DatabaseSession *session, const QString &oldName, const QString &newName);
+    void changeProfile(const QString &id, const QJsonObject &changes);
     QCoro::Task<void> tellOfCreated(QPointer<DatabaseSession> session, QString name);
 
     const Holders m_holders;

@@ -10,6 +10,7 @@ private Q_SLOTS:
     void cleanup() { m_workspace.sessions.sessions.closeAll(); }
 
     void leads_into_a_created_database();
+    void tells_when_the_profile_is_not_saved();
     void follows_a_new_name();
     void ends_the_sessions_of_others_data();
     void ends_the_sessions_of_others();
@@ -50,6 +51,19 @@ void TestDatabaseChanges::leads_into_a_created_database()
     QCOMPARE(saved().database, name);
     QVERIFY(!run(*m_workspace.editors.editorOf(session), "CREATE TABLE item (a int)").failed());
     QCOMPARE(m_tree.stored("SELECT count(*) FROM item", name), "0");
+}
+
+void TestDatabaseChanges::tells_when_the_profile_is_not_saved()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.show();
+    SqliteDatabase &store = m_workspace.store.store.database();
+    store.execute("CREATE TRIGGER full BEFORE UPDATE ON connections_table"
+                  " BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    const auto goOn = qScopeGuard([&store] { store.execute("DROP TRIGGER full"); });
+    createFromTree(session, newName());
+    QVERIFY(m_window.press("Show All"));
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "The connection was not saved: disk full");
 }
 
 void TestDatabaseChanges::follows_a_new_name()
