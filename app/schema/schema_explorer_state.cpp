@@ -83,7 +83,7 @@ void SchemaExplorerState::openFirstDatabase()
 }
 
 // After every reading of the names: what is open is read anew, with the closed lists in it, which
-// the search covers. A closed database is read when it is next opened.
+// the search covers. A closed database is read when it is next opened, unless a search shows it.
 void SchemaExplorerState::reloadAll()
 {
     openFirstDatabase();
@@ -91,7 +91,8 @@ void SchemaExplorerState::reloadAll()
     QList<NodeKey> nodes;
     for (const QString &name : m_databases.names()) {
         const NodeKey database = NodeKey::ofDatabase(name);
-        if (!m_open.contains(database))
+        const bool isSearched = isSearching() && closed.contains(name);
+        if (!m_open.contains(database) && !isSearched)
             continue;
         closed.remove(name);
         nodes += listsWithin(database);

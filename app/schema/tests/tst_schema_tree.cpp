@@ -186,6 +186,13 @@ void TestSchemaTree::searches_what_was_read()
     explorer.select(rowOf(explorer, "bill"));
     explorer.setSearch("");
     SHOWS(explorer, "-prices.db\n -Tables 2\n  +bill <\n  +item 2\n +Views");
+
+    // What was found in a closed database is still found after a change.
+    click(explorer, "prices.db");
+    explorer.setSearch("bill");
+    explorer.refreshAll();
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Schema tree refreshed");
+    SHOWS(explorer, "-prices.db <\n -Tables 1\n  +bill");
 }
 
 void TestSchemaTree::forgets_another_server()
