@@ -17,11 +17,12 @@ SchemaChangePage {
     title: "Duplicate Table"
     confirmText: "Duplicate"
     // The sources come later than the form.
-    statement: source.loaded ? source.duplicate(field.text, copyRowData, copyIndexes) : ""
+    statement: source.loaded ? source.duplicate(field.text, copyRowData, copyIndexes)
+        : source.errorText === "" ? "-- Loading columns..." : ""
     successText: isEdited ? "Executed successfully"
         : "Duplicated to \"" + field.text + "\" successfully"
     hasChanges: field.text !== table + "_copy" || !copyRowData || !copyIndexes
-    canConfirm: isEdited || statement !== "" && problem === "" && field.text.trim() !== ""
+    canConfirm: isEdited || source.loaded && problem === "" && field.text.trim() !== ""
 
     TableStatements {
         id: source
