@@ -341,7 +341,8 @@ static const ShotSource dropFailed("schema-drop-failed", [](ShotStage &stage) {
     stage.wait(500);
 });
 
-static const ShotSource dropRoutine("schema-drop-routine", [](ShotStage &stage) {
+static SchemaExplorerState &openRoutines(ShotStage &stage)
+{
     const ConnectionSettings profile = shopOnPostgres();
     PostgresServer::instance().query(
         QStringLiteral("CREATE FUNCTION tax(a int) RETURNS int RETURN a / 5;"
@@ -349,7 +350,19 @@ static const ShotSource dropRoutine("schema-drop-routine", [](ShotStage &stage) 
         profile.database);
     SchemaExplorerState &explorer = open(stage, profile);
     click(stage, explorer, "Routines");
+    return explorer;
+}
+
+static const ShotSource dropRoutine("schema-drop-routine", [](ShotStage &stage) {
+    choose(stage, openRoutines(stage), "tax", "Drop FUNCTION");
+});
+
+static const ShotSource serverBusy("schema-server-busy", [](ShotStage &stage) {
+    SchemaExplorerState &explorer = openRoutines(stage);
+    DatabaseSession *session = stage.program.sessions.sessions.activeDatabase();
+    session->adapter()->queryIn({}, QStringLiteral("SELECT pg_sleep(600)"));
     choose(stage, explorer, "tax", "Drop FUNCTION");
+    stage.wait(500);
 });
 
 static const ShotSource longNames("schema-long-names", [](ShotStage &stage) {
