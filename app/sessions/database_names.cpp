@@ -65,7 +65,7 @@ void DatabaseNames::set(QStringList names, QString errorText)
 
 QCoro::Task<void> DatabaseNames::load()
 {
-    DatabaseAdapter *adapter = m_session.adapter();
+    const QPointer<DatabaseAdapter> adapter = m_session.adapter();
     if (!adapter)
         co_return;
     if (!hasServerLevel()) {
@@ -78,8 +78,10 @@ QCoro::Task<void> DatabaseNames::load()
         set({only}, {});
         co_return;
     }
+    QStringList names;
+    QString failure;
     try {
-        QStringList names = co_await whileAlive(this, adapter->listDatabases());
+        names = co_await whileAlive(this, adapter->listDatabases());
         if (!only.isEmpty()) {
             // What was created here may be dropped again, by anybody.
             names.removeIf([this, &only](const QString &name) {
@@ -87,9 +89,11 @@ QCoro::Task<void> DatabaseNames::load()
             });
             names.prepend(only);
         }
-        set(names, {});
     } catch (const EngineError &error) {
         // The names that are known stay: nobody has said that they are gone.
-        set(m_names.isEmpty() && !only.isEmpty() ? QStringList(only) : m_names, error.message);
+        names = m_names.isEmpty() && !only.isEmpty() ? QStringList(only) : m_names;
+        failure = error.message;
     }
+    if (adapter && adapter == m_session.adapter()) // else the connection was closed meanwhile
+        set(names, failure);
 }

@@ -74,6 +74,7 @@ private Q_SLOTS:
     void shows_what_every_step_leaves();
     void searches_what_was_read();
     void forgets_another_server();
+    void calls_no_closed_connection_a_failure();
     void gives_up_what_is_closed();
     void leaves_the_editor_alone();
     void asks_little();
@@ -254,6 +255,22 @@ void TestSchemaTree::leaves_the_editor_alone()
     click(explorer, databases[0]);
     click(explorer, "Tables");
     QTRY_VERIFY(rowOf(explorer, "fresh") > 0);
+}
+
+void TestSchemaTree::calls_no_closed_connection_a_failure()
+{
+    ConnectionSettings profile = profileOf(PostgresServer::instance().createDatabase());
+    profile.allDatabases = true;
+    DatabaseSession *session = m_workspace.open(profile);
+    SchemaExplorerState &explorer = explorerOf(session);
+    QTRY_VERIFY(rowOf(explorer, profile.database) >= 0);
+    const QPointer<DatabaseAdapter> adapter(session->adapter());
+    adapter->queryIn(QString(), "SELECT pg_sleep(600)");
+    explorer.refreshAll();
+    session->close();
+    QTRY_VERIFY(!adapter);
+    QTest::qWait(50);
+    QVERIFY2(!drawn(explorer).contains(u'!'), qPrintable(drawn(explorer)));
 }
 
 void TestSchemaTree::gives_up_what_is_closed()
