@@ -144,10 +144,10 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
 
 QCoro::Task<void> ObjectActions::drop(QPointer<DatabaseSession> session, DropRequest request)
 {
-    if (!session || !session->adapter())
-        co_return;
     const CancelToken cancel;
     try {
+        if (!session || !session->adapter())
+            throw notConnectedError();
         QCoro::Task<DropRequest> asked = completed(*session->adapter(), request, cancel);
         request = co_await whileAlive(this, answerInSight(m_ui.dialogs, std::move(asked), cancel));
     } catch (const EngineError &error) {

@@ -45,6 +45,14 @@ bool SchemaExplorerState::canRefresh() const
     return m_session.adapter() != nullptr;
 }
 
+// What needs the server must not do nothing in silence.
+bool SchemaExplorerState::isConnectedOrTells() const
+{
+    if (!canRefresh())
+        m_ui.snackBar.show(notConnectedError().message, SnackBar::Danger);
+    return canRefresh();
+}
+
 const SchemaRow *SchemaExplorerState::row(int index) const
 {
     const QList<SchemaRow> &rows = m_rows.rows();
@@ -205,6 +213,8 @@ void SchemaExplorerState::activate(int index)
         return;
     const SchemaRow chosen = *row;
     if (chosen.type == SchemaRow::Failed) {
+        if (!isConnectedOrTells())
+            return;
         if (chosen.key.database.isEmpty())
             m_databases.refreshSchema();
         else
@@ -315,7 +325,7 @@ void SchemaExplorerState::refresh(int index)
 
 void SchemaExplorerState::refresh(NodeKey node)
 {
-    if (!canRefresh())
+    if (!isConnectedOrTells())
         return;
     if (node.database.isEmpty()) {
         refreshAll();

@@ -73,6 +73,7 @@ private:
     void moveTo(int index);
     void setOpen(const NodeKey &node, bool open);
     void refresh(NodeKey node);
+    bool isConnectedOrTells() const;
     bool needsList(const NodeKey &node) const;
     QList<NodeKey> listsWithin(const NodeKey &node) const;
     QList<NodeKey> openListsWithin(const NodeKey &node) const;

@@ -43,7 +43,7 @@ public:
 
     SchemaRows write()
     {
-        if (!m_sight.databasesError.isEmpty()) {
+        if (!m_sight.databasesError.isEmpty() && m_sight.isConnected) {
             addNote(SchemaRow::Failed, {}, 0,
                     QStringLiteral("Failed to fetch schema: ") + m_sight.databasesError);
         } else if (m_sight.databases.isEmpty() && !m_sight.isConnected) {

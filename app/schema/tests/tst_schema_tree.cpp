@@ -147,6 +147,13 @@ void TestSchemaTree::shows_what_every_step_leaves()
     click(explorer, "bill");
     SHOWS(explorer,
           "-shop.db\n -Tables 3\n  +added\n  -bill <\n   .Not connected\n  +item 2\n +Views");
+    for (const SchemaMenuEntry &entry : explorer.menu(rowOf(explorer, "item"))) {
+        if (entry.action != SchemaAction::Refresh && entry.action != SchemaAction::Drop)
+            continue;
+        m_workspace.ui.snackBar.show({});
+        explorer.choose(entry);
+        QTRY_COMPARE(m_workspace.ui.snackBar.text(), notConnectedError().message);
+    }
     awaited(session->connectToDatabase());
     SHOWS(explorer,
           "-shop.db\n -Tables 3\n  +added\n  -bill 2 <\n    item INT FK\n    price INT\n"
