@@ -98,14 +98,25 @@ static void drop(EngineSession &session, const Dialect &dialect, const QString &
     }
 }
 
+// SQL Server finds a database under any letter case: where the editor's session stands in it, this
+// is the name that the server tells.
+static QString asServerWrites(const DatabaseAdapter &adapter, const QString &name)
+{
+    const QString there = adapter.currentDatabase();
+    const bool isThere
+        = isSqlServerType(adapter.dialect()) && there.compare(name, Qt::CaseInsensitive) == 0;
+    return isThere ? there : name;
+}
+
 // Out of the database, to the first other one that lets both sessions in. Returns whether the
 // editor's stood there. It can be cancelled as long as it waits for other work of the service
 // session, and neither has moved.
 static QCoro::Task<bool> leave(QPointer<DatabaseAdapter> adapter, QString name, QString home,
                                CancelToken cancel)
 {
+    name = asServerWrites(*adapter, name);
     const bool wasThere = adapter->currentDatabase() == name;
-    QStringList others{home, adapter->defaultDatabase()};
+    QStringList others{asServerWrites(*adapter, home), adapter->defaultDatabase()};
     const auto read = [](const EngineCatalog &catalog, EngineSession &session) {
         return catalog.databases(session);
     };

@@ -650,14 +650,15 @@ void SqlServerAdapterTest::takes_a_whole_database()
 
     awaited(disconnectSessions(*adapter, u"a]b"_s, CancelToken()));
     QCOMPARE(adapter->currentDatabase(), u"a]b"_s);
-    awaited(dropDatabase(*adapter, u"a]b"_s, u"a]b"_s, CancelToken()));
+    awaited(dropDatabase(*adapter, u"A]b"_s, u"A]b"_s, CancelToken())); // as a profile names it
     QCOMPARE(names(), QStringList(u"master"_s));
     QCOMPARE(adapter->currentDatabase(), u"master"_s);
     // Else a waiting application could take the one place.
     const QStringList alone = server.batches().filter(u"SINGLE_USER"_s);
     QCOMPARE(alone.size(), 2);
     for (const QString &batch : alone)
-        QVERIFY(batch.startsWith("USE [a]]b];"_L1) && batch.contains("MULTI_USER"_L1));
+        QVERIFY(batch.startsWith("USE [a]]b];"_L1, Qt::CaseInsensitive)
+                && batch.contains("MULTI_USER"_L1));
 }
 
 // What SQLite's own catalogue lacks.
