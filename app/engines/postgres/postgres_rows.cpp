@@ -2,6 +2,7 @@
 #include "engines/cell_text.h"
 #include "engines/engine_type.h"
 #include "engines/insert_statement.h"
+#include "engines/literal_rows.h"
 #include "engines/postgres/postgres_session.h"
 
 #include <libpq-fe.h>
@@ -12,6 +13,7 @@
 
 static constexpr char notSupportedState[] = "0A000"; // row security refuses a COPY
 static constexpr size_t copyBytes = 64 << 10;
+static constexpr qsizetype partBytes = 16 << 10; // of the rows in one INSERT
 static constexpr Dialect dialect{EngineId::Postgres};
 
 // As the server reads a value: with "\x" before the digits of bytes.
@@ -209,4 +211,76 @@ qint64 PostgresSession::insertEachRow(const InsertTarget &target, const ResultTa
     if (error)
         throw EngineError(*error);
     return written;
+}
+
+// An INSERT of many literal rows as several, all of them or none: the server reads and plans a list
+// as a whole, and has to find memory for it each time. False when the statement has yet to run as
+// it stands: it is none of these, or a part was refused. Only the statement itself knows what that
+// means for the others.
+bool PostgresSession::runInParts(QByteArrayView sql, ResultSink &sink)
+{
+    // Servers that spread their rows over machines take a few long lists better.
+    const bool isAlone = m_row.dialect().engine == EngineId::Postgres && m_row.takesCopyData;
+    if (!isAlone || sql.size() < 2 * partBytes || readState().backslashEscapes)
+        return false;
+    QList<QByteArrayView> parts;
+    LiteralRows rows(dialect, sql);
+    LiteralRows::Found found = rows.next();
+    for (; found == LiteralRows::Row; found = rows.next()) {
+        const QByteArrayView row = rows.text();
+        if (parts.isEmpty() || parts.last().size() >= partBytes)
+            parts.append(row);
+        else
+            parts.last() = {parts.last().begin(), row.end()};
+    }
+    if (found != LiteralRows::End)
+        return false;
+
+    PGconn *const link = m_link.get();
+    const TransactionWords &words = m_row.transaction;
+    const bool isInside = PQtransactionStatus(link) == PQTRANS_INTRANS;
+    const auto check = [&](bool succeeded) {
+        if (!succeeded)
+            throw lostLink(QString::fromUtf8(PQerrorMessage(link)).trimmed());
+    };
+    const auto sendPart = [&](const char *text) {
+        check(PQsendQueryParams(link, text, 0, nullptr, nullptr, nullptr, nullptr, 0));
+    };
+    check(PQenterPipelineMode(link));
+    sendPart(isInside ? words.savepoint : words.begin);
+    for (const QByteArrayView part : std::as_const(parts))
+        sendPart((rows.head().toByteArray() + ' ' + part.toByteArray()).constData());
+    sendPart(isInside ? words.release : words.commit);
+    check(PQpipelineSync(link));
+
+    qint64 count = 0;
+    std::optional<EngineError> error;
+    for (bool isOver = false; !isOver;) {
+        const Result result{PQgetResult(link)};
+        check(PQstatus(link) == CONNECTION_OK);
+        switch (result ? PQresultStatus(result.get()) : PGRES_EMPTY_QUERY) {
+        case PGRES_EMPTY_QUERY: // the end of one statement's results
+        case PGRES_PIPELINE_ABORTED:
+            break;
+        case PGRES_PIPELINE_SYNC:
+            isOver = true;
+            break;
+        case PGRES_COMMAND_OK:
+            count += QByteArray(PQcmdTuples(result.get())).toLongLong();
+            break;
+        default:
+            error = errorOf(result.get());
+        }
+    }
+    PQexitPipelineMode(link);
+    if (!error) {
+        sink.addCount(count);
+        return true;
+    }
+    const bool isRefused = error->kind == EngineError::Server;
+    if (PQtransactionStatus(link) == PQTRANS_INERROR && (isRefused || !isInside))
+        command(isInside ? words.rollbackToSavepoint : words.rollback);
+    if (!isRefused)
+        throw EngineError(*error);
+    return false;
 }

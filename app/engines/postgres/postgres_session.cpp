@@ -488,6 +488,8 @@ void PostgresSession::setEncoding(const QByteArray &wanted)
 void PostgresSession::runBytes(const Statement &statement, ResultSink &sink)
 {
     setEncoding(m_scriptEncoding);
+    if (runInParts(statement.bytes, sink))
+        return;
     CodeReader<char> code(state().dialect(EngineId::Postgres), unitsOf(statement.bytes));
     code.next();
     Reading reading{.sink = sink, .data = &statement.data};

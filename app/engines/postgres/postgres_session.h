@@ -46,6 +46,7 @@ private:
     void restoreEncoding() { setEncoding(m_encoding); }
     void setEncoding(const QByteArray &encoding);
     void runBytes(const Statement &statement, ResultSink &sink);
+    bool runInParts(QByteArrayView sql, ResultSink &sink);
     void sendData(Reading &reading);
     qint64 copyRows(const InsertTarget &target, const ResultTable &rows);
     qint64 insertEachRow(const InsertTarget &target, const ResultTable &rows);

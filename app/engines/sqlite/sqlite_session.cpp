@@ -1,7 +1,7 @@
 #include "engines/sqlite/sqlite_session.h"
 
 #include "engines/insert_statement.h"
-#include "engines/sqlite/literal_rows.h"
+#include "engines/literal_rows.h"
 #include "engines/table_readings.h"
 
 #include <QFile>
@@ -168,7 +168,7 @@ static int bind(sqlite3_stmt *statement, int place, const CellView &cell)
 // refused. Only the statement itself knows what that means for the others.
 bool SqliteSession::runByRows(QByteArrayView sql, ResultSink &sink)
 {
-    LiteralRows rows(sql);
+    LiteralRows rows({EngineId::Sqlite}, sql);
     LiteralRows::Found found = rows.next();
     if (found != LiteralRows::Row)
         return false;

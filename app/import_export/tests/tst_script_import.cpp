@@ -108,6 +108,26 @@ void TestScriptImport::tells_what_happened_data()
             "",
             "The script did not end its transaction. Its changes since line 2 were rolled back.");
     }
+    // Long lists arrive in parts, and still as one statement.
+    QByteArray list;
+    for (int i = 2; i <= 3000; ++i)
+        list += "(" + QByteArray::number(i) + ", " + QByteArray::number(i - 1)
+            + ", 'it''s', NULL),\n";
+    const QByteArray create
+        = "SET session_replication_role = origin;\nCREATE TABLE many (a int PRIMARY KEY, b int "
+          "REFERENCES many, c bytea, d boolean);\n";
+    const QByteArray first = "INSERT INTO many VALUES (1, NULL, '\\x27'::bytea, true),\n";
+    const QByteArray count = ";\nCREATE TABLE t AS SELECT count(*) AS a FROM many;";
+    row("a long list", "postgresql", create + first + list + "(0, 1, '', false)" + count, "3001",
+        success);
+    row("a long list in a transaction", "postgresql",
+        create + "BEGIN;\n" + first + list + "(0, 1, '', false);\nCOMMIT" + count, "3001", success);
+    row("a long list whose first row needs the last", "postgresql",
+        create + "INSERT INTO many VALUES (1, 0, NULL, NULL), " + list + "(0, 1, '', false)"
+            + count,
+        "3001", success);
+    row("a long list with a bad row", "postgresql",
+        create + first + list + "(1, 1, '', true)" + count, "0", "1 of 4 statements failed.");
     row("rights", "postgresql",
         "CREATE TABLE t (a int);\nALTER TABLE t OWNER TO nobody_here;\nGRANT SELECT ON t TO "
         "nobody_here;\nSET no_such_setting = 1;\nINSERT INTO t VALUES (1);",

@@ -1,13 +1,14 @@
-#include "engines/sqlite/literal_rows.h"
+#include "engines/literal_rows.h"
 
 #include "sql/blanks.h"
 #include "sql/codereader.h"
 
 #include <charconv>
 
-LiteralRows::LiteralRows(QByteArrayView statement)
+LiteralRows::LiteralRows(const Dialect &dialect, QByteArrayView statement)
+    : m_isPostgres(isPostgresFamilyType(dialect))
 {
-    CodeReader<char> code({EngineId::Sqlite}, unitsOf(statement));
+    CodeReader<char> code(dialect, unitsOf(statement));
     if (!code.next() || !isOneOf(code.keyword(), {"INSERT", "REPLACE"}))
         return;
     do {
@@ -43,6 +44,7 @@ LiteralRows::Found LiteralRows::next()
     }
     if (!take('('))
         return Other;
+    m_rowStart = m_place - 1;
     size_t column = 0;
     do {
         if (isFirst)
@@ -57,8 +59,13 @@ LiteralRows::Found LiteralRows::next()
 bool LiteralRows::readValue(size_t column)
 {
     const char first = skipBlanks();
-    if (first == '\'')
-        return readText(column);
+    if (first == '\'') {
+        if (!readText(column))
+            return false;
+        if (m_isPostgres)
+            skipCast();
+        return true;
+    }
     CellView &value = m_values[column];
     const std::string_view rest(m_place, size_t(m_end - m_place));
     if (rest.starts_with("NULL") || rest.starts_with("null")) {
@@ -66,7 +73,29 @@ bool LiteralRows::readValue(size_t column)
         m_place += 4;
         return true; // a longer word has no comma behind this
     }
-    return readNumber(value);
+    return readNumber(value) || (m_isPostgres && readTruth(value));
+}
+
+bool LiteralRows::readTruth(CellView &value)
+{
+    const std::string_view rest(m_place, size_t(m_end - m_place));
+    const bool isTrue = rest.starts_with("true");
+    if (!isTrue && !rest.starts_with("false"))
+        return false;
+    value = {.kind = ValueKind::Bool, .integer = isTrue};
+    m_place += isTrue ? 4 : 5;
+    return true;
+}
+
+// '\x00ff'::bytea
+void LiteralRows::skipCast()
+{
+    const std::string_view rest(m_place, size_t(m_end - m_place));
+    if (!rest.starts_with("::"))
+        return;
+    m_place += 2;
+    while (m_place < m_end && ((*m_place >= 'a' && *m_place <= 'z') || *m_place == '_'))
+        ++m_place;
 }
 
 bool LiteralRows::readText(size_t column)
