@@ -148,10 +148,3 @@ bool LiteralRows::readNumber(CellView &value)
     value = {.kind = ValueKind::Double, .real = real};
     return isNumber;
 }
-
-QByteArray LiteralRows::preparedText() const
-{
-    QByteArray marks = QByteArray("?, ").repeated(qsizetype(m_values.size()));
-    marks.chop(2);
-    return m_head.toByteArray() + " (" + marks + ')';
-}

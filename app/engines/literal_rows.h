@@ -24,8 +24,6 @@ public:
     // The row as it stands, from one bracket to the other.
     QByteArrayView text() const { return {m_rowStart, m_place}; }
     QByteArrayView head() const { return m_head; } // up to VALUES
-    // The INSERT of one row, with a question mark for each of its values.
-    QByteArray preparedText() const;
 
 private:
     char skipBlanks();

@@ -1,5 +1,6 @@
 #include "import_export/csv_import.h"
 
+#include "engines/number_text.h"
 #include "import_export/borrowed_session.h"
 #include "import_export/import_file.h"
 #include "import_export/table_rows.h"
@@ -318,6 +319,19 @@ bool CsvImportRun::addNumber(int column, std::string_view text)
     return true;
 }
 
+// 17.50; whatever has another form is left to the server.
+static bool isFraction(std::string_view text)
+{
+    constexpr size_t longest = 100;
+    if (text.starts_with('-'))
+        text.remove_prefix(1);
+    const size_t point = text.find('.');
+    const auto isDigit = [](char letter) { return letter >= '0' && letter <= '9'; };
+    return point != text.npos && point > 0 && point + 1 < text.size() && text.size() < longest
+        && std::all_of(text.begin(), text.begin() + point, isDigit)
+        && std::all_of(text.begin() + point + 1, text.end(), isDigit);
+}
+
 static int hexDigit(char digit)
 {
     const char letter = char(digit | 0x20);
@@ -355,9 +369,16 @@ void CsvImportRun::addValue(int column, const CsvReader::Field &field)
             *bytes++ = char(hexDigit(text[i]) << 4 | hexDigit(text[i + 1]));
         return;
     }
-    // SQLite takes longer to read a number than all the rest of the value.
-    if (isSqliteType(m_dialect) && type == ColumnTypeClass::Numeric && addNumber(column, text))
-        return;
+    // SQLite takes longer to read a number than all the rest of the value, and reads some as their
+    // neighbours.
+    if (isSqliteType(m_dialect) && type == ColumnTypeClass::Numeric) {
+        if (addNumber(column, text))
+            return;
+        if (isFraction(text)) {
+            m_batch->addDouble(column, doubleOf(text));
+            return;
+        }
+    }
     if (!isPostgresFamilyType(m_dialect)) {
         // The text '5' would be stored as the bits of its letter.
         if (type == ColumnTypeClass::Bits && addNumber(column, text))

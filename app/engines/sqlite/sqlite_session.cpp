@@ -2,6 +2,7 @@
 
 #include "engines/insert_statement.h"
 #include "engines/literal_rows.h"
+#include "engines/sqlite/grouped_insert.h"
 #include "engines/table_readings.h"
 
 #include <QFile>
@@ -16,11 +17,14 @@ static constexpr int lockPauseMilliseconds = 20;
 // From here on a list of rows is worth to be written one by one.
 static constexpr qsizetype manyRowsBytes = 4 << 10;
 
+static constexpr int rowsAtOnce = 20;
+
 void SqliteSession::Close::operator()(sqlite3 *handle) const
 {
     sqlite3_close(handle);
 }
 
+SqliteSession::SqliteSession() = default;
 SqliteSession::~SqliteSession() = default;
 
 void SqliteSession::open(const ServerLogin &login, const QString &path)
@@ -55,6 +59,7 @@ void SqliteSession::open(const ServerLogin &login, const QString &path)
         error.number = sqlite3_extended_errcode(opened);
         throw error;
     }
+    m_insert.reset();
     m_handle = std::move(handle);
     m_login = login;
     m_path = path;
@@ -62,6 +67,7 @@ void SqliteSession::open(const ServerLogin &login, const QString &path)
 
 void SqliteSession::closeLink()
 {
+    m_insert.reset();
     m_handle.reset();
 }
 
@@ -144,24 +150,10 @@ void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
     sink.addCount(changed ? sqlite3_changes64(m_handle.get()) : 0);
 }
 
-static int bind(sqlite3_stmt *statement, int place, const CellView &cell)
+static bool isWithin(std::string_view part, QByteArrayView text)
 {
-    // The library takes an address of nothing for NULL.
-    const char *const bytes = cell.bytes.empty() ? "" : cell.bytes.data();
-    switch (cell.kind) {
-    case ValueKind::Null:
-        return sqlite3_bind_null(statement, place);
-    case ValueKind::Bool:
-    case ValueKind::Int:
-        return sqlite3_bind_int64(statement, place, cell.integer);
-    case ValueKind::Double:
-        return sqlite3_bind_double(statement, place, cell.real);
-    case ValueKind::Bytes:
-        return sqlite3_bind_blob64(statement, place, bytes, cell.bytes.size(), SQLITE_STATIC);
-    default:
-        return sqlite3_bind_text64(statement, place, bytes, cell.bytes.size(), SQLITE_STATIC,
-                                   SQLITE_UTF8);
-    }
+    const std::less_equal<const char *> isBefore;
+    return isBefore(text.begin(), part.data()) && isBefore(part.data(), text.end());
 }
 
 // False when the statement has yet to run as it stands: it is no list of literal rows, or one was
@@ -172,33 +164,35 @@ bool SqliteSession::runByRows(QByteArrayView sql, ResultSink &sink)
     LiteralRows::Found found = rows.next();
     if (found != LiteralRows::Row)
         return false;
-    const QByteArray one = rows.preparedText();
     sqlite3 *const handle = m_handle.get();
-    sqlite3_stmt *prepared = nullptr;
-    if (sqlite3_prepare_v2(handle, one.constData(), int(one.size()), &prepared, nullptr)
-        != SQLITE_OK)
+    const int columns = int(rows.values().size());
+    const QByteArray head = rows.head().toByteArray() + ' ';
+    // Scripts fill a table by many statements, and each would be compiled anew.
+    if (!m_insert || m_insertHead != head || m_insert->columns() != columns) {
+        m_insertHead = head;
+        m_insert = std::make_unique<GroupedInsert>(
+            handle, columns, rowsAtOnce,
+            [&head](const QString &lists) { return head + lists.toLatin1(); });
+    }
+    if (!m_insert->isPrepared())
         return false;
-    const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt *)> owner(prepared, sqlite3_finalize);
 
     const bool wasInTransaction = !sqlite3_get_autocommit(handle);
     command("SAVEPOINT korvel_rows");
-    qint64 count = 0;
+    m_insert->begin();
     std::optional<EngineError> error;
-    for (; found == LiteralRows::Row && !error; found = rows.next()) {
-        int place = 0;
+    while (found == LiteralRows::Row && !error) {
         for (const CellView &value : rows.values())
-            bind(prepared, ++place, value);
+            m_insert->add(value, isWithin(value.bytes, sql));
+        found = rows.next();
         if (m_stopped)
             error = EngineError(EngineError::Cancelled);
-        else if (sqlite3_step(prepared) != SQLITE_DONE)
+        else if (!m_insert->write(found != LiteralRows::Row))
             error = lastError({});
-        else
-            count += sqlite3_changes64(handle);
-        sqlite3_reset(prepared);
     }
     if (found == LiteralRows::End && !error) {
         if (sqlite3_exec(handle, "RELEASE korvel_rows", nullptr, nullptr, nullptr) == SQLITE_OK) {
-            sink.addCount(count);
+            sink.addCount(m_insert->count());
             return true;
         }
         error = lastError({});
@@ -338,36 +332,39 @@ static QString refusedColumn(const InsertTarget &target, const QString &message)
 qint64 SqliteSession::writeRows(const InsertTarget &target, const ResultTable &rows)
 {
     m_stopped = false;
-    const QStringList marks(target.columns.size(), QStringLiteral("?"));
-    const QByteArray sql
-        = insertStatement({EngineId::Sqlite}, target,
-                          QStringLiteral("(%1)").arg(marks.join(QLatin1String(", "))))
-              .toUtf8();
-    sqlite3_stmt *prepared = nullptr;
-    if (sqlite3_prepare_v2(m_handle.get(), sql.constData(), int(sql.size()), &prepared, nullptr)
-        != SQLITE_OK)
-        throw lastError(sql);
-    const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt *)> owner(prepared, sqlite3_finalize);
-
     command("SAVEPOINT korvel_rows");
-    qint64 count = 0;
-    for (qint64 row = 0; row < rows.rowCount(); ++row) {
-        for (int i = 0; i < target.columns.size(); ++i)
-            bind(prepared, i + 1, rows.cell(row, i));
-        const int result = m_stopped ? SQLITE_INTERRUPT : sqlite3_step(prepared);
-        if (result != SQLITE_DONE) {
-            EngineError error
-                = m_stopped ? EngineError(EngineError::Cancelled) : lastError(QByteArrayView());
-            error.row = row;
-            error.column = refusedColumn(target, error.message);
-            sqlite3_reset(prepared);
+    for (int atOnce = rowsAtOnce;; atOnce = 1) { // one by one tells the row that is refused
+        try {
+            const qint64 count = writeGrouped(target, rows, atOnce);
+            command("RELEASE korvel_rows");
+            return count;
+        } catch (const EngineError &error) {
             // The error may have ended the transaction already.
+            const bool isOver = sqlite3_get_autocommit(m_handle.get());
             sqlite3_exec(m_handle.get(), "ROLLBACK TO korvel_rows", nullptr, nullptr, nullptr);
-            throw EngineError(error);
+            if (error.kind != EngineError::Server || isOver || atOnce == 1)
+                throw;
         }
-        count += sqlite3_changes(m_handle.get());
-        sqlite3_reset(prepared);
     }
-    command("RELEASE korvel_rows");
-    return count;
+}
+
+qint64 SqliteSession::writeGrouped(const InsertTarget &target, const ResultTable &rows, int atOnce)
+{
+    const int columns = int(target.columns.size());
+    GroupedInsert insert(m_handle.get(), columns, atOnce, [&target](const QString &lists) {
+        return insertStatement({EngineId::Sqlite}, target, lists).toUtf8();
+    });
+    if (!insert.isPrepared())
+        throw lastError({});
+    for (qint64 row = 0; row < rows.rowCount(); ++row) {
+        for (int i = 0; i < columns; ++i)
+            insert.add(rows.cell(row, i));
+        if (!m_stopped && insert.write(row + 1 == rows.rowCount()))
+            continue;
+        EngineError error = m_stopped ? EngineError(EngineError::Cancelled) : lastError({});
+        error.row = atOnce == 1 ? row : -1;
+        error.column = refusedColumn(target, error.message);
+        throw EngineError(error);
+    }
+    return insert.count();
 }

@@ -24,6 +24,7 @@ private Q_SLOTS:
     void leaves_everything_after_a_lost_commit();
     void goes_on_with_the_next_number();
     void keeps_the_numbers_of_a_sql_server();
+    void goes_by_the_rules_of_a_sqlite_table();
     void gives_up_behind_a_lock();
     void does_without_copy_where_the_server_refuses_it();
     void clears_a_table_by_the_rights_of_the_role();
@@ -312,6 +313,30 @@ void TestTableTransfer::keeps_the_numbers_of_a_sql_server()
         = awaited(adapter->runExclusive(QString(), import, std::chrono::seconds(0), cancel));
     QCOMPARE(end.key + end.text, "sql_file_executed_success");
     QCOMPARE(stored(server, "SELECT * FROM copy"), "2 y");
+}
+
+// SQLite writes several rows at once.
+void TestTableTransfer::goes_by_the_rules_of_a_sqlite_table()
+{
+    const TestEngine server("sqlite");
+    server.look(
+        "CREATE TABLE t (a INT PRIMARY KEY, b REAL CHECK (b < 100));"
+        "CREATE TABLE own (a INT PRIMARY KEY ON CONFLICT REPLACE, b REAL);"
+        "CREATE TABLE seen (a UNIQUE ON CONFLICT IGNORE);"
+        "CREATE TRIGGER r AFTER INSERT ON own BEGIN INSERT INTO seen VALUES (new.a % 7); END");
+    const auto adapter = server.connect();
+    QByteArray file = "a,b\n";
+    for (int i = 1; i <= 50; ++i)
+        file += QByteArray::number(i % 45) + ',' + QByteArray::number(i) + ".675732\n";
+    QCOMPARE(
+        import(server, *adapter, write(file)),
+        "Import failed: line 47, column a: UNIQUE constraint failed: t.a\nNothing was imported.");
+    QCOMPARE(import(server, *adapter, write("a,b\n1,2\n2,100.5\n")),
+             "Import failed: line 3: CHECK constraint failed: b < 100\nNothing was imported.");
+    QCOMPARE(import(server, *adapter, write(file), {.table = "own"}), "50");
+    QCOMPARE(stored(server,
+                    "SELECT count(*), sum(a = 1 AND b > 46), (SELECT count(*) FROM seen) FROM own"),
+             "45 1 7");
 }
 
 void TestTableTransfer::gives_up_behind_a_lock()
