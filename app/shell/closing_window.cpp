@@ -16,7 +16,13 @@ ClosingWindow::ClosingWindow(QQuickWindow &window, ClosingSteps &steps)
 
 static QCoro::Task<void> runThen(ClosingSteps *steps, std::function<void(bool)> finish)
 {
-    const bool mayClose = co_await steps->askAll();
+    bool mayClose = false;
+    try {
+        mayClose = co_await steps->askAll();
+    } catch (...) {
+        finish(false); // or no later try would reach it
+        throw;
+    }
     if (mayClose)
         co_await steps->run();
     finish(mayClose);
@@ -31,8 +37,10 @@ bool ClosingWindow::eventFilter(QObject *, QEvent *event)
         m_state = Closing;
         startFlow("Closing the window failed", runThen(&m_steps, [this](bool mayClose) {
                       m_state = mayClose ? Ready : Open;
+                      // Later: inside of its own close() a window does not close.
                       if (mayClose)
-                          m_window.close();
+                          QMetaObject::invokeMethod(&m_window, &QWindow::close,
+                                                    Qt::QueuedConnection);
                   }));
     }
     return true;

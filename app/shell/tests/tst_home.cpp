@@ -1,4 +1,6 @@
+#include "flow/flow.h"
 #include "shell/app_context.h"
+#include "shell/closing_window.h"
 #include "testing/awaited.h"
 #include "testing/standin_services.h"
 #include "testing/view_window.h"
@@ -50,6 +52,25 @@ private Q_SLOTS:
             window.key(Qt::Key_Tab);
         }
         QVERIFY2(!stops.contains(QString()), qPrintable(stops.join(" / ")));
+    }
+
+    void closesAtTheSecondTryWhenAQuestionWentAway()
+    {
+        int asked = 0;
+        ClosingSteps steps(nullptr);
+        steps.addQuestion(&steps, [&asked]() -> QCoro::Task<bool> {
+            if (++asked == 1)
+                throw FlowAbandoned();
+            co_return true;
+        });
+        QQuickWindow window;
+        new ClosingWindow(window, steps);
+        window.show();
+        window.close();
+        QCOMPARE(asked, 1);
+        QVERIFY(window.isVisible());
+        window.close();
+        QTRY_VERIFY(!window.isVisible());
     }
 
 private:
