@@ -8,14 +8,14 @@ Pressable {
     property string text
     property int count: 0
     property bool isCurrent: false
-    // The main choice of a page is filled.
+    // The main choice of a page is filled. It takes little room, and as much in each state.
     property bool filled: false
 
     readonly property color ink: isCurrent && filled ? AppPalette.onAccent : AppPalette.primaryText
 
     implicitHeight: 32
-    leftPadding: Theme.spaceM
-    rightPadding: Theme.spaceM
+    leftPadding: filled ? Theme.spaceXs : Theme.spaceM
+    rightPadding: leftPadding
     Accessible.role: Accessible.RadioButton
     Accessible.name: text
     Accessible.description: count > 0 ? count : ""
@@ -32,8 +32,8 @@ Pressable {
 
             AppText {
                 text: root.text
-                size: Theme.fontSmall
-                weight: root.isCurrent ? Font.Bold : Font.Normal
+                size: root.filled ? 12 : Theme.fontSmall
+                weight: root.isCurrent || root.filled ? Font.Bold : Font.Normal
                 color: root.ink
                 Accessible.ignored: true
             }

@@ -81,15 +81,20 @@ FocusScope {
                 anchors.fill: parent
                 anchors.margins: 2
 
+                // As wide as their texts ask for: equal halves would cut one of them.
                 ChoiceChip {
-                    width: parent.width / 2
+                    id: roadmap
+
+                    width: parent.width * implicitWidth / (implicitWidth + tickets.implicitWidth)
                     filled: true
                     text: "Roadmap & Features"
                     isCurrent: SupportCenterState.isRoadmap
                     onClicked: SupportCenterState.selectFilter("roadmap_all")
                 }
                 ChoiceChip {
-                    width: parent.width / 2
+                    id: tickets
+
+                    width: parent.width - roadmap.width
                     filled: true
                     text: "Support Tickets"
                     isCurrent: !SupportCenterState.isRoadmap
