@@ -18,6 +18,7 @@ ConfirmDialog {
 
     title: isProven ? "Set New Master Password" : "Reset Master Password"
     iconName: "vpn_key"
+    busy: form.busy
     isAside: PageStack.depth > pagesBelow
     actions: isProven ? [
         {text: Tr.text("back"), role: "dismiss", enabled: !form.busy},
@@ -27,6 +28,14 @@ ConfirmDialog {
     // The page with the new recovery code lies above the dialog.
     property int pagesBelow: 1000
     Component.onCompleted: pagesBelow = PageStack.depth
+
+    Connections {
+        target: AuthSessionController
+        function onChanged() {
+            if (!AuthSessionController.isSignedIn && !form.busy)
+                root.answer(undefined);
+        }
+    }
 
     Column {
         width: parent.width

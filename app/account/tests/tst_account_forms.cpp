@@ -36,6 +36,7 @@ private Q_SLOTS:
 
     void say_what_went_wrong_and_try_again_data();
     void say_what_went_wrong_and_try_again();
+    void prove_nothing_once_the_login_has_ended();
     void take_odd_descriptions_of_a_user();
     void show_devices_with_odd_times();
 
@@ -107,6 +108,19 @@ void AccountFormsTest::say_what_went_wrong_and_try_again()
     QTRY_VERIFY(!form->isBusy());
     QCOMPARE(form->errorText(), "");
     QCOMPARE(device.account.email(), email);
+}
+
+void AccountFormsTest::prove_nothing_once_the_login_has_ended()
+{
+    AccountDevice device;
+    backend.addFactor(signInAnew(device.account, email));
+    IdentityCheck check;
+    check.setAccount(&device.account);
+    check.checkMfaStatus();
+    QTRY_COMPARE(check.way(), IdentityCheck::Authenticator);
+    awaited(device.account.signOut());
+    check.verifyOtp(u"123456"_s);
+    QTRY_COMPARE(check.errorText(), "Auth session missing!");
 }
 
 void AccountFormsTest::take_odd_descriptions_of_a_user()
