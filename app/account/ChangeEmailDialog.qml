@@ -21,6 +21,7 @@ ConfirmDialog {
 
     title: Tr.text("change_email_title")
     iconName: "mail"
+    busy: step === ChangeEmailDialog.Code && change.busy
     actions: step === ChangeEmailDialog.Identity ? [{text: Tr.text("cancel"), role: "dismiss"}]
         : step === ChangeEmailDialog.Address ? [
             {text: Tr.text("cancel"), role: "dismiss"},

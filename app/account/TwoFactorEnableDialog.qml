@@ -22,6 +22,7 @@ ConfirmDialog {
 
     title: Tr.text("enable_2fa_dialog_title")
     maximumWidth: 440
+    busy: check.busy
     actions: [
         {text: Tr.text("cancel"), role: "dismiss", enabled: !check.busy},
         {text: Tr.text("verify_code"), value: true, role: "main", busy: check.busy}

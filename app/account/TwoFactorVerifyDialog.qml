@@ -19,6 +19,7 @@ ConfirmDialog {
 
     title: Tr.text("verify_mfa_title")
     text: Tr.text("verify_mfa_desc")
+    busy: check.busy
     actions: [
         {text: Tr.text("cancel"), role: "dismiss", enabled: !check.busy},
         {text: Tr.text("verify_code"), value: true, role: "main", busy: check.busy}
