@@ -308,7 +308,11 @@ QCoro::Task<void> AuthSessionController::replaceUser(QJsonObject description)
     AuthSession session = *m_session;
     session.description = description;
     session.user = AuthUser::from(description);
-    co_await replaceSession(session);
+    // A renewal under way brings other tokens and saves them: these may not come behind them.
+    if (m_renewal)
+        setSession(session);
+    else
+        co_await replaceSession(session);
 }
 
 QCoro::Task<AuthUser> AuthSessionController::refreshUser()
@@ -332,7 +336,9 @@ int AuthSessionController::countEntriesOnlyHere() const
 
 QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
 {
-    if (hasDataOfAnother(session.user.id))
+    // Also when nothing is left: what the last one has deleted here is none of the next one's.
+    const QString owner = dataOwner(m_store.preferences);
+    if (!owner.isEmpty() && owner != session.user.id)
         countAsNeverSynced(m_store.store, m_store.preferences);
     m_store.preferences.setValue(overKey, {});
     if (const QString error = setDataOwner(m_store.preferences, session.user.id); !error.isEmpty())

@@ -214,6 +214,13 @@ void AccountSessionTest::leaves_what_is_saved_when_the_user_signs_out()
     signInAnew(device.account, u"next@example.com"_s);
     QCOMPARE(device.account.countEntriesOnlyHere(), 1);
 
+    // Nor does anybody hear of what the last one has deleted.
+    SqliteDatabase &database = device.store.store.database();
+    database.run("UPDATE connections_table SET sync_deleted = 1");
+    awaited(device.account.signOut());
+    signInAnew(device.account, u"last@example.com"_s);
+    QVERIFY(!database.prepare("SELECT 1 FROM connections_table").next());
+
     backend.fail(u"/"_s, TestBackend::CutBeforeTheWork, 0, 100);
     QVERIFY(!awaited(device.account.signOut()));
     QVERIFY(!device.account.isSignedIn());
