@@ -67,6 +67,9 @@ private Q_SLOTS:
         QVERIFY(window.shown("eve@10.3.0.1"));
         QVERIFY(window.shown("SQLite • /home/ada/notes.db"));
         QVERIFY(!window.shown("Open"));
+        // The key that has opened the dialog is still down.
+        QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, {}, "\r", true);
+        QCoreApplication::sendEvent(&window.view, &held);
         window.type("mysql");
         QTRY_VERIFY(!window.shown("Orders"));
         window.key(Qt::Key_Down);

@@ -49,6 +49,8 @@ FieldFrame {
 
         property bool revealed: false
         property bool replacing: false
+        // A Return that is still down since another page had the keyboard accepts nothing here.
+        property bool isHeld: false
         // While an edit is reported, this is still the length before it.
         property int lengthBefore: 0
 
@@ -90,7 +92,11 @@ FieldFrame {
             replacing = false;
             root.edited();
         }
-        onAccepted: root.accepted()
+        Keys.onPressed: event => isHeld = event.isAutoRepeat
+        onAccepted: {
+            if (!isHeld)
+                root.accepted();
+        }
 
         Accessible.name: root.label || root.placeholderText
         Accessible.description: root.errorText || root.supportingText
