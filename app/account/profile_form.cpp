@@ -77,7 +77,7 @@ QCoro::Task<void> ProfileForm::pick()
     ReadPhoto photo{.error = chosen.error};
     const auto read = [path] { return readPhoto(path); };
     if (!path.isEmpty())
-        photo = co_await whileAlive(this, onWorker(read));
+        photo = co_await whileAlive(this, onOwnThread(read));
     if (photo.isTooLarge) {
         complain(translate(u"image_size_limit"_s));
     } else if (photo.address.isEmpty()) {

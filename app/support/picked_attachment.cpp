@@ -60,7 +60,7 @@ QCoro::Task<void> PickedAttachment::choose()
         const QFileInfo file(path);
         return file.isFile() && file.isReadable() ? file.size() : -1;
     };
-    const qint64 size = co_await whileAlive(this, onWorker(readSize));
+    const qint64 size = co_await whileAlive(this, onOwnThread(readSize));
     if (size < 0) {
         ui.snackBar.show(u"Failed to pick file: it cannot be read."_s, SnackBar::Danger);
         co_return;

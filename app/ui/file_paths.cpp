@@ -34,7 +34,7 @@ QString withAllowedExtension(const QString &path, const QStringList &extensions)
 QCoro::Task<bool> mayReplaceFile(DialogService *dialogs, const Translator *texts, QString path)
 {
     const auto look = [path] { return QFileInfo::exists(path); };
-    const bool isThere = co_await onWorker(look);
+    const bool isThere = co_await onOwnThread(look);
     if (!isThere)
         co_return true;
     QVariantMap values;
