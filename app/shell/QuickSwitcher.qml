@@ -1,4 +1,5 @@
 import QtQuick
+import QtQuick.Templates as T
 import Korvel.Shell
 import Korvel.Ui
 
@@ -10,20 +11,23 @@ ConfirmDialog {
     property var collapsed: ({}) // by type
     property int currentRow: 0
 
-    readonly property var groups: QuickSwitcherState.groups
-    // The rows that arrow keys go through.
-    readonly property var rows: {
+    // Each group's heading, and the profiles below it unless it is folded.
+    readonly property var lines: {
         const found = [];
-        for (const group of groups) {
-            for (const row of collapsed[group.type] ? [] : group.rows)
-                found.push({type: group.type, id: row.id});
+        for (const group of QuickSwitcherState.groups) {
+            const rows = group.rows;
+            found.push({type: group.type, title: group.title, count: rows.length});
+            for (const row of collapsed[group.type] ? [] : rows)
+                found.push({type: group.type, row: row});
         }
         return found;
     }
+    // The places of those that arrow keys go through.
+    readonly property var rows: Array.from(lines.keys()).filter(place => lines[place].row)
+    readonly property int currentLine: rows[currentRow] ?? -1
 
-    function pick(row: var) {
-        if (row)
-            answer({type: row.type, id: row.id});
+    function pick(type: string, id: string) {
+        answer({type: type, id: id});
     }
 
     function createProfile(creation: var) {
@@ -31,7 +35,7 @@ ConfirmDialog {
         PageStack.show(creation.page, {returnSavedProfile: true}, id => {
             isAside = false;
             if (id)
-                pick({type: creation.type, id: id});
+                pick(creation.type, id);
             else
                 search.forceActiveFocus(Qt.OtherFocusReason);
         });
@@ -79,118 +83,115 @@ ConfirmDialog {
                 QuickSwitcherState.search = text;
                 root.currentRow = 0;
             }
-            onAccepted: root.pick(root.rows[root.currentRow])
+            onAccepted: {
+                if (root.currentLine >= 0)
+                    root.pick(root.lines[root.currentLine].type, root.lines[root.currentLine].row.id);
+            }
             Keys.onUpPressed: root.currentRow = Math.max(0, root.currentRow - 1)
             Keys.onDownPressed: root.currentRow = Math.min(root.rows.length - 1, root.currentRow + 1)
         }
 
-        AppScrollView {
+        ListView {
             id: list
 
             width: parent.width
-            height: Math.min(groupColumn.height, 300, (root.parent?.height ?? 600) - 300)
+            height: Math.max(80, Math.min(contentHeight, 300, (root.parent?.height ?? 600) - 300))
+            clip: true
+            boundsBehavior: Flickable.StopAtBounds
+            keyNavigationEnabled: false
+            highlightFollowsCurrentItem: false
+            model: root.lines.length // by number: what stays keeps the focus
 
-            Item {
-                width: parent.width - (groupColumn.height > list.height ? 12 : 0) // the scroll bar
-                implicitHeight: groupColumn.height
+            Connections {
+                target: root
+                function onCurrentLineChanged() {
+                    // The first profile is shown with its heading.
+                    list.positionViewAtIndex(root.currentRow === 0 ? 0 : root.currentLine, ListView.Contain);
+                }
+            }
 
-                Column {
-                    id: groupColumn
+            AppText {
+                visible: root.lines.length === 0
+                anchors.centerIn: parent
+                text: "No connections found"
+                secondary: true
+            }
 
-                    width: parent.width
+            T.ScrollBar.vertical: AppScrollBar { id: scrollBar }
 
-                    AppText {
-                        visible: root.groups.length === 0
-                        width: parent.width
-                        height: 80
-                        horizontalAlignment: Text.AlignHCenter
-                        verticalAlignment: Text.AlignVCenter
-                        text: "No connections found"
-                        secondary: true
+            delegate: Loader {
+                id: line
+
+                required property int index
+                readonly property var entry: root.lines[index] ?? {}
+
+                width: list.width - (scrollBar.visible ? 12 : 0)
+                sourceComponent: entry.row ? row : heading
+
+                Component {
+                    id: row
+
+                    QuickSwitcherRow {
+                        entry: line.entry.row ?? {}
+                        isCurrent: root.currentLine === line.index
+                        onClicked: root.pick(line.entry.type, entry.id)
                     }
+                }
+                Component {
+                    id: heading
 
-                    Repeater {
-                        model: root.groups.length
+                    Pressable {
+                        id: header
 
-                        Column {
-                            id: group
+                        readonly property bool isCollapsed: root.collapsed[line.entry.type] ?? false
 
-                            required property int index
-                            readonly property var entry: root.groups[index] ?? {rows: []}
-                            readonly property bool isCollapsed: root.collapsed[entry.type] ?? false
+                        implicitHeight: 32
+                        leftPadding: Theme.spaceS
+                        rightPadding: Theme.spaceS
+                        onClicked: root.toggle(line.entry.type)
+                        Accessible.name: title.text
+                        Accessible.checkable: true
+                        Accessible.checked: !isCollapsed
 
-                            width: groupColumn.width
-                            bottomPadding: isCollapsed ? 0 : Theme.spaceS
+                        contentItem: Item {
+                            Caption {
+                                id: title
 
-                            Pressable {
-                                id: header
+                                anchors.verticalCenter: parent.verticalCenter
+                                text: line.entry.title ?? ""
+                            }
+                            Rectangle {
+                                anchors.left: title.right
+                                anchors.leftMargin: Theme.spaceS
+                                anchors.verticalCenter: parent.verticalCenter
+                                width: count.implicitWidth + 2 * Theme.spaceS
+                                height: 18
+                                radius: 9
+                                color: AppPalette.raisedSurface
 
-                                width: parent.width
-                                implicitHeight: 32
-                                leftPadding: Theme.spaceS
-                                rightPadding: Theme.spaceS
-                                onClicked: root.toggle(group.entry.type)
-                                Accessible.name: title.text
-                                Accessible.checkable: true
-                                Accessible.checked: !group.isCollapsed
+                                AppText {
+                                    id: count
 
-                                contentItem: Item {
-                                    Caption {
-                                        id: title
-
-                                        anchors.verticalCenter: parent.verticalCenter
-                                        text: group.entry.title ?? ""
-                                    }
-                                    Rectangle {
-                                        anchors.left: title.right
-                                        anchors.leftMargin: Theme.spaceS
-                                        anchors.verticalCenter: parent.verticalCenter
-                                        width: count.implicitWidth + 2 * Theme.spaceS
-                                        height: 18
-                                        radius: 9
-                                        color: AppPalette.raisedSurface
-
-                                        AppText {
-                                            id: count
-
-                                            anchors.centerIn: parent
-                                            text: group.entry.rows.length
-                                            size: Theme.fontCaption
-                                            secondary: true
-                                        }
-                                    }
-                                    AppIcon {
-                                        anchors.right: parent.right
-                                        anchors.verticalCenter: parent.verticalCenter
-                                        name: "expand_more"
-                                        rotation: group.isCollapsed ? -90 : 0
-
-                                        Behavior on rotation { NumberAnimation { duration: 200 } }
-                                    }
-                                }
-                                background: Rectangle {
-                                    radius: Theme.radiusControl
-                                    color: header.stateTint
-
-                                    FocusRing { control: header }
+                                    anchors.centerIn: parent
+                                    text: line.entry.count ?? ""
+                                    size: Theme.fontCaption
+                                    secondary: true
                                 }
                             }
+                            AppIcon {
+                                anchors.right: parent.right
+                                anchors.verticalCenter: parent.verticalCenter
+                                name: "expand_more"
+                                rotation: header.isCollapsed ? -90 : 0
 
-                            Repeater {
-                                model: group.isCollapsed ? 0 : group.entry.rows.length
-
-                                QuickSwitcherRow {
-                                    id: row
-
-                                    required property int index
-
-                                    width: group.width
-                                    entry: group.entry.rows[index] ?? {}
-                                    isCurrent: root.rows[root.currentRow]?.id === entry.id
-                                    onIsCurrentChanged: if (isCurrent) list.show(row)
-                                    onClicked: root.pick({type: group.entry.type, id: entry.id})
-                                }
+                                Behavior on rotation { NumberAnimation { duration: 200 } }
                             }
+                        }
+                        background: Rectangle {
+                            radius: Theme.radiusControl
+                            color: header.stateTint
+
+                            FocusRing { control: header }
                         }
                     }
                 }
