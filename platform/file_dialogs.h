@@ -35,4 +35,6 @@ public:
     virtual void show(const FileDialogRequest &request,
                       std::function<void(FileDialogAnswer)> answered)
         = 0;
+    // Closes those that are open, as the user's "Cancel" does.
+    virtual void cancelAll() = 0;
 };

@@ -44,8 +44,11 @@ struct StandInFileDialogs : FileDialogs
         answered(answer);
     }
 
+    void cancelAll() override { ++cancels; }
+
     FileDialogAnswer answer;
     QList<FileDialogRequest> requests;
+    int cancels = 0;
 };
 
 struct StandInUrlLauncher : UrlLauncher

@@ -51,6 +51,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
 {
     registerPages();
     followForSync();
+    coverFileDialogs();
     account.endWork = [this] { return endWork(); };
     QObject::connect(&store.vault, &VaultNotifier::erased, &sessions.history,
                      &QueryHistoryNotifier::loadAll);
@@ -62,6 +63,18 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
                          if (section == HomeSections::KnownHosts && store.status.isOpen())
                              ssh.trustedHosts.refresh();
                      });
+}
+
+// They are windows of the system, which the covers of ours do not hide.
+void AppContext::coverFileDialogs()
+{
+    const auto cover = [this] {
+        auto *dialogs = services.find<FileDialogs>();
+        if (dialogs && (security.isCovering() || startupGate.isCovered()))
+            dialogs->cancelAll();
+    };
+    QObject::connect(&security, &SecurityProvider::changed, &startupGate, cover);
+    QObject::connect(&startupGate, &StartupGateState::pageChanged, &startupGate, cover);
 }
 
 void AppContext::followForSync()

@@ -41,6 +41,7 @@ public:
 private:
     void registerPages();
     void followForSync();
+    void coverFileDialogs();
     OpenTerminal terminalOpener();
     QCoro::Task<bool> endWork();
 

@@ -68,6 +68,16 @@ void DesktopFileDialogs::show(const FileDialogRequest &request,
     dialog->winId(); // makes the window that can be tied to the program's own
     dialog->windowHandle()->setTransientParent(m_window);
     dialog->open();
+    m_open.removeAll(nullptr);
+    m_open.append(dialog);
+}
+
+void DesktopFileDialogs::cancelAll()
+{
+    for (const QPointer<QObject> &open : std::exchange(m_open, {})) {
+        if (auto *dialog = qobject_cast<QFileDialog *>(open))
+            dialog->reject();
+    }
 }
 
 QString DesktopPackageInformation::version() const

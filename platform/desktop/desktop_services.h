@@ -21,9 +21,11 @@ public:
     { }
     void show(const FileDialogRequest &request,
               std::function<void(FileDialogAnswer)> answered) override;
+    void cancelAll() override;
 
 private:
     QPointer<QWindow> m_window;
+    QList<QPointer<QObject>> m_open;
     // Where the last file was chosen. An open dialog may outlive this object.
     std::shared_ptr<QString> m_folder = std::make_shared<QString>(QDir::homePath());
 };

@@ -208,6 +208,19 @@ private Q_SLOTS:
                  answer.isEmpty() ? QStringList() : QStringList{folder.filePath(answer)});
     }
 
+    void closesFileDialogsForACover()
+    {
+        MainWindow window;
+        QVERIFY(open(window));
+        std::optional<FileDialogAnswer> given;
+        DesktopFileDialogs dialogs(&window);
+        dialogs.show({}, [&given](const FileDialogAnswer &got) { given = got; });
+        QTRY_VERIFY(QGuiApplication::focusWindow() && QGuiApplication::focusWindow() != &window);
+        dialogs.cancelAll();
+        QTRY_VERIFY(given);
+        QCOMPARE(given->paths, QStringList());
+    }
+
     void hasEveryTextInBothLanguages()
     {
         static const QRegularExpression placeholder("\\{[A-Za-z]+\\}");

@@ -62,6 +62,8 @@ private Q_SLOTS:
         QTRY_COMPARE(window.focused(), "Keep");
         program.security.lockIfEnabled();
         QTRY_VERIFY(window.shown("Enter Security PIN"));
+        auto *files = static_cast<StandInFileDialogs *>(program.services.find<FileDialogs>());
+        QCOMPARE(files->cancels, 1); // they would lie above it
         for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Escape, Qt::Key_Space, Qt::Key_Tab})
             window.key(key);
         QTest::mouseClick(&window.view, Qt::LeftButton, {}, centreOf("Delete"));
