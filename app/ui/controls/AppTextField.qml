@@ -16,6 +16,8 @@ FieldFrame {
     property real letterSpacing: 0
     // How long the text may get by typing; 0 for any length. A longer stored text stays whole.
     property int typingLimit: 0
+    // Return accepts again and again while it stays down: for steps through a text.
+    property bool repeats: false
     property alias trailing: ends.children
     property alias readOnly: field.readOnly
     property alias validator: field.validator
@@ -94,7 +96,7 @@ FieldFrame {
         }
         Keys.onPressed: event => isHeld = event.isAutoRepeat
         onAccepted: {
-            if (!isHeld)
+            if (!isHeld || root.repeats)
                 root.accepted();
         }
 

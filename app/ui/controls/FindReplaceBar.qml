@@ -65,6 +65,7 @@ Rectangle {
             Layout.fillWidth: true
             boxHeight: 30
             placeholderText: "Find..."
+            repeats: true
             onEdited: root.find(text)
             onAccepted: {
                 root.search.nextMatch();
