@@ -42,6 +42,7 @@ private Q_SLOTS:
     void sealsAnewWhatTheAccountHadBefore();
     void leavesTheAccountToTheOtherCopyOfTheProgram();
     void replacesWhatNobodyOpens();
+    void replacesNothingByTheConsentOfAnotherUser();
     void writesNothingOnceItWasStopped_data();
     void writesNothingOnceItWasStopped();
     void renewsOldIdsBeforeTheFirstUpload();
@@ -490,6 +491,30 @@ void TestSync::replacesWhatNobodyOpens()
     devices.syncBoth();
     QCOMPARE(devices.b.connections(), QStringList(u"Shop 1"_s));
     QCOMPARE(devices.b.sync.status().closedCount, 0);
+}
+
+void TestSync::replacesNothingByTheConsentOfAnotherUser()
+{
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    backend.fail(u"/rest/connections"_s, TestBackend::Html, 0, 9);
+    awaited(device.sync.replaceClosed()); // agreed to, and not done
+    backend.stopFailing();
+    awaited(device.account.signOut());
+
+    const QString next = u"next."_s + email;
+    const QString nextId = backend.addAccount(next, testAccountPassword());
+    backend.query(
+        u"INSERT INTO vault_recovery_backups (user_id, encrypted_vault_payload)"
+        " VALUES ('%1', '%2')"_s.arg(
+            nextId, sealAccountPayload(device.store.encryption.deviceKey(), data.password)));
+    backend.query(u"INSERT INTO ssh_clients (user_id, id, name, encrypted_details)"
+                  " VALUES ('%1', 'x', 'Lost', '%2')"_s.arg(
+                      nextId, encryptWithPassphrase(u"{}"_s, u"lost"_s)));
+    device.signIn(next);
+    awaited(device.sync.syncNow());
+    QCOMPARE(device.sync.status().closedCount, 1);
 }
 
 void TestSync::writesNothingOnceItWasStopped_data()
