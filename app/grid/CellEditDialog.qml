@@ -8,8 +8,8 @@ ConfirmDialog {
 
     required property RowEdits edits
     required property ResultModel rows
-    required property int tableRow
-    required property int column
+    // The grid may have other rows by the time it is written.
+    required property gridCell cell
 
     property cellContent value
     property string reason // why the cell cannot be written
@@ -18,27 +18,25 @@ ConfirmDialog {
     property bool touched: false
 
     function save() {
-        if (toNull) {
-            edits.setCellNull(tableRow, column);
-        } else if (touched) {
-            field.errorText = edits.setCell(tableRow, column, document.text());
-            if (field.errorText !== "")
-                return;
-        }
-        answer(true);
+        // What is shown of a value that cannot be typed is not all of it.
+        if (touched && (toNull || typable))
+            field.errorText = toNull ? edits.setCellNull(cell) : edits.setCell(cell, document.text());
+        if (field.errorText === "")
+            answer(true);
     }
 
     function choose(action: var) {
         if (action === "save") {
             save();
         } else if (action === "copy") {
-            rows.copyValue(tableRow, column);
+            rows.copyValue(cell);
             SnackBar.show("Copied");
         } else {
             answer(action);
         }
     }
 
+    title: (reason === "" ? "Edit " : "") + cell.columnName
     maximumWidth: 568
     // What was typed goes by a button alone.
     closePolicy: touched ? ConfirmDialog.NoAutoClose : ConfirmDialog.CloseOnEscape
@@ -47,12 +45,10 @@ ConfirmDialog {
            {text: "Save", value: "save", role: "main"}]
 
     Component.onCompleted: {
-        value = edits.content(tableRow, column);
-        reason = edits.lockReason(tableRow, column);
-        title = (reason === "" ? "Edit " : "") + rows.columnNames[column];
+        value = edits.content(cell);
+        reason = edits.lockReason(cell);
         document.replaceText(value.text);
         document.attach(field.textDocument, 18);
-        field.readOnly = !typable;
         touched = false; // the text of before is no change
         toNull = value.isNull;
     }
@@ -60,6 +56,17 @@ ConfirmDialog {
     onOpened: {
         if (typable)
             field.selectAll();
+    }
+    onTypableChanged: {
+        if (opened && typable)
+            field.selectAll();
+    }
+
+    // The key may be read only now.
+    Connections {
+        target: root.edits
+        enabled: root.reason !== ""
+        function onChanged() { root.reason = root.edits.lockReason(root.cell); }
     }
 
     SqlDocument {
@@ -96,6 +103,7 @@ ConfirmDialog {
             boxHeight: width < 500 ? 200 : 240
             focus: true
             mono: true
+            readOnly: !root.typable
             opacity: root.toNull ? 0.5 : 1
             placeholderText: root.typable ? "Enter new value" : root.value.isNull ? "NULL" : ""
             spokenName: root.title

@@ -33,9 +33,8 @@ FocusScope {
     }
 
     function openMenu(row: int, column: int, place: Item) {
-        menu.tableRow = model.tableRow(row);
-        menu.column = column;
-        menu.isEdited = edits.canRevert(menu.tableRow, column);
+        menu.cell = edits.cellAt(model.tableRow(row), column);
+        menu.isEdited = edits.canRevert(menu.cell);
         menu.popup(place, 0, place.height);
     }
 
@@ -44,7 +43,7 @@ FocusScope {
         if (model.selectedCount > 0)
             model.copySelectedRows();
         else if (row >= 0)
-            model.copyValue(row, table.at.x);
+            model.copyValue(edits.cellAt(row, table.at.x));
         else
             return; // the search shows nothing
         SnackBar.show("Copied");
@@ -58,9 +57,9 @@ FocusScope {
 
     Connections {
         target: root.edits
-        function onCellReady(tableRow, column) {
+        function onCellReady(cell) {
             DialogService.show(Qt.resolvedUrl("CellEditDialog.qml"),
-                               {edits: root.edits, rows: root.model, tableRow: tableRow, column: column});
+                               {edits: root.edits, rows: root.model, cell: cell});
         }
         function onRowWanted(tableRow) {
             const row = root.model.showRow(tableRow);
@@ -72,15 +71,21 @@ FocusScope {
     AppMenu {
         id: menu
 
-        property int tableRow
-        property int column
+        property gridCell cell // whatever rows come while the menu is open
         property bool isEdited
+
+        function letCellGo() {
+            if (!visible)
+                cell = root.edits.cellAt(-1, -1);
+        }
+
+        onClosed: Qt.callLater(letCellGo) // a chosen entry still needs it
 
         AppMenuItem {
             text: "Copy"
             iconName: "content_copy"
             onTriggered: {
-                root.model.copyValue(menu.tableRow, menu.column);
+                root.model.copyValue(menu.cell);
                 SnackBar.show("Copied");
             }
         }
@@ -88,7 +93,7 @@ FocusScope {
             visible: menu.isEdited
             text: "Revert Cell"
             iconName: "undo"
-            onTriggered: root.edits.revertCell(menu.tableRow, menu.column)
+            onTriggered: root.edits.revertCell(menu.cell)
         }
     }
 
@@ -294,7 +299,7 @@ FocusScope {
 
                 z: 2
                 visible: cell !== null && root.edits.readOnlyReason === ""
-                    && root.edits.lockReason(root.model.tableRow(pointer.cell.y), pointer.cell.x) === ""
+                    && root.edits.lockReason(root.edits.cellAt(root.model.tableRow(pointer.cell.y), pointer.cell.x)) === ""
                 x: cell === null ? 0 : isNumber ? cell.x + Theme.spaceXs : cell.x + cell.width - width - Theme.spaceXs
                 y: cell === null ? 0 : cell.y + (cell.height - height) / 2
                 name: "edit"

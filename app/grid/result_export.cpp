@@ -68,33 +68,33 @@ QString ResultExport::withFormat(const QString &path, const QString &format)
     return (dot > name ? trimmed.first(dot) : trimmed) + u'.' + format;
 }
 
-RowOrder ResultExport::exportedRows() const
+void ResultExport::setRows(ResultModel *rows)
 {
-    const QList<quint32> &selected = m_rows->selectedRows();
-    if (!selected.isEmpty())
-        return {selected.begin(), selected.end()};
-    RowOrder all(size_t(m_rows->cells().rowCount()));
-    std::iota(all.begin(), all.end(), 0);
-    return all;
+    m_rows = rows;
+    m_cells = rows->cells();
+    const QList<quint32> &selected = rows->selectedRows();
+    m_isAll = selected.isEmpty();
+    m_exported.assign(selected.begin(), selected.end());
+    if (m_isAll) {
+        m_exported.resize(size_t(m_cells.rowCount()));
+        std::iota(m_exported.begin(), m_exported.end(), 0);
+    }
+    m_editedRows = rows->editedRowCount();
 }
 
 QString ResultExport::countText(bool moreExist) const
 {
-    const bool isAll = m_rows->selectedCount() == 0;
-    return QStringLiteral("%1 rows will be exported").arg(exportedRows().size())
-        + (isAll && moreExist ? QStringLiteral(", more exist") : QString());
+    return QStringLiteral("%1 rows will be exported").arg(m_exported.size())
+        + (m_isAll && moreExist ? QStringLiteral(", more exist") : QString());
 }
 
 QString ResultExport::editsText() const
 {
-    const RowOrder rows = exportedRows();
-    const auto edited = std::count_if(rows.begin(), rows.end(),
-                                      [this](quint32 row) { return m_rows->isRowEdited(row); });
-    if (edited == 0)
+    if (m_editedRows == 0)
         return {};
-    return edited == 1
+    return m_editedRows == 1
         ? QStringLiteral("Includes 1 edited row that is not applied.")
-        : QStringLiteral("Includes %1 edited rows that are not applied.").arg(edited);
+        : QStringLiteral("Includes %1 edited rows that are not applied.").arg(m_editedRows);
 }
 
 void ResultExport::start(const QString &path, const QString &askedFor, const QString &format,
@@ -102,7 +102,7 @@ void ResultExport::start(const QString &path, const QString &askedFor, const QSt
 {
     if (isRunning())
         return;
-    if (!m_rows->hasRows()) {
+    if (m_exported.empty()) {
         Q_EMIT failed(QStringLiteral("No data to export"));
         return;
     }
@@ -131,10 +131,9 @@ QCoro::Task<void> ResultExport::run(QString path, QString askedFor, RowFileOptio
         const auto *texts = engineObject<Translator>(engine);
         mayWrite = co_await whileAlive(this, mayReplaceFile(dialogs, texts, path));
     }
-    const RowOrder rows = exportedRows();
     std::optional<QString> error;
     if (mayWrite) {
-        const auto write = [path, options, cells = m_rows->cells(), rows, stop = m_stop] {
+        const auto write = [path, options, cells = m_cells, rows = m_exported, stop = m_stop] {
             return writeFile(path, options, cells, rows, *stop);
         };
         error = co_await whileAlive(this, onWorker(write));
@@ -147,5 +146,5 @@ QCoro::Task<void> ResultExport::run(QString path, QString askedFor, RowFileOptio
     else if (mayWrite && !error->isEmpty())
         Q_EMIT failed(QStringLiteral("Export failed: ") + *error);
     else if (mayWrite)
-        Q_EMIT finished(qint64(rows.size()), path);
+        Q_EMIT finished(qint64(m_exported.size()), path);
 }

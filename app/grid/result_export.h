@@ -3,19 +3,22 @@
 #include "grid/row_edits.h"
 #include "grid/row_file.h"
 
-// Writes the rows of a result to a file of the user's choice: the selected ones, else all.
+// Writes the rows of a result to a file of the user's choice: the selected ones, else all. They are
+// those of the moment when its dialog opens, whatever the grid shows later.
 class ResultExport : public QObject
 {
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(QueryEditorState *editor MEMBER m_editor REQUIRED)
-    Q_PROPERTY(ResultModel *rows MEMBER m_rows REQUIRED)
+    Q_PROPERTY(ResultModel *rows READ rows WRITE setRows REQUIRED)
     Q_PROPERTY(bool running READ isRunning NOTIFY changed)
 
 public:
     using QObject::QObject;
     ~ResultExport() override;
 
+    ResultModel *rows() const { return m_rows; }
+    void setRows(ResultModel *rows);
     bool isRunning() const { return m_stop != nullptr; }
 
     // A new name in the user's folder for documents; empty when there is none.
@@ -38,10 +41,13 @@ Q_SIGNALS:
     void cancelled();
 
 private:
-    RowOrder exportedRows() const;
     QCoro::Task<void> run(QString path, QString askedFor, RowFileOptions options);
 
     QueryEditorState *m_editor = nullptr;
-    ResultModel *m_rows = nullptr;
+    QPointer<ResultModel> m_rows;
+    ShownCells m_cells;
+    RowOrder m_exported;
+    bool m_isAll = true;
+    qsizetype m_editedRows = 0; // among them
     std::shared_ptr<std::atomic_bool> m_stop;
 };

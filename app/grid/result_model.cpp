@@ -65,9 +65,11 @@ void ResultModel::setTable(std::shared_ptr<const ResultTable> table, const QStri
     beginResetModel();
     m_cells = ShownCells(std::move(table));
     m_notes.clear();
+    m_deleted.clear();
     m_search.clear();
     m_rules = {};
     m_page = 0;
+    m_goesToFirstPage = false;
     m_selected.clear();
     m_selectedSet.clear();
     m_shown.resize(size_t(m_cells.rowCount()));
@@ -79,20 +81,27 @@ void ResultModel::setTable(std::shared_ptr<const ResultTable> table, const QStri
     Q_EMIT pageTurned();
 }
 
-void ResultModel::showEdits(const EditedCells &edits, const RowNotes &notes)
+void ResultModel::showEdits(const EditedCells &edits, const RowNotes &notes,
+                            const QBitArray &deleted)
 {
-    if (edits.isEmpty() && notes.isEmpty() && m_cells.edits().isEmpty() && m_notes.isEmpty())
+    if (edits.isEmpty() && notes.isEmpty() && m_cells.edits().isEmpty() && m_notes.isEmpty()
+        && deleted == m_deleted)
         return;
     m_cells = ShownCells(m_cells.table(), edits);
     m_notes = notes;
+    m_deleted = deleted;
     if (rowCount() > 0)
         Q_EMIT dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1));
 }
 
-bool ResultModel::isRowEdited(quint32 tableRow) const
+int ResultModel::editedRowCount() const
 {
-    const RowState state = m_notes.value(tableRow).state;
-    return state == EditedRow || state == FailedRow;
+    int count = 0;
+    for (const auto &[row, note] : m_notes.asKeyValueRange()) {
+        const bool isEdited = note.state == EditedRow || note.state == FailedRow;
+        count += isEdited && (m_selected.isEmpty() || isSelected(row));
+    }
+    return count;
 }
 
 QStringList ResultModel::columnNames() const
@@ -122,7 +131,8 @@ void ResultModel::sortByColumn(int column)
 {
     m_rules.ascending = column != m_rules.sortColumn || !m_rules.ascending;
     m_rules.sortColumn = column;
-    m_page = 0;
+    // The rows on the screen are those of their page until the order is there.
+    m_goesToFirstPage = true;
     reorder();
 }
 
@@ -173,7 +183,8 @@ void ResultModel::takeOrder(RowOrder rows)
     m_stop.reset();
     const std::shared_ptr<const ResultTable> next = std::exchange(m_next, {});
     const int pages = (int(rows.size()) + m_rowsPerPage - 1) / m_rowsPerPage;
-    const int page = qBound(0, m_page, qMax(0, pages - 1));
+    const int wantedPage = std::exchange(m_goesToFirstPage, false) ? 0 : m_page;
+    const int page = qBound(0, wantedPage, qMax(0, pages - 1));
     const bool turns = std::exchange(m_goesToTop, false) || page != m_page;
     changeRows(qBound(0, int(rows.size()) - page * m_rowsPerPage, m_rowsPerPage), [&] {
         m_shown = std::move(rows);
@@ -182,6 +193,7 @@ void ResultModel::takeOrder(RowOrder rows)
             return;
         m_cells = ShownCells(next);
         m_notes.clear();
+        m_deleted.clear();
         m_selected.clear();
         m_selectedSet.clear();
     });
@@ -283,10 +295,10 @@ void ResultModel::copy(std::function<QString()> makeText) const
     });
 }
 
-void ResultModel::copyValue(int tableRow, int column) const
+void ResultModel::copyValue(const GridCell &cell) const
 {
-    if (tableRow >= 0)
-        copy([=, cells = m_cells] { return cellText(cells.cell(tableRow, column)); });
+    if (cell.isValid())
+        copy([cell] { return cellText(cell.shown()); });
 }
 
 void ResultModel::copySelectedRows() const
@@ -294,11 +306,13 @@ void ResultModel::copySelectedRows() const
     copy([cells = m_cells, shown = m_shown, selected = m_selected, set = m_selectedSet]() mutable {
         RowOrder rows;
         for (const quint32 row : shown) {
-            if (set.remove(row))
-                rows.push_back(row);
+            if (!isIn(set, row))
+                continue;
+            rows.push_back(row);
+            set.clearBit(row);
         }
         for (const quint32 row : selected) {
-            if (set.contains(row))
+            if (isIn(set, row))
                 rows.push_back(row);
         }
         return rowsAsText(cells, rows);
@@ -307,40 +321,35 @@ void ResultModel::copySelectedRows() const
 
 void ResultModel::setRowSelected(int row, bool selected)
 {
-    const auto number = quint32(tableRow(row));
-    if (selected == m_selectedSet.contains(number))
+    const int number = tableRow(row);
+    if (number < 0 || selected == isSelected(quint32(number)))
         return;
-    if (selected) {
-        m_selected.append(number);
-        m_selectedSet.insert(number);
-    } else {
-        m_selected.removeOne(number);
-        m_selectedSet.remove(number);
-    }
+    if (selected)
+        m_selected.append(quint32(number));
+    else
+        m_selected.removeOne(quint32(number));
+    m_selectedSet.resize(m_cells.rowCount());
+    m_selectedSet.setBit(number, selected);
     noteSelection();
 }
 
-// Hidden rows keep their state: a later deletion must not take along what nobody sees.
 void ResultModel::toggleRow(int row)
 {
     if (row >= 0 && row < rowCount())
-        setRowSelected(row, !m_selectedSet.contains(quint32(tableRow(row))));
+        setRowSelected(row, !isSelected(quint32(tableRow(row))));
 }
 
+// Hidden rows keep their state: a later deletion must not take along what nobody sees.
 void ResultModel::setAllSelected(bool selected)
 {
-    if (selected) {
-        for (const quint32 row : m_shown) {
-            if (!m_selectedSet.contains(row)) {
-                m_selected.append(row);
-                m_selectedSet.insert(row);
-            }
-        }
-    } else {
-        for (const quint32 row : m_shown)
-            m_selectedSet.remove(row);
-        m_selected.removeIf([this](quint32 row) { return !m_selectedSet.contains(row); });
+    m_selectedSet.resize(m_cells.rowCount());
+    for (const quint32 row : m_shown) {
+        if (selected && !m_selectedSet.testBit(row))
+            m_selected.append(row);
+        m_selectedSet.setBit(row, selected);
     }
+    if (!selected)
+        m_selected.removeIf([this](quint32 row) { return !m_selectedSet.testBit(row); });
     noteSelection();
 }
 
@@ -360,9 +369,9 @@ void ResultModel::noteSelection()
 
 bool ResultModel::areAllSelected() const
 {
-    return !m_shown.empty() && m_selectedSet.size() >= qsizetype(m_shown.size())
+    return !m_shown.empty() && m_selected.size() >= qsizetype(m_shown.size())
         && std::all_of(m_shown.begin(), m_shown.end(),
-                       [this](quint32 row) { return m_selectedSet.contains(row); });
+                       [this](quint32 row) { return isSelected(row); });
 }
 
 int ResultModel::rowCount(const QModelIndex &parent) const
@@ -383,9 +392,9 @@ QVariant ResultModel::data(const QModelIndex &index, int role) const
         return m_page * m_rowsPerPage + index.row() + 1;
     const qint64 row = tableRow(index.row());
     if (role == Selected)
-        return m_selectedSet.contains(quint32(row));
+        return isSelected(quint32(row));
     if (role == State)
-        return m_notes.value(quint32(row)).state;
+        return isIn(m_deleted, quint32(row)) ? DeletedRow : m_notes.value(quint32(row)).state;
     if (role == Reason)
         return m_notes.value(quint32(row)).reason;
     if (role == Edited)

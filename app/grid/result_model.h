@@ -2,9 +2,10 @@
 
 #include "editor/query_tab.h"
 #include "grid/cell_order.h"
+#include "grid/grid_cell.h"
 
 #include <QAbstractTableModel>
-#include <QSet>
+#include <QBitArray>
 
 #include <functional>
 
@@ -57,9 +58,10 @@ public:
     // New rows of the same statement keep search, order, page and the place in it.
     void setTable(std::shared_ptr<const ResultTable> table, const QString &statement);
     const ShownCells &cells() const { return m_cells; }
-    bool isRowEdited(quint32 tableRow) const;
-    // Values over those of the table, and what there is to say of their rows.
-    void showEdits(const EditedCells &edits, const RowNotes &notes);
+    int editedRowCount() const; // among the selected ones, if there are any
+    // Values over those of the table, what there is to say of their rows, and which are deleted:
+    // that may be hundreds of thousands.
+    void showEdits(const EditedCells &edits, const RowNotes &notes, const QBitArray &deleted);
 
     QStringList columnNames() const;
     bool hasRows() const { return m_cells.rowCount() > 0; }
@@ -94,7 +96,7 @@ public:
     // Turns to its page and tells its place there; -1 when the search hides it.
     Q_INVOKABLE int showRow(int tableRow);
     // The whole value to the clipboard, beside the UI thread.
-    Q_INVOKABLE void copyValue(int tableRow, int column) const;
+    Q_INVOKABLE void copyValue(const GridCell &cell) const;
     // The selected rows in the order of the view, those behind it at the end.
     Q_INVOKABLE void copySelectedRows() const;
     Q_INVOKABLE void setRowSelected(int row, bool selected);
@@ -121,18 +123,25 @@ private:
     void takeOrder(RowOrder rows);
     void showPage(int page);
     void noteSelection();
+    bool isSelected(quint32 tableRow) const { return isIn(m_selectedSet, tableRow); }
+    static bool isIn(const QBitArray &rows, quint32 tableRow)
+    {
+        return tableRow < rows.size() && rows.testBit(tableRow);
+    }
 
     ShownCells m_cells;
     std::shared_ptr<const ResultTable> m_next; // takes the place of the table with its order
     QString m_statement;
     RowNotes m_notes;
+    QBitArray m_deleted;
     QString m_search;
     RowSelectionRules m_rules;
     RowOrder m_shown;
     int m_page = 0;
     int m_rowsPerPage = 500;
     QList<quint32> m_selected;
-    QSet<quint32> m_selectedSet;
+    QBitArray m_selectedSet; // a bit for each row of the table, once one was selected
     std::shared_ptr<std::atomic_bool> m_stop; // of the order that is being made
     bool m_goesToTop = false; // with that order
+    bool m_goesToFirstPage = false; // likewise
 };

@@ -7,6 +7,31 @@
 #include "grid/row_failure.h"
 #include "sql/typedvalues.h"
 
+#include <QTimer>
+
+// Tells the views that rows are being written, and keeps a second press from writing them twice.
+class RowEdits::Writing
+{
+public:
+    explicit Writing(RowEdits &edits)
+        : m_edits(&edits)
+    {
+        edits.m_writing = true;
+        Q_EMIT edits.changed();
+    }
+    ~Writing()
+    {
+        if (!m_edits)
+            return;
+        m_edits->m_writing = false;
+        Q_EMIT m_edits->changed();
+    }
+    Q_DISABLE_COPY_MOVE(Writing)
+
+private:
+    const QPointer<RowEdits> m_edits;
+};
+
 RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
     : QObject(&tab)
     , m_editor(editor)
@@ -18,6 +43,8 @@ RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
     connect(&editor, &QueryEditorState::committed, this, [this] {
         for (auto &[number, row] : m_rows)
             row.isUncommitted = false;
+        for (DeletedRows &deleted : m_deleted)
+            deleted.isUncommitted = false;
     });
 }
 
@@ -54,6 +81,7 @@ void RowEdits::takeResult()
     m_shown.reset();
     m_questionError.clear();
     m_places.clear();
+    m_deleted.clear();
     if (m_model.cells().table())
         dropSaved(false); // these rows tell what is stored
     publish();
@@ -67,6 +95,9 @@ void RowEdits::dropSaved(bool uncommittedOnly)
         return row.second.state != State::Pending && (!uncommittedOnly || row.second.isUncommitted);
     });
     m_places.removeIf([this](const auto &place) { return !m_rows.contains(place.value()); });
+    m_deleted.removeIf([uncommittedOnly](const DeletedRows &deleted) {
+        return !uncommittedOnly || deleted.isUncommitted;
+    });
     publish();
 }
 
@@ -80,11 +111,12 @@ QCoro::Task<void> RowEdits::ask()
 {
     while (m_asking)
         co_await whileAlive(this, nextSignal(this, &RowEdits::answered));
-    if (m_shown || !m_model.hasRows())
+    const std::shared_ptr<const ResultTable> table = m_model.cells().table();
+    // New rows that are still being sorted may come from another table.
+    if (m_shown || !m_model.hasRows() || m_tab.result().table() != table)
         co_return;
     m_asking = true;
     m_questionError.clear();
-    const std::shared_ptr<const ResultTable> table = m_model.cells().table();
     std::optional<EditSource> source;
     QString error;
     try {
@@ -168,21 +200,22 @@ void RowEdits::publish()
                     cells.insert({place, int(i)}, edit.after);
             }
         }
-        const ResultModel::RowState state = row.state == State::Deleted ? ResultModel::DeletedRow
-            : row.state == State::Saved                                 ? ResultModel::SavedRow
-            : row.failure.isEmpty()                                     ? ResultModel::EditedRow
-                                                                        : ResultModel::FailedRow;
+        const ResultModel::RowState state = row.state == State::Saved ? ResultModel::SavedRow
+            : row.failure.isEmpty()                                   ? ResultModel::EditedRow
+                                                                      : ResultModel::FailedRow;
         notes.insert(place, {state, row.failure});
     }
-    m_model.showEdits(cells, notes);
+    m_model.showEdits(cells, notes, deletedRows());
     m_tab.setUnappliedRows(count(), m_source.table);
     Q_EMIT changed();
 }
 
-const RowEdits::EditedRow *RowEdits::rowAt(int tableRow) const
+QBitArray RowEdits::deletedRows() const
 {
-    const auto place = m_places.constFind(quint32(tableRow));
-    return place == m_places.constEnd() ? nullptr : &m_rows.at(*place);
+    QBitArray rows;
+    for (const DeletedRows &deleted : m_deleted)
+        rows |= deleted.rows;
+    return rows;
 }
 
 int RowEdits::tableRowOf(int number) const
@@ -195,22 +228,30 @@ int RowEdits::tableRowOf(int number) const
     return first;
 }
 
-QList<SqlValue> RowEdits::keyAt(int tableRow) const
+bool RowEdits::isShown(const GridCell &cell) const
 {
-    QList<SqlValue> key;
-    const ResultTable &table = *m_model.cells().table();
-    for (const QString &column : m_shown->key)
-        key.append(table.cell(tableRow, int(m_shown->columns.indexOf(column))).toValue());
-    return key;
+    return cell.rows.table() == m_model.cells().table();
 }
 
-int RowEdits::numberOf(int tableRow)
+std::optional<EditSource> RowEdits::sourceOf(const GridCell &cell) const
 {
-    if (const auto place = m_places.constFind(quint32(tableRow)); place != m_places.constEnd())
-        return *place;
-    m_rows[++m_lastNumber].key = keyAt(tableRow);
-    m_places.insert(quint32(tableRow), m_lastNumber);
-    return m_lastNumber;
+    return cell.source || !isShown(cell) ? cell.source : m_shown;
+}
+
+std::optional<int> RowEdits::numberOf(const GridCell &cell) const
+{
+    if (isShown(cell)) {
+        const auto place = m_places.constFind(quint32(cell.row));
+        return place == m_places.constEnd() ? std::nullopt : std::optional(*place);
+    }
+    const std::optional<EditSource> source = sourceOf(cell);
+    if (!source || !source->isSameTable(m_source) || source->key != m_source.key)
+        return std::nullopt;
+    const QList<SqlValue> key = keyOfRow(*cell.rows.table(), *source, cell.row);
+    const auto found = std::find_if(m_rows.begin(), m_rows.end(), [&key](const auto &row) {
+        return row.second.state == State::Pending && row.second.key == key;
+    });
+    return found == m_rows.end() ? std::nullopt : std::optional(found->first);
 }
 
 void RowEdits::openCell(int tableRow, int column)
@@ -221,98 +262,137 @@ void RowEdits::openCell(int tableRow, int column)
 
 QCoro::Task<void> RowEdits::askAndOpen(int tableRow, int column)
 {
+    constexpr std::chrono::milliseconds patience{500};
+    const int wanted = ++m_wantedCell;
     const std::shared_ptr<const ResultTable> table = m_model.cells().table();
-    co_await whileAlive(this, ask());
-    if (table == m_model.cells().table())
-        Q_EMIT cellReady(tableRow, column);
+    prepare();
+    if (m_asking) {
+        QTimer::singleShot(patience, this, &RowEdits::answered);
+        co_await whileAlive(this, nextSignal(this, &RowEdits::answered));
+    }
+    if (wanted == m_wantedCell && table == m_model.cells().table())
+        Q_EMIT cellReady(cellAt(tableRow, column));
 }
 
-QString RowEdits::lockReason(int tableRow, int column) const
+GridCell RowEdits::cellAt(int tableRow, int column) const
 {
-    if (!m_shown && m_questionError.isEmpty())
+    GridCell cell;
+    if (tableRow < 0 || tableRow >= m_model.cells().rowCount())
+        return cell;
+    cell.rows = m_model.cells();
+    cell.source = m_shown;
+    cell.row = tableRow;
+    cell.column = column;
+    return cell;
+}
+
+QString RowEdits::lockReason(const GridCell &cell) const
+{
+    const std::optional<EditSource> source = sourceOf(cell);
+    if (!cell.isValid() || (!source && (!isShown(cell) || m_questionError.isEmpty())))
         return QStringLiteral("Read-only: the key has not been read yet.");
-    if (!m_shown || m_shown->isReadOnly())
-        return readOnlyReason();
-    const EditedRow *row = rowAt(tableRow);
-    if (row && row->state != State::Pending)
-        return QStringLiteral("Saved. Run the query again to edit this row.");
-    const ColumnSummary *target = m_shown->tableColumn(m_shown->columns.value(column));
+    if (!source)
+        return m_questionError;
+    if (source->isReadOnly())
+        return source->readOnlyReason;
+    if (isShown(cell)) {
+        const std::optional<int> number = numberOf(cell);
+        const bool isDeleted = std::ranges::any_of(m_deleted, [&cell](const DeletedRows &deleted) {
+            return deleted.rows.testBit(cell.row);
+        });
+        if (isDeleted || (number && m_rows.at(*number).state != State::Pending))
+            return QStringLiteral("Saved. Run the query again to edit this row.");
+    }
+    const ColumnSummary *target = source->tableColumn(source->columns.value(cell.column));
     if (!target || target->isGenerated)
         return QStringLiteral("This value is computed.");
-    if (count() > 0 && (!m_shown->isSameTable(m_source) || m_shown->key != m_source.key)) {
+    if (count() > 0 && (!source->isSameTable(m_source) || source->key != m_source.key)) {
         return QStringLiteral("Apply or revert the edits in %1 first.").arg(m_source.table);
     }
     return {};
 }
 
-CellContent RowEdits::content(int tableRow, int column) const
+CellContent RowEdits::content(const GridCell &cell) const
 {
-    return contentOf(m_model.cells().cell(tableRow, column));
+    return cell.isValid() ? contentOf(cell.shown()) : CellContent();
 }
 
-QString RowEdits::setCell(int tableRow, int column, const QString &text)
+QString RowEdits::setCell(const GridCell &cell, const QString &text)
 {
-    if (!lockReason(tableRow, column).isEmpty())
-        return lockReason(tableRow, column);
-    const CellView received = m_model.cells().table()->cell(tableRow, column);
+    if (const QString reason = lockReason(cell); !reason.isEmpty())
+        return reason;
+    const CellView received = cell.received();
     const CellContent before = contentOf(received);
-    if (const CellContent shown = content(tableRow, column); !shown.isNull && shown.text == text)
+    if (const CellContent shown = content(cell); !shown.isNull && shown.text == text)
         return {};
     if (!before.isNull && before.isTypable && before.text == text) {
-        setCellValue(tableRow, column, received.toValue());
+        setCellValue(cell, received.toValue());
         return {};
     }
     QString typed = text;
     if (before.endsLinesWithCrLf)
         typed.replace(QLatin1Char('\n'), QLatin1String("\r\n"));
-    const ColumnSummary *target = m_shown->tableColumn(m_shown->columns.value(column));
+    const EditSource source = *sourceOf(cell);
+    const ColumnSummary *target = source.tableColumn(source.columns.value(cell.column));
     const std::optional<SqlValue> value
         = typedCellValue(m_editor.dialect(), target->fullType, received.kind, typed);
     if (!value)
         return QStringLiteral("Enter the bytes as 0x and hex digits.");
-    setCellValue(tableRow, column, *value);
+    setCellValue(cell, *value);
     return {};
 }
 
-void RowEdits::setCellNull(int tableRow, int column)
+QString RowEdits::setCellNull(const GridCell &cell)
 {
-    if (lockReason(tableRow, column).isEmpty())
-        setCellValue(tableRow, column, {});
+    const QString reason = lockReason(cell);
+    if (reason.isEmpty())
+        setCellValue(cell, {});
+    return reason;
 }
 
-void RowEdits::setCellValue(int tableRow, int column, const SqlValue &value)
+void RowEdits::setCellValue(const GridCell &cell, const SqlValue &value)
 {
+    const EditSource source = *sourceOf(cell);
+    const ResultTable &table = *cell.rows.table();
     if (count() == 0)
-        m_source = *m_shown;
-    const SqlValue received = m_model.cells().table()->cell(tableRow, column).toValue();
-    const int number = numberOf(tableRow);
-    EditedRow &row = m_rows.at(number);
+        m_source = source;
+    const SqlValue received = cell.received().toValue();
+    std::optional<int> number = numberOf(cell);
+    if (!number) {
+        number = ++m_lastNumber;
+        m_rows[*number].key = keyOfRow(table, source, cell.row);
+        if (isShown(cell))
+            m_places.insert(quint32(cell.row), *number);
+    }
+    EditedRow &row = m_rows.at(*number);
     row.failure.clear();
-    const QString name = m_shown->columns.at(column);
+    const QString name = source.columns.at(cell.column);
     row.cells.removeIf([&name](const CellEdit &edit) { return edit.column == name; });
     if (value != received)
         row.cells.append({name, received, value});
     if (row.cells.isEmpty()) {
-        m_rows.erase(number);
-        m_places.removeIf([number](const auto &place) { return place.value() == number; });
+        m_rows.erase(*number);
+        m_places.removeIf([&number](const auto &place) { return place.value() == *number; });
     }
     publish();
-    // A join may show the row in other places too.
-    if (count() > 0)
+    // A join may show the row in other places too, and newer rows in another one.
+    if (count() > 0 && m_shown)
         startFlow("Finding the edited rows failed", pair());
+    else if (count() > 0)
+        prepare();
 }
 
-bool RowEdits::canRevert(int tableRow, int column) const
+bool RowEdits::canRevert(const GridCell &cell) const
 {
-    const EditedRow *row = rowAt(tableRow);
-    return row && row->state == State::Pending && m_model.cells().isEdited(tableRow, column);
+    const std::optional<int> number = cell.isValid() ? numberOf(cell) : std::nullopt;
+    return number && m_rows.at(*number).state == State::Pending
+        && cell.rows.isEdited(cell.row, cell.column);
 }
 
-void RowEdits::revertCell(int tableRow, int column)
+void RowEdits::revertCell(const GridCell &cell)
 {
-    if (canRevert(tableRow, column)) {
-        setCellValue(tableRow, column, m_model.cells().table()->cell(tableRow, column).toValue());
-    }
+    if (canRevert(cell))
+        setCellValue(cell, cell.received().toValue());
 }
 
 void RowEdits::revertAll()
@@ -354,18 +434,15 @@ QString RowEdits::statements() const
     return lines.join(QLatin1Char('\n'));
 }
 
-QCoro::Task<RowsOutcome> RowEdits::write(QList<RowChange> changes, bool inDialog)
+QCoro::Task<RowsOutcome> RowEdits::write(EditSource source, QList<RowChange> changes, bool inDialog)
 {
-    m_writing = true;
-    Q_EMIT changed();
     RowWrite request;
-    request.source = inDialog ? m_source : *m_shown;
+    request.source = std::move(source);
     request.changes = std::move(changes);
     request.autoCommit = m_tab.autoCommit();
     request.inDialog = inDialog;
     RowsOutcome outcome
         = co_await whileAlive(this, m_editor.results()->changeRows(std::move(request)));
-    m_writing = false;
     if (!outcome.error && m_editor.isTransactionOpen())
         m_tab.setHasOpenChanges(true);
     co_return outcome;
@@ -401,21 +478,30 @@ QCoro::Task<void> RowEdits::applyAll()
         for (const CellEdit &edit : row.cells)
             changes.last().values.append({edit.column, edit.after});
     }
-    const RowsOutcome outcome = co_await whileAlive(this, write(std::move(changes), true));
+    std::optional<Writing> writing(*this);
+    const RowsOutcome outcome
+        = co_await whileAlive(this, write(m_source, std::move(changes), true));
     const bool isUncommitted = m_editor.isTransactionOpen();
+    // Rows that were read meanwhile may have ended an edit.
+    const auto rowOf = [this, &numbers](int place) {
+        const auto row = m_rows.find(numbers.value(place, -1));
+        return row == m_rows.end() ? nullptr : &row->second;
+    };
     for (int i = 0; i < outcome.written; ++i) {
-        m_rows.at(numbers.at(i)).state = State::Saved;
-        m_rows.at(numbers.at(i)).isUncommitted = isUncommitted;
+        if (EditedRow *row = rowOf(i)) {
+            row->state = State::Saved;
+            row->isUncommitted = isUncommitted;
+        }
     }
     int failedRow = -1;
-    if (outcome.failedRow >= 0) {
-        EditedRow &row = m_rows.at(numbers.at(outcome.failedRow));
+    if (EditedRow *row = rowOf(outcome.failedRow)) {
         failedRow = tableRowOf(numbers.at(outcome.failedRow));
-        row.failure = rowsFailure(m_source, outcome, nameOf(failedRow, row.key));
-        m_errorText = QStringLiteral("Apply changes failed: ") + row.failure;
+        row->failure = rowsFailure(m_source, outcome, nameOf(failedRow, row->key));
+        m_errorText = QStringLiteral("Apply changes failed: ") + row->failure;
     } else if (outcome.error) {
         m_errorText = QStringLiteral("Apply changes failed: ") + rowsFailure(m_source, outcome, {});
     }
+    writing.reset();
     publish();
     if (failedRow >= 0)
         Q_EMIT rowWanted(failedRow);
@@ -444,66 +530,73 @@ void RowEdits::duplicateSelected()
         startFlow("Duplicating rows failed", changeSelected(RowChange::Copy));
 }
 
+SelectedRows RowEdits::selectedRows() const
+{
+    SelectedRows selected{m_model.cells().table(), m_model.selectedRows(), deletedRows(), {}};
+    for (const auto &[place, number] : m_places.asKeyValueRange()) {
+        const EditedRow &row = m_rows.at(number);
+        if (row.state != State::Pending)
+            continue;
+        for (const CellEdit &edit : row.cells)
+            selected.edits[place].append({edit.column, edit.after});
+    }
+    return selected;
+}
+
+void RowEdits::noteDeletion(const QList<quint32> &rows)
+{
+    DeletedRows deleted{QBitArray(m_model.cells().rowCount()), m_editor.isTransactionOpen()};
+    for (const quint32 row : rows)
+        deleted.rows.setBit(row);
+    // Their edits go with them.
+    for (const auto &[place, number] : m_places.asKeyValueRange()) {
+        if (deleted.rows.testBit(place))
+            m_rows.erase(number);
+    }
+    m_places.removeIf([this](const auto &place) { return !m_rows.contains(place.value()); });
+    m_deleted.append(deleted);
+}
+
 QCoro::Task<void> RowEdits::changeSelected(RowChange::Kind kind)
 {
     const bool deletes = kind == RowChange::Delete;
     const QString prefix
         = deletes ? QStringLiteral("Delete failed: ") : QStringLiteral("Duplicate failed: ");
-    const std::shared_ptr<const ResultTable> table = m_model.cells().table();
-    const QList<quint32> selected = m_model.selectedRows();
+    std::optional<Writing> writing(*this);
+    SelectedRows selected = selectedRows();
     co_await whileAlive(this, ask());
-    if (table != m_model.cells().table() || selected.isEmpty())
+    const QString reason = readOnlyReason();
+    if (!reason.isEmpty()) {
+        Q_EMIT failed(prefix + reason);
         co_return;
-    if (!m_shown || m_shown->isReadOnly()) {
-        Q_EMIT failed(prefix + readOnlyReason());
+    }
+    // Nobody had seen the new rows when the question was answered.
+    if (!m_shown || selected.table != m_model.cells().table() || selected.rows.isEmpty()) {
+        Q_EMIT failed(prefix + QStringLiteral("The rows were read again. Select them anew."));
         co_return;
     }
     const EditSource source = *m_shown;
-    QList<RowChange> changes;
-    QList<int> tableRows;
-    QSet<QByteArray> keys; // a join may show a row several times
-    for (const quint32 tableRow : selected) {
-        const EditedRow *edits = rowAt(int(tableRow));
-        if (edits && edits->state == State::Deleted)
-            continue;
-        RowChange change = changeOf(kind, keyAt(int(tableRow)));
-        QList<CellView> key;
-        for (const SqlValue &value : std::as_const(change.key))
-            key.append(viewOf(value));
-        if (const QByteArray form = keyForm(key); !keys.contains(form))
-            keys.insert(form);
-        else
-            continue;
-        if (!deletes && edits && edits->state == State::Pending) {
-            for (const CellEdit &edit : edits->cells)
-                change.values.append({edit.column, edit.after});
-        }
-        changes.append(change);
-        tableRows.append(int(tableRow));
-    }
-    const QList<RowChange> sent = changes;
-    const RowsOutcome outcome = co_await whileAlive(this, write(std::move(changes), false));
-    const bool isUncommitted = m_editor.isTransactionOpen();
-    if (deletes && table == m_model.cells().table()) {
-        if (count() == 0)
-            m_source = source;
-        for (int i = 0; i < outcome.written && m_source.isSameTable(source); ++i) {
-            EditedRow &row = m_rows.at(numberOf(tableRows.at(i)));
-            row.cells.clear();
-            row.state = State::Deleted;
-            row.isUncommitted = isUncommitted;
-        }
-    }
+    const auto collect = [kind, source, selected] { return changesOf(kind, source, selected); };
+    SelectedChanges changes = co_await whileAlive(this, onWorker(collect));
+    const RowsOutcome outcome
+        = co_await whileAlive(this, write(source, std::move(changes.changes), false));
+    if (deletes && outcome.written > 0 && selected.table == m_model.cells().table())
+        noteDeletion(changes.rows.first(outcome.written));
+    writing.reset();
     publish();
     if (outcome.error) {
-        const int i = outcome.failedRow;
-        const QString name = i < 0
-            ? QString()
-            : rowName(source, m_model.numberOfRow(tableRows.at(i)), sent.at(i).key);
+        QString name;
+        if (outcome.failedRow >= 0) {
+            const quint32 row = changes.rows.at(outcome.failedRow);
+            const bool isShown = selected.table == m_model.cells().table();
+            name = rowName(source, isShown ? m_model.numberOfRow(int(row)) : 0,
+                           keyOfRow(*selected.table, source, row));
+        }
         Q_EMIT failed(prefix + rowsFailure(source, outcome, name));
     } else {
         m_model.clearSelection();
     }
+    selected = {}; // nobody needs the old rows while new ones come
     const QString hint = deletes
         ? QString()
         : QStringLiteral("Duplicated. Run the query again to see the copies.");

@@ -2,8 +2,10 @@
 
 #include "editor/query_editor_state.h"
 #include "grid/cell_content.h"
+#include "grid/grid_cell.h"
 #include "grid/result_model.h"
 #include "grid/row_pairing.h"
+#include "grid/selected_changes.h"
 
 #include <map>
 
@@ -32,15 +34,18 @@ public:
 
     // Asks for the table behind the result, once: the pointer or the focus is in its grid.
     Q_INVOKABLE void prepare();
-    // Emits cellReady() as soon as it is known whether the cell can be written.
+    // Emits cellReady() as soon as it is known whether the cell can be written, or when that takes
+    // long: its value can be read all the same.
     Q_INVOKABLE void openCell(int tableRow, int column);
-    Q_INVOKABLE QString lockReason(int tableRow, int column) const;
-    Q_INVOKABLE CellContent content(int tableRow, int column) const;
-    // What is wrong with the text; empty when the cell took it.
-    Q_INVOKABLE QString setCell(int tableRow, int column, const QString &text);
-    Q_INVOKABLE void setCellNull(int tableRow, int column);
-    Q_INVOKABLE bool canRevert(int tableRow, int column) const;
-    Q_INVOKABLE void revertCell(int tableRow, int column);
+    Q_INVOKABLE GridCell cellAt(int tableRow, int column) const;
+    Q_INVOKABLE QString lockReason(const GridCell &cell) const;
+    Q_INVOKABLE CellContent content(const GridCell &cell) const;
+    // What is wrong with the text; empty when the cell took it. Also for a cell that the grid shows
+    // no more: its row is found by the key.
+    Q_INVOKABLE QString setCell(const GridCell &cell, const QString &text);
+    Q_INVOKABLE QString setCellNull(const GridCell &cell);
+    Q_INVOKABLE bool canRevert(const GridCell &cell) const;
+    Q_INVOKABLE void revertCell(const GridCell &cell);
     Q_INVOKABLE void revertAll();
 
     // Where the changes go: at once for good, or into the open transaction.
@@ -54,7 +59,7 @@ public:
 Q_SIGNALS:
     void changed();
     void answered(); // the question for the source, in whatever way
-    void cellReady(int tableRow, int column);
+    void cellReady(const GridCell &cell);
     void applied();
     void failed(const QString &message); // a deletion or a copy
     void noted(const QString &message);
@@ -67,7 +72,7 @@ private:
         SqlValue before;
         SqlValue after;
     };
-    enum class State { Pending, Saved, Deleted };
+    enum class State { Pending, Saved };
     struct EditedRow
     {
         QList<SqlValue> key; // as received
@@ -76,23 +81,32 @@ private:
         bool isUncommitted = false; // saved in a transaction that is still open
         QString failure; // of the last apply
     };
+    struct DeletedRows
+    {
+        QBitArray rows; // of the shown table
+        bool isUncommitted = false;
+    };
+    class Writing;
 
     void takeResult();
     void dropSaved(bool uncommittedOnly);
     QCoro::Task<void> ask();
     QCoro::Task<void> askAndOpen(int tableRow, int column);
     QCoro::Task<void> pair();
-    QCoro::Task<RowsOutcome> write(QList<RowChange> changes, bool inDialog);
+    QCoro::Task<RowsOutcome> write(EditSource source, QList<RowChange> changes, bool inDialog);
     QCoro::Task<void> applyAll();
     QCoro::Task<void> changeSelected(RowChange::Kind kind);
     QCoro::Task<void> readAgain(QString otherwise);
     void publish();
 
-    const EditedRow *rowAt(int tableRow) const;
-    int numberOf(int tableRow); // of its edits, new ones if there are none
-    QList<SqlValue> keyAt(int tableRow) const;
+    bool isShown(const GridCell &cell) const; // by the rows on the screen
+    std::optional<EditSource> sourceOf(const GridCell &cell) const;
+    std::optional<int> numberOf(const GridCell &cell) const; // of the edits of its row
+    QBitArray deletedRows() const;
+    SelectedRows selectedRows() const;
+    void noteDeletion(const QList<quint32> &rows);
     int tableRowOf(int number) const;
-    void setCellValue(int tableRow, int column, const SqlValue &value);
+    void setCellValue(const GridCell &cell, const SqlValue &value);
     void compareWithStored();
     QString nameOf(int tableRow, const QList<SqlValue> &key) const;
 
@@ -106,6 +120,8 @@ private:
     std::map<int, EditedRow> m_rows; // by their numbers, in the order of the first edit
     int m_lastNumber = 0;
     PairedRows m_places; // in the shown table
+    QList<DeletedRows> m_deleted;
+    int m_wantedCell = 0; // counts: only the last one opens
     bool m_writing = false;
     QString m_errorText;
 };

@@ -195,11 +195,11 @@ static RowEdits &openEdits(ShotStage &stage)
                QStringLiteral("SELECT * FROM customers WHERE revenue > 100 ORDER BY id"));
     RowEdits &edits = *ResultModels().editsOf(&editor, editor.currentTab());
     edits.prepare();
-    while (!edits.lockReason(0, 0).isEmpty())
+    while (!edits.lockReason(edits.cellAt(0, 0)).isEmpty())
         stage.wait(20);
-    edits.setCell(1, 1, QStringLiteral("Ada"));
-    edits.setCell(3, 2, QStringLiteral("Lime Street"));
-    edits.setCellNull(4, 5);
+    edits.setCell(edits.cellAt(1, 1), QStringLiteral("Ada"));
+    edits.setCell(edits.cellAt(3, 2), QStringLiteral("Lime Street"));
+    edits.setCellNull(edits.cellAt(4, 5));
     ResultModel &model = *ResultModels().modelOf(editor.currentTab());
     model.toggleRow(2);
     model.toggleRow(3);
@@ -245,7 +245,7 @@ static const ShotSource manyBytes("rows-many-bytes", [](ShotStage &stage) {
 
 static const ShotSource refused("rows-refused", [](ShotStage &stage) {
     RowEdits &edits = openEdits(stage);
-    edits.setCell(2, 0, QStringLiteral("1"));
+    edits.setCell(edits.cellAt(2, 0), QStringLiteral("1"));
     stage.press(QStringLiteral("Apply Changes"));
     stage.wait(200);
     stage.press(QStringLiteral("Apply"));
@@ -254,7 +254,7 @@ static const ShotSource refused("rows-refused", [](ShotStage &stage) {
 
 static const ShotSource failedRow("rows-failed", [](ShotStage &stage) {
     RowEdits &edits = openEdits(stage);
-    edits.setCell(2, 0, QStringLiteral("1"));
+    edits.setCell(edits.cellAt(2, 0), QStringLiteral("1"));
     edits.apply();
     stage.wait(500);
 });

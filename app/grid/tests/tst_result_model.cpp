@@ -118,6 +118,12 @@ private Q_SLOTS:
         QCOMPARE(model.data(model.index(0, 0), ResultModel::Text).toString(),
                  QStringLiteral("1001"));
         model.setRowSelected(0, true);
+        // The page stays as it is until the order is there.
+        model.sortByColumn(0);
+        QCOMPARE(model.rowCount(), 1);
+        QCOMPARE(model.tableRow(0), 1000);
+        QTRY_VERIFY(!model.isBusy());
+        QCOMPARE(model.page(), 0);
 
         model.setSearch(QStringLiteral(" 99 "));
         QTRY_VERIFY(!model.isBusy());
@@ -136,7 +142,6 @@ private Q_SLOTS:
         QCOMPARE(model.pageText(0), QStringLiteral("0-0"));
         QVERIFY(!model.areAllSelected());
         model.setSearch({});
-        model.sortByColumn(0);
         model.sortByColumn(0);
         QTRY_VERIFY(!model.isBusy());
         QCOMPARE(model.tableRow(0), 1000);

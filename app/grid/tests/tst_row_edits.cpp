@@ -36,7 +36,7 @@ private Q_SLOTS:
         QueryEditorState &editor = openPeople(profile);
         RowEdits &edits = editsOf(editor);
         for (int row = 0; row < 5; ++row)
-            QCOMPARE(edits.setCell(row, 1, QString("new %1").arg(row)), QString());
+            QCOMPARE(edits.setCell(edits.cellAt(row, 1), QString("new %1").arg(row)), QString());
         QCOMPARE(edits.summary(), "5 rows edited");
         QueryEditorState &other = *m_workspace.editors.editorOf(m_workspace.open(profile));
         run(other, "DELETE FROM people WHERE id = 3");
@@ -49,7 +49,7 @@ private Q_SLOTS:
         QCOMPARE(names(other), "a b d e");
         QCOMPARE(editor.currentTab()->result().count(), 5); // nothing ran again
 
-        edits.revertCell(2, 1);
+        edits.revertCell(edits.cellAt(2, 1));
         apply(edits);
         QCOMPARE(edits.errorText(), QString());
         QCOMPARE(edits.count(), 0);
@@ -62,11 +62,11 @@ private Q_SLOTS:
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
         RowEdits &edits = editsOf(editor);
         ResultModel &model = *ResultModels().modelOf(editor.currentTab());
-        edits.setCell(0, 1, "z");
-        edits.setCell(1, 1, "y");
-        QCOMPARE(edits.setCell(1, 1, "b"), QString()); // back to what is stored
-        edits.setCell(2, 1, "x");
-        edits.setCellNull(3, 1);
+        edits.setCell(edits.cellAt(0, 1), "z");
+        edits.setCell(edits.cellAt(1, 1), "y");
+        QCOMPARE(edits.setCell(edits.cellAt(1, 1), "b"), QString()); // back to what is stored
+        edits.setCell(edits.cellAt(2, 1), "x");
+        edits.setCellNull(edits.cellAt(3, 1));
         QCOMPARE(edits.count(), 3);
 
         model.setSearch("X"); // sees the edited text
@@ -85,6 +85,39 @@ private Q_SLOTS:
         QCOMPARE(shown(model, 0), "z");
         apply(edits);
         QCOMPARE(names(editor), "z b x  e");
+    }
+
+    // New rows come while the dialog of a cell is open.
+    void writesTheCellThatWasOpened()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        RowEdits &edits = editsOf(editor);
+        GridCell opened = edits.cellAt(1, 1);
+        run(editor, "SELECT * FROM people ORDER BY id DESC");
+        QCOMPARE(edits.setCell(opened, "new"), QString());
+        const ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        QTRY_COMPARE(shown(model, 3), "new");
+        apply(edits);
+        QCOMPARE(names(editor), "a new c d e");
+
+        QTRY_COMPARE(lockOf(edits, 0, 1), QString()); // read again
+        opened = edits.cellAt(0, 1);
+        run(editor, "SELECT * FROM orders");
+        QCOMPARE(edits.setCell(opened, "newer"), QString());
+        QCOMPARE(edits.summary(), "1 row edited, 1 not in this result");
+        apply(edits);
+        QCOMPARE(names(editor), "a new c d newer");
+    }
+
+    void copiesOnceWhenPressedTwice()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        RowEdits &edits = *ResultModels().editsOf(&editor, editor.currentTab());
+        ResultModels().modelOf(editor.currentTab())->setRowSelected(0, true);
+        edits.duplicateSelected();
+        edits.duplicateSelected();
+        QTRY_VERIFY(!edits.isWriting());
+        QCOMPARE(names(editor), "a b c d e a");
     }
 
     void saysWhyACellIsLocked()
@@ -114,7 +147,7 @@ private Q_SLOTS:
         // Nothing may run: the grid shows what was sent, until a rollback.
         editor.setAutoCommit(false);
         run(editor, "SELECT *, random() FROM people");
-        editsOf(editor).setCell(0, 1, "sent");
+        edits.setCell(editsOf(editor).cellAt(0, 1), "sent");
         apply(edits);
         QCOMPARE(edits.count(), 0);
         QCOMPARE(shown(model, 0), "sent");
@@ -144,7 +177,7 @@ private Q_SLOTS:
         run(editor, "INSERT INTO visit VALUES (1); SELECT * FROM people ORDER BY id");
         RowEdits &edits = editsOf(editor);
         ResultModel &model = *ResultModels().modelOf(editor.currentTab());
-        edits.setCell(0, 1, "new");
+        edits.setCell(edits.cellAt(0, 1), "new");
         apply(edits);
         QTRY_COMPARE(lockOf(edits, 0, 1), QString()); // read again
         model.setRowSelected(1, true);
@@ -157,7 +190,7 @@ private Q_SLOTS:
 
         run(editor, "SELECT *, pg_backend_pid() FROM people ORDER BY id");
         lockOf(edits, 0, 0);
-        edits.setCell(0, 1, "newer");
+        edits.setCell(edits.cellAt(0, 1), "newer");
         apply(edits);
         model.setRowSelected(1, true);
         edits.deleteSelected();
@@ -182,7 +215,7 @@ private Q_SLOTS:
         profile.port = relay.port();
         QueryEditorState &editor = openPeople(profile);
         RowEdits &edits = editsOf(editor);
-        edits.setCell(0, 1, "saved");
+        edits.setCell(edits.cellAt(0, 1), "saved");
         relay.breakAfter(Relay::ToServer, "COMMIT", Relay::CutAnswer);
         apply(edits);
         QVERIFY2(edits.errorText().endsWith("The changes may have been saved."),
@@ -289,7 +322,8 @@ private Q_SLOTS:
         ViewWindow window(m_workspace.ui);
         m_workspace.giveTo(window.view.engine());
         window.show("Korvel.Sessions", "WorkspaceHostScreen");
-        editsOf(editor).setCell(0, 1, "z");
+        RowEdits &edits = editsOf(editor);
+        edits.setCell(edits.cellAt(0, 1), "z");
         const QPointer<QueryTab> tab(editor.currentTab());
         editor.closeTab(0);
         QTRY_VERIFY(window.shown("1 edited row of people is not applied."));
@@ -307,7 +341,8 @@ private Q_SLOTS:
     void exportsWholeFilesOrNone()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
-        editsOf(editor).setCell(0, 1, "edited");
+        RowEdits &edits = editsOf(editor);
+        edits.setCell(edits.cellAt(0, 1), "edited");
         ResultExport writer;
         writer.setProperty("editor", QVariant::fromValue(&editor));
         writer.setProperty("rows",
@@ -398,7 +433,10 @@ private:
         edits.openCell(row, column);
         if (ready.isEmpty())
             ready.wait();
-        return edits.lockReason(row, column);
+        const QString unknown = "Read-only: the key has not been read yet.";
+        const auto isKnown = [&] { return edits.lockReason(edits.cellAt(row, column)) != unknown; };
+        [&] { QTRY_VERIFY(isKnown()); }();
+        return edits.lockReason(edits.cellAt(row, column));
     }
 
     static void apply(RowEdits &edits)
