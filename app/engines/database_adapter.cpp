@@ -94,11 +94,21 @@ QString DatabaseAdapter::defaultDatabase() const
     return QString::fromLatin1(m_row.defaultDatabase);
 }
 
+// Until the server has told, the engine's usual reading holds.
+static Dialect dialectOf(const EngineRow &row, const SessionState &state)
+{
+    const Dialect usual = row.dialect();
+    return state.serverVersion.isEmpty() ? usual : state.dialect(usual.engine);
+}
+
 Dialect DatabaseAdapter::dialect() const
 {
-    const Dialect usual = m_row.dialect();
-    // Until the server has told, the engine's usual reading holds.
-    return serverVersion().isEmpty() ? usual : m_editor.state().dialect(usual.engine);
+    return dialectOf(m_row, m_editor.state());
+}
+
+Dialect DatabaseAdapter::serviceDialect() const
+{
+    return dialectOf(m_row, m_service.state());
 }
 
 QString DatabaseAdapter::serverVersion() const

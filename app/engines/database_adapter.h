@@ -103,7 +103,9 @@ public:
     const EngineRow &row() const { return m_row; }
     QString engineType() const;
     QString defaultDatabase() const;
-    Dialect dialect() const;
+    Dialect dialect() const; // of the editor's session
+    // Of the service session, which no SET of the user reaches.
+    Dialect serviceDialect() const;
     QString serverVersion() const;
     QString currentDatabase() const;
     TransactionState transactionState() const;

@@ -146,7 +146,7 @@ static QCoro::Task<void> goBack(QPointer<DatabaseAdapter> adapter, QString name)
 QCoro::Task<qint64> disconnectSessions(DatabaseAdapter &given, QString name, CancelToken cancel)
 {
     const QPointer<DatabaseAdapter> adapter(&given);
-    const Dialect dialect = adapter->dialect();
+    const Dialect dialect = adapter->serviceDialect();
     // There the editor's session would be ended with the others.
     bool wasThere = false;
     if (isSqlServerType(dialect))
@@ -172,7 +172,7 @@ QCoro::Task<qint64> dropDatabase(DatabaseAdapter &given, QString name, QString h
                                  CancelToken cancel)
 {
     const QPointer<DatabaseAdapter> adapter(&given);
-    const Dialect dialect = adapter->dialect();
+    const Dialect dialect = adapter->serviceDialect();
     // Who drops the own database on MySQL has none from then on.
     bool wasThere = false;
     if (!isMySqlType(dialect))

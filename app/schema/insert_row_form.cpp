@@ -43,7 +43,7 @@ QCoro::Task<void> InsertRowForm::load()
 
 Dialect InsertRowForm::dialect() const
 {
-    return m_session ? m_session->dialect() : Dialect();
+    return m_session ? m_session->serviceDialect() : Dialect();
 }
 
 bool InsertRowForm::isReady() const

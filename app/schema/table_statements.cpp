@@ -82,5 +82,5 @@ QString TableStatements::duplicate(const QString &newName, bool withRows, bool w
                    .storedText = m_storedText};
     for (const ColumnSummary &column : m_columns)
         copy.columns.append({column.name, kindOf(column), column.isPrimaryKey});
-    return buildDuplicateTableSql(m_session->dialect(), copy);
+    return buildDuplicateTableSql(m_session->serviceDialect(), copy);
 }

@@ -50,6 +50,11 @@ Dialect DatabaseSession::dialect() const
     return adapter() ? adapter()->dialect() : m_profile.engine.row().dialect();
 }
 
+Dialect DatabaseSession::serviceDialect() const
+{
+    return adapter() ? adapter()->serviceDialect() : m_profile.engine.row().dialect();
+}
+
 QString DatabaseSession::currentDatabase() const
 {
     return adapter() ? adapter()->currentDatabase() : m_lostDatabase;

@@ -52,6 +52,8 @@ public:
     bool hasOpenTransaction() const;
     bool isBusy() const { return adapter() && adapter()->isBusy(); }
     Dialect dialect() const; // the engine's, also while not connected
+    // As forms need it, whose statements run beside the editor's session.
+    Dialect serviceDialect() const;
     // Where statements run that name no database, or will run once the session stands again.
     QString currentDatabase() const;
 

@@ -68,7 +68,7 @@ static QVariantMap databaseChange(const QString &oldName, const QString &newName
 // A text that was edited by hand may have none left.
 bool SchemaChange::hasStatement(const QString &sql)
 {
-    if (!m_session || !isCommentOnly(m_session->dialect(), sql))
+    if (!m_session || !isCommentOnly(m_session->serviceDialect(), sql))
         return true;
     m_note = QStringLiteral("There is no statement to run.");
     Q_EMIT changed();
@@ -154,7 +154,7 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QVariantMap result, Work wo
         failure.error = notConnectedError();
         outcomes.append(failure);
     } else {
-        const Dialect dialect = m_session->dialect();
+        const Dialect dialect = m_session->serviceDialect();
         m_cancel = CancelToken();
         m_note.clear();
         m_running = true;
@@ -182,7 +182,8 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QVariantMap result, Work wo
     }
 
     EngineError error = *outcomes.last().error;
-    if (m_session && isLocked(m_session->dialect(), error) && m_session->hasOpenTransaction())
+    if (m_session && isLocked(m_session->serviceDialect(), error)
+        && m_session->hasOpenTransaction())
         error.hint = openChangesNote();
     if (error.kind == EngineError::Cancelled && !error.mayHaveRun)
         co_return;
@@ -197,7 +198,7 @@ void SchemaChange::noteRest(const QString &sql, const QList<StatementOutcome> &o
     if (last.statement <= 0 || last.isUndone)
         return;
     int count = 0;
-    for (const SqlPiece &piece : splitScript(m_session->dialect(), sql))
+    for (const SqlPiece &piece : splitScript(m_session->serviceDialect(), sql))
         count += piece.kind == PieceKind::Comment ? 0 : 1;
     m_note = QStringLiteral("%1 of %2 statements %3 done. The rest is below.")
                  .arg(last.statement)

@@ -23,6 +23,7 @@ private Q_SLOTS:
     void runs_the_statement_of_a_form();
     void runs_what_was_typed_into_the_preview();
     void inserts_a_row_and_shows_it();
+    void quotes_for_the_session_that_inserts();
     void gives_up_behind_a_lock();
     void says_when_the_end_is_open();
     void leads_back_into_the_tree();
@@ -225,6 +226,23 @@ void TestObjectActions::runs_the_statement_of_a_form()
     QTRY_COMPARE(editor.currentTab()->document()->text().simplified(),
                  "SELECT * FROM \"public\".\"item\" LIMIT 2;");
     QTRY_COMPARE(editor.currentTab()->result().count(), 2);
+}
+
+// Not for the editor's, where the user may have changed how a backslash is read.
+void TestObjectActions::quotes_for_the_session_that_inserts()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.stored("CREATE TABLE path (name text)");
+    run(*m_workspace.editors.editorOf(session), "SET standard_conforming_strings = off");
+    InsertRowForm form;
+    form.setProperty("session", QVariant::fromValue(session));
+    form.setProperty("database", m_tree.profile.database);
+    form.setProperty("schema", "public");
+    form.setProperty("table", "path");
+    form.componentComplete();
+    QTRY_COMPARE(form.rowCount(), 1);
+    form.setValue(0, "C:\\");
+    QVERIFY2(form.statement().endsWith("VALUES ('C:\\');"), qPrintable(form.statement()));
 }
 
 void TestObjectActions::gives_up_behind_a_lock()
