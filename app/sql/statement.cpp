@@ -229,7 +229,7 @@ template <class Unit> StatementRole StatementJudge<Unit>::role() const
     if (standsAlone())
         return StatementRole::Alone;
     const bool reads = isOneOf(verb, {"SHOW", "DESCRIBE", "DESC", "EXPLAIN"});
-    if (reads && !(verb == "EXPLAIN" && m_analyzes))
+    if (reads && !(verb != "SHOW" && m_analyzes))
         return StatementRole::OtherRead;
     if (m_writes || m_mayWrite)
         return StatementRole::Write;
