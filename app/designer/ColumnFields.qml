@@ -30,8 +30,9 @@ FocusScope {
             });
     }
     function editReference() {
+        const first = designer.reference(row);
         DialogService.show(Qt.resolvedUrl("ForeignKeyDialog.qml"),
-            {session: session, database: database, schema: schema, first: designer.reference(row)},
+            {session: session, database: database, schema: first.schema, first: first},
             reference => {
                 if (reference !== undefined)
                     designer.setReference(row, reference);

@@ -48,6 +48,23 @@ QString ForeignKeyChoices::schemaToRead() const
     return hasSchemas(m_session->dialect()) ? QStringLiteral("public") : m_database;
 }
 
+// What a key leads to stays its choice, also where it is not listed: SQLite answers a name as the
+// REFERENCES clause writes it, and a role may not see the table.
+template <typename Entry, typename NameOf>
+static void keepChoice(QList<Entry> &entries, const QString &name, NameOf nameOf)
+{
+    const auto find = [&](Qt::CaseSensitivity sensitivity) {
+        return std::ranges::find_if(
+            entries, [&](Entry &entry) { return nameOf(entry).compare(name, sensitivity) == 0; });
+    };
+    if (name.isEmpty() || find(Qt::CaseSensitive) != entries.end())
+        return;
+    auto entry = find(Qt::CaseInsensitive);
+    if (entry == entries.end())
+        entry = entries.insert(entries.begin(), Entry());
+    nameOf(*entry) = name;
+}
+
 QCoro::Task<void> ForeignKeyChoices::loadTables()
 {
     const QPointer<DatabaseAdapter> adapter = m_session ? m_session->adapter() : nullptr;
@@ -57,8 +74,10 @@ QCoro::Task<void> ForeignKeyChoices::loadTables()
         m_tables = co_await whileAlive(this, adapter->listTables(m_database, schemaToRead()));
         if (m_tables.isEmpty())
             m_errorText = QStringLiteral("No tables found in this schema to reference.");
-        else if (!m_tables.contains(m_table))
+        else if (m_table.isEmpty())
             m_table = m_tables.first();
+        else
+            keepChoice(m_tables, m_table, [](QString &table) -> QString & { return table; });
     } catch (const EngineError &error) {
         m_errorText = error.message;
     }
@@ -92,9 +111,9 @@ QCoro::Task<void> ForeignKeyChoices::loadColumns()
     m_columns = columns;
     m_errorText = errorText;
     m_isLoading = false;
-    const auto isThere = [this](const ColumnSummary &column) { return column.name == m_column; };
-    if (std::ranges::none_of(m_columns, isThere))
-        m_column = m_columns.isEmpty() ? QString() : m_columns.first().name;
+    keepChoice(m_columns, m_column, [](ColumnSummary &column) -> QString & { return column.name; });
+    if (m_column.isEmpty() && !m_columns.isEmpty())
+        m_column = m_columns.first().name;
     Q_EMIT changed();
 }
 

@@ -20,7 +20,7 @@ static DesignedServer serverOf(DatabaseSession *session)
 {
     if (!session)
         return {};
-    DesignedServer server{.dialect = session->dialect()};
+    DesignedServer server{.dialect = session->serviceDialect()};
     // Whatever the session is used to, these scripts run under modes of their own.
     if (isMySqlType(server.dialect))
         server.dialect = {EngineId::MySql, true};
@@ -214,6 +214,8 @@ void TableDesignerState::setTableName(const QString &name)
 
 QString TableDesignerState::writtenTableName() const
 {
+    if (m_task != CreateTable && m_draft.name == m_definition.name)
+        return m_definition.name; // blanks around it are its own
     const QString typed = m_draft.name.trimmed();
     if (!typed.isEmpty())
         return typed;
@@ -332,7 +334,9 @@ void TableDesignerState::pickType(int row, const QString &type)
 QVariantMap TableDesignerState::reference(int row) const
 {
     const ColumnDraft &column = columnAt(row);
-    return {{QStringLiteral("table"), column.referencedTable},
+    return {{QStringLiteral("schema"),
+             column.referencedSchema.isEmpty() ? m_schema : column.referencedSchema},
+            {QStringLiteral("table"), column.referencedTable},
             {QStringLiteral("column"), column.referencedColumn},
             {QStringLiteral("action"), column.onDeleteAction}};
 }
@@ -342,10 +346,7 @@ void TableDesignerState::setReference(int row, const QVariantMap &reference)
     const auto text
         = [&reference](const char *key) { return reference.value(QLatin1String(key)).toString(); };
     edit(row, [&](ColumnDraft &column) {
-        const bool isSame = column.isForeignKey && column.referencedTable == text("table");
-        if (!isSame) // the dialog offers the tables of this schema
-            column.referencedSchema.clear();
-        column.isForeignKey = true;
+        column.isForeignKey = true; // into the schema that the dialog was given
         column.referencedTable = text("table");
         column.referencedColumn = text("column");
         column.onDeleteAction = text("action");

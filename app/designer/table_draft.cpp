@@ -4,6 +4,8 @@
 
 QString ColumnDraft::writtenName() const
 {
+    if (!existingName.isEmpty() && name == existingName)
+        return existingName; // blanks around it are its own
     const QString typed = name.trimmed();
     if (!typed.isEmpty())
         return typed;

@@ -168,7 +168,7 @@ TableChanges::TableChanges(const DesignedServer &server, const TableDefinition &
 
     changesComment = draft.comment.trimmed() != table.comment.trimmed();
     comment = draft.comment.trimmed();
-    const QString name = draft.name.trimmed();
+    const QString name = draft.name == table.name ? table.name : draft.name.trimmed();
     if (!name.isEmpty() && name != table.name)
         newName = name;
 }

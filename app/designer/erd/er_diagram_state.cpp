@@ -110,6 +110,8 @@ void ErDiagramState::take(ErdModel model)
     m_shown.clear();
     for (const ErdTable &table : std::as_const(model.tables))
         m_shown.append(shown.value({table.schema, table.name}, true));
+    if (m_wantedTable >= 0)
+        m_wantedTable = model.placeOf(before->tables[m_wantedTable]);
     m_nextModel = std::make_shared<const ErdModel>(std::move(model));
     m_tables.show(m_nextModel, m_shown);
     arrange(false);

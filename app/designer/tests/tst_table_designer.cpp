@@ -1,3 +1,4 @@
+#include "designer/foreign_key_choices.h"
 #include "designer/tests/designed_table.h"
 #include "designer/tests/everything.inc"
 #include "designer/tests/expected_changes.inc"
@@ -23,6 +24,8 @@ private Q_SLOTS:
 
     void changes_only_what_was_asked_data();
     void changes_only_what_was_asked();
+    void leaves_names_alone_data() { addEngines(); }
+    void leaves_names_alone();
     void takes_every_type_of_its_own_back_data() { addEngines(); }
     void takes_every_type_of_its_own_back();
     void keeps_the_rules_between_fields();
@@ -43,6 +46,8 @@ private Q_SLOTS:
     void cuts_no_value_short_data() { addEngines(); }
     void cuts_no_value_short();
     void takes_no_key_over_rows_that_refer_to_nothing();
+    void keeps_where_a_key_leads_data();
+    void keeps_where_a_key_leads();
     void leaves_an_open_transaction_in_memory_alone();
     void changes_tables_of_stand_ins();
     void opens_a_thousand_columns();
@@ -149,6 +154,23 @@ void TestTableDesigner::changes_only_what_was_asked()
     // The form knows the new state, and has nothing left to do.
     DesignedTable again(m_tree, session, tableName);
     QCOMPARE(again.state.script(), "-- No changes");
+}
+
+// Blanks belong to a name.
+void TestTableDesigner::leaves_names_alone()
+{
+    QFETCH(QString, engine);
+    DatabaseSession *session = m_tree.open(engine);
+    const QChar quote = engine == "MariaDB" ? '`' : '"';
+    m_tree.stored(
+        QString("CREATE TABLE % a% (% id% int PRIMARY KEY, note int)").replace('%', quote));
+    DesignedTable table(m_tree, session, " a");
+    table.set("note", ColumnFlag::NotNull);
+    QVERIFY(!table.state.script().contains("RENAME COLUMN"));
+    QVERIFY(!table.state.script().contains(QString("%id%").replace('%', quote)));
+    QCOMPARE(table.state.writtenTableName(), " a");
+    QCOMPARE(table.save(), "done");
+    QCOMPARE(DesignedTable(m_tree, session, " a").row(" id"), 0);
 }
 
 // A table with a column of each type that the picker offers.
@@ -465,6 +487,41 @@ void TestTableDesigner::takes_no_key_over_rows_that_refer_to_nothing()
     table.state.setReference(0, reference);
     QCOMPARE(table.save(), "done");
     QCOMPARE(m_tree.stored("SELECT \"from\" FROM pragma_foreign_key_list('c')"), "p_id");
+}
+
+void TestTableDesigner::keeps_where_a_key_leads_data()
+{
+    QTest::addColumn<QString>("create");
+    QTest::newRow("PostgreSQL") << "CREATE SCHEMA other; CREATE TABLE a (x int);"
+                                   "CREATE TABLE other.p (a int, id int PRIMARY KEY);"
+                                   "CREATE TABLE t (p_id int REFERENCES other.p)";
+    QTest::newRow("SQLite") << "CREATE TABLE a (x INT);"
+                               "CREATE TABLE p (a INT, id INTEGER PRIMARY KEY);"
+                               "CREATE TABLE t (p_id INT REFERENCES P (ID))";
+}
+
+// When only its action is changed, in the dialog.
+void TestTableDesigner::keeps_where_a_key_leads()
+{
+    QFETCH(QString, create);
+    DatabaseSession *session = m_tree.open(QTest::currentDataTag());
+    m_tree.stored(create);
+    DesignedTable table(m_tree, session, "t");
+    QVariantMap reference = table.state.reference(0);
+    ForeignKeyChoices choices;
+    choices.setProperty("session", QVariant::fromValue(session));
+    choices.setProperty("database", m_tree.profile.database);
+    for (const char *property : {"schema", "table", "column"})
+        choices.setProperty(property, reference.value(property));
+    choices.componentComplete();
+    QTRY_VERIFY(!choices.isLoading());
+    QCOMPARE(choices.errorText(), QString());
+    reference["table"] = choices.table();
+    reference["column"] = choices.column();
+    reference["action"] = "CASCADE";
+    table.state.setReference(0, reference);
+    QCOMPARE(table.save(), "done");
+    QCOMPARE(DesignedTable(m_tree, session, "t").state.reference(0), reference);
 }
 
 // There the editor's session is the only one.
