@@ -28,7 +28,7 @@ ConfirmDialog {
             if (step) {
                 list.moveBy(step);
             } else if ((event.key === Qt.Key_Return || event.key === Qt.Key_Enter)
-                    && list.currentIndex >= 0) {
+                    && list.currentIndex >= 0 && !event.isAutoRepeat) {
                 root.answer(root.found[list.currentIndex]);
             } else {
                 return;

@@ -87,6 +87,7 @@ ConfirmDialog {
         Shortcut {
             enabled: root.reason === ""
             sequences: ["Ctrl+Return", "Ctrl+Enter"]
+            autoRepeat: false
             onActivated: root.save()
         }
         AppText {

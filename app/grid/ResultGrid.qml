@@ -257,6 +257,8 @@ FocusScope {
                 const step = steps[event.key];
                 if (step)
                     moveTo(at.x + step[0], at.y + step[1]);
+                else if (event.isAutoRepeat && event.key !== Qt.Key_Tab && event.key !== Qt.Key_Backtab)
+                    event.accepted = true; // the key has done its work, perhaps in a dialog
                 else if ([Qt.Key_Return, Qt.Key_Enter, Qt.Key_F2].includes(event.key))
                     root.openCell(at.y, at.x);
                 else if (event.key === Qt.Key_Menu)

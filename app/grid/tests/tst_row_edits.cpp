@@ -120,6 +120,19 @@ private Q_SLOTS:
         QCOMPARE(names(editor), "a b c d e a");
     }
 
+    // Whichever tab is shown when the answer comes.
+    void tellsOfAFailureWithoutAView()
+    {
+        const ViewWindow window(m_workspace.ui);
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        run(editor, "SELECT name FROM people");
+        ResultModels models(window.view.engine());
+        models.modelOf(editor.currentTab())->setRowSelected(0, true);
+        models.editsOf(&editor, editor.currentTab())->deleteSelected();
+        QTRY_COMPARE(m_workspace.ui.snackBar.text(),
+                     "Delete failed: Read-only: add the key to the query (id).");
+    }
+
     void saysWhyACellIsLocked()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
@@ -396,6 +409,8 @@ private Q_SLOTS:
             window.key(Qt::Key_F2);
         }
         QTRY_VERIFY(window.shown("Edit name"));
+        QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, {}, "\r", true);
+        QCoreApplication::sendEvent(&window.view, &held);
         window.key(Qt::Key_Escape);
         QTRY_VERIFY(!window.shown("Edit name"));
         QVERIFY(window.shown("2 rows edited"));

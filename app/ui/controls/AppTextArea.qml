@@ -55,6 +55,14 @@ FieldFrame {
             Accessible.name: root.spokenName
             Accessible.description: root.errorText || root.supportingText
 
+            // Who opens a dialog by Return, and holds it, means no line breaks in its text.
+            property bool hasFreshKey: false
+            onActiveFocusChanged: hasFreshKey = false
+            Keys.onPressed: event => {
+                hasFreshKey = hasFreshKey || !event.isAutoRepeat;
+                event.accepted = !hasFreshKey;
+            }
+
             Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)
             Keys.onBacktabPressed: nextItemInFocusChain(false).forceActiveFocus(Qt.BacktabFocusReason)
 
