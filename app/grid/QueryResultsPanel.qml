@@ -34,12 +34,6 @@ FocusScope {
         color: AppPalette.background
     }
 
-    Connections {
-        target: root.edits
-        function onFailed(message) { SnackBar.show(message, SnackBar.Danger); }
-        function onNoted(message) { SnackBar.show(message); }
-    }
-
     Loader {
         anchors.fill: parent
         focus: true

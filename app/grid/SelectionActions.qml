@@ -51,11 +51,14 @@ Row {
         iconName: "delete"
         text: "Delete"
         kind: AppButton.Danger
-        onClicked: DialogService.show(Qt.resolvedUrl("DeleteRowsDialog.qml"),
-            {count: root.model.selectedCount}, agreed => {
-                if (agreed)
-                    root.edits.deleteSelected();
-            })
+        onClicked: {
+            const edits = root.edits; // these buttons may go before the dialog does
+            DialogService.show(Qt.resolvedUrl("DeleteRowsDialog.qml"),
+                {count: root.model.selectedCount}, agreed => {
+                    if (agreed)
+                        edits.deleteSelected();
+                });
+        }
     }
     Action {
         iconName: "clear"

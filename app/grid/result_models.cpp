@@ -1,5 +1,7 @@
 #include "grid/result_models.h"
 
+#include "ui/snack_bar.h"
+
 ResultModel *ResultModels::modelOf(QueryTab *tab)
 {
     if (!tab)
@@ -20,5 +22,15 @@ RowEdits *ResultModels::editsOf(QueryEditorState *editor, QueryTab *tab)
     if (!tab)
         return nullptr;
     auto *edits = tab->findChild<RowEdits *>(QString(), Qt::FindDirectChildrenOnly);
-    return edits ? edits : new RowEdits(*editor, *tab, *modelOf(tab));
+    if (edits)
+        return edits;
+    edits = new RowEdits(*editor, *tab, *modelOf(tab));
+    if (m_engine) {
+        auto *snackBar = engineObject<SnackBar>(m_engine);
+        connect(edits, &RowEdits::failed, snackBar,
+                [snackBar](const QString &message) { snackBar->show(message, SnackBar::Danger); });
+        connect(edits, &RowEdits::noted, snackBar,
+                [snackBar](const QString &message) { snackBar->show(message); });
+    }
+    return edits;
 }

@@ -12,8 +12,18 @@ class ResultModels : public QObject
     QML_SINGLETON
 
 public:
-    static ResultModels *create(QQmlEngine *, QJSEngine *) { return new ResultModels; }
+    explicit ResultModels(QQmlEngine *engine = nullptr)
+        : m_engine(engine)
+    { }
+    static ResultModels *create(QQmlEngine *engine, QJSEngine *)
+    {
+        return new ResultModels(engine);
+    }
 
     Q_INVOKABLE ResultModel *modelOf(QueryTab *tab);
+    // What they have to say is shown wherever the user is by then.
     Q_INVOKABLE RowEdits *editsOf(QueryEditorState *editor, QueryTab *tab);
+
+private:
+    QQmlEngine *const m_engine;
 };

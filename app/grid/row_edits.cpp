@@ -130,6 +130,8 @@ QCoro::Task<void> RowEdits::ask()
         m_questionError = error; // no answer: the next try asks again
         if (m_shown && count() > 0)
             co_await whileAlive(this, pair());
+    } else {
+        prepare(); // newer rows have come, and somebody may wait for theirs
     }
     Q_EMIT changed();
     Q_EMIT answered();
@@ -266,10 +268,13 @@ QCoro::Task<void> RowEdits::askAndOpen(int tableRow, int column)
     const int wanted = ++m_wantedCell;
     const std::shared_ptr<const ResultTable> table = m_model.cells().table();
     prepare();
-    if (m_asking) {
-        QTimer::singleShot(patience, this, &RowEdits::answered);
+    const auto isLate = std::make_shared<bool>(false);
+    QTimer::singleShot(patience, this, [this, isLate] {
+        *isLate = true;
+        Q_EMIT answered();
+    });
+    while (m_asking && !*isLate)
         co_await whileAlive(this, nextSignal(this, &RowEdits::answered));
-    }
     if (wanted == m_wantedCell && table == m_model.cells().table())
         Q_EMIT cellReady(cellAt(tableRow, column));
 }
