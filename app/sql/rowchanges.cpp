@@ -29,11 +29,10 @@ static QString postgresCondition(const Dialect &dialect, const RowTarget::KeyCol
     if (isNumber(value.kind) && !literal.startsWith(u'\''))
         literal = u'\'' % literal % u'\'';
     const QString name = quoteIdentifier(dialect, column.name);
-    // These have no "=", or one that takes different values for equal.
-    const bool comparesText = !isRealKey
-        && isOneOf(
-            baseTypeName(column.type),
-            {"json", "xml", "citext", "point", "line", "lseg", "box", "path", "polygon", "circle"});
+    // Many types have no "=", or one that takes different values for equal.
+    const bool isPlainText = classifyColumnType(dialect, column.type) == ColumnTypeClass::Text
+        && !isOneOf(column.type, {"citext"});
+    const bool comparesText = !isRealKey && value.kind == ValueKind::Text && !isPlainText;
     const QString compared = comparesText ? QString(u"concat(" % name % u')') : name;
     return compared % u" = " % literal;
 }
