@@ -116,12 +116,18 @@ void TableDesignerState::take(const Reading &reading)
             throwNoColumn(columnAt(0).existingName);
         m_place = int(shown - moved.columns.begin());
     }
-    beginResetModel();
+    // Fields and dialogs that are in use stay where the columns do.
+    const bool areOthers = !std::ranges::equal(moved.columns, m_draft.columns, {},
+                                               &ColumnDraft::writtenName,
+                                               &ColumnDraft::writtenName);
+    if (areOthers)
+        beginResetModel();
     m_draft = moved;
     m_definition = reading.table;
     m_first = draftOf(m_server.dialect, m_definition);
     m_isLoaded = true;
-    endResetModel();
+    if (areOthers)
+        endResetModel();
     noteChange();
     Q_EMIT reloaded();
 }
