@@ -25,6 +25,7 @@ public:
 
     ShownCells rows;
     std::optional<EditSource> source; // none: nobody knows yet
+    QString server; // where the rows came from
     int row = -1; // of the table
     int column = -1;
 };

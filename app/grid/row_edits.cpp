@@ -5,6 +5,7 @@
 #include "flow/next_signal.h"
 #include "flow/on_worker.h"
 #include "grid/row_failure.h"
+#include "sessions/database_session.h"
 #include "sql/typedvalues.h"
 
 #include <QTimer>
@@ -38,7 +39,10 @@ RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
     , m_tab(tab)
     , m_model(model)
 {
+    m_shownServer = server();
     connect(&model, &ResultModel::resultChanged, this, &RowEdits::takeResult);
+    if (auto *session = qobject_cast<DatabaseSession *>(editor.QObject::parent()))
+        connect(session, &DatabaseSession::profileChanged, this, &RowEdits::changed);
     connect(&editor, &QueryEditorState::rolledBack, this, [this] { dropSaved(true); });
     connect(&editor, &QueryEditorState::committed, this, [this] {
         for (auto &[number, row] : m_rows)
@@ -71,14 +75,36 @@ QString RowEdits::summary() const
     return text;
 }
 
+// Another device may change the profile of an open tab: then its rows are those of another server.
+QString RowEdits::server() const
+{
+    const auto *session = qobject_cast<const DatabaseSession *>(m_editor.QObject::parent());
+    if (!session)
+        return {};
+    const ConnectionSettings &profile = session->profile();
+    if (profile.engine.isFile())
+        return profile.database;
+    return QStringLiteral("%1 %2 %3")
+        .arg(profile.host, QString::number(profile.port),
+             profile.useSSH ? profile.route.server.host : QString());
+}
+
+static QString leadsElsewhere()
+{
+    return QStringLiteral("the connection leads elsewhere since these rows were read.");
+}
+
 QString RowEdits::readOnlyReason() const
 {
+    if (m_shownServer != server())
+        return QStringLiteral("Read-only: ") + leadsElsewhere();
     return m_shown ? m_shown->readOnlyReason : m_questionError;
 }
 
 void RowEdits::takeResult()
 {
     m_shown.reset();
+    m_shownServer = server();
     m_questionError.clear();
     m_places.clear();
     m_deleted.clear();
@@ -113,7 +139,8 @@ QCoro::Task<void> RowEdits::ask()
         co_await whileAlive(this, nextSignal(this, &RowEdits::answered));
     const std::shared_ptr<const ResultTable> table = m_model.cells().table();
     // New rows that are still being sorted may come from another table.
-    if (m_shown || !m_model.hasRows() || m_tab.result().table() != table)
+    if (m_shown || !m_model.hasRows() || m_tab.result().table() != table
+        || m_shownServer != server())
         co_return;
     m_asking = true;
     m_questionError.clear();
@@ -140,7 +167,8 @@ QCoro::Task<void> RowEdits::ask()
 // Finds the rows of the edits in a table that came later, and drops what is stored by now.
 QCoro::Task<void> RowEdits::pair()
 {
-    if (!m_shown->isSameTable(m_source) || m_shown->key != m_source.key || m_shown->isReadOnly())
+    if (!m_shown->isSameTable(m_source) || m_shown->key != m_source.key || m_shown->isReadOnly()
+        || m_shownServer != m_editedServer)
         co_return;
     m_source = *m_shown;
     WantedKeys wanted;
@@ -286,6 +314,7 @@ GridCell RowEdits::cellAt(int tableRow, int column) const
         return cell;
     cell.rows = m_model.cells();
     cell.source = m_shown;
+    cell.server = m_shownServer;
     cell.row = tableRow;
     cell.column = column;
     return cell;
@@ -294,6 +323,8 @@ GridCell RowEdits::cellAt(int tableRow, int column) const
 QString RowEdits::lockReason(const GridCell &cell) const
 {
     const std::optional<EditSource> source = sourceOf(cell);
+    if (cell.isValid() && cell.server != server())
+        return QStringLiteral("Read-only: ") + leadsElsewhere();
     if (!cell.isValid() || (!source && (!isShown(cell) || m_questionError.isEmpty())))
         return QStringLiteral("Read-only: the key has not been read yet.");
     if (!source)
@@ -311,7 +342,9 @@ QString RowEdits::lockReason(const GridCell &cell) const
     const ColumnSummary *target = source->tableColumn(source->columns.value(cell.column));
     if (!target || target->isGenerated)
         return QStringLiteral("This value is computed.");
-    if (count() > 0 && (!source->isSameTable(m_source) || source->key != m_source.key)) {
+    if (count() > 0
+        && (!source->isSameTable(m_source) || source->key != m_source.key
+            || cell.server != m_editedServer)) {
         return QStringLiteral("Apply or revert the edits in %1 first.").arg(m_source.table);
     }
     return {};
@@ -359,8 +392,10 @@ void RowEdits::setCellValue(const GridCell &cell, const SqlValue &value)
 {
     const EditSource source = *sourceOf(cell);
     const ResultTable &table = *cell.rows.table();
-    if (count() == 0)
+    if (count() == 0) {
         m_source = source;
+        m_editedServer = cell.server;
+    }
     const SqlValue received = cell.received().toValue();
     std::optional<int> number = numberOf(cell);
     if (!number) {
@@ -472,6 +507,11 @@ void RowEdits::cancelWriting()
 QCoro::Task<void> RowEdits::applyAll()
 {
     m_errorText.clear();
+    if (m_editedServer != server()) {
+        m_errorText = QStringLiteral("Apply changes failed: ") + leadsElsewhere();
+        Q_EMIT changed();
+        co_return;
+    }
     QList<int> numbers;
     QList<RowChange> changes;
     for (auto &[number, row] : m_rows) {

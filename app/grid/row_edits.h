@@ -99,6 +99,7 @@ private:
     QCoro::Task<void> readAgain(QString otherwise);
     void publish();
 
+    QString server() const; // where the session leads by now
     bool isShown(const GridCell &cell) const; // by the rows on the screen
     std::optional<EditSource> sourceOf(const GridCell &cell) const;
     std::optional<int> numberOf(const GridCell &cell) const; // of the edits of its row
@@ -114,9 +115,11 @@ private:
     QueryTab &m_tab;
     ResultModel &m_model;
     std::optional<EditSource> m_shown; // the source of the rows on the screen
+    QString m_shownServer; // where they came from
     bool m_asking = false;
     QString m_questionError;
     EditSource m_source; // of the edits
+    QString m_editedServer; // likewise
     std::map<int, EditedRow> m_rows; // by their numbers, in the order of the first edit
     int m_lastNumber = 0;
     PairedRows m_places; // in the shown table

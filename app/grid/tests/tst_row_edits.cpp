@@ -120,6 +120,26 @@ private Q_SLOTS:
         QCOMPARE(names(editor), "a b c d e a");
     }
 
+    // Another device has changed the profile of the open tab.
+    void writesToTheServerOfTheRowsAlone()
+    {
+        const ConnectionSettings otherProfile = m_workspace.sqliteProfile("other");
+        QueryEditorState &other = openPeople(otherProfile);
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        RowEdits &edits = editsOf(editor);
+        edits.setCell(edits.cellAt(0, 1), "z");
+        auto *session = qobject_cast<DatabaseSession *>(editor.parent());
+        session->updateProfile(otherProfile);
+        const QString elsewhere = "the connection leads elsewhere since these rows were read.";
+        QCOMPARE(lockOf(edits, 1, 1), "Read-only: " + elsewhere);
+        apply(edits);
+        QCOMPARE(edits.errorText(), "Apply changes failed: " + elsewhere);
+        run(editor, "SELECT * FROM people");
+        QCOMPARE(lockOf(edits, 1, 1), "Apply or revert the edits in people first.");
+        QCOMPARE(edits.summary(), "1 row edited, 1 not in this result");
+        QCOMPARE(names(other), "a b c d e");
+    }
+
     // Whichever tab is shown when the answer comes.
     void tellsOfAFailureWithoutAView()
     {
