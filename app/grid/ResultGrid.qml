@@ -28,6 +28,16 @@ FocusScope {
             : Math.max(width, table.width - wantedTotal - extra * (wanted.length - 1) + wanted[column]);
     }
 
+    // A join may have a thousand of them: only those in sight get a head.
+    readonly property var columnStarts: {
+        let end = 0;
+        return wanted.map((width, column) => {
+            const start = end;
+            end += widthOf(column);
+            return start;
+        });
+    }
+
     function openCell(row: int, column: int) {
         edits.openCell(model.tableRow(row), column);
     }
@@ -141,26 +151,37 @@ FocusScope {
                 height: parent.height
                 clip: true
 
-                Row {
+                Item {
+                    id: heads
+
+                    // In steps, so that few of them are judged anew while the rows scroll.
+                    readonly property real sightStart: Math.floor(table.contentX / 200) * 200
+
                     x: -table.contentX
 
                     Repeater {
                         model: root.model.columnNames
-                        delegate: ResultColumnHead {
+                        delegate: Loader {
+                            id: place
+
                             required property int index
                             required property string modelData
 
+                            x: root.columnStarts[index] ?? 0
                             width: root.widthOf(index)
                             height: head.height
-                            text: modelData
-                            isNumber: {
-                                root.model.columnNames; // another result may have the same names
-                                return root.model.isNumberColumn(index);
+                            active: x < heads.sightStart + table.width + 200 && x + width > heads.sightStart
+                            sourceComponent: ResultColumnHead {
+                                text: place.modelData
+                                isNumber: {
+                                    root.model.columnNames; // another result may have the same names
+                                    return root.model.isNumberColumn(place.index);
+                                }
+                                last: place.index === root.model.columnNames.length - 1
+                                sorted: root.model.sortColumn === place.index
+                                ascending: root.model.sortAscending
+                                onClicked: root.model.sortByColumn(place.index)
                             }
-                            last: index === root.model.columnNames.length - 1
-                            sorted: root.model.sortColumn === index
-                            ascending: root.model.sortAscending
-                            onClicked: root.model.sortByColumn(index)
                         }
                     }
                 }
