@@ -275,21 +275,24 @@ FocusScope {
                     [Qt.Key_Left]: [-1, 0], [Qt.Key_Right]: [1, 0], [Qt.Key_Up]: [0, -1],
                     [Qt.Key_Down]: [0, 1], [Qt.Key_PageUp]: [0, -10], [Qt.Key_PageDown]: [0, 10]
                 };
-                const step = steps[event.key];
-                if (step)
-                    moveTo(at.x + step[0], at.y + step[1]);
-                else if (event.isAutoRepeat && event.key !== Qt.Key_Tab && event.key !== Qt.Key_Backtab)
-                    event.accepted = true; // the key has done its work, perhaps in a dialog
-                else if ([Qt.Key_Return, Qt.Key_Enter, Qt.Key_F2].includes(event.key))
-                    root.openCell(at.y, at.x);
-                else if (event.key === Qt.Key_Menu)
-                    root.openMenu(at.y, at.x, itemAtCell(at));
-                else if (event.key === Qt.Key_Space)
-                    root.model.toggleRow(at.y);
-                else if (event.matches(StandardKey.Copy))
+                const step = steps[event.key] ?? [0, 0];
+                const actions = {
+                    [Qt.Key_Return]: () => root.openCell(at.y, at.x),
+                    [Qt.Key_Enter]: () => root.openCell(at.y, at.x),
+                    [Qt.Key_F2]: () => root.openCell(at.y, at.x),
+                    [Qt.Key_Menu]: () => root.openMenu(at.y, at.x, itemAtCell(at) ?? root),
+                    [Qt.Key_Space]: () => root.model.toggleRow(at.y)
+                };
+                const action = actions[event.key];
+                if (event.matches(StandardKey.Copy)) {
                     root.copySelection();
-                else
+                } else if (steps[event.key] || action) {
+                    moveTo(at.x + step[0], at.y + step[1]); // also back into sight
+                    if (action && !event.isAutoRepeat) // else the key has done its work, perhaps in a dialog
+                        action();
+                } else {
                     return;
+                }
                 event.accepted = true;
             }
 
@@ -329,12 +332,15 @@ FocusScope {
                 size: 14
                 color: AppPalette.accentInk
             }
+            function goToTop() {
+                contentY = 0;
+                at = Qt.point(0, 0);
+            }
+
+            onModelChanged: goToTop() // of another tab
             Connections {
                 target: root.model
-                function onPageTurned() {
-                    table.contentY = 0;
-                    table.at = Qt.point(0, 0);
-                }
+                function onPageTurned() { table.goToTop(); }
             }
         }
 

@@ -439,6 +439,15 @@ private Q_SLOTS:
         window.key(Qt::Key_Return);
         QTRY_VERIFY(!window.shown("2 rows edited"));
         QCOMPARE(names(editor), "a first second d e");
+
+        // The rows of another tab begin at their top.
+        editor.newTab();
+        run(editor, "SELECT * FROM people");
+        const ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        QTRY_VERIFY(model.hasRows());
+        window.shownType("ResultGrid")->forceActiveFocus();
+        window.key(Qt::Key_Space);
+        QCOMPARE(model.selectedRows(), QList<quint32>{0});
     }
 
 private:
