@@ -481,6 +481,8 @@ QCoro::Task<RowsOutcome> RowEdits::write(EditSource source, QList<RowChange> cha
     request.changes = std::move(changes);
     request.autoCommit = m_tab.autoCommit();
     request.inDialog = inDialog;
+    m_cancel = CancelToken();
+    request.cancel = m_cancel;
     RowsOutcome outcome
         = co_await whileAlive(this, m_editor.results()->changeRows(std::move(request)));
     if (!outcome.error && m_editor.isTransactionOpen())
@@ -501,7 +503,7 @@ void RowEdits::apply()
 
 void RowEdits::cancelWriting()
 {
-    m_editor.results()->cancel();
+    m_cancel.cancel();
 }
 
 QCoro::Task<void> RowEdits::applyAll()

@@ -126,5 +126,6 @@ private:
     QList<DeletedRows> m_deleted;
     int m_wantedCell = 0; // counts: only the last one opens
     bool m_writing = false;
+    CancelToken m_cancel; // of the write under way
     QString m_errorText;
 };

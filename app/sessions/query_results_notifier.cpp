@@ -168,9 +168,26 @@ void QueryResultsNotifier::noteLostLink(const std::optional<EngineError> &error)
 
 QCoro::Task<RowsOutcome> QueryResultsNotifier::changeRows(RowWrite write)
 {
+    const QPointer<QueryResultsNotifier> guard(this);
+    const CancelToken cancel = write.cancel;
     try {
-        co_await whileAlive(this, waitForTurn());
+        const auto waiting = cancel.onCancel([guard] {
+            if (guard)
+                Q_EMIT guard->runningChanged();
+        });
+        while (m_running && !cancel.isCancelled())
+            co_await whileAlive(this, nextSignal(this, &QueryResultsNotifier::runningChanged));
+        if (cancel.isCancelled()) {
+            RowsOutcome givenUp;
+            givenUp.error = EngineError(EngineError::Cancelled,
+                                        QStringLiteral("The statement was cancelled."));
+            co_return givenUp;
+        }
         const Turn turn(*this, write.inDialog);
+        const auto running = cancel.onCancel([guard] {
+            if (guard)
+                guard->cancel();
+        });
         const RowsOutcome outcome = co_await whileAlive(this, connectAndWrite(std::move(write)));
         RunEffects effects;
         effects.endedTransaction = outcome.endedTransaction;

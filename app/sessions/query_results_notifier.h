@@ -27,6 +27,7 @@ struct RowWrite
     QList<RowChange> changes;
     bool autoCommit = true;
     bool inDialog = false; // which waits for the end, and lets the user cancel
+    CancelToken cancel; // ends this write alone, also while it waits for its turn
 };
 
 // Runs SQL for all editor tabs of a database session, one text at a time. Belongs to its session.

@@ -87,6 +87,27 @@ private Q_SLOTS:
         QCOMPARE(names(editor), "z b x  e");
     }
 
+    // The query of another tab has the session.
+    void givesUpBeforeItsTurn()
+    {
+        ConnectionSettings profile = postgresProfile();
+        profile.database = PostgresServer::instance().createDatabase();
+        QueryEditorState &editor = openPeople(profile);
+        RowEdits &edits = editsOf(editor);
+        edits.setCell(edits.cellAt(0, 1), "z");
+        editor.newTab();
+        editor.currentTab()->document()->replaceText("SELECT pg_sleep(600)");
+        editor.runActiveTab();
+        edits.apply();
+        edits.cancelWriting();
+        QTRY_VERIFY(!edits.isWriting());
+        QVERIFY(editor.results()->isRunning());
+        editor.results()->cancel();
+        QTRY_VERIFY(!editor.results()->isRunning());
+        QCOMPARE(edits.count(), 1);
+        QCOMPARE(names(editor), "a b c d e");
+    }
+
     // New rows come while the dialog of a cell is open.
     void writesTheCellThatWasOpened()
     {
