@@ -12,7 +12,7 @@ FocusScope {
     signal finished()
 
     visible: results.running && !results.runningInDialog
-    onVisibleChanged: if (visible) button.forceActiveFocus()
+    onVisibleChanged: if (visible) unseen.forceActiveFocus()
     Keys.onEscapePressed: results.cancel()
 
     // Not by `visible`, which also goes with the page when another session is shown.
@@ -22,6 +22,17 @@ FocusScope {
             if (!root.results.running)
                 root.finished();
         }
+        function onRunningLongChanged() {
+            if (root.results.runningLong && unseen.activeFocus)
+                button.forceActiveFocus();
+        }
+    }
+
+    // What is typed behind the key that runs must not press what nobody sees yet.
+    Item {
+        id: unseen
+
+        focus: true
     }
 
     MouseArea {
@@ -74,12 +85,10 @@ FocusScope {
                     id: button
 
                     anchors.horizontalCenter: parent.horizontalCenter
-                    focus: true
                     enabled: !root.results.cancelling
                     text: "Cancel"
                     iconName: "close"
-                    // What is typed behind the key that runs must not press what nobody sees yet.
-                    onClicked: if (root.results.runningLong) root.results.cancel()
+                    onClicked: root.results.cancel()
                 }
             }
         }
