@@ -99,7 +99,7 @@ private Q_SLOTS:
     void panelByKeyboard()
     {
         QueryEditorState &editor = open(m_workspace.sqliteProfile("keys"));
-        for (const char *sql : {"SELECT 1", "SELECT 2", "SELECT 3"})
+        for (const char *sql : {"SELECT 2", "SELECT 3", "SELECT 1"})
             run(editor, sql);
         m_store.run("UPDATE query_history SET duration_ms = 5, executed_at = 'a spring day'"
                     " WHERE query = 'SELECT 1'");
