@@ -1,6 +1,7 @@
 #include "engines/database_adapter.h"
 
 #include "engines/script_run.h"
+#include "engines/way_back.h"
 #include "platform/plugin.h"
 #include "sql/script.h"
 
@@ -30,6 +31,11 @@ bool EngineRules::prepare(EngineSession &, QStringView, const StatementInfo &) c
 }
 
 QStringList EngineRules::prepareDefinition(EngineSession &) const
+{
+    return {};
+}
+
+QStringList EngineRules::prepareRows(EngineSession &) const
 {
     return {};
 }
@@ -283,7 +289,8 @@ static QCoro::Task<QList<StatementOutcome>> planOf(QCoro::Task<QList<StatementOu
 QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::explain(QString script, RunOptions options)
 {
     const qsizetype end = startOfWayBack(dialect(), script);
-    options.wayBack = script.sliced(end);
+    if (end < script.size())
+        options.wayBack = {script.sliced(end)};
     const bool autoCommit = std::exchange(m_autoCommit, true); // a plan opens no transaction
     QCoro::Task<QList<StatementOutcome>> run
         = runScript(m_editor, options.database, script.first(end), options);
@@ -435,10 +442,13 @@ QCoro::Task<RowsOutcome> DatabaseAdapter::changeRows(EditSource source, QList<Ro
     StepOptions step{.timeout = options.timeout, .cancel = options.cancel};
     if (m_catalog->readsWhereItStands())
         step.database = source.database;
-    return m_editor.run([writer = RowWriter(m_row, std::move(source), options.autoCommit),
-                         changes = std::move(changes)](
-                            EngineSession &session) { return writer.write(session, changes); },
-                        std::move(step));
+    return m_editor.run(
+        [rules = m_rules, writer = RowWriter(m_row, std::move(source), options.autoCommit),
+         changes = std::move(changes)](EngineSession &session) {
+            const WayBack ownModes(session, rules->prepareRows(session));
+            return writer.write(session, changes);
+        },
+        std::move(step));
 }
 
 QCoro::Task<QStringList> DatabaseAdapter::listDatabases()

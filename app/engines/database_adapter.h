@@ -22,9 +22,11 @@ struct RunOptions
     // For scripts that define a table: the session gets the modes that they are written for, and
     // its own ones back.
     bool definesTable = false;
+    // Likewise for rows of ours: a value that does not fit is an error.
+    bool writesRows = false;
     // Called once, before the first statement that may write. Its EngineError ends the run there.
     std::function<void(const EngineCatalog &, EngineSession &)> checkBeforeWriting;
-    QString wayBack = {}; // sent at the end of the same step, whatever came of the script
+    QStringList wayBack = {}; // sent at the end of the same step, whatever came of the script
     std::shared_future<void> behind = {}; // the script waits a moment for it
     // Where run() and explain() do so: the session goes there first, in the same step, so that
     // nothing comes in between. Empty: where it stands.
@@ -68,6 +70,8 @@ public:
     virtual bool wantsFreeDatabases(QStringView script) const;
     // Sets the session's modes for a script that defines a table. Returns what puts them back.
     virtual QStringList prepareDefinition(EngineSession &session) const;
+    // The same for rows, where the server would else store what comes closest to a wrong value.
+    virtual QStringList prepareRows(EngineSession &session) const;
     // Whether the end of the session undoes the statement together with the open transaction.
     virtual bool isUndoneWithTransaction(const StatementInfo &info) const;
     // Whether the first statement of the text asks what the one before it left behind, so that

@@ -1,5 +1,6 @@
 #include "engines/script_run.h"
 
+#include "engines/way_back.h"
 #include "sql/script.h"
 
 #include <QElapsedTimer>
@@ -53,54 +54,17 @@ static bool mayEndEarly(const StatementInfo &info)
         && info.verb != QLatin1String("EXPLAIN");
 }
 
-namespace {
-// Sends the last statement of a step, also after an error or a Cancel.
-struct WayBack
-{
-    ~WayBack()
-    {
-        if (statement.isEmpty() || !session.isOpen())
-            return;
-        session.goOnToCleanUp();
-        try {
-            session.execute(statement);
-        } catch (const EngineError &) {
-            session.close(); // nobody may go on where it leads out of
-        }
-    }
-
-    EngineSession &session;
-    const QString &statement;
-};
-} // namespace
-
 void ScriptRun::operator()(EngineSession &session)
 {
     constexpr std::chrono::milliseconds patience{500};
     if (options.behind.valid())
         options.behind.wait_for(patience);
-    const WayBack wayBack{session, options.wayBack};
-    if (!options.definesTable) {
-        runWhole(session);
-        return;
-    }
-    const QStringList modes = rules->prepareDefinition(session);
-    const auto putBack = [&] {
-        try {
-            session.goOnToCleanUp();
-            for (const QString &mode : modes)
-                session.execute(mode);
-        } catch (const EngineError &) {
-            session.close(); // the next one begins with its own
-        }
-    };
-    try {
-        runWhole(session);
-    } catch (...) {
-        putBack();
-        throw;
-    }
-    putBack();
+    const WayBack wayBack(session, options.wayBack);
+    const WayBack ownModes(session,
+                           options.definesTable     ? rules->prepareDefinition(session)
+                               : options.writesRows ? rules->prepareRows(session)
+                                                    : QStringList());
+    runWhole(session);
 }
 
 void ScriptRun::runWhole(EngineSession &session)

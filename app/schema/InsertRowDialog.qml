@@ -17,6 +17,7 @@ SchemaChangePage {
     successText: "Row inserted successfully"
     hasChanges: form.touched
     canConfirm: form.ready
+    function runChange(text: string) { change.insertRow(text, database); }
     // The page goes first: the run shows its result in the workspace beneath it.
     onFinished: result => {
         if (result)

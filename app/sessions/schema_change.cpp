@@ -85,6 +85,16 @@ void SchemaChange::run(const QString &sql, const QString &database)
     });
 }
 
+void SchemaChange::insertRow(const QString &sql, const QString &database)
+{
+    if (!hasStatement(sql))
+        return;
+    start(sql, {}, [=](DatabaseAdapter &adapter, RunOptions options) {
+        options.writesRows = true;
+        return adapter.runIn(database, sql, std::move(options));
+    });
+}
+
 void SchemaChange::defineTable(const QString &sql, const QString &database, const Check &check)
 {
     if (!hasStatement(sql))

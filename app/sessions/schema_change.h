@@ -36,6 +36,8 @@ public:
 
     // One text at a time: a second call during a run does nothing.
     Q_INVOKABLE void run(const QString &sql, const QString &database);
+    // The same for the row of a form: a value that does not fit is an error on every server.
+    Q_INVOKABLE void insertRow(const QString &sql, const QString &database);
     // A text that changes a table, unless the check throws an EngineError right before it does.
     using Check = std::function<void(const EngineCatalog &, EngineSession &)>;
     void defineTable(const QString &sql, const QString &database, const Check &check);

@@ -13,6 +13,16 @@ static QString textLiteral(const EngineSession &session, const QString &text)
                            {.kind = ValueKind::Text, .bytes = text.toUtf8()});
 }
 
+static QString modeOf(EngineSession &session)
+{
+    return session.query(QStringLiteral("SELECT @@sql_mode"))->cell(0, 0).toText();
+}
+
+static QStringList wayBackTo(const QString &mode)
+{
+    return {QStringLiteral("SET sql_mode = '%1'").arg(mode)};
+}
+
 class MySqlRules : public EngineRules
 {
 public:
@@ -31,10 +41,19 @@ public:
     // Without the strict mode a shorter type cuts the values, without a word.
     QStringList prepareDefinition(EngineSession &session) const override
     {
-        const QString mode
-            = session.query(QStringLiteral("SELECT @@sql_mode"))->cell(0, 0).toText();
+        const QString mode = modeOf(session);
         session.execute(QStringLiteral("SET sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO'"));
-        return {QStringLiteral("SET sql_mode = '%1'").arg(mode)};
+        return wayBackTo(mode);
+    }
+
+    // Likewise a long text would be cut, and a word in a number's place become 0.
+    QStringList prepareRows(EngineSession &session) const override
+    {
+        const QString mode = modeOf(session);
+        if (mode.contains(QLatin1String("STRICT_")))
+            return {};
+        session.execute(QStringLiteral("SET sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')"));
+        return wayBackTo(mode);
     }
 
     bool isDatabaseThere(const EngineError &error) const override

@@ -73,6 +73,7 @@ private Q_SLOTS:
     void reads_quotes_as_the_session_does();
     void stays_outside_a_database_that_was_there();
     void keeps_its_modes_when_a_table_is_gone();
+    void stores_no_other_value_than_the_given();
 
 private:
     QString m_database;
@@ -411,6 +412,35 @@ void MySqlAdapterTest::keeps_its_modes_when_a_table_is_gone()
     };
     QCOMPARE(awaited(adapter->readCatalog({}, read)),
              QStringLiteral("ANSI_QUOTES,STRICT_ALL_TABLES"));
+}
+
+// Outside of its strict mode the server cuts long texts and takes a word for 0.
+void MySqlAdapterTest::stores_no_other_value_than_the_given()
+{
+    MariaDbServer &server = MariaDbServer::instance();
+    server.query(QStringLiteral("CREATE TABLE t (id INT PRIMARY KEY, a VARCHAR(3), n INT);"
+                                "INSERT INTO t VALUES (1, 'abc', 5)"),
+                 m_database);
+    const auto adapter = connectedTo(m_database);
+    const QString modes = QStringLiteral("SET sql_mode = 'ANSI_QUOTES'");
+    awaited(adapter->execute(modes));
+    awaited(adapter->executeIn({}, modes));
+    const QString select = QStringLiteral("SELECT * FROM t");
+    const EditSource source
+        = awaited(adapter->editSource(awaited(adapter->run(select)).last(), select));
+    for (const char *column : {"a", "n"}) {
+        const SqlValue value{.kind = ValueKind::Text, .bytes = "long"};
+        const RowChange change{.key = {{.kind = ValueKind::Int, .integer = 1}},
+                               .values = {{QString::fromLatin1(column), value}}};
+        QCOMPARE(awaited(adapter->changeRows(source, {change}, {})).failedRow, 0);
+    }
+    const QString insert = QStringLiteral("INSERT INTO t VALUES (2, 'long', 1)");
+    QVERIFY(awaited(adapter->runIn({}, insert, {.writesRows = true})).last().error);
+    QCOMPARE(server.query(select, m_database), QStringLiteral("1\tabc\t5\n"));
+
+    const QString look = QStringLiteral("SELECT @@sql_mode");
+    QCOMPARE(rowsOf(awaited(adapter->run(look))), QStringLiteral("ANSI_QUOTES"));
+    QCOMPARE(rowsOf(awaited(adapter->runIn({}, look))), QStringLiteral("ANSI_QUOTES"));
 }
 
 QTEST_GUILESS_MAIN(MySqlAdapterTest)
