@@ -248,7 +248,8 @@ static QString sqlServerMoment(const Moment &moment, QStringView columnType)
 {
     QString text = moment.date;
     const QString base = baseTypeName(columnType).toLower();
-    if (moment.time.isEmpty() && (base == u"datetime" || base == u"smalldatetime"))
+    const bool isOlder = base.isEmpty() || base == u"datetime" || base == u"smalldatetime";
+    if (moment.time.isEmpty() && isOlder)
         text.remove(u'-');
     if (!moment.time.isEmpty())
         text += u'T' % moment.time;
@@ -256,6 +257,19 @@ static QString sqlServerMoment(const Moment &moment, QStringView columnType)
         text += u'.' % moment.fraction;
     text += moment.offset;
     return u'\'' % cutFraction(text, columnType) % u'\'';
+}
+
+// A typed date, year first, in any of the ways in which the older types would take March for May.
+static QString withPlainDate(const QString &typed)
+{
+    static const QRegularExpression form(
+        u"^(\\d{4})([-/.])(\\d{1,2})\\2(\\d{1,2})(?:$|[T ]\\s*(?=\\d))"_qs);
+    const QRegularExpressionMatch match = form.match(typed);
+    if (!match.hasMatch())
+        return typed;
+    const QString time = typed.sliced(match.capturedLength());
+    return match.captured(1) % match.captured(3).rightJustified(2, u'0')
+        % match.captured(4).rightJustified(2, u'0') % (time.isEmpty() ? QString() : u' ' % time);
 }
 
 static QString timeLiteral(const Dialect &dialect, const SqlValue &value, QStringView columnType)
@@ -297,9 +311,12 @@ static QString typedTextLiteral(const Dialect &dialect, const QByteArray &utf8,
         && utf8.trimmed().isEmpty())
         return typedNullLiteral(columnType);
     if (holdsTime(dialect, columnType)) {
-        if (const auto moment = momentOf(QString::fromUtf8(utf8.trimmed()), columnType))
+        const QString typed = QString::fromUtf8(utf8.trimmed());
+        if (const auto moment = momentOf(typed, columnType))
             return isOracleType(dialect) ? oracleMoment(*moment, columnType)
                                          : sqlServerMoment(*moment, columnType);
+        if (isSqlServerType(dialect))
+            return textLiteral(dialect, withPlainDate(typed).toUtf8());
     }
     return textLiteral(dialect, utf8);
 }

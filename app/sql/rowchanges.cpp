@@ -153,6 +153,16 @@ static QString copyStatement(const Dialect &dialect, const QString &table, const
         % u" FROM " % table % u" WHERE " % where;
 }
 
+// A typed value. On Oracle and SQL Server the session decides what a plain text means as a date.
+static QString literalOf(const Dialect &dialect, const RowTarget &target, const ColumnValue &typed)
+{
+    const QString type = target.types.value(typed.column);
+    const bool isDate = isSqlServerType(dialect) && typed.value.kind == ValueKind::Text
+        && classifyColumnType(dialect, type) == ColumnTypeClass::Temporal;
+    return sqlValueLiteral(dialect, typed.value,
+                           isDate || isOracleType(dialect) ? type : QString());
+}
+
 RowStatement rowChangeStatement(const Dialect &dialect, const RowTarget &target,
                                 const RowChange &change)
 {
@@ -166,9 +176,7 @@ RowStatement rowChangeStatement(const Dialect &dialect, const RowTarget &target,
     }
     QStringList literals;
     for (const ColumnValue &one : change.values) {
-        // There the session decides what a plain text means as a date.
-        const QString type = isOracleType(dialect) ? target.types.value(one.column) : QString();
-        literals.append(sqlValueLiteral(dialect, one.value, type));
+        literals.append(literalOf(dialect, target, one));
         if (literals.last().isEmpty())
             return {.unwritableColumn = one.column};
     }
@@ -190,15 +198,18 @@ RowStatement rowChangeStatement(const Dialect &dialect, const RowTarget &target,
 }
 
 // A failed conversion would take back all that the open transaction has changed.
-static QString conversionCheck(const Dialect &dialect, const QString &type, const SqlValue &value)
+static QString conversionCheck(const Dialect &dialect, const RowTarget &target,
+                               const ColumnValue &typed)
 {
+    const QString type = target.types.value(typed.column);
     const ColumnTypeClass group = classifyColumnType(dialect, type);
     const bool converts = group == ColumnTypeClass::Numeric || group == ColumnTypeClass::Temporal
         || group == ColumnTypeClass::Boolean || group == ColumnTypeClass::Uuid;
-    if (value.kind != ValueKind::Text || !converts)
+    if (typed.value.kind != ValueKind::Text || !converts)
         return {};
-    const QString literal = sqlValueLiteral(dialect, value);
-    return u"TRY_CONVERT("_qs % type % u", " % literal % u") IS NULL";
+    // As money, '1,5' is 15.
+    const QString checked = isOneOf(type, {"money", "smallmoney"}) ? u"decimal(19, 4)"_qs : type;
+    return u"TRY_CONVERT("_qs % checked % u", " % literalOf(dialect, target, typed) % u") IS NULL";
 }
 
 QString countingBatch(const Dialect &dialect, const RowTarget &target, const RowChange &change,
@@ -208,11 +219,11 @@ QString countingBatch(const Dialect &dialect, const RowTarget &target, const Row
         return {};
     QString batch;
     for (const ColumnValue &one : change.values) {
-        const QString type = target.types.value(one.column);
-        const QString check = conversionCheck(dialect, type, one.value);
+        const QString check = conversionCheck(dialect, target, one);
         if (check.isEmpty())
             continue;
-        const QString text = u"The value for %1 is no %2."_qs.arg(one.column, type);
+        const QString text
+            = u"The value for %1 is no %2."_qs.arg(one.column, target.types.value(one.column));
         const QString message = sqlValueLiteral(
             dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8().replace('%', "%%")});
         batch += u"IF "_qs % check % u" RAISERROR(" % message % u", 16, 1); ELSE ";

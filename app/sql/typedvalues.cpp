@@ -125,9 +125,9 @@ QString insertValueLiteral(const Dialect &dialect, const QString &text, QStringV
         if (const std::optional<SqlValue> bytes = bytesFromHex(trimmed))
             return sqlValueLiteral(dialect, *bytes);
     }
-    // Whether it fits is for the server to judge. On Oracle its session decides what a text means
-    // as a date, so the statement says it.
-    return quotedText(dialect, trimmed, isOracleType(dialect) ? columnType : QStringView());
+    // Whether it fits is for the server to judge. On some its session decides what a text means as
+    // a date, so the statement says it.
+    return quotedText(dialect, trimmed, columnType);
 }
 
 QList<ValuePreset> presetChoices(const Dialect &dialect, QStringView columnType)

@@ -71,6 +71,10 @@ private Q_SLOTS:
             u"'2024-01-02T03:04:05.1234567'"_qs);
         row("mssql", text("2024-03-05"), "datetime", u"'20240305'"_qs);
         row("mssql", text("2024-03-05"), "date", u"'2024-03-05'"_qs);
+        row("mssql", text("2024-03-05 10:00"), "datetime", u"'20240305 10:00'"_qs);
+        row("mssql", text("2024/3/5 2:30 PM"), "smalldatetime", u"'20240305 2:30 PM'"_qs);
+        row("mssql", text("05/03/2024"), "datetime", u"'05/03/2024'"_qs);
+        row("mssql", {.kind = ValueKind::Date, .bytes = "2024-03-05"}, "", u"'20240305'"_qs);
         row("mssql", real(qQNaN()), "", QString());
 
         row("oracle", null, "DATE", u"NULL"_qs);

@@ -46,6 +46,7 @@ private Q_SLOTS:
         add("oracle", "TIMESTAMP(6)", "2024-05-01T10:20:30",
             "TO_DATE('2024-05-01 10:20:30', 'YYYY-MM-DD HH24:MI:SS')");
         add("oracle", "NUMBER(1)", "true", "1");
+        add("mssql", "datetime", "2024-05-01 10:20:30", "'2024-05-01T10:20:30'");
     }
 
     void writesWhatWasTyped()
@@ -56,18 +57,23 @@ private Q_SLOTS:
         QTEST(insertValueLiteral(*dialectFor(engine), typed, type, false), "sql");
     }
 
-    void tellsOracleWhatADateIs()
+    void saysWhatADateIs()
     {
-        const RowTarget target{.table = "T",
-                               .key = {{"ID", "NUMBER"}},
-                               .hasRealKey = true,
-                               .types = {{"BORN", "DATE"}}};
-        const RowChange change{.key = {{.kind = ValueKind::Int, .integer = 1}},
-                               .values
-                               = {{"BORN", {.kind = ValueKind::Text, .bytes = "2024-05-01"}}}};
-        QCOMPARE(rowChangeStatement({EngineId::Oracle}, target, change).sql,
-                 u"UPDATE \"T\" SET \"BORN\" = TO_DATE('2024-05-01', 'YYYY-MM-DD') "
-                 "WHERE \"ID\" = 1"_qs);
+        const auto change = [](EngineId engine, const char *type) {
+            const RowTarget target{.table = "T",
+                                   .key = {{"ID", "int"}},
+                                   .hasRealKey = true,
+                                   .types = {{"BORN", type}}};
+            const RowChange change{.key = {{.kind = ValueKind::Int, .integer = 1}},
+                                   .values
+                                   = {{"BORN", {.kind = ValueKind::Text, .bytes = "2024-05-01"}}}};
+            return rowChangeStatement({engine}, target, change).sql.section(u" SET "_qs, 1);
+        };
+        QCOMPARE(change(EngineId::Oracle, "DATE"),
+                 u"\"BORN\" = TO_DATE('2024-05-01', 'YYYY-MM-DD') WHERE \"ID\" = 1"_qs);
+        // Read by the order of the login's language, it would be the fifth of January.
+        QCOMPARE(change(EngineId::SqlServer, "datetime"),
+                 u"[BORN] = '20240501' WHERE [ID] = '1'"_qs);
     }
 
     void offersWhatTheEngineHas()
