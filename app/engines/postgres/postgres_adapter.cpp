@@ -2,6 +2,7 @@
 
 #include "engines/postgres/postgres_catalog.h"
 #include "engines/postgres/postgres_ddl.h"
+#include "engines/postgres/postgres_version.h"
 #include "sql/codereader.h"
 #include "sql/literals.h"
 
@@ -190,19 +191,22 @@ private:
     {
         // Without savepoints it is Redshift, which knows primary keys alone and no such columns.
         const bool isPlain = !m_row.transaction.savepoint;
-        const auto rows = session.query(
-            QStringLiteral(R"(
+        const QString statement
+            = QStringLiteral(R"(
             SELECT i.indexrelid, i.indisprimary, %2, a.attname
             FROM pg_catalog.pg_index i
             JOIN pg_catalog.pg_attribute a ON a.attrelid = i.indrelid AND a.attnum = ANY (i.indkey)
             WHERE i.indrelid = %1 AND %3
-            ORDER BY i.indisprimary DESC, i.indexrelid, array_position(i.indkey::int2[], a.attnum)
-            )")
-                .arg(table)
-                .arg(isPlain ? QStringLiteral("i.indnatts") : QStringLiteral("i.indnkeyatts"),
-                     isPlain ? QStringLiteral("i.indisprimary")
-                             : QStringLiteral("i.indisunique AND i.indisvalid AND i.indimmediate "
-                                              "AND i.indpred IS NULL AND i.indexprs IS NULL")));
+            ORDER BY i.indisprimary DESC, i.indexrelid, %4)")
+                  .arg(table)
+                  .arg(isPlain ? QStringLiteral("i.indnatts") : QStringLiteral("i.indnkeyatts"),
+                       isPlain ? QStringLiteral("i.indisprimary")
+                               : QStringLiteral("i.indisunique AND i.indisvalid "
+                                                "AND i.indimmediate AND i.indpred IS NULL "
+                                                "AND i.indexprs IS NULL"),
+                       isPlain ? QStringLiteral("a.attnum")
+                               : QStringLiteral("array_position(i.indkey::int2[], a.attnum)"));
+        const auto rows = session.query(forServer(session, statement));
         QList<SourceTable::Key> keys;
         qint64 index = -1;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {

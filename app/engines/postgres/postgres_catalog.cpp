@@ -1,24 +1,39 @@
 #include "engines/postgres/postgres_catalog.h"
 
 #include "engines/engine_ddl.h"
+#include "engines/postgres/postgres_version.h"
 
 #include <QRegularExpression>
+
+// The first version whose catalogue can tell all that the statements below ask for.
+static constexpr int oldestWhole = 905;
 
 // The statements read pg_catalog, which answers up to a thousand times faster than the standard's
 // information_schema, knows types as statements write them, and hides no key from a role that may
 // only read. What a role has no right to is left out all the same, as the standard has it.
 //
-// Redshift and old servers lack some of the functions. Where the server refuses a statement, the
+// Redshift and its like lack some of the functions. Where the server refuses a statement, the
 // plainer one in its place still works.
 template <typename Read, typename ReadPlainly>
-static auto readEitherWay(Read read, ReadPlainly readPlainly)
+static auto readEitherWay(EngineSession &session, Read read, ReadPlainly readPlainly)
 {
+    if (catalogueVersion(session) < oldestWhole)
+        return readPlainly();
+    // A refusal would fail the transaction, and the plainer statement with it.
+    const bool isInside = session.state().transaction == TransactionState::Open;
+    if (isInside)
+        session.execute(QStringLiteral("SAVEPOINT korvel_look"));
     try {
-        return read();
+        auto found = read();
+        if (isInside)
+            session.execute(QStringLiteral("RELEASE SAVEPOINT korvel_look"));
+        return found;
     } catch (const EngineError &error) {
         if (error.kind != EngineError::Server)
             throw;
     }
+    if (isInside)
+        session.execute(QStringLiteral("ROLLBACK TO SAVEPOINT korvel_look"));
     return readPlainly();
 }
 
@@ -159,7 +174,7 @@ static QList<QList<ColumnSummary>> columnsOf(EngineSession &session, const QList
                 .arg(wanted.size())
                 .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
     }
-    const auto rows = session.query(QStringLiteral(R"(
+    const QString statement = forServer(session, QStringLiteral(R"(
         SELECT wanted.place, a.attname, pg_catalog.format_type(a.atttypid, a.atttypmod),
             EXISTS (SELECT FROM pg_catalog.pg_constraint
                 WHERE conrelid = c.oid AND contype = 'p' AND a.attnum = ANY (conkey)),
@@ -178,8 +193,8 @@ static QList<QList<ColumnSummary>> columnsOf(EngineSession &session, const QList
         LEFT JOIN pg_catalog.pg_attrdef d ON d.adrelid = c.oid AND d.adnum = a.attnum
         WHERE pg_has_role(c.relowner, 'USAGE')
             OR has_column_privilege(c.oid, a.attnum, 'SELECT, INSERT, UPDATE, REFERENCES')
-        ORDER BY wanted.place, a.attnum)")
-                                        .arg(wanted.join(QLatin1String(", "))));
+        ORDER BY wanted.place, a.attnum)"));
+    const auto rows = session.query(statement.arg(wanted.join(QLatin1String(", "))));
     QList<QList<ColumnSummary>> lists(tables.size());
     for (qint64 row = 0; row < rows->rowCount(); ++row)
         lists[rows->cell(row, 0).integer].append(columnIn(*rows, row, 1));
@@ -254,9 +269,7 @@ static const char keyDefinitions[] = R"(
     SELECT k.contype::text, k.conname, a.attname, rn.nspname, rc.relname, ra.attname,
         ACTION_OF(k.confdeltype), ACTION_OF(k.confupdtype),
         CASE k.confmatchtype WHEN 'f' THEN 'FULL' ELSE '' END,
-        concat_ws(' ', CASE WHEN k.condeferrable THEN 'DEFERRABLE' END,
-            CASE WHEN k.condeferred THEN 'INITIALLY DEFERRED' END,
-            CASE WHEN NOT k.convalidated THEN 'NOT VALID' END), place
+        {state}, place
     FROM pg_constraint k JOIN pg_class c ON c.oid = k.conrelid
     JOIN pg_namespace n ON n.oid = c.relnamespace
     JOIN generate_series(1, 32) place ON k.conkey[place] IS NOT NULL
@@ -266,6 +279,11 @@ static const char keyDefinitions[] = R"(
     LEFT JOIN pg_attribute ra ON ra.attrelid = rc.oid AND ra.attnum = k.confkey[place]
     WHERE n.nspname = {schema} AND c.relname = {table} AND k.contype IN ('p', 'u', 'f') {more}
     ORDER BY 1, 2, place)";
+
+// Plain servers check no key, and so have nothing of this.
+static const char keyState[] = R"(concat_ws(' ', CASE WHEN k.condeferrable THEN 'DEFERRABLE' END,
+            CASE WHEN k.condeferred THEN 'INITIALLY DEFERRED' END,
+            CASE WHEN NOT k.convalidated THEN 'NOT VALID' END))";
 
 // What plain servers know nothing of: twins of keys for partitions, and unique indexes.
 static const char moreKeys[] = R"(
@@ -368,10 +386,15 @@ public:
 
     QStringList schemas(EngineSession &session, const QString &) const override
     {
-        QStringList names = firstColumn(*session.query(QStringLiteral(
-            "SELECT schema_name FROM information_schema.schemata "
-            "WHERE substr(schema_name, 1, 3) <> 'pg_' AND schema_name <> 'information_schema' "
-            "ORDER BY schema_name")));
+        // Once, information_schema showed their owner alone what there is.
+        const QString schemas = catalogueVersion(session) < oldestWhole
+            ? QStringLiteral("(SELECT nspname AS schema_name FROM pg_catalog.pg_namespace "
+                             "WHERE has_schema_privilege(nspname, 'USAGE')) s")
+            : QStringLiteral("information_schema.schemata");
+        QStringList names = firstColumn(*session.query(
+            QStringLiteral("SELECT schema_name FROM %1 WHERE substr(schema_name, 1, 3) <> 'pg_' "
+                           "AND schema_name <> 'information_schema' ORDER BY schema_name")
+                .arg(schemas)));
         if (names.isEmpty())
             return {QStringLiteral("public")}; // to begin with
         sortByName(names);
@@ -383,13 +406,14 @@ public:
     {
         if (tables.isEmpty())
             return {};
-        return readEitherWay([&] { return columnsOf(session, tables); },
-                             [&] {
-                                 QList<QList<ColumnSummary>> lists;
-                                 for (const TableName &table : tables)
-                                     lists.append(plainColumnsOf(session, table));
-                                 return lists;
-                             });
+        return readEitherWay(
+            session, [&] { return columnsOf(session, tables); },
+            [&] {
+                QList<QList<ColumnSummary>> lists;
+                for (const TableName &table : tables)
+                    lists.append(plainColumnsOf(session, table));
+                return lists;
+            });
     }
 
     QList<ForeignKeyColumn> foreignKeys(EngineSession &session,
@@ -415,14 +439,15 @@ public:
                                      .arg(names, conditions));
         };
         // A key that leads to a partitioned table has a twin for each of its partitions.
-        const QString conditions = QStringLiteral(R"(
+        const QString conditions = forServer(session, QStringLiteral(R"(
             AND (pg_has_role(c.relowner, 'USAGE')
                 OR has_table_privilege(c.oid,
                     'SELECT, INSERT, UPDATE, DELETE, TRUNCATE, REFERENCES, TRIGGER')
                 OR has_any_column_privilege(c.oid, 'SELECT, INSERT, UPDATE, REFERENCES'))
             AND NOT EXISTS (SELECT FROM pg_catalog.pg_constraint twin
-                WHERE twin.oid = k.conparentid AND twin.conrelid = k.conrelid))");
-        const auto rows = readEitherWay([&] { return read(conditions); }, [&] { return read({}); });
+                WHERE twin.oid = k.conparentid AND twin.conrelid = k.conrelid))"));
+        const auto rows = readEitherWay(
+            session, [&] { return read(conditions); }, [&] { return read({}); });
         QList<ForeignKeyColumn> keys;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
@@ -440,9 +465,11 @@ public:
         const QString keyStatement = QString::fromLatin1(keyDefinitions);
         TableDefinition definition{.schema = table.schema, .name = table.name};
         const auto keys = readEitherWay(
+            session,
             [&] {
                 definition.columns = definitionsIn(*read(QString::fromLatin1(columnDefinitions)));
                 return read(QString(keyStatement)
+                                .replace(QLatin1String("{state}"), QLatin1String(keyState))
                                 .replace(QLatin1String("{more}"), QLatin1String(moreKeys)));
             },
             [&] {
@@ -455,7 +482,9 @@ public:
                          .defaultValue = column.defaultValue.value_or(QString()),
                          .isAutoIncrement = column.isAutomatic});
                 }
-                return read(QString(keyStatement).remove(QLatin1String("{more}")));
+                return read(QString(keyStatement)
+                                .replace(QLatin1String("{state}"), QLatin1String("''"))
+                                .remove(QLatin1String("{more}")));
             });
         if (keys->rowCount() == 0)
             throwNotFound({.schema = table.schema, .name = table.name});
@@ -466,15 +495,33 @@ public:
     QStringList overloads(EngineSession &session, const SchemaObject &routine) const override
     {
         const Dialect dialect = dialectOf(session);
-        return firstColumn(*session.query(QStringLiteral(R"(
+        const auto read = [&](const char *statement) {
+            return firstColumn(*session.query(forServer(session, QString::fromLatin1(statement))
+                                                  .arg(textLiteral(dialect, routine.schema),
+                                                       textLiteral(dialect, routine.name),
+                                                       textLiteral(dialect, routine.routineType))));
+        };
+        return readEitherWay(
+            session,
+            [&] {
+                return read(R"(
         SELECT format('%I.%I(%s)', n.nspname, p.proname,
             pg_catalog.pg_get_function_identity_arguments(p.oid))
         FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace
-        WHERE n.nspname = %1 AND p.proname = %2 AND (p.prokind = 'p') = (%3 = 'PROCEDURE')
-        ORDER BY 1)")
-                                              .arg(textLiteral(dialect, routine.schema),
-                                                   textLiteral(dialect, routine.name),
-                                                   textLiteral(dialect, routine.routineType))));
+        WHERE n.nspname = %1 AND p.proname = %2 AND p.prokind <> 'a'
+            AND (p.prokind = 'p') = (%3 = 'PROCEDURE') AND NOT EXISTS (
+                SELECT FROM pg_catalog.pg_depend d
+                WHERE d.classid = 'pg_catalog.pg_proc'::regclass AND d.objid = p.oid
+                    AND d.deptype IN ('e', 'i'))
+        ORDER BY 1)");
+            },
+            [&] {
+                return read(R"(
+        SELECT quote_ident(n.nspname) || '.' || quote_ident(p.proname)
+            || '(' || oidvectortypes(p.proargtypes) || ')'
+        FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace
+        WHERE n.nspname = %1 AND p.proname = %2 AND %3 <> '' ORDER BY 1)");
+            });
     }
 
     QStringList extensions(EngineSession &session) const override
@@ -489,11 +536,15 @@ protected:
     {
         const QString names = textLiterals(dialectOf(session), schemas);
         return readEitherWay(
-            [&] { return objectsIn(*session.query(relationsStatement(names, kinds))); },
+            session, [&] { return objectsIn(*session.query(relationsStatement(names, kinds))); },
             [&] {
                 QList<SchemaObject> objects;
-                for (const ObjectKind kind : kinds)
+                for (const ObjectKind kind : kinds) {
+                    // Redshift has none, and no place where it could tell.
+                    if (kind == ObjectKind::Sequence && catalogueVersion(session) < 900)
+                        continue;
                     objects += objectsIn(*session.query(plainRelationsStatement(names, kind)));
+                }
                 return objects;
             });
     }
@@ -502,11 +553,13 @@ protected:
     {
         const QString names = textLiterals(dialectOf(session), schemas);
         const auto read = [&](const char *statement) {
-            return routinesIn(*session.query(QString::fromLatin1(statement).arg(names)));
+            return routinesIn(
+                *session.query(forServer(session, QString::fromLatin1(statement)).arg(names)));
         };
         // Overloads show once. Left out is what an extension brought, and what comes with another
         // object, such as the constructors of a range type.
         return readEitherWay(
+            session,
             [&] {
                 return read(R"(
         SELECT DISTINCT n.nspname, p.proname,

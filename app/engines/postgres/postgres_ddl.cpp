@@ -1,6 +1,7 @@
 #include "engines/postgres/postgres_ddl.h"
 
 #include "engines/postgres/postgres_catalog.h"
+#include "engines/postgres/postgres_version.h"
 #include "sql/names.h"
 
 #include <QRegularExpression>
@@ -30,7 +31,7 @@ WITH spaces AS (
     WHERE c.relkind IN ('r', 'p', 'v', 'm', 'S') AND c.relpersistence <> 't' AND (%2)
         AND (c.tableoid, c.oid) NOT IN (SELECT classid, objid FROM foreigners)
 ), procs AS (
-    SELECT p.oid, p.tableoid, p.proname, p.prokind, s.nspname
+    SELECT p.oid, p.tableoid, p.proname, p.prokind AS kind, s.nspname
     FROM pg_proc p JOIN spaces s ON s.oid = p.pronamespace
     WHERE p.prokind IN ('f', 'w', 'p') AND (%3)
         AND (p.tableoid, p.oid) NOT IN (SELECT classid, objid FROM foreigners)
@@ -60,8 +61,8 @@ WITH spaces AS (
         WHERE contypid IN (SELECT oid FROM types)
     UNION ALL SELECT 'pg_namespace'::regclass, oid, oid FROM spaces WHERE %4
 ), others AS (
-    SELECT tableoid AS classid, oid AS objid FROM pg_proc
-        WHERE prokind = 'a' AND pronamespace IN (SELECT oid FROM spaces)
+    SELECT tableoid AS classid, oid AS objid FROM pg_proc p
+        WHERE p.prokind = 'a' AND pronamespace IN (SELECT oid FROM spaces)
     UNION ALL SELECT tableoid, oid FROM pg_class
         WHERE relkind = 'f' AND relnamespace IN (SELECT oid FROM spaces)
     UNION ALL SELECT tableoid, oid FROM pg_type
@@ -207,7 +208,7 @@ SELECT 0, c.tableoid, c.oid, CASE c.relkind WHEN 'v' THEN 1 ELSE 4 END,
 FROM rels c WHERE c.relkind IN ('v', 'm')
 
 UNION ALL
-SELECT 0, p.tableoid, p.oid, 3, CASE p.prokind WHEN 'p' THEN 'PROCEDURE' ELSE 'FUNCTION' END,
+SELECT 0, p.tableoid, p.oid, 3, CASE p.kind WHEN 'p' THEN 'PROCEDURE' ELSE 'FUNCTION' END,
     p.nspname, p.proname, pg_get_functiondef(p.oid)
 FROM procs p
 
@@ -446,13 +447,25 @@ public:
     {
         session.execute(m_isOwn ? QStringLiteral("BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY")
                                 : QStringLiteral("SAVEPOINT korvel_ddl"));
-        session.execute(QStringLiteral("SET LOCAL search_path = ''"));
-        // The server would compile the long statement for longer than it runs.
-        session.execute(QStringLiteral("SET LOCAL jit = off"));
+        try {
+            session.execute(QStringLiteral("SET LOCAL search_path = ''"));
+            // The server would compile the long statement for longer than it runs.
+            session.query(QStringLiteral("SELECT set_config(name, 'off', true) FROM pg_settings "
+                                         "WHERE name = 'jit'"));
+        } catch (const EngineError &) {
+            end();
+            throw;
+        }
     }
 
-    ~Snapshot()
+    ~Snapshot() { end(); }
+
+    Q_DISABLE_COPY_MOVE(Snapshot)
+
+private:
+    void end()
     {
+        m_session.goOnToCleanUp();
         try {
             m_session.execute(m_isOwn ? QStringLiteral("ROLLBACK")
                                       : QStringLiteral("ROLLBACK TO SAVEPOINT korvel_ddl"));
@@ -461,9 +474,6 @@ public:
         }
     }
 
-    Q_DISABLE_COPY_MOVE(Snapshot)
-
-private:
     EngineSession &m_session;
     const bool m_isOwn;
 };
@@ -513,7 +523,8 @@ static QHash<ObjectId, qsizetype> placesByNeed(EngineSession &session,
     return places;
 }
 
-static QString statementFor(const Dialect &dialect, const DdlScope &scope)
+static QString statementFor(const EngineSession &session, const Dialect &dialect,
+                            const DdlScope &scope)
 {
     const QString schema = scope.object ? scope.object->schema : scope.schema;
     const bool isDatabase = !scope.object && schema.isEmpty();
@@ -541,7 +552,9 @@ static QString statementFor(const Dialect &dialect, const DdlScope &scope)
     }
     const auto word
         = [](bool value) { return value ? QStringLiteral("true") : QStringLiteral("false"); };
-    return withSharedParts(QString::fromLatin1(pickedObjects) + QString::fromLatin1(objectTexts))
+    const QString statement
+        = withSharedParts(QString::fromLatin1(pickedObjects) + QString::fromLatin1(objectTexts));
+    return forServer(session, statement)
         .arg(spaces, relations, routines, word(!scope.object), word(isDatabase));
 }
 
@@ -583,7 +596,7 @@ static DdlText readFully(EngineSession &session, const DdlScope &scope)
 {
     const Snapshot snapshot(session);
     const Dialect dialect = session.state().dialect(EngineId::Postgres);
-    const auto rows = session.query(statementFor(dialect, scope));
+    const auto rows = session.query(statementFor(session, dialect, scope));
 
     struct Piece
     {
@@ -772,11 +785,60 @@ private:
 
     QString routine(const SchemaObject &object)
     {
-        return closed(
-            cellOf(object,
-                   QStringLiteral("SELECT string_agg(pg_get_functiondef(p.oid), E';\\n') "
-                                  "FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace "
-                                  "WHERE n.nspname = %1 AND p.proname = %2")));
+        if (catalogueVersion(m_session) < 900)
+            return routineOfRedshift(object);
+        const QString statement = forServer(
+            m_session,
+            QStringLiteral("SELECT string_agg(pg_get_functiondef(p.oid), E';\\n') "
+                           "FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace "
+                           "WHERE n.nspname = %1 AND p.proname = %2 AND p.prokind <> 'a'"));
+        return closed(cellOf(object, statement));
+    }
+
+    // It has no function that writes such a text.
+    QString routineOfRedshift(const SchemaObject &object)
+    {
+        QStringList texts;
+        if (object.routineType == QLatin1String("PROCEDURE")) {
+            for (const QString &signature : m_catalog->overloads(m_session, object)) {
+                const auto shown = m_session.query(QStringLiteral("SHOW PROCEDURE ") + signature);
+                texts.append(closed(shown->cell(0, 0).toText()));
+            }
+        } else {
+            const auto rows = m_session.query(
+                QStringLiteral(
+                    "SELECT oidvectortypes(p.proargtypes), array_to_string(p.proargnames, ','), "
+                    "format_type(p.prorettype, NULL), CASE p.provolatile WHEN 'i' THEN 'IMMUTABLE' "
+                    "WHEN 's' THEN 'STABLE' ELSE 'VOLATILE' END, l.lanname, p.prosrc "
+                    "FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace "
+                    "JOIN pg_language l ON l.oid = p.prolang "
+                    "WHERE n.nspname = %1 AND p.proname = %2")
+                    .arg(textLiteral(m_dialect, object.schema),
+                         textLiteral(m_dialect, object.name)));
+            for (qint64 row = 0; row < rows->rowCount(); ++row)
+                texts.append(functionText(object, *rows, row));
+        }
+        if (texts.isEmpty())
+            throwNotFound(object);
+        return texts.join(QLatin1Char('\n'));
+    }
+
+    QString functionText(const SchemaObject &object, const ResultTable &rows, qint64 row) const
+    {
+        const auto text = [&](int column) { return rows.cell(row, column).toText(); };
+        const QStringList types = text(0).split(QLatin1String(", "), Qt::SkipEmptyParts);
+        const QStringList names = text(1).split(QLatin1Char(','), Qt::SkipEmptyParts);
+        QStringList arguments;
+        for (qsizetype i = 0; i < types.size(); ++i) {
+            const QString name = names.value(i);
+            arguments.append(name.isEmpty()
+                                 ? types[i]
+                                 : quoteIdentifier(m_dialect, name) + QLatin1Char(' ') + types[i]);
+        }
+        return QStringLiteral("CREATE OR REPLACE FUNCTION %1(%2) RETURNS %3 %4 AS $korvel$")
+                   .arg(qualifyName(m_dialect, object.schema, object.name),
+                        arguments.join(QLatin1String(", ")), text(2), text(3))
+            + text(5) + QStringLiteral("$korvel$ LANGUAGE %1;").arg(text(4));
     }
 
     QString shownTable(const QString &name)
@@ -868,7 +930,8 @@ public:
 private:
     DdlText readEitherWay(EngineSession &session, const DdlScope &scope) const
     {
-        if (!m_isCockroach) {
+        constexpr int oldestWhole = 1000;
+        if (!m_isCockroach && catalogueVersion(session) >= oldestWhole) {
             try {
                 return readFully(session, scope);
             } catch (const EngineError &error) {

@@ -1,3 +1,5 @@
+#include "engines/postgres/postgres_ddl.h"
+#include "older_postgres.h"
 #include "test_engine.h"
 #include "testing/awaited.h"
 #include "testing/postgres_server.h"
@@ -82,6 +84,7 @@ private Q_SLOTS:
     void tells_the_truth();
     void hides_no_key_from_a_reader();
     void does_without_functions_that_old_servers_lack();
+    void reads_the_catalogue_of_older_servers();
     void names_the_databases();
     void answers_for_the_named_database();
     void raises_what_the_server_refuses();
@@ -350,6 +353,36 @@ void EngineCatalogTest::does_without_functions_that_old_servers_lack()
         "REVOKE EXECUTE ON FUNCTION pg_catalog.has_table_privilege(oid, text) FROM PUBLIC"));
     QVERIFY(answer({"keys", "public"})
                 .startsWith(QLatin1String("fk 1: c1.b > other.p.a|fk 2: c1.a > other.p.b|")));
+}
+
+void EngineCatalogTest::reads_the_catalogue_of_older_servers()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    server.look(QStringLiteral(
+        "CREATE TYPE mood AS ENUM ('sad'); CREATE TABLE p (a int PRIMARY KEY, b mood[]);"
+        "CREATE TABLE c (a int REFERENCES p); CREATE VIEW v AS SELECT a FROM p;"
+        "CREATE FUNCTION f(int) RETURNS int LANGUAGE sql AS 'SELECT 1';"
+        "CREATE AGGREGATE f(text) (sfunc = textcat, stype = text)"));
+    const auto adapter = server.connect();
+    const auto read = [](const EngineCatalog &catalog, EngineSession &session) {
+        OlderPostgres older(session, QStringLiteral("10.23"));
+        older.execute(QStringLiteral("BEGIN")); // where no refusal may come
+        QStringList answers;
+        for (const QStringList &question :
+             {QStringList{"columns", "public", "p"}, {"keys", "public"}, {"routines", "public"}})
+            answers.append(told(catalog, older, question));
+        answers += catalog.overloads(
+            older, {ObjectKind::Routine, "public", "f", QStringLiteral("FUNCTION")});
+        answers.append(catalog.readTable(older, {"public", "p"}).primaryKey);
+        const auto text = postgresDdl(false)->read(older, {.schema = QStringLiteral("public")});
+        answers.append(text.missing);
+        answers.append(QString::number(text.create.size() + text.afterRows.size()));
+        older.execute(QStringLiteral("ROLLBACK"));
+        return answers;
+    };
+    QCOMPARE(awaited(adapter->readCatalog(server.database(), read)),
+             QStringList({"a integer PK set|b mood[]", "c_a_fkey 1: c.a > .p.a", "FUNCTION f",
+                          "public.f(integer)", "a", "aggregate public.f(pg_catalog.text)", "9"}));
 }
 
 void EngineCatalogTest::names_the_databases()

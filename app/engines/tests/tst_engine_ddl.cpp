@@ -21,6 +21,7 @@ private Q_SLOTS:
     void is_the_same_for_strangers();
     void says_what_it_lacks();
     void does_without_functions_that_old_servers_lack();
+    void leaves_no_transaction_behind_when_cancelled();
 };
 
 static QString outputOf(const QString &program, const QStringList &arguments,
@@ -312,6 +313,23 @@ void EngineDdlTest::does_without_functions_that_old_servers_lack()
     const QString copy = server.anotherDatabase();
     server.look(text.text(), copy);
     QCOMPARE(difference(dumpOf(server, copy), original), QString());
+}
+
+void EngineDdlTest::leaves_no_transaction_behind_when_cancelled()
+{
+    const TestEngine server(QStringLiteral("postgresql"));
+    server.look(QStringLiteral("CREATE TABLE t (a int)"));
+    const auto holder = server.connect();
+    awaited(holder->execute(
+        QStringLiteral("BEGIN; LOCK TABLE pg_catalog.pg_description IN ACCESS EXCLUSIVE MODE")));
+    const auto adapter = server.connect();
+    const CancelToken cancel;
+    auto reading = adapter->ddl(server.database(), {}, cancel);
+    QTimer::singleShot(300, [cancel] { cancel.cancel(); });
+    QVERIFY_EXCEPTION_THROWN(awaited(std::move(reading)), EngineError);
+    awaited(holder->execute(QStringLiteral("ROLLBACK")));
+    QCOMPARE(awaited(adapter->listTables(server.database(), QStringLiteral("public"))),
+             QStringList("t"));
 }
 
 QTEST_GUILESS_MAIN(EngineDdlTest)
