@@ -137,7 +137,16 @@ qint64 PostgresSession::insertEachRow(const InsertTarget &target, const ResultTa
     InsertTarget plain = target;
     if (!m_row.takesCopyData) // Redshift has no clause for conflicts either
         plain.mode = InsertMode::Append;
-    const QByteArray sql = insertStatement(dialect, plain, values).toUtf8();
+    QString statement = insertStatement(dialect, plain, values);
+    // Else the numbers of the file are refused where the server always gives its own. A COPY needs
+    // no such word.
+    constexpr int withIdentities = 100'000;
+    const bool isCockroach = QLatin1String(m_row.engineType) == QLatin1String("cockroachdb");
+    if (PQserverVersion(link) >= withIdentities && !isCockroach) {
+        statement.replace(statement.indexOf(QLatin1String(") VALUES ($1")), 1,
+                          QLatin1String(") OVERRIDING SYSTEM VALUE"));
+    }
+    const QByteArray sql = statement.toUtf8();
     if (const Result prepared{PQprepare(link, "", sql.constData(), 0, nullptr)};
         PQresultStatus(prepared.get()) != PGRES_COMMAND_OK)
         throw errorOf(prepared.get());

@@ -208,6 +208,10 @@ private:
                 changes.append(name + QStringLiteral(" = ") + literalOf(row, i));
             }
         }
+        if (changes.isEmpty()) { // the key and a number that stays are all there is
+            const QString key = quoteIdentifier(dialect, m_target.key.first());
+            changes.append(key + QStringLiteral(" = ") + key);
+        }
         return QStringLiteral("UPDATE %1 SET %2 WHERE %3; IF @@ROWCOUNT = 0 %4")
             .arg(m_table, changes.join(QLatin1String(", ")),
                  conditions.join(QLatin1String(" AND ")), insertOf(valuesOf(row)));

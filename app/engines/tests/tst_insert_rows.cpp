@@ -115,7 +115,8 @@ void TestInsertRows::takes_every_value_data()
     QTest::addColumn<QString>("columns");
     QTest::addColumn<QString>("look");
     QTest::newRow("PostgreSQL") << "postgresql"
-                                << "a text, b bytea, c int, d timestamp, e int PRIMARY KEY"
+                                << "a text, b bytea, c int, d timestamp, "
+                                   "e int GENERATED ALWAYS AS IDENTITY PRIMARY KEY"
                                 << "SELECT a, encode(b, 'hex'), c, d FROM t";
     QTest::newRow("MariaDB") << "mariadb"
                              << "a TEXT, b BLOB, c BIT(8), d DATETIME, e INT PRIMARY KEY"
