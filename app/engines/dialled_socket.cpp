@@ -43,8 +43,7 @@ Descriptor dialSocket(const DialAddress &address, std::chrono::seconds patience,
 
     int error = 0;
     for (const addrinfo *place = list; place; place = place->ai_next) {
-        Descriptor link(
-            socket(place->ai_family, place->ai_socktype | SOCK_CLOEXEC, place->ai_protocol));
+        Descriptor link = openSocket(place->ai_family, place->ai_socktype, place->ai_protocol);
         if (!link.isOpen()) {
             error = errno;
             continue;

@@ -1,5 +1,6 @@
 #include "engines/engine_session.h"
 
+#include "flow/descriptor.h"
 #include "flow/loose_threads.h"
 
 #include <fcntl.h>
@@ -232,6 +233,7 @@ EngineSession::ConnectWait EngineSession::waitWhileConnecting(int socket, short 
         const std::lock_guard lock(m_mutex);
         return m_interruption.has_value();
     };
+    keepFromPrograms(socket); // not every library does
     {
         // A handle of its own: the library may close the socket at any time, and its number could
         // then be that of another one.

@@ -50,10 +50,27 @@ private:
     int m_number = -1;
 };
 
+// A program that is started meanwhile would hold the descriptor open behind our back.
+inline void keepFromPrograms(int descriptor)
+{
+    fcntl(descriptor, F_SETFD, FD_CLOEXEC);
+}
+
 inline void setNonBlocking(int descriptor)
 {
     fcntl(descriptor, F_SETFL, fcntl(descriptor, F_GETFL) | O_NONBLOCK);
-    fcntl(descriptor, F_SETFD, FD_CLOEXEC);
+    keepFromPrograms(descriptor);
+}
+
+// Kept from programs from its first moment on, where the system can do that.
+inline Descriptor openSocket(int family, int type, int protocol = 0)
+{
+#ifdef SOCK_CLOEXEC
+    type |= SOCK_CLOEXEC;
+#endif
+    Descriptor opened(socket(family, type, protocol));
+    keepFromPrograms(opened.number());
+    return opened;
 }
 
 // Ends a poll on another thread: its descriptor is readable from wake() until clear().

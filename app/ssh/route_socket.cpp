@@ -189,7 +189,7 @@ Descriptor connectSshSocket(const QString &host, quint16 port, RouteWait &wait)
     const std::vector<SocketAddress> addresses = findAddresses(host, port, wait);
     int error = EHOSTUNREACH;
     for (size_t i = 0; i < addresses.size(); ++i) {
-        Descriptor socket(::socket(addresses[i].address.ss_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        Descriptor socket = openSocket(addresses[i].address.ss_family, SOCK_STREAM);
         if (!socket.isOpen()) {
             error = errno;
             continue;

@@ -206,6 +206,7 @@ SqlServerSession::Link SqlServerSession::dial(const ServerLogin &login, const QS
         throw std::runtime_error("The server did not answer the log-in in time.");
     if (!link) // the library tells no other reason
         throw std::runtime_error(unexplainedFailure(server));
+    keepFromPrograms(dbiordesc(link.get()));
     // A gateway may send the client on to another address, which the library dials past the route.
     if (const auto peer = peerOf(dbiordesc(link.get()));
         login.route && (!peer || peer->port != address.port || peer->host != address.host)) {

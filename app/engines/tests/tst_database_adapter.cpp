@@ -8,6 +8,8 @@
 #include <QSemaphore>
 #include <QTest>
 
+#include <fcntl.h>
+
 static constexpr char postgres[] = "postgresql";
 static constexpr char mariadb[] = "mariadb";
 static constexpr char sqlite[] = "sqlite";
@@ -135,6 +137,11 @@ private Q_SLOTS:
         engines({postgres, mariadb, sqlite, sqlServer, oracle});
     }
     void takes_a_failed_script_back();
+    void gives_no_connection_to_another_program_data()
+    {
+        engines({postgres, mariadb, sqlite, sqlServer, oracle});
+    }
+    void gives_no_connection_to_another_program();
 };
 
 void DatabaseAdapterTest::sends_a_statement_once()
@@ -780,6 +787,27 @@ void DatabaseAdapterTest::takes_a_failed_script_back()
     QCOMPARE(cancelled.last().error->kind, EngineError::Cancelled);
     QVERIFY(cancelled.last().isUndone);
     QVERIFY(!run(QStringLiteral("SELECT 1")).isEmpty());
+}
+
+// What a program would get that is started now.
+static QList<int> inheritedDescriptors()
+{
+    QList<int> inherited;
+    for (int number = 3; number < 1024; ++number) {
+        if (const int flags = fcntl(number, F_GETFD); flags >= 0 && !(flags & FD_CLOEXEC))
+            inherited.append(number);
+    }
+    return inherited;
+}
+
+void DatabaseAdapterTest::gives_no_connection_to_another_program()
+{
+    QFETCH(QString, engine);
+    const TestEngine server(engine);
+    const QList<int> before = inheritedDescriptors();
+    const auto adapter = server.connect();
+    awaited(adapter->listDatabases()); // by the other session
+    QCOMPARE(inheritedDescriptors(), before);
 }
 
 QTEST_GUILESS_MAIN(DatabaseAdapterTest)
