@@ -1,0 +1,38 @@
+#include "engines/oracle/oracle_transport.h"
+
+#include <QTest>
+
+#include <sys/socket.h>
+
+class OracleTransportTest : public QObject
+{
+    Q_OBJECT
+
+private Q_SLOTS:
+    void gives_a_silent_server_half_a_minute();
+};
+
+void OracleTransportTest::gives_a_silent_server_half_a_minute()
+{
+    int ends[2];
+    QCOMPARE(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    setNonBlocking(ends[0]);
+    const Descriptor server(ends[1]);
+    qint64 patience = 0;
+    const auto hearNothing = [&patience](int, short, const QDeadlineTimer &end) {
+        patience = end.remainingTime();
+        return false;
+    };
+    OracleTransport link(Descriptor(ends[0]), hearNothing);
+    QString told;
+    try {
+        link.openService("(DESCRIPTION=(CONNECT_DATA=(SERVICE_NAME=shop)))");
+    } catch (const EngineError &error) {
+        told = error.message;
+    }
+    QVERIFY2(told.endsWith(QLatin1String("No answer from the server")), qPrintable(told));
+    QVERIFY(patience > 20'000 && patience <= 30'000);
+}
+
+QTEST_GUILESS_MAIN(OracleTransportTest)
+#include "tst_oracle_transport.moc"
