@@ -1,5 +1,6 @@
 #include "engines/database_admin.h"
 
+#include "engines/postgres/postgres_version.h"
 #include "sql/names.h"
 
 #include <QPointer>
@@ -7,10 +8,12 @@
 static qint64 endPostgresSessions(EngineSession &session, const Dialect &dialect,
                                   const QString &name, qint64 editor)
 {
+    const QString statement
+        = forServer(session,
+                    QStringLiteral("SELECT a.pid FROM pg_stat_activity a WHERE a.datname = %1 "
+                                   "AND a.pid <> pg_backend_pid() AND a.pid <> %2"));
     const auto others
-        = session.query(QStringLiteral("SELECT pid FROM pg_stat_activity WHERE datname = %1 "
-                                       "AND pid <> pg_backend_pid() AND pid <> %2")
-                            .arg(textLiteral(dialect, name), QString::number(editor)));
+        = session.query(statement.arg(textLiteral(dialect, name), QString::number(editor)));
     for (qint64 row = 0; row < others->rowCount(); ++row) {
         session.query(
             QStringLiteral("SELECT pg_terminate_backend(%1)").arg(others->cell(row, 0).toText()));

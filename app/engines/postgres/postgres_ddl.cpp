@@ -419,11 +419,13 @@ static QString withSharedParts(QString sql)
 }
 
 // Who needs whom: an object, what it needs, and how. What hangs on a default, a check or the rule
-// of a view counts for the table, domain or view; what is made after the rows does not count.
+// of a view counts for the table, domain or view, as does the index of an EXCLUDE, which may need
+// an extension; what is made after the rows does not count.
 static const char needs[] = R"(
 SELECT DISTINCT d.classid, d.objid, d.refclassid, d.refobjid, d.deptype,
     CASE d.classid WHEN 'pg_class'::regclass THEN
             (SELECT relkind IN ('r', 'p', 'v', 'm', 'c') OR (relkind = 'S' AND d.deptype = 'n')
+                OR EXISTS (SELECT FROM pg_constraint WHERE conindid = d.objid AND contype = 'x')
             FROM pg_class WHERE oid = d.objid)
         WHEN 'pg_constraint'::regclass THEN
             (SELECT contype <> 'f' FROM pg_constraint WHERE oid = d.objid)

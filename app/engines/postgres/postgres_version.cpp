@@ -20,6 +20,8 @@ QString forServer(const EngineSession &session, QString statement)
         QString before;
     };
     static const QList<Newcomer> newcomers{
+        {902, QRegularExpression(QStringLiteral("\\b(\\w+)\\.pid\\b")),
+         QStringLiteral("\\1.procpid")},
         {1000, QRegularExpression(QStringLiteral("\\b\\w+\\.attidentity\\b")),
          QStringLiteral("''::text")},
         {1100, QRegularExpression(QStringLiteral("\\b\\w+\\.conparentid\\b")),

@@ -63,6 +63,8 @@ static const char postgresScript[] = R"(
     COMMENT ON TYPE pair IS 'p'; COMMENT ON CONSTRAINT late ON aaa IS 'c';
     CREATE EXTENSION pgcrypto SCHEMA "we""ird.%1 x";
     CREATE VIEW hashed AS SELECT "we""ird.%1 x".digest('a', 'md5') AS d;
+    CREATE EXTENSION btree_gist;
+    CREATE TABLE a_booking (room int, during span, EXCLUDE USING gist (room WITH =, during WITH &&));
 )";
 
 static const char mariaDbScript[] = R"(

@@ -303,7 +303,7 @@ void RowWriterTest::finds_a_row_by_all_its_values_data()
     add(postgres, "text[]", "'{a,NULL}'", "'{a}'");
     add(postgres, "json[]", "ARRAY['1'::json]", "ARRAY['2'::json]");
     add(postgres, "jsonpath", "'$.a'", "'$.b'");
-    add(postgres, "interval", "'1 day 2:00'", "'1 day'");
+    add(postgres, "interval", "'30 days'", "'1 month'");
     add(postgres, "timestamptz", "'2024-02-29 10:11:12.5+02'", "'2024-02-29 10:11:12+02'");
     add(mariadb, "text", "'\\\\'", "'/'");
     add(mariadb, "float", "19.99", "19.98");
