@@ -714,9 +714,14 @@ public:
                                   QStringLiteral("CREATE SCHEMA IF NOT EXISTS %1;")
                                       .arg(quoteIdentifier(m_dialect, schema))});
         }
+        for (const QString &schema : schemas)
+            addEnums(schema);
         for (const ObjectKind kind :
              {ObjectKind::Sequence, ObjectKind::Table, ObjectKind::View, ObjectKind::Routine}) {
-            for (const SchemaObject &object : m_catalog->objects(m_session, schemas, {kind})) {
+            QList<SchemaObject> objects = m_catalog->objects(m_session, schemas, {kind});
+            if (kind == ObjectKind::View)
+                sortByAge(objects);
+            for (const SchemaObject &object : std::as_const(objects)) {
                 try {
                     add(object);
                 } catch (const EngineError &error) {
@@ -754,6 +759,51 @@ private:
             m_text.create.append(
                 {object, m_isCockroach ? shownTable(name) : table(object, name), drop});
             break;
+        }
+    }
+
+    // A view comes behind those that it reads, as it was made.
+    void sortByAge(QList<SchemaObject> &views)
+    {
+        if (views.size() < 2)
+            return;
+        const auto rows
+            = m_session.query(QStringLiteral("SELECT n.nspname, c.relname FROM pg_class c "
+                                             "JOIN pg_namespace n ON n.oid = c.relnamespace "
+                                             "WHERE c.relkind = 'v' ORDER BY c.oid"));
+        QHash<std::pair<QString, QString>, qint64> ages;
+        for (qint64 row = 0; row < rows->rowCount(); ++row)
+            ages.insert({rows->cell(row, 0).toText(), rows->cell(row, 1).toText()}, row);
+        std::stable_sort(
+            views.begin(), views.end(),
+            [&ages](const SchemaObject &one, const SchemaObject &other) {
+                return ages.value({one.schema, one.name}) < ages.value({other.schema, other.name});
+            });
+    }
+
+    // Tables cannot do without their types.
+    void addEnums(const QString &schema)
+    {
+        if (catalogueVersion(m_session) < 900) // Redshift has none
+            return;
+        const auto rows = m_session.query(
+            QStringLiteral("SELECT t.typname, e.enumlabel FROM pg_type t "
+                           "JOIN pg_namespace n ON n.oid = t.typnamespace "
+                           "JOIN pg_enum e ON e.enumtypid = t.oid WHERE n.nspname = %1 "
+                           "ORDER BY t.typname, e.enumsortorder")
+                .arg(textLiteral(m_dialect, schema)));
+        QStringList labels;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const QString name = rows->cell(row, 0).toText();
+            labels.append(textLiteral(m_dialect, rows->cell(row, 1).toText()));
+            if (row + 1 < rows->rowCount() && rows->cell(row + 1, 0).toText() == name)
+                continue;
+            const SchemaObject type{ObjectKind::Other, schema, name, QStringLiteral("TYPE")};
+            m_text.create.append({type,
+                                  QStringLiteral("CREATE TYPE %1 AS ENUM (%2);")
+                                      .arg(qualifyName(m_dialect, schema, name),
+                                           std::exchange(labels, {}).join(QLatin1String(", "))),
+                                  dropStatement(m_dialect, type, {})});
         }
     }
 
@@ -875,10 +925,37 @@ private:
             + QStringLiteral("\n);");
     }
 
+    // What a foreign key does with the rows that refer to a changed one, by table and name.
+    QHash<std::pair<QString, QString>, QString> keyActions(const QString &schema)
+    {
+        const auto action = [](const char *event, const char *column) {
+            return QStringLiteral("CASE %2 WHEN 'r' THEN ' ON %1 RESTRICT' WHEN 'c' THEN ' ON %1 "
+                                  "CASCADE' WHEN 'n' THEN ' ON %1 SET NULL' WHEN 'd' THEN ' ON %1 "
+                                  "SET DEFAULT' ELSE '' END")
+                .arg(QLatin1String(event), QLatin1String(column));
+        };
+        const auto rows = m_session.query(
+            QStringLiteral("SELECT c.relname, k.conname, %1 || %2 FROM pg_constraint k "
+                           "JOIN pg_class c ON c.oid = k.conrelid "
+                           "JOIN pg_namespace n ON n.oid = c.relnamespace "
+                           "WHERE k.contype = 'f' AND n.nspname = %3")
+                .arg(action("DELETE", "k.confdeltype"), action("UPDATE", "k.confupdtype"),
+                     textLiteral(m_dialect, schema)));
+        QHash<std::pair<QString, QString>, QString> actions;
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            actions.insert({rows->cell(row, 0).toText(), rows->cell(row, 1).toText()},
+                           rows->cell(row, 2).toText());
+        }
+        return actions;
+    }
+
     // Of one table, or of all in the schema.
     void addForeignKeys(const QString &schema, const QString &table)
     {
         const QList<ForeignKeyColumn> columns = m_catalog->foreignKeys(m_session, {schema});
+        if (columns.isEmpty())
+            return;
+        const auto actions = keyActions(schema);
         for (qsizetype i = 0; i < columns.size();) {
             const ForeignKeyColumn &key = columns[i];
             QStringList from;
@@ -893,12 +970,13 @@ private:
                 continue;
             const QString sql
                 = QStringLiteral(
-                      "ALTER TABLE %1 ADD CONSTRAINT %2 FOREIGN KEY (%3) REFERENCES %4 (%5);")
+                      "ALTER TABLE %1 ADD CONSTRAINT %2 FOREIGN KEY (%3) REFERENCES %4 (%5)%6;")
                       .arg(qualifyName(m_dialect, schema, key.fromTable),
                            quoteIdentifier(m_dialect, key.constraint),
                            from.join(QLatin1String(", ")),
                            qualifyName(m_dialect, key.toSchema, key.toTable),
-                           to.join(QLatin1String(", ")));
+                           to.join(QLatin1String(", ")),
+                           actions.value({key.fromTable, key.constraint}));
             m_text.afterRows.append({{.schema = schema, .name = key.fromTable}, sql});
         }
     }

@@ -296,13 +296,15 @@ void EngineDdlTest::does_without_functions_that_old_servers_lack()
     TestEngine server(QStringLiteral("postgresql"));
     server.look(QStringLiteral(
         "CREATE TABLE p (a int, b int, PRIMARY KEY (a, b)); CREATE SEQUENCE s;"
-        "CREATE TABLE \"C\" (x varchar(9) DEFAULT 'q' NOT NULL, a int, b int,"
-        "CONSTRAINT fk FOREIGN KEY (a, b) REFERENCES p); CREATE VIEW v AS SELECT a FROM p;"
+        "CREATE TYPE mood AS ENUM ('sad', 'o''k'); CREATE TYPE \"A\" AS ENUM ('a');"
+        "CREATE TABLE \"C\" (x varchar(9) DEFAULT 'q' NOT NULL, a int, b int, feeling mood,"
+        "CONSTRAINT fk FOREIGN KEY (a, b) REFERENCES p ON DELETE CASCADE ON UPDATE SET NULL);"
+        "CREATE VIEW v AS SELECT a FROM p; CREATE VIEW a_second AS SELECT a FROM v;"
         "REVOKE SELECT ON pg_catalog.pg_statistic_ext FROM PUBLIC;"));
     const QString role = QStringLiteral("old_") + server.database();
     server.look(QStringLiteral("CREATE ROLE %1 LOGIN PASSWORD 'o'; ALTER TABLE p OWNER TO %1;"
                                "ALTER TABLE \"C\" OWNER TO %1; ALTER SEQUENCE s OWNER TO %1;"
-                               "ALTER VIEW v OWNER TO %1")
+                               "ALTER VIEW v OWNER TO %1; ALTER VIEW a_second OWNER TO %1")
                     .arg(role));
     ServerLogin login = server.login();
     login.username = role;
