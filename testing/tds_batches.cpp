@@ -253,6 +253,8 @@ static QString translated(const QString &sql)
          QStringLiteral("INTEGER \\1")},
         {words("\\b(TRY_CONVERT|CONVERT)\\s*\\(\\s*(\\w+\\s*(?:\\([\\d, ]+\\))?)\\s*,"),
          QStringLiteral("\\1('\\2',")},
+        {words("\\s+AS\\s+(\\w+\\s*(?:\\([\\d, ]+\\))?)\\s*\\)\\s+IS\\s+NULL\\b"),
+         QStringLiteral(", '\\1') IS NULL")},
         {words("\\bWITH\\s*\\(\\s*(?:NOLOCK|HOLDLOCK|UPDLOCK)\\s*\\)"), QString()},
         {words("\\bOFFSET\\s+(\\d+)\\s+ROWS\\s+FETCH\\s+NEXT\\s+(\\d+)\\s+ROWS\\s+ONLY"),
          QStringLiteral("LIMIT \\2 OFFSET \\1")},
@@ -369,19 +371,23 @@ void TdsBatches::useDatabase(const QString &name)
     add("ISNULL", [](const QVariantList &arguments) {
         return arguments[0].isNull() ? arguments[1] : arguments[0];
     });
+    const auto converted = [](const QString &type, const QVariant &value) {
+        bool isNumber = true;
+        if (type.contains(QLatin1String("char"), Qt::CaseInsensitive) && !value.isNull())
+            return QVariant(value.toString());
+        if (!type.contains(QLatin1String("int"), Qt::CaseInsensitive))
+            return value;
+        const qlonglong number = value.toLongLong(&isNumber);
+        return value.isNull() || !isNumber ? QVariant() : QVariant(number);
+    };
     for (const char *name : {"TRY_CONVERT", "CONVERT"}) {
-        add(name, [](const QVariantList &arguments) {
-            const QString type = arguments[0].toString().toLower();
-            bool isNumber = true;
-            if (type.contains(QLatin1String("char")) && !arguments[1].isNull())
-                return QVariant(arguments[1].toString());
-            if (type.contains(QLatin1String("int")))
-                return QVariant(arguments[1].toLongLong(&isNumber)).isNull() || !isNumber
-                    ? QVariant()
-                    : QVariant(arguments[1].toLongLong());
-            return arguments[1];
+        add(name, [converted](const QVariantList &arguments) {
+            return converted(arguments[0].toString(), arguments[1]);
         });
     }
+    add("TRY_CAST", [converted](const QVariantList &arguments) {
+        return converted(arguments[1].toString(), arguments[0]);
+    });
     for (const char *name : {"GETDATE", "SYSDATETIME"}) {
         add(name, [](const QVariantList &) {
             return QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss.zzz"));

@@ -209,7 +209,8 @@ static QString conversionCheck(const Dialect &dialect, const RowTarget &target,
         return {};
     // As money, '1,5' is 15.
     const QString checked = isOneOf(type, {"money", "smallmoney"}) ? u"decimal(19, 4)"_qs : type;
-    return u"TRY_CONVERT("_qs % checked % u", " % literalOf(dialect, target, typed) % u") IS NULL";
+    // Databases of an old compatibility level know no TRY_CONVERT.
+    return u"TRY_CAST("_qs % literalOf(dialect, target, typed) % u" AS " % checked % u") IS NULL";
 }
 
 QString countingBatch(const Dialect &dialect, const RowTarget &target, const RowChange &change,
