@@ -376,9 +376,10 @@ SqliteAnswers::Answer SqliteAnswers::run(const QString &sql)
                                                                            sqlite3_finalize);
     if (!statement)
         return answer;
-    answer.columns = columnsOf(statement.get());
     const qint64 before = sqlite3_total_changes64(m_handle.get());
     int result = sqlite3_step(statement.get());
+    // Not before: only the first step sees what others have made of a table.
+    answer.columns = columnsOf(statement.get());
     for (; result == SQLITE_ROW; result = sqlite3_step(statement.get())) {
         QVariantList row;
         for (int i = 0; i < int(answer.columns.size()); ++i)
