@@ -72,7 +72,8 @@ public:
             = QStringLiteral("TABLE_SCHEMA = %1 AND TABLE_NAME = %2")
                   .arg(textLiteral(session, table->database), textLiteral(session, table->table));
         const auto engines = session.query(
-            QStringLiteral("SELECT e.TRANSACTIONS = 'YES' FROM information_schema.TABLES t "
+            QStringLiteral("SELECT e.TRANSACTIONS = 'YES', t.TABLE_TYPE = 'SYSTEM VERSIONED' "
+                           "FROM information_schema.TABLES t "
                            "LEFT JOIN information_schema.ENGINES e ON e.ENGINE = t.ENGINE "
                            "WHERE %1 AND t.TABLE_TYPE IN ('BASE TABLE', 'SYSTEM VERSIONED')")
                 .arg(place));
@@ -82,6 +83,15 @@ public:
             return table;
         table->canRollBack = engines->cell(0, 0).integer != 0;
 
+        // The server adds the end of a row's time to each key. All rows that are shown have the
+        // same.
+        const QString rowEnd = engines->cell(0, 1).integer == 0
+            ? QString()
+            : firstColumn(*session.query(
+                              QStringLiteral("SELECT COLUMN_NAME FROM information_schema.COLUMNS "
+                                             "WHERE %1 AND GENERATION_EXPRESSION = 'ROW END'")
+                                  .arg(place)))
+                  .value(0);
         const auto keys = session.query(
             QStringLiteral("SELECT INDEX_NAME, COLUMN_NAME FROM information_schema.STATISTICS "
                            "WHERE %1 AND NON_UNIQUE = 0 "
@@ -93,7 +103,9 @@ public:
                 index = own;
                 table->keys.append(SourceTable::Key{.isPrimary = own == QLatin1String("PRIMARY")});
             }
-            table->keys.last().columns.append(keys->cell(row, 1).toText()); // "": an expression
+            const QString column = keys->cell(row, 1).toText(); // "": an expression
+            if (rowEnd.isEmpty() || column != rowEnd)
+                table->keys.last().columns.append(column);
         }
         return table;
     }

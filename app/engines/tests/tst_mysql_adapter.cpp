@@ -74,6 +74,7 @@ private Q_SLOTS:
     void stays_outside_a_database_that_was_there();
     void keeps_its_modes_when_a_table_is_gone();
     void stores_no_other_value_than_the_given();
+    void edits_tables_that_keep_their_history();
 
 private:
     QString m_database;
@@ -441,6 +442,22 @@ void MySqlAdapterTest::stores_no_other_value_than_the_given()
     const QString look = QStringLiteral("SELECT @@sql_mode");
     QCOMPARE(rowsOf(awaited(adapter->run(look))), QStringLiteral("ANSI_QUOTES"));
     QCOMPARE(rowsOf(awaited(adapter->runIn({}, look))), QStringLiteral("ANSI_QUOTES"));
+}
+
+void MySqlAdapterTest::edits_tables_that_keep_their_history()
+{
+    MariaDbServer::instance().query(
+        QStringLiteral("CREATE TABLE t (id INT PRIMARY KEY, a INT,"
+                       "since TIMESTAMP(6) GENERATED ALWAYS AS ROW START,"
+                       "until TIMESTAMP(6) GENERATED ALWAYS AS ROW END INVISIBLE,"
+                       "PERIOD FOR SYSTEM_TIME (since, until)) WITH SYSTEM VERSIONING"),
+        m_database);
+    const auto adapter = connectedTo(m_database);
+    const QString select = QStringLiteral("SELECT * FROM t");
+    const EditSource source
+        = awaited(adapter->editSource(awaited(adapter->run(select)).last(), select));
+    QCOMPARE(source.readOnlyReason, QString());
+    QCOMPARE(source.key, QStringList(QStringLiteral("id")));
 }
 
 QTEST_GUILESS_MAIN(MySqlAdapterTest)
