@@ -3,7 +3,7 @@
 #include "sql/dialect.h"
 
 #include <QHash>
-#include <QString>
+#include <QStringList>
 
 // The tables that a statement reads, by name. Client libraries report the table behind a result
 // column, but not which of two readings of it (a self-join) the value comes from, nor whether the
@@ -20,6 +20,9 @@ public:
     {
         return std::any_of(m_counts.begin(), m_counts.end(), [](int count) { return count > 1; });
     }
+
+    // All of them, in lower case.
+    QStringList names() const { return m_counts.keys(); }
 
 private:
     QHash<QString, int> m_counts;

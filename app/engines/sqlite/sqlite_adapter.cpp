@@ -4,6 +4,7 @@
 #include "engines/sqlite/sqlite_catalog.h"
 #include "engines/sqlite/sqlite_ddl.h"
 #include "engines/sqlite/sqlite_session.h"
+#include "engines/table_readings.h"
 #include "sql/lexer.h"
 #include "sql/literals.h"
 
@@ -48,10 +49,10 @@ public:
     }
 
     std::optional<SourceTable> sourceTable(EngineSession &session, const ResultTable &result,
-                                           QStringView) const override
+                                           QStringView statement) const override
     {
         std::optional<SourceTable> table = namedSource(result);
-        if (!table)
+        if (!table || readsView(session, statement))
             return std::nullopt;
         table->schema = std::exchange(table->database, session.state().database);
         const QString name = textLiteral(table->table);
@@ -80,6 +81,19 @@ public:
             table->keys.last().columns.append(keys->cell(row, 2).toText()); // "": an expression
         }
         return table;
+    }
+
+private:
+    // The library names the table also for what a view beside it reads there, in another row.
+    static bool readsView(EngineSession &session, QStringView statement)
+    {
+        const QStringList names = TableReadings(dialect, statement).names();
+        if (names.size() < 2)
+            return false;
+        const QStringList views = firstColumn(*session.query(
+            QStringLiteral("SELECT name FROM pragma_table_list WHERE type = 'view'")));
+        return std::ranges::any_of(
+            views, [&names](const QString &view) { return names.contains(view.toLower()); });
     }
 };
 

@@ -37,6 +37,22 @@ static QList<ResultColumn> describedColumns(EngineSession &session, QStringView 
     return columns;
 }
 
+// The server names the table also for what a view or a synonym beside it reads there, in another
+// row.
+static bool readsByOtherNames(EngineSession &session, QStringView statement)
+{
+    const QStringList names = TableReadings(dialect, statement).names();
+    if (names.size() < 2)
+        return false;
+    return querySqlServerCatalogue(session,
+                                   QStringLiteral("SELECT name FROM sys.objects "
+                                                  "WHERE type IN ('V', 'IF', 'SN') "
+                                                  "AND LOWER(name) IN (%1)")
+                                       .arg(textLiterals(dialect, names)))
+               ->rowCount()
+        > 0;
+}
+
 class SqlServerRules : public EngineRules
 {
 public:
@@ -81,7 +97,7 @@ public:
     {
         const auto described = ResultTableBuilder(describedColumns(session, statement)).take();
         std::optional<SourceTable> table = namedSource(*described);
-        if (!table)
+        if (!table || readsByOtherNames(session, statement))
             return std::nullopt;
         if (table->database != session.state().database)
             session.useDatabase(table->database);

@@ -575,6 +575,8 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
              seesThroughViews
                  ? noTable
                  : "Read-only: shown is a view, or new or temporary in this session."});
+        add({"SELECT i.orderid, i.nr, s.note FROM items i JOIN shown s ON s.nr <> i.nr",
+             type == QLatin1String(mariadb) ? "items(orderid,nr) orderid,nr," : noTable});
         if (type == QLatin1String(sqlServer)) {
             add({"DELETE FROM parts OUTPUT deleted.id", noPlainRead});
         } else if (type != QLatin1String(mariadb)) {
