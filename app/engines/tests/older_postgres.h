@@ -34,8 +34,10 @@ protected:
 
     void runStatement(const Statement &statement, ResultSink &sink) override
     {
-        static const QRegularExpression newer(QStringLiteral(
-            "\\b(\\w+\\.(attgenerated|conparentid|indnkeyatts|prokind)|SET LOCAL jit)\\b"));
+        const QRegularExpression newer(
+            m_version.startsWith(QLatin1String("10."))
+                ? QStringLiteral("\\b\\w+\\.(attgenerated|conparentid|indnkeyatts|prokind)\\b")
+                : QStringLiteral("\\b\\w+\\.attgenerated\\b"));
         QString text = statement.text.toString();
         if (const auto match = newer.match(text); match.hasMatch()) {
             EngineError error(EngineError::Server,

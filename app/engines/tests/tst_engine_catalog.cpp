@@ -364,8 +364,9 @@ void EngineCatalogTest::reads_the_catalogue_of_older_servers()
         "CREATE FUNCTION f(int) RETURNS int LANGUAGE sql AS 'SELECT 1';"
         "CREATE AGGREGATE f(text) (sfunc = textcat, stype = text)"));
     const auto adapter = server.connect();
-    const auto read = [](const EngineCatalog &catalog, EngineSession &session) {
-        OlderPostgres older(session, QStringLiteral("10.23"));
+    const auto read = [](const EngineCatalog &catalog, EngineSession &session,
+                         const QString &version) {
+        OlderPostgres older(session, version);
         older.execute(QStringLiteral("BEGIN")); // where no refusal may come
         QStringList answers;
         for (const QStringList &question :
@@ -380,9 +381,15 @@ void EngineCatalogTest::reads_the_catalogue_of_older_servers()
         older.execute(QStringLiteral("ROLLBACK"));
         return answers;
     };
-    QCOMPARE(awaited(adapter->readCatalog(server.database(), read)),
-             QStringList({"a integer PK set|b mood[]", "c_a_fkey 1: c.a > .p.a", "FUNCTION f",
-                          "public.f(integer)", "a", "aggregate public.f(pg_catalog.text)", "9"}));
+    for (const char *version : {"10.23", "11.2-YB-2.20"}) {
+        const auto readAsThen = [&](const EngineCatalog &catalog, EngineSession &session) {
+            return read(catalog, session, QString::fromLatin1(version));
+        };
+        QCOMPARE(
+            awaited(adapter->readCatalog(server.database(), readAsThen)),
+            QStringList({"a integer PK set|b mood[]", "c_a_fkey 1: c.a > .p.a", "FUNCTION f",
+                         "public.f(integer)", "a", "aggregate public.f(pg_catalog.text)", "9"}));
+    }
 }
 
 void EngineCatalogTest::names_the_databases()
