@@ -125,6 +125,9 @@ QString insertValueLiteral(const Dialect &dialect, const QString &text, QStringV
         if (const std::optional<SqlValue> bytes = bytesFromHex(trimmed))
             return sqlValueLiteral(dialect, *bytes);
     }
+    // SQL Server reads '1,5' as 15, unless it is told what number it has to be.
+    if (isSqlServerType(dialect) && group == ColumnTypeClass::Numeric && trimmed.contains(u','))
+        return QStringLiteral("CAST(%1 AS decimal(19, 4))").arg(quotedText(dialect, trimmed));
     // Whether it fits is for the server to judge. On some its session decides what a text means as
     // a date, so the statement says it.
     return quotedText(dialect, trimmed, columnType);

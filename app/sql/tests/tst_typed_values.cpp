@@ -46,6 +46,7 @@ private Q_SLOTS:
         add("oracle", "TIMESTAMP(6)", "2024-05-01T10:20:30",
             "TO_DATE('2024-05-01 10:20:30', 'YYYY-MM-DD HH24:MI:SS')");
         add("oracle", "NUMBER(1)", "true", "1");
+        add("mssql", "money", "1,5", "CAST('1,5' AS decimal(19, 4))");
         add("mssql", "datetime", "2024-05-01 10:20:30", "'2024-05-01T10:20:30'");
     }
 
