@@ -167,6 +167,7 @@ void MySqlSession::open(const ServerLogin &login, const QString &database)
     m_selectLimit = 0;
     m_ownSelectLimit = "DEFAULT";
     m_mayOwnSelectLimit = false;
+    m_longestStatement = 0;
 }
 
 void MySqlSession::closeLink()
@@ -267,8 +268,26 @@ EngineError MySqlSession::lastError() const
     return error;
 }
 
+// A server that is sent more than it takes ends the session, and the open transaction with it.
+void MySqlSession::refuseTooLong(QByteArrayView sql)
+{
+    constexpr qsizetype everyServerTakes = 1'000'000;
+    if (sql.size() < everyServerTakes)
+        return;
+    if (m_longestStatement == 0)
+        m_longestStatement = ask("SELECT @@max_allowed_packet").toLongLong();
+    if (sql.size() < m_longestStatement)
+        return;
+    throw EngineError(EngineError::Server,
+                      QStringLiteral("The statement has %1 bytes. This server takes %2 at most "
+                                     "(max_allowed_packet).")
+                          .arg(sql.size())
+                          .arg(m_longestStatement));
+}
+
 void MySqlSession::send(QByteArrayView sql)
 {
+    refuseTooLong(sql);
     if (mysql_real_query(m_link.get(), sql.data(), ulong(sql.size())) != 0)
         throw lastError();
 }
@@ -385,9 +404,10 @@ void MySqlSession::restoreCharacterSet()
         send(QByteArray("SET NAMES ") + characterSet);
 }
 
-QByteArray MySqlSession::ownSelectLimit()
+// The first cell of the answer.
+QByteArray MySqlSession::ask(QByteArrayView question)
 {
-    send("SELECT @@sql_select_limit");
+    send(question);
     const std::unique_ptr<MYSQL_RES, void (*)(MYSQL_RES *)> result(mysql_store_result(m_link.get()),
                                                                    mysql_free_result);
     const MYSQL_ROW row = result ? mysql_fetch_row(result.get()) : nullptr;
@@ -411,7 +431,7 @@ void MySqlSession::limitSelects(const Statement &statement, const ResultSink &si
     if (diagnostics == (m_selectLimit == 0 ? Diagnostics::Selected : Diagnostics::Listed))
         return;
     if (m_selectLimit == 0 && m_mayOwnSelectLimit) {
-        m_ownSelectLimit = ownSelectLimit();
+        m_ownSelectLimit = ask("SELECT @@sql_select_limit");
         if (m_ownSelectLimit.toULongLong() <= quint64(limit))
             return;
     }

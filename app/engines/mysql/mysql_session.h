@@ -38,7 +38,8 @@ private:
     Link dial(const ServerLogin &login, const QString &database);
     int waitFor(st_mysql *link, int events);
     void limitSelects(const Statement &statement, const ResultSink &sink);
-    QByteArray ownSelectLimit();
+    QByteArray ask(QByteArrayView question);
+    void refuseTooLong(QByteArrayView sql);
     void restoreCharacterSet();
     void send(QByteArrayView sql);
     void readResults(const Statement &statement, ResultSink &sink);
@@ -51,6 +52,7 @@ private:
     qint64 m_selectLimit = 0; // sql_select_limit as we last set it; 0: the user's own holds
     QByteArray m_ownSelectLimit; // the user's own, as we last found it
     bool m_mayOwnSelectLimit = false; // a statement spoke of it
+    qint64 m_longestStatement = 0; // that the server takes; 0: not asked yet
 
     // Guards what other threads take, the three below: while they ask the server to stop, the link
     // may be cut and closed.

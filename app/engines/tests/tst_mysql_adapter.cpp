@@ -75,6 +75,7 @@ private Q_SLOTS:
     void keeps_its_modes_when_a_table_is_gone();
     void stores_no_other_value_than_the_given();
     void edits_tables_that_keep_their_history();
+    void keeps_the_transaction_when_a_statement_is_too_long();
 
 private:
     QString m_database;
@@ -458,6 +459,19 @@ void MySqlAdapterTest::edits_tables_that_keep_their_history()
         = awaited(adapter->editSource(awaited(adapter->run(select)).last(), select));
     QCOMPARE(source.readOnlyReason, QString());
     QCOMPARE(source.key, QStringList(QStringLiteral("id")));
+}
+
+void MySqlAdapterTest::keeps_the_transaction_when_a_statement_is_too_long()
+{
+    const auto adapter = connectedTo(m_database);
+    awaited(adapter->execute(QStringLiteral("CREATE TABLE t (a LONGTEXT); BEGIN")));
+    const QString longText(17 << 20, QLatin1Char('x'));
+    const QString refusal = rowsOf(
+        awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES ('%1')").arg(longText))));
+    QVERIFY2(refusal.contains(QLatin1String("max_allowed_packet")), qPrintable(refusal));
+    QCOMPARE(adapter->transactionState(), TransactionState::Open);
+    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT COUNT(*) FROM t")))),
+             QStringLiteral("0"));
 }
 
 QTEST_GUILESS_MAIN(MySqlAdapterTest)
