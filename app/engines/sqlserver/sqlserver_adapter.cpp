@@ -26,7 +26,8 @@ static QList<ResultColumn> describedColumns(EngineSession &session, QStringView 
         ResultColumn column;
         column.name = text(0);
         if (!rows->cell(row, 4).isNull() && readings.isReadOnce(text(3))) {
-            column.origin.database = text(1);
+            // It need not name the one where the session stands.
+            column.origin.database = text(1).isEmpty() ? session.state().database : text(1);
             column.origin.schema = text(2);
             column.origin.table = text(3);
             if (text(5) != QLatin1String("sql_variant"))
