@@ -69,7 +69,8 @@ inline Descriptor openSocket(int family, int type, int protocol = 0)
     type |= SOCK_CLOEXEC;
 #endif
     Descriptor opened(socket(family, type, protocol));
-    keepFromPrograms(opened.number());
+    if (opened.isOpen()) // else the caller asks errno
+        keepFromPrograms(opened.number());
     return opened;
 }
 
