@@ -126,7 +126,8 @@ public:
             names[schema].append(tables[i].name);
             places.insert({schema, tables[i].name}, i);
         }
-        // All columns in their order, and behind them those that are in keys.
+        // All columns in their order, and behind them those that are in keys: a mark and no name
+        // tells the foreign ones, since names may compare in another way than the column above.
         const auto rows = queryEach(
             session, schemas,
             [&](const QString &number, const QString &schema) {
@@ -136,7 +137,7 @@ public:
                            "FROM information_schema.COLUMNS "
                            "WHERE TABLE_SCHEMA = %2 AND TABLE_NAME IN (%3) "
                            "UNION ALL SELECT %1, 1000000, TABLE_NAME, COLUMN_NAME, "
-                           "NULL, REFERENCED_TABLE_NAME, NULL, NULL "
+                           "NULL, IF(REFERENCED_TABLE_NAME IS NULL, NULL, 'FK'), NULL, NULL "
                            "FROM information_schema.KEY_COLUMN_USAGE "
                            "WHERE TABLE_SCHEMA = %2 AND TABLE_NAME IN (%3) AND "
                            "(CONSTRAINT_NAME = 'PRIMARY' OR REFERENCED_TABLE_NAME IS NOT NULL)")
