@@ -10,39 +10,84 @@ static bool isOneOf(QStringView token, std::initializer_list<const char *> words
     });
 }
 
+// What may stand behind a table in place of an alias. An unknown one passes for an alias that
+// nobody uses, and so costs the edits and no row.
+static bool followsTable(QStringView token)
+{
+    return isOneOf(token, {"JOIN",    "LEFT",          "RIGHT", "FULL",  "INNER",  "CROSS",
+                           "NATURAL", "STRAIGHT_JOIN", "ON",    "USING", "WHERE",  "GROUP",
+                           "HAVING",  "WINDOW",        "ORDER", "LIMIT", "FETCH",  "OFFSET",
+                           "FOR",     "LOCK",          "USE",   "FORCE", "IGNORE", "PROCEDURE"});
+}
+
 TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
 {
+    struct Parenthesis
+    {
+        bool namesTables = false; // tables stand here
+        bool isSubquery = false;
+    };
     SqlLexer<char16_t> lexer(dialect, {sql.utf16(), size_t(sql.size())});
     SqlToken token;
-    std::vector<bool> namesTables{false}; // for each open parenthesis: tables stand here
+    std::vector<Parenthesis> open{{}};
     QStringView last;
     QStringView beforeName; // in front of schema.table
+    QString unnamed; // the table that may get an alias now
+    bool isBehindSubquery = false; // which gets one
     while (lexer.next(token)) {
         if (token.kind == TokenKind::Space || token.kind == TokenKind::Comment)
             continue;
         const QStringView text = sql.mid(token.start, token.length);
+        const QStringView before = last;
         if (last != u"." && text != u".")
             beforeName = last;
         last = text;
+        const bool isName = token.kind == TokenKind::Word || token.kind == TokenKind::QuotedName;
+        if (!unnamed.isEmpty() && !isOneOf(text, {"AS"})) {
+            const bool isAlias
+                = isName && (token.kind == TokenKind::QuotedName || !followsTable(text));
+            if (isAlias)
+                m_readings[unnamed].alias = unquotedName(text);
+            unnamed.clear();
+        }
+        if (isBehindSubquery && !isOneOf(text, {"AS"})) {
+            if (isName)
+                m_subqueries.append(unquotedName(text));
+            isBehindSubquery = false;
+        }
         if (text == u"(") {
-            namesTables.push_back(namesTables.back());
+            open.push_back(
+                {.namesTables = open.back().namesTables, .isSubquery = open.back().isSubquery});
         } else if (text == u")") {
-            if (namesTables.size() > 1)
-                namesTables.pop_back();
+            if (open.size() > 1)
+                open.pop_back();
+            isBehindSubquery = open.back().namesTables;
         } else if (token.kind == TokenKind::Word
                    && isOneOf(text, {"UNION", "INTERSECT", "EXCEPT", "MINUS"})) {
             // Some clients name the table of the first part for the rows of all.
-            m_counts.clear();
+            m_readings.clear();
             return;
         } else if (token.kind == TokenKind::Word && isOneOf(text, {"FROM", "JOIN", "WITH"})) {
-            namesTables.back() = true;
+            open.back().namesTables = true;
+            open.back().isSubquery |= before == u"("; // (WITH ...
         } else if (token.kind == TokenKind::Word
                    && isOneOf(text, {"SELECT", "WHERE", "GROUP", "HAVING", "ORDER", "LIMIT"})) {
-            namesTables.back() = false;
-        } else if ((token.kind == TokenKind::Word || token.kind == TokenKind::QuotedName)
-                   && namesTables.back()
+            open.back().namesTables = false;
+            open.back().isSubquery |= before == u"(";
+        } else if (isName && open.back().namesTables
                    && isOneOf(beforeName, {"FROM", "JOIN", "WITH", "RECURSIVE", ",", "("})) {
-            ++m_counts[unquotedName(text).toLower()];
+            unnamed = unquotedName(text).toLower();
+            Reading &reading = m_readings[unnamed];
+            ++reading.count;
+            reading.isInSubquery = open.back().isSubquery;
         }
     }
+}
+
+bool TableReadings::isReadOnceAs(const QString &table, const QString &name) const
+{
+    const Reading reading = m_readings.value(table.toLower());
+    const bool isSame = reading.alias.isEmpty() ? name.compare(table, Qt::CaseInsensitive) == 0
+                                                : name == reading.alias;
+    return reading.count == 1 && !reading.isInSubquery && isSame && !m_subqueries.contains(name);
 }

@@ -14,16 +14,30 @@ public:
     TableReadings(const Dialect &dialect, QStringView sql);
 
     // Whether it is read in one place only, so that each result row is one of its rows.
-    bool isReadOnce(const QString &table) const { return m_counts.value(table.toLower()) == 1; }
+    bool isReadOnce(const QString &table) const
+    {
+        return m_readings.value(table.toLower()).count == 1;
+    }
+    // For clients that name the table also for what a view or a subquery makes of it: whether that
+    // one place is the statement's own, where the table is called by the given name.
+    bool isReadOnceAs(const QString &table, const QString &name) const;
     // For clients that tell a table by its number: whether any name stands in two places.
     bool hasRepeats() const
     {
-        return std::any_of(m_counts.begin(), m_counts.end(), [](int count) { return count > 1; });
+        return std::any_of(m_readings.begin(), m_readings.end(),
+                           [](const Reading &reading) { return reading.count > 1; });
     }
-
     // All of them, in lower case.
-    QStringList names() const { return m_counts.keys(); }
+    QStringList names() const { return m_readings.keys(); }
 
 private:
-    QHash<QString, int> m_counts;
+    struct Reading
+    {
+        int count = 0;
+        bool isInSubquery = false;
+        QString alias; // empty: none
+    };
+
+    QHash<QString, Reading> m_readings;
+    QStringList m_subqueries; // the names that they have among the tables
 };

@@ -568,7 +568,8 @@ static QList<ResultColumn> columnsOf(const Dialect &dialect, QStringView sql, MY
                             .typeName = typeNameOf(field),
                             .kind = kindOf(field)};
         const QString table = QString::fromUtf8(field.org_table);
-        if (field.db_length > 0 && field.org_name_length > 0 && readings.isReadOnce(table)) {
+        if (field.db_length > 0 && field.org_name_length > 0
+            && readings.isReadOnceAs(table, QString::fromUtf8(field.table))) {
             column.origin.database = QString::fromUtf8(field.db);
             column.origin.table = table;
             column.origin.column = QString::fromUtf8(field.org_name);

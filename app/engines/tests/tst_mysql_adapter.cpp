@@ -329,6 +329,13 @@ void MySqlAdapterTest::takes_no_subquery_for_a_table_data()
                            << "orders";
     QTest::newRow("subquery") << "SELECT a FROM (SELECT a FROM archive) orders"
                               << "";
+    // A sort makes the server name the tables below, by the columns' names above.
+    QTest::newRow("view")
+        << "SELECT earlier.a FROM earlier JOIN orders ON orders.a = earlier.a ORDER BY 1"
+        << "";
+    QTest::newRow("other name")
+        << "SELECT x.* FROM archive, (SELECT a - 1 AS b, a FROM orders) x ORDER BY 1"
+        << "";
     QTest::newRow("WITH") << "WITH orders AS (SELECT a FROM archive) SELECT a FROM orders"
                           << "";
 }
@@ -338,7 +345,9 @@ void MySqlAdapterTest::takes_no_subquery_for_a_table()
     QFETCH(QString, statement);
     const auto adapter = connectedTo(m_database);
     const auto outcomes = awaited(adapter->run(
-        QStringLiteral("CREATE TABLE orders (a INT PRIMARY KEY); CREATE TABLE archive (a INT); ")
+        QStringLiteral("CREATE TABLE orders (a INT PRIMARY KEY); CREATE TABLE archive (a INT);"
+                       "CREATE VIEW earlier AS SELECT y.a FROM orders x JOIN orders y "
+                       "ON y.a = x.a - 1; ")
         + statement));
     const EditSource source = awaited(adapter->editSource(outcomes.last(), statement));
     QTEST(source.table, "table");
