@@ -14,7 +14,7 @@
 #endif
 
 // Programs that are started at the same moment would inherit a new socket and keep it open behind
-// our back. Systems without the flag close it to them a little later, in setNonBlocking().
+// our back. Systems without the flag close it to them a little later, in keepFromPrograms().
 #ifndef SOCK_CLOEXEC
 #define SOCK_CLOEXEC 0
 #endif
@@ -50,7 +50,6 @@ private:
     int m_number = -1;
 };
 
-// A program that is started meanwhile would hold the descriptor open behind our back.
 inline void keepFromPrograms(int descriptor)
 {
     fcntl(descriptor, F_SETFD, FD_CLOEXEC);
@@ -62,13 +61,9 @@ inline void setNonBlocking(int descriptor)
     keepFromPrograms(descriptor);
 }
 
-// Kept from programs from its first moment on, where the system can do that.
 inline Descriptor openSocket(int family, int type, int protocol = 0)
 {
-#ifdef SOCK_CLOEXEC
-    type |= SOCK_CLOEXEC;
-#endif
-    Descriptor opened(socket(family, type, protocol));
+    Descriptor opened(socket(family, type | SOCK_CLOEXEC, protocol));
     if (opened.isOpen()) // else the caller asks errno
         keepFromPrograms(opened.number());
     return opened;
