@@ -1,9 +1,12 @@
 #include "server_sandbox.h"
 
+#include <QRandomGenerator>
 #include <QTcpServer>
 #include <QThread>
 
 #include <grp.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 static constexpr uid_t ordinaryUser = 65534; // "nobody" of every Linux
@@ -111,12 +114,32 @@ QByteArray ServerSandbox::serverLog() const
     return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 
+// Two programs that look for a free port at the same time may find the same one, and the second
+// would take the server of the first for its own. So whoever has a port for TCP keeps its number
+// for UDP.
+static bool reserve(quint16 port)
+{
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    const int sign = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (bind(sign, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0)
+        return true; // until the program ends
+    close(sign);
+    return false;
+}
+
 quint16 ServerSandbox::freePort()
 {
-    QTcpServer server;
-    if (!server.listen(QHostAddress::LocalHost))
-        throw std::runtime_error(server.errorString().toStdString());
-    return server.serverPort();
+    // Below those that the system gives to connections: they would take the port of a server that
+    // starts anew.
+    for (int attempt = 0; attempt < 1000; ++attempt) {
+        const auto port = quint16(QRandomGenerator::system()->bounded(20'000, 30'000));
+        if (QTcpServer().listen(QHostAddress::LocalHost, port) && reserve(port))
+            return port;
+    }
+    throw std::runtime_error("There is no free port");
 }
 
 void ServerSandbox::prepare(QProcess &process) const

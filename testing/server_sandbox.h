@@ -51,6 +51,7 @@ public:
     bool isServerRunning() const;
     QByteArray serverLog() const;
 
+    // A port that no other test program gets while this one runs.
     static quint16 freePort();
 
 private:
