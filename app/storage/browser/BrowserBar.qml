@@ -9,8 +9,20 @@ Rectangle {
     required property FileBrowserState browser
     required property FileBrowserActions actions
 
+    signal keyboardFreed()
+
+    // A field or button that is gone keeps the keyboard: unseen, the search would go on filtering.
+    function freeKeyboard() {
+        const item = Window.activeFocusItem;
+        if (visible && item && !item.visible)
+            keyboardFreed();
+    }
+
     readonly property bool selects: browser.isSelectionMode && browser.selectedCount > 0
     readonly property bool searches: !selects && browser.isSearchMode
+
+    onSelectsChanged: Qt.callLater(freeKeyboard)
+    onSearchesChanged: Qt.callLater(freeKeyboard)
 
     implicitHeight: 56
     color: selects ? AppPalette.faded(AppPalette.accent, 0.1) : "transparent"

@@ -50,6 +50,7 @@ FocusScope {
         width: parent.width
         browser: root.browser
         actions: root.actions
+        onKeyboardFreed: view.forceActiveFocus(Qt.OtherFocusReason)
     }
     BrowserPath {
         id: path
@@ -103,7 +104,10 @@ FocusScope {
         anchors.horizontalCenter: spinner.horizontalCenter
         visible: spinner.visible && isWanted
         text: Tr.text("cancel")
-        onClicked: root.browser.cancel()
+        onClicked: {
+            view.forceActiveFocus(Qt.OtherFocusReason);
+            root.browser.cancel();
+        }
 
         // Most waits are over before anybody could read it.
         Timer {
@@ -120,7 +124,10 @@ FocusScope {
         title: "Error loading storage content"
         text: root.browser.errorText
         actionText: "Try Again"
-        onActionTriggered: root.browser.loadFolder()
+        onActionTriggered: {
+            view.forceActiveFocus(Qt.OtherFocusReason);
+            root.browser.loadFolder();
+        }
     }
     BrowserNote {
         anchors.centerIn: view

@@ -373,6 +373,28 @@ private Q_SLOTS:
         QTRY_COMPARE(fixture.files(), QStringList({"/d/b", "/d/sub/"}));
     }
 
+    void givesTheKeysBackAfterASearch()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a/", "/d/b/"});
+        fixture.show("/d");
+        ViewWindow &window = fixture.window;
+        QTRY_VERIFY(window.shownType("FileView"));
+        window.shownType("FileView")->forceActiveFocus(Qt::TabFocusReason);
+        QTest::keyClick(&window.view, Qt::Key_F, Qt::ControlModifier);
+        window.type("b");
+        QTRY_COMPARE(fixture.browser->visibleCount(), 1);
+        window.key(Qt::Key_Escape);
+        QTRY_COMPARE(fixture.browser->visibleCount(), 2);
+        window.type("x");
+        QCOMPARE(fixture.browser->searchQuery(), "");
+        window.key(Qt::Key_Space);
+        QVERIFY(window.press("Exit Selection Mode"));
+        window.key(Qt::Key_Down);
+        window.key(Qt::Key_Return);
+        QTRY_COMPARE(fixture.browser->currentPath(), "/d/b");
+    }
+
     void drawsEntriesByTheirKind()
     {
         const RemoteEntry folder{"/photos.zip", "photos.zip", true, 5};
