@@ -67,7 +67,7 @@ struct RouteStep
 
 struct RouteError
 {
-    enum Kind { Failed, Cancelled, HostKeyRefused } kind = Failed;
+    enum Kind { Failed, Cancelled, HostKeyRefused, LoginRefused } kind = Failed;
     RouteStep step;
     QString message;
 };

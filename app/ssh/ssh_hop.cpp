@@ -80,14 +80,14 @@ void SshHop::beginStep()
     ssh_options_set(m_session, SSH_OPTIONS_TIMEOUT, &seconds);
 }
 
-void SshHop::fail(const QString &text) const
+void SshHop::fail(const QString &text, RouteError::Kind kind) const
 {
     if (m_cancel.isCancelled())
         throw RouteFailure(RouteError::Cancelled, QStringLiteral("Cancelled"));
-    throw RouteFailure(RouteError::Failed, m_name + QLatin1String(": ") + plainText(text));
+    throw RouteFailure(kind, m_name + QLatin1String(": ") + plainText(text));
 }
 
-void SshHop::failWithSessionError() const
+void SshHop::failWithSessionError(RouteError::Kind kind) const
 {
     if (std::chrono::steady_clock::now() >= m_stepEnd - 100ms) {
         const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(m_limit).count();
@@ -96,7 +96,7 @@ void SshHop::failWithSessionError() const
     const QString text = QString::fromUtf8(ssh_get_error(m_session));
     if (!ssh_is_connected(m_session) && !text.contains(QLatin1String("denied")))
         fail(QStringLiteral("The server closed the connection. ") + text);
-    fail(text);
+    fail(text, kind);
 }
 
 // All key types that the library knows, the stored one first: the option replaces the whole list.
@@ -165,16 +165,24 @@ HostKey SshHop::hostKey() const
             QLatin1String("SHA256:") + QString::fromLatin1(sha256)};
 }
 
+void SshHop::checkLogin(int result, const char *method) const
+{
+    if (result == SSH_AUTH_PARTIAL) {
+        fail(QLatin1String("The server wants a second log-in method besides the ")
+                 + QLatin1String(method),
+             RouteError::LoginRefused);
+    }
+    if (result != SSH_AUTH_SUCCESS)
+        failWithSessionError(result == SSH_AUTH_DENIED ? RouteError::LoginRefused
+                                                       : RouteError::Failed);
+}
+
 void SshHop::logIn(ssh_key key)
 {
     beginStep();
     if (!key)
         return logInWithPassword();
-    const int result = ssh_userauth_publickey(m_session, nullptr, key);
-    if (result == SSH_AUTH_PARTIAL)
-        fail(QStringLiteral("The server wants a second log-in method besides the key"));
-    if (result != SSH_AUTH_SUCCESS)
-        failWithSessionError();
+    checkLogin(ssh_userauth_publickey(m_session, nullptr, key), "key");
 }
 
 // Exactly one try: a server may lock out who sends a wrong password again and again.
@@ -193,10 +201,7 @@ void SshHop::logInWithPassword()
             = ssh_userauth_password(m_session, nullptr, m_hop.login.password.toUtf8().constData());
     else if (methods & SSH_AUTH_METHOD_INTERACTIVE)
         result = answerQuestions();
-    if (result == SSH_AUTH_PARTIAL)
-        fail(QStringLiteral("The server wants a second log-in method besides the password"));
-    if (result != SSH_AUTH_SUCCESS)
-        failWithSessionError();
+    checkLogin(result, "password");
 }
 
 int SshHop::answerQuestions()

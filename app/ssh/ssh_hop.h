@@ -33,8 +33,9 @@ public:
 
 private:
     void beginStep();
-    [[noreturn]] void fail(const QString &text) const;
-    [[noreturn]] void failWithSessionError() const;
+    [[noreturn]] void fail(const QString &text, RouteError::Kind kind = RouteError::Failed) const;
+    [[noreturn]] void failWithSessionError(RouteError::Kind kind = RouteError::Failed) const;
+    void checkLogin(int result, const char *method) const;
     void logInWithPassword();
     int answerQuestions();
 

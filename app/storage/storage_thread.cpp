@@ -98,6 +98,8 @@ static StorageError endOf(const std::optional<RouteError> &error)
         return StorageError(error->message, StorageError::Cancelled);
     case RouteError::HostKeyRefused:
         return StorageError(error->message, StorageError::NotTrusted);
+    case RouteError::LoginRefused:
+        return StorageError(error->message, StorageError::LoginRefused);
     case RouteError::Failed:
         break;
     }

@@ -329,7 +329,9 @@ private Q_SLOTS:
         const int before = openThings();
         const auto tunnel = fixture.service.openSshTunnel("f", route, "127.0.0.1", 1);
         const auto failure = QCoro::waitFor(tunnel->opened());
-        QVERIFY(failure && failure->kind == RouteError::Failed);
+        const bool isLogin = error.contains("Access denied");
+        QVERIFY(failure);
+        QCOMPARE(failure->kind, isLogin ? RouteError::LoginRefused : RouteError::Failed);
         error.replace("%1", QString::number(route.hops[0].port));
         QVERIFY2(failure->message.startsWith(error), qPrintable(failure->message));
         QTRY_COMPARE(openThings(), before);

@@ -156,6 +156,8 @@ void FtpStorageAdapter::fail(const QString &text, const Ending &ending) const
         error.certificate = m_trust->shown;
     } else if (isLost(ending)) {
         error.kind = StorageError::Lost;
+    } else if (ending.code == CURLE_LOGIN_DENIED) {
+        error.kind = StorageError::LoginRefused;
     }
     throw error;
 }

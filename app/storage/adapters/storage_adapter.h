@@ -40,7 +40,8 @@ public:
         Failed, // the server or the device answered no
         Lost, // the connection is gone; nobody knows whether the last step was done
         Cancelled,
-        NotTrusted // the server's host key, or its `certificate`
+        NotTrusted, // the server's host key, or its `certificate`
+        LoginRefused // and who tries again and again may be locked out
     };
 
     explicit StorageError(const QString &text, Kind kind = Failed)

@@ -137,18 +137,25 @@ private Q_SLOTS:
         QTRY_COMPARE(fixture.states(), "cccccc");
     }
 
+    void asksOnceForAServerThatIsNotTrusted_data()
+    {
+        QTest::addColumn<int>("kind");
+        QTest::newRow("host key") << int(StorageError::NotTrusted);
+        QTest::newRow("password") << int(StorageError::LoginRefused);
+    }
     void asksOnceForAServerThatIsNotTrusted()
     {
+        QFETCH(int, kind);
         QueueFixture fixture;
         std::atomic_int connections = 0;
-        fixture.memory.content().beforeConnect = [&connections] {
+        fixture.memory.content().beforeConnect = [&connections, kind] {
             ++connections;
-            throw StorageError("Host key not trusted", StorageError::NotTrusted);
+            throw StorageError("No trust", StorageError::Kind(kind));
         };
         fixture.queue.enqueueAll(fixture.downloads(50));
         QTRY_COMPARE(fixture.states().count('f'), 50);
         QVERIFY(connections <= 5); // those that were under way at the first answer
-        QCOMPARE(fixture.queue.items().last().errorMessage, "Host key not trusted");
+        QCOMPARE(fixture.queue.items().last().errorMessage, "No trust");
     }
 
     void failsWithWords()

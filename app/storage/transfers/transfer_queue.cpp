@@ -253,16 +253,18 @@ void TransferQueue::startRun(int row)
     run->start(std::move(connection));
 }
 
-// A server that takes few connections refuses the rest: the item waits until one is free.
+// A server that takes few connections refuses the rest: the item waits until one is free. Some say
+// no to the log-in then, maybe before those that they take are through.
 bool TransferQueue::yieldsToOthers(const TransferRun &run) const
 {
     return !run.isConnected() && std::ranges::any_of(m_runs, [&run](const Running &other) {
-        return other.run != &run && other.run->isConnected()
+        return other.run != &run && (other.run->isConnected() || run.wasRefused())
             && other.run->item().hostId == run.item().hostId;
     });
 }
 
-// Else the user would be asked about the same server for each file.
+// Else the user would be asked about the same server for each file, and a server that refuses the
+// password would lock him out.
 void TransferQueue::failQueued(const QString &hostId, const QString &error)
 {
     for (int row = m_firstQueued; row < count(); ++row) {

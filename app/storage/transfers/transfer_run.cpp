@@ -73,7 +73,8 @@ QCoro::Task<void> TransferRun::run()
     const bool wasLost = m_wasForced || error->kind == StorageError::Lost;
     const bool leavesPart = m_item.isUpload() && m_isConnected && wasLost;
     m_isCleaningUp = leavesPart;
-    m_wasRefused = error->kind == StorageError::NotTrusted;
+    m_wasRefused
+        = error->kind == StorageError::NotTrusted || error->kind == StorageError::LoginRefused;
     Q_EMIT ended(isCancelled ? TransferStatus::cancelled : TransferStatus::failed,
                  isCancelled && !saysMore ? QString() : error->text());
     if (leavesPart)

@@ -28,7 +28,7 @@ public:
     const TransferItem &item() const { return m_item; }
     const TransferProgress &progress() const { return *m_progress; }
     bool isConnected() const { return m_isConnected; }
-    // It failed since the server is not trusted.
+    // It failed since one side does not trust the other: no further try ends better.
     bool wasRefused() const { return m_wasRefused; }
     // The end was told, but a part file on the server still has to go.
     bool isCleaningUp() const { return m_isCleaningUp; }
