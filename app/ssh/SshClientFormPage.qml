@@ -33,7 +33,10 @@ AppPage {
 
         sftpMode: root.sftpMode
         onSaved: clientId => root.finished(clientId)
-        onProblemsShown: scroll.revealFirstProblem()
+        onProblemsShown: {
+            identity.expanded = connection.expanded = true;
+            scroll.revealFirstProblem();
+        }
         Component.onCompleted: SshClientFormActions.edit(formState, root.clientId)
     }
 
@@ -77,6 +80,8 @@ AppPage {
                 spacing: Theme.spaceL
 
                 SectionCard {
+                    id: identity
+
                     width: parent.width
                     title: "Session Identity"
                     iconName: "terminal"
@@ -92,6 +97,8 @@ AppPage {
                     }
                 }
                 SectionCard {
+                    id: connection
+
                     width: parent.width
                     title: root.sftpMode ? "SFTP Connection" : "SSH Connection"
                     iconName: "dns"

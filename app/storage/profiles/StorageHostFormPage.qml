@@ -15,15 +15,6 @@ AppPage {
         StorageHostFormActions.save(formState, returnSavedProfile);
     }
 
-    function firstWrongField(): Item {
-        for (let i = 0; i < cards.count; ++i) {
-            const field = cards.itemAt(i).firstWrongField();
-            if (field)
-                return field;
-        }
-        return null;
-    }
-
     title: formState.isNew ? "New " + formState.protocol + " Connection" : "Edit Storage Connection"
     hasUnsavedEntries: formState.isChanged
     actions: [
@@ -41,9 +32,9 @@ AppPage {
 
         onSaved: profileId => root.finished(profileId)
         onProblemsShown: {
-            const field = root.firstWrongField();
-            field?.forceActiveFocus(Qt.TabFocusReason);
-            scroll.reveal(field);
+            for (let i = 0; i < cards.count; ++i)
+                cards.itemAt(i).expanded = true;
+            scroll.revealFirstProblem();
         }
         Component.onCompleted: {
             if (root.profileId !== "")
@@ -97,14 +88,6 @@ AppPage {
                         readonly property var section: formState.sections[index] ?? {fields: []}
                         readonly property bool isLast: index > 0 && index === cards.count - 1
 
-                        function firstWrongField(): Item {
-                            for (let i = 0; i < fields.count; ++i) {
-                                if (fields.itemAt(i).errorText !== "")
-                                    return fields.itemAt(i);
-                            }
-                            return null;
-                        }
-
                         width: sections.width
                         title: section.title ?? ""
 
@@ -113,8 +96,6 @@ AppPage {
                             spacing: Theme.spaceM
 
                             Repeater {
-                                id: fields
-
                                 model: card.section.fields.length
 
                                 AppTextField {

@@ -44,6 +44,20 @@ private Q_SLOTS:
         QCOMPARE(fixture.store.storageHosts.list().size(), 1);
     }
 
+    void showsWhatIsWrongInAFoldedPart()
+    {
+        FormFixture fixture;
+        fixture.window.shown("Username")->forceActiveFocus(Qt::TabFocusReason);
+        QTest::keyClick(&fixture.window.view, Qt::Key_A, Qt::ControlModifier);
+        fixture.window.key(Qt::Key_Delete);
+        const QQuickItem *part = fixture.window.shown("Authentication & Security");
+        QTest::mouseClick(&fixture.window.view, Qt::LeftButton, {},
+                          part->mapToScene({20, 20}).toPoint());
+        QTRY_VERIFY(!fixture.window.shown("Username"));
+        QVERIFY(fixture.window.press("Save"));
+        QTRY_VERIFY(fixture.window.shown("Username is required"));
+    }
+
     void trustsACertificateForItsServerAlone()
     {
         FormFixture fixture;
