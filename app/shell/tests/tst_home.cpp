@@ -54,6 +54,22 @@ private Q_SLOTS:
         QVERIFY2(!stops.contains(QString()), qPrintable(stops.join(" / ")));
     }
 
+    void opensOneWizardHoweverOftenItIsWanted()
+    {
+        ViewWindow window(program.ui);
+        program.giveTo(window.view.engine());
+        window.show(moduleFile(u"Shell", u"AppRoot"), {1280, 800});
+        for (int visit = 0; visit < 2; ++visit) {
+            for (int press = 0; press < 2; ++press)
+                program.vaultActions.openVaultSetupFromSettings();
+            QTRY_COMPARE(program.ui.pages.depth(), 1);
+            QTest::qWait(50);
+            QCOMPARE(program.ui.pages.depth(), 1);
+            window.key(Qt::Key_Escape);
+            QTRY_COMPARE(program.ui.pages.depth(), 0);
+        }
+    }
+
     void closesAtTheSecondTryWhenAQuestionWentAway()
     {
         int asked = 0;

@@ -94,7 +94,11 @@ QCoro::Task<void> VaultActions::run(QPointer<VaultForm> form, Work work, QString
 
 void VaultActions::openVaultSetupFromSettings()
 {
-    startFlow("Opening the set-up of the vault failed", openSetup());
+    if (!m_setup.expired())
+        return; // an account that takes its time to answer would be asked twice, and open two pages
+    const auto share = std::make_shared<bool>();
+    m_setup = share;
+    startFlow("Opening the set-up of the vault failed", openSetup(share));
 }
 
 QCoro::Task<bool> VaultActions::retries()
@@ -112,7 +116,7 @@ QCoro::Task<bool> VaultActions::retries()
     co_return answer.toBool();
 }
 
-QCoro::Task<void> VaultActions::openSetup()
+QCoro::Task<void> VaultActions::openSetup([[maybe_unused]] std::shared_ptr<void> share)
 {
     const bool wasSignedIn = isSignedIn();
     for (;;) {
