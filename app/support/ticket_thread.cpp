@@ -84,6 +84,11 @@ QCoro::Task<void> TicketThread::send(QString text)
     const bool hasAttachment = m_attachment.isPicked();
     if (hasAttachment)
         setSending(true);
+    // One behind the other: each has a connection of its own, and the later one could be quicker.
+    const Answer<bool> ended;
+    const std::optional<Answer<bool>> before = std::exchange(m_lastSent, ended);
+    if (before)
+        co_await whileAlive(this, before->wait());
     const TableRows messages(u"support_ticket_messages"_s);
     bool isSent = false;
     std::optional<BackendError> error;
@@ -102,6 +107,7 @@ QCoro::Task<void> TicketThread::send(QString text)
     } catch (const AttachmentRemoved &) {
         // The text waits for the user's next decision.
     }
+    ended.give(true);
     if (hasAttachment && isSent)
         m_attachment.remove();
     if (hasAttachment)

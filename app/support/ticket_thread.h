@@ -1,5 +1,6 @@
 #pragma once
 
+#include "flow/answer.h"
 #include "support/picked_attachment.h"
 #include "support/support_rows.h"
 
@@ -63,6 +64,7 @@ private:
     QVariantList m_messages;
     QString m_draft;
     PickedAttachment m_attachment;
+    std::optional<Answer<bool>> m_lastSent;
     bool m_isSending = false;
     bool m_isResolving = false;
 };

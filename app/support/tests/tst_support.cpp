@@ -19,6 +19,7 @@ private Q_SLOTS:
     void keeps_tickets_apart();
     void loses_nothing_when_a_request_fails_data();
     void loses_nothing_when_a_request_fails();
+    void sends_replies_in_their_order();
     void forgets_the_user_who_left();
     void signs_in_before_it_sends();
     void lets_users_write_their_own_rows_only();
@@ -194,6 +195,31 @@ void SupportTest::loses_nothing_when_a_request_fails()
     window.key(Qt::Key_Return);
     QVERIFY(window.shows(u"Failed to update status: The ticket is no longer there."_s));
     QTRY_COMPARE(window.support.detail(), SupportCenterState::Detail::None);
+}
+
+void SupportTest::sends_replies_in_their_order()
+{
+    const QString path = u"/rest/support_ticket_messages"_s;
+    SupportWindow window(email);
+    const QString id = window.addTicket(u"VPN"_s);
+    window.open();
+    QVERIFY(window.press(u"Support Tickets"_s));
+    QTRY_VERIFY(!window.support.entries().isEmpty());
+    window.support.openEntry(id);
+    QVERIFY(window.shows(u"No replies yet. Type a message below to start."_s));
+    TicketThread &thread = *window.support.thread();
+    backend.fail(path, TestBackend::Held);
+    const qsizetype before = backend.requests(path).size();
+    for (const QString &text : {u"one"_s, u"two"_s}) {
+        thread.setDraft(text);
+        thread.sendMessage();
+    }
+    QTRY_COMPARE(backend.requests(path).size(), before + 1);
+    QTest::qWait(50);
+    QCOMPARE(backend.requests(path).size(), before + 1);
+    backend.release();
+    QTRY_COMPARE(thread.messages().size(), 2);
+    QCOMPARE(thread.messages().last().toMap()[u"text"_s], "two");
 }
 
 void SupportTest::forgets_the_user_who_left()
