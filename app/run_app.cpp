@@ -16,6 +16,11 @@ void runApp(QQuickView &window, std::unique_ptr<PlatformServices> services)
     startUp(window, *context);
 }
 
+int endApp(int exitCode)
+{
+    return leaveEventLoop(exitCode);
+}
+
 int leaveApp(int exitCode)
 {
     return leaveProgram(exitCode);

@@ -15,6 +15,10 @@ class QQuickView;
 // Fills the window with the program and shows it. The services live as long as the window's engine.
 KORVEL_APP_EXPORT void runApp(QQuickView &window, std::unique_ptr<PlatformServices> services);
 
+// Right behind the event loop, while the application object still lives: returns the exit code, or
+// ends the process with it when a file keeps a thread waiting.
+KORVEL_APP_EXPORT int endApp(int exitCode);
+
 // The last call of main(), after the application object is gone: returns the exit code, or ends the
 // process with it when threads are left.
 KORVEL_APP_EXPORT int leaveApp(int exitCode);

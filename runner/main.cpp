@@ -40,7 +40,7 @@ static int runProgram(int argc, char *argv[])
     MainWindow window;
     window.awake();
     AppDelegate().applicationDidFinishLaunching(application);
-    return QApplication::exec();
+    return endApp(QApplication::exec());
 }
 
 int main(int argc, char *argv[])

@@ -1,6 +1,7 @@
 #include "flow/loose_threads.h"
 
 #include <QCoreApplication>
+#include <QThreadPool>
 
 #include <csignal>
 
@@ -11,6 +12,7 @@
 #include <unistd.h>
 
 static constexpr std::chrono::milliseconds patienceAtTheEnd{500};
+static constexpr std::chrono::milliseconds patienceForSharedThreads{3000};
 
 struct ThreadCount
 {
@@ -61,6 +63,13 @@ void LooseThreads::ignoreBrokenPipes()
     sigemptyset(&signals);
     sigaddset(&signals, SIGPIPE);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+int leaveEventLoop(int exitCode)
+{
+    if (!QThreadPool::globalInstance()->waitForDone(int(patienceForSharedThreads.count())))
+        _exit(exitCode);
+    return exitCode;
 }
 
 int leaveProgram(int exitCode)

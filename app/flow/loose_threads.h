@@ -34,6 +34,10 @@ private:
     static void ignoreBrokenPipes();
 };
 
+// Right behind the event loop: returns the exit code. The application object waits for all shared
+// threads, and a dead network mount may keep one for ever: then the process ends here.
+int leaveEventLoop(int exitCode);
+
 // The last call of main(), after the application object is gone: returns the exit code. When
 // threads are left it ends the process itself, since libraries that clean up pull the ground from
 // under them.

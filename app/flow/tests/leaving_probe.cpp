@@ -1,6 +1,7 @@
 #include "flow/loose_threads.h"
 
 #include <QCoreApplication>
+#include <QThreadPool>
 
 #include <cstdio>
 
@@ -14,11 +15,15 @@ static int runProgram(int argc, char *argv[])
 {
     const QCoreApplication application(argc, argv);
     const int seconds = application.arguments().value(1).toInt();
-    LooseThreads::start([seconds] { std::this_thread::sleep_for(std::chrono::seconds(seconds)); });
-    return 3;
+    const auto sleep = [seconds] { std::this_thread::sleep_for(std::chrono::seconds(seconds)); };
+    if (application.arguments().value(2) == QLatin1String("shared"))
+        QThreadPool::globalInstance()->start(sleep);
+    else
+        LooseThreads::start(sleep);
+    return leaveEventLoop(3);
 }
 
-// Ends while a thread sleeps for the given seconds.
+// Ends while a thread sleeps for the given seconds, one of its own or a "shared" one.
 int main(int argc, char *argv[])
 {
     return leaveProgram(runProgram(argc, argv));

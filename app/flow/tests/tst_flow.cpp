@@ -91,16 +91,19 @@ private Q_SLOTS:
     // Libraries that clean up while a thread still uses them crash.
     void endsWithoutCleaningUpUnderAThread_data()
     {
-        QTest::addColumn<QString>("seconds");
+        QTest::addColumn<QStringList>("arguments");
         QTest::addColumn<QByteArray>("output");
-        QTest::newRow("thread ends") << "0" << QByteArray("cleaned up\n");
-        QTest::newRow("thread hangs") << "600" << QByteArray();
+        const QByteArray cleaned = "cleaned up\n";
+        QTest::newRow("thread ends") << QStringList{"0"} << cleaned;
+        QTest::newRow("thread hangs") << QStringList{"600"} << QByteArray();
+        QTest::newRow("shared thread ends") << QStringList{"0", "shared"} << cleaned;
+        QTest::newRow("shared thread hangs") << QStringList{"600", "shared"} << QByteArray();
     }
     void endsWithoutCleaningUpUnderAThread()
     {
-        QFETCH(QString, seconds);
+        QFETCH(QStringList, arguments);
         QProcess program;
-        program.start(QCoreApplication::applicationDirPath() + "/leaving-probe", {seconds});
+        program.start(QCoreApplication::applicationDirPath() + "/leaving-probe", arguments);
         QVERIFY(program.waitForFinished());
         QCOMPARE(program.exitStatus(), QProcess::NormalExit);
         QCOMPARE(program.exitCode(), 3);
