@@ -79,7 +79,8 @@ QString RowEdits::summary() const
 QString RowEdits::server() const
 {
     const auto *session = qobject_cast<const DatabaseSession *>(m_editor.QObject::parent());
-    if (!session)
+    // The next connect may lead elsewhere.
+    if (!session || (session->settingsWait() && !session->adapter()))
         return {};
     const ConnectionSettings &profile = session->profile();
     if (profile.engine.isFile())
@@ -552,6 +553,9 @@ QCoro::Task<void> RowEdits::applyAll()
     publish();
     if (failedRow >= 0)
         Q_EMIT rowWanted(failedRow);
+    // A dialog that was cancelled is gone with its message.
+    if (m_cancel.isCancelled() && outcome.error && (outcome.mayBeSaved || outcome.written > 0))
+        Q_EMIT failed(m_errorText);
     if (!outcome.error)
         Q_EMIT applied();
     if (outcome.written > 0)
