@@ -254,7 +254,11 @@ FocusScope {
             function moveTo(column: int, row: int) {
                 at = Qt.point(Math.max(0, Math.min(columns - 1, column)),
                               Math.max(0, Math.min(rows - 1, row)));
-                positionViewAtCell(at, TableView.Contain);
+                // The template crashes where it has no cells: nothing is found, or rows have just come.
+                if (leftColumn < 0)
+                    forceLayout();
+                if (leftColumn >= 0)
+                    positionViewAtCell(at, TableView.Contain);
             }
 
             anchors { left: lead.right; right: parent.right; top: head.bottom; bottom: parent.bottom }
@@ -352,18 +356,32 @@ FocusScope {
         }
 
         AppScrollBar {
+            id: rowsBar
+
             orientation: Qt.Vertical
             anchors { top: table.top; bottom: table.bottom; right: table.right }
             size: table.visibleArea.heightRatio
-            position: table.visibleArea.yPosition
             onPositionChanged: if (pressed) table.contentY = position * table.contentHeight
+
+            Binding on position {
+                when: !rowsBar.pressed
+                value: table.visibleArea.yPosition
+                restoreMode: Binding.RestoreNone
+            }
         }
         AppScrollBar {
+            id: columnsBar
+
             orientation: Qt.Horizontal
             anchors { left: table.left; right: table.right; bottom: table.bottom }
             size: table.visibleArea.widthRatio
-            position: table.visibleArea.xPosition
             onPositionChanged: if (pressed) table.contentX = position * table.contentWidth
+
+            Binding on position {
+                when: !columnsBar.pressed
+                value: table.visibleArea.xPosition
+                restoreMode: Binding.RestoreNone
+            }
         }
 
         ResultPagingBar {

@@ -68,9 +68,18 @@ QString ResultExport::withFormat(const QString &path, const QString &format)
     return (dot > name ? trimmed.first(dot) : trimmed) + u'.' + format;
 }
 
+void ResultExport::setEditor(QueryEditorState *editor)
+{
+    m_editor = editor;
+    if (editor)
+        m_dialect = editor->dialect();
+}
+
 void ResultExport::setRows(ResultModel *rows)
 {
     m_rows = rows;
+    if (!rows) // the tab may be closed from elsewhere
+        return;
     m_cells = rows->cells();
     const QList<quint32> &selected = rows->selectedRows();
     m_isAll = selected.isEmpty();
@@ -116,7 +125,7 @@ void ResultExport::start(const QString &path, const QString &askedFor, const QSt
                                                      : RowFileFormat::Csv;
     options.delimiter = delimiter.isEmpty() ? ',' : delimiter.front().toLatin1();
     options.hasHeaders = hasHeaders;
-    options.dialect = m_editor->dialect();
+    options.dialect = m_dialect;
     startFlow("Exporting rows failed", run(path.trimmed(), askedFor, options));
 }
 

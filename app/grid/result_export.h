@@ -9,7 +9,7 @@ class ResultExport : public QObject
 {
     Q_OBJECT
     QML_ELEMENT
-    Q_PROPERTY(QueryEditorState *editor MEMBER m_editor REQUIRED)
+    Q_PROPERTY(QueryEditorState *editor READ editor WRITE setEditor REQUIRED)
     Q_PROPERTY(ResultModel *rows READ rows WRITE setRows REQUIRED)
     Q_PROPERTY(bool running READ isRunning NOTIFY changed)
 
@@ -17,6 +17,8 @@ public:
     using QObject::QObject;
     ~ResultExport() override;
 
+    QueryEditorState *editor() const { return m_editor; }
+    void setEditor(QueryEditorState *editor);
     ResultModel *rows() const { return m_rows; }
     void setRows(ResultModel *rows);
     bool isRunning() const { return m_stop != nullptr; }
@@ -43,7 +45,8 @@ Q_SIGNALS:
 private:
     QCoro::Task<void> run(QString path, QString askedFor, RowFileOptions options);
 
-    QueryEditorState *m_editor = nullptr;
+    QPointer<QueryEditorState> m_editor;
+    Dialect m_dialect;
     QPointer<ResultModel> m_rows;
     ShownCells m_cells;
     RowOrder m_exported;

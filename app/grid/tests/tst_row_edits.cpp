@@ -469,6 +469,9 @@ private Q_SLOTS:
         window.shownType("ResultGrid")->forceActiveFocus();
         window.key(Qt::Key_Space);
         QCOMPARE(model.selectedRows(), QList<quint32>{0});
+        ResultModels().modelOf(editor.currentTab())->setSearch("found nowhere");
+        QTRY_VERIFY(window.shown("No matches"));
+        window.key(Qt::Key_Down);
     }
 
 private:
