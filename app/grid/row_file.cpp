@@ -6,6 +6,7 @@
 
 #include <QDateTime>
 
+#include <charconv>
 #include <cmath>
 
 static constexpr size_t bufferSize = 1 << 20;
@@ -150,10 +151,18 @@ bool RowFileWriter::begin(const QList<ResultColumn> &columns)
     return true;
 }
 
+// Looks at all letters, since the compiler then takes many at once.
+static bool hasCsvMark(std::string_view text, char delimiter)
+{
+    bool has = false;
+    for (const char letter : text)
+        has |= letter == delimiter || letter == '"' || letter == '\n' || letter == '\r';
+    return has;
+}
+
 void RowFileWriter::addCsvField(const CellView &cell)
 {
     const std::string_view text = cellText(cell, m_space);
-    const char marks[] = {m_options.delimiter, '"', '\n', '\r'};
     // Without quotes an empty text is read as NULL, and blanks around a text are dropped. A line
     // without anything would be skipped.
     const auto isBlank = [](char letter) { return letter == ' ' || letter == '\t'; };
@@ -161,7 +170,7 @@ void RowFileWriter::addCsvField(const CellView &cell)
     const bool needsQuotes = text.empty() ? isText || (cell.isNull() && m_names.size() == 1)
                                           : isText
             && (isBlank(text.front()) || isBlank(text.back())
-                || text.find_first_of({marks, sizeof marks}) != std::string_view::npos);
+                || hasCsvMark(text, m_options.delimiter));
     if (!needsQuotes) {
         m_buffer += text;
         return;
@@ -218,6 +227,47 @@ static void appendHex(std::string &buffer, std::string_view bytes)
     }
 }
 
+// Numbers as sqlValueLiteral() writes them, where their own digits will do.
+static bool appendPlainDouble(std::string &buffer, const Dialect &dialect, double value)
+{
+    const double size = std::fabs(value);
+    if (!(size >= 1e-4 && size < 1e15))
+        return false;
+    char digits[40];
+    const char *const end
+        = std::to_chars(digits, std::end(digits), value, std::chars_format::fixed).ptr;
+    const char *const point = std::find(static_cast<const char *>(digits), end, '.');
+    if (end - digits > 15 || (isSqliteType(dialect) && end - point > 5))
+        return false;
+    buffer.append(digits, size_t(end - digits));
+    if (point == end)
+        buffer += ".0";
+    return true;
+}
+
+static bool appendPlainDecimal(std::string &buffer, std::string_view text)
+{
+    const std::string_view digits = text.substr(text.starts_with('-') ? 1 : 0);
+    const bool isPlain
+        = isJsonNumber(digits) && std::all_of(digits.begin(), digits.end(), [](char letter) {
+              return (letter >= '0' && letter <= '9') || letter == '.';
+          });
+    if (isPlain)
+        buffer += text;
+    return isPlain;
+}
+
+// The first sign that a literal cannot hold as it is.
+static size_t findMark(std::string_view text, bool hasEscapes)
+{
+    if (!hasEscapes)
+        return text.find('\'');
+    const auto mark = std::find_if(text.begin(), text.end(), [](char letter) {
+        return letter == '\'' || letter == '\\' || letter == '\r';
+    });
+    return mark == text.end() ? text.npos : size_t(mark - text.begin());
+}
+
 // What most cells hold, without a detour. False for values that need a closer look.
 static bool appendPlainLiteral(std::string &buffer, const Dialect &dialect, const CellView &cell,
                                std::string &space)
@@ -236,6 +286,10 @@ static bool appendPlainLiteral(std::string &buffer, const Dialect &dialect, cons
         appendHex(buffer, cell.bytes);
         buffer += isPostgresFamilyType(dialect) ? "'::bytea" : "'";
         return !dialect.backslashEscapes || !isPostgresFamilyType(dialect);
+    case ValueKind::Double:
+        return appendPlainDouble(buffer, dialect, cell.real);
+    case ValueKind::Decimal:
+        return appendPlainDecimal(buffer, cell.bytes);
     case ValueKind::Text:
     case ValueKind::Date:
     case ValueKind::Time:
@@ -245,9 +299,8 @@ static bool appendPlainLiteral(std::string &buffer, const Dialect &dialect, cons
         return false;
     }
     std::string_view text = cell.bytes;
-    const std::string_view marks
-        = dialect.backslashEscapes ? std::string_view("'\\\r\0", 4) : std::string_view("'\0", 2);
-    if (!QUtf8StringView(text.data(), qsizetype(text.size())).isValidUtf8())
+    if (text.find('\0') != text.npos
+        || !QUtf8StringView(text.data(), qsizetype(text.size())).isValidUtf8())
         return false;
     // The client of SQLite drops a return in front of a line feed.
     if (isSqliteType(dialect) && text.find('\r') != text.npos) {
@@ -258,11 +311,11 @@ static bool appendPlainLiteral(std::string &buffer, const Dialect &dialect, cons
     }
     buffer += '\'';
     for (;;) {
-        const size_t mark = text.find_first_of(marks);
+        const size_t mark = findMark(text, dialect.backslashEscapes);
         buffer += text.substr(0, mark);
         if (mark == text.npos)
             break;
-        if (text[mark] != '\'' && text[mark] != '\\')
+        if (text[mark] == '\r')
             return false;
         buffer.append(2, text[mark]);
         text.remove_prefix(mark + 1);
