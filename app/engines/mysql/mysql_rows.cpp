@@ -45,6 +45,16 @@ public:
 
     qint64 write(qint64 first, qint64 count) override
     {
+        constexpr qint64 mostRows = 2000; // the server takes longer for each row of a larger packet
+        qint64 written = 0;
+        for (const qint64 end = first + count; first < end; first += mostRows)
+            written += run(first, std::min(mostRows, end - first));
+        return written;
+    }
+
+private:
+    qint64 run(qint64 first, qint64 count)
+    {
         std::vector<MYSQL_BIND> binds(m_columns.size());
         for (size_t i = 0; i < binds.size(); ++i) {
             Column &column = m_columns[i];
@@ -66,7 +76,6 @@ public:
         return m_isUpdate ? count : qint64(mysql_stmt_affected_rows(m_statement.get()));
     }
 
-private:
     struct Column
     {
         enum_field_types type = MYSQL_TYPE_STRING;
