@@ -88,6 +88,7 @@ private:
     bool addNumber(int column, std::string_view text);
     void writeBatch();
     void moveCounters();
+    void moveCounter(const QString &column);
 
     const CsvImport &m_import;
     TransferNotes &m_notes;
@@ -180,7 +181,7 @@ void CsvImportRun::refuseReferences()
 // Whether an empty text fits is a matter of the type below.
 void CsvImportRun::readDomains()
 {
-    if (m_dialect.engine != EngineId::Postgres || !m_import.row.takesCopyData)
+    if (!isWholePostgres(m_import.row))
         return;
     const auto found = m_session.query(
         QStringLiteral("SELECT a.attname, pg_catalog.format_type(t.typbasetype, NULL) "
@@ -463,20 +464,13 @@ void CsvImportRun::writeBatch()
 // A file with numbers of its own leaves the sequence behind: the next row would get the number 1.
 void CsvImportRun::moveCounters()
 {
-    if (m_dialect.engine != EngineId::Postgres || !m_import.row.takesCopyData)
+    if (!isWholePostgres(m_import.row))
         return;
     for (const ColumnSummary &column : std::as_const(m_columns)) {
         if (!column.isAutomatic || !m_target.columns.contains(column.name))
             continue;
-        const QString move
-            = QStringLiteral("SELECT setval(s.seq, m.most) FROM "
-                             "(SELECT pg_get_serial_sequence(%1, %2)::regclass AS seq) s, "
-                             "(SELECT max(%3) AS most FROM %4) m WHERE s.seq IS NOT NULL "
-                             "AND m.most > coalesce(pg_sequence_last_value(s.seq), 0)")
-                  .arg(textLiteral(m_dialect, m_name), textLiteral(m_dialect, column.name),
-                       quoteIdentifier(m_dialect, column.name), m_name);
         try {
-            inSavepoint(m_import.row, m_session, [&] { m_session.query(move); });
+            inSavepoint(m_import.row, m_session, [&] { moveCounter(column.name); });
         } catch (const EngineError &error) {
             if (error.kind != EngineError::Server)
                 throw;
@@ -484,6 +478,24 @@ void CsvImportRun::moveCounters()
                             .arg(column.name, error.message));
         }
     }
+}
+
+void CsvImportRun::moveCounter(const QString &column)
+{
+    const QString sequence
+        = m_session
+              .query(QStringLiteral("SELECT pg_get_serial_sequence(%1, %2)")
+                         .arg(textLiteral(m_dialect, m_name), textLiteral(m_dialect, column)))
+              ->cell(0, 0)
+              .toText();
+    if (sequence.isEmpty())
+        return;
+    m_session.query(
+        QStringLiteral("SELECT setval(%1, m.most) FROM (SELECT max(%2) AS most FROM %3) "
+                       "m WHERE m.most > (SELECT CASE WHEN is_called THEN last_value "
+                       "ELSE last_value - 1 END FROM %4)")
+            .arg(textLiteral(m_dialect, sequence), quoteIdentifier(m_dialect, column), m_name,
+                 sequence));
 }
 
 // The same where only a definition can do it, which would end the transaction around the rows.
@@ -495,7 +507,7 @@ void CsvImportRun::moveOracleCounters()
            }))
         return;
     ExportedTable table{.table = m_import.table, .columns = m_columns};
-    const ScriptWords words = scriptWords(m_import.row);
+    const ScriptWords words = scriptWords(m_import.row, m_session.state());
     try {
         table.readNumbering(words, m_session, *m_import.catalog);
         for (const QString &line : table.takeNumbers(words, false))

@@ -14,7 +14,7 @@ public:
         : m_dump(dump)
         , m_notes(*dump.notes)
         , m_session(session)
-        , m_words(scriptWords(dump.row))
+        , m_words(scriptWords(dump.row, session.state()))
         , m_file(dump.path)
     { }
 
@@ -22,10 +22,7 @@ public:
 
 private:
     Dialect dialect() const { return m_session.state().dialect(m_dump.row.dialect().engine); }
-    bool isPostgres() const
-    {
-        return m_words.dialect.engine == EngineId::Postgres && m_dump.row.takesCopyData;
-    }
+    bool isPostgres() const { return isWholePostgres(m_dump.row); }
 
     bool isSqlServer() const { return isSqlServerType(m_words.dialect); }
     bool isOracle() const { return isOracleType(m_words.dialect); }
@@ -146,7 +143,7 @@ QList<TableName> DatabaseDumpRun::postgresTables(qint64 &rows)
                        "FROM pg_catalog.pg_class c "
                        "JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace "
                        "WHERE c.relkind = 'r' AND c.relpersistence <> 't' AND %1 "
-                       "AND NOT EXISTS (SELECT FROM pg_catalog.pg_depend d "
+                       "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend d "
                        "WHERE d.classid = 'pg_catalog.pg_class'::regclass AND d.objid = c.oid "
                        "AND d.deptype = 'e') ORDER BY 1, 2")
             .arg(spaces));
@@ -359,8 +356,8 @@ void DatabaseDumpRun::writeTables()
                              QStringLiteral("Exporting data (DML) for %1: %2 rows...")
                                  .arg(options.table, countText(count)));
         };
-        const qint64 count = writeRows(m_session, rows.select(dialect(), true), m_file, options,
-                                       m_notes, m_dump.cancel, tell);
+        const qint64 count = writeRows(m_session, rows.select(dialect(), isPostgres()), m_file,
+                                       options, m_notes, m_dump.cancel, tell);
         m_file.writeLines(rows.takeNumbers(m_words, false));
         if (isSqlServer())
             writeIdentity(rows, options.table, count > 0);
@@ -406,7 +403,7 @@ void DatabaseDumpRun::writePostgresCounters()
                        "JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace "
                        "WHERE c.relkind = 'S' AND c.relpersistence <> 't' AND ")
         + spaces
-        + QStringLiteral(" AND NOT EXISTS (SELECT FROM pg_catalog.pg_depend d "
+        + QStringLiteral(" AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend d "
                          "WHERE d.classid = 'pg_catalog.pg_class'::regclass AND d.objid = c.oid "
                          "AND d.deptype = 'e') ORDER BY 1")));
     constexpr qsizetype atOnce = 200;

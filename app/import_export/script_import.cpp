@@ -5,6 +5,7 @@
 #include "import_export/csv_import.h"
 #include "import_export/import_file.h"
 #include "import_export/script_look.h"
+#include "import_export/script_words.h"
 #include "import_export/transfer_meter.h"
 #include "sql/codereader.h"
 #include "sql/filetext.h"
@@ -74,18 +75,13 @@ static bool endsScript(const Dialect &dialect, const EngineError &error)
         || sqliteCode == locked || sqliteCode == ioError || sqliteCode == full;
 }
 
-static bool hasReplicationRole(const EngineRow &row)
-{
-    return isPostgresFamilyType(row.dialect()) && row.takesCopyData && !row.skipsReplicationRole;
-}
-
 // So that tables and rows come in whatever order the script has.
 static void switchChecksOff(const EngineRow &row, EngineSession &session, TransferNotes &notes)
 {
     const Dialect dialect = row.dialect();
     const char *statement = isMySqlType(dialect) ? "SET FOREIGN_KEY_CHECKS = 0"
         : isSqliteType(dialect)                  ? "PRAGMA foreign_keys = OFF"
-        : hasReplicationRole(row)                ? "SET session_replication_role = 'replica'"
+        : isWholePostgres(row)                   ? "SET session_replication_role = 'replica'"
                                                  : nullptr;
     if (!statement)
         return;
@@ -209,7 +205,7 @@ void ScriptImportRun::checkSchema(const ScriptLook &look) const
 // Where the checks stay on, keys that allow it are looked at only when all rows are there.
 void ScriptImportRun::deferChecks()
 {
-    if (hasReplicationRole(m_import.row))
+    if (isWholePostgres(m_import.row))
         m_session.execute(QStringLiteral("SET CONSTRAINTS ALL DEFERRED"));
 }
 

@@ -1,6 +1,11 @@
 #include "import_export/script_words.h"
 
-static ScriptWords postgresWords(const EngineRow &row)
+bool isWholePostgres(const EngineRow &row)
+{
+    return isPostgresFamilyType(row.dialect()) && row.takesCopyData && !row.skipsReplicationRole;
+}
+
+static ScriptWords postgresWords(const EngineRow &row, const SessionState &state)
 {
     ScriptWords words;
     words.reading = {QStringLiteral("SET row_security TO off"),
@@ -13,8 +18,13 @@ static ScriptWords postgresWords(const EngineRow &row)
     words.after = {QStringLiteral("RESET standard_conforming_strings;"),
                    QStringLiteral("RESET client_encoding;")};
     words.dialect = row.dialect();
-    words.dialect.backslashEscapes = false;
-    if (words.dialect.engine == EngineId::Postgres && row.takesCopyData) {
+    if (!row.takesCopyData) {
+        // Redshift reads texts in a way of its own, which no setting changes.
+        words.dialect.backslashEscapes = state.backslashEscapes;
+        words.before.removeLast();
+        words.after.removeFirst();
+    }
+    if (isWholePostgres(row)) {
         const QString role
             = QStringLiteral("SELECT set_config('session_replication_role', '%1', false) "
                              "WHERE current_setting('is_superuser') = 'on';");
@@ -85,14 +95,14 @@ static ScriptWords sqlServerWords()
     return words;
 }
 
-ScriptWords scriptWords(const EngineRow &row)
+ScriptWords scriptWords(const EngineRow &row, const SessionState &state)
 {
     const Dialect dialect = row.dialect();
     return isMySqlType(dialect)    ? mySqlWords()
         : isSqliteType(dialect)    ? sqliteWords()
         : isSqlServerType(dialect) ? sqlServerWords()
         : isOracleType(dialect)    ? oracleWords()
-                                   : postgresWords(row);
+                                   : postgresWords(row, state);
 }
 
 void beginReading(const ScriptWords &words, EngineSession &session)

@@ -20,7 +20,11 @@ struct ScriptWords
     QStringList afterRowsAlone;
 };
 
-ScriptWords scriptWords(const EngineRow &row);
+// `state`: of the session that reads.
+ScriptWords scriptWords(const EngineRow &row, const SessionState &state);
+
+// PostgreSQL itself and those that know all of its catalogue and settings.
+bool isWholePostgres(const EngineRow &row);
 
 // Settings and transaction of a session that reads for a file.
 void beginReading(const ScriptWords &words, EngineSession &session);

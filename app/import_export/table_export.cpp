@@ -39,7 +39,7 @@ static qint64 estimatedRows(EngineSession &session, const Dialect &dialect, cons
 TransferEnd TableExport::operator()(EngineSession &session) const
 {
     const BorrowedSession borrowed(row, session);
-    ScriptWords words = scriptWords(row);
+    ScriptWords words = scriptWords(row, session.state());
     // People read the times of a CSV file, and an import takes them for those of its session.
     if (!asSql) {
         words.reading.removeIf(

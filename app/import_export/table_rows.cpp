@@ -94,14 +94,15 @@ QString ExportedTable::select(const Dialect &dialect, bool only) const
                                                       : name);
     }
     return QStringLiteral("SELECT %1 FROM %2%3")
-        .arg(names.join(QLatin1String(", ")),
-             only && dialect.engine == EngineId::Postgres ? QStringLiteral("ONLY ") : QString(),
+        .arg(names.join(QLatin1String(", ")), only ? QStringLiteral("ONLY ") : QString(),
              qualifyName(dialect, table.schema, table.name));
 }
 
 RowFileOptions ExportedTable::insertOptions(const ScriptWords &words) const
 {
-    const bool hasIdentity = words.dialect.engine == EngineId::Postgres
+    const bool isPostgres = words.dialect.engine == EngineId::Postgres
+        || words.dialect.engine == EngineId::YugabyteDb;
+    const bool hasIdentity = isPostgres
         && std::any_of(columns.cbegin(), columns.cend(), [](const ColumnSummary &column) {
                                  return column.isAutomatic && !column.defaultValue;
                              });

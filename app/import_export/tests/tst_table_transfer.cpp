@@ -23,6 +23,7 @@ private Q_SLOTS:
     void comes_back();
     void leaves_everything_after_a_lost_commit();
     void goes_on_with_the_next_number();
+    void writes_texts_as_the_server_reads_them();
     void keeps_the_numbers_of_a_sql_server();
     void goes_by_the_rules_of_a_sqlite_table();
     void gives_up_behind_a_lock();
@@ -284,6 +285,28 @@ void TestTableTransfer::goes_on_with_the_next_number()
     import(server, *server.connect(), write("id,a\n7,1\n"));
     server.look("INSERT INTO t (a) VALUES (2)");
     QCOMPARE(stored(server, "SELECT id FROM t ORDER BY 1"), "7/8");
+}
+
+// Redshift takes a backslash for the beginning of an escape, whatever a script would set.
+void TestTableTransfer::writes_texts_as_the_server_reads_them()
+{
+    const TestEngine server("postgresql");
+    server.look("ALTER DATABASE " + server.database() + " SET standard_conforming_strings = off");
+    server.look("CREATE TABLE t (a text); INSERT INTO t VALUES ($$\\'; DROP TABLE t; --$$)");
+    const auto adapter = server.connect();
+    const CancelToken cancel;
+    const TableExport rows{EngineType(EngineType::Redshift).row(),
+                           adapter->catalog(),
+                           std::make_shared<TransferNotes>(),
+                           cancel,
+                           m_folder.filePath("texts"),
+                           {"public", "t"},
+                           true};
+    awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+    QFile file(rows.path);
+    QVERIFY(file.open(QFile::ReadOnly));
+    server.look(QString::fromUtf8(file.readAll()));
+    QCOMPARE(stored(server, "SELECT a FROM t"), "\\'; DROP TABLE t; --/\\'; DROP TABLE t; --");
 }
 
 // Rows as SQL have them, rows as CSV get new ones.
