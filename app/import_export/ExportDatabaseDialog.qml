@@ -13,6 +13,7 @@ TransferPage {
     title: schema === "" ? "Export Database" : "Export Schema"
     confirmText: busy ? "Exporting..." : "Export"
     runningText: Tr.text("export_process_running")
+    hint: busy || withObjects || withRows ? "" : "With both boxes off the file holds no objects and no rows."
 
     function start() {
         if (file.cleanPath === "")
