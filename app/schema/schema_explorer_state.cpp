@@ -550,8 +550,25 @@ void SchemaExplorerState::setSearch(const QString &search)
     if (wasSearching && !isSearching()) {
         m_openInSearch.clear();
         showSelected();
+        readWhatWasGivenUp();
     }
     showRows();
+}
+
+// Who closes a node that the search shows ends its reading, also where the tree has it open.
+void SchemaExplorerState::readWhatWasGivenUp()
+{
+    QList<NodeKey> missing;
+    for (const QString &name : m_databases.names()) {
+        const NodeKey database = NodeKey::ofDatabase(name);
+        if (m_open.contains(database))
+            missing += openListsWithin(database);
+    }
+    missing.removeIf([this](const NodeKey &key) {
+        const LoadedList &list = m_loaded.list(key);
+        return list.isLoading || list.entries || !list.error.isEmpty();
+    });
+    m_loaded.load(missing);
 }
 
 // What was found stays in sight when the tree is whole again.

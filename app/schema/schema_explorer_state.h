@@ -88,6 +88,7 @@ private:
     void showRows();
     void findCurrentRow();
     void showSelected();
+    void readWhatWasGivenUp();
 
     DatabaseSession &m_session;
     DatabaseNames &m_databases;

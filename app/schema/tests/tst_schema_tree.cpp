@@ -76,6 +76,7 @@ private Q_SLOTS:
     void forgets_another_server();
     void calls_no_closed_connection_a_failure();
     void gives_up_what_is_closed();
+    void reads_what_was_given_up_in_a_search();
     void leaves_the_editor_alone();
     void asks_little();
     void shows_a_change_that_came_during_a_reading();
@@ -225,6 +226,22 @@ static ConnectionSettings profileOf(const QString &database)
     ConnectionSettings profile = postgresProfile();
     profile.database = database;
     return profile;
+}
+
+void TestSchemaTree::reads_what_was_given_up_in_a_search()
+{
+    const ConnectionSettings profile = profileOf(PostgresServer::instance().createDatabase());
+    DatabaseSession *session = m_workspace.open(profile);
+    SchemaExplorerState &explorer = explorerOf(session);
+    QTRY_VERIFY(rowOf(explorer, "Tables") > 0);
+    const CancelToken import;
+    session->adapter()->queryIn(QString(), "SELECT pg_sleep(600)", import);
+    click(explorer, "Tables");
+    explorer.setSearch(profile.database);
+    click(explorer, profile.database);
+    explorer.setSearch("");
+    import.cancel();
+    QTRY_VERIFY(rowOf(explorer, "No tables") > 0);
 }
 
 void TestSchemaTree::leaves_the_editor_alone()
