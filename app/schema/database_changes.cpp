@@ -71,7 +71,6 @@ QCoro::Task<void> DatabaseChanges::tellOfCreated(QPointer<DatabaseSession> sessi
     const QString id = session->profileId();
     if (answer == QStringLiteral("all")) {
         changeProfile(id, {{QStringLiteral("allDatabases"), true}});
-        m_holders.parts.databasesOf(session)->refreshSchema();
     } else if (answer == QStringLiteral("switch")) {
         // Else the next CREATE TABLE would land in the old one.
         m_holders.editors.editorOf(session)->setActiveTabDatabase(name);

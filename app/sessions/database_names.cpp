@@ -9,6 +9,7 @@ DatabaseNames::DatabaseNames(DatabaseSession &session)
     , m_session(session)
 {
     connect(&session, &DatabaseSession::statusChanged, this, &DatabaseNames::noteServer);
+    connect(&session, &DatabaseSession::profileChanged, this, &DatabaseNames::noteProfile);
     noteServer();
 }
 
@@ -27,6 +28,14 @@ void DatabaseNames::noteServer()
         Q_EMIT serverChanged();
     }
     refreshSchema();
+}
+
+// To show all databases, or one again, takes no new connection.
+void DatabaseNames::noteProfile()
+{
+    const bool all = m_session.profile().allDatabases;
+    if (m_server && std::exchange(m_server->allDatabases, all) != all)
+        refreshSchema();
 }
 
 bool DatabaseNames::hasServerLevel() const

@@ -35,6 +35,7 @@ Q_SIGNALS:
 
 private:
     void noteServer();
+    void noteProfile();
     QCoro::Task<void> load();
     void set(QStringList names, QString errorText);
 

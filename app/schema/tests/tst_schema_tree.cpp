@@ -74,6 +74,7 @@ private Q_SLOTS:
     void shows_what_every_step_leaves();
     void searches_what_was_read();
     void forgets_another_server();
+    void shows_all_databases_when_the_profile_does();
     void calls_no_closed_connection_a_failure();
     void gives_up_what_is_closed();
     void reads_what_was_given_up_in_a_search();
@@ -279,6 +280,22 @@ void TestSchemaTree::leaves_the_editor_alone()
     click(explorer, databases[0]);
     click(explorer, "Tables");
     QTRY_VERIFY(rowOf(explorer, "fresh") > 0);
+}
+
+void TestSchemaTree::shows_all_databases_when_the_profile_does()
+{
+    DatabaseSession *session
+        = m_workspace.open(profileOf(PostgresServer::instance().createDatabase()));
+    SchemaExplorerState &explorer = explorerOf(session);
+    click(explorer, "Tables");
+    QTRY_VERIFY(rowOf(explorer, "No tables") > 0);
+    ConnectionSettings profile = session->profile();
+    for (const bool all : {true, false}) {
+        profile.allDatabases = all;
+        session->updateProfile(profile);
+        QTRY_COMPARE(rowOf(explorer, "postgres") >= 0, all);
+        QVERIFY(rowOf(explorer, "No tables") > 0);
+    }
 }
 
 void TestSchemaTree::calls_no_closed_connection_a_failure()
