@@ -331,6 +331,8 @@ void SchemaExplorerState::refresh(NodeKey node)
         refreshAll();
         return;
     }
+    if (node.kind == NodeKey::Object && !canSelectAll(node))
+        node = node.parent(); // nothing stands below it
     const QString schema = hasSchemas(m_session.dialect())
         ? node.database + QLatin1Char('.') + node.schema
         : node.database;
@@ -344,8 +346,8 @@ void SchemaExplorerState::refresh(NodeKey node)
     } else if (node.kind == NodeKey::Database) {
         message = QStringLiteral("Schema refreshed for ") + node.database;
     }
-    if (QList<NodeKey> nodes = listsWithin(node); !nodes.isEmpty())
-        startFlow("Refreshing the schema failed", reload(std::move(nodes), message));
+    // What was never read is read when it is opened.
+    startFlow("Refreshing the schema failed", reload(listsWithin(node), message));
 }
 
 QVariantList SchemaExplorerState::menuEntries(int index) const

@@ -75,6 +75,7 @@ private Q_SLOTS:
     void searches_what_was_read();
     void forgets_another_server();
     void shows_all_databases_when_the_profile_does();
+    void refreshes_what_has_no_list();
     void calls_no_closed_connection_a_failure();
     void gives_up_what_is_closed();
     void reads_what_was_given_up_in_a_search();
@@ -296,6 +297,21 @@ void TestSchemaTree::shows_all_databases_when_the_profile_does()
         QTRY_COMPARE(rowOf(explorer, "postgres") >= 0, all);
         QVERIFY(rowOf(explorer, "No tables") > 0);
     }
+}
+
+void TestSchemaTree::refreshes_what_has_no_list()
+{
+    PostgresServer &server = PostgresServer::instance();
+    const ConnectionSettings profile = profileOf(server.createDatabase());
+    server.query("CREATE SCHEMA other; CREATE SEQUENCE a", profile.database);
+    SchemaExplorerState &explorer = explorerOf(m_workspace.open(profile));
+    click(explorer, "Sequences");
+    QTRY_VERIFY(rowOf(explorer, "a") > 0);
+    explorer.refresh(rowOf(explorer, "other"));
+    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Refreshed " + profile.database + ".other");
+    server.query("CREATE SEQUENCE b", profile.database);
+    explorer.refresh(rowOf(explorer, "a"));
+    QTRY_VERIFY(rowOf(explorer, "b") > 0);
 }
 
 void TestSchemaTree::calls_no_closed_connection_a_failure()
