@@ -8,8 +8,6 @@
 #include "ui/dialog_service.h"
 #include "ui/snack_bar.h"
 
-#include <QScopeGuard>
-
 SessionClosing::SessionClosing(WorkspaceSessionsNotifier &sessions, WorkspaceParts &parts,
                                DialogService &dialogs, SnackBar &snackBar,
                                ClosingSteps &closingSteps)
@@ -30,19 +28,6 @@ void SessionClosing::addQuestion(const QObject *owner, Loss loss, Question quest
     m_questions.append({owner, loss, std::move(question)});
 }
 
-QCoro::Task<bool> SessionClosing::agree(Loss loss, QPointer<DatabaseSession> session)
-{
-    const auto questions = m_questions;
-    for (const Asking &asking : questions) {
-        if (asking.loss != loss || !asking.owner || !session)
-            continue;
-        const bool agreed = co_await whileAlive(this, asking.question(session));
-        if (!agreed)
-            co_return false;
-    }
-    co_return true;
-}
-
 QCoro::Task<bool> SessionClosing::mayClose(QPointer<DatabaseSession> session)
 {
     const bool agreed = co_await whileAlive(this, agree(Tab, session));
@@ -58,10 +43,26 @@ QCoro::Task<bool> SessionClosing::mayEnd(QPointer<DatabaseSession> session)
     if (m_asked.contains(asked))
         co_return false;
     m_asked.insert(asked);
-    const auto done = qScopeGuard([guard = QPointer(this), asked] {
-        if (guard)
-            guard->m_asked.remove(asked);
-    });
+    const bool ends = co_await whileAlive(this, askForWork(session));
+    m_asked.remove(asked);
+    co_return ends;
+}
+
+QCoro::Task<bool> SessionClosing::agree(Loss loss, QPointer<DatabaseSession> session)
+{
+    const auto questions = m_questions;
+    for (const Asking &asking : questions) {
+        if (asking.loss != loss || !asking.owner || !session)
+            continue;
+        const bool agreed = co_await whileAlive(this, asking.question(session));
+        if (!agreed)
+            co_return false;
+    }
+    co_return true;
+}
+
+QCoro::Task<bool> SessionClosing::askForWork(QPointer<DatabaseSession> session)
+{
     const bool agreed = co_await whileAlive(this, agree(Work, session));
     if (!agreed)
         co_return false;
@@ -219,10 +220,9 @@ void SessionClosing::reconnect(DatabaseSession *session)
     startFlow("Connecting failed", connectAnew(session));
 }
 
-QCoro::Task<void> SessionClosing::connectAnew(DatabaseSession *session)
+QCoro::Task<void> SessionClosing::connectAnew(QPointer<DatabaseSession> session)
 {
-    const QPointer<DatabaseSession> guarded(session);
-    const bool ends = co_await whileAlive(this, mayEnd(guarded));
-    if (ends && guarded)
-        guarded->reconnect();
+    const bool ends = co_await whileAlive(this, mayEnd(session));
+    if (ends && session)
+        session->reconnect();
 }

@@ -54,12 +54,13 @@ private:
     QCoro::Task<void> close(QString tabId, bool ask);
     QCoro::Task<void> closeAll();
     QCoro::Task<void> closeDeleted(QPointer<DatabaseSession> session);
-    QCoro::Task<void> connectAnew(DatabaseSession *session);
+    QCoro::Task<void> connectAnew(QPointer<DatabaseSession> session);
     // False when a tab must stay open.
     QCoro::Task<bool> mayClose(QPointer<DatabaseSession> session);
     // False when a session must stay connected.
     QCoro::Task<bool> mayEnd(QPointer<DatabaseSession> session);
     QCoro::Task<bool> agree(Loss loss, QPointer<DatabaseSession> session);
+    QCoro::Task<bool> askForWork(QPointer<DatabaseSession> session);
     QCoro::Task<bool> mayStop(QPointer<QueryResultsNotifier> results, QString name);
     QCoro::Task<bool> mayEndTransaction(QPointer<DatabaseSession> session);
     QCoro::Task<bool> mayEndAll();

@@ -428,7 +428,7 @@ void DatabaseAdapterTest::reads_large_results_in_batches()
     const QString rows = selectRows(engine, 200000);
 
     peakMemory();
-    const qint64 before = peakMemory();
+    [[maybe_unused]] const qint64 before = peakMemory();
     qint64 count = 0;
     {
         const auto reader = awaited(adapter->readRows({}, rows));
