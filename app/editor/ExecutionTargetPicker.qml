@@ -1,4 +1,5 @@
 import QtQuick
+import QtQuick.Templates as T
 import Korvel.Editor
 import Korvel.Ui
 
@@ -24,7 +25,7 @@ Pressable {
     implicitWidth: row.implicitWidth + 2 * (tight ? Theme.spaceS : Theme.spaceM)
     enabled: hasServerLevel
     Accessible.name: target
-    onClicked: menu.popup(root, 0, height + Theme.spaceXs)
+    onClicked: choices.open()
 
     contentItem: Item {
         Row {
@@ -65,26 +66,98 @@ Pressable {
         FocusRing { control: root }
     }
 
-    AppMenu {
-        id: menu
+    // Only the entries in sight are made: some servers have thousands of databases.
+    T.Popup {
+        id: choices
 
-        AppMenuItem {
-            iconName: root.serverLevel ? "check" : "dns"
-            text: "Server/DDL (No Database)"
-            onTriggered: root.selected("")
+        property var names: []
+
+        // The database of a row; the first row is the server.
+        function databaseAt(index: int): string { return index > 0 ? names[index - 1] : ""; }
+        function labelAt(index: int): string {
+            return index > 0 ? root.editor.databaseLabel(names[index - 1]) : "Server/DDL (No Database)";
         }
-        AppMenuSeparator { }
-        Instantiator {
-            model: root.databases
-            delegate: AppMenuItem {
-                required property string modelData
+        function choose(index: int) {
+            const database = databaseAt(index);
+            close();
+            root.selected(database);
+        }
 
-                iconName: modelData === root.selectedDatabase ? "check" : "storage"
-                text: root.editor.databaseLabel(modelData)
-                onTriggered: root.selected(modelData)
+        y: root.height + Theme.spaceXs
+        width: 260
+        height: Math.min(list.contentHeight + topPadding + bottomPadding, 400)
+        margins: Theme.spaceS
+        padding: Theme.spaceXs
+        focus: true
+        closePolicy: T.Popup.CloseOnEscape | T.Popup.CloseOnPressOutsideParent
+        onAboutToShow: {
+            names = root.databases;
+            list.currentIndex = root.serverLevel ? 0 : names.indexOf(root.selectedDatabase) + 1;
+            list.positionViewAtIndex(list.currentIndex, ListView.Contain);
+        }
+
+        FocusReturn { target: choices }
+
+        background: PopupGround { }
+
+        contentItem: AppListView {
+            id: list
+
+            model: choices.names.length + 1
+            focus: true
+            clip: true
+            onActivated: index => choices.choose(index)
+
+            delegate: Pressable {
+                id: entry
+
+                required property int index
+                readonly property bool isChosen: choices.databaseAt(index) === root.selectedDatabase
+
+                width: ListView.view.width
+                implicitHeight: Theme.controlHeight + (index === 0 ? 9 : 0)
+                bottomPadding: index === 0 ? 9 : 0
+                leftPadding: Theme.spaceM
+                rightPadding: Theme.spaceM
+                focusPolicy: Qt.NoFocus
+                onClicked: choices.choose(index)
+                onHoveredChanged: if (hovered) list.currentIndex = index
+                Accessible.role: Accessible.ListItem
+                Accessible.name: label.text
+
+                contentItem: Item {
+                    AppIcon {
+                        id: icon
+
+                        anchors.verticalCenter: parent.verticalCenter
+                        name: entry.isChosen ? "check" : entry.index === 0 ? "dns" : "storage"
+                        size: 18
+                    }
+                    HintedText {
+                        id: label
+
+                        anchors { left: icon.right; leftMargin: Theme.spaceM; right: parent.right }
+                        anchors.verticalCenter: parent.verticalCenter
+                        text: choices.labelAt(entry.index)
+                    }
+                }
+                background: Item {
+                    Rectangle {
+                        width: parent.width
+                        height: Theme.controlHeight
+                        radius: Theme.radiusChip
+                        color: entry.down ? AppPalette.pressTint
+                            : entry.ListView.isCurrentItem ? AppPalette.hoverTint : "transparent"
+                    }
+                    Rectangle {
+                        visible: entry.index === 0
+                        y: Theme.controlHeight + 4
+                        width: parent.width
+                        height: 1
+                        color: AppPalette.border
+                    }
+                }
             }
-            onObjectAdded: (index, item) => menu.insertItem(index + 2, item)
-            onObjectRemoved: (index, item) => menu.removeItem(item)
         }
     }
 }

@@ -321,6 +321,28 @@ private Q_SLOTS:
         QTRY_COMPARE(names->names(), QStringList(profile.database));
     }
 
+    void letsADatabaseBeChosenByKeyboard()
+    {
+        ConnectionSettings profile = makeProfile("MariaDB");
+        profile.allDatabases = true;
+        DatabaseSession *session = m_workspace.open(profile);
+        const QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        const DatabaseNames *names = m_workspace.sessions.parts.databasesOf(session);
+        QTRY_VERIFY(names->names().size() > 1);
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        for (const QString &database : {names->names().at(1), QString()}) {
+            window.shownType("ExecutionTargetPicker")->forceActiveFocus(Qt::TabFocusReason);
+            window.key(Qt::Key_Return);
+            window.key(Qt::Key_Home);
+            for (int i = 0; !database.isEmpty() && i < 2; ++i)
+                window.key(Qt::Key_Down);
+            window.key(Qt::Key_Return);
+            QCOMPARE(editor.currentTab()->database(), database);
+        }
+    }
+
     void connectsAgainForTheNextRun()
     {
         const ConnectionSettings profile = makeProfile("PostgreSQL");
