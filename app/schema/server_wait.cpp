@@ -7,7 +7,8 @@
 
 QCoro::Task<void> offerCancel(DialogService &dialogs, CancelToken answered, CancelToken cancel)
 {
-    constexpr int patienceMilliseconds = 500;
+    // Over a slow link some answers take more than a second: those must not flash a dialog.
+    constexpr int patienceMilliseconds = 2000;
     const Answer<bool> isSlow;
     QTimer::singleShot(patienceMilliseconds, [isSlow] { isSlow.give(true); });
     const auto watch = answered.onCancel([isSlow] { isSlow.give(false); });
@@ -16,7 +17,8 @@ QCoro::Task<void> offerCancel(DialogService &dialogs, CancelToken answered, Canc
         co_return;
     const DialogQuestion question{
         .title = QStringLiteral("Waiting for the Server"),
-        .text = QStringLiteral("An import or export of this tab may have to end first."),
+        .text = QStringLiteral("There is no answer yet. An import or export of this "
+                               "tab may have to end first."),
         .actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss}}};
     co_await dialogs.ask(question, answered);
     if (!answered.isCancelled())

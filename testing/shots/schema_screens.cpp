@@ -362,7 +362,7 @@ static const ShotSource serverBusy("schema-server-busy", [](ShotStage &stage) {
     DatabaseSession *session = stage.program.sessions.sessions.activeDatabase();
     session->adapter()->queryIn({}, QStringLiteral("SELECT pg_sleep(600)"));
     choose(stage, explorer, "tax", "Drop FUNCTION");
-    stage.wait(500);
+    stage.wait(2000);
 });
 
 static const ShotSource longNames("schema-long-names", [](ShotStage &stage) {
