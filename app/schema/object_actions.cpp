@@ -95,7 +95,8 @@ QCoro::Task<void> ObjectActions::disconnect(QPointer<DatabaseSession> session, Q
 
 void ObjectActions::dropObject(DatabaseSession *session, const DropRequest &request)
 {
-    startFlow("Taking an object away failed", drop(session, request));
+    if (!m_preparesDrop) // a second press while the server is asked brings no second dialog
+        startFlow("Taking an object away failed", drop(session, request));
 }
 
 // What only the server knows about the statement.
@@ -145,12 +146,15 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
 QCoro::Task<void> ObjectActions::drop(QPointer<DatabaseSession> session, DropRequest request)
 {
     const CancelToken cancel;
+    m_preparesDrop = true;
     try {
         if (!session || !session->adapter())
             throw notConnectedError();
         QCoro::Task<DropRequest> asked = completed(*session->adapter(), request, cancel);
         request = co_await whileAlive(this, answerInSight(m_ui.dialogs, std::move(asked), cancel));
+        m_preparesDrop = false;
     } catch (const EngineError &error) {
+        m_preparesDrop = false;
         if (!cancel.isCancelled())
             m_ui.snackBar.show(error.message, SnackBar::Danger);
         co_return;

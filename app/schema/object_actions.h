@@ -38,6 +38,7 @@ private:
 
     WorkspaceParts &m_parts;
     UiHolders &m_ui;
+    bool m_preparesDrop = false;
 };
 
 // "shop · public · orders": where a form will change something.

@@ -352,6 +352,15 @@ void TestObjectActions::acts_on_the_node_of_an_open_menu()
     m_window.click("Drop Table");
     QTRY_VERIFY(m_window.shown("\"c\""));
     m_window.key(Qt::Key_Escape);
+    QTRY_VERIFY(!m_window.shown("\"c\""));
+
+    for (int press = 0; press < 2; ++press)
+        m_tree.choose(session, "c", "Drop Table");
+    QTRY_VERIFY(m_window.shown("\"c\""));
+    m_window.key(Qt::Key_Escape);
+    QTRY_VERIFY(!m_window.shown("\"c\""));
+    QTest::qWait(50);
+    QVERIFY(!m_window.shown("\"c\""));
 }
 
 void TestObjectActions::ends_a_wait_behind_other_work()
@@ -374,8 +383,12 @@ void TestObjectActions::ends_a_wait_behind_other_work()
         m_window.key(Qt::Key_Escape);
         QTRY_VERIFY(!m_window.shown("Waiting for the Server"));
     }
-    m_tree.choose(session, m_tree.profile.database, "Drop Database");
-    QTRY_VERIFY(m_window.shown(" below:"));
+    const auto asks = [&] { // once the drop before has ended
+        if (!m_window.shown(" below:"))
+            m_tree.choose(session, m_tree.profile.database, "Drop Database");
+        return m_window.shown(" below:");
+    };
+    QVERIFY(QTest::qWaitFor(asks));
     m_tree.type(m_tree.profile.database);
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY(m_window.shown("Dropping..."));
