@@ -8,6 +8,8 @@
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
+#include <QScopeGuard>
+
 QString contextSubtitle(const QString &database, const QString &schema, const QString &table,
                         const QString &column)
 {
@@ -143,18 +145,26 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
     co_return request;
 }
 
+QCoro::Task<DropRequest> ObjectActions::prepared(QPointer<DatabaseSession> session,
+                                                 DropRequest request, CancelToken cancel)
+{
+    if (!session || !session->adapter())
+        throw notConnectedError();
+    m_preparesDrop = true;
+    const auto end = qScopeGuard([actions = QPointer(this)] {
+        if (actions)
+            actions->m_preparesDrop = false;
+    });
+    QCoro::Task<DropRequest> asked = completed(*session->adapter(), request, cancel);
+    co_return co_await answerInSight(m_ui.dialogs, std::move(asked), cancel);
+}
+
 QCoro::Task<void> ObjectActions::drop(QPointer<DatabaseSession> session, DropRequest request)
 {
     const CancelToken cancel;
-    m_preparesDrop = true;
     try {
-        if (!session || !session->adapter())
-            throw notConnectedError();
-        QCoro::Task<DropRequest> asked = completed(*session->adapter(), request, cancel);
-        request = co_await whileAlive(this, answerInSight(m_ui.dialogs, std::move(asked), cancel));
-        m_preparesDrop = false;
+        request = co_await whileAlive(this, prepared(session, request, cancel));
     } catch (const EngineError &error) {
-        m_preparesDrop = false;
         if (!cancel.isCancelled())
             m_ui.snackBar.show(error.message, SnackBar::Danger);
         co_return;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "flow/cancel_token.h"
 #include "schema/drop_request.h"
 
 #include <QCoroTask>
@@ -32,7 +33,8 @@ public:
 private:
     QCoro::Task<void> open(QPointer<DatabaseSession> session, QUrl page, QVariantMap properties);
     QCoro::Task<void> drop(QPointer<DatabaseSession> session, DropRequest request);
-
+    QCoro::Task<DropRequest> prepared(QPointer<DatabaseSession> session, DropRequest request,
+                                      CancelToken cancel);
     QCoro::Task<void> disconnect(QPointer<DatabaseSession> session, QString database);
     void tell(DatabaseSession *session, const QString &text, const QVariantMap &result);
 
