@@ -247,9 +247,10 @@ QCoro::Task<void> AuthSessionController::renewUnderLock()
     if (!m_session)
         throw signedOut();
     const std::optional<AuthSession> saved = AuthSession::fromText(text, m_settings.address);
-    // A session that could not be saved is newer than what stands there.
+    // A session that could not be saved is newer than what stands there, in whole seconds.
     const bool isNewer = saved && saved->user.id == m_session->user.id
-        && saved->refreshToken != m_session->refreshToken && saved->end >= m_session->end;
+        && saved->refreshToken != m_session->refreshToken
+        && saved->end.toSecsSinceEpoch() >= m_session->end.toSecsSinceEpoch();
     if (isNewer && saved->isFresh()) {
         setSession(saved);
         co_return;
