@@ -5,8 +5,8 @@
 #include <exception>
 #include <optional>
 
-// Runs straight-line code beside the UI thread and throws here what it throws there. The code may
-// outlive its asker, so it owns what it uses.
+// Runs straight-line code beside the UI thread and throws here what it throws there: for what waits
+// for the disk, and for slow ciphers. The code may outlive its asker, so it owns what it uses.
 template <typename Work> auto onStoreWorker(Work work) -> QCoro::Task<decltype(work())>
 {
     struct Outcome
@@ -21,7 +21,7 @@ template <typename Work> auto onStoreWorker(Work work) -> QCoro::Task<decltype(w
             return {{}, std::current_exception()};
         }
     };
-    const Outcome outcome = co_await onWorker(guarded);
+    const Outcome outcome = co_await onOwnThread(guarded);
     if (outcome.error)
         std::rethrow_exception(outcome.error);
     co_return *outcome.result;
