@@ -26,6 +26,7 @@ static constexpr int requestsAtOnce = 6;
 struct SyncPass::Table
 {
     const SyncKind *kind;
+    QList<EntryState> states; // of those here, when the pass began
     QHash<QString, QString> times; // by id, of the versions there
     QHash<QString, QJsonObject> rows; // those that were read
     QSet<QString> unsure; // gone between two answers: the next pass will know
@@ -63,7 +64,7 @@ SyncPass::SyncPass(StoreHolders &store, BackendClient &client, AccountVault &vau
 {
     for (const SyncKind *kind : SyncKind::all()) {
         if (kind->isWanted(wanted))
-            m_tables.push_back({kind, {}, {}, {}});
+            m_tables.push_back({kind, {}, {}, {}, {}});
     }
 }
 
@@ -133,6 +134,7 @@ QCoro::Task<void> SyncPass::synchronise()
     if (m_store.writer.edited.isEmpty())
         m_touched |= renewLegacyIds(m_store.store, m_store.encryption, m_settings.isInUse);
     co_await showWritten();
+    co_await readStates();
     co_await listVersions();
     for (Table &table : m_tables)
         co_await readNewVersions(table);
@@ -258,20 +260,30 @@ static bool isKnown(const ClosedVersions &closed, const QString &key, const QStr
     return isSameMoment(time, notedTime) || (version != closed.cend() && version->time == time);
 }
 
-// The file holds much else about them, which takes a while to step over.
-QCoro::Task<QList<EntryState>> SyncPass::readStates(const SyncKind &kind)
+// The file holds much else about the entries, which takes a while to step over. Whatever is saved
+// from now on is left to the next pass.
+QCoro::Task<void> SyncPass::readStates()
 {
-    const auto read = [&kind, deleted = DeletedQueries(m_store.preferences)](
-                          SqliteDatabase &database) { return kind.states(database, deleted); };
-    return wait(m_store.store.beside(read));
+    QList<const SyncKind *> kinds;
+    for (const Table &table : m_tables)
+        kinds.append(table.kind);
+    const auto read
+        = [kinds, deleted = DeletedQueries(m_store.preferences)](SqliteDatabase &database) {
+              QList<QList<EntryState>> states;
+              for (const SyncKind *kind : kinds)
+                  states.append(kind->states(database, deleted));
+              return states;
+          };
+    QList<QList<EntryState>> states = co_await wait(m_store.store.beside(read));
+    for (Table &table : m_tables)
+        table.states = states.takeFirst();
 }
 
 QCoro::Task<void> SyncPass::readNewVersions(Table &table)
 {
     const SyncKind &kind = *table.kind;
-    const QList<EntryState> states = co_await readStates(kind);
     QHash<QString, QString> noted;
-    for (const EntryState &state : states)
+    for (const EntryState &state : std::as_const(table.states))
         noted.insert(state.id, state.notedTime);
     bool isWanted = false;
     bool readsAll = m_readsAll;
@@ -312,12 +324,11 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
 }
 
 // What is equal on both sides needs no look inside.
-QList<OpenEntry> SyncPass::findOpen(const Table &table, const QList<EntryState> &states,
-                                    QList<EntryState> &gone)
+QList<OpenEntry> SyncPass::findOpen(const Table &table, QList<EntryState> &gone)
 {
     QList<OpenEntry> open;
     QSet<QString> here;
-    for (const EntryState &state : states) {
+    for (const EntryState &state : table.states) {
         here.insert(state.id);
         const QString time = table.times.value(state.id);
         const bool isQuiet = !state.isDirty && !state.isDeleted && !state.notedTime.isNull();
@@ -340,9 +351,10 @@ QList<OpenEntry> SyncPass::findOpen(const Table &table, const QList<EntryState> 
     return open;
 }
 
-QCoro::Task<void> SyncPass::removeHere(const SyncKind &kind, QList<EntryState> gone,
-                                       qsizetype count)
+QCoro::Task<void> SyncPass::removeHere(const Table &table, QList<EntryState> gone)
 {
+    const SyncKind &kind = *table.kind;
+    const qsizetype count = std::ranges::count(table.states, false, &EntryState::isDeleted);
     QList<EntryState> agreed;
     QList<EntryState> others;
     for (const EntryState &state : gone) {
@@ -394,11 +406,9 @@ template <typename Rows> static void letGoBeside(Rows rows)
 QCoro::Task<void> SyncPass::settleTable(Table &table)
 {
     const SyncKind &kind = *table.kind;
-    const QList<EntryState> states = co_await readStates(kind);
     QList<EntryState> gone;
-    QList<OpenEntry> open = findOpen(table, states, gone);
-    const qsizetype count = std::ranges::count(states, false, &EntryState::isDeleted);
-    co_await removeHere(kind, gone, count);
+    QList<OpenEntry> open = findOpen(table, gone);
+    co_await removeHere(table, gone);
     // The workers are ahead of the writing here.
     static constexpr size_t partsAhead = 3;
     std::deque<QCoro::Task<Part>> parts;

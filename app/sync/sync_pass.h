@@ -95,14 +95,13 @@ private:
     QCoro::Task<void> compareVaults();
     QCoro::Task<bool> opensEntries();
     QCoro::Task<void> replaceVaultCopy(VaultCopy copy);
+    QCoro::Task<void> readStates();
     QCoro::Task<void> listVersions();
     QCoro::Task<void> readNewVersions(Table &table);
     QCoro::Task<void> settleTable(Table &table);
     QCoro::Task<Part> settlePart(const SyncKind &kind, QList<OpenEntry> entries);
-    QCoro::Task<QList<EntryState>> readStates(const SyncKind &kind);
-    static QList<OpenEntry> findOpen(const Table &table, const QList<EntryState> &states,
-                                     QList<EntryState> &gone);
-    QCoro::Task<void> removeHere(const SyncKind &kind, QList<EntryState> gone, qsizetype count);
+    static QList<OpenEntry> findOpen(const Table &table, QList<EntryState> &gone);
+    QCoro::Task<void> removeHere(const Table &table, QList<EntryState> gone);
     QCoro::Task<void> apply(const SyncKind &kind, QList<SettledEntry> entries);
     void noteApplied(const SyncKind &kind, const SettledEntry &entry);
     void noteProblem(const SyncKind &kind, const SettledEntry &entry);
