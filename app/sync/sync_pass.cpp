@@ -19,7 +19,7 @@
 using namespace Qt::StringLiterals;
 
 // What a transaction writes. More at once would keep a user waiting who saves something meanwhile.
-static constexpr qsizetype rowsAtOnce = 250;
+static constexpr qsizetype rowsAtOnce = 400;
 static constexpr int requestsAtOnce = 6;
 
 // What both sides have of one kind.
@@ -409,20 +409,23 @@ QCoro::Task<void> SyncPass::settleTable(Table &table)
     QList<EntryState> gone;
     QList<OpenEntry> open = findOpen(table, gone);
     co_await removeHere(table, gone);
-    // The workers are ahead of the writing here.
-    static constexpr size_t partsAhead = 3;
+    // The workers are ahead of the writing.
+    static constexpr qsizetype partSize = 50;
+    static constexpr size_t partsAhead = rowsAtOnce / partSize;
     std::deque<QCoro::Task<Part>> parts;
-    for (qsizetype first = 0; first < open.size() || !parts.empty(); first += rowsAtOnce) {
+    for (qsizetype first = 0; first < open.size() || !parts.empty();) {
         // Parts that are ready would follow each other without a look at the window.
         co_await wait(nextTurn());
-        if (first < open.size())
-            parts.push_back(wait(settlePart(kind, open.mid(first, rowsAtOnce))));
-        if (first < open.size() && parts.size() < partsAhead)
-            continue;
-        const Part part = co_await std::move(parts.front());
-        parts.pop_front();
-        m_report.wantsAnother |= part.wantsAnother;
-        co_await apply(kind, part.entries);
+        QList<SettledEntry> settled;
+        while (settled.size() < rowsAtOnce && (first < open.size() || !parts.empty())) {
+            for (; first < open.size() && parts.size() < partsAhead; first += partSize)
+                parts.push_back(wait(settlePart(kind, open.mid(first, partSize))));
+            const Part part = co_await std::move(parts.front());
+            parts.pop_front();
+            m_report.wantsAnother |= part.wantsAnother;
+            settled += part.entries;
+        }
+        co_await apply(kind, settled);
     }
     letGoBeside(std::move(open));
     letGoBeside(std::move(table.rows));
