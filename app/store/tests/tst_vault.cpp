@@ -165,6 +165,22 @@ private Q_SLOTS:
         QTRY_VERIFY(first.holders.vaultService.needsPassword());
     }
 
+    // Nobody could open any more what the account has under it.
+    void keepsAPasswordThatCannotBeNoted()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy copy(folder, pairOfTestKey);
+        awaited(copy.holders.vault.refresh());
+        copy.holders.store.database().execute(
+            "UPDATE security_vault SET sync_last_cloud_updated_at = 'yesterday'");
+        const VaultDraft change
+            = awaited(copy.holders.vaultService.changeMasterPassword("first password", "new one"));
+        copy.preferences.error = "The disk is full";
+        QVERIFY_THROWS_EXCEPTION(StoreError, copy.holders.vault.completeSetup(change));
+        QVERIFY(openVaultPayload(copy.payload(), "first password"));
+    }
+
     void sealsOldPayloadsAnew()
     {
         QTemporaryDir folder;
