@@ -165,6 +165,25 @@ private Q_SLOTS:
         QTRY_VERIFY(first.holders.vaultService.needsPassword());
     }
 
+    void opensWhatAnotherCopyHasMadeAfresh()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy locked(folder, {});
+        awaited(locked.holders.vault.refresh());
+        QCOMPARE(locked.holders.vault.state().status, VaultStatus::Locked);
+        Copy other(folder, {});
+        awaited(other.holders.vault.refresh());
+        awaited(other.holders.vault.startFresh());
+        other.holders.vault.completeSetup(
+            awaited(other.holders.vaultService.setUpVault("other password")));
+
+        QVERIFY(awaited(locked.holders.vault.unlockWithMasterPassword("other password")));
+        QVERIFY(locked.holders.connections.addConnection({{"name", "New"}, {"type", ""}}).isOk());
+        QCoreApplication::processEvents();
+        QCOMPARE(locked.holders.vault.state().status, VaultStatus::Unlocked);
+    }
+
     // Nobody could open any more what the account has under it.
     void keepsAPasswordThatCannotBeNoted()
     {

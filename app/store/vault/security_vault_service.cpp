@@ -213,6 +213,8 @@ QCoro::Task<AutoUnlock> SecurityVaultService::resolveAutoUnlock()
 
 QCoro::Task<bool> SecurityVaultService::unlockWithPassword(QString masterPassword)
 {
+    if (!m_encryption.isLoaded())
+        m_store.followErase(); // nothing is known here that could be wrong
     const QString payload = readColumn("encrypted_payload");
     const auto open
         = [payload, masterPassword] { return openVaultPayload(payload, masterPassword); };
