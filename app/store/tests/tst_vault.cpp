@@ -12,6 +12,7 @@
 #include "ui/fonts.h"
 
 #include <QClipboard>
+#include <QCoroTimer>
 #include <QGuiApplication>
 #include <QProcess>
 
@@ -33,7 +34,12 @@ struct StandInAccount : Account
 
 struct StandInCloud : CloudVault
 {
-    QCoro::Task<CloudData> hasData() override { co_return data; }
+    QCoro::Task<CloudData> hasData() override
+    {
+        ++questions;
+        co_await QCoro::sleepFor(std::chrono::milliseconds(1));
+        co_return data;
+    }
     QCoro::Task<std::optional<QString>> recoverMasterPassword(QString) override
     {
         co_return "from the cloud";
@@ -42,6 +48,7 @@ struct StandInCloud : CloudVault
     QCoro::Task<OpenedCopy> opens(QString) override { co_return OpenedCopy{data}; }
     CloudData data = CloudData::No;
     QString error;
+    int questions = 0;
 };
 
 // One running copy of the program.
@@ -326,8 +333,10 @@ private Q_SLOTS:
 
         // The account may have a vault already: nobody makes a second one.
         actions.openVaultSetupFromSettings();
+        actions.openVaultSetupFromSettings();
         QTRY_VERIFY(ui.snackBar.text().startsWith("KORVEL could not check whether your account"));
         QVERIFY(!copy.holders.vaultService.isVaultEstablished());
+        QCOMPARE(cloud.questions, 1);
     }
 };
 

@@ -94,11 +94,19 @@ QCoro::Task<void> VaultActions::run(QPointer<VaultForm> form, Work work, QString
 
 void VaultActions::openVaultSetupFromSettings()
 {
-    if (!m_setup.expired())
-        return; // an account that takes its time to answer would be asked twice, and open two pages
-    const auto share = std::make_shared<bool>();
-    m_setup = share;
-    startFlow("Opening the set-up of the vault failed", openSetup(share));
+    // The account may take its time: further presses would open further pages.
+    if (!std::exchange(m_isSettingUp, true))
+        startFlow("Opening the set-up of the vault failed", setUp());
+}
+
+QCoro::Task<void> VaultActions::setUp()
+{
+    try {
+        co_await whileAlive(this, openSetup());
+    } catch (const StoreError &error) {
+        m_ui.snackBar.show(error.text(), SnackBar::Danger);
+    }
+    m_isSettingUp = false;
 }
 
 QCoro::Task<bool> VaultActions::retries()
@@ -116,7 +124,7 @@ QCoro::Task<bool> VaultActions::retries()
     co_return answer.toBool();
 }
 
-QCoro::Task<void> VaultActions::openSetup([[maybe_unused]] std::shared_ptr<void> share)
+QCoro::Task<void> VaultActions::openSetup()
 {
     const bool wasSignedIn = isSignedIn();
     for (;;) {

@@ -75,7 +75,8 @@ private:
     // failed.
     void start(VaultForm *form, Work work, const QString &failure = {});
     QCoro::Task<void> run(QPointer<VaultForm> form, Work work, QString failure);
-    QCoro::Task<void> openSetup(std::shared_ptr<void> share);
+    QCoro::Task<void> setUp();
+    QCoro::Task<void> openSetup();
     QCoro::Task<std::optional<QVariantMap>> missingStep();
     QCoro::Task<bool> retries();
     QCoro::Task<OpenedCopy> askAccount(QString masterPassword);
@@ -100,5 +101,5 @@ private:
     const CloudServices &m_cloud;
     UiHolders &m_ui;
     bool m_hasVault = false;
-    std::weak_ptr<void> m_setup; // the running one holds a share of it
+    bool m_isSettingUp = false;
 };
