@@ -129,13 +129,15 @@ QCoro::Task<void> SyncPass::synchronise()
     m_keys.deviceKey = m_store.encryption.deviceKey();
     m_keys.earlierPasswords = earlierPasswords(m_store.preferences, m_store.encryption);
     m_readsAll = hadEarlierPassword(m_store.preferences) || m_settings.replacesClosed;
-    co_await compareVaults();
+    QCoro::Task<void> vaults = compareVaults();
+    QCoro::Task<void> versions = listVersions(); // the answers come side by side
+    co_await std::move(vaults);
     // A form that is open would save under the old ids.
     if (m_store.writer.edited.isEmpty())
         m_touched |= renewLegacyIds(m_store.store, m_store.encryption, m_settings.isInUse);
     co_await showWritten();
     co_await readStates();
-    co_await listVersions();
+    co_await std::move(versions);
     for (Table &table : m_tables)
         co_await readNewVersions(table);
     for (Table &table : m_tables)
