@@ -29,7 +29,7 @@ public:
 // A new version-4 UUID in lower case, the id of everything that is created on this device.
 QString generateUuidV4();
 
-// The one file that keeps what the user saves, and the only handle on it. Used by the UI thread.
+// The one file that keeps what the user saves, and the handle on it of the UI thread.
 class LocalStore
 {
 public:
