@@ -41,6 +41,7 @@ private Q_SLOTS:
     void followsAnotherPassword();
     void sealsAnewWhatTheAccountHadBefore();
     void leavesTheAccountToTheOtherCopyOfTheProgram();
+    void takesNothingIntoErasedData();
     void replacesWhatNobodyOpens();
     void replacesNothingByTheConsentOfAnotherUser();
     void writesNothingOnceItWasStopped_data();
@@ -471,6 +472,23 @@ void TestSync::leavesTheAccountToTheOtherCopyOfTheProgram()
     QCOMPARE(first.sync.status().phase, SyncStatus::Success);
     QCOMPARE(awaited(first.store.cloud.vault->recoverMasterPassword(u"ABCD"_s)),
              u"second password"_s);
+}
+
+void TestSync::takesNothingIntoErasedData()
+{
+    DeviceData data;
+    SyncDevice first(data);
+    first.signIn(email);
+    first.saveConnection(u"Shop"_s, u"1"_s);
+    awaited(first.sync.syncNow());
+    first.keep();
+    SyncDevice second(data); // the same folder
+    QCOMPARE(second.store.connections.list().size(), 1);
+    first.store.vaultService.deleteVaultAndDeviceKey();
+    // It would seal all of it again with a key that is gone.
+    awaited(second.sync.syncNow());
+    QTRY_COMPARE(second.store.connections.list().size(), 0);
+    QCOMPARE(first.content().size(), 0);
 }
 
 void TestSync::replacesWhatNobodyOpens()
