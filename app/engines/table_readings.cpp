@@ -14,10 +14,11 @@ static bool isOneOf(QStringView token, std::initializer_list<const char *> words
 // nobody uses, and so costs the edits and no row.
 static bool followsTable(QStringView token)
 {
-    return isOneOf(token, {"JOIN",    "LEFT",          "RIGHT", "FULL",  "INNER",  "CROSS",
-                           "NATURAL", "STRAIGHT_JOIN", "ON",    "USING", "WHERE",  "GROUP",
-                           "HAVING",  "WINDOW",        "ORDER", "LIMIT", "FETCH",  "OFFSET",
-                           "FOR",     "LOCK",          "USE",   "FORCE", "IGNORE", "PROCEDURE"});
+    return isOneOf(token,
+                   {"JOIN",          "LEFT",  "RIGHT",  "FULL",     "INNER", "CROSS",     "NATURAL",
+                    "STRAIGHT_JOIN", "ON",    "USING",  "WHERE",    "GROUP", "HAVING",    "WINDOW",
+                    "ORDER",         "LIMIT", "FETCH",  "OFFSET",   "FOR",   "PARTITION", "LOCK",
+                    "USE",           "FORCE", "IGNORE", "PROCEDURE"});
 }
 
 TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
@@ -38,10 +39,15 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
         if (token.kind == TokenKind::Space || token.kind == TokenKind::Comment)
             continue;
         const QStringView text = sql.mid(token.start, token.length);
+        if (token.kind == TokenKind::Word && isOneOf(text, {"ONLY", "LATERAL"}))
+            continue; // FROM ONLY orders
         const QStringView before = last;
         if (last != u"." && text != u".")
             beforeName = last;
         last = text;
+        // FOR SYSTEM_TIME ..., AS OF SYSTEM TIME ...
+        m_readsPast |= (isOneOf(before, {"FOR"}) && isOneOf(text, {"SYSTEM_TIME"}))
+            || (isOneOf(before, {"OF"}) && isOneOf(text, {"SYSTEM"}));
         const bool isName = token.kind == TokenKind::Word || token.kind == TokenKind::QuotedName;
         if (!unnamed.isEmpty() && !isOneOf(text, {"AS"})) {
             const bool isAlias
@@ -67,7 +73,8 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
             // Some clients name the table of the first part for the rows of all.
             m_readings.clear();
             return;
-        } else if (token.kind == TokenKind::Word && isOneOf(text, {"FROM", "JOIN", "WITH"})) {
+        } else if (token.kind == TokenKind::Word
+                   && isOneOf(text, {"FROM", "JOIN", "STRAIGHT_JOIN", "WITH"})) {
             open.back().namesTables = true;
             open.back().isSubquery |= before == u"("; // (WITH ...
         } else if (token.kind == TokenKind::Word
@@ -75,7 +82,8 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
             open.back().namesTables = false;
             open.back().isSubquery |= before == u"(";
         } else if (isName && open.back().namesTables
-                   && isOneOf(beforeName, {"FROM", "JOIN", "WITH", "RECURSIVE", ",", "("})) {
+                   && isOneOf(beforeName,
+                              {"FROM", "JOIN", "STRAIGHT_JOIN", "WITH", "RECURSIVE", ",", "("})) {
             unnamed = unquotedName(text).toLower();
             Reading &reading = m_readings[unnamed];
             ++reading.count;
@@ -86,8 +94,10 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
 
 bool TableReadings::isReadOnceAs(const QString &table, const QString &name) const
 {
+    if (!isReadOnce(table))
+        return false;
     const Reading reading = m_readings.value(table.toLower());
     const bool isSame = reading.alias.isEmpty() ? name.compare(table, Qt::CaseInsensitive) == 0
                                                 : name == reading.alias;
-    return reading.count == 1 && !reading.isInSubquery && isSame && !m_subqueries.contains(name);
+    return !reading.isInSubquery && isSame && !m_subqueries.contains(name);
 }

@@ -586,14 +586,17 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
                  "Read-only: plain has no key, and changes to it cannot be "
                  "taken back."});
             add({"SELECT * FROM items FOR UPDATE", noPlainRead});
+            add({"SELECT * FROM kept FOR SYSTEM_TIME ALL", noTable});
         }
         if (type == QLatin1String(sqlite)) {
             add({"SELECT * FROM main.parts", "parts(id) id,label"});
             add({"WITH recent AS (SELECT 1 AS one) SELECT parts.* FROM parts, recent",
                  "parts(id) id,label"});
         }
-        if (type == QLatin1String(postgres))
+        if (type == QLatin1String(postgres)) {
             add({"SELECT * FROM \"Mixed\"", "Mixed(Id) Id,name"});
+            add({"SELECT a.id, b.label FROM parts a JOIN ONLY parts b ON b.id <> a.id", noTable});
+        }
     }
 }
 
@@ -615,7 +618,8 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result()
                                    "CREATE UNIQUE INDEX part_of ON log (at) WHERE at > 0"));
     }
     if (engine == QLatin1String(mariadb))
-        server.look(QStringLiteral("CREATE TABLE plain (a INT) ENGINE = MyISAM"));
+        server.look(QStringLiteral("CREATE TABLE plain (a INT) ENGINE = MyISAM;"
+                                   "CREATE TABLE kept (a INT PRIMARY KEY) WITH SYSTEM VERSIONING"));
     const auto adapter = server.connect();
     const auto outcomes = awaited(adapter->run(statement, {.rowLimit = 10}));
     QVERIFY(!outcomes.last().error);
