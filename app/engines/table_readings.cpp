@@ -74,7 +74,7 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
             m_readings.clear();
             return;
         } else if (token.kind == TokenKind::Word
-                   && isOneOf(text, {"FROM", "JOIN", "STRAIGHT_JOIN", "WITH"})) {
+                   && isOneOf(text, {"FROM", "JOIN", "STRAIGHT_JOIN", "APPLY", "WITH"})) {
             open.back().namesTables = true;
             open.back().isSubquery |= before == u"("; // (WITH ...
         } else if (token.kind == TokenKind::Word
@@ -82,8 +82,9 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
             open.back().namesTables = false;
             open.back().isSubquery |= before == u"(";
         } else if (isName && open.back().namesTables
-                   && isOneOf(beforeName,
-                              {"FROM", "JOIN", "STRAIGHT_JOIN", "WITH", "RECURSIVE", ",", "("})) {
+                   && isOneOf(
+                       beforeName,
+                       {"FROM", "JOIN", "STRAIGHT_JOIN", "APPLY", "WITH", "RECURSIVE", ",", "("})) {
             unnamed = unquotedName(text).toLower();
             Reading &reading = m_readings[unnamed];
             ++reading.count;

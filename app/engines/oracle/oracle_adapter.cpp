@@ -17,7 +17,8 @@ static QString currentSchema(EngineSession &session)
 
 // For each column of the result its name in the table; none when the text and the result disagree.
 static std::optional<QStringList> shownColumns(const SelectSource &source, qsizetype count,
-                                               const TableDefinition &table)
+                                               const TableDefinition &table,
+                                               const QStringList &everyColumn)
 {
     QStringList names;
     for (const ColumnDefinition &column : table.columns)
@@ -25,7 +26,7 @@ static std::optional<QStringList> shownColumns(const SelectSource &source, qsize
     QStringList shown;
     for (const SelectSource::Item &item : source.items) {
         if (item.isEveryColumn)
-            shown += names;
+            shown += everyColumn;
         else
             shown.append(names.contains(item.column) ? item.column : QString());
     }
@@ -61,7 +62,11 @@ public:
             return table;
         const TableDefinition definition
             = oracleCatalog()->readTable(session, {table.schema, table.table});
-        const auto shown = shownColumns(*source, result.columns().size(), definition);
+        const QStringList everyColumn = firstColumn(*session.query(
+            QStringLiteral("SELECT column_name FROM all_tab_cols WHERE owner = %1 "
+                           "AND table_name = %2 AND hidden_column = 'NO' ORDER BY column_id")
+                .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.table))));
+        const auto shown = shownColumns(*source, result.columns().size(), definition, everyColumn);
         if (!shown)
             return std::nullopt;
         table.columns = *shown;

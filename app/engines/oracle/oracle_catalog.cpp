@@ -302,14 +302,16 @@ private:
         }
     };
 
+    // With those that "*" leaves out, whose values belong to the row as well.
     static void readColumns(EngineSession &session, const Group &group)
     {
         const auto rows = session.query(
             QStringLiteral("SELECT table_name, column_name, data_type, data_length, "
                            "data_precision, data_scale, char_length, char_used, nullable, "
                            "identity_column, virtual_column, default_length, data_type_owner "
-                           "FROM all_tab_cols WHERE %1 AND hidden_column = 'NO' "
-                           "ORDER BY table_name, column_id")
+                           "FROM all_tab_cols WHERE %1 "
+                           "AND (hidden_column = 'NO' OR user_generated = 'YES') "
+                           "ORDER BY table_name, column_id NULLS LAST")
                 .arg(group.condition));
         bool hasDefaults = false;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {

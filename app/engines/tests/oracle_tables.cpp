@@ -17,7 +17,7 @@ CREATE TABLE all_objects (owner, object_name, object_type, generated DEFAULT 'N'
 CREATE TABLE all_tab_cols (owner, table_name, column_name, data_type, data_type_owner, data_length,
     data_precision, data_scale, char_length, char_used, nullable DEFAULT 'Y', column_id,
     default_length, data_default, identity_column DEFAULT 'NO', virtual_column DEFAULT 'NO',
-    hidden_column DEFAULT 'NO', default_on_null DEFAULT 'NO');
+    hidden_column DEFAULT 'NO', default_on_null DEFAULT 'NO', user_generated DEFAULT 'YES');
 CREATE VIEW all_tab_columns AS SELECT * FROM all_tab_cols WHERE hidden_column = 'NO';
 CREATE TABLE all_constraints (owner, constraint_name, constraint_type, table_name,
     search_condition_vc, r_owner, r_constraint_name, delete_rule, status DEFAULT 'ENABLED',

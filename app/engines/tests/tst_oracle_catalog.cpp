@@ -23,6 +23,9 @@ INSERT INTO all_tab_cols (owner, table_name, column_name, data_type, data_length
     ('SCOTT', 'Emp', 'Name', 'VARCHAR2', 30, NULL, NULL, 30, 'B', 'N', 1, NULL, NULL, 'NO'),
     ('SCOTT', 'Emp', 'DEPT', 'NUMBER', 22, 10, 0, 0, NULL, 'Y', 2, NULL, NULL, 'NO'),
     ('SCOTT', 'STAFF', 'Name', 'VARCHAR2', 30, NULL, NULL, 30, 'B', 'N', 1, NULL, NULL, 'NO');
+INSERT INTO all_tab_cols (owner, table_name, column_name, data_type, data_length, hidden_column,
+    user_generated) VALUES ('SCOTT', 'Emp', 'PAY', 'NUMBER', 22, 'YES', 'YES'),
+    ('SCOTT', 'Emp', 'SYS_NC1$', 'NUMBER', 22, 'YES', 'NO');
 INSERT INTO all_constraints VALUES
     ('SCOTT', 'DEPT_PK', 'P', 'DEPT', NULL, NULL, NULL, NULL, 'ENABLED', 'DEPT_PK'),
     ('SCOTT', 'EMP_PK', 'P', 'Emp', NULL, NULL, NULL, NULL, 'ENABLED', 'EMP_PK'),
@@ -150,6 +153,9 @@ void OracleCatalogTest::finds_the_table_behind_a_result()
     QCOMPARE(source.schema, QStringLiteral("SCOTT"));
     QCOMPARE(source.key, QStringList{"ID"});
     QCOMPARE(source.columns, QStringList({"ID", "TITLE"}));
+    const EditSource withInvisible = sourceOf("SELECT * FROM \"Emp\"");
+    QCOMPARE(withInvisible.columns, QStringList({"Name", "DEPT"}));
+    QCOMPARE(withInvisible.rowTarget().copied, QStringList({"Name", "DEPT", "PAY"}));
     QVERIFY(sourceOf("SELECT title id, id + 1 AS id FROM dept").isReadOnly());
     QVERIFY(sourceOf("SELECT * FROM staff").isReadOnly());
     QVERIFY(sourceOf("SELECT * FROM emp, dept").isReadOnly());
@@ -186,6 +192,7 @@ void OracleCatalogTest::takes_texts_from_the_server_or_rebuilds_them()
     QVERIFY(contains("CREATE TABLE \"SCOTT\".\"Emp\" (\n"
                      "  \"Name\" VARCHAR2(30) NOT NULL,\n"
                      "  \"DEPT\" NUMBER(10),\n"
+                     "  \"PAY\" NUMBER,\n"
                      "  CONSTRAINT \"EMP_PK\" PRIMARY KEY (\"Name\"),\n"
                      "  CONSTRAINT \"LONG_NAME\" CHECK (LENGTH(\"Name\") > 1)\n);"));
     QVERIFY(contains("ADD CONSTRAINT \"EMP_DEPT\" FOREIGN KEY (\"DEPT\") REFERENCES "
