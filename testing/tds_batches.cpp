@@ -251,8 +251,10 @@ static QString translated(const QString &sql)
         {words("\\b(NON)?CLUSTERED\\b"), QString()},
         {words("\\b(?:big|small|tiny)?int\\s+(NOT\\s+NULL\\s+)?IDENTITY\\s*(\\([^)]*\\))?"),
          QStringLiteral("INTEGER \\1")},
-        {words("\\b(TRY_CONVERT|CONVERT)\\s*\\(\\s*(\\w+\\s*(?:\\([\\d, ]+\\))?)\\s*,"),
-         QStringLiteral("\\1('\\2',")},
+        {words("\\bCONVERT\\s*\\(\\s*(\\w+\\s*(?:\\([\\d, ]+\\))?)\\s*,"),
+         QStringLiteral("CONVERT('\\1',")},
+        {words("\\bTRY_CAST\\s*\\(([\\w.]+) AS (\\w+\\s*(?:\\([\\d, ]+\\))?)\\)"),
+         QStringLiteral("TRY_CAST(\\1, '\\2')")},
         {words("\\s+AS\\s+(\\w+\\s*(?:\\([\\d, ]+\\))?)\\s*\\)\\s+IS\\s+NULL\\b"),
          QStringLiteral(", '\\1') IS NULL")},
         {words("\\bWITH\\s*\\(\\s*(?:NOLOCK|HOLDLOCK|UPDLOCK)\\s*\\)"), QString()},
@@ -380,11 +382,10 @@ void TdsBatches::useDatabase(const QString &name)
         const qlonglong number = value.toLongLong(&isNumber);
         return value.isNull() || !isNumber ? QVariant() : QVariant(number);
     };
-    for (const char *name : {"TRY_CONVERT", "CONVERT"}) {
-        add(name, [converted](const QVariantList &arguments) {
-            return converted(arguments[0].toString(), arguments[1]);
-        });
-    }
+    // Databases of an old compatibility level know no TRY_CONVERT, and so nobody may ask for it.
+    add("CONVERT", [converted](const QVariantList &arguments) {
+        return converted(arguments[0].toString(), arguments[1]);
+    });
     add("TRY_CAST", [converted](const QVariantList &arguments) {
         return converted(arguments[1].toString(), arguments[0]);
     });

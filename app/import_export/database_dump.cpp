@@ -376,8 +376,8 @@ void DatabaseDumpRun::writeTables()
 void DatabaseDumpRun::writeIdentity(const ExportedTable &rows, const QString &table, bool hasRows)
 {
     const auto found = m_session.query(
-        QStringLiteral("SELECT TRY_CONVERT(bigint, i.last_value), "
-                       "TRY_CONVERT(bigint, i.increment_value) FROM sys.identity_columns i "
+        QStringLiteral("SELECT TRY_CAST(i.last_value AS bigint), "
+                       "TRY_CAST(i.increment_value AS bigint) FROM sys.identity_columns i "
                        "JOIN sys.objects o ON o.object_id = i.object_id "
                        "JOIN sys.schemas s ON s.schema_id = o.schema_id "
                        "WHERE i.last_value IS NOT NULL AND s.name = %1 AND o.name = %2")
@@ -450,8 +450,8 @@ bool DatabaseDumpRun::writeSequence(const SchemaObject &sequence)
     if (m_session.state().serverVersion.section(QLatin1Char('.'), 0, 0).toInt() < tellsUse)
         return false;
     const QStringList next = firstColumn(*m_session.query(
-        QStringLiteral("SELECT CAST(TRY_CONVERT(decimal(38, 0), q.last_used_value) + "
-                       "TRY_CONVERT(decimal(38, 0), q.increment) AS nvarchar(40)) "
+        QStringLiteral("SELECT CAST(TRY_CAST(q.last_used_value AS decimal(38, 0)) + "
+                       "TRY_CAST(q.increment AS decimal(38, 0)) AS nvarchar(40)) "
                        "FROM sys.sequences q JOIN sys.schemas s ON s.schema_id = q.schema_id "
                        "WHERE q.last_used_value IS NOT NULL AND s.name = %1 AND q.name = %2")
             .arg(textLiteral(dialect(), sequence.schema), textLiteral(dialect(), sequence.name))));
