@@ -154,10 +154,11 @@ bool RowFileWriter::begin(const QList<ResultColumn> &columns)
 // Looks at all letters, since the compiler then takes many at once.
 static bool hasCsvMark(std::string_view text, char delimiter)
 {
-    bool has = false;
+    quint8 has = 0;
     for (const char letter : text)
-        has |= letter == delimiter || letter == '"' || letter == '\n' || letter == '\r';
-    return has;
+        has |= quint8((letter == delimiter) | (letter == '"') | (letter == '\n')
+                      | (letter == '\r'));
+    return has != 0;
 }
 
 void RowFileWriter::addCsvField(const CellView &cell)

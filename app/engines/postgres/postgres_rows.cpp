@@ -25,8 +25,21 @@ static std::string_view serverText(const CellView &cell, std::string &space)
     return text;
 }
 
+// Looks at all letters, since the compiler then takes many at once.
+static bool hasCopyMark(std::string_view text)
+{
+    quint8 has = 0;
+    for (const char letter : text)
+        has |= quint8((letter == '\\') | (letter == '\n') | (letter == '\r') | (letter == '\t'));
+    return has != 0;
+}
+
 static void appendCopyText(std::string &line, std::string_view text)
 {
+    if (!hasCopyMark(text)) {
+        line += text;
+        return;
+    }
     for (;;) {
         const size_t mark = text.find_first_of("\\\n\r\t");
         line += text.substr(0, mark);
