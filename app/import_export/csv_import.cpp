@@ -84,6 +84,7 @@ private:
     void checkSurplus() const;
     void addRecord();
     void addEmpty(qint64 line);
+    void endRow(qint64 line);
     void addValue(int column, const CsvReader::Field &field);
     bool addNumber(int column, std::string_view text);
     void writeBatch();
@@ -381,14 +382,19 @@ void CsvImportRun::addValue(int column, const CsvReader::Field &field)
         }
     }
     if (!isPostgresFamilyType(m_dialect)) {
-        // The text '5' would be stored as the bits of its letter.
-        if (type == ColumnTypeClass::Bits && addNumber(column, text))
-            return;
+        const bool isBits = type == ColumnTypeClass::Bits;
         const bool holdsTruth
-            = type == ColumnTypeClass::Boolean || type == ColumnTypeClass::Numeric;
+            = isBits || type == ColumnTypeClass::Boolean || type == ColumnTypeClass::Numeric;
         if (holdsTruth && (text == "true" || text == "false")) {
             m_batch->addInt(column, text == "true");
             return;
+        }
+        // The text '5' would be stored as the bits of its letter.
+        if (isBits && addNumber(column, text))
+            return;
+        if (isBits && isMySqlType(m_dialect)) {
+            throw refusal(QStringLiteral("line %1, column %2: the bits have to be a number.")
+                              .arg(QString::number(m_reader.line()), m_target.columns.at(column)));
         }
     }
     if (isSqliteType(m_dialect) && type == ColumnTypeClass::Numeric
@@ -403,8 +409,15 @@ void CsvImportRun::addEmpty(qint64 line)
 {
     for (int i = 0; i < int(m_filled.size()); ++i)
         m_batch->addNull(i);
+    endRow(line);
+}
+
+void CsvImportRun::endRow(qint64 line)
+{
     m_batch->endRow();
     m_lines.append(line);
+    if (m_batch->rowCount() >= mostRows || m_batch->byteCount() >= mostBytes)
+        writeBatch();
 }
 
 void CsvImportRun::addRecord()
@@ -425,10 +438,7 @@ void CsvImportRun::addRecord()
         else
             m_batch->addNull(i);
     }
-    m_batch->endRow();
-    m_lines.append(m_reader.line());
-    if (m_batch->rowCount() >= mostRows || m_batch->byteCount() >= mostBytes)
-        writeBatch();
+    endRow(m_reader.line());
 }
 
 void CsvImportRun::writeBatch()

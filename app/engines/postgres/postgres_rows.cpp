@@ -243,7 +243,8 @@ bool PostgresSession::runInParts(QByteArrayView sql, ResultSink &sink)
 {
     // Servers that spread their rows over machines take a few long lists better.
     const bool isAlone = m_row.dialect().engine == EngineId::Postgres && m_row.takesCopyData;
-    if (!isAlone || sql.size() < 2 * partBytes || readState().backslashEscapes)
+    const bool hasFailed = PQtransactionStatus(m_link.get()) == PQTRANS_INERROR;
+    if (!isAlone || sql.size() < 2 * partBytes || hasFailed || readState().backslashEscapes)
         return false;
     QList<QByteArrayView> parts;
     LiteralRows rows(dialect, sql);

@@ -128,6 +128,9 @@ void TestScriptImport::tells_what_happened_data()
         "3001", success);
     row("a long list with a bad row", "postgresql",
         create + first + list + "(1, 1, '', true)" + count, "0", "1 of 4 statements failed.");
+    row("a long list in a failed transaction", "postgresql",
+        create + "BEGIN;\nSELECT 1 / 0;\n" + first + list + "(0, 1, '', false);\nCOMMIT" + count,
+        "0", "3 of 7 statements failed.");
     row("rights", "postgresql",
         "CREATE TABLE t (a int);\nALTER TABLE t OWNER TO nobody_here;\nGRANT SELECT ON t TO "
         "nobody_here;\nSET no_such_setting = 1;\nINSERT INTO t VALUES (1);",

@@ -427,6 +427,15 @@ void TestTableTransfer::names_the_line_where_nothing_rolls_back()
              qPrintable(told));
     QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
 
+    // A letter would be stored as its bits, and so would the numbers beside it.
+    server.look("CREATE TABLE flags (a INT, b BIT(8))");
+    QCOMPARE(
+        import(server, *server.connect(), write("a,b\n1,5\n2,x\n"), {.table = "flags"}),
+        "Import failed: line 3, column b: the bits have to be a number.\nNothing was imported.");
+    QCOMPARE(import(server, *server.connect(), write("a,b\n1,5\n2,true\n"), {.table = "flags"}),
+             "2");
+    QCOMPARE(stored(server, "SELECT a, b + 0 FROM flags"), "1 5/2 1");
+
     // A file without rows takes none away.
     import(server, *server.connect(), write("a\n"), {.conflict = CsvImport::Replace});
     QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
