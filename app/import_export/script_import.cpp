@@ -205,7 +205,7 @@ void ScriptImportRun::checkSchema(const ScriptLook &look) const
 // Where the checks stay on, keys that allow it are looked at only when all rows are there.
 void ScriptImportRun::deferChecks()
 {
-    if (isWholePostgres(m_import.row))
+    if (dialect().engine == EngineId::Postgres && isWholePostgres(m_import.row))
         m_session.execute(QStringLiteral("SET CONSTRAINTS ALL DEFERRED"));
 }
 
