@@ -155,12 +155,14 @@ QList<TableName> DatabaseDumpRun::postgresTables(qint64 &rows)
     return tables;
 }
 
+// Without those that only show the rows of others.
 QList<TableName> DatabaseDumpRun::mySqlTables(qint64 &rows)
 {
     const auto found = m_session.query(
         QStringLiteral("SELECT TABLE_NAME, TABLE_ROWS FROM information_schema.TABLES "
                        "WHERE TABLE_SCHEMA = DATABASE() "
-                       "AND TABLE_TYPE IN ('BASE TABLE', 'SYSTEM VERSIONED') ORDER BY 1"));
+                       "AND TABLE_TYPE IN ('BASE TABLE', 'SYSTEM VERSIONED') "
+                       "AND NOT coalesce(ENGINE, '') IN ('MRG_MyISAM', 'FEDERATED') ORDER BY 1"));
     QList<TableName> tables;
     for (qint64 row = 0; row < found->rowCount(); ++row) {
         tables.append({m_session.state().database, found->cell(row, 0).toText()});

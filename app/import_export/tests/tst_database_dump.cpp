@@ -68,6 +68,8 @@ static const char mariaDbValues[] = R"(
         (7, '', '', 0, -0e0, 0.1, b'11111111', NULL, NULL, NULL, '[]', NULL, NULL, NULL, 0, NULL,
             '', '');
     INSERT INTO kinds (a) SELECT REPEAT('\'', seq % 50) FROM seq_1_to_2500;
+    CREATE TABLE some (a INT) ENGINE = MyISAM; INSERT INTO some VALUES (1);
+    CREATE TABLE over_all (a INT) ENGINE = MERGE UNION = (some) INSERT_METHOD = LAST;
     DO NEXTVAL(counted); INSERT INTO z_parent (a, b) VALUES (1, 2);
     INSERT INTO a_child (x, y) VALUES (2, 1);
 )";
