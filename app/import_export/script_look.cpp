@@ -108,6 +108,41 @@ static QString bareTarget(const Dialect &dialect, QByteArrayView statement)
     return name;
 }
 
+// The encoding of the texts to come, where the second half of a letter may look like a backslash;
+// empty for all others, none where the statement says nothing of it.
+static std::optional<QByteArray> deceptiveEncoding(QByteArrayView statement)
+{
+    constexpr qsizetype longest = 1000;
+    if (statement.size() > longest)
+        return {};
+    const QByteArray text = statement.toByteArray().toLower();
+    const bool sets = text.contains("set")
+        && (text.contains("names") || text.contains("character_set") || text.contains("charset")
+            || text.contains("character set"));
+    if (!sets || text.contains("create") || text.contains("alter"))
+        return {};
+    for (const char *name : {"big5", "cp932", "gb18030", "gbk", "sjis"}) {
+        if (text.contains(name))
+            return name;
+    }
+    return QByteArray();
+}
+
+static bool hasDeceptiveLetter(const QByteArray &encoding, QByteArrayView statement)
+{
+    if (!statement.contains('\\'))
+        return false;
+    const bool hasKana = encoding == "sjis" || encoding == "cp932"; // letters of one byte
+    for (qsizetype at = 0; at + 1 < statement.size(); ++at) {
+        const auto byte = uchar(statement[at]);
+        if (byte <= 0x80 || (hasKana && byte >= 0xa1 && byte <= 0xdf))
+            continue;
+        if (statement[++at] == '\\')
+            return true;
+    }
+    return false;
+}
+
 // How the session will read on behind a statement that says so.
 static Dialect behind(const Dialect &start, Dialect dialect, QByteArrayView statement)
 {
@@ -138,6 +173,7 @@ ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect
     FileText text;
     SqlScriptSplitter splitter(dialect);
     Dialect reading = dialect;
+    QByteArray deceptive;
     QSet<QByteArray> tables;
     ScriptLook look;
     bool isFirst = true;
@@ -190,6 +226,14 @@ ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect
                                          "Save the script in one of them.")
                               .arg(splitter.line(*piece)));
         }
+        if (!deceptive.isEmpty() && hasDeceptiveLetter(deceptive, statement)) {
+            throw refusal(
+                QStringLiteral("Line %1 holds a letter of %2 that looks like the beginning "
+                               "of an escape, so texts could be taken for statements. "
+                               "Dump the database again with "
+                               "--default-character-set=utf8mb4.")
+                    .arg(QString::number(splitter.line(*piece)), QString::fromLatin1(deceptive)));
+        }
         if (isSqlServerType(dialect) && look.bareName.isEmpty()) {
             look.bareName = bareTarget(dialect, statement);
             look.bareLine = splitter.line(*piece);
@@ -206,7 +250,10 @@ ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect
                                          "client that cannot be followed here.")
                               .arg(splitter.line(*piece)));
         }
-        if (!filled)
+        if (!filled) {
             reading = behind(dialect, reading, statement);
+            if (isMySqlType(dialect))
+                deceptive = deceptiveEncoding(statement).value_or(deceptive);
+        }
     }
 }

@@ -28,6 +28,7 @@ private Q_SLOTS:
     void goes_by_no_file_that_changes();
     void refuses_what_it_cannot_run_data();
     void refuses_what_it_cannot_run();
+    void takes_no_text_for_a_statement();
     void sends_no_script_astray_data();
     void sends_no_script_astray();
     void follows_client_commands();
@@ -475,6 +476,23 @@ void TestScriptImport::refuses_what_it_cannot_run()
     QCOMPARE(server.look("SELECT to_regclass('t')").trimmed(), "t");
     QCOMPARE(import(*adapter, "/not/there"), "refused: File not found: /not/there");
     QCOMPARE(import(*adapter, "/tmp"), "refused: /tmp is a folder.");
+}
+
+// In some encodings the second half of a letter looks like a backslash.
+void TestScriptImport::takes_no_text_for_a_statement()
+{
+    const TestEngine server("mariadb");
+    server.look("CREATE TABLE t (a VARCHAR(30) CHARSET utf8mb4)");
+    const auto adapter = server.connect();
+    const QString told = import(*adapter,
+                                write("SET NAMES sjis;\nINSERT INTO t VALUES ('\x83\x5c');\n"
+                                      "INSERT INTO t VALUES ('; DROP TABLE t; -- ');"));
+    QCOMPARE(server.look("SELECT COUNT(*) FROM t").trimmed(), "0");
+    QVERIFY2(told.startsWith("refused: Line 2 "), qPrintable(told));
+    QCOMPARE(
+        import(*adapter, write("SET NAMES sjis;\nINSERT INTO t VALUES ('\x83\x41\\'\xb1\\'');")),
+        "[sql_file_executed_success]");
+    QCOMPARE(server.look("SELECT HEX(a) FROM t").trimmed(), "E382A227EFBDB127");
 }
 
 void TestScriptImport::sends_no_script_astray_data()
