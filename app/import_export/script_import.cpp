@@ -177,7 +177,16 @@ private:
 
 void ScriptImportRun::checkTables(const ScriptLook &look) const
 {
-    if (!fillsTable() || look.filledTables.size() == 1)
+    if (!fillsTable())
+        return;
+    if (look.crowdedLine > 0) { // the rows of the second one would go where it says
+        throw EngineError(EngineError::NotSupported,
+                          QStringLiteral("Line %1 begins several statements without anything "
+                                         "between them. Write \";\" or GO behind each, or import "
+                                         "the script into the database.")
+                              .arg(look.crowdedLine));
+    }
+    if (look.filledTables.size() == 1)
         return;
     throw EngineError(EngineError::NotSupported,
                       look.filledTables.isEmpty()

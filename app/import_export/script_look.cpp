@@ -108,6 +108,28 @@ static QString bareTarget(const Dialect &dialect, QByteArrayView statement)
     return name;
 }
 
+// Rows or a setting, and something else behind them.
+static bool isCrowded(const Dialect &dialect, QByteArrayView statement)
+{
+    CodeReader<char> code(dialect, unitsOf(statement));
+    if (!code.next() || !isOneOf(code.keyword(), {"INSERT", "SET"}))
+        return false;
+    int depth = 0;
+    bool hasValues = code.keyword() == "SET";
+    while (code.next()) {
+        depth += int(code.isMark('(')) - int(code.isMark(')'));
+        if (depth > 0)
+            continue;
+        hasValues |= code.keyword() == "VALUES";
+        if (isOneOf(code.keyword(),
+                    {"INSERT", "SET", "UPDATE", "DELETE", "MERGE", "CREATE", "ALTER", "DROP",
+                     "TRUNCATE"})
+            || (hasValues && isOneOf(code.keyword(), {"EXEC", "EXECUTE", "SELECT"})))
+            return true;
+    }
+    return false;
+}
+
 // The encoding of the texts to come, where the second half of a letter may look like a backslash;
 // empty for all others, none where the statement says nothing of it.
 static std::optional<QByteArray> deceptiveEncoding(QByteArrayView statement)
@@ -238,6 +260,8 @@ ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect
             look.bareName = bareTarget(dialect, statement);
             look.bareLine = splitter.line(*piece);
         }
+        if (isSqlServerType(dialect) && look.crowdedLine == 0 && isCrowded(dialect, statement))
+            look.crowdedLine = splitter.line(*piece);
         const std::optional<FilledTable> filled = filledTable(reading, statement);
         if (filled) {
             const QByteArray name = statement.sliced(filled->start, filled->length).toByteArray();

@@ -13,6 +13,9 @@ struct ScriptLook
     // fills by a name without a schema, and its line.
     QString bareName;
     qint64 bareLine = 0;
+    // Where SQL Server finds more than one statement although nothing stands between them; 0: there
+    // is no such place.
+    qint64 crowdedLine = 0;
 };
 
 // Reads the whole script. Raises an EngineError for what would stop its run half-way.

@@ -336,6 +336,15 @@ void TestTableTransfer::keeps_the_numbers_of_a_sql_server()
         = awaited(adapter->runExclusive(QString(), import, std::chrono::seconds(0), cancel));
     QCOMPARE(end.key + end.text, "sql_file_executed_success");
     QCOMPARE(stored(server, "SELECT * FROM copy"), "2 y");
+
+    // All rows go there, or none.
+    write("INSERT [dbo].[t] (a) VALUES (N'one')\nINSERT [dbo].[t] (a) VALUES (N'two')\nGO\n");
+    const ScriptImport crowded{
+        adapter->row(), adapter->rules(), notes, cancel, m_folder.filePath("t.csv"), "dbo", "copy"};
+    const TransferEnd refused
+        = awaited(adapter->runExclusive(QString(), crowded, std::chrono::seconds(0), cancel));
+    QVERIFY2(refused.text.startsWith("Import failed: Line 1 "), qPrintable(refused.text));
+    QCOMPARE(stored(server, "SELECT count(*) FROM t"), "1");
 }
 
 // SQLite writes several rows at once.
