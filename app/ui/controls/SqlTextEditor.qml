@@ -43,6 +43,10 @@ FocusScope {
         scrolling.restart();
     }
 
+    // While the view jumps, the two lines above change one after the other: between them may lie the
+    // whole text for a moment.
+    readonly property int mostLines: Math.ceil(view.height / lineHeight) + 1
+
     implicitWidth: 400
     implicitHeight: 200
     Component.onCompleted: {
@@ -137,7 +141,7 @@ FocusScope {
         clip: true
 
         Repeater {
-            model: Math.max(0, root.lastLine - root.firstLine + 1)
+            model: Math.max(0, Math.min(root.mostLines, root.lastLine - root.firstLine + 1))
 
             Text {
                 required property int index
@@ -197,7 +201,8 @@ FocusScope {
                 finder.count;
                 root.document.lineCount;
                 return bar.active && input.textVersion >= 0
-                    ? finder.matchesInLines(root.firstLine, root.lastLine) : [];
+                    ? finder.matchesInLines(root.firstLine, Math.min(root.lastLine,
+                        root.firstLine + root.mostLines)) : [];
             }
 
             Rectangle {

@@ -92,6 +92,20 @@ Item {
             check();
         }
 
+        SignalSpy { id: numbers; signalName: "childrenChanged" }
+
+        // A jump over the whole text must not make a number for each line on its way.
+        function test_jumpsWithTheNumbersInSight() {
+            sql.replaceText(linesOfText(3000));
+            numbers.target = Array.from(editor.children)
+                .find(child => child.children[0]?.line !== undefined);
+            numbers.clear();
+            for (const key of [Qt.Key_End, Qt.Key_Home, Qt.Key_End])
+                keyClick(key, Qt.ControlModifier);
+            sql.replaceText(linesOfText(2999));
+            verify(numbers.count < 1000, numbers.count);
+        }
+
         function test_aSelectionLeavesTheLinesAboveIt() {
             sql.replaceText(linesOfText(1000));
             const input = page.Window.activeFocusItem;
