@@ -55,8 +55,8 @@ inline QString marksLostNote()
 
 inline EngineError marksLostError()
 {
-    EngineError error(EngineError::Server, QStringLiteral("Connection lost."));
-    error.hint = marksLostNote();
+    EngineError error(EngineError::Server, QStringLiteral("Connection lost. Nothing was sent."));
+    error.hint = marksLostNote() + QStringLiteral(" Run again to go on without them.");
     return error;
 }
 

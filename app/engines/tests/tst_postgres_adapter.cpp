@@ -79,7 +79,7 @@ void PostgresAdapterTest::keeps_what_its_user_has_set()
         server.look(QStringLiteral("SELECT pg_terminate_backend(%1, 5000)").arg(session));
     };
     end(adapter->sessionNumber());
-    QCOMPARE(lastRows(*adapter, "SELECT 1"), "Connection lost.");
+    QCOMPARE(lastRows(*adapter, "SELECT 1"), "Connection lost. Nothing was sent.");
     QCOMPARE(lastRows(*adapter, "SELECT 1"), "1");
     lastRows(*adapter, mark);
     const qint64 left = adapter->sessionNumber();
@@ -87,7 +87,7 @@ void PostgresAdapterTest::keeps_what_its_user_has_set()
     end(left);
     RunOptions back;
     back.database = server.database();
-    QCOMPARE(lastRows(*adapter, "SELECT 1", back), "Connection lost.");
+    QCOMPARE(lastRows(*adapter, "SELECT 1", back), "Connection lost. Nothing was sent.");
     QCOMPARE(lastRows(*adapter, "SELECT current_database()", back), server.database());
 
     lastRows(*adapter, mark);
