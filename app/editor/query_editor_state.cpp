@@ -53,14 +53,14 @@ void QueryEditorState::restoreTabs()
     setCurrent(0);
 }
 
-void QueryEditorState::save()
+bool QueryEditorState::save()
 {
     m_saveDelay.stop();
     if (!m_store.isLoaded()) {
         // Writing now would replace tabs that nobody has seen.
         const auto stored = m_store.load();
         if (!stored)
-            return;
+            return std::ranges::all_of(m_tabs, [](const QueryTab *tab) { return tab->isBlank(); });
         for (qsizetype i = 0; i < stored->size(); ++i)
             insertTab(int(i), stored->at(i));
         setCurrent(m_current + int(stored->size()));
@@ -68,7 +68,7 @@ void QueryEditorState::save()
     QList<StoredQueryTab> tabs;
     for (int i = 0; i < count(); ++i)
         tabs.append(m_tabs.at(i)->toStored(i));
-    m_store.save(tabs);
+    return m_store.save(tabs);
 }
 
 // An ordinary MySQL account may not open the server's own database, and a SQLite session has one.
@@ -236,7 +236,20 @@ QCoro::Task<bool> QueryEditorState::mayForget(QList<QPointer<QueryTab>> tabs)
 
 QCoro::Task<bool> QueryEditorState::mayForgetAll()
 {
-    return mayForget({m_tabs.begin(), m_tabs.end()});
+    if (!save()) {
+        const QString title = QStringLiteral("Tabs Not Saved");
+        const QString text
+            = QStringLiteral("The SQL in the tabs of %1 could not be saved. Closing loses what was "
+                             "typed since the last save.")
+                  .arg(m_session.name());
+        const QString discard = QStringLiteral("Discard");
+        const bool agreed = co_await whileAlive(
+            this, m_services.dialogs.confirm(title, text, discard, DialogAction::Destructive));
+        if (!agreed)
+            co_return false;
+    }
+    const QList<QPointer<QueryTab>> tabs(m_tabs.begin(), m_tabs.end());
+    co_return co_await mayForget(tabs);
 }
 
 void QueryEditorState::moveTab(int from, int to)

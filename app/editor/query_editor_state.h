@@ -82,6 +82,7 @@ public:
     QCoro::Task<bool> readAgain(QPointer<QueryTab> tab);
     // Asks before edited rows go with their tabs. True when they may.
     QCoro::Task<bool> mayForget(QList<QPointer<QueryTab>> tabs);
+    // The same for the end of the editor, where text goes too that the store could not take.
     QCoro::Task<bool> mayForgetAll();
 
     Q_INVOKABLE void runActiveTab();
@@ -116,7 +117,7 @@ private:
                          bool hasCustomTitle);
     void setCurrent(int index);
     void titleAndSave(QueryTab *tab);
-    void save();
+    bool save(); // false when text would be lost now
     void noteSessionState();
     void forgetOpenChanges();
     QString initialDatabase() const;

@@ -119,6 +119,28 @@ private Q_SLOTS:
         QCOMPARE(editor->tab(1)->document()->text(), "-- newer");
     }
 
+    void asksBeforeTextIsLostThatCannotBeSaved()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("full"));
+        QueryEditorState *editor = m_workspace.editors.editorOf(session);
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        const auto close = [this] {
+            SessionHolders &holders = m_workspace.sessions;
+            holders.closing.closeSession(holders.sessions.sessions().first().id);
+        };
+        SqliteDatabase &store = m_workspace.store.store.database();
+        store.run("ALTER TABLE query_tabs_table RENAME TO hidden");
+        editor->currentTab()->document()->replaceText("-- typed");
+        close();
+        window.choose("Cancel", "Cancel");
+        QCOMPARE(editor->currentTab()->document()->text(), "-- typed");
+        store.run("ALTER TABLE hidden RENAME TO query_tabs_table");
+        close();
+        QTRY_COMPARE(m_workspace.sessions.sessions.count(), 0);
+    }
+
     void allTabsShareOneTransaction()
     {
         const ConnectionSettings profile = makeProfile("PostgreSQL");
