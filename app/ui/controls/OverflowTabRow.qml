@@ -51,13 +51,16 @@ Item {
             show(tabs.itemAt(currentIndex));
     }
 
+    // Unlike Qt.callLater() it goes with the row.
+    Timer { id: soon; interval: 0; onTriggered: root.showCurrent() }
+
     implicitWidth: row.width + reservedWidth + gap
     implicitHeight: Math.max(row.height, trailing ? trailing.implicitHeight : 0)
     activeFocusOnTab: true
     Accessible.role: Accessible.PageTabList
-    onCurrentIndexChanged: Qt.callLater(showCurrent)
-    onWidthChanged: Qt.callLater(showCurrent)
-    onCountChanged: Qt.callLater(showCurrent)
+    onCurrentIndexChanged: soon.restart()
+    onWidthChanged: soon.restart()
+    onCountChanged: soon.restart()
     onTrailingChanged: {
         if (!trailing)
             return;
@@ -117,7 +120,7 @@ Item {
                 anchors.verticalCenter: parent.verticalCenter
                 spacing: root.gap
                 // A new tab has its place only now.
-                onWidthChanged: Qt.callLater(root.showCurrent)
+                onWidthChanged: soon.restart()
 
                 Repeater { id: tabs }
             }
