@@ -51,6 +51,13 @@ static QString mySqlCondition(const Dialect &dialect, const RowTarget::KeyColumn
         return u"CONCAT(" % name % u") + 0e0 = "
             % QString::number(number, 'e', QLocale::FloatingPointShortest);
     }
+    // In the hour that comes twice when summer ends, two moments have one text, and "=" means the
+    // first of them. The range is for the index.
+    if (value.kind == ValueKind::DateTime && isOneOf(baseTypeName(column.type), {"timestamp"})
+        && !value.bytes.startsWith("0000")) {
+        return name % u" BETWEEN TIMESTAMP(" % literal % u") - INTERVAL 2 HOUR AND TIMESTAMP("
+            % literal % u") + INTERVAL 2 HOUR AND CONCAT(" % name % u") = " % literal;
+    }
     // The plain "=" ignores letter case, but finds its row by the index.
     if (value.kind == ValueKind::Text && !isRealKey)
         return u"BINARY CONVERT(" % name % u" USING utf8mb4) = " % literal;

@@ -52,6 +52,7 @@ private Q_SLOTS:
     void ends_on_the_server_when_a_lock_holds_it_data();
     void ends_on_the_server_when_a_lock_holds_it();
     void tells_that_a_deadlock_ended_the_transaction();
+    void refuses_a_time_that_comes_twice();
     void tells_what_cannot_be_taken_back();
     void copies_what_the_query_does_not_show_data();
     void copies_what_the_query_does_not_show();
@@ -225,6 +226,40 @@ void RowWriterTest::tells_that_a_deadlock_ended_the_transaction()
     QVERIFY(outcome.endedTransaction);
     QCOMPARE(adapter->transactionState(), TransactionState::None);
     awaited(std::move(waiting));
+}
+
+// In the hour that an autumn night has twice, two rows show the same time.
+void RowWriterTest::refuses_a_time_that_comes_twice()
+{
+    const TestEngine server(latin(mariadb));
+    // Two hours ahead of UTC from spring on, one from 01:00 UTC of the 27th of October.
+    server.look(latin("INSERT INTO time_zone (Use_leap_seconds) VALUES ('N');"
+                      "SET @zone = LAST_INSERT_ID();"
+                      "INSERT INTO time_zone_name VALUES ('Summery', @zone);"
+                      "INSERT INTO time_zone_transition_type VALUES"
+                      "(@zone, 0, 7200, 1, 'S'), (@zone, 1, 3600, 0, 'W');"
+                      "INSERT INTO time_zone_transition VALUES"
+                      "(@zone, 1711846800, 0), (@zone, 1729990800, 1)"),
+                latin("mysql"));
+    server.look(latin("SET time_zone = '+00:00';"
+                      "CREATE TABLE t (at TIMESTAMP PRIMARY KEY, n INT);"
+                      "INSERT INTO t VALUES ('2024-10-27 00:30:00', 1), ('2024-10-27 01:30:00', 2),"
+                      "('2024-10-27 03:30:00', 3)"));
+    const auto adapter = server.connect();
+    awaited(adapter->run(latin("SET time_zone = 'Summery'")));
+    const auto outcomes = awaited(adapter->run(latin("SELECT at, n FROM t ORDER BY n")));
+    const EditSource source
+        = awaited(adapter->editSource(outcomes.last(), latin("SELECT at, n FROM t ORDER BY n")));
+    QCOMPARE(source.readOnlyReason, QString());
+    const ResultTable &table = *outcomes.last().table;
+    QCOMPARE(table.cell(0, 0).toText(), table.cell(1, 0).toText());
+    for (int row = 0; row < 3; ++row) {
+        const RowChange change{.key = {table.cell(row, 0).toValue()},
+                               .values = {{latin("n"), number(10 * (row + 1))}}};
+        const RowsOutcome outcome = awaited(adapter->changeRows(source, {change}, {}));
+        QCOMPARE(outcome.matches, row < 2 ? 2 : 1);
+    }
+    QCOMPARE(server.look(latin("SELECT n FROM t ORDER BY n")), latin("1\n2\n30\n"));
 }
 
 void RowWriterTest::tells_what_cannot_be_taken_back()
