@@ -132,16 +132,13 @@ static bool isCrowded(const Dialect &dialect, QByteArrayView statement)
 
 // The encoding of the texts to come, where the second half of a letter may look like a backslash;
 // empty for all others, none where the statement says nothing of it.
-static std::optional<QByteArray> deceptiveEncoding(QByteArrayView statement)
+static std::optional<QByteArray> deceptiveEncoding(const Dialect &dialect, QByteArrayView statement)
 {
-    constexpr qsizetype longest = 1000;
-    if (statement.size() > longest)
+    CodeReader<char> code(dialect, unitsOf(statement));
+    if (!code.next() || code.keyword() != "SET")
         return {};
     const QByteArray text = statement.toByteArray().toLower();
-    const bool sets = text.contains("set")
-        && (text.contains("names") || text.contains("character_set") || text.contains("charset")
-            || text.contains("character set"));
-    if (!sets || text.contains("create") || text.contains("alter"))
+    if (!text.contains("names") && !text.contains("character") && !text.contains("charset"))
         return {};
     for (const char *name : {"big5", "cp932", "gb18030", "gbk", "sjis"}) {
         if (text.contains(name))
@@ -277,7 +274,7 @@ ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect
         if (!filled) {
             reading = behind(dialect, reading, statement);
             if (isMySqlType(dialect))
-                deceptive = deceptiveEncoding(statement).value_or(deceptive);
+                deceptive = deceptiveEncoding(dialect, statement).value_or(deceptive);
         }
     }
 }

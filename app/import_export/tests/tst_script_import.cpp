@@ -484,9 +484,10 @@ void TestScriptImport::takes_no_text_for_a_statement()
     const TestEngine server("mariadb");
     server.look("CREATE TABLE t (a VARCHAR(30) CHARSET utf8mb4)");
     const auto adapter = server.connect();
-    const QString told = import(*adapter,
-                                write("SET NAMES sjis;\nINSERT INTO t VALUES ('\x83\x5c');\n"
-                                      "INSERT INTO t VALUES ('; DROP TABLE t; -- ');"));
+    const QString told
+        = import(*adapter,
+                 write("/*!40101 SET NAMES sjis */;\nINSERT INTO t VALUES ('\x83\x5c');\n"
+                       "INSERT INTO t VALUES ('; DROP TABLE t; -- ');"));
     QCOMPARE(server.look("SELECT COUNT(*) FROM t").trimmed(), "0");
     QVERIFY2(told.startsWith("refused: Line 2 "), qPrintable(told));
     QCOMPARE(
