@@ -40,7 +40,10 @@ static ScriptWords mySqlWords()
     // The modes of the script: routines of other modes then say so themselves.
     words.reading = {QStringLiteral("SET time_zone = '+00:00'"),
                      QStringLiteral("SET sql_mode = 'NO_AUTO_VALUE_ON_ZERO'"),
-                     QStringLiteral("SET SESSION TRANSACTION ISOLATION LEVEL REPEATABLE READ")};
+                     QStringLiteral("SET SESSION TRANSACTION ISOLATION LEVEL REPEATABLE READ"),
+                     // Each server knows one of them. A large table takes its time.
+                     QStringLiteral("SET SESSION max_statement_time = 0"),
+                     QStringLiteral("SET SESSION max_execution_time = 0")};
     words.beginReading = QStringLiteral("START TRANSACTION WITH CONSISTENT SNAPSHOT");
     words.before
         = {QStringLiteral("/*!40014 SET @OLD_FOREIGN_KEY_CHECKS=@@FOREIGN_KEY_CHECKS, "
