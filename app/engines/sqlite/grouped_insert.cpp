@@ -2,7 +2,7 @@
 
 #include <sqlite3.h>
 
-static constexpr int mostValues = 1000; // in one run; the library takes some more
+static constexpr int mostValues = 900; // in one run; old libraries take 999
 
 static int rowsInGroup(int columns, int wanted)
 {
