@@ -183,7 +183,7 @@ bool SqliteSession::runByRows(QByteArrayView sql, ResultSink &sink)
     std::optional<EngineError> error;
     while (found == LiteralRows::Row && !error) {
         for (const CellView &value : rows.values())
-            m_insert->add(value, isWithin(value.bytes, sql));
+            m_insert->add(value, value.bytes.empty() || isWithin(value.bytes, sql));
         found = rows.next();
         if (m_stopped)
             error = EngineError(EngineError::Cancelled);
