@@ -54,6 +54,8 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
                 = isName && (token.kind == TokenKind::QuotedName || !followsTable(text));
             if (isAlias)
                 m_readings[unnamed].alias = unquotedName(text);
+            else if (text == u"(") // WITH orders AS (...
+                m_readings[unnamed].isInSubquery = true;
             unnamed.clear();
         }
         if (isBehindSubquery && !isOneOf(text, {"AS"})) {

@@ -338,6 +338,9 @@ void MySqlAdapterTest::takes_no_subquery_for_a_table_data()
         << "";
     QTest::newRow("WITH") << "WITH orders AS (SELECT a FROM archive) SELECT a FROM orders"
                           << "";
+    QTest::newRow("view by the name of a WITH")
+        << "WITH orders AS (SELECT 1) SELECT orders.a FROM earlier orders ORDER BY 1"
+        << "";
 }
 
 void MySqlAdapterTest::takes_no_subquery_for_a_table()
