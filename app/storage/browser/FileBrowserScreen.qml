@@ -83,7 +83,7 @@ FocusScope {
         onActivated: row => root.actions.open(row)
         onDeleteRequested: row => root.actions.deleteEntry(row)
         onMenuRequested: (row, item) => root.menuFor(row).openBelow(item)
-        onContextMenuRequested: row => root.menuFor(row).popup()
+        onContextMenuRequested: row => root.menuFor(row).popup(root)
     }
 
     AppSpinner {

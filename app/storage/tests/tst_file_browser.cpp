@@ -373,6 +373,25 @@ private Q_SLOTS:
         QTRY_COMPARE(fixture.files(), QStringList({"/d/b", "/d/sub/"}));
     }
 
+    void offersItsMenuInEachFolder()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/sub/", "/e/a"});
+        ViewWindow &window = fixture.window;
+        fixture.show("/d");
+        QTRY_VERIFY(window.shownType("FileView"));
+        window.shownType("FileView")->forceActiveFocus(Qt::TabFocusReason);
+        window.key(Qt::Key_Menu);
+        QTRY_VERIFY(window.shown("Download"));
+        window.key(Qt::Key_Escape);
+        fixture.show("/d/sub"); // the row that had the menu is gone
+        fixture.show("/e");
+        QTRY_VERIFY(window.shown("a"));
+        QTest::mouseClick(&window.view, Qt::RightButton, {},
+                          window.shown("a")->mapToScene({5, 5}).toPoint());
+        QTRY_VERIFY(window.shown("Download"));
+    }
+
     void givesTheKeysBackAfterASearch()
     {
         BrowserFixture fixture;
