@@ -121,6 +121,7 @@ static const ShotSource browserWait("storage-browser-waiting", [](ShotStage &sta
     FileBrowserState &browser = showBrowser(stage);
     stage.program.storage.connector.replaceStores([](const StorageHost &) {
         QThread::sleep(2);
+        throw StorageError(u"Too late for the picture"_s);
         return std::unique_ptr<StorageAdapter>();
     });
     browser.cancel();
