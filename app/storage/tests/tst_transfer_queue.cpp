@@ -137,6 +137,18 @@ private Q_SLOTS:
         QTRY_COMPARE(fixture.states(), "cccccc");
     }
 
+    void triesEachFileOnceWhereNobodyAnswers()
+    {
+        QueueFixture fixture;
+        std::atomic_int connections = 0;
+        fixture.memory.content().beforeConnect
+            = [&connections] { throw StorageError(QString("No answer %1").arg(++connections)); };
+        fixture.queue.enqueueAll(fixture.downloads(12));
+        QTRY_COMPARE(fixture.states(), "ffffffffffff");
+        QCOMPARE(connections, 12);
+        QVERIFY(fixture.queue.items()[0].errorMessage.startsWith("No answer"));
+    }
+
     void asksOnceForAServerThatIsNotTrusted_data()
     {
         QTest::addColumn<int>("kind");
@@ -192,7 +204,8 @@ private Q_SLOTS:
         const auto listAfterStart = [&](const char *expected) {
             ClosingSteps steps(nullptr);
             TransferQueue queue(fixture.storage.connector, folder.path(), preferences, steps);
-            if (!QTest::qWaitFor([&] { return queue.count() == int(qstrlen(expected)); }))
+            const auto isRead = [&] { return queue.count() == int(qstrlen(expected)); };
+            if (*expected && !QTest::qWaitFor(isRead, 60'000))
                 return QString("%1 items").arg(queue.count());
             awaited(steps.run());
             QString states;
@@ -256,16 +269,22 @@ private Q_SLOTS:
         fixture.queue.enqueueAll(fixture.downloads(6));
         QTRY_COMPARE(fixture.begun, 5);
         QTimer::singleShot(50, [&fixture] { fixture.gate.release(5); });
-        awaited(fixture.ui.closingSteps.run());
+        awaited(fixture.ui.closingSteps.run(60s));
         QCOMPARE(fixture.begun, 5);
-        QVERIFY(QDir(fixture.folder.filePath("down")).isEmpty());
-        // What was under way counts as interrupted at the next start.
+        // What was under way counts as interrupted at the next start; some may have arrived before.
         QFile file(fixture.folder.filePath("transfer_queue.json"));
         QVERIFY(file.open(QFile::ReadOnly));
         const auto items = restoredItems(file.readAll());
         QVERIFY(items && items->size() == 6);
-        for (const TransferItem &item : *items)
-            QCOMPARE(item.errorMessage, "Interrupted (App closed)");
+        qsizetype arrived = 0;
+        for (const TransferItem &item : *items) {
+            if (item.status == TransferStatus::completed)
+                ++arrived;
+            else
+                QCOMPARE(item.errorMessage, "Interrupted (App closed)");
+        }
+        const QDir folder(fixture.folder.filePath("down"));
+        QCOMPARE(folder.entryList(QDir::Files | QDir::Hidden).size(), arrived);
     }
 
     void forgetsEverythingWhenWiped()

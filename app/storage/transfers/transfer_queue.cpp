@@ -253,14 +253,11 @@ void TransferQueue::startRun(int row)
     run->start(std::move(connection));
 }
 
-// A server that takes few connections refuses the rest: the item waits until one is free. Some say
-// no to the log-in then, maybe before those that they take are through.
+// A server that takes few connections refuses the rest, maybe before those that it takes are
+// through: the item waits for what becomes of them.
 bool TransferQueue::yieldsToOthers(const TransferRun &run) const
 {
-    return !run.isConnected() && std::ranges::any_of(m_runs, [&run](const Running &other) {
-        return other.run != &run && (other.run->isConnected() || run.wasRefused())
-            && other.run->item().hostId == run.item().hostId;
-    });
+    return !run.isConnected() && runsOf(run.item().hostId) > 1;
 }
 
 // Else the user would be asked about the same server for each file, and a server that refuses the
@@ -280,10 +277,22 @@ void TransferQueue::endRun(TransferRun *run, TransferStatus status, const QStrin
     m_runOfItem.removeIf([run](auto entry) { return entry.value() == run; });
     if (row < 0 || (m_isClosing && status != TransferStatus::completed))
         return;
+    const QString &hostId = run->item().hostId;
     if (status == TransferStatus::failed && yieldsToOthers(*run)) {
-        m_mostRunsOf.insert(run->item().hostId, std::max(1, runsOf(run->item().hostId) - 1));
+        m_mostRunsOf.insert(hostId, runsOf(hostId) - 1);
+        m_refused[hostId].insert(id, error);
         setStatus(row, TransferStatus::queued);
         return;
+    }
+    const QHash<QString, QString> refused = m_refused.take(hostId);
+    if (status == TransferStatus::failed && !run->isConnected()) {
+        // Nobody got through: it was no lack of connections.
+        m_mostRunsOf.remove(hostId);
+        for (const auto &[other, reason] : refused.asKeyValueRange()) {
+            const int otherRow = rowOf(other);
+            if (otherRow >= 0 && m_items[otherRow].status == TransferStatus::queued)
+                setStatus(otherRow, TransferStatus::failed, reason);
+        }
     }
     TransferItem &item = m_items[row];
     item.transferredBytes = run->progress().bytes;

@@ -95,6 +95,8 @@ private:
     QList<Running> m_runs;
     QHash<QString, const TransferRun *> m_runOfItem; // a retried item belongs to no run
     QHash<QString, int> m_mostRunsOf; // by host: servers that take few connections
+    // By host: items whose run was refused, with the reason, while others were under way.
+    QHash<QString, QHash<QString, QString>> m_refused;
     std::vector<TransferRun::Connection> m_spareConnections;
     QTimer m_progressTimer;
     const Answer<bool> m_restored;
