@@ -114,8 +114,9 @@ private Q_SLOTS:
 
     void givesKeysToTheShell()
     {
-        m_session->type("cat -v\r");
-        QVERIFY(showsLine(*m_session, "tester:~$ cat -v"));
+        // The shell itself takes keys in another way until the command has begun.
+        m_session->type("echo begun; cat -v\r");
+        QVERIFY(showsLine(*m_session, "begun"));
         press(Qt::Key_Escape);
         press(Qt::Key_Tab);
         press(Qt::Key_F5);
