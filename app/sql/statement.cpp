@@ -184,8 +184,12 @@ template <class Unit> void StatementJudge<Unit>::lookForMarks(const CodeReader<U
     if (isSqlServerType(m_dialect)) {
         m_marksSession |= code.text().front() == Unit('#');
     } else if (!keyword.empty()) {
-        m_marksSession |= isOneOf(keyword, {"TEMP", "TEMPORARY"})
-            || (m_head.empty() && isOneOf(keyword, {"PREPARE", "LISTEN", "LOAD", "LOCK"}));
+        // A table or a column may be called "temp", too.
+        const bool isTemporary = isOneOf(keyword, {"TEMP", "TEMPORARY"})
+            && (isOneOf(m_previous, {"CREATE", "REPLACE", "GLOBAL", "LOCAL"})
+                || (m_previous == "INTO" && headWord(0) != "INSERT"));
+        m_marksSession
+            |= isTemporary || (m_head.empty() && isOneOf(keyword, {"PREPARE", "LISTEN", "LOCK"}));
     } else if (!m_previous.empty() && code.isMark('(')) {
         m_marksSession |= isOneOf(m_previous, {"SET_CONFIG", "PG_ADVISORY_LOCK", "GET_LOCK"});
     }

@@ -241,7 +241,9 @@ void TestScript::effects_data()
     row(postgres, "SET LOCAL search_path TO a", "");
     row(postgres, "SELECT set_config('search_path', 'a', false)", "calls marks");
     row(postgres, "SELECT * INTO TEMP copy FROM t", "marks");
-    row(postgres, "UPDATE t SET temp_name = 'temp'", "");
+    row(postgres, "SELECT temp, max(temp) FROM weather", "");
+    row(postgres, "INSERT INTO temp VALUES (1)", "");
+    row(mySql, "CREATE TEMPORARY TABLE t (a int)", "changes marks");
     row(sqlServer, "CREATE TABLE #t (a int)", "changes marks");
     row(oracle, "ALTER SESSION SET CURRENT_SCHEMA = a", "changes marks");
     row(postgres, "SELECT count(*), a.b FROM t WHERE lower(a) IN (1) AND (b)", "");
