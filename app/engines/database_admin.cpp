@@ -8,10 +8,12 @@
 static qint64 endPostgresSessions(EngineSession &session, const Dialect &dialect,
                                   const QString &name, qint64 editor)
 {
+    // The server's own work, such as a vacuum, has no user. Ordinary roles may not end it.
     const QString statement
         = forServer(session,
                     QStringLiteral("SELECT a.pid FROM pg_stat_activity a WHERE a.datname = %1 "
-                                   "AND a.pid <> pg_backend_pid() AND a.pid <> %2"));
+                                   "AND a.pid <> pg_backend_pid() AND a.pid <> %2 "
+                                   "AND a.usename IS NOT NULL"));
     const auto others
         = session.query(statement.arg(textLiteral(dialect, name), QString::number(editor)));
     for (qint64 row = 0; row < others->rowCount(); ++row) {

@@ -1,3 +1,4 @@
+#include "engines/database_admin.h"
 #include "schema/tests/tree_window.h"
 #include "testing/run_in_tab.h"
 
@@ -14,6 +15,7 @@ private Q_SLOTS:
     void follows_a_new_name();
     void ends_the_sessions_of_others_data();
     void ends_the_sessions_of_others();
+    void leaves_the_work_of_the_server_alone();
     void drops_where_the_editor_stands_data();
     void drops_where_the_editor_stands();
     void shows_all_to_a_role_barred_from_the_usual_database();
@@ -130,6 +132,43 @@ void TestDatabaseChanges::ends_the_sessions_of_others()
     QVERIFY(editor.isTransactionOpen());
     editor.commitTransaction();
     QTRY_COMPARE(m_tree.stored("SELECT a FROM item"), "1");
+}
+
+void TestDatabaseChanges::leaves_the_work_of_the_server_alone()
+{
+    PostgresServer &server = PostgresServer::instance();
+    const QString database = server.createDatabase();
+    const QString role = newName().toLower();
+    server.query("CREATE ROLE " + role + " LOGIN PASSWORD 'x'");
+    server.query("ALTER SYSTEM SET autovacuum_naptime = 1");
+    server.query("SELECT pg_reload_conf()");
+    server.query("CREATE TABLE item (a int, b text) WITH (autovacuum_vacuum_cost_delay = 100, "
+                 "autovacuum_vacuum_cost_limit = 1, autovacuum_vacuum_threshold = 0, "
+                 "autovacuum_vacuum_scale_factor = 0);"
+                 "INSERT INTO item SELECT n, repeat('x', 100) FROM generate_series(1, 100000) n",
+                 database);
+    server.query("DELETE FROM item WHERE a % 3 = 0", database);
+    const auto isAtWork = [&] {
+        return server.query("SELECT count(*) FROM pg_stat_activity WHERE usename IS NULL "
+                            "AND datname = current_database()",
+                            database)
+            != "0\n";
+    };
+    QVERIFY(QTest::qWaitFor(isAtWork, 60'000));
+
+    const auto adapter = createDatabaseAdapter(u"PostgreSQL");
+    ServerLogin login;
+    login.host = "127.0.0.1";
+    login.port = server.port();
+    login.username = role;
+    login.password = "x";
+    login.database = database;
+    awaited(adapter->connect(login));
+    QCOMPARE(awaited(disconnectSessions(*adapter, database, CancelToken())), 0);
+    QVERIFY(isAtWork());
+    server.query("DROP TABLE item", database);
+    server.query("ALTER SYSTEM RESET autovacuum_naptime");
+    server.query("SELECT pg_reload_conf()");
 }
 
 void TestDatabaseChanges::drops_where_the_editor_stands_data()
