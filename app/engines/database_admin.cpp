@@ -42,6 +42,19 @@ static qint64 endMySqlSessions(EngineSession &session, const Dialect &dialect, c
     return others->rowCount();
 }
 
+// Who sees no session of others cannot say that there is none.
+static void checkSightOfSessions(EngineSession &session)
+{
+    const auto rights
+        = session.query(QStringLiteral("SELECT count(*) FROM information_schema.USER_PRIVILEGES "
+                                       "WHERE PRIVILEGE_TYPE = 'PROCESS'"));
+    if (rights->cell(0, 0).toText() == QLatin1String("0")) {
+        throw EngineError(EngineError::Server,
+                          QStringLiteral("No session was ended. Without the PROCESS privilege a "
+                                         "login sees only those of its own."));
+    }
+}
+
 // Our own session stands in the database, so that the one place there is its own: an application
 // that waits would take it, and let nobody else in.
 static QString enterAlone(const QString &name)
@@ -157,7 +170,10 @@ QCoro::Task<qint64> disconnectSessions(DatabaseAdapter &given, QString name, Can
     if (isSqlServerType(dialect))
         wasThere = co_await leave(adapter, name, QString(), cancel);
     const auto work = [dialect, name, editor = adapter->sessionNumber()](EngineSession &session) {
-        return endSessions(session, dialect, name, editor);
+        const qint64 count = endSessions(session, dialect, name, editor);
+        if (count == 0 && isMySqlType(dialect))
+            checkSightOfSessions(session);
+        return count;
     };
     std::optional<EngineError> failure;
     qint64 count = 0;

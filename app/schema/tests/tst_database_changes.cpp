@@ -16,6 +16,7 @@ private Q_SLOTS:
     void ends_the_sessions_of_others_data();
     void ends_the_sessions_of_others();
     void leaves_the_work_of_the_server_alone();
+    void does_not_call_hidden_sessions_none();
     void drops_where_the_editor_stands_data();
     void drops_where_the_editor_stands();
     void shows_all_to_a_role_barred_from_the_usual_database();
@@ -169,6 +170,29 @@ void TestDatabaseChanges::leaves_the_work_of_the_server_alone()
     server.query("DROP TABLE item", database);
     server.query("ALTER SYSTEM RESET autovacuum_naptime");
     server.query("SELECT pg_reload_conf()");
+}
+
+void TestDatabaseChanges::does_not_call_hidden_sessions_none()
+{
+    MariaDbServer &server = MariaDbServer::instance();
+    const QString database = server.createDatabase();
+    server.query("CREATE USER joe@'%' IDENTIFIED BY 'x'; GRANT ALL ON " + database
+                 + ".* TO joe@'%'");
+    const auto adapter = createDatabaseAdapter(u"MariaDB");
+    ServerLogin login;
+    login.host = "127.0.0.1";
+    login.port = server.port();
+    login.username = "joe";
+    login.password = "x";
+    login.database = database;
+    awaited(adapter->connect(login));
+    QString failure;
+    try {
+        awaited(disconnectSessions(*adapter, database, CancelToken()));
+    } catch (const EngineError &error) {
+        failure = error.message;
+    }
+    QVERIFY2(failure.contains("PROCESS"), qPrintable(failure));
 }
 
 void TestDatabaseChanges::drops_where_the_editor_stands_data()
