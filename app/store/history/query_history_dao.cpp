@@ -3,7 +3,8 @@
 #include "store/file/local_store.h"
 #include "store/file/sync_columns.h"
 
-// So many runs are kept; saved queries come on top, or 51 of them would hide all recent runs.
+// So many runs of a connection are kept; saved queries come on top, or 51 of them would hide all
+// recent runs.
 static constexpr int keptRuns = 50;
 
 static QList<HistoryEntry> readEntries(SqliteStatement &select)
@@ -24,13 +25,15 @@ static QList<HistoryEntry> readEntries(SqliteStatement &select)
     return entries;
 }
 
-// Earlier versions kept all runs: those go little by little, since nobody waits for them.
-static void deleteOldRuns(SqliteDatabase &database)
+// Those that no list shows any more. Earlier versions kept all runs, which go little by little,
+// since nobody waits for them.
+static void deleteOldRuns(SqliteDatabase &database, const QString &connectionName)
 {
     constexpr int mostAtOnce = 100;
     database.run("DELETE FROM query_history WHERE id IN (SELECT id FROM query_history"
-                 " WHERE bookmarked IS NOT 1 ORDER BY id DESC LIMIT ? OFFSET ?)",
-                 mostAtOnce, keptRuns);
+                 " WHERE connection_name = ? AND bookmarked IS NOT 1"
+                 " ORDER BY id DESC LIMIT ? OFFSET ?)",
+                 connectionName, mostAtOnce, keptRuns);
 }
 
 QueryHistoryDao::QueryHistoryDao(LocalStore &store)
@@ -69,7 +72,7 @@ qint64 QueryHistoryDao::insertEntry(const HistoryEntry &entry)
                      entry.succeeded ? QStringLiteral("success") : QStringLiteral("error"),
                      entry.milliseconds, entry.errorMessage, entry.rowCount, localNowText());
         const qint64 id = database.lastInsertId();
-        deleteOldRuns(database);
+        deleteOldRuns(database, entry.connectionName);
         return id;
     });
 }

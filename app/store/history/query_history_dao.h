@@ -30,7 +30,8 @@ public:
     // All bookmarked entries, then the newest others, each newest first.
     QList<HistoryEntry> loadRecent();
     QList<HistoryEntry> loadRecentForConnection(const QString &connectionName);
-    // Gives the entry its uuid and time. Only the 50 newest that are not bookmarked stay.
+    // Gives the entry its uuid and time. Of its connection, the 50 newest and all bookmarked ones
+    // stay.
     qint64 insertEntry(const HistoryEntry &entry);
     int deleteById(qint64 id);
     int setBookmarked(qint64 id, bool bookmarked);

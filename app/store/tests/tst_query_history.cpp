@@ -61,13 +61,16 @@ private Q_SLOTS:
             for (int i = 0; i < 120; ++i)
                 fixture.store.database().run(
                     "INSERT INTO query_history (connection_name, query, status, duration_ms,"
-                    " bookmarked, executed_at) VALUES ('Old', '', 'success', 1, ?, '2999')",
+                    " bookmarked, executed_at) VALUES ('Orders', '', 'success', 1, ?, '2999')",
                     i == 0);
         });
+        rows.insertEntry(
+            {.connectionName = QStringLiteral("Seldom used"), .query = QStringLiteral("SELECT 1")});
         for (int i = 0; i < 60; ++i)
             rows.insertEntry(
                 {.connectionName = QStringLiteral("Orders"), .query = QString::number(i)});
-        QCOMPARE(count(), 51);
+        QCOMPARE(count(), 52);
+        QCOMPARE(rows.loadRecentForConnection(QStringLiteral("Seldom used")).size(), 1);
         const QList<HistoryEntry> entries = rows.loadRecent();
         QCOMPARE(entries.size(), 51);
         QVERIFY(entries.first().bookmarked);
