@@ -127,7 +127,10 @@ public:
     bool isTesting() const { return m_isTesting; }
     void setTesting(bool testing);
     bool isBusy() const { return m_isSaving || m_isTesting; }
-    bool isChanged() const { return settings() != m_loaded; }
+    bool isChanged() const
+    {
+        return settings() != m_loaded || m_route.savesKeys() || m_savesCaCert;
+    }
 
 Q_SIGNALS:
     void changed();

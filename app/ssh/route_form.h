@@ -114,6 +114,8 @@ public:
     void setUseJumpHost(bool use);
     bool useProxy() const { return m_useProxy; }
     void setUseProxy(bool use);
+    // Whether a key file is to become a saved key: that is lost with the form.
+    bool savesKeys() const { return m_server.savesKey || m_jump.savesKey; }
 
     // Fields that are not shown now keep what was typed.
     RouteSettings settings() const;

@@ -28,10 +28,9 @@ void SshClientFormState::setName(const QString &name)
     Q_EMIT changed();
 }
 
-bool SshClientFormState::isChanged()
+bool SshClientFormState::isChanged() const
 {
-    return m_name != m_loadedName || m_route.settings() != m_loadedRoute
-        || m_route.server()->savesKey || m_route.jump()->savesKey;
+    return m_name != m_loadedName || m_route.settings() != m_loadedRoute || m_route.savesKeys();
 }
 
 bool SshClientFormState::validate()

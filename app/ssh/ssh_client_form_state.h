@@ -34,7 +34,7 @@ public:
     QString name() const { return m_name; }
     void setName(const QString &name);
     RouteForm *route() { return &m_route; }
-    bool isChanged();
+    bool isChanged() const;
 
     // Shows all problems below their fields. True when there are none.
     bool validate();

@@ -227,6 +227,18 @@ private Q_SLOTS:
         QVERIFY(form.isChanged() && form.isRouteChanged());
     }
 
+    // What is to be saved beside the connection would go with the form.
+    void countsFilesToSaveAsChanges()
+    {
+        for (const char *tick : {"server.savesKey", "jump.savesKey", "savesCaCert"}) {
+            ConnectionFormState form;
+            type(form, {{tick, true}});
+            QVERIFY2(form.isChanged(), tick);
+            type(form, {{tick, false}});
+            QVERIFY2(!form.isChanged(), tick);
+        }
+    }
+
     void takesTheRouteOfAnSshClient()
     {
         RouteSettings route;
