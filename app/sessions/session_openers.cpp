@@ -11,7 +11,10 @@ SessionOpeners::SessionOpeners(WorkspaceSessionsNotifier &sessions, StoreHolders
     : m_sessions(sessions)
     , m_store(store)
     , m_ui(ui)
-{ }
+{
+    connect(&store.storageHosts, &StoredList::listChanged, this,
+            &SessionOpeners::followStorageHosts);
+}
 
 void SessionOpeners::openConnectionSession(const QString &profileId)
 {
@@ -25,15 +28,26 @@ void SessionOpeners::openSavedConnectionSession(const QJsonObject &profile)
     showWorkspace();
 }
 
+static QJsonObject tabProfile(const StorageHost &host)
+{
+    QJsonObject profile = host.toMap();
+    profile[QLatin1String("name")] = host.displayName; // the title of the tab
+    return profile;
+}
+
+void SessionOpeners::followStorageHosts()
+{
+    for (const StorageHost &host : m_store.storageHosts.list())
+        m_sessions.updateSessionProfile(host.id, tabProfile(host));
+}
+
 // False when the profile was deleted.
 bool SessionOpeners::openStorageTab(const QString &profileId)
 {
     const StorageHost *host = m_store.storageHosts.find(profileId);
     if (!host)
         return false;
-    QJsonObject profile = host->toMap();
-    profile[QLatin1String("name")] = host->displayName; // the title of the tab
-    m_sessions.setActiveSessionIndex(m_sessions.openSession(profile, false, true));
+    m_sessions.setActiveSessionIndex(m_sessions.openSession(tabProfile(*host), false, true));
     return true;
 }
 

@@ -46,6 +46,8 @@ Q_SIGNALS:
 private:
     QCoro::Task<void> chooseSession();
     QCoro::Task<void> edit(QString profileId);
+    // An open tab bears the newest name of its file store.
+    void followStorageHosts();
     bool openStorageTab(const QString &profileId);
     bool showSshTerminal(const QString &clientId);
     void showWorkspace();

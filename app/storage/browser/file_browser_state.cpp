@@ -3,6 +3,7 @@
 #include "flow/flow.h"
 #include "flow/on_worker.h"
 #include "storage/browser/entry_texts.h"
+#include "store/profiles/storage_hosts_notifier.h"
 
 using namespace Qt::StringLiterals;
 
@@ -13,7 +14,16 @@ FileBrowserState::FileBrowserState(const StorageHost &host, const StorageConnect
     , m_path(host.isS3() ? QString() : u"/"_s)
 {
     connect(&m_connection, &BrowserConnection::storeChanged, this, [this] { navigateTo(m_path); });
+    const StorageHostsNotifier &profiles = connector.profiles();
+    connect(&profiles, &StoredList::listChanged, this, [this, &profiles] { followName(profiles); });
     loadFolder();
+}
+
+void FileBrowserState::followName(const StorageHostsNotifier &profiles)
+{
+    const StorageHost *host = profiles.find(m_host.id);
+    if (host && std::exchange(m_host.displayName, host->displayName) != host->displayName)
+        Q_EMIT renamed();
 }
 
 QStringList FileBrowserState::segments() const

@@ -14,7 +14,7 @@ class FileBrowserState : public QObject
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("FileBrowsers has them")
-    Q_PROPERTY(QString hostName READ hostName CONSTANT)
+    Q_PROPERTY(QString hostName READ hostName NOTIFY renamed)
     Q_PROPERTY(QString protocol READ protocol CONSTANT)
     Q_PROPERTY(bool isLoading READ isLoading NOTIFY changed)
     Q_PROPERTY(QString errorText READ errorText NOTIFY changed)
@@ -87,12 +87,14 @@ public:
     void setChanging(bool isChanging);
 
 Q_SIGNALS:
+    void renamed();
     void changed();
     void pagesChanged();
     // Another folder, page or search: the view begins at its top.
     void shownAnew();
 
 private:
+    void followName(const StorageHostsNotifier &profiles);
     QCoro::Task<void> load();
     void deselectMissing();
     void filter();
@@ -100,7 +102,7 @@ private:
     void showPage();
     int pageCount() const;
 
-    const StorageHost m_host;
+    StorageHost m_host;
     BrowserConnection m_connection;
     QString m_path;
     QList<RemoteEntry> m_entries;

@@ -319,6 +319,15 @@ private Q_SLOTS:
         QCOMPARE(fixture.browser->selectedCount(), 0);
         QTRY_VERIFY(!fixture.browser->isLoading());
         QCOMPARE(connections, 1);
+
+        StorageHost renamed = *fixture.store.storageHosts.find(id);
+        renamed.displayName = "Renamed";
+        fixture.store.storageHosts.updateHost(id, renamed);
+        const WorkspaceSessionsNotifier &tabs = fixture.sessions.sessions;
+        QCOMPARE(tabs.index(0).data(WorkspaceSessionsNotifier::Name).toString(), "Renamed");
+        QVERIFY(fixture.window.shown("Renamed"));
+        QCOMPARE(fixture.browser->hostName(), "Renamed");
+        QCOMPARE(connections, 1);
     }
 
     void opensOneFolderAtATime()
