@@ -1,5 +1,6 @@
 #include "connections/form_files.h"
 
+#include "platform/typed_path.h"
 #include "ssh/private_key.h"
 
 #include <QDir>
@@ -11,12 +12,12 @@ using namespace Qt::StringLiterals;
 
 QString createDatabaseFile(const QString &path)
 {
-    const QFileInfo target(path);
+    const QFileInfo target(typedPath(path));
     if (target.exists())
         return {};
     if (!QDir().mkpath(target.absolutePath()))
         return u"The folder could not be created"_s;
-    QFile file(path);
+    QFile file(target.filePath());
     // Never empties a file that somebody else has made since.
     if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly) && !file.exists())
         return file.errorString();

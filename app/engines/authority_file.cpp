@@ -1,5 +1,7 @@
 #include "engines/authority_file.h"
 
+#include "platform/typed_path.h"
+
 #include <QSslCertificate>
 #include <QSslConfiguration>
 
@@ -13,7 +15,8 @@ static QByteArray systemAuthorities()
 
 AuthorityFile::AuthorityFile(const ServerLogin &login)
 {
-    if (const QString path = login.caCertPath.value_or(QString()); !path.isEmpty()) {
+    if (const QString typed = login.caCertPath.value_or(QString()); !typed.isEmpty()) {
+        const QString path = typedPath(typed);
         if (!QFile::exists(path)) {
             throw EngineError(EngineError::ConnectFailed,
                               QStringLiteral("CA Certificate file not found at path: ") + path);

@@ -1,5 +1,7 @@
 #include "ssh/private_key.h"
 
+#include "platform/typed_path.h"
+
 #include <QFile>
 #include <QFileInfo>
 #include <QStringDecoder>
@@ -52,8 +54,9 @@ QString detectSshKeyType(const QString &keyText)
     }
 }
 
-SmallFile readSmallFile(const QString &path)
+SmallFile readSmallFile(const QString &typed)
 {
+    const QString path = typedPath(typed);
     static constexpr qint64 largest = 1024 * 1024;
     // Reading a pipe or a device might never end.
     if (!QFileInfo(path).isFile())

@@ -1,5 +1,7 @@
 #include "ssh/ssh_hop.h"
 
+#include "platform/typed_path.h"
+
 #include <QFileInfo>
 
 #include <sys/socket.h>
@@ -20,7 +22,7 @@ QString hopName(const RouteSpec &route, int hop)
 
 static QByteArray textOfKeyFile(const RouteSpec &route, int hop)
 {
-    const QString path = route.hops[hop].login.keyFile;
+    const QString path = typedPath(route.hops[hop].login.keyFile);
     if (!QFileInfo(path).isFile()) {
         throw RouteFailure(RouteError::Failed,
                            QLatin1String(isJumpHost(route, hop)

@@ -332,6 +332,19 @@ private Q_SLOTS:
         QVERIFY(savedConnection().id != id);
     }
 
+    void makesANewFileWhereItsPathLeads()
+    {
+        open({});
+        type({{"engine", "SQLite"},
+              {"name", "Notes"},
+              {"createsFile", true},
+              {"folder", "~"},
+              {"fileName", "notes.db"}});
+        press(Qt::Key_S, Qt::ControlModifier);
+        QTRY_COMPARE(m_window->ui.pages.depth(), 0);
+        QVERIFY(QFile::exists(QDir::home().filePath("notes.db")));
+    }
+
     void takesCertificatesOnly()
     {
         const QSslCertificate authority

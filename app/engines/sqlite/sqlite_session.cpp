@@ -4,6 +4,7 @@
 #include "engines/literal_rows.h"
 #include "engines/sqlite/grouped_insert.h"
 #include "engines/table_readings.h"
+#include "platform/typed_path.h"
 
 #include <QFile>
 #include <QThread>
@@ -30,12 +31,13 @@ SqliteSession::~SqliteSession() = default;
 void SqliteSession::open(const ServerLogin &login, const QString &path)
 {
     const bool isTemporary = path.isEmpty() || path == QLatin1String(":memory:");
-    if (!isTemporary && !QFile::exists(path)) {
+    const QString file = isTemporary ? path : typedPath(path);
+    if (!isTemporary && !QFile::exists(file)) {
         throw EngineError(
             EngineError::ConnectFailed,
             QStringLiteral("Database file not found at \"%1\". The file may have been "
                            "deleted, moved, or is inaccessible.")
-                .arg(path));
+                .arg(file));
     }
     // Without SQLITE_OPEN_CREATE a file that vanishes just now is not made anew, and empty. The
     // handle serves one thread, and locks around every cell cost a third of the time of a large
@@ -43,7 +45,7 @@ void SqliteSession::open(const ServerLogin &login, const QString &path)
     const int flags
         = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | (isTemporary ? SQLITE_OPEN_CREATE : 0);
     sqlite3 *opened = nullptr;
-    const int result = sqlite3_open_v2(path.toUtf8().constData(), &opened, flags, nullptr);
+    const int result = sqlite3_open_v2(file.toUtf8().constData(), &opened, flags, nullptr);
     std::unique_ptr<sqlite3, Close> handle(opened);
     if (!handle)
         throw std::bad_alloc();
@@ -55,7 +57,7 @@ void SqliteSession::open(const ServerLogin &login, const QString &path)
         || sqlite3_exec(opened, "PRAGMA schema_version", nullptr, nullptr, nullptr) != SQLITE_OK) {
         EngineError error(EngineError::ConnectFailed,
                           QStringLiteral("Failed to open SQLite database at \"%1\": %2")
-                              .arg(path, QString::fromUtf8(sqlite3_errmsg(opened))));
+                              .arg(file, QString::fromUtf8(sqlite3_errmsg(opened))));
         error.number = sqlite3_extended_errcode(opened);
         throw error;
     }

@@ -26,6 +26,7 @@ private Q_SLOTS:
     void refuses_to_drop_a_database();
     void does_not_open_what_is_no_database_data();
     void does_not_open_what_is_no_database();
+    void finds_typed_paths_from_the_home_folder();
     void shares_a_database_in_memory();
     void stops_waiting_for_a_lock_when_cancelled();
 };
@@ -186,6 +187,13 @@ void SqliteAdapterTest::does_not_open_what_is_no_database()
         QTEST(error.message, "message");
     }
     QVERIFY(!QFile::exists(QDir::tempPath() + QStringLiteral("/missing.db")));
+}
+
+void SqliteAdapterTest::finds_typed_paths_from_the_home_folder()
+{
+    QVERIFY(QFile(QDir::home().filePath(QStringLiteral("typed.db"))).open(QFile::WriteOnly));
+    for (const char *path : {"~/typed.db", "typed.db", "./typed.db"})
+        connectedTo(QString::fromLatin1(path));
 }
 
 void SqliteAdapterTest::shares_a_database_in_memory()
