@@ -134,6 +134,18 @@ private Q_SLOTS:
         QCOMPARE(other->status(), DatabaseSession::Connected);
     }
 
+    // One that cannot be read at the moment is not deleted.
+    void keepsASessionWhoseProfileDoesNotOpen()
+    {
+        TabsFixture fixture;
+        DatabaseSession *session = fixture.open(fixture.save(postgresProfile()));
+        awaited(session->connectToDatabase());
+        fixture.store.database().execute("UPDATE connections_table SET encrypted_details = 'x'");
+        fixture.connections.load();
+        QVERIFY(fixture.connections.list().isEmpty());
+        QCOMPARE(session->status(), DatabaseSession::Connected);
+    }
+
     void letsWhatRunsComeToItsEnd()
     {
         TabsFixture fixture;

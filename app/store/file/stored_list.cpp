@@ -20,8 +20,10 @@ QString StoredList::load()
     setLoading(true);
     try {
         const int unreadable = readRows();
+        // Who hears of the list asks whether a missing entry is gone or only cannot be read.
+        const int before = std::exchange(m_unreadableCount, unreadable);
         Q_EMIT listChanged();
-        if (std::exchange(m_unreadableCount, unreadable) != unreadable)
+        if (before != unreadable)
             Q_EMIT unreadableCountChanged();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "%s: %s", m_failureText, error.what());
