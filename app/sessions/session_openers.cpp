@@ -112,6 +112,11 @@ static DatabaseSession *sessionOf(const WorkspaceSessionsNotifier &sessions,
 
 QCoro::Task<void> SessionOpeners::edit(QString profileId)
 {
+    if (!m_store.connections.find(profileId)) { // the form would be that of a new connection
+        m_ui.snackBar.show(QStringLiteral("This connection was deleted or cannot be read."),
+                           SnackBar::Danger);
+        co_return;
+    }
     const DatabaseSession *edited = sessionOf(m_sessions, profileId);
     const ConnectionSettings before = edited ? edited->profile() : ConnectionSettings();
     const QUrl form = m_ui.pageRegistry.file(QStringLiteral("connection.form"));

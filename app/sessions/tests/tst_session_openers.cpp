@@ -96,6 +96,15 @@ private Q_SLOTS:
         QTRY_COMPARE(m_ui.pages.depth(), 0);
     }
 
+    void editsNoDeletedConnection()
+    {
+        const ConnectionSettings deleted = m_workspace.save(m_workspace.sqliteProfile("deleted"));
+        m_workspace.store.connections.deleteConnection(deleted.id);
+        m_sessions.openers.editConnection(deleted.id);
+        QTRY_VERIFY(m_ui.snackBar.text().contains("deleted"));
+        QCOMPARE(m_ui.pages.depth(), 0);
+    }
+
     void connectsAChosenTerminalInItsTab()
     {
         m_ui.pageRegistry.add("workspace.ssh", moduleFile(u"Ssh", u"TerminalScreen"));
