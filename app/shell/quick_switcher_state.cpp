@@ -58,8 +58,12 @@ QVariantList QuickSwitcherState::creations() const
 // Where a connection leads: a file, or a host.
 static QString addressOf(const ConnectionProfile &profile)
 {
-    const bool isFile = EngineType::fromText(profile.type).isFile();
-    return profile.map()[isFile ? "host"_L1 : "dbHost"_L1].toString();
+    const QJsonObject map = profile.map();
+    const QString host = map["host"_L1].toString();
+    // Old profiles have the host only there, in front of the port.
+    return EngineType::fromText(profile.type).isFile()
+        ? host
+        : map["dbHost"_L1].toString(host.section(u':', 0, 0));
 }
 
 static QString orElse(const QString &text, const QString &otherwise)

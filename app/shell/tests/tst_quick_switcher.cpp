@@ -11,11 +11,13 @@ private Q_SLOTS:
     void initTestCase()
     {
         awaited(store.vault.refresh());
-        for (const auto &[id, name, host, type] :
-             {std::array{"1", "Orders", "db1.internal", "PostgreSQL"},
-              std::array{"2", "Billing", "10.2.0.14", "MySQL"}, std::array{"3", "", "", "MySQL"}})
+        // The second is an old one.
+        for (const auto &[id, name, key, host, type] :
+             {std::array{"1", "Orders", "dbHost", "db1.internal", "PostgreSQL"},
+              std::array{"2", "Billing", "host", "10.2.0.14:3306", "MySQL"},
+              std::array{"3", "", "dbHost", "", "MySQL"}})
             store.connections.addConnection(
-                {{"id", id}, {"name", name}, {"dbHost", host}, {"type", type}});
+                {{"id", id}, {"name", name}, {key, host}, {"type", type}});
         store.connections.addConnection(
             {{"id", "4"}, {"name", "Notes"}, {"host", "/home/ada/notes.db"}, {"type", "SQLite"}});
         store.sshClients.addClient(
