@@ -2,6 +2,7 @@
 
 #include "flow/flow.h"
 #include "flow/on_worker.h"
+#include "platform/typed_path.h"
 #include "platform/whole_file.h"
 #include "ui/dialog_service.h"
 #include "ui/file_paths.h"
@@ -126,7 +127,7 @@ void ResultExport::start(const QString &path, const QString &askedFor, const QSt
     options.delimiter = delimiter.isEmpty() ? ',' : delimiter.front().toLatin1();
     options.hasHeaders = hasHeaders;
     options.dialect = m_dialect;
-    startFlow("Exporting rows failed", run(path.trimmed(), askedFor, options));
+    startFlow("Exporting rows failed", run(typedPath(path.trimmed()), askedFor, options));
 }
 
 QCoro::Task<void> ResultExport::run(QString path, QString askedFor, RowFileOptions options)

@@ -5,6 +5,7 @@
 #include "import_export/database_dump.h"
 #include "import_export/script_import.h"
 #include "import_export/table_export.h"
+#include "platform/typed_path.h"
 #include "sessions/workspace_parts.h"
 #include "sql/names.h"
 #include "ui/file_paths.h"
@@ -82,9 +83,10 @@ void TransferJob::importRows(const QString &path, const QString &database, const
     if (!begin(false, table))
         return;
     const DatabaseAdapter &adapter = *m_session.adapter();
+    const QString file = typedPath(path.trimmed());
     const CsvImport import{
         adapter.row(),   adapter.rules(), adapter.catalog(),
-        m_notes,         m_cancel,        path.trimmed(),
+        m_notes,         m_cancel,        file,
         {schema, table}, hasHeader,       conflicts.value(conflict, CsvImport::Fail)};
     startFlow("An import failed", run(adapter.row().isFile ? QString() : database, import));
 }
@@ -114,8 +116,9 @@ void TransferJob::importScript(const QString &path, const QString &database, con
     if (!begin(false, table.isEmpty() ? (schema.isEmpty() ? database : schema) : table))
         return;
     const DatabaseAdapter &adapter = *m_session.adapter();
-    const ScriptImport import{adapter.row(),  adapter.rules(), m_notes, m_cancel,
-                              path.trimmed(), schema,          table};
+    const QString file = typedPath(path.trimmed());
+    const ScriptImport import{adapter.row(), adapter.rules(), m_notes, m_cancel,
+                              file,          schema,          table};
     startFlow("An import failed", run(adapter.row().isFile ? QString() : database, import));
 }
 
@@ -145,7 +148,7 @@ QCoro::Task<void> TransferJob::writeFile(QString path, QString askedFor, QString
                                          QString database,
                                          std::function<Work(const QString &path)> makeWork)
 {
-    path = path.trimmed();
+    path = typedPath(path.trimmed());
     if (m_running)
         co_return;
     if (path != askedFor) {

@@ -411,6 +411,11 @@ private Q_SLOTS:
         writer.start(path, path, "csv", ",", true);
         QVERIFY(finished.wait());
         QCOMPARE(content(), "id,name\n1,edited\n2,b\n3,c\n4,d\n5,e\n");
+        const QString atHome = QDir::home().filePath("people.csv");
+        writer.start("~/people.csv", atHome, "csv", ",", true);
+        QVERIFY(finished.wait());
+        QCOMPARE(finished.takeLast().last(), atHome);
+        QVERIFY(QFile::exists(atHome));
 
         QSignalSpy cancelled(&writer, &ResultExport::cancelled);
         writer.start(path, path, "json", ",", true);
