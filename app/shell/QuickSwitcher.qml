@@ -9,7 +9,8 @@ ConfirmDialog {
     id: root
 
     property var collapsed: ({}) // by type
-    property int currentRow: 0
+    // By id: the lists may change while the dialog is open. None: the first.
+    property string currentId
 
     // Each group's heading, and the profiles below it unless it is folded.
     readonly property var lines: {
@@ -24,7 +25,14 @@ ConfirmDialog {
     }
     // The places of those that arrow keys go through.
     readonly property var rows: Array.from(lines.keys()).filter(place => lines[place].row)
+    readonly property int currentRow:
+        Math.max(0, rows.findIndex(place => lines[place].row.id === currentId))
     readonly property int currentLine: rows[currentRow] ?? -1
+
+    function step(count: int) {
+        const row = Math.max(0, Math.min(rows.length - 1, currentRow + count));
+        currentId = lines[rows[row]]?.row.id ?? "";
+    }
 
     function pick(type: string, id: string) {
         answer({type: type, id: id});
@@ -50,7 +58,6 @@ ConfirmDialog {
     padding: Theme.spaceL
     closesOnClickBeside: true
     onAboutToShow: QuickSwitcherState.search = ""
-    onRowsChanged: currentRow = Math.max(0, Math.min(currentRow, rows.length - 1))
 
     component Caption: AppText {
         size: Theme.fontCaption
@@ -81,14 +88,14 @@ ConfirmDialog {
             trailing: AppIcon { name: "search" }
             onEdited: {
                 QuickSwitcherState.search = text;
-                root.currentRow = 0;
+                root.currentId = "";
             }
             onAccepted: {
                 if (root.currentLine >= 0)
                     root.pick(root.lines[root.currentLine].type, root.lines[root.currentLine].row.id);
             }
-            Keys.onUpPressed: root.currentRow = Math.max(0, root.currentRow - 1)
-            Keys.onDownPressed: root.currentRow = Math.min(root.rows.length - 1, root.currentRow + 1)
+            Keys.onUpPressed: root.step(-1)
+            Keys.onDownPressed: root.step(1)
         }
 
         ListView {

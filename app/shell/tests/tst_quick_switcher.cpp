@@ -75,6 +75,10 @@ private Q_SLOTS:
         window.type("mysql");
         QTRY_VERIFY(!window.shown("Orders"));
         window.key(Qt::Key_Down);
+        // What another device has changed moves to the end of the list.
+        const QJsonObject moved = store.connections.find("2")->map();
+        store.connections.addConnection(moved);
+        QCOMPARE(store.connections.list().last().id, "2");
         window.key(Qt::Key_Return);
         QTRY_COMPARE(sessions.sessions.count(), 1);
         QCOMPARE(sessions.sessions.indexOfProfile("3"), 0);
