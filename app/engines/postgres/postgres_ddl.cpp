@@ -425,7 +425,7 @@ static const char needs[] = R"(
 SELECT DISTINCT d.classid, d.objid, d.refclassid, d.refobjid, d.deptype,
     CASE d.classid WHEN 'pg_class'::regclass THEN
             (SELECT relkind IN ('r', 'p', 'v', 'm', 'c') OR (relkind = 'S' AND d.deptype = 'n')
-                OR EXISTS (SELECT FROM pg_constraint WHERE conindid = d.objid AND contype = 'x')
+                OR d.objid IN (SELECT conindid FROM pg_constraint WHERE contype = 'x')
             FROM pg_class WHERE oid = d.objid)
         WHEN 'pg_constraint'::regclass THEN
             (SELECT contype <> 'f' FROM pg_constraint WHERE oid = d.objid)
