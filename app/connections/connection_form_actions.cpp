@@ -96,6 +96,8 @@ void ConnectionFormActions::edit(ConnectionFormState *form, const QString &profi
         return;
     ConnectionSettings settings = ConnectionSettings::fromMap(profile->map());
     if (settings.useSSH && !settings.linkedSshClientId.isEmpty()) {
+        // Its route is edited here, too.
+        m_services.store.sshClients.noteEdited(settings.linkedSshClientId, form);
         try {
             // A list that could not be loaded would not say whether the client was deleted. While
             // it does not open, the connection has a copy of the route.
@@ -118,6 +120,7 @@ void ConnectionFormActions::applySshClientProfile(ConnectionFormState *form,
 {
     if (clientId.isEmpty())
         return form->linkSshClient({}, {});
+    m_services.store.sshClients.noteEdited(clientId, form);
     try {
         const auto client = m_services.store.repositories.sshClients.loadById(clientId);
         if (!client.isGone() && !client.isUnreadable())

@@ -24,6 +24,8 @@ void SshClientFormActions::edit(SshClientFormState *form, const QString &clientI
         const StorageHost *host = m_services.store.storageHosts.find(clientId);
         if (!host)
             return;
+        // Its route is edited here, too.
+        m_services.store.sshClients.noteEdited(host->field(u"linkedSshClientId"_s), form);
         const SftpRoute route = sftpRoute(*host, m_services.store.sshClients.list());
         form->load(host->id, host->displayName, route.settings);
         return form->setOwnKey(route.ownKey);

@@ -276,6 +276,7 @@ private Q_SLOTS:
         open({});
         type({{"name", "Orders"}, {"host", "db"}, {"database", "shop"}, {"useSSH", true}});
         m_window->formActions.applySshClientProfile(form(), "c");
+        QVERIFY(m_window->store.writer.edited.contains("c"));
         press(Qt::Key_S, Qt::ControlModifier); // no prompt: there is a client
         QTRY_COMPARE(m_window->ui.pages.depth(), 0);
         QVERIFY(savedConnection().route == route);
@@ -287,6 +288,7 @@ private Q_SLOTS:
         m_window->store.sshClients.updateClient("c", client);
         open(savedConnection().id);
         QCOMPARE(form()->route()->server()->host, "new-gate");
+        QVERIFY(m_window->store.writer.edited.contains("c")); // a sync waits for the form
         QCOMPARE(m_window->formActions.countSharedWith(form()), 2);
         type({{"server.port", "2222"}});
         press(Qt::Key_S, Qt::ControlModifier);
