@@ -10,7 +10,12 @@ SessionHolders::SessionHolders(UiHolders &ui, StoreHolders &store, SshHolders &s
     , history(store.store, store.preferences, ui.settings, store.cloud)
     , parts(ui, history)
     , closing(sessions, parts, ui.dialogs, ui.snackBar, ui.closingSteps)
-{ }
+{
+    ui.closingSteps.add(&history, [this]() -> QCoro::Task<void> {
+        history.writeNow();
+        co_return;
+    });
+}
 
 void SessionHolders::giveTo(QJSEngine *engine)
 {

@@ -112,6 +112,7 @@ QCoro::Task<bool> AppContext::endWork()
     if (!mayEnd)
         co_return false;
     sessions.sessions.closeAll();
+    sessions.history.writeNow();
     co_await storage.transfers.wipe();
     co_return true;
 }

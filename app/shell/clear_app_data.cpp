@@ -22,6 +22,7 @@ bool ClearAppData::isCloudLinked() const
 QString ClearAppData::clearSelected(int kinds, bool everything)
 {
     QString error;
+    m_history.writeNow(); // or it would come behind the deletion
     try {
         if (SavedKinds(kinds).testFlag(SavedKind::SavedQueries))
             m_history.recordSavedQueryDeletions();

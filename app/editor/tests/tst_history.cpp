@@ -66,6 +66,7 @@ private Q_SLOTS:
         const bool fails = QString(QTest::currentDataTag()).contains(' ');
         QCOMPARE(run(editor, sql).failed(), fails);
         run(editor, "SELECT 1");
+        QCOMPARE(m_history.count(), 1);
         SqliteStatement rows = m_store.prepare("SELECT query, error_message FROM query_history");
         QVERIFY(rows.next());
         QCOMPARE(rows.text(0), "SELECT 1");
@@ -101,6 +102,7 @@ private Q_SLOTS:
         QueryEditorState &editor = open(m_workspace.sqliteProfile("keys"));
         for (const char *sql : {"SELECT 2", "SELECT 3", "SELECT 1"})
             run(editor, sql);
+        QCOMPARE(m_history.count(), 3);
         m_store.run("UPDATE query_history SET duration_ms = 5, executed_at = 'a spring day'"
                     " WHERE query = 'SELECT 1'");
         ViewWindow window(m_ui);

@@ -36,6 +36,52 @@ static void deleteOldRuns(SqliteDatabase &database, const QString &connectionNam
                  connectionName, mostAtOnce, keptRuns);
 }
 
+static HistoryEntry stamped(HistoryEntry entry)
+{
+    entry.uuid = generateUuidV4();
+    entry.executedAt = localNowText();
+    return entry;
+}
+
+static qint64 insertRow(SqliteDatabase &database, const HistoryEntry &entry)
+{
+    database.run("INSERT INTO query_history (uuid, connection_name, query, status, duration_ms,"
+                 " error_message, row_count, bookmarked, executed_at)"
+                 " VALUES (?, ?, ?, ?, ?, ?, ?, 0, ?)",
+                 entry.uuid, entry.connectionName, entry.query,
+                 entry.succeeded ? QStringLiteral("success") : QStringLiteral("error"),
+                 entry.milliseconds, entry.errorMessage, entry.rowCount, entry.executedAt);
+    const qint64 id = database.lastInsertId();
+    deleteOldRuns(database, entry.connectionName);
+    return id;
+}
+
+// Only inside a transaction: else two writers could exchange the order of the runs.
+static void insertWaiting(SqliteDatabase &database, UnwrittenRuns &runs)
+{
+    for (const HistoryEntry &entry : runs.takeAll())
+        insertRow(database, entry);
+}
+
+QString UnwrittenRuns::add(HistoryEntry entry)
+{
+    const QMutexLocker lock(&m_mutex);
+    m_entries.append(stamped(std::move(entry)));
+    return m_entries.last().uuid;
+}
+
+void UnwrittenRuns::forget(const QString &uuid)
+{
+    const QMutexLocker lock(&m_mutex);
+    m_entries.removeIf([&uuid](const HistoryEntry &entry) { return entry.uuid == uuid; });
+}
+
+QList<HistoryEntry> UnwrittenRuns::takeAll()
+{
+    const QMutexLocker lock(&m_mutex);
+    return std::exchange(m_entries, {});
+}
+
 QueryHistoryDao::QueryHistoryDao(LocalStore &store)
     : m_store(store)
 { }
@@ -64,17 +110,22 @@ QList<HistoryEntry> QueryHistoryDao::loadRecentForConnection(const QString &conn
 qint64 QueryHistoryDao::insertEntry(const HistoryEntry &entry)
 {
     return m_store.transaction([this, &entry] {
-        SqliteDatabase &database = m_store.database();
-        database.run("INSERT INTO query_history (uuid, connection_name, query, status, duration_ms,"
-                     " error_message, row_count, bookmarked, executed_at)"
-                     " VALUES (?, ?, ?, ?, ?, ?, ?, 0, ?)",
-                     generateUuidV4(), entry.connectionName, entry.query,
-                     entry.succeeded ? QStringLiteral("success") : QStringLiteral("error"),
-                     entry.milliseconds, entry.errorMessage, entry.rowCount, localNowText());
-        const qint64 id = database.lastInsertId();
-        deleteOldRuns(database, entry.connectionName);
-        return id;
+        return insertRow(m_store.database(), stamped(entry));
     });
+}
+
+void QueryHistoryDao::insertRuns(UnwrittenRuns &runs)
+{
+    m_store.transaction([this, &runs] { insertWaiting(m_store.database(), runs); });
+}
+
+QCoro::Task<bool> QueryHistoryDao::insertBeside(const std::shared_ptr<UnwrittenRuns> &runs)
+{
+    const auto insert = [runs](SqliteDatabase &database) {
+        insertWaiting(database, *runs);
+        return true;
+    };
+    return m_store.transactionBeside(insert);
 }
 
 int QueryHistoryDao::deleteById(qint64 id)

@@ -1,8 +1,12 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QList>
+#include <QMutex>
 #include <QString>
 #include <QStringList>
+
+#include <memory>
 
 class LocalStore;
 
@@ -21,6 +25,21 @@ struct HistoryEntry
     QString executedAt; // local time without a zone, as other devices write and read it
 };
 
+// Runs on their way into the store. Whoever has its turn to write there takes them all, so that
+// each is written once, and in the order of the runs.
+class UnwrittenRuns
+{
+public:
+    // Gives the entry its time and its uuid, which it returns.
+    QString add(HistoryEntry entry);
+    void forget(const QString &uuid);
+    QList<HistoryEntry> takeAll();
+
+private:
+    QMutex m_mutex;
+    QList<HistoryEntry> m_entries;
+};
+
 // The rows of the query history. Throws StoreError.
 class QueryHistoryDao
 {
@@ -33,6 +52,9 @@ public:
     // Gives the entry its uuid and time. Of its connection, the 50 newest and all bookmarked ones
     // stay.
     qint64 insertEntry(const HistoryEntry &entry);
+    // Comes back when none of the runs is on its way any more.
+    void insertRuns(UnwrittenRuns &runs);
+    QCoro::Task<bool> insertBeside(const std::shared_ptr<UnwrittenRuns> &runs);
     int deleteById(qint64 id);
     int setBookmarked(qint64 id, bool bookmarked);
     int clearUnbookmarked();

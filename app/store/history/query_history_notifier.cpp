@@ -1,8 +1,9 @@
 #include "store/history/query_history_notifier.h"
 
+#include "flow/flow.h"
 #include "platform/preferences_store.h"
 #include "store/cloud_services.h"
-#include "store/file/store_error.h"
+#include "store/file/local_store.h"
 #include "store/file/store_log.h"
 #include "ui/settings_notifier.h"
 
@@ -12,17 +13,24 @@ static const QString deletedQueriesKey = QStringLiteral("sync_deleted_saved_quer
 
 QueryHistoryNotifier::QueryHistoryNotifier(LocalStore &store, PreferencesStore &preferences,
                                            SettingsNotifier &settings, const CloudServices &cloud)
-    : m_rows(store)
+    : m_store(store)
+    , m_rows(store)
     , m_preferences(preferences)
     , m_settings(settings)
     , m_cloud(cloud)
 { }
+
+QueryHistoryNotifier::~QueryHistoryNotifier()
+{
+    writeNow();
+}
 
 const QList<HistoryEntry> &QueryHistoryNotifier::entries()
 {
     if (!m_isOld)
         return m_entries;
     m_isOld = false;
+    writeNow();
     try {
         m_entries = m_connectionName.isEmpty() ? m_rows.loadRecent()
                                                : m_rows.loadRecentForConnection(m_connectionName);
@@ -61,11 +69,34 @@ void QueryHistoryNotifier::addEntry(const HistoryEntry &entry)
 {
     if (!m_settings.saveHistory() || entry.connectionName.isEmpty())
         return;
+    m_isOld = true;
+    startFlow("Failed to add history entry", writeBeside(m_unwritten->add(entry)));
+}
+
+QCoro::Task<void> QueryHistoryNotifier::writeBeside(QString uuid)
+{
+    ++m_writing;
     try {
-        m_rows.insertEntry(entry);
-        readAgain();
+        co_await whileAlive(this, m_rows.insertBeside(m_unwritten));
+    } catch (const StoreErasedException &) {
+        if (m_store.erasedElsewhere)
+            m_store.erasedElsewhere();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Failed to add history entry: %s", error.what());
+    }
+    m_unwritten->forget(uuid);
+    if (--m_writing == 0)
+        readAgain();
+}
+
+void QueryHistoryNotifier::writeNow()
+{
+    if (m_writing == 0)
+        return;
+    try {
+        m_rows.insertRuns(*m_unwritten);
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Failed to add history entries: %s", error.what());
     }
 }
 
@@ -121,6 +152,7 @@ void QueryHistoryNotifier::setBookmarked(qint64 id, bool bookmarked)
 
 void QueryHistoryNotifier::clearUnbookmarkedHistory()
 {
+    writeNow();
     try {
         m_rows.clearUnbookmarked();
     } catch (const StoreError &error) {

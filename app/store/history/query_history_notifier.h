@@ -22,6 +22,7 @@ class QueryHistoryNotifier : public QObject
 public:
     QueryHistoryNotifier(LocalStore &store, PreferencesStore &preferences,
                          SettingsNotifier &settings, const CloudServices &cloud);
+    ~QueryHistoryNotifier() override;
     static QueryHistoryNotifier *create(QQmlEngine *, QJSEngine *engine)
     {
         return engineObject<QueryHistoryNotifier>(engine);
@@ -36,8 +37,10 @@ public:
     void readAgain();
     Q_INVOKABLE void loadAll();
     void loadForConnection(const QString &connectionName);
-    // Does nothing while the user keeps no history.
+    // Writes it beside the UI thread. Does nothing while the user keeps no history.
     void addEntry(const HistoryEntry &entry);
+    // Whatever is still on its way: before the history is cleared, and before the program ends.
+    void writeNow();
 
     Q_INVOKABLE void deleteEntry(qint64 id);
     Q_INVOKABLE void setBookmarked(qint64 id, bool bookmarked);
@@ -51,12 +54,16 @@ Q_SIGNALS:
     void changed();
 
 private:
+    QCoro::Task<void> writeBeside(QString uuid);
     void recordDeletions(const QStringList &uuids);
     void takeBackDeletion(const QString &uuid);
     void tellChange();
     HistoryEntry *entry(qint64 id);
 
+    LocalStore &m_store;
     QueryHistoryDao m_rows;
+    const std::shared_ptr<UnwrittenRuns> m_unwritten = std::make_shared<UnwrittenRuns>();
+    int m_writing = 0; // flows that write beside the UI thread
     PreferencesStore &m_preferences;
     SettingsNotifier &m_settings;
     const CloudServices &m_cloud;

@@ -84,6 +84,43 @@ private Q_SLOTS:
         QCOMPARE(rows.loadRecent().at(1).query, QStringLiteral("59"));
     }
 
+    void writesRunsInTheirOrderBesideTheUiThread()
+    {
+        StoreFixture fixture;
+        StandInPreferences preferences;
+        SettingsNotifier settings(preferences, nullptr);
+        const CloudServices cloud{};
+        QueryHistoryDao rows(fixture.store);
+        std::optional<QueryHistoryNotifier> history(std::in_place, fixture.store, preferences,
+                                                    settings, cloud);
+        const auto add = [&history](const char *query) {
+            history->addEntry(
+                {.connectionName = QStringLiteral("Orders"), .query = QString::fromLatin1(query)});
+        };
+        const auto stored = [&rows] {
+            QStringList queries;
+            for (const HistoryEntry &entry : rows.loadRecent())
+                queries.append(entry.query);
+            return queries.join(QLatin1Char(' '));
+        };
+        add("0");
+        history->clearUnbookmarkedHistory();
+        {
+            SqliteDatabase other(fixture.store.filePath());
+            const SqliteTransaction writing(other);
+            for (const char *query : {"1", "2", "3"})
+                add(query);
+            QCOMPARE(stored(), QString());
+        }
+        QTRY_COMPARE(stored(), QStringLiteral("3 2 1"));
+        QTRY_COMPARE(history->count(), 3);
+
+        add("4");
+        add("5");
+        history.reset(); // the program ends
+        QCOMPARE(stored(), QStringLiteral("5 4 3 2 1"));
+    }
+
     void removedSavedQueriesAreRecordedForSync()
     {
         StoreFixture fixture;
