@@ -20,7 +20,7 @@ QueryEditorState::QueryEditorState(DatabaseSession &session, QueryResultsNotifie
 {
     m_saveDelay.setSingleShot(true);
     m_saveDelay.setInterval(500);
-    connect(&m_saveDelay, &QTimer::timeout, this, &QueryEditorState::save);
+    connect(&m_saveDelay, &QTimer::timeout, this, &QueryEditorState::saveBeside);
     connect(&session, &DatabaseSession::stateChanged, this, &QueryEditorState::noteSessionState);
     connect(&session, &DatabaseSession::statusChanged, this, &QueryEditorState::noteSessionState);
     connect(&results, &QueryResultsNotifier::transactionEndedByStatement, this, [this] {
@@ -53,14 +53,13 @@ void QueryEditorState::restoreTabs()
     setCurrent(0);
 }
 
-bool QueryEditorState::save()
+std::optional<QList<StoredQueryTab>> QueryEditorState::tabsToSave()
 {
     m_saveDelay.stop();
     if (!m_store.isLoaded()) {
-        // Writing now would replace tabs that nobody has seen.
         const auto stored = m_store.load();
         if (!stored)
-            return std::ranges::all_of(m_tabs, [](const QueryTab *tab) { return tab->isBlank(); });
+            return std::nullopt;
         for (qsizetype i = 0; i < stored->size(); ++i)
             insertTab(int(i), stored->at(i));
         setCurrent(m_current + int(stored->size()));
@@ -68,7 +67,25 @@ bool QueryEditorState::save()
     QList<StoredQueryTab> tabs;
     for (int i = 0; i < count(); ++i)
         tabs.append(m_tabs.at(i)->toStored(i));
-    return m_store.save(tabs);
+    return tabs;
+}
+
+bool QueryEditorState::save()
+{
+    const auto tabs = tabsToSave();
+    if (!tabs)
+        return std::ranges::all_of(m_tabs, [](const QueryTab *tab) { return tab->isBlank(); });
+    return m_store.save(*tabs);
+}
+
+void QueryEditorState::saveBeside()
+{
+    if (m_store.isSaving()) {
+        m_saveDelay.start(); // there is more to write then
+        return;
+    }
+    if (const auto tabs = tabsToSave())
+        startFlow("Saving the tabs failed", m_store.saveBeside(*tabs));
 }
 
 // An ordinary MySQL account may not open the server's own database, and a SQLite session has one.
@@ -138,7 +155,7 @@ void QueryEditorState::titleAndSave(QueryTab *tab)
 {
     tab->suggestTitle(
         suggestTabTitle(dialect(), tab->document()->text(), int(m_tabs.indexOf(tab)) + 1));
-    save();
+    saveBeside();
 }
 
 void QueryEditorState::setCurrent(int index)

@@ -117,7 +117,10 @@ private:
                          bool hasCustomTitle);
     void setCurrent(int index);
     void titleAndSave(QueryTab *tab);
+    // None before the stored tabs were read: writing would replace tabs that nobody has seen.
+    std::optional<QList<StoredQueryTab>> tabsToSave();
     bool save(); // false when text would be lost now
+    void saveBeside(); // while the user goes on typing
     void noteSessionState();
     void forgetOpenChanges();
     QString initialDatabase() const;

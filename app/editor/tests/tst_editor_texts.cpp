@@ -2,9 +2,11 @@
 #include "editor/query_tab_store.h"
 #include "editor/tab_titles.h"
 #include "store/file/local_store.h"
+#include "testing/awaited.h"
 
 #include <QTemporaryDir>
 #include <QTest>
+#include <QThread>
 
 class TestEditorTexts : public QObject
 {
@@ -94,6 +96,27 @@ private Q_SLOTS:
         QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
                  QList<StoredQueryTab>{second});
         QCOMPARE(other.load()->size(), 1);
+
+        // Whatever is on its way beside the UI thread, the last save counts.
+        const StoredQueryTab typed{.id = second.id, .text = QStringLiteral("typed last")};
+        std::optional<QCoro::Task<void>> late;
+        store.transaction([&] {
+            late = orders.saveBeside({first, second});
+            QVERIFY(orders.save({typed}));
+        });
+        awaited(std::move(*late));
+        QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
+                 QList<StoredQueryTab>{typed});
+        QCoro::Task<void> early = orders.saveBeside({first, second});
+        while (QueryTabStore(store, QStringLiteral("orders")).load()->size() != 2)
+            QThread::msleep(1);
+        QVERIFY(orders.save({typed}));
+        awaited(std::move(early));
+        QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
+                 QList<StoredQueryTab>{typed});
+        awaited(orders.saveBeside({second}));
+        QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
+                 QList<StoredQueryTab>{second});
 
         // An editor that outlives its connection brings nothing back.
         store.database().execute("DELETE FROM query_tabs_table;"

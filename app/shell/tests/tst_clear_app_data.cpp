@@ -28,7 +28,7 @@ struct Program : SessionsFixture
                          " ('run', 'Shop', 'SELECT recent_run', 'success', 1, 0, ''),"
                          " ('saved', 'Shop', 'SELECT saved_query', 'success', 1, 1, '')");
         database.execute("INSERT INTO known_hosts_table VALUES ('h', 'aa', 22, 'bb', '', '')");
-        tabs.saveTabs("shop", {{.id = "t", .title = "A", .text = "SELECT open_tab"}}, {});
+        tabs.saveTabs("shop", {{{.id = "t", .title = "A", .text = "SELECT open_tab"}}, {}});
     }
 
     int count(const QByteArray &from)
@@ -86,7 +86,7 @@ private Q_SLOTS:
         QCOMPARE(program.store.sshClients.list().size(), 1);
 
         // Its editor is still open, and saves.
-        program.tabs.saveTabs("shop", {{.id = "t", .title = "A", .text = "SELECT open_tab"}}, {});
+        program.tabs.saveTabs("shop", {{{.id = "t", .title = "A", .text = "SELECT open_tab"}}, {}});
         QVERIFY(!program.fileHolds("open_tab"));
         QCOMPARE(program.wipes, 0);
     }

@@ -1,8 +1,12 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QList>
 #include <QString>
 #include <QStringList>
+
+#include <atomic>
+#include <memory>
 
 class LocalStore;
 
@@ -19,6 +23,13 @@ struct StoredQueryTab
     bool operator==(const StoredQueryTab &) const = default;
 };
 
+// What a save writes. Tabs that are not named stay as they are.
+struct TabChanges
+{
+    QList<StoredQueryTab> changed;
+    QStringList removedIds;
+};
+
 // The editor tabs of each connection. Throws StoreError.
 class QueryTabDao
 {
@@ -26,9 +37,11 @@ public:
     explicit QueryTabDao(LocalStore &store);
 
     QList<StoredQueryTab> loadTabs(const QString &connectionId);
-    // All of it or nothing. Tabs that are not named stay as they are.
-    void saveTabs(const QString &connectionId, const QList<StoredQueryTab> &changed,
-                  const QStringList &removedIds);
+    // All of it or nothing.
+    void saveTabs(const QString &connectionId, const TabChanges &changes);
+    // The same beside the UI thread. False when its turn came only after it was outdated.
+    QCoro::Task<bool> saveBeside(const QString &connectionId, const TabChanges &changes,
+                                 const std::shared_ptr<std::atomic_bool> &isOutdated);
 
 private:
     LocalStore &m_store;
