@@ -18,7 +18,7 @@ static QString routeText(const RouteSettings &route)
     return QString::fromUtf8(toJson(map));
 }
 
-QMap<QString, QString> linkedSftpStorageFields(const RouteSettings &route, const QString &clientId)
+static QMap<QString, QString> linkedFields(const RouteSettings &route, const QString &clientId)
 {
     const SshLoginSettings &server = route.server;
     const bool isPassword = server.usesPassword();
@@ -41,6 +41,13 @@ QMap<QString, QString> linkedSftpStorageFields(const RouteSettings &route, const
     return fields;
 }
 
+void linkSftpProfile(StorageHost &host, const RouteSettings &route, const QString &clientId)
+{
+    for (const auto &[name, value] : linkedFields(route, clientId).asKeyValueRange())
+        host.setField(name, value);
+    host.fields.remove(u"Passphrase"_s); // it would lie over that of the route
+}
+
 static bool hasSftpProfile(ProfileRepositories &repositories, const QString &clientId)
 {
     if (clientId.isEmpty())
@@ -60,7 +67,7 @@ void createLinkedSftpProfile(ProfileRepositories &repositories, const QString &p
     host.id = generateUuidV4();
     host.protocol = StorageHost::sftp;
     host.displayName = profileName + u" SFTP"_s;
-    host.fields = linkedSftpStorageFields(route, clientId);
+    linkSftpProfile(host, route, clientId);
     repositories.storageHosts.insertHost(host.storedForm());
 }
 
@@ -77,16 +84,15 @@ static void changeLinkedConnections(ProfileRepositories &repositories,
     }
 }
 
-static void changeLinkedSftpProfiles(
-    ProfileRepositories &repositories, const QSet<QString> &clientIds,
-    const std::function<QMap<QString, QString>(const QString &clientId)> &fieldsFor)
+static void
+changeLinkedSftpProfiles(ProfileRepositories &repositories, const QSet<QString> &clientIds,
+                         const std::function<void(StorageHost &, const QString &clientId)> &change)
 {
     for (StorageHost &host : repositories.storageHosts.loadAllDecrypted().rows) {
         const QString clientId = host.fields.value(u"linkedSshClientId"_s);
         if (!clientIds.contains(clientId))
             continue;
-        for (const auto &[name, value] : fieldsFor(clientId).asKeyValueRange())
-            host.setField(name, value);
+        change(host, clientId);
         repositories.storageHosts.updateHost(host.id, host.storedForm());
     }
 }
@@ -100,9 +106,10 @@ int writeSshClientWithLinked(ProfileRepositories &repositories, const QString &c
     const RouteSettings route = RouteSettings::fromClient(client);
     changeLinkedConnections(repositories, {clientId},
                             [&route](QJsonObject &map) { route.writeToConnection(map); });
-    changeLinkedSftpProfiles(repositories, {clientId}, [&route](const QString &clientId) {
-        return linkedSftpStorageFields(route, clientId);
-    });
+    changeLinkedSftpProfiles(repositories, {clientId},
+                             [&route](StorageHost &host, const QString &clientId) {
+                                 linkSftpProfile(host, route, clientId);
+                             });
     return written;
 }
 
@@ -115,13 +122,13 @@ void unlinkSshClients(ProfileRepositories &repositories, const QStringList &clie
     changeLinkedConnections(repositories, ids, [](QJsonObject &map) {
         map["linkedSshClientId"_L1] = QJsonValue::Null;
     });
-    changeLinkedSftpProfiles(repositories, ids, [&repositories](const QString &clientId) {
-        QMap<QString, QString> fields{{u"linkedSshClientId"_s, u""_s}};
+    const auto unlink = [&repositories](StorageHost &host, const QString &clientId) {
+        host.setField(u"linkedSshClientId"_s, u""_s);
         const auto client = repositories.sshClients.loadById(clientId);
         if (client && client->sync.deleted == 0)
-            fields.insert(u"sshRoute"_s, routeText(RouteSettings::fromClient(client->map())));
-        return fields;
-    });
+            host.setField(u"sshRoute"_s, routeText(RouteSettings::fromClient(client->map())));
+    };
+    changeLinkedSftpProfiles(repositories, ids, unlink);
 }
 
 static RouteSettings inheritedRoute(const StorageHost &host, const QList<SshClientProfile> &clients)

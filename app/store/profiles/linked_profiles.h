@@ -22,8 +22,8 @@ void unlinkSshClients(ProfileRepositories &repositories, const QStringList &clie
 void createLinkedSftpProfile(ProfileRepositories &repositories, const QString &profileName,
                              const RouteSettings &route, const QString &clientId);
 
-// The fields by which an SFTP profile reaches the server of an SSH client.
-QMap<QString, QString> linkedSftpStorageFields(const RouteSettings &route, const QString &clientId);
+// The SFTP profile reaches the client's server by this route, and by nothing of its own.
+void linkSftpProfile(StorageHost &host, const RouteSettings &route, const QString &clientId);
 
 // The whole route of an SFTP profile: that of its SSH client, else the copy that it keeps, under
 // the profile's own address and log-in.

@@ -110,10 +110,7 @@ static qint64 storeSave(ProfileRepositories &repositories, const SftpProfileSave
         repositories.sshKeys.insertKey(key);
     const QString clientId = writeClientOf(repositories, host, save);
     host.displayName = save.name;
-    for (const auto &[name, value] :
-         linkedSftpStorageFields(save.route, clientId).asKeyValueRange())
-        host.setField(name, value);
-    host.fields.remove(u"Passphrase"_s); // it would lie over the one just typed
+    linkSftpProfile(host, save.route, clientId);
     return save.id.isEmpty() ? repositories.storageHosts.insertHost(host.storedForm())
                              : repositories.storageHosts.updateHost(id, host.storedForm());
 }

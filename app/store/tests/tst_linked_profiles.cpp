@@ -252,6 +252,7 @@ private Q_SLOTS:
                                          {"Port", "2222"},
                                          {"Username", "carol"},
                                          {"Authentication", "SSH Key"},
+                                         {"Passphrase", "of its own"},
                                          {"linkedSshClientId", "client"}}})
                     .isOk());
         if (end == "deleted")
@@ -267,8 +268,10 @@ private Q_SLOTS:
             // A save of the client reaches everything that is linked to it.
             if (end == "changed")
                 expected.jump.host = "other";
-            else if (QByteArray(id) == "old")
+            else if (QByteArray(id) == "old") {
                 expected.server.username = "carol";
+                expected.server.passphrase = "of its own";
+            }
             QVERIFY(route.settings == expected);
         }
     }
