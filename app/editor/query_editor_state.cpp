@@ -73,9 +73,8 @@ std::optional<QList<StoredQueryTab>> QueryEditorState::tabsToSave()
 bool QueryEditorState::save()
 {
     const auto tabs = tabsToSave();
-    if (!tabs)
-        return std::ranges::all_of(m_tabs, [](const QueryTab *tab) { return tab->isBlank(); });
-    return m_store.save(*tabs);
+    return (tabs && m_store.save(*tabs))
+        || std::ranges::all_of(m_tabs, [](const QueryTab *tab) { return tab->isBlank(); });
 }
 
 void QueryEditorState::saveBeside()

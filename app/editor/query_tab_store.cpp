@@ -53,7 +53,8 @@ bool QueryTabStore::save(const QList<StoredQueryTab> &tabs)
     if (isSaving())
         *m_isOutdated = true;
     try {
-        m_rows.saveTabs(m_connectionId, changesTo(tabs));
+        if (!m_rows.saveTabs(m_connectionId, changesTo(tabs)))
+            return false;
         m_saved = tabs;
         m_sent = tabs;
         m_isOutdated.reset();

@@ -21,7 +21,8 @@ public:
     // None when the tabs cannot be read now.
     std::optional<QList<StoredQueryTab>> load();
     bool isLoaded() const { return m_isLoaded; }
-    // Writes what changed since the last save. False when that failed. Replaces a save under way.
+    // Writes what changed since the last save. False when that failed, also because the
+    // connection was deleted. Replaces a save under way.
     bool save(const QList<StoredQueryTab> &tabs);
     // The same beside the UI thread, one save at a time. A failure is made up for by the next save.
     QCoro::Task<void> saveBeside(QList<StoredQueryTab> tabs);

@@ -121,7 +121,7 @@ private Q_SLOTS:
         // An editor that outlives its connection brings nothing back.
         store.database().execute("DELETE FROM query_tabs_table;"
                                  "UPDATE connections_table SET sync_deleted = 1");
-        QVERIFY(orders.save({first, second}));
+        QVERIFY(!orders.save({first, second}));
         QVERIFY(orders.load()->isEmpty());
     }
 };

@@ -30,7 +30,7 @@ QList<StoredQueryTab> QueryTabDao::loadTabs(const QString &connectionId)
     return tabs;
 }
 
-static void writeTabs(SqliteDatabase &database, const QString &connectionId,
+static bool writeTabs(SqliteDatabase &database, const QString &connectionId,
                       const TabChanges &changes)
 {
     for (const QString &id : changes.removedIds)
@@ -39,31 +39,32 @@ static void writeTabs(SqliteDatabase &database, const QString &connectionId,
     // A null text would be stored as NULL.
     const auto notNull
         = [](const QString &text) { return text.isNull() ? QStringLiteral("") : text; };
+    bool areKept = true;
     for (const StoredQueryTab &tab : changes.changed) {
         // An editor that is still open may not bring back what was deleted with its connection.
-        database.run("INSERT OR REPLACE INTO query_tabs_table (id, connection_id, title,"
-                     " query_text, database, tab_index, created_at, is_custom_title)"
-                     " SELECT ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8 WHERE EXISTS"
-                     " (SELECT 1 FROM connections_table WHERE id = ?2 AND sync_deleted = 0)",
-                     tab.id, connectionId, notNull(tab.title), notNull(tab.text),
-                     tab.database.isEmpty() ? QString() : tab.database, tab.index, now,
-                     tab.hasCustomTitle);
+        const int written = database.run(
+            "INSERT OR REPLACE INTO query_tabs_table (id, connection_id, title,"
+            " query_text, database, tab_index, created_at, is_custom_title)"
+            " SELECT ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8 WHERE EXISTS"
+            " (SELECT 1 FROM connections_table WHERE id = ?2 AND sync_deleted = 0)",
+            tab.id, connectionId, notNull(tab.title), notNull(tab.text),
+            tab.database.isEmpty() ? QString() : tab.database, tab.index, now, tab.hasCustomTitle);
+        areKept = areKept && written > 0;
     }
+    return areKept;
 }
 
-void QueryTabDao::saveTabs(const QString &connectionId, const TabChanges &changes)
+bool QueryTabDao::saveTabs(const QString &connectionId, const TabChanges &changes)
 {
-    m_store.transaction([&] { writeTabs(m_store.database(), connectionId, changes); });
+    return m_store.transaction(
+        [&] { return writeTabs(m_store.database(), connectionId, changes); });
 }
 
 QCoro::Task<bool> QueryTabDao::saveBeside(const QString &connectionId, const TabChanges &changes,
                                           const std::shared_ptr<std::atomic_bool> &isOutdated)
 {
     const auto write = [connectionId, changes, isOutdated](SqliteDatabase &database) {
-        if (*isOutdated)
-            return false;
-        writeTabs(database, connectionId, changes);
-        return true;
+        return !*isOutdated && writeTabs(database, connectionId, changes);
     };
     return m_store.transactionBeside(write);
 }

@@ -37,9 +37,9 @@ public:
     explicit QueryTabDao(LocalStore &store);
 
     QList<StoredQueryTab> loadTabs(const QString &connectionId);
-    // All of it or nothing.
-    void saveTabs(const QString &connectionId, const TabChanges &changes);
-    // The same beside the UI thread. False when its turn came only after it was outdated.
+    // All of it or nothing. False when the connection is gone, and its tabs with it.
+    bool saveTabs(const QString &connectionId, const TabChanges &changes);
+    // The same beside the UI thread. Also false when it was outdated before its turn came.
     QCoro::Task<bool> saveBeside(const QString &connectionId, const TabChanges &changes,
                                  const std::shared_ptr<std::atomic_bool> &isOutdated);
 
