@@ -109,9 +109,8 @@ QList<HistoryEntry> QueryHistoryDao::loadRecentForConnection(const QString &conn
 
 qint64 QueryHistoryDao::insertEntry(const HistoryEntry &entry)
 {
-    return m_store.transaction([this, &entry] {
-        return insertRow(m_store.database(), stamped(entry));
-    });
+    return m_store.transaction(
+        [this, &entry] { return insertRow(m_store.database(), stamped(entry)); });
 }
 
 void QueryHistoryDao::insertRuns(UnwrittenRuns &runs)
