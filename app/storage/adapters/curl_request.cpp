@@ -84,7 +84,6 @@ CurlRequest::CurlRequest(CurlConnection &connection)
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_ERRORBUFFER, m_error);
     set(CURLOPT_BUFFERSIZE, 512L * 1024);
-    set(CURLOPT_UPLOAD_BUFFERSIZE, 512L * 1024);
     set(CURLOPT_CONNECTTIMEOUT, long(patience.connect.count()));
     set(CURLOPT_SERVER_RESPONSE_TIMEOUT, long(patience.answer.count()));
     // Firewalls forget the FTP connection that rests while a large file goes over the other one.
