@@ -247,10 +247,9 @@ QCoro::Task<void> AuthSessionController::renewUnderLock()
     if (!m_session)
         throw signedOut();
     const std::optional<AuthSession> saved = AuthSession::fromText(text, m_settings.address);
-    // A session that could not be saved is newer than what stands there, in whole seconds.
+    // A session that could not be saved is newer than what stands there.
     const bool isNewer = saved && saved->user.id == m_session->user.id
-        && saved->refreshToken != m_session->refreshToken
-        && saved->end.toSecsSinceEpoch() >= m_session->end.toSecsSinceEpoch();
+        && saved->refreshToken != m_session->refreshToken && saved->end >= m_session->end;
     if (isNewer && saved->isFresh()) {
         setSession(saved);
         co_return;
