@@ -52,6 +52,21 @@ private Q_SLOTS:
         QTEST(m_answer->toBool(), "yes");
     }
 
+    void opensBehindAnotherWindowWithItsField()
+    {
+        QWindow other;
+        other.show();
+        other.requestActivate();
+        QVERIFY(QTest::qWaitForWindowActive(&other));
+        startFlow("Asking failed",
+                  keep(m_holders.dialogs.open(moduleFile(u"Ui", u"FolderNameDialog"))));
+        QTest::qWait(50);
+        m_view->requestActivate();
+        QTRY_VERIFY(m_view->activeFocusItem() && m_view->activeFocusItem() != m_base);
+        QTest::keyClick(m_view.get(), Qt::Key_A);
+        QCOMPARE(m_view->activeFocusItem()->property("text"), "a");
+    }
+
     void answersNothingWithoutAWindow()
     {
         m_view.reset();
