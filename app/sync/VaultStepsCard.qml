@@ -60,7 +60,7 @@ Rectangle {
                 required property string modelData
 
                 width: column.width
-                height: Math.max(24, line.height)
+                height: Math.max(24, line.y + line.height)
 
                 Rectangle {
                     width: 24

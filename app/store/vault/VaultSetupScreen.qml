@@ -41,15 +41,20 @@ AppPage {
         property bool active: false
         property bool done: false
 
+        width: parent.width
         spacing: Theme.spaceS
 
         AppIcon {
+            id: mark
+
             name: chip.done ? "check_circle" : chip.active ? "radio_button_checked" : "radio_button_unchecked"
             color: chip.active ? AppPalette.accentInk : AppPalette.secondaryText
         }
         AppText {
             anchors.verticalCenter: parent.verticalCenter
+            width: chip.width - mark.width - chip.spacing
             text: chip.label
+            wrapMode: Text.Wrap
             weight: chip.active ? Font.DemiBold : Font.Normal
             secondary: !chip.active
         }
@@ -64,7 +69,9 @@ AppPage {
         spacing: Theme.spaceXl
 
         Rectangle {
-            width: (panels.width - panels.spacing) * 2 / 5
+            id: about
+
+            width: Math.round((panels.width - panels.spacing) * 2 / 5)
             height: parent.height
             radius: 16
             color: AppPalette.surface
@@ -101,6 +108,7 @@ AppPage {
                 id: chips
 
                 x: Theme.spaceXl
+                width: parent.width - 2 * x
                 anchors.bottom: parent.bottom
                 anchors.bottomMargin: Theme.spaceXl
                 spacing: Theme.spaceM
@@ -117,7 +125,7 @@ AppPage {
         }
 
         Rectangle {
-            width: (panels.width - panels.spacing) * 3 / 5
+            width: panels.width - panels.spacing - about.width
             height: parent.height
             radius: 16
             color: AppPalette.surface
