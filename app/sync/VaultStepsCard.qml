@@ -13,6 +13,7 @@ Rectangle {
     default property alias action: slot.data
 
     readonly property color highlight: danger ? AppPalette.danger : AppPalette.accent
+    readonly property color ink: danger ? AppPalette.dangerInk : AppPalette.accentInk
 
     implicitHeight: column.height + 2 * Theme.spaceXl
     radius: 16
@@ -71,7 +72,7 @@ Rectangle {
                     AppText {
                         anchors.centerIn: parent
                         text: step.index + 1
-                        color: root.highlight
+                        color: root.ink
                         size: Theme.fontSmall
                         weight: Font.Bold
                     }
