@@ -7,8 +7,7 @@
 #include <QSet>
 
 QueryTabStore::QueryTabStore(LocalStore &store, QString connectionId)
-    : m_store(store)
-    , m_rows(store)
+    : m_rows(store)
     , m_connectionId(std::move(connectionId))
 { }
 
@@ -77,9 +76,6 @@ QCoro::Task<void> QueryTabStore::saveBeside(QList<StoredQueryTab> tabs)
     try {
         isWritten
             = co_await whileAlive(this, m_rows.saveBeside(m_connectionId, changes, isOutdated));
-    } catch (const StoreErasedException &) {
-        if (m_store.erasedElsewhere)
-            m_store.erasedElsewhere();
     } catch (const StoreError &error) {
         qCWarning(editorLog, "Failed to save query tabs: %s", error.what());
     }

@@ -31,7 +31,6 @@ public:
 private:
     TabChanges changesTo(const QList<StoredQueryTab> &tabs) const;
 
-    LocalStore &m_store;
     QueryTabDao m_rows;
     const QString m_connectionId;
     QList<StoredQueryTab> m_saved;

@@ -105,7 +105,6 @@ QCoro::Task<SyncReport> SyncPass::run()
             : error.kind == BackendError::SignedOut            ? SyncReport::SignedOut
                                                                : SyncReport::Failed;
     } catch (const StoreErasedException &) {
-        m_store.store.erasedElsewhere();
         m_report.end = SyncReport::Stopped;
     } catch (const StoreError &error) {
         m_report.errorText = error.text();

@@ -79,7 +79,7 @@ public:
                 return work(handle);
             });
         };
-        return beside(run);
+        return tellingErase(erasedElsewhere, beside(run));
     }
 
     // A transaction behind which other copies of the program write nothing any more, until they
@@ -97,7 +97,8 @@ public:
 
     // Looks whether another copy has erased the data. From then on the file counts as it is now.
     bool followErase();
-    // Called when a transaction has found that out.
+    // Called when a transaction has found that out, on the UI thread, and perhaps when this store
+    // is gone.
     std::function<void()> erasedElsewhere;
 
     // Deletes everything the user saved. With the mark, deleted profiles stay as marked rows, so
@@ -105,6 +106,19 @@ public:
     void clearAllData(bool markForSync = false);
 
 private:
+    template <typename Value>
+    static QCoro::Task<Value> tellingErase(std::function<void()> tell, QCoro::Task<Value> task)
+    {
+        try {
+            Value value = co_await std::move(task);
+            co_return value;
+        } catch (const StoreErasedException &) {
+            if (tell)
+                tell();
+            throw;
+        }
+    }
+
     static std::unique_ptr<SqliteDatabase> open(const QString &path);
     static qint64 eraseMark(SqliteDatabase &database);
     static qint64 newEraseMark();

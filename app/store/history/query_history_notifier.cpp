@@ -13,8 +13,7 @@ static const QString deletedQueriesKey = QStringLiteral("sync_deleted_saved_quer
 
 QueryHistoryNotifier::QueryHistoryNotifier(LocalStore &store, PreferencesStore &preferences,
                                            SettingsNotifier &settings, const CloudServices &cloud)
-    : m_store(store)
-    , m_rows(store)
+    : m_rows(store)
     , m_preferences(preferences)
     , m_settings(settings)
     , m_cloud(cloud)
@@ -78,9 +77,6 @@ QCoro::Task<void> QueryHistoryNotifier::writeBeside(QString uuid)
     ++m_writing;
     try {
         co_await whileAlive(this, m_rows.insertBeside(m_unwritten));
-    } catch (const StoreErasedException &) {
-        if (m_store.erasedElsewhere)
-            m_store.erasedElsewhere();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Failed to add history entry: %s", error.what());
     }

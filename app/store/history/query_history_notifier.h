@@ -60,7 +60,6 @@ private:
     void tellChange();
     HistoryEntry *entry(qint64 id);
 
-    LocalStore &m_store;
     QueryHistoryDao m_rows;
     const std::shared_ptr<UnwrittenRuns> m_unwritten = std::make_shared<UnwrittenRuns>();
     int m_writing = 0; // flows that write beside the UI thread

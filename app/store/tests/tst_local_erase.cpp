@@ -82,6 +82,7 @@ private Q_SLOTS:
     void says_what_failed_and_goes_on_data();
     void says_what_failed_and_goes_on();
     void begins_only_what_a_next_start_would_finish();
+    void reaches_another_copy_of_the_program_data();
     void reaches_another_copy_of_the_program();
 };
 
@@ -157,8 +158,16 @@ void LocalEraseTest::begins_only_what_a_next_start_would_finish()
     QCOMPARE(run.store.connections.list().size(), 1);
 }
 
+void LocalEraseTest::reaches_another_copy_of_the_program_data()
+{
+    QTest::addColumn<bool>("isBeside");
+    QTest::newRow("that saves a profile") << false;
+    QTest::newRow("that writes beside the UI thread") << true;
+}
+
 void LocalEraseTest::reaches_another_copy_of_the_program()
 {
+    QFETCH(bool, isBeside);
     const QTemporaryDir folder;
     Run run(folder);
     run.saveSomething();
@@ -174,7 +183,13 @@ void LocalEraseTest::reaches_another_copy_of_the_program()
     const auto save = [&other] {
         return other.store.connections.addConnection({{"name", "New"}, {"type", "sqlite"}});
     };
-    QCOMPARE(save().outcome, WriteResult::Failed);
+    const auto write
+        = [](SqliteDatabase &database) { return database.run("DELETE FROM query_history"); };
+    if (isBeside)
+        QVERIFY_THROWS_EXCEPTION(StoreErasedException,
+                                 awaited(other.store.store.transactionBeside(write)));
+    else
+        QCOMPARE(save().outcome, WriteResult::Failed);
     QTRY_COMPARE(other.store.connections.list().size(), 0);
     QTRY_VERIFY(other.store.status.isOpen());
     QVERIFY(save().isOk());

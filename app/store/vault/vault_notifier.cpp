@@ -27,10 +27,11 @@ VaultNotifier::VaultNotifier(const Services &services, QList<StoredList *> lists
     if (m_service.needsPassword() && !m_erase.isBegun())
         m_state.status = VaultStatus::Locked;
     // What found that out has to end first.
-    m_store.erasedElsewhere = [this] {
-        QMetaObject::invokeMethod(
-            this, [this] { startFlow("Opening the saved profiles failed", refresh()); },
-            Qt::QueuedConnection);
+    m_store.erasedElsewhere = [self = QPointer(this)] {
+        const auto lookAgain
+            = [self] { startFlow("Opening the saved profiles failed", self->refresh()); };
+        if (self)
+            QMetaObject::invokeMethod(self, lookAgain, Qt::QueuedConnection);
     };
     m_patience.setSingleShot(true);
     m_patience.setInterval(2000);
