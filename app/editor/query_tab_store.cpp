@@ -9,6 +9,7 @@
 QueryTabStore::QueryTabStore(LocalStore &store, QString connectionId)
     : m_rows(store)
     , m_connectionId(std::move(connectionId))
+    , m_ownEnding(u'_' + generateUuidV4().left(8))
 { }
 
 std::optional<QList<StoredQueryTab>> QueryTabStore::load()
@@ -30,14 +31,16 @@ std::optional<QList<StoredQueryTab>> QueryTabStore::load()
 
 TabChanges QueryTabStore::changesTo(const QList<StoredQueryTab> &tabs) const
 {
-    TabChanges changes;
+    TabChanges changes{.ownEnding = m_ownEnding};
     QSet<QString> kept;
     for (const StoredQueryTab &tab : tabs) {
         kept.insert(tab.id);
+        changes.knownTexts.insert(tab.id, tab.text);
         if (!m_saved.contains(tab) || !m_sent.contains(tab))
             changes.changed.append(tab);
     }
     for (const StoredQueryTab &tab : m_saved + m_sent) {
+        changes.knownTexts.insert(tab.id, tab.text);
         if (!kept.contains(tab.id))
             changes.removedIds.append(tab.id);
     }

@@ -124,6 +124,39 @@ private Q_SLOTS:
         QVERIFY(!orders.save({first, second}));
         QVERIFY(orders.load()->isEmpty());
     }
+
+    void tabsOfTwoCopiesKeepBothTexts()
+    {
+        const QTemporaryDir folder;
+        LocalStore store(folder.path());
+        store.database().execute(
+            "INSERT INTO connections_table (id, name, type, color_value,"
+            " is_active, encrypted_details) VALUES ('orders', '', '', 0, 0, '')");
+        const auto texts = [&store] {
+            const auto tabs = QueryTabStore(store, QStringLiteral("orders")).load();
+            QStringList found;
+            for (const StoredQueryTab &tab : *tabs)
+                found.append(tab.text);
+            found.sort();
+            return found;
+        };
+        const auto tab = [](const char *text) {
+            return QList<StoredQueryTab>{
+                {.id = QStringLiteral("1"), .text = QString::fromLatin1(text)}};
+        };
+        QVERIFY(QueryTabStore(store, QStringLiteral("orders")).save(tab("before")));
+        QueryTabStore one(store, QStringLiteral("orders"));
+        QueryTabStore two(store, QStringLiteral("orders"));
+        QVERIFY(one.load() && two.load());
+        QVERIFY(one.save(tab("a")));
+        QVERIFY(two.save(tab("b")));
+        QCOMPARE(texts(), QStringList({"a", "b"}));
+        awaited(two.saveBeside(tab("b, longer")));
+        QVERIFY(one.save(tab("a, longer")));
+        QCOMPARE(texts(), QStringList({"a, longer", "b, longer"}));
+        QVERIFY(two.save({}));
+        QCOMPARE(texts(), QStringList({"a, longer"}));
+    }
 };
 
 QTEST_GUILESS_MAIN(TestEditorTexts)

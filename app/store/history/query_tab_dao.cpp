@@ -4,6 +4,8 @@
 
 #include <QDateTime>
 
+#include <algorithm>
+
 QueryTabDao::QueryTabDao(LocalStore &store)
     : m_store(store)
 { }
@@ -30,11 +32,31 @@ QList<StoredQueryTab> QueryTabDao::loadTabs(const QString &connectionId)
     return tabs;
 }
 
+static bool isOfAnotherCopy(SqliteDatabase &database, const QString &id, const QStringList &known)
+{
+    SqliteStatement row = database.prepare("SELECT query_text FROM query_tabs_table WHERE id = ?");
+    row.bind(id);
+    if (!row.next() || row.bytes(0).isEmpty())
+        return false;
+    return std::ranges::none_of(
+        known, [&row](const QString &text) { return row.bytes(0) == text.toUtf8(); });
+}
+
+// Where this copy of the program keeps a tab.
+static QString rowOf(SqliteDatabase &database, const QString &tabId, const TabChanges &changes)
+{
+    const QStringList known = changes.knownTexts.values(tabId);
+    QString id = tabId;
+    while (isOfAnotherCopy(database, id, known))
+        id += changes.ownEnding;
+    return id;
+}
+
 static bool writeTabs(SqliteDatabase &database, const QString &connectionId,
                       const TabChanges &changes)
 {
     for (const QString &id : changes.removedIds)
-        database.run("DELETE FROM query_tabs_table WHERE id = ?", id);
+        database.run("DELETE FROM query_tabs_table WHERE id = ?", rowOf(database, id, changes));
     const QString now = QDateTime::currentDateTime().toString(Qt::ISODateWithMs);
     // A null text would be stored as NULL.
     const auto notNull
@@ -47,7 +69,7 @@ static bool writeTabs(SqliteDatabase &database, const QString &connectionId,
             " query_text, database, tab_index, created_at, is_custom_title)"
             " SELECT ?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8 WHERE EXISTS"
             " (SELECT 1 FROM connections_table WHERE id = ?2 AND sync_deleted = 0)",
-            tab.id, connectionId, notNull(tab.title), notNull(tab.text),
+            rowOf(database, tab.id, changes), connectionId, notNull(tab.title), notNull(tab.text),
             tab.database.isEmpty() ? QString() : tab.database, tab.index, now, tab.hasCustomTitle);
         areKept = areKept && written > 0;
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QCoroTask>
+#include <QHash>
 #include <QList>
 #include <QString>
 #include <QStringList>
@@ -23,11 +24,14 @@ struct StoredQueryTab
     bool operator==(const StoredQueryTab &) const = default;
 };
 
-// What a save writes. Tabs that are not named stay as they are.
+// What a save writes. Tabs that are not named stay as they are, and so does a text that another
+// copy of the program has written: whoever comes later gets a tab of its own.
 struct TabChanges
 {
     QList<StoredQueryTab> changed;
     QStringList removedIds;
+    QMultiHash<QString, QString> knownTexts; // by id, what this copy has read or written
+    QString ownEnding; // makes an id this copy's own
 };
 
 // The editor tabs of each connection. Throws StoreError.
