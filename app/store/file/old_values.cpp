@@ -5,6 +5,8 @@
 #include "store/vault/encrypted_columns.h"
 #include "store/vault/encryption_service.h"
 
+#include <algorithm>
+
 struct OldValue
 {
     qint64 row;
@@ -40,29 +42,48 @@ static std::optional<QByteArray> newForm(const OldValue &old, const EncryptedCol
     }
 }
 
-static int rewriteAll(SqliteDatabase &database, const EncryptionService &encryption)
+static void rewriteAll(SqliteDatabase &database, const EncryptionService &encryption)
 {
-    int rewritten = 0;
     for (const EncryptedColumn &column : encryptedColumns()) {
         for (const OldValue &old : findOldValues(database, column)) {
             // Nothing but this column changes, or every profile would count as edited.
             if (const auto value = newForm(old, column, encryption))
-                rewritten += database.run(QByteArray("UPDATE ") + column.table + " SET "
-                                              + column.name + " = ? WHERE rowid = ?",
-                                          *value, old.row);
+                database.run(QByteArray("UPDATE ") + column.table + " SET " + column.name
+                                 + " = ? WHERE rowid = ?",
+                             *value, old.row);
         }
     }
-    return rewritten;
+}
+
+static bool mayHoldOldText(SqliteDatabase &database)
+{
+    SqliteStatement freePages = database.prepare("PRAGMA freelist_count");
+    if (!freePages.next() || freePages.integer(0) == 0)
+        return false;
+    return std::ranges::any_of(encryptedColumns(), [&database](const EncryptedColumn &column) {
+        return !findOldValues(database, column).isEmpty();
+    });
+}
+
+QCoro::Task<void> wipeFreePages(LocalStore &store)
+{
+    try {
+        if (!mayHoldOldText(store.database()))
+            co_return;
+        const auto wipe = [](SqliteDatabase &database) {
+            database.execute("VACUUM");
+            return true;
+        };
+        co_await store.beside(wipe);
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Wiping the free pages failed: %s", error.what());
+    }
 }
 
 void rewriteOldValues(LocalStore &store, const EncryptionService &encryption)
 {
     try {
-        SqliteDatabase &database = store.database();
-        const int rewritten = store.transaction([&] { return rewriteAll(database, encryption); });
-        // Free pages may still hold old text.
-        if (rewritten > 0)
-            database.execute("VACUUM");
+        store.transaction([&] { rewriteAll(store.database(), encryption); });
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Rewriting old values failed: %s", error.what());
     }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QCoroTask>
+
 class EncryptionService;
 class LocalStore;
 
@@ -7,3 +9,7 @@ class LocalStore;
 // What does not open with this key stays as it is. A failure is logged and leaves everything as it
 // was: old values can still be read, and the next start tries again.
 void rewriteOldValues(LocalStore &store, const EncryptionService &encryption);
+
+// Earlier versions left deleted text in the file's free pages. Values in their form are the sign of
+// that, so this comes before the rewriting. Nobody can read the file meanwhile.
+QCoro::Task<void> wipeFreePages(LocalStore &store);

@@ -1,6 +1,7 @@
 #include "store_fixture.h"
 
 #include "store/file/old_values.h"
+#include "testing/awaited.h"
 
 // Files as earlier versions left them. What the tables held then is known only in part.
 static const char version1[] = R"(
@@ -93,7 +94,8 @@ private Q_SLOTS:
         // What a deleted row once left in a free page goes too.
         database.execute("PRAGMA secure_delete = OFF");
         insert("gone", deleted + QByteArray(9000, 'A'));
-        database.execute("DELETE FROM connections_table WHERE id = 'gone'");
+        database.execute("DELETE FROM connections_table WHERE id = 'gone';"
+                         "PRAGMA secure_delete = ON");
 
         const QByteArray others = "SELECT id, name, sync_dirty, sync_deleted, updated_at,"
                                   " sync_last_local_change_at, sync_last_cloud_updated_at"
@@ -107,6 +109,7 @@ private Q_SLOTS:
         QVERIFY(fixture.fileBytes().contains(good));
         database.execute("DROP TRIGGER full");
 
+        awaited(wipeFreePages(fixture.store));
         rewriteOldValues(fixture.store, fixture.encryption);
         const QByteArray rewritten = fixture.fileBytes();
         QVERIFY(!rewritten.contains(good));

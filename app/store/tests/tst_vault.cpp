@@ -1,5 +1,6 @@
 #include "store_fixture.h"
 
+#include "flow/loose_threads.h"
 #include "store/store_holders.h"
 #include "store/vault/passphrase_cipher.h"
 #include "store/vault/recovery_code.h"
@@ -340,5 +341,14 @@ private Q_SLOTS:
     }
 };
 
-QTEST_MAIN(TestVault)
+static int runTests(int argc, char *argv[])
+{
+    QTEST_MAIN_IMPL(TestVault)
+}
+
+// A derivation that nobody waits for may still run on a busy machine.
+int main(int argc, char *argv[])
+{
+    return leaveProgram(runTests(argc, argv));
+}
 #include "tst_vault.moc"

@@ -108,6 +108,8 @@ QCoro::Task<void> VaultNotifier::evaluate()
         setState({});
         forgetErased();
     }
+    if (m_state.status != VaultStatus::Unlocked)
+        co_await whileAlive(this, wipeFreePages(m_store));
     if (!m_encryption.isLoaded() && !m_service.isVaultEstablished())
         co_await whileAlive(this, evaluateDeviceKey());
     else if (!m_encryption.isLoaded())
