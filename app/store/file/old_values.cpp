@@ -55,20 +55,17 @@ static void rewriteAll(SqliteDatabase &database, const EncryptionService &encryp
     }
 }
 
-static bool mayHoldOldText(SqliteDatabase &database)
+static bool hasOldValues(SqliteDatabase &database)
 {
-    SqliteStatement freePages = database.prepare("PRAGMA freelist_count");
-    if (!freePages.next() || freePages.integer(0) == 0)
-        return false;
     return std::ranges::any_of(encryptedColumns(), [&database](const EncryptedColumn &column) {
         return !findOldValues(database, column).isEmpty();
     });
 }
 
-QCoro::Task<void> wipeFreePages(LocalStore &store)
+QCoro::Task<void> wipeDeletedText(LocalStore &store)
 {
     try {
-        if (!mayHoldOldText(store.database()))
+        if (!hasOldValues(store.database()))
             co_return;
         const auto wipe = [](SqliteDatabase &database) {
             database.execute("VACUUM");
@@ -76,7 +73,7 @@ QCoro::Task<void> wipeFreePages(LocalStore &store)
         };
         co_await store.beside(wipe);
     } catch (const StoreError &error) {
-        qCWarning(storeLog, "Wiping the free pages failed: %s", error.what());
+        qCWarning(storeLog, "Wiping deleted text failed: %s", error.what());
     }
 }
 

@@ -10,6 +10,6 @@ class LocalStore;
 // was: old values can still be read, and the next start tries again.
 void rewriteOldValues(LocalStore &store, const EncryptionService &encryption);
 
-// Earlier versions left deleted text in the file's free pages. Values in their form are the sign of
-// that, so this comes before the rewriting. Nobody can read the file meanwhile.
-QCoro::Task<void> wipeFreePages(LocalStore &store);
+// Earlier versions left deleted text in the file. Values in their form are the sign of that, so
+// this comes before the rewriting. Nobody can read the file meanwhile.
+QCoro::Task<void> wipeDeletedText(LocalStore &store);

@@ -109,7 +109,7 @@ private Q_SLOTS:
         QVERIFY(fixture.fileBytes().contains(good));
         database.execute("DROP TRIGGER full");
 
-        awaited(wipeFreePages(fixture.store));
+        awaited(wipeDeletedText(fixture.store));
         rewriteOldValues(fixture.store, fixture.encryption);
         const QByteArray rewritten = fixture.fileBytes();
         QVERIFY(!rewritten.contains(good));

@@ -343,7 +343,9 @@ private Q_SLOTS:
 
 static int runTests(int argc, char *argv[])
 {
-    QTEST_MAIN_IMPL(TestVault)
+    const QGuiApplication app(argc, argv);
+    TestVault test;
+    return QTest::qExec(&test, argc, argv);
 }
 
 // A derivation that nobody waits for may still run on a busy machine.
