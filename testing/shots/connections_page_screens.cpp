@@ -63,7 +63,7 @@ static const ShotSource newFolder("connections-folder", [](ShotStage &stage) {
 static const ShotSource deleteFolder("connections-delete-folder", [](ShotStage &stage) {
     showDialog(stage, "DeleteFolderDialog",
                {{u"folderName"_s, u"Production"_s},
-                {u"profileCount"_s, 2},
+                {u"profileIds"_s, QStringList{u"1"_s, u"2"_s}},
                 {u"countEnding"_s, u" database connection profiles."_s},
                 {u"instruction"_s,
                  u"Choose how you want to proceed with the connection profiles "

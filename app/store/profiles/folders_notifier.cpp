@@ -78,13 +78,16 @@ static void deleteProfile(ProfileRepositories &repositories, const QString &type
         repositories.connections.softDelete(id);
 }
 
-WriteResult FoldersNotifier::removeFolderWithProfiles(const QString &id)
+WriteResult FoldersNotifier::removeFolderWithProfiles(const QString &id,
+                                                      const QStringList &profileIds)
 {
     return m_writer.write(listsWithFolders, [&] {
-        const FolderDao::Content content = m_repositories.folders.content(id);
+        FolderDao::Content content = m_repositories.folders.content(id);
+        content.profileIds.removeIf(
+            [&](const QString &profileId) { return !profileIds.contains(profileId); });
         if (content.type == "ssh"_L1)
             unlinkSshClients(m_repositories, content.profileIds);
-        for (const QString &profileId : content.profileIds)
+        for (const QString &profileId : std::as_const(content.profileIds))
             deleteProfile(m_repositories, content.type, profileId);
         return m_repositories.folders.deleteFolderRecord(id);
     });

@@ -24,8 +24,9 @@ public:
     WriteResult renameFolder(const QString &id, const QString &name);
     // Its profiles, of whatever kind, stay and are in no folder afterwards.
     WriteResult removeFolder(const QString &id);
-    // Deletes the profiles of the page's kind along with it.
-    WriteResult removeFolderWithProfiles(const QString &id);
+    // Deletes these of its profiles along with it. What has come into it since somebody chose them
+    // stays, as does what is of another kind than the page.
+    WriteResult removeFolderWithProfiles(const QString &id, const QStringList &profileIds);
 
 private:
     ProfileRepositories &m_repositories;

@@ -74,7 +74,7 @@ QString ProfileFolders::remove(const QString &id)
     return failureOfDeletion(m_folders.removeFolder(id));
 }
 
-QString ProfileFolders::removeWithProfiles(const QString &id)
+QString ProfileFolders::removeWithProfiles(const QString &id, const QStringList &profileIds)
 {
-    return failureOfDeletion(m_folders.removeFolderWithProfiles(id));
+    return failureOfDeletion(m_folders.removeFolderWithProfiles(id, profileIds));
 }

@@ -30,7 +30,7 @@ public:
     // An empty folder id takes the profile out of its folder.
     Q_INVOKABLE QString move(const QString &profileId, const QString &folderId);
     Q_INVOKABLE QString remove(const QString &id);
-    Q_INVOKABLE QString removeWithProfiles(const QString &id);
+    Q_INVOKABLE QString removeWithProfiles(const QString &id, const QStringList &profileIds);
 
 Q_SIGNALS:
     void changed();

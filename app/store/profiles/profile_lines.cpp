@@ -113,6 +113,14 @@ QVariantList ProfileLines::cardsIn(const Line &line) const
     return cards;
 }
 
+QStringList ProfileLines::profilesIn(const QString &folderId) const
+{
+    QStringList ids;
+    for (const qsizetype profile : m_members.value(folderId))
+        ids.append(m_cards.card(profile)[u"id"_s].toString());
+    return ids;
+}
+
 int ProfileLines::rowCount(const QModelIndex &parent) const
 {
     return parent.isValid() ? 0 : int(m_lines.size());

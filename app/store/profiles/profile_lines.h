@@ -51,6 +51,9 @@ public:
     int columns() const { return m_columns; }
     void setColumns(int columns);
 
+    // The ids of the profiles that the page shows in a folder, open or not.
+    Q_INVOKABLE QStringList profilesIn(const QString &folderId) const;
+
     // The profiles or folders have changed.
     void readAgain();
     // The cards show something new of the same profiles.

@@ -350,13 +350,17 @@ private Q_SLOTS:
 
         fixture.store.database().execute("CREATE TRIGGER full BEFORE UPDATE ON folders_table"
                                          " BEGIN SELECT RAISE(ABORT, 'disk full'); END");
-        QCOMPARE(lists.folders.removeFolderWithProfiles(folder).errorText, "disk full");
+        QCOMPARE(lists.folders.removeFolderWithProfiles(folder, {"ssh"}).errorText, "disk full");
         QCOMPARE(repositories.sshClients.loadAllDecrypted().rows.size(), 1);
         fixture.store.database().execute("DROP TRIGGER full");
 
-        // Only profiles of the folder's own kind go with it.
-        QVERIFY(lists.folders.removeFolderWithProfiles(folder).isOk());
-        QCOMPARE(repositories.sshClients.loadAllDecrypted().rows.size(), 0);
+        // Only profiles of the folder's own kind go with it, and none that has come meanwhile.
+        repositories.sshClients.insertClient({{"id", "late"}, {"name", "Db"}});
+        QVERIFY(lists.folders.moveProfile("ssh", "late", folder).isOk());
+        QVERIFY(lists.folders.removeFolderWithProfiles(folder, {"ssh", connection}).isOk());
+        const auto clients = repositories.sshClients.loadAllDecrypted().rows;
+        QCOMPARE(clients.size(), 1);
+        QCOMPARE(clients.first().map()["id"], "late");
         QCOMPARE(lists.folders.list().size(), 0);
         QCOMPARE(lists.settings(connection).folderId, "");
 

@@ -213,7 +213,7 @@ private Q_SLOTS:
         QFETCH(bool, withFolder);
         LinkedFixture fixture;
         QVERIFY(fixture.clients.updateClient("client", clientRoute).isOk());
-        QVERIFY((withFolder ? fixture.folders.removeFolderWithProfiles("f")
+        QVERIFY((withFolder ? fixture.folders.removeFolderWithProfiles("f", {"client"})
                             : fixture.clients.deleteClient("client"))
                     .isOk());
 
@@ -258,7 +258,7 @@ private Q_SLOTS:
         if (end == "deleted")
             QVERIFY(fixture.clients.deleteClient("client").isOk());
         else if (end == "with its folder")
-            QVERIFY(folders.removeFolderWithProfiles("f").isOk());
+            QVERIFY(folders.removeFolderWithProfiles("f", {"client"}).isOk());
         else
             QVERIFY(fixture.clients.updateClient("client", {{"jumpHost", "other"}}).isOk());
 

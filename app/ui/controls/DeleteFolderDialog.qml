@@ -9,10 +9,11 @@ ConfirmDialog {
     property var folders // the page's ProfileFolders
     property string folderId
     property string folderName
-    property int profileCount
+    property var profileIds: [] // in the folder when the question came up: nothing else goes
     property string countEnding
     property string instruction
 
+    readonly property int profileCount: profileIds.length
     readonly property var emptyActions: [
         {text: "Cancel", role: "dismiss"},
         {text: "Delete", value: "folder", role: "destructive"}
@@ -27,7 +28,7 @@ ConfirmDialog {
         if (value === "folder")
             failure.text = folders.remove(folderId);
         else if (value === "all")
-            failure.text = folders.removeWithProfiles(folderId);
+            failure.text = folders.removeWithProfiles(folderId, profileIds);
         if (value === undefined || failure.text === "")
             answer(undefined);
     }

@@ -30,7 +30,7 @@ FocusScope {
             folders: page.folders,
             folderId: folder.id,
             folderName: folder.name,
-            profileCount: folder.profileCount,
+            profileIds: page.lines.profilesIn(folder.id),
             countEnding: texts.deleteCount,
             instruction: texts.deleteInstruction
         });
