@@ -65,6 +65,14 @@ static QVariantMap databaseChange(const QString &oldName, const QString &newName
     return {{QStringLiteral("oldDatabase"), oldName}, {QStringLiteral("newDatabase"), newName}};
 }
 
+// What holds for the text of every form.
+static RunOptions formOptions(RunOptions options, const CancelToken &cancel)
+{
+    options.cancel = cancel;
+    options.undoesOnFailure = true;
+    return options;
+}
+
 // A text that was edited by hand may have none left.
 bool SchemaChange::hasStatement(const QString &sql)
 {
@@ -77,32 +85,31 @@ bool SchemaChange::hasStatement(const QString &sql)
 
 void SchemaChange::run(const QString &sql, const QString &database)
 {
-    if (!hasStatement(sql))
-        return;
-    const QString sent = m_password.isEmpty() ? sql : withPassword(sql, m_password);
-    start(sent, {}, [=](DatabaseAdapter &adapter, RunOptions options) {
-        return adapter.runIn(database, sent, std::move(options));
-    });
+    runScript(sql, database, {});
 }
 
 void SchemaChange::insertRow(const QString &sql, const QString &database)
 {
-    if (!hasStatement(sql))
-        return;
-    start(sql, {}, [=](DatabaseAdapter &adapter, RunOptions options) {
-        options.writesRows = true;
-        return adapter.runIn(database, sql, std::move(options));
-    });
+    RunOptions options;
+    options.writesRows = true;
+    runScript(sql, database, options);
 }
 
 void SchemaChange::defineTable(const QString &sql, const QString &database, const Check &check)
 {
+    RunOptions options;
+    options.definesTable = true;
+    options.checkBeforeWriting = check;
+    runScript(sql, database, options);
+}
+
+void SchemaChange::runScript(const QString &sql, const QString &database, const RunOptions &options)
+{
     if (!hasStatement(sql))
         return;
-    start(sql, {}, [=](DatabaseAdapter &adapter, RunOptions options) {
-        options.definesTable = true;
-        options.checkBeforeWriting = check;
-        return adapter.runIn(database, sql, std::move(options));
+    const QString sent = withPassword(sql, m_password);
+    start(sent, {}, [=](DatabaseAdapter &adapter, const CancelToken &cancel) {
+        return adapter.runIn(database, sent, formOptions(options, cancel));
     });
 }
 
@@ -112,24 +119,24 @@ void SchemaChange::alterDatabase(const QString &sql, const QString &name, const 
         return;
     const QString home = m_session ? m_session->profile().database : QString();
     start(sql, newName == name ? QVariantMap() : databaseChange(name, newName),
-          [=](DatabaseAdapter &adapter, RunOptions options) {
+          [=](DatabaseAdapter &adapter, const CancelToken &cancel) {
               return withFailure(
-                  ::alterDatabase(adapter, name, newName, sql, home, std::move(options)));
+                  ::alterDatabase(adapter, name, newName, sql, home, formOptions({}, cancel)));
           });
 }
 
 void SchemaChange::dropDatabase(const QString &name)
 {
     const QString home = m_session ? m_session->profile().database : QString();
-    start({}, databaseChange(name, {}), [=](DatabaseAdapter &adapter, const RunOptions &options) {
-        return outcomeOf(::dropDatabase(adapter, name, home, options.cancel));
+    start({}, databaseChange(name, {}), [=](DatabaseAdapter &adapter, const CancelToken &cancel) {
+        return outcomeOf(::dropDatabase(adapter, name, home, cancel));
     });
 }
 
 void SchemaChange::disconnectSessions(const QString &name)
 {
-    start({}, {}, [=](DatabaseAdapter &adapter, const RunOptions &options) {
-        return outcomeOf(::disconnectSessions(adapter, name, options.cancel));
+    start({}, {}, [=](DatabaseAdapter &adapter, const CancelToken &cancel) {
+        return outcomeOf(::disconnectSessions(adapter, name, cancel));
     });
 }
 
@@ -169,10 +176,7 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QVariantMap result, Work wo
         m_note.clear();
         m_running = true;
         Q_EMIT changed();
-        RunOptions options;
-        options.cancel = m_cancel;
-        options.undoesOnFailure = true;
-        outcomes = co_await whileAlive(this, work(*adapter, options));
+        outcomes = co_await whileAlive(this, work(*adapter, m_cancel));
         m_running = false;
         const RunEffects effects = effectsOfRun(dialect, sql, outcomes, TransactionState::None);
         m_result = std::move(result);
@@ -215,5 +219,5 @@ void SchemaChange::noteRest(const QString &sql, const QList<StatementOutcome> &o
                  .arg(count)
                  .arg(last.statement == 1 ? QStringLiteral("is") : QStringLiteral("are"));
     Q_EMIT changed();
-    Q_EMIT restLeft(sql.mid(last.start));
+    Q_EMIT restLeft(withoutPassword(sql.mid(last.start), m_password));
 }

@@ -58,9 +58,11 @@ Q_SIGNALS:
     void restLeft(const QString &sql);
 
 private:
-    using Work = std::function<QCoro::Task<QList<StatementOutcome>>(DatabaseAdapter &, RunOptions)>;
+    using Work
+        = std::function<QCoro::Task<QList<StatementOutcome>>(DatabaseAdapter &, CancelToken)>;
 
     bool hasStatement(const QString &sql);
+    void runScript(const QString &sql, const QString &database, const RunOptions &options);
     void start(const QString &sql, const QVariantMap &result, Work work);
     QCoro::Task<void> perform(QString sql, QVariantMap result, Work work);
     void noteRest(const QString &sql, const QList<StatementOutcome> &outcomes);

@@ -11,7 +11,12 @@ static const QString passwordPlaceholder = u"\"<password>\""_qs;
 
 QString withPassword(QString sql, const QString &password)
 {
-    return sql.replace(passwordPlaceholder, u'"' % password % u'"');
+    return password.isEmpty() ? sql : sql.replace(passwordPlaceholder, u'"' % password % u'"');
+}
+
+QString withoutPassword(QString sql, const QString &password)
+{
+    return password.isEmpty() ? sql : sql.replace(u'"' % password % u'"', passwordPlaceholder);
 }
 
 QString buildCreateSchemaSql(const Dialect &dialect, QStringView name)

@@ -9,10 +9,12 @@
 // show them. Names are quoted exactly as they were given.
 
 // On Oracle a schema is a user. Its password is a placeholder, so that no text shows it:
-// withPassword() fills it in on the way to the server.
+// withPassword() fills it in on the way to the server, withoutPassword() brings it back for what is
+// shown again.
 QString buildCreateSchemaSql(const Dialect &dialect, QStringView name);
 
 QString withPassword(QString sql, const QString &password);
+QString withoutPassword(QString sql, const QString &password);
 
 // The owner counts on engines whose databases have one; empty: who creates it.
 QString buildCreateDatabaseSql(const Dialect &dialect, QStringView name, QStringView owner = {});

@@ -24,6 +24,9 @@ private Q_SLOTS:
              "CREATE USER \"HR\" IDENTIFIED BY \"tiger\";\n"
              "GRANT CONNECT, RESOURCE, CREATE SESSION TO \"HR\";\n"
              "ALTER USER \"HR\" QUOTA UNLIMITED ON USERS;"},
+            {withoutPassword("ALTER USER hr IDENTIFIED BY \"tiger\"", "tiger"),
+             "ALTER USER hr IDENTIFIED BY \"<password>\""},
+            {withoutPassword("GRANT a TO \"\"", ""), "GRANT a TO \"\""},
             {buildCreateDatabaseSql(postgres, u"Shop", u"o\"w"),
              R"(CREATE DATABASE "Shop" OWNER "o""w";)"},
             {buildCreateDatabaseSql(mySql, u"a`b", u"ignored"), "CREATE DATABASE `a``b`;"},
