@@ -125,6 +125,40 @@ private Q_SLOTS:
         QVERIFY(page.pageState.folders()->all().isEmpty());
     }
 
+    // Return on a card that has become another one's would open another server.
+    void keepsTheFocusOnAProfileWhileOthersGo()
+    {
+        PageWindow page;
+        QTRY_VERIFY(page.store.status.isOpen());
+        for (const char *name : {"a", "b", "c", "d", "e"})
+            page.addDatabaseFile(name);
+        const auto focused = [&page] {
+            const QQuickItem *item = page.window.view.activeFocusItem();
+            while (item && !item->property("profile").isValid())
+                item = item->parentItem();
+            return item ? item->property("profile").toMap()["name"].toString() : QString();
+        };
+        const auto removeFirst = [&page] {
+            const QString id = page.store.connections.list().first().id;
+            QVERIFY(page.store.connections.deleteConnection(id).isOk());
+        };
+        QTRY_VERIFY(page.window.shownType("ConnectionCard"));
+        page.window.shownType("ConnectionCard")->forceActiveFocus(Qt::TabFocusReason);
+        for (int presses = 0; presses < 20 && focused() != "c"; ++presses)
+            page.window.key(Qt::Key_Tab);
+        QCOMPARE(focused(), "c");
+        removeFirst(); // its line goes to the place of another
+        QTRY_COMPARE(focused(), "c");
+
+        page.window.key(Qt::Key_Tab); // to its menu
+        page.window.key(Qt::Key_Return);
+        QVERIFY(page.window.press("Delete"));
+        QTRY_COMPARE(page.window.focused(), "Cancel");
+        removeFirst();
+        page.window.key(Qt::Key_Escape);
+        QTRY_COMPARE(focused(), "c");
+    }
+
     // Lines are made as they come into sight, and gone behind it.
     void goesThroughAllCardsByTab()
     {

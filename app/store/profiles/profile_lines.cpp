@@ -19,14 +19,17 @@ ProfileLines::ProfileLines(ProfileCardSource cards, const ProfileFolders *folder
 void ProfileLines::setColumns(int columns)
 {
     columns = std::max(1, columns);
-    if (std::exchange(m_columns, columns) == columns)
+    if (m_columns == columns)
         return;
+    Q_EMIT aboutToMove();
+    m_columns = columns;
     replaceLines(layOut());
     Q_EMIT columnsChanged();
 }
 
 void ProfileLines::readAgain()
 {
+    Q_EMIT aboutToMove();
     groupByFolder();
     replaceLines(layOut());
 }
@@ -101,11 +104,17 @@ void ProfileLines::updateCards()
         Q_EMIT dataChanged(index(0), index(int(m_lines.size()) - 1));
 }
 
+QList<qsizetype> ProfileLines::profilesOf(const Line &line) const
+{
+    return line.kind == cardsKind
+        ? m_members[line.folderId].mid(qsizetype(line.number) * m_columns, m_columns)
+        : QList<qsizetype>();
+}
+
 QVariantList ProfileLines::cardsIn(const Line &line) const
 {
     QVariantList cards;
-    for (const qsizetype profile :
-         m_members[line.folderId].mid(qsizetype(line.number) * m_columns, m_columns)) {
+    for (const qsizetype profile : profilesOf(line)) {
         QVariantMap card = m_cards.card(profile);
         card[u"folderId"_s] = line.folderId;
         cards.append(card);
@@ -113,12 +122,29 @@ QVariantList ProfileLines::cardsIn(const Line &line) const
     return cards;
 }
 
+QString ProfileLines::idOf(qsizetype profile) const
+{
+    return m_cards.card(profile)[u"id"_s].toString();
+}
+
 QStringList ProfileLines::profilesIn(const QString &folderId) const
 {
     QStringList ids;
     for (const qsizetype profile : m_members.value(folderId))
-        ids.append(m_cards.card(profile)[u"id"_s].toString());
+        ids.append(idOf(profile));
     return ids;
+}
+
+QPoint ProfileLines::placeOf(const QString &profileId) const
+{
+    for (int row = 0; row < m_lines.size(); ++row) {
+        const QList<qsizetype> profiles = profilesOf(m_lines[row]);
+        for (int column = 0; column < profiles.size(); ++column) {
+            if (idOf(profiles[column]) == profileId)
+                return {column, row};
+        }
+    }
+    return {-1, -1};
 }
 
 int ProfileLines::rowCount(const QModelIndex &parent) const
@@ -145,7 +171,7 @@ QVariant ProfileLines::data(const QModelIndex &index, int role) const
         }
         return QVariantMap();
     case Cards:
-        return line.kind == cardsKind ? cardsIn(line) : QVariantList();
+        return cardsIn(line);
     case IsLast:
         return qsizetype(line.number + 1) * m_columns >= profileCount;
     }

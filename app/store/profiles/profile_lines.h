@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QAbstractListModel>
+#include <QPoint>
 #include <QtQml/qqmlregistration.h>
 
 class ProfileFolders;
@@ -54,6 +55,9 @@ public:
     // The ids of the profiles that the page shows in a folder, open or not.
     Q_INVOKABLE QStringList profilesIn(const QString &folderId) const;
 
+    // The card of a profile: its line (y) and its place there (x). -1, -1 when none is shown.
+    Q_INVOKABLE QPoint placeOf(const QString &profileId) const;
+
     // The profiles or folders have changed.
     void readAgain();
     // The cards show something new of the same profiles.
@@ -65,6 +69,8 @@ public:
 
 Q_SIGNALS:
     void columnsChanged();
+    // Cards may show other profiles afterwards.
+    void aboutToMove();
 
 private:
     struct Line
@@ -80,7 +86,9 @@ private:
     QList<Line> layOut() const;
     void appendCards(QList<Line> &lines, const QString &folderId) const;
     void replaceLines(const QList<Line> &lines);
+    QList<qsizetype> profilesOf(const Line &line) const;
     QVariantList cardsIn(const Line &line) const;
+    QString idOf(qsizetype profile) const;
 
     const ProfileCardSource m_cards;
     const ProfileFolders *const m_folders;

@@ -29,6 +29,56 @@ ListView {
         return null;
     }
 
+    // Cards belong to their places, the focus to a profile: when the list changes, it goes along.
+    property Item lastFocused
+    property string heldProfile // until the focus is on its card again
+
+    function profileAt(item: Item): string {
+        for (let above = item; above && above !== root; above = above.parent) {
+            if (above.profile?.id)
+                return above.profile.id;
+        }
+        return "";
+    }
+
+    // Dialogs, menus and other pages give the focus back to the item that had it.
+    function comesBackFrom(item: Item): bool {
+        let above = item;
+        while (above && above !== T.Overlay.overlay)
+            above = above.parent;
+        return above !== null || !visible;
+    }
+
+    function followProfile() {
+        const profile = heldProfile;
+        const now = Window.activeFocusItem;
+        heldProfile = "";
+        if (profile === "" || (now !== root && !lineOf(now)) || profileAt(now) === profile)
+            return;
+        const place = lines.placeOf(profile);
+        if (place.y < 0)
+            return; // who took the place keeps the focus
+        forceLayout();
+        if (!itemAtIndex(place.y))
+            positionViewAtIndex(place.y, ListView.Contain);
+        itemAtIndex(place.y).cardAt(place.x).forceActiveFocus(now.focusReason ?? Qt.OtherFocusReason);
+    }
+
+    Connections {
+        target: root.lines
+        function onAboutToMove() {
+            const now = root.Window.activeFocusItem;
+            if (root.heldProfile !== "")
+                return;
+            if (root.lineOf(now)) {
+                root.heldProfile = root.profileAt(now);
+                Qt.callLater(root.followProfile);
+            } else if (root.lastFocused && root.comesBackFrom(now)) {
+                root.heldProfile = root.profileAt(root.lastFocused);
+            }
+        }
+    }
+
     clip: true
     focus: true
     boundsBehavior: Flickable.StopAtBounds
@@ -53,8 +103,15 @@ ListView {
         function onActiveFocusItemChanged() {
             const item = root.Window.activeFocusItem;
             const line = root.lineOf(item);
-            if (!line || line.place === undefined)
+            if (!line || line.place === undefined) {
+                if (item && item !== root && item !== root.Window.contentItem
+                        && !root.comesBackFrom(item))
+                    root.heldProfile = "";
                 return;
+            }
+            if (root.heldProfile !== "")
+                Qt.callLater(root.followProfile);
+            root.lastFocused = item;
             root.currentIndex = line.place;
             if (item.focusReason === Qt.MouseFocusReason)
                 return;
@@ -100,6 +157,8 @@ ListView {
                 return Theme.spaceL;
             return isLast ? 2 * Theme.spaceL : Theme.spaceM; // inside and below the frame
         }
+
+        function cardAt(place: int): Item { return content.item.cardAt(place); }
 
         place: index
         width: root.width

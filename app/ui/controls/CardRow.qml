@@ -10,9 +10,13 @@ Row {
     property real cardHeight: 160
     property int columns: 1
 
+    function cardAt(place: int): Item { return cards.itemAt(place)?.item ?? null; }
+
     spacing: Theme.spaceL
 
     Repeater {
+        id: cards
+
         // By number: a list that is read again keeps the cards and their focus.
         model: root.profiles.length
 
