@@ -191,7 +191,7 @@ Item {
             anchors.centerIn: parent
             size: 9
             weight: Font.DemiBold
-            color: AppPalette.isDark ? badge.tone : Qt.darker(badge.tone, 1.9)
+            color: AppPalette.isDark ? Qt.lighter(badge.tone, 1.3) : Qt.darker(badge.tone, 1.9)
         }
     }
 }

@@ -37,6 +37,8 @@ static void click(ShotStage &stage, SchemaExplorerState &explorer, const char *t
         });
         return int(rows.crend() - found) - 1;
     };
+    for (int tries = 0; tries < 100 && row() < 0; ++tries) // the server may be slow to answer
+        stage.wait(30);
     explorer.activate(row());
     const auto hasContent = [&] {
         const QList<SchemaRow> &rows = explorer.rows()->rows();

@@ -28,6 +28,6 @@ Rectangle {
         size: Theme.fontCaption
         weight: Font.Bold
         // The bare colour is hard to read on some grounds.
-        color: Qt.tint(badge.color, AppPalette.faded(AppPalette.primaryText, 0.45))
+        color: Qt.tint(badge.color, AppPalette.faded(AppPalette.primaryText, 0.55))
     }
 }
