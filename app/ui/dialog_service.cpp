@@ -2,7 +2,6 @@
 
 #include "flow/flow.h"
 #include "ui/module_file.h"
-#include "ui/qml_view.h"
 
 #include <QQmlEngine>
 #include <QQuickWindow>

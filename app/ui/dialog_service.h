@@ -2,6 +2,7 @@
 
 #include "flow/cancel_token.h"
 #include "ui/engine_objects.h"
+#include "ui/qml_view.h"
 
 #include <QCoroTask>
 #include <QJSValue>
@@ -66,6 +67,9 @@ public:
     // For views: the function gets the answer, once the dialog is gone.
     Q_INVOKABLE void show(const QUrl &file, const QVariantMap &properties = {},
                           const QJSValue &answered = {});
+
+    // For views, see focusedItemIn().
+    Q_INVOKABLE QQuickItem *focusedItem(QQuickItem *scope) const { return focusedItemIn(scope); }
 
     // Whether a dialog can be shown now.
     bool hasWindow() const { return m_host && m_host->window(); }

@@ -27,7 +27,7 @@ QmlView *QmlView::create(QQuickItem *host, const QUrl &file, QVariantMap propert
 
     auto *view = new QmlView(host);
     view->m_object = object;
-    view->m_focusBefore = host->window()->activeFocusItem();
+    view->m_focusBefore = focusedItemIn(host->window()->contentItem());
     connect(object, answerSignal, view, SLOT(take(QVariant)));
     connect(object, &QObject::destroyed, view, &QmlView::dismiss);
     return view;
@@ -49,6 +49,14 @@ void QmlView::take(const QVariant &value)
     // A page stays for a moment: a key that was pressed twice would save the same once more.
     if (auto *page = qobject_cast<QQuickItem *>(m_object))
         page->setEnabled(false);
+}
+
+QQuickItem *focusedItemIn(QQuickItem *scope)
+{
+    QQuickItem *item = scope;
+    while (QQuickItem *inner = item ? item->scopedFocusItem() : nullptr)
+        item = inner;
+    return item;
 }
 
 QCoro::Task<void> handOn(QCoro::Task<QVariant> answer, QPointer<QQuickItem> host, QJSValue function)

@@ -37,6 +37,10 @@ private:
     Answer<QVariant> m_answer;
 };
 
+// What has the focus of a scope, also while its window is not the active one and nothing in it has
+// the active focus.
+QQuickItem *focusedItemIn(QQuickItem *scope);
+
 // Waits for a view that a view has opened and calls the function there with its answer.
 QCoro::Task<void> handOn(QCoro::Task<QVariant> answer, QPointer<QQuickItem> host,
                          QJSValue function);

@@ -57,7 +57,7 @@ T.Popup {
     }
 
     function focusedField(): Item {
-        const now = contentItem.Window.activeFocusItem;
+        const now = DialogService.focusedItem(contentItem);
         for (let above = now; above; above = above.parent) {
             if (above === slot)
                 return now;

@@ -9,7 +9,7 @@ Connections {
     property int reason: Qt.OtherFocusReason
 
     function onAboutToShow() {
-        before = target.parent ? target.parent.Window.activeFocusItem : null;
+        before = target.parent ? DialogService.focusedItem(target.parent.Window.contentItem) : null;
         reason = before && before.focusReason !== undefined ? before.focusReason : Qt.OtherFocusReason;
     }
 

@@ -47,6 +47,8 @@ Item {
         AppMenuItem { id: remove; text: "Delete"; danger: true; onTriggered: dialog.open() }
     }
 
+    Window { id: other; width: 100; height: 100 }
+
     SignalSpy { id: answers; target: dialog; signalName: "answered" }
     SignalSpy { id: removals; target: remove; signalName: "triggered" }
 
@@ -105,6 +107,21 @@ Item {
             form.open();
             tryVerify(() => wanted.activeFocus);
             form.close();
+        }
+
+        // A server may ask for a password while the user is in another program.
+        function test_aDialogOfAWindowBehindKeepsTheFocusToo() {
+            other.show();
+            other.requestActivate();
+            tryVerify(() => !page.Window.activeFocusItem);
+            form.actions = [cancel, save];
+            form.open();
+            tryVerify(() => form.opened);
+            page.Window.window.requestActivate();
+            tryVerify(() => wanted.activeFocus);
+            form.close();
+            tryVerify(() => before.activeFocus);
+            other.close();
         }
 
         // A list that changes while the dialog is open keeps the focus where it is.
