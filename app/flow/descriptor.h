@@ -69,6 +69,16 @@ inline Descriptor openSocket(int family, int type, int protocol = 0)
     return opened;
 }
 
+// As pipe(), closed to programs as openSocket() is: at once, or a little later.
+inline int openPipe(int (&ends)[2])
+{
+#ifdef __linux__
+    return pipe2(ends, O_CLOEXEC);
+#else
+    return pipe(ends);
+#endif
+}
+
 // Ends a poll on another thread: its descriptor is readable from wake() until clear().
 class WakePipe
 {
@@ -76,11 +86,7 @@ public:
     WakePipe()
     {
         int ends[2];
-#ifdef __linux__
-        if (pipe2(ends, O_CLOEXEC) != 0)
-#else
-        if (pipe(ends) != 0)
-#endif
+        if (openPipe(ends) != 0)
             throw std::system_error(errno, std::generic_category());
         m_read = Descriptor(ends[0]);
         m_write = Descriptor(ends[1]);
@@ -88,10 +94,7 @@ public:
         setNonBlocking(ends[1]);
     }
 
-    int descriptor() const
-    {
-        return m_read.number();
-    }
+    int descriptor() const { return m_read.number(); }
     void wake() const
     {
         // A full pipe is readable anyway.
