@@ -8,6 +8,7 @@
 static constexpr QRgb ordinaryText = 0xffcccccc;
 static constexpr QRgb markColor = 0xffaeafad; // of cursor and selection
 static constexpr int markAlpha = 170;
+static constexpr QRgb markedText = 0xff000000; // on the mark's grey, the ground would be too faint
 static constexpr qsizetype mostGlyphs = 20'000;
 
 static QRgb paletteColor(int place)
@@ -104,7 +105,7 @@ void TerminalPicture::drawRow(int row, const TerminalRowLook &look,
         const bool isMarked = (column >= look.selectedFrom && column < look.selectedTo)
             || (isUnderCursor && look.cursor == TerminalRowLook::Block);
         if (isMarked)
-            colors = {ground, mixed(colors.ground, markColor, markAlpha)};
+            colors = {markedText, mixed(colors.ground, markColor, markAlpha)};
         fill(place, colors.ground);
         if (cell.character > U' ')
             drawGlyphAt(glyphOf(cell, accents), place.topLeft(), colors.text);

@@ -123,16 +123,20 @@ static const ShotSource terminal("terminal", [](ShotStage &stage) {
     static const std::atomic_bool isCut = false;
     session.terminal().feed(text, isCut);
     stage.wait(100);
-    // The last two words are selected.
+    // The last two words before the cursor are selected.
+    const QQuickItem *const view = stage.view.activeFocusItem();
+    const QRectF cursor = view->mapRectToScene(view->property("cursorRectangle").toRectF());
+    const QPointF end(cursor.left(), cursor.center().y());
+    const QPointF begin = end - QPointF(12 * cursor.width(), 0);
     const auto mouse = [&stage](QEvent::Type type, QPointF place, Qt::MouseButton button) {
         QMouseEvent event(type, place, stage.view.mapToGlobal(place), button,
                           type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton,
                           Qt::NoModifier);
         QCoreApplication::sendEvent(&stage.view, &event);
     };
-    mouse(QEvent::MouseButtonPress, {385, 283}, Qt::LeftButton);
-    mouse(QEvent::MouseMove, {480, 283}, Qt::NoButton);
-    mouse(QEvent::MouseButtonRelease, {480, 283}, Qt::LeftButton);
+    mouse(QEvent::MouseButtonPress, begin, Qt::LeftButton);
+    mouse(QEvent::MouseMove, end, Qt::NoButton);
+    mouse(QEvent::MouseButtonRelease, end, Qt::LeftButton);
 });
 
 static const ShotSource refused("terminal-failed",
