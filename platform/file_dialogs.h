@@ -17,6 +17,8 @@ struct FileDialogRequest
     QStringList extensions;
     // A name or a whole path that the dialog starts with.
     QString suggestedPath;
+    // Where the dialog begins if it is there; else that is where the last one ended.
+    QString usualFolder;
 };
 
 struct FileDialogAnswer

@@ -131,6 +131,7 @@ ColumnLayout {
             label: root.keyFileLabel
             placeholderText: root.keyFileHint
             dialogTitle: root.keyFileTitle
+            usualFolder: "~/.ssh"
             path: root.login.privateKeyPath
             errorText: root.login.errors.privateKeyPath ?? ""
             onPicked: path => root.login.privateKeyPath = path

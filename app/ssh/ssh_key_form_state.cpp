@@ -2,6 +2,7 @@
 
 #include "flow/flow.h"
 #include "flow/on_worker.h"
+#include "platform/typed_path.h"
 #include "ssh/private_key.h"
 #include "store/profiles/ssh_keys_notifier.h"
 #include "ui/file_picker.h"
@@ -38,7 +39,7 @@ void SshKeyFormState::loadKeyFile(const QString &field)
 QCoro::Task<void> SshKeyFormState::loadChosenFile(QByteArray field)
 {
     auto *picker = engineObject<FilePicker>(qmlEngine(this));
-    const FileDialogRequest anyFile;
+    const FileDialogRequest anyFile{.usualFolder = typedPath(u"~/.ssh"_s)};
     const FileDialogAnswer chosen = co_await whileAlive(this, picker->pick(anyFile));
     const QString path = chosen.paths.value(0);
     if (path.isEmpty() && chosen.error.isEmpty())

@@ -1,6 +1,7 @@
 #include "ui/file_path_browser.h"
 
 #include "flow/flow.h"
+#include "platform/typed_path.h"
 #include "ui/dialog_service.h"
 #include "ui/file_paths.h"
 #include "ui/file_picker.h"
@@ -42,6 +43,7 @@ FileDialogRequest FilePathBrowser::request(const QString &currentPath) const
     request.mode = m_saving ? FileDialogRequest::SaveFile : FileDialogRequest::OpenFile;
     request.title = m_title;
     request.extensions = m_extensions;
+    request.usualFolder = typedPath(m_usualFolder);
     if (m_saving)
         request.suggestedPath = suggestedName(currentPath);
     return request;

@@ -16,6 +16,7 @@ class FilePathBrowser : public QObject
     Q_PROPERTY(QString title MEMBER m_title)
     Q_PROPERTY(QStringList extensions MEMBER m_extensions)
     Q_PROPERTY(QString defaultName MEMBER m_defaultName)
+    Q_PROPERTY(QString usualFolder MEMBER m_usualFolder)
 
 public:
     using QObject::QObject;
@@ -35,4 +36,5 @@ private:
     QString m_title;
     QStringList m_extensions;
     QString m_defaultName;
+    QString m_usualFolder;
 };

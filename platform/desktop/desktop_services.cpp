@@ -56,11 +56,12 @@ void DesktopFileDialogs::show(const FileDialogRequest &request,
         dialog->setOption(QFileDialog::HideNameFilterDetails); // the names hold the patterns
         dialog->setNameFilters(nameFilters(request.extensions));
     }
-    dialog->setDirectory(*m_folder);
+    const bool isUsualPlace = QFileInfo(request.usualFolder).isDir();
+    dialog->setDirectory(isUsualPlace ? request.usualFolder : *m_folder);
     if (!request.suggestedPath.isEmpty())
         dialog->selectFile(request.suggestedPath);
-    const auto finish = [dialog, answered, folder = m_folder](int result) {
-        if (result == QDialog::Accepted)
+    const auto finish = [dialog, answered, isUsualPlace, folder = m_folder](int result) {
+        if (result == QDialog::Accepted && !isUsualPlace)
             *folder = dialog->directory().path();
         answered({.paths = result == QDialog::Accepted ? dialog->selectedFiles() : QStringList()});
     };

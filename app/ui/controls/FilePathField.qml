@@ -14,6 +14,8 @@ FocusScope {
     // Offered by the save dialog while the field is empty.
     property string defaultName
     property string dialogTitle: label
+    // Where such files mostly lie; the dialog begins there.
+    property string usualFolder
     property alias path: field.text
     // From the system's dialog, which has asked before it names a file that exists.
     property string chosenPath
@@ -48,6 +50,7 @@ FocusScope {
         title: root.dialogTitle
         extensions: root.extensions
         defaultName: root.defaultName
+        usualFolder: root.usualFolder
         onPicked: path => {
             root.chosenPath = path;
             field.replaceText(path);
