@@ -105,6 +105,6 @@ Pressable {
 
     HoverTip {
         text: root.iconOnly ? root.text : ""
-        wanted: (root.hovered || root.visualFocus) && !root.down
+        wanted: root.wantsTip
     }
 }

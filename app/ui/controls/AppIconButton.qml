@@ -39,6 +39,6 @@ Pressable {
 
     HoverTip {
         text: root.toolTip
-        wanted: (root.hovered || root.visualFocus) && !root.down
+        wanted: root.wantsTip
     }
 }

@@ -14,6 +14,9 @@ T.Control {
     property bool ignoresSecondClick: false
     // Of a group that the arrows walk through, only one is.
     property bool isTabStop: true
+    // A menu that a press has opened would lie beneath the tool tip.
+    property bool wasJustPressed: false
+    readonly property bool wantsTip: (hovered || visualFocus) && !wasJustPressed
     // What lies over the control's colour now.
     readonly property color stateTint: !enabled || busy || !interactive ? "transparent"
         : down ? AppPalette.pressTint : hovered ? AppPalette.hoverTint : "transparent"
@@ -34,6 +37,7 @@ T.Control {
     implicitHeight: Math.max(implicitBackgroundHeight, implicitContentHeight + topPadding + bottomPadding)
     focusPolicy: !interactive ? 0 : isTabStop ? strongFocus : clickFocus
     hoverEnabled: true
+    onHoveredChanged: wasJustPressed = false
 
     Accessible.role: Accessible.Button
     Accessible.focusable: interactive
@@ -59,6 +63,7 @@ T.Control {
         z: -1
         enabled: root.interactive
         onPressed: {
+            root.wasJustPressed = true;
             if (root.focusPolicy & Qt.ClickFocus)
                 root.forceActiveFocus(Qt.MouseFocusReason);
         }

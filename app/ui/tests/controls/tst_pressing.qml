@@ -59,6 +59,16 @@ Item {
             compare(clicks.count, 4);
         }
 
+        function test_aTipIsGoneUntilThePointerComesAgain() {
+            mouseMove(iconButton);
+            verify(iconButton.wantsTip);
+            mouseClick(iconButton);
+            verify(!iconButton.wantsTip);
+            mouseMove(card);
+            mouseMove(iconButton);
+            verify(iconButton.wantsTip);
+        }
+
         function test_aSwitchShowsTheStoredValueOnly_data() {
             return [{tag: "check box", control: checkBox}, {tag: "switch row", control: switchRow}];
         }
