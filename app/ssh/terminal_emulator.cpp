@@ -1007,21 +1007,32 @@ int TerminalEmulator::usedRows(const std::vector<TerminalRow> &screen) const
     return used;
 }
 
-void TerminalEmulator::startAnew()
+void TerminalEmulator::scrollOut(std::vector<TerminalRow> &screen)
+{
+    const int used = usedRows(screen);
+    for (int i = 0; i < used; ++i)
+        pushIntoHistory(std::move(screen[size_t(i)]));
+    screen.assign(size_t(m_rows), {});
+}
+
+void TerminalEmulator::keepScreen()
 {
     if (m_isAlternate) {
-        std::vector<TerminalRow> left = std::move(m_screen);
-        m_screen.clear();
-        showAlternate(false);
-        for (auto *rows : {&m_screen, &left}) {
-            const int used = usedRows(*rows);
-            for (int i = 0; i < used; ++i)
-                pushIntoHistory(std::move((*rows)[size_t(i)]));
-        }
-        m_screen.assign(size_t(m_rows), {});
+        scrollOut(m_hidden);
+        m_hidden.clear();
+        m_isAlternate = false;
+        m_isKept = true;
+        ++m_layout;
+    }
+    moveTo(0, std::max(m_cursor.row, usedRows(m_screen) - 1));
+}
+
+void TerminalEmulator::startAnew()
+{
+    keepScreen();
+    if (std::exchange(m_isKept, false)) {
+        scrollOut(m_screen); // the new shell may begin with a clean screen
         moveTo(0, 0);
-    } else {
-        moveTo(0, std::max(m_cursor.row, usedRows(m_screen) - 1));
     }
     const Cursor place = m_cursor;
     resetModes();

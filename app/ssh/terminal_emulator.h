@@ -99,6 +99,9 @@ public:
     void endLostString();
 
     void resize(int columns, int rows);
+    // For a connection that has ended. Nobody draws the screen of a full-screen program again: it
+    // stays in sight, and becomes text like all other, which a smaller window scrolls and not cuts.
+    void keepScreen();
     // For a new connection: no mode of the old one is left, and all text is above the cursor. What
     // a full-screen program showed goes into the scrollback.
     void startAnew();
@@ -220,6 +223,7 @@ private:
     void resetAll();
 
     int usedRows(const std::vector<TerminalRow> &screen) const;
+    void scrollOut(std::vector<TerminalRow> &screen);
     void resizeHidden(int rows);
     void rewrap(int columns, int rows);
 
@@ -231,6 +235,7 @@ private:
     std::vector<TerminalRow> m_screen;
     std::vector<TerminalRow> m_hidden; // the ordinary screen behind a full-screen program
     bool m_isAlternate = false;
+    bool m_isKept = false; // the screen of a full-screen program, by keepScreen()
     int64_t m_dropped = 0; // lines that left the scrollback
     int m_layout = 0;
     std::vector<TerminalCell> m_spare; // the memory of a dropped row, for the next one

@@ -182,11 +182,12 @@ void TerminalSession::end(const std::optional<RouteError> &error,
     if (!hadShell) {
         return fail(error ? error->message : u"The server closed the connection"_s);
     }
+    // It may be the last copy of what was typed.
+    m_terminal->use([](TerminalEmulator &emulator) { emulator.keepScreen(); });
     if (shellEnd && !shellEnd->isLost) {
         show("\r\n\033[1;31m--- Session Closed ---\033[0m\r\n");
         return setState(Closed);
     }
-    // The screen stays as it is: it may be the last copy of what was typed.
     const QString reason = shellEnd ? shellEnd->reason : error ? error->message : QString();
     setState(Lost, reason.isEmpty() ? u"The server closed the connection"_s : reason);
 }

@@ -89,6 +89,8 @@ private:
                 terminal.resize(int(upTo(130)), int(upTo(50)));
             if (upTo(100) == 0)
                 terminal.startAnew();
+            if (upTo(100) == 0)
+                terminal.keepScreen();
             if (upTo(20) == 0)
                 use(terminal);
         }

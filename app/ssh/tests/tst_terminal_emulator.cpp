@@ -250,6 +250,20 @@ private Q_SLOTS:
         QCOMPARE(terminal.row(terminal.screenLine()).cells.front().style, TerminalStyle());
     }
 
+    void keepsTheLastScreen()
+    {
+        TerminalEmulator terminal(20, 4);
+        terminal.feed("$ vim\r\n\033[?1049h\033[H1\r\n2\r\n3\r\nstatus\033[H");
+        terminal.keepScreen();
+        QCOMPARE(screen(terminal), QStringList({"1", "2", "3", "status"}));
+        terminal.resize(20, 2); // as the message about the lost connection makes it
+        QCOMPARE(screen(terminal), QStringList({"3", "status"}));
+        terminal.resize(20, 6);
+        terminal.startAnew();
+        terminal.feed("\033[2Jnew");
+        QCOMPARE(wholeText(terminal).trimmed(), "$ vim\n1\n2\n3\nstatus\nnew");
+    }
+
     void typingEndsALostString()
     {
         TerminalEmulator terminal(20, 4);
