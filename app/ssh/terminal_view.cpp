@@ -41,7 +41,11 @@ void TerminalView::setSession(TerminalSession *session)
     m_drawn.clear();
     if (m_session) {
         connect(m_session, &TerminalSession::changed, this, &QQuickItem::polish);
-        connect(m_session, &TerminalSession::stateChanged, this, &QQuickItem::polish);
+        connect(m_session, &TerminalSession::stateChanged, this, [this] {
+            if (m_session->state() == TerminalSession::Connecting)
+                showLine(std::nullopt); // whoever connects again wants to go on there
+            polish();
+        });
     }
     polish();
     Q_EMIT sessionChanged();

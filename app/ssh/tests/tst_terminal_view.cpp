@@ -108,8 +108,15 @@ private Q_SLOTS:
         QVERIFY(showsLine(*m_session, "600"));
         QTest::qWait(50);
         QVERIFY(qFuzzyCompare(m_view->scrollPosition() / m_view->scrollSize(), position));
+        const auto isAtTheEnd
+            = [this] { return m_view->scrollPosition() + m_view->scrollSize() > 0.999; };
         type("x");
-        QTRY_VERIFY(m_view->scrollPosition() + m_view->scrollSize() > 0.999);
+        QTRY_VERIFY(isAtTheEnd());
+        press(Qt::Key_PageUp, Qt::ShiftModifier);
+        QVERIFY(!isAtTheEnd());
+        m_session->reconnect();
+        QTRY_VERIFY(isAtTheEnd());
+        QTRY_COMPARE_WITH_TIMEOUT(m_session->state(), TerminalSession::Connected, patience);
     }
 
     void givesKeysToTheShell()
