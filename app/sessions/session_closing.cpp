@@ -4,9 +4,12 @@
 #include "flow/next_signal.h"
 #include "sessions/workspace_parts.h"
 #include "sessions/workspace_sessions_notifier.h"
+#include "ssh/terminal_session.h"
 #include "ui/closing_steps.h"
 #include "ui/dialog_service.h"
 #include "ui/snack_bar.h"
+
+using namespace Qt::StringLiterals;
 
 SessionClosing::SessionClosing(WorkspaceSessionsNotifier &sessions, WorkspaceParts &parts,
                                DialogService &dialogs, SnackBar &snackBar,
@@ -119,17 +122,54 @@ QCoro::Task<bool> SessionClosing::mayEndTransaction(QPointer<DatabaseSession> se
     co_return false;
 }
 
+QCoro::Task<bool> SessionClosing::mayEndProgram(QPointer<TerminalSession> terminal, QString name)
+{
+    const TerminalSession *asked = terminal;
+    if (!terminal || !terminal->runsFullScreenProgram())
+        co_return true;
+    if (m_asked.contains(asked))
+        co_return false;
+    m_asked.insert(asked);
+    DialogQuestion question;
+    question.title = QStringLiteral("Program Running");
+    question.text = QStringLiteral("Closing ends the program that runs in %1. What was not saved "
+                                   "there is lost.")
+                        .arg(name);
+    question.actions = {{QStringLiteral("Keep Running"), {}, DialogAction::Dismiss},
+                        {QStringLiteral("Close"), true, DialogAction::Destructive}};
+    const QVariant answer = co_await whileAlive(this, m_dialogs.ask(std::move(question)));
+    m_asked.remove(asked);
+    co_return answer.toBool();
+}
+
+int SessionClosing::indexOf(const QString &tabId) const
+{
+    const QList<WorkspaceSession> &sessions = m_sessions.sessions();
+    for (int i = 0; i < sessions.size(); ++i) {
+        if (sessions.at(i).id == tabId)
+            return i;
+    }
+    return -1;
+}
+
+QCoro::Task<bool> SessionClosing::mayCloseTab(QString tabId)
+{
+    const int index = indexOf(tabId);
+    if (index < 0)
+        co_return true;
+    const WorkspaceSession session = m_sessions.sessions().at(index);
+    if (session.database)
+        co_return co_await mayClose(session.database);
+    co_return co_await mayEndProgram(session.terminal, session.profile["name"_L1].toString());
+}
+
 QCoro::Task<bool> SessionClosing::mayEndAll()
 {
-    QList<QPointer<DatabaseSession>> open;
-    for (const WorkspaceSession &session : m_sessions.sessions()) {
-        if (session.database)
-            open.append(session.database);
-    }
-    for (const QPointer<DatabaseSession> &session : std::as_const(open)) {
-        if (!session)
-            continue;
-        const bool ends = co_await mayClose(session);
+    QStringList open;
+    for (const WorkspaceSession &session : m_sessions.sessions())
+        open.append(session.id);
+    for (const QString &tabId : std::as_const(open)) {
+        const bool ends = co_await mayCloseTab(tabId);
         if (!ends)
             co_return false;
     }
@@ -148,14 +188,6 @@ void SessionClosing::closeConnection(const QString &tabId)
 
 QCoro::Task<void> SessionClosing::close(QString tabId, bool ask)
 {
-    const auto indexOf = [this, tabId] {
-        const QList<WorkspaceSession> &sessions = m_sessions.sessions();
-        for (int i = 0; i < sessions.size(); ++i) {
-            if (sessions.at(i).id == tabId)
-                return i;
-        }
-        return -1;
-    };
     if (ask) {
         DialogQuestion question;
         question.title = QStringLiteral("Close Connection?");
@@ -166,16 +198,10 @@ QCoro::Task<void> SessionClosing::close(QString tabId, bool ask)
         if (!answer.toBool())
             co_return;
     }
-    const int index = indexOf();
-    if (index < 0)
+    const bool ends = co_await whileAlive(this, mayCloseTab(tabId));
+    if (!ends)
         co_return;
-    DatabaseSession *database = m_sessions.sessions().at(index).database;
-    if (database) {
-        const bool ends = co_await whileAlive(this, mayClose(database));
-        if (!ends)
-            co_return;
-    }
-    if (m_sessions.removeSessionAt(indexOf()) && m_sessions.count() == 0)
+    if (m_sessions.removeSessionAt(indexOf(tabId)) && m_sessions.count() == 0)
         Q_EMIT workspaceLeft();
 }
 

@@ -12,6 +12,7 @@ class DatabaseSession;
 class DialogService;
 class QueryResultsNotifier;
 class SnackBar;
+class TerminalSession;
 class WorkspaceParts;
 class WorkspaceSessionsNotifier;
 
@@ -55,7 +56,9 @@ private:
     QCoro::Task<void> closeAll();
     QCoro::Task<void> closeDeleted(QPointer<DatabaseSession> session);
     QCoro::Task<void> connectAnew(QPointer<DatabaseSession> session);
+    int indexOf(const QString &tabId) const;
     // False when a tab must stay open.
+    QCoro::Task<bool> mayCloseTab(QString tabId);
     QCoro::Task<bool> mayClose(QPointer<DatabaseSession> session);
     // False when a session must stay connected.
     QCoro::Task<bool> mayEnd(QPointer<DatabaseSession> session);
@@ -63,6 +66,7 @@ private:
     QCoro::Task<bool> askForWork(QPointer<DatabaseSession> session);
     QCoro::Task<bool> mayStop(QPointer<QueryResultsNotifier> results, QString name);
     QCoro::Task<bool> mayEndTransaction(QPointer<DatabaseSession> session);
+    QCoro::Task<bool> mayEndProgram(QPointer<TerminalSession> terminal, QString name);
     QCoro::Task<bool> mayEndAll();
 
     WorkspaceSessionsNotifier &m_sessions;
@@ -76,5 +80,5 @@ private:
         Question question;
     };
     QList<Asking> m_questions;
-    QSet<const DatabaseSession *> m_asked; // whose question is open
+    QSet<const QObject *> m_asked; // whose question is open
 };

@@ -120,6 +120,7 @@ public:
     const std::vector<std::u32string> &accents() const { return m_accents; }
 
     TerminalPlace cursor() const { return {screenLine() + m_cursor.row, m_cursor.column}; }
+    bool isFullScreen() const { return m_isAlternate; }
     bool isCursorVisible() const { return m_modes.cursorVisible; }
     bool isInverse() const { return m_modes.inverse; }
     bool hasApplicationCursorKeys() const { return m_modes.applicationCursorKeys; }

@@ -75,6 +75,13 @@ TerminalSession::~TerminalSession()
     disconnectShell();
 }
 
+bool TerminalSession::runsFullScreenProgram() const
+{
+    return m_state == Connected && m_terminal->use([](const TerminalEmulator &emulator) {
+        return emulator.isFullScreen();
+    });
+}
+
 void TerminalSession::resize(TerminalSize size)
 {
     if (m_size == size)

@@ -41,6 +41,9 @@ public:
     QString errorText() const { return m_errorText; }
     SharedTerminal &terminal() { return *m_terminal; }
 
+    // As editors do: it may hold what nobody has saved yet.
+    bool runsFullScreenProgram() const;
+
     // The first size begins the connection, so that the shell starts in it.
     void resize(TerminalSize size);
     // Dropped while no shell runs.

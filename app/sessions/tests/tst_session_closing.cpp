@@ -119,6 +119,29 @@ private Q_SLOTS:
         QTRY_COMPARE_WITH_TIMEOUT(m_sessions.sessions.count(), 0, 30000);
     }
 
+    void asksBeforeAnEditorOnAServerEnds()
+    {
+        SshClientSave save;
+        save.name = "Web";
+        save.route.server = sshLogin(SshServers::Password);
+        const QString id = m_workspace.store.sshClients.saveClient(save).id;
+        m_sessions.openers.openSshTerminalTab(id);
+        TerminalSession *terminal = m_sessions.sessions.sessions().first().terminal;
+        terminal->resize({});
+        m_window.choose("Cancel", "Trust & Connect");
+        QTRY_COMPARE(terminal->state(), TerminalSession::Connected);
+        terminal->type("tput smcup\r");
+        QTRY_VERIFY(terminal->runsFullScreenProgram());
+
+        std::optional<bool> mayClose;
+        m_ui.closingSteps.askAll().then([&mayClose](bool answer) { mayClose = answer; });
+        m_window.choose("Keep Running", "Keep Running");
+        QTRY_VERIFY(mayClose == false);
+        m_sessions.closing.closeSession(tabId());
+        m_window.choose("Keep Running", "Close");
+        QTRY_COMPARE(m_sessions.sessions.count(), 0);
+    }
+
 private:
     QueryResultsNotifier *resultsOf(DatabaseSession *session)
     {
