@@ -1,8 +1,14 @@
 #include "editor/history_model.h"
 
+#include "flow/flow.h"
+#include "flow/on_worker.h"
+
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QSet>
+
+// A key press has time for fifty texts of this length.
+static constexpr qsizetype mostSearchedAtOnce = 100'000;
 
 QString relativeTimeText(const QString &executedAt, const QDateTime &now)
 {
@@ -60,17 +66,48 @@ void HistoryModel::setSearch(const QString &search)
     if (m_search == search)
         return;
     m_search = search;
+    m_longHits.clear();
     filter();
     Q_EMIT searchChanged();
+}
+
+static bool holds(const HistoryEntry &entry, const QString &search)
+{
+    return entry.query.contains(search, Qt::CaseInsensitive);
+}
+
+QCoro::Task<void> HistoryModel::searchBeside(QList<HistoryEntry> entries)
+{
+    m_isSearching = true;
+    const QString search = m_search;
+    const auto look = [entries, search] {
+        QHash<qint64, bool> hits;
+        for (const HistoryEntry &entry : entries)
+            hits.insert(entry.id, holds(entry, search));
+        return hits;
+    };
+    const QHash<qint64, bool> hits = co_await whileAlive(this, onWorker(look));
+    m_isSearching = false;
+    if (search == m_search)
+        m_longHits.insert(hits);
+    filter(); // there may be another search by now
 }
 
 // Rows that stay keep their place in the view, and with it the focus.
 void HistoryModel::filter()
 {
     QList<HistoryEntry> wanted = m_history ? m_history->entries() : QList<HistoryEntry>();
-    wanted.removeIf([this](const HistoryEntry &entry) {
-        return !entry.query.contains(m_search, Qt::CaseInsensitive);
+    QList<HistoryEntry> unread;
+    wanted.removeIf([this, &unread](const HistoryEntry &entry) {
+        if (m_search.isEmpty() || entry.query.size() <= mostSearchedAtOnce)
+            return !holds(entry, m_search);
+        const auto hit = m_longHits.constFind(entry.id);
+        if (hit == m_longHits.cend())
+            unread.append(entry);
+        return hit == m_longHits.cend() || !*hit;
     });
+    if (!unread.isEmpty() && !m_isSearching)
+        startFlow("Searching the history failed", searchBeside(unread));
     QSet<qint64> ids;
     for (const HistoryEntry &entry : std::as_const(wanted))
         ids.insert(entry.id);

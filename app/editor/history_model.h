@@ -8,7 +8,8 @@
 // "5 min ago" for a stored time; a text that is no time stays as it is.
 QString relativeTimeText(const QString &executedAt, const QDateTime &now);
 
-// The entries of the query history whose text holds the search.
+// The entries of the query history whose text holds the search. Those with long texts join the
+// others when they are found: fifty scripts of megabytes take a second to search.
 class HistoryModel : public QAbstractListModel
 {
     Q_OBJECT
@@ -41,9 +42,12 @@ Q_SIGNALS:
 
 private:
     void filter();
+    QCoro::Task<void> searchBeside(QList<HistoryEntry> entries);
     void takeRow(qsizetype row);
 
     QueryHistoryNotifier *m_history = nullptr;
     QString m_search;
     QList<HistoryEntry> m_rows;
+    QHash<qint64, bool> m_longHits; // whether a long text holds the search, by its entry's id
+    bool m_isSearching = false;
 };

@@ -43,6 +43,29 @@ private Q_SLOTS:
         QCOMPARE(QueryHistoryDao(onDisk).loadRecent().last().query, "SELECT 'saved 0'");
     }
 
+    void searchesLongTextsBesideTheShortOnes()
+    {
+        open(m_workspace.sqliteProfile("long"));
+        const QString script = QString(1'000'000, u' ');
+        for (const QString &sql : {script + "SELECT 'one'", QString("SELECT 'one'"),
+                                   script + "SELECT 'two'", QString("SELECT 'two'")})
+            m_history.addEntry({.connectionName = "long", .query = sql});
+        HistoryModel list;
+        list.setHistory(&m_history);
+        QCOMPARE(list.rowCount(), 4);
+        list.setSearch("ONE");
+        list.setSearch("TWO"); // while the first search is under way
+        QCOMPARE(list.rowCount(), 1);
+        QCOMPARE(list.query(0), "SELECT 'two'");
+        QTRY_COMPARE(list.rowCount(), 2);
+        QVERIFY(list.query(1).endsWith("SELECT 'two'"));
+        list.deleteEntry(0);
+        QCOMPARE(list.rowCount(), 1);
+        list.setSearch("neither");
+        list.setSearch({});
+        QCOMPARE(list.rowCount(), 3);
+    }
+
     void recordsNoPassword_data()
     {
         QTest::addColumn<ConnectionSettings>("profile");
