@@ -78,6 +78,12 @@ void SqlDocument::copy(int start, int end) const
     QGuiApplication::clipboard()->setText(text().sliced(start, end - start));
 }
 
+void SqlDocument::paste(int start, int end)
+{
+    if (const QString text = QGuiApplication::clipboard()->text(); !text.isEmpty())
+        replaceRange(start, end - start, text);
+}
+
 void SqlDocument::replaceText(const QString &text)
 {
     if (!m_document) {
@@ -134,7 +140,7 @@ void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
     connect(m_document, &QTextDocument::contentsChanged, this, &SqlDocument::noteChange);
 }
 
-// Lines that the view pastes or takes from a drag bring a format of their own.
+// Lines that the view takes from a drag or a middle click bring a format of their own.
 void SqlDocument::keepLineHeight(int start, int, int added)
 {
     const QTextBlock end = m_document->findBlock(start + added).next();

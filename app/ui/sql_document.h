@@ -34,6 +34,8 @@ public:
 
     // To the clipboard, exactly as it was typed.
     Q_INVOKABLE void copy(int start, int end) const;
+    // The clipboard's text takes the place of what stands there.
+    Q_INVOKABLE void paste(int start, int end);
 
     // As one step that Undo takes back. The cursor goes to the given place of the new text.
     Q_INVOKABLE void replaceText(const QString &text);

@@ -294,6 +294,14 @@ FocusScope {
                 return true;
             }
 
+            // Lines that the item pastes are laid out twice: first without their height.
+            function pasteByKey(event: var): bool {
+                if (readOnly || !event.matches(StandardKey.Paste))
+                    return false;
+                root.document.paste(selectionStart, selectionEnd);
+                return true;
+            }
+
             // The item's own key writes a separator that no server takes for a line break.
             function breakLineByKey(event: var): bool {
                 if (readOnly || !event.matches(StandardKey.InsertLineSeparator))
@@ -305,7 +313,7 @@ FocusScope {
 
             // Tab writes a tab, so another key must lead out of the text.
             Keys.onPressed: event => {
-                if (copyByKey(event) || breakLineByKey(event)) {
+                if (copyByKey(event) || pasteByKey(event) || breakLineByKey(event)) {
                     event.accepted = true;
                     return;
                 }

@@ -90,6 +90,10 @@ Item {
             keyClick(Qt.Key_Z, Qt.ControlModifier | Qt.ShiftModifier);
             compare(sql.text(), text);
             check();
+            input.selectAll();
+            input.paste(); // as a middle click does
+            compare(sql.text(), text);
+            check();
         }
 
         SignalSpy { id: numbers; signalName: "childrenChanged" }
