@@ -81,9 +81,10 @@ public:
     virtual bool hasDatabase(EngineSession &session, const QString &name) const;
     // Whether CREATE DATABASE failed since there is one of that name.
     virtual bool isDatabaseThere(const EngineError &error) const;
-    // What the server has to say against a statement that it carried out; empty: nothing.
+    // What the server has to say against a statement that it carried out; empty: nothing. `rest` is
+    // the script behind it.
     virtual QString warning(EngineSession &session, QStringView statement,
-                            const StatementInfo &info) const;
+                            const StatementInfo &info, QStringView rest) const;
     // Whether only the editor's session knows which table a name in the statement means.
     virtual bool readsSourcesInEditor() const { return false; }
     // Asks the catalogue for the one table behind the result of the statement; none for a join.

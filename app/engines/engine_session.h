@@ -43,6 +43,7 @@ struct SessionState
     bool ansiQuotes = false; // told by MariaDB alone
     QString serverVersion;
     qint64 number = 0; // by which the server knows the session
+    int warnings = 0; // of the last statement; told by MySQL and MariaDB alone
     bool countsRows = true; // the server says how many rows a statement has changed
     bool isMarked = false; // it holds settings or temporary tables of the user's
 

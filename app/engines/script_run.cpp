@@ -227,6 +227,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
     QElapsedTimer clock;
     clock.start();
     const QStringView text = QStringView(script).mid(place.start, place.length);
+    const QStringView rest = QStringView(script).sliced(place.start + place.length);
     const StatementInfo info = statementInfo(place.dialect, text);
     progress.isPlainRead &= info.role == StatementRole::PlainRead;
     ResultSink sink({options.rowLimit, options.byteLimit, keepRows});
@@ -243,7 +244,6 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
                 options.checkBeforeWriting(*catalog, session);
                 progress.isChecked = true;
             }
-            const QStringView rest = QStringView(script).sliced(place.start + place.length);
             send(session,
                  {.text = text,
                   .plainRead = mayEndEarly(info),
@@ -269,7 +269,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
 
     StatementOutcome outcome = place;
     if (!error)
-        outcome.warning = warningOf(session, text, info);
+        outcome.warning = warningOf(session, text, info, rest);
     outcome.database = session.state().database;
     outcome.transaction = session.state().transaction;
     outcome.milliseconds = clock.elapsed();
@@ -291,11 +291,11 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
 }
 
 // The statement has succeeded, whatever becomes of the question.
-QString ScriptRun::warningOf(EngineSession &session, QStringView text,
-                             const StatementInfo &info) const
+QString ScriptRun::warningOf(EngineSession &session, QStringView text, const StatementInfo &info,
+                             QStringView rest) const
 {
     try {
-        return rules->warning(session, text, info);
+        return rules->warning(session, text, info, rest);
     } catch (const EngineError &) {
         return {};
     }

@@ -58,7 +58,8 @@ private:
     void runAndCommit(EngineSession &session);
     bool runPieces(EngineSession &session);
     bool runPiece(EngineSession &session, const StatementOutcome &place);
-    QString warningOf(EngineSession &session, QStringView text, const StatementInfo &info) const;
+    QString warningOf(EngineSession &session, QStringView text, const StatementInfo &info,
+                      QStringView rest) const;
     void send(EngineSession &session, const EngineSession::Statement &statement,
               ResultSink &sink) const;
 };

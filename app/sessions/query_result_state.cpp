@@ -24,6 +24,7 @@ QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<Statement
     for (const StatementOutcome &outcome : std::as_const(outcomes))
         warnings.append(outcome.warning);
     warnings.removeAll(QString());
+    warnings.removeDuplicates(); // a script may insert thousands of rows
     data->warning = warnings.join(u'\n');
     if (!outcomes.isEmpty() && outcomes.last().error) {
         data->error = outcomes.last().error;

@@ -144,6 +144,15 @@ QList<SqlPiece> splitScript(const Dialect &dialect, QStringView script)
     return PieceCutter<char16_t>(dialect).read({script.utf16(), size_t(script.size())}, true);
 }
 
+QStringView nextStatement(const Dialect &dialect, QStringView script)
+{
+    SqlScriptReader pieces(dialect, script);
+    std::optional<SqlPiece> next = pieces.next(dialect);
+    while (next && next->kind == PieceKind::Comment)
+        next = pieces.next(dialect);
+    return next ? script.sliced(next->start, next->length) : QStringView();
+}
+
 SqlScriptReader::SqlScriptReader(const Dialect &dialect, QStringView script)
     : m_cutter(std::make_unique<PieceCutter<char16_t>>(dialect))
     , m_script(script)

@@ -23,6 +23,9 @@ struct SqlPiece
 // it is always the last piece.
 QList<SqlPiece> splitScript(const Dialect &dialect, QStringView script);
 
+// The statement that such a client would send first; empty when none is left.
+QStringView nextStatement(const Dialect &dialect, QStringView script);
+
 template <class Unit> class PieceCutter;
 
 // The same piece by piece, for a session that runs them: a statement may change how quotes are read

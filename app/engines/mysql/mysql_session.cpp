@@ -213,6 +213,7 @@ SessionState MySqlSession::readState() const
     state.ansiQuotes = status & SERVER_STATUS_ANSI_QUOTES;
     state.serverVersion = QString::fromUtf8(mysql_get_server_info(m_link.get()));
     state.number = qint64(mysql_thread_id(m_link.get()));
+    state.warnings = int(mysql_warning_count(m_link.get()));
     return state;
 }
 

@@ -77,8 +77,8 @@ public:
         return table;
     }
 
-    QString warning(EngineSession &session, QStringView statement,
-                    const StatementInfo &info) const override
+    QString warning(EngineSession &session, QStringView statement, const StatementInfo &info,
+                    QStringView) const override
     {
         const auto object = info.changesSchema ? CompiledObject::fromText(statement) : std::nullopt;
         if (!object)

@@ -68,13 +68,7 @@ public:
 
     bool isReadBack(const Dialect &dialect, QStringView rest) const override
     {
-        SqlScriptReader pieces(dialect, rest);
-        std::optional<SqlPiece> next = pieces.next(dialect);
-        while (next && next->kind == PieceKind::Comment)
-            next = pieces.next(dialect);
-        if (!next)
-            return false;
-        const QStringView text = rest.mid(next->start, next->length);
+        const QStringView text = nextStatement(dialect, rest);
         return text.contains(QLatin1String("@@ROWCOUNT"), Qt::CaseInsensitive)
             || text.contains(QLatin1String("@@ERROR"), Qt::CaseInsensitive);
     }

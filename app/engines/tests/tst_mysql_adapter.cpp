@@ -60,6 +60,7 @@ private Q_SLOTS:
     void locks_all_rows_under_a_row_limit();
     void keeps_what_the_last_statement_left_behind_data();
     void keeps_what_the_last_statement_left_behind();
+    void tells_the_warnings_of_what_it_wrote();
     void knows_that_a_deadlock_ended_the_transaction();
     void keeps_the_transaction_of_a_cancelled_statement();
     void stops_a_statement_on_the_server_that_runs_it();
@@ -208,6 +209,29 @@ void MySqlAdapterTest::keeps_what_the_last_statement_left_behind()
     awaited(adapter->execute(
         QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (1), (2), (3)")));
     QTEST(rowsOf(awaited(adapter->run(script, {.rowLimit = 10}))), "rows");
+}
+
+void MySqlAdapterTest::tells_the_warnings_of_what_it_wrote()
+{
+    const auto adapter = connectedTo(m_database);
+    const auto outcomes = awaited(adapter->run(QStringLiteral(
+        "SET sql_mode = ''; CREATE TABLE t (a CHAR(2), b CHAR(2));"
+        "DROP TABLE IF EXISTS other; SELECT 1 / 'x'; INSERT INTO t VALUES ('ab', 'abc');"
+        "INSERT INTO t VALUES ('abc', 'abc'); INSERT INTO t VALUES ('abc', 'a');"
+        "/* then */ SELECT ROW_COUNT()")));
+    QStringList warnings;
+    for (const StatementOutcome &outcome : outcomes)
+        warnings.append(outcome.warning);
+    const QStringList expected{{},
+                               {},
+                               {},
+                               {},
+                               "Data truncated for column 'b' at row 1",
+                               "Data truncated for column 'a' at row 1 (and 1 more)",
+                               {},
+                               {}};
+    QCOMPARE(warnings, expected);
+    QCOMPARE(rowsOf(outcomes), QStringLiteral("1"));
 }
 
 void MySqlAdapterTest::knows_that_a_deadlock_ended_the_transaction()
