@@ -200,19 +200,20 @@ private Q_SLOTS:
         m_workspace.giveTo(window.view.engine());
         window.show("Korvel.Sessions", "WorkspaceHostScreen");
         editor.currentTab()->document()->replaceText("INSERT INTO t VALUES (1)");
-        const auto press = [&window](bool isRepeat) {
-            QTest::simulateEvent(&window.view, true, Qt::Key_Return, Qt::ControlModifier, "\r",
-                                 isRepeat);
+        const auto hold = [&](Qt::KeyboardModifiers modifiers) {
+            for (int i = 0; i < 6; ++i) {
+                QTest::simulateEvent(&window.view, true, Qt::Key_Return, modifiers, "\r", i > 0);
+                QTRY_VERIFY(!editor.results()->isRunning());
+                QTest::qWait(10);
+            }
         };
         const QSignalSpy runs(&editor, &QueryEditorState::ran);
-        press(false);
-        for (int i = 0; i < 5; ++i) {
-            QTRY_VERIFY(!editor.results()->isRunning());
-            QTest::qWait(10);
-            press(true);
-        }
-        QTRY_VERIFY(!editor.results()->isRunning());
+        hold(Qt::ControlModifier);
         QCOMPARE(runs.count(), 1);
+        window.shown("Execute")->forceActiveFocus(Qt::TabFocusReason);
+        hold({}); // also while the text has the focus again
+        QCOMPARE(runs.count(), 2);
+        QCOMPARE(editor.currentTab()->document()->text(), "INSERT INTO t\nVALUES (1)");
 
         QStyleHints *const hints = QGuiApplication::styleHints();
         const int interval = hints->mouseDoubleClickInterval();
@@ -227,8 +228,8 @@ private Q_SLOTS:
             window.click("Close");
         QTRY_COMPARE(editor.count(), 2);
         hints->setMouseDoubleClickInterval(interval);
-        QCOMPARE(runs.count(), 2);
-        QCOMPARE(run(editor, "SELECT a FROM t").count(), 2);
+        QCOMPARE(runs.count(), 3);
+        QCOMPARE(run(editor, "SELECT a FROM t").count(), 3);
     }
 
     void tellsThatAStatementEndedTheTransaction()

@@ -311,9 +311,14 @@ FocusScope {
                 return true;
             }
 
+            // Who runs the text by Return on its button, and holds it, means no line breaks here.
+            property bool hasFreshKey: false
+            onActiveFocusChanged: hasFreshKey = false
+
             // Tab writes a tab, so another key must lead out of the text.
             Keys.onPressed: event => {
-                if (copyByKey(event) || pasteByKey(event) || breakLineByKey(event)) {
+                hasFreshKey = hasFreshKey || !event.isAutoRepeat;
+                if (!hasFreshKey || copyByKey(event) || pasteByKey(event) || breakLineByKey(event)) {
                     event.accepted = true;
                     return;
                 }
