@@ -7,24 +7,6 @@
 // recent runs.
 static constexpr int keptRuns = 50;
 
-static QList<HistoryEntry> readEntries(SqliteStatement &select)
-{
-    QList<HistoryEntry> entries;
-    while (select.next()) {
-        entries.append({.id = select.integer(0),
-                        .uuid = select.text(1),
-                        .connectionName = select.text(2),
-                        .query = select.text(3),
-                        .succeeded = select.text(4) == QLatin1String("success"),
-                        .milliseconds = select.integer(5),
-                        .rowCount = select.integer(6),
-                        .errorMessage = select.text(7),
-                        .bookmarked = select.integer(8) == 1,
-                        .executedAt = select.text(9)});
-    }
-    return entries;
-}
-
 // Those that no list shows any more. Earlier versions kept all runs, which go little by little,
 // since nobody waits for them.
 static void deleteOldRuns(SqliteDatabase &database, const QString &connectionName)
@@ -87,13 +69,31 @@ QueryHistoryDao::QueryHistoryDao(LocalStore &store)
 { }
 
 // The clock may be set back and the time zone changed, but a later run always has a higher number.
-// Saved queries come from other devices too, where only their times tell.
-static constexpr char selectEntries[]
-    = "SELECT id, uuid, connection_name, query, status, duration_ms, row_count, error_message,"
-      " bookmarked, executed_at FROM query_history WHERE ?1 IS NULL OR connection_name = ?1"
+// Saved queries come from other devices too, where only their times tell. Texts may have megabytes,
+// and a row that is sorted is copied: so the numbers come first.
+static constexpr char selectIds[]
+    = "SELECT id FROM query_history WHERE ?1 IS NULL OR connection_name = ?1"
       " ORDER BY bookmarked = 1 DESC, CASE WHEN bookmarked = 1 THEN executed_at END DESC, id DESC"
       " LIMIT ?2 + (SELECT count(*) FROM query_history"
       " WHERE bookmarked = 1 AND (?1 IS NULL OR connection_name = ?1))";
+
+static HistoryEntry readEntry(SqliteDatabase &database, qint64 id)
+{
+    SqliteStatement select = database.prepare(
+        "SELECT uuid, connection_name, query, status, duration_ms, row_count, error_message,"
+        " bookmarked, executed_at FROM query_history WHERE id = ?");
+    select.bind(id).next();
+    return {.id = id,
+            .uuid = select.text(0),
+            .connectionName = select.text(1),
+            .query = select.text(2),
+            .succeeded = select.text(3) == QLatin1String("success"),
+            .milliseconds = select.integer(4),
+            .rowCount = select.integer(5),
+            .errorMessage = select.text(6),
+            .bookmarked = select.integer(7) == 1,
+            .executedAt = select.text(8)};
+}
 
 QList<HistoryEntry> QueryHistoryDao::loadRecent()
 {
@@ -102,9 +102,12 @@ QList<HistoryEntry> QueryHistoryDao::loadRecent()
 
 QList<HistoryEntry> QueryHistoryDao::loadRecentForConnection(const QString &connectionName)
 {
-    SqliteStatement select = m_store.database().prepare(selectEntries);
-    select.bind(connectionName).bind(keptRuns);
-    return readEntries(select);
+    SqliteStatement ids = m_store.database().prepare(selectIds);
+    ids.bind(connectionName).bind(keptRuns);
+    QList<HistoryEntry> entries;
+    while (ids.next()) // one look at the file, whatever others write meanwhile
+        entries.append(readEntry(m_store.database(), ids.integer(0)));
+    return entries;
 }
 
 qint64 QueryHistoryDao::insertEntry(const HistoryEntry &entry)
