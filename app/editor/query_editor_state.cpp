@@ -62,7 +62,7 @@ std::optional<QList<StoredQueryTab>> QueryEditorState::tabsToSave()
             return std::nullopt;
         for (qsizetype i = 0; i < stored->size(); ++i)
             insertTab(int(i), stored->at(i));
-        setCurrent(m_current + int(stored->size()));
+        setCurrent(m_current);
     }
     QList<StoredQueryTab> tabs;
     for (int i = 0; i < count(); ++i)
@@ -137,6 +137,8 @@ void QueryEditorState::insertTab(int index, const StoredQueryTab &stored)
     connect(tab, &QueryTab::changed, this, [this] { m_saveDelay.start(); });
     beginInsertRows({}, index, index);
     m_tabs.insert(index, tab);
+    if (index <= m_current)
+        ++m_current;
     endInsertRows();
     Q_EMIT countChanged();
 }
@@ -145,6 +147,8 @@ void QueryEditorState::removeTab(int index)
 {
     beginRemoveRows({}, index, index);
     QueryTab *tab = m_tabs.takeAt(index);
+    if (index < m_current || m_current == count())
+        --m_current;
     endRemoveRows();
     tab->deleteLater(); // its view still lets go of the document
     Q_EMIT countChanged();
@@ -209,23 +213,15 @@ QCoro::Task<void> QueryEditorState::closeTabs(QList<QPointer<QueryTab>> tabs)
     const bool agreed = co_await whileAlive(this, mayForget(tabs));
     if (!agreed)
         co_return;
-    // The shown tab stays shown; when it is closed, its right neighbour follows.
-    const QPointer<QueryTab> shown(currentTab());
-    int next = m_current;
     for (const QPointer<QueryTab> &tab : std::as_const(tabs)) {
-        const int index = tab ? int(m_tabs.indexOf(tab)) : -1;
-        if (index < 0)
-            continue;
-        if (index < next)
-            --next;
-        removeTab(index);
+        if (const qsizetype index = tab ? m_tabs.indexOf(tab) : -1; index >= 0)
+            removeTab(int(index));
     }
     if (m_tabs.isEmpty()) {
         appendAndSelect({}, initialDatabase(), freshTitle(), false);
         co_return;
     }
-    const int kept = int(m_tabs.indexOf(shown));
-    setCurrent(kept >= 0 ? kept : qMin(next, count() - 1));
+    setCurrent(m_current);
     m_saveDelay.start();
 }
 
@@ -275,8 +271,8 @@ void QueryEditorState::moveTab(int from, int to)
     QueryTab *shown = currentTab();
     beginMoveRows({}, from, from, {}, to > from ? to + 1 : to);
     m_tabs.move(from, to);
-    endMoveRows();
     m_current = int(m_tabs.indexOf(shown));
+    endMoveRows();
     Q_EMIT currentChanged();
     m_saveDelay.start();
 }

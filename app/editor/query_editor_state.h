@@ -139,6 +139,7 @@ private:
     const EditorServices m_services;
     QueryTabStore m_store;
     QList<QueryTab *> m_tabs;
+    // Right as soon as the rows have changed: a view lays out the whole text of the one it names.
     int m_current = -1;
     QTimer m_saveDelay;
 };

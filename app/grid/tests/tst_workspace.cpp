@@ -95,6 +95,32 @@ private Q_SLOTS:
         QCOMPARE(m_workspace.sessions.history.entries().first().connectionName, "notes");
     }
 
+    void showsNoOtherTabWhileTabsComeAndGo()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("tabs"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        for (const char *text : {"b", "c", "d", "e"})
+            editor.addTab(QString::fromLatin1(text), {});
+        QCOMPARE(editor.count(), 4);
+        editor.selectTab(1);
+        QString shown;
+        const auto look = [&] { shown += editor.currentTab()->document()->text(); };
+        for (const auto signal :
+             {&QAbstractItemModel::rowsRemoved, &QAbstractItemModel::rowsInserted})
+            connect(&editor, signal, &editor, look);
+        connect(&editor, &QAbstractItemModel::rowsMoved, &editor, look);
+        editor.moveTab(0, 3);
+        editor.moveTab(0, 2);
+        editor.closeTab(0);
+        editor.newTab();
+        editor.selectTab(1);
+        QCOMPARE(std::exchange(shown, {}), "cccc");
+        editor.closeTab(1); // the right neighbour follows, behind the last one the left
+        editor.closeTab(2);
+        editor.closeTab(1);
+        QCOMPARE(shown, "bbe");
+    }
+
     void keepsSavedTabsThatCannotBeRead()
     {
         DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("kept"));
