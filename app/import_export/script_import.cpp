@@ -659,7 +659,7 @@ void ScriptImportRun::noteTransaction(qint64 line)
 void ScriptImportRun::noteWarning(const QString &text, const StatementInfo &info)
 {
     try {
-        if (const QString warning = m_import.rules->warning(m_session, text, info);
+        if (const QString warning = m_import.rules->warning(m_session, text, info, {});
             !warning.isEmpty())
             m_notes.log(warning);
     } catch (const EngineError &) { } // the statement itself went well
