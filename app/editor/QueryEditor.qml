@@ -26,7 +26,7 @@ FocusScope {
         function onRan() { root.ran(); }
     }
 
-    // Nothing can be typed during a short run either: the page takes all input from the start.
+    // During a short run the text can be written: what was sent is a copy.
     readonly property bool busy: editor.results.runningLong
 
     function focusText() {

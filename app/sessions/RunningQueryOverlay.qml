@@ -3,7 +3,8 @@ import Korvel.Sessions
 import Korvel.Ui
 
 // Keeps the page from being used while a statement runs, and offers to end the statement. It takes
-// all input at once but shows a little later, so that short runs do not flash.
+// the mouse at once but shows a little later, so that short runs do not flash. Until then the
+// keyboard stays where it is: who goes on typing behind a short run loses no letter.
 FocusScope {
     id: root
 
@@ -11,9 +12,16 @@ FocusScope {
 
     signal finished()
 
+    readonly property bool shown: visible && results.runningLong
+    onShownChanged: if (shown) words.forceActiveFocus()
+
     visible: results.running && !results.runningInDialog
-    onVisibleChanged: if (visible) unseen.forceActiveFocus()
     Keys.onEscapePressed: results.cancel()
+    Shortcut {
+        enabled: root.visible && !root.shown
+        sequence: "Escape"
+        onActivated: root.results.cancel()
+    }
 
     // Not by `visible`, which also goes with the page when another session is shown.
     Connections {
@@ -22,17 +30,6 @@ FocusScope {
             if (!root.results.running)
                 root.finished();
         }
-        function onRunningLongChanged() {
-            if (root.results.runningLong && unseen.activeFocus)
-                button.forceActiveFocus();
-        }
-    }
-
-    // What is typed behind the key that runs must not press what nobody sees yet.
-    Item {
-        id: unseen
-
-        focus: true
     }
 
     MouseArea {
@@ -67,6 +64,10 @@ FocusScope {
                     size: 36
                 }
                 AppText {
+                    id: words
+
+                    // Not the button, which a blank that somebody is still typing would press.
+                    focus: true
                     width: parent.width
                     horizontalAlignment: Text.AlignHCenter
                     text: "Executing SQL Query"
@@ -82,8 +83,6 @@ FocusScope {
                     secondary: true
                 }
                 AppButton {
-                    id: button
-
                     anchors.horizontalCenter: parent.horizontalCenter
                     enabled: !root.results.cancelling
                     text: "Cancel"

@@ -258,6 +258,36 @@ private Q_SLOTS:
         QCOMPARE(run(editor, "SELECT a FROM t").count(), 3);
     }
 
+    void keysTypedBehindARunCancelNothing()
+    {
+        DatabaseSession *session = m_workspace.open(makeProfile("PostgreSQL"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        const auto runAndType = [&](const char *sql) {
+            editor.currentTab()->document()->replaceText(QString::fromLatin1(sql));
+            QTest::keyClick(&window.view, Qt::Key_Return, Qt::ControlModifier);
+            window.type("x ");
+        };
+        runAndType("SELECT 1");
+        QTRY_VERIFY(!editor.results()->isRunning());
+        QCOMPARE(editor.currentTab()->document()->text(), "x SELECT 1");
+
+        runAndType("SELECT pg_sleep(60)");
+        QTRY_VERIFY(editor.results()->isRunningLong());
+        window.type("x ");
+        QVERIFY(!editor.results()->isCancelling());
+        QCOMPARE(editor.currentTab()->document()->text(), "x SELECT pg_sleep(60)");
+        window.key(Qt::Key_Escape);
+        QTRY_VERIFY(!editor.results()->isRunning());
+
+        runAndType("SELECT pg_sleep(60)");
+        window.key(Qt::Key_Escape);
+        QVERIFY(editor.results()->isCancelling() || !editor.results()->isRunning());
+        QTRY_VERIFY(!editor.results()->isRunning());
+    }
+
     void tellsThatAStatementEndedTheTransaction()
     {
         const ConnectionSettings profile = makeProfile("MariaDB");
