@@ -101,6 +101,20 @@ int oracleTypeNumber(const QString &declared)
     return 1;
 }
 
+bool isNationalType(const QString &declared)
+{
+    return declared.startsWith(QLatin1String("NCHAR"), Qt::CaseInsensitive)
+        || declared.startsWith(QLatin1String("NVARCHAR2"), Qt::CaseInsensitive);
+}
+
+QByteArray wideText(const QString &text)
+{
+    OracleWriter letters;
+    for (const QChar letter : text)
+        letters.fixed(letter.unicode(), 2);
+    return letters.bytes();
+}
+
 static QByteArray numberValue(const QString &text)
 {
     static const QRegularExpression form(
@@ -246,7 +260,8 @@ OracleMessages &OracleMessages::describe(const QList<OracleColumn> &columns)
         const QByteArray name = columns[i].name.toUtf8();
         m_writer.byte(oracleTypeNumber(columns[i].type)).byte(0x80).byte(38).byte(0x81);
         m_writer.number(4000).number(0).number(0x1'0000'0010).counted(optional("object"));
-        m_writer.number(1).number(873).byte(1).number(1000);
+        const bool isNational = isNationalType(columns[i].type);
+        m_writer.number(1).number(isNational ? 2000 : 873).byte(isNational ? 2 : 1).number(1000);
         if (m_fieldVersion >= 8)
             m_writer.number(0x3FFE);
         m_writer.byte(1).byte(int(name.size())).counted(name);

@@ -31,6 +31,10 @@ struct OracleColumn
 
 int oracleTypeNumber(const QString &declared);
 
+// Types whose texts go out in UTF-16, whatever the client asked for.
+bool isNationalType(const QString &declared);
+QByteArray wideText(const QString &text);
+
 // The bytes of a value in a row; none for NULL and the empty text. Bytes stay as they are, whatever
 // the type; all else may be written as a text: "-1.5", "2022-12-31 23:59:59.5 +02:00", "1-6" for
 // years and months, "-3 04:05:06.7" for days.

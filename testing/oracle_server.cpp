@@ -600,7 +600,9 @@ void OracleLink::sendRows(quint32 number, int rows, OracleMessages &messages)
         const QVariantList &row = all[cursor.next++];
         QByteArrayList values;
         for (qsizetype i = 0; i < row.size(); ++i)
-            values.append(oracleValue(cursor.types[i], row[i]));
+            values.append(isNationalType(cursor.answer.columns[i].type)
+                              ? wideText(row[i].toString())
+                              : oracleValue(cursor.types[i], row[i]));
         messages.row(values, cursor.last, isFirst);
         cursor.last = values;
     }

@@ -4,6 +4,10 @@
 #include "engines/oracle/oracle_error.h"
 #include "engines/oracle/oracle_values.h"
 
+// Texts of the national types come as the server keeps them, whatever the login agreed on.
+static constexpr quint8 nationalForm = 2;
+static constexpr quint16 wideCharacterSet = 2000; // the other one that servers know is UTF-8
+
 EngineError serverError(EngineError::Kind kind, const TtcAnswer &answer)
 {
     if (!answer.errorMessage.startsWith(QLatin1String("ORA-")))
@@ -143,16 +147,16 @@ TtcAnswer readErrorInformation(TtcReadBuffer &in, int fieldVersion)
     return answer;
 }
 
-ResultColumn OracleAnswerReader::readColumn(TtcReadBuffer &in, quint8 &type) const
+ResultColumn OracleAnswerReader::readColumn(TtcReadBuffer &in, Column &column) const
 {
-    type = in.readUint8();
+    column.type = in.readUint8();
     in.skip(3);
     skipNumbers(in, 2);
     in.readUB8();
     in.skipOptionalBytes();
     in.readUB2();
-    in.readUB2();
-    in.skip(1);
+    const quint16 characterSet = in.readUB2();
+    const bool isNational = in.readUint8() == nationalForm;
     skipNumbers(in, m_fieldVersion >= FieldVersion::RowCount ? 2 : 1);
     in.skip(2);
     const QString name = in.readUB4() > 0 ? in.readLenientText() : QString();
@@ -180,7 +184,10 @@ ResultColumn OracleAnswerReader::readColumn(TtcReadBuffer &in, quint8 &type) con
         in.readUB4();
         in.skip(2);
     }
-    return oracleColumn(name, type);
+    const ResultColumn described = oracleColumn(name, column.type, isNational);
+    column.isWideText
+        = isNational && characterSet == wideCharacterSet && described.kind == ValueKind::Text;
+    return described;
 }
 
 void OracleAnswerReader::readColumns(TtcReadBuffer &in)
@@ -194,7 +201,7 @@ void OracleAnswerReader::readColumns(TtcReadBuffer &in)
     QList<ResultColumn> described;
     for (quint32 i = 0; i < count; ++i) {
         Column column;
-        described.append(readColumn(in, column.type));
+        described.append(readColumn(in, column));
         columns.push_back(std::move(column));
     }
     in.skipOptionalBytes();
@@ -278,7 +285,12 @@ void OracleAnswerReader::readRow(TtcReadBuffer &in)
         }
         m_rowBytes += qint64(column.last.size());
         if (isWanted && !m_failure)
-            keep([&] { addOracleValue(*m_rows, int(i), column.type, column.last); });
+            keep([&] {
+                if (column.isWideText)
+                    addWideText(*m_rows, int(i), column.last);
+                else
+                    addOracleValue(*m_rows, int(i), column.type, column.last);
+            });
     }
     if (isWanted && !m_failure)
         keep([&] { m_rows->endRow(); });

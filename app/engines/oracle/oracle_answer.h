@@ -66,6 +66,7 @@ private:
     struct Column
     {
         quint8 type = 0;
+        bool isWideText = false; // in two bytes for each letter
         // Its value in the row before, for rows that repeat it: where it arrived, later a copy.
         std::string_view last;
         std::string kept;
@@ -80,7 +81,7 @@ private:
 
     bool readMessage(TtcReadBuffer &in, TtcAnswer &answer);
     void readColumns(TtcReadBuffer &in);
-    ResultColumn readColumn(TtcReadBuffer &in, quint8 &type) const;
+    ResultColumn readColumn(TtcReadBuffer &in, Column &column) const;
     void readRowHeader(TtcReadBuffer &in);
     void readBitVector(TtcReadBuffer &in);
     void readRow(TtcReadBuffer &in);

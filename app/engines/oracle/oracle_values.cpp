@@ -2,6 +2,8 @@
 
 #include "engines/number_text.h"
 
+#include <QStringDecoder>
+
 #include <bit>
 
 struct OracleType
@@ -51,10 +53,11 @@ static OracleType typeOf(quint8 number)
     return type == std::end(types) ? OracleType{number, ValueKind::Unread, "UNKNOWN"} : *type;
 }
 
-ResultColumn oracleColumn(const QString &name, quint8 type)
+ResultColumn oracleColumn(const QString &name, quint8 type, bool isNational)
 {
     const OracleType known = typeOf(type);
-    return {.name = name, .typeName = QString::fromLatin1(known.name), .kind = known.kind};
+    const QString prefix = isNational ? QStringLiteral("N") : QString();
+    return {.name = name, .typeName = prefix + QLatin1String(known.name), .kind = known.kind};
 }
 
 bool isUnreadType(quint8 type)
@@ -356,4 +359,16 @@ void addOracleValue(ResultTableBuilder &rows, int column, quint8 type, std::stri
         break;
     }
     rows.addBytes(column, kind, kind == ValueKind::Unread ? typeOf(type).name : text.text());
+}
+
+void addWideText(ResultTableBuilder &rows, int column, std::string_view bytes)
+{
+    if (bytes.empty()) {
+        rows.addNull(column);
+        return;
+    }
+    QStringDecoder decoder(QStringDecoder::Utf16BE, QStringDecoder::Flag::ConvertInitialBom);
+    const QString text = decoder(QByteArrayView(bytes.data(), qsizetype(bytes.size())));
+    const QByteArray utf8 = text.toUtf8();
+    rows.addBytes(column, ValueKind::Text, {utf8.constData(), size_t(utf8.size())});
 }

@@ -2,8 +2,8 @@
 
 #include "engines/result_table.h"
 
-// A column of a result, before its rows.
-ResultColumn oracleColumn(const QString &name, quint8 type);
+// A column of a result, before its rows. The national types have the numbers of the others.
+ResultColumn oracleColumn(const QString &name, quint8 type, bool isNational);
 
 // A type whose contents this client cannot read.
 bool isUnreadType(quint8 type);
@@ -11,3 +11,6 @@ bool isUnreadType(quint8 type);
 // Writes one value as the server sent it. Whatever is no valid value of its type becomes Unread,
 // never NULL.
 void addOracleValue(ResultTableBuilder &rows, int column, quint8 type, std::string_view bytes);
+
+// Writes a text that came in UTF-16, the high byte first.
+void addWideText(ResultTableBuilder &rows, int column, std::string_view bytes);

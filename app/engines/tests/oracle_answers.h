@@ -11,6 +11,8 @@ public:
     {
         QByteArray name;
         quint8 type;
+        quint32 characterSet = 873;
+        quint8 form = 1; // 2: of a national type
     };
 
     explicit AnswerWriter(int fieldVersion = FieldVersion::Newest)
@@ -160,9 +162,9 @@ private:
         m_out.writeUB4(4000);
         numbers(2);
         optional({});
-        m_out.writeUB4(873);
         numbers(1);
-        m_out.writeUint8(1);
+        m_out.writeUB4(column.characterSet);
+        m_out.writeUint8(column.form);
         numbers(m_fieldVersion >= FieldVersion::RowCount ? 2 : 1);
         m_out.writeZeros(2);
         optional(column.name);

@@ -34,6 +34,7 @@ class OracleAnswerTest : public QObject
 private Q_SLOTS:
     void reads_each_value_as_it_is_stored_data();
     void reads_each_value_as_it_is_stored();
+    void reads_national_texts_as_the_server_keeps_them();
     void reads_the_fields_of_every_version_data();
     void reads_the_fields_of_every_version();
     void repeats_values_of_the_row_before_also_across_fetches();
@@ -125,6 +126,25 @@ void OracleAnswerTest::reads_each_value_as_it_is_stored()
     QCOMPARE(table->columns().value(0).name, QStringLiteral("value"));
     QCOMPARE(table->cell(0, 0).kind, kind);
     QCOMPARE(cellText(table->cell(0, 0)), text);
+}
+
+void OracleAnswerTest::reads_national_texts_as_the_server_keeps_them()
+{
+    const QByteArray answer
+        = AnswerWriter()
+              .columns({{"wide", 1, 2000, 2}, {"utf8", 96, 871, 2}, {"none", 1, 2000, 2}})
+              .rowHeader()
+              .row({QByteArray::fromHex("04160041D83DDE00"), "Ж", {}})
+              .end(1403, "ORA-01403: no data found\n", 3)
+              .take();
+    ResultSink sink;
+    OracleAnswerReader reader(FieldVersion::Newest, false, sink);
+    TtcReadBuffer in({answer.constData(), size_t(answer.size())});
+    reader.read(in);
+    sink.endTable();
+    const auto table = sink.results().value(0).table;
+    QCOMPARE(textOf(*table), QStringLiteral("ЖA😀 Ж NULL"));
+    QCOMPARE(table->columns()[0].typeName, QStringLiteral("NVARCHAR2"));
 }
 
 void OracleAnswerTest::reads_the_fields_of_every_version_data()
