@@ -6,6 +6,10 @@
 
 static constexpr Dialect dialect{.engine = EngineId::Oracle};
 
+// Without the server's own, such as those that an index adds and those that were set unused.
+const char ownColumns[]
+    = "(hidden_column = 'NO' OR user_generated = 'YES' AND column_name NOT LIKE 'SYS_%$')";
+
 // The server takes no longer list.
 static constexpr qsizetype longestList = 1000;
 
@@ -32,9 +36,10 @@ QHash<QString, QString> identityKinds(EngineSession &session, const TableName &t
     QHash<QString, QString> kinds;
     for (qint64 row = 0; row < rows->rowCount(); ++row) {
         const bool fillsNulls = rows->cell(row, 2).toText() == QLatin1String("YES");
+        const QString kind = rows->cell(row, 1).toText();
+        const bool isDefault = kind == QLatin1String("BY DEFAULT");
         kinds.insert(rows->cell(row, 0).toText(),
-                     rows->cell(row, 1).toText()
-                         + (fillsNulls ? QStringLiteral(" ON NULL") : QString()));
+                     isDefault && fillsNulls ? QStringLiteral("BY DEFAULT ON NULL") : kind);
     }
     return kinds;
 }
@@ -310,9 +315,9 @@ private:
                            "data_precision, data_scale, char_length, char_used, nullable, "
                            "identity_column, virtual_column, default_length, data_type_owner "
                            "FROM all_tab_cols WHERE %1 "
-                           "AND (hidden_column = 'NO' OR user_generated = 'YES') "
+                           "AND %2 "
                            "ORDER BY table_name, column_id NULLS LAST")
-                .arg(group.condition));
+                .arg(group.condition, QLatin1String(ownColumns)));
         bool hasDefaults = false;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };

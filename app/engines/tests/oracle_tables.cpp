@@ -20,7 +20,7 @@ CREATE TABLE all_tab_cols (owner, table_name, column_name, data_type, data_type_
     hidden_column DEFAULT 'NO', default_on_null DEFAULT 'NO', user_generated DEFAULT 'YES');
 CREATE VIEW all_tab_columns AS SELECT * FROM all_tab_cols WHERE hidden_column = 'NO';
 CREATE TABLE all_constraints (owner, constraint_name, constraint_type, table_name,
-    search_condition_vc, r_owner, r_constraint_name, delete_rule, status DEFAULT 'ENABLED',
+    search_condition, r_owner, r_constraint_name, delete_rule, status DEFAULT 'ENABLED',
     index_name);
 CREATE TABLE all_cons_columns (owner, constraint_name, table_name, column_name, position);
 CREATE TABLE all_indexes (owner, index_name, index_type DEFAULT 'NORMAL', table_owner, table_name);
@@ -28,7 +28,7 @@ CREATE TABLE all_tab_comments (owner, table_name, comments);
 CREATE TABLE all_col_comments (owner, table_name, column_name, comments);
 CREATE TABLE all_tab_identity_cols (owner, table_name, column_name, generation_type);
 CREATE TABLE all_triggers (owner, trigger_name, triggering_event, table_owner, table_name,
-    status DEFAULT 'ENABLED');
+    status DEFAULT 'ENABLED', base_object_type DEFAULT 'TABLE');
 CREATE TABLE all_source (owner, name, type, line, text);
 CREATE TABLE all_errors (owner, name, type, sequence, line, position, text, attribute);
 CREATE TABLE all_dependencies (owner, name, type, referenced_owner, referenced_name,

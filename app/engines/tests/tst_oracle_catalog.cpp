@@ -14,7 +14,8 @@ INSERT INTO all_sequences VALUES ('SCOTT', 'ORDERS', 1, 9999, 1, 'N', 'N', 20, 4
     ('SCOTT', 'ISEQ$$_77', 1, 9999, 1, 'N', 'N', 20, 1);
 INSERT INTO all_objects (owner, object_name, object_type) VALUES ('SCOTT', 'DEPT', 'TABLE'),
     ('SCOTT', 'Emp', 'TABLE'), ('SCOTT', 'STAFF', 'VIEW'), ('SCOTT', 'ORDERS', 'SEQUENCE'),
-    ('SCOTT', 'PAY', 'PROCEDURE'), ('SCOTT', 'FAR', 'DATABASE LINK'), ('SCOTT', 'DEPT_PK', 'INDEX');
+    ('SCOTT', 'PAY', 'PROCEDURE'), ('SCOTT', 'FAR', 'DATABASE LINK'), ('SCOTT', 'DEPT_PK', 'INDEX'),
+    ('SCOTT', 'BOARD', 'VIEW'), ('SCOTT', 'TOTALS', 'MATERIALIZED VIEW');
 INSERT INTO all_tab_cols (owner, table_name, column_name, data_type, data_length, data_precision,
     data_scale, char_length, char_used, nullable, column_id, default_length, data_default,
     identity_column) VALUES
@@ -25,7 +26,8 @@ INSERT INTO all_tab_cols (owner, table_name, column_name, data_type, data_length
     ('SCOTT', 'STAFF', 'Name', 'VARCHAR2', 30, NULL, NULL, 30, 'B', 'N', 1, NULL, NULL, 'NO');
 INSERT INTO all_tab_cols (owner, table_name, column_name, data_type, data_length, hidden_column,
     user_generated) VALUES ('SCOTT', 'Emp', 'PAY', 'NUMBER', 22, 'YES', 'YES'),
-    ('SCOTT', 'Emp', 'SYS_NC1$', 'NUMBER', 22, 'YES', 'NO');
+    ('SCOTT', 'Emp', 'SYS_NC1$', 'NUMBER', 22, 'YES', 'NO'),
+    ('SCOTT', 'Emp', 'SYS_C00004_24031512:30:01$', 'NUMBER', 22, 'YES', 'YES');
 INSERT INTO all_constraints VALUES
     ('SCOTT', 'DEPT_PK', 'P', 'DEPT', NULL, NULL, NULL, NULL, 'ENABLED', 'DEPT_PK'),
     ('SCOTT', 'EMP_PK', 'P', 'Emp', NULL, NULL, NULL, NULL, 'ENABLED', 'EMP_PK'),
@@ -43,12 +45,18 @@ INSERT INTO all_source VALUES ('SCOTT', 'PAY', 'PROCEDURE', 1, 'procedure pay as
     ('SCOTT', 'PAY', 'PROCEDURE', 2, 'begin nothing; end;');
 INSERT INTO all_errors VALUES ('SCOTT', 'PAY', 'PROCEDURE', 1, 2, 7,
     'PLS-00201: identifier ''NOTHING'' must be declared', 'ERROR');
+INSERT INTO all_triggers (owner, trigger_name, table_owner, base_object_type)
+    VALUES ('SCOTT', 'AT_LOGON', 'SCOTT', 'SCHEMA'), ('SCOTT', 'ON_BOARD', 'SCOTT', 'VIEW');
 INSERT INTO all_dependencies VALUES ('SCOTT', 'STAFF', 'VIEW', 'SCOTT', 'Emp', 'TABLE');
 INSERT INTO texts VALUES
     ('DDL', 'TABLE', 'DEPT', 'SCOTT', 'CREATE TABLE "SCOTT"."DEPT" ("ID" NUMBER GENERATED ALWAYS AS IDENTITY);'),
     ('DDL', 'INDEX', 'DEPT_TITLE', 'SCOTT', 'CREATE INDEX "DEPT_TITLE" ON "DEPT" ("TITLE");'),
     ('DEPENDENT_DDL', 'COMMENT', 'DEPT', 'SCOTT', 'COMMENT ON TABLE "DEPT" IS ''Who'';'),
-    ('DDL', 'SEQUENCE', 'ORDERS', 'SCOTT', 'CREATE SEQUENCE "ORDERS";');
+    ('DDL', 'SEQUENCE', 'ORDERS', 'SCOTT', 'CREATE SEQUENCE "ORDERS";'),
+    ('DDL', 'VIEW', 'BOARD', 'SCOTT', 'CREATE VIEW "BOARD" AS SELECT 1 x FROM dual -- one;'),
+    ('DEPENDENT_DDL', 'TRIGGER', 'BOARD', 'SCOTT', 'CREATE TRIGGER "ON_BOARD" INSTEAD OF' || char(10) || '/'),
+    ('DDL', 'TRIGGER', 'AT_LOGON', 'SCOTT', 'CREATE TRIGGER "AT_LOGON" AFTER LOGON' || char(10) || '/'),
+    ('DDL', 'MATERIALIZED_VIEW', 'TOTALS', 'SCOTT', 'CREATE MATERIALIZED VIEW "TOTALS";');
 )";
 
 class OracleCatalogTest : public QObject
@@ -192,7 +200,7 @@ void OracleCatalogTest::takes_texts_from_the_server_or_rebuilds_them()
     QVERIFY(contains("CREATE TABLE \"SCOTT\".\"Emp\" (\n"
                      "  \"Name\" VARCHAR2(30) NOT NULL,\n"
                      "  \"DEPT\" NUMBER(10),\n"
-                     "  \"PAY\" NUMBER,\n"
+                     "  \"PAY\" NUMBER INVISIBLE,\n"
                      "  CONSTRAINT \"EMP_PK\" PRIMARY KEY (\"Name\"),\n"
                      "  CONSTRAINT \"LONG_NAME\" CHECK (LENGTH(\"Name\") > 1)\n);"));
     QVERIFY(contains("ADD CONSTRAINT \"EMP_DEPT\" FOREIGN KEY (\"DEPT\") REFERENCES "
@@ -200,6 +208,10 @@ void OracleCatalogTest::takes_texts_from_the_server_or_rebuilds_them()
     QVERIFY(contains("CREATE OR REPLACE FORCE VIEW \"SCOTT\".\"STAFF\" (\"Name\") AS\n"
                      "SELECT \"Name\" FROM \"Emp\";"));
     QVERIFY(contains("CREATE OR REPLACE PROCEDURE \"SCOTT\".\"PAY\" as\nbegin nothing; end;\n/"));
+    QVERIFY(contains("SELECT 1 x FROM dual -- one\n;")); // else it would go on behind the comment
+    QVERIFY(contains("CREATE TRIGGER \"ON_BOARD\" INSTEAD OF"));
+    QVERIFY(contains("CREATE TRIGGER \"AT_LOGON\" AFTER LOGON"));
+    QVERIFY(contains("DBMS_MVIEW.REFRESH('\"SCOTT\".\"TOTALS\"', 'C');"));
     QVERIFY(script.missing.join(u'\n').contains(QStringLiteral("FAR")));
     QVERIFY(text.indexOf("\"Emp\" (") < text.indexOf("\"STAFF\""));
 }
