@@ -161,6 +161,7 @@ QString OracleStatements::translated(const QString &sql)
          QStringLiteral("INTERVAL_YEAR")},
         {words("\\bINTERVAL\\s+DAY\\s*(?:\\(\\d\\))?\\s+TO\\s+SECOND\\s*(?:\\(\\d\\))?"),
          QStringLiteral("INTERVAL_DAY")},
+        {words("^\\s*DAY\\(9\\)\\s+TO\\s+SECOND\\(9\\)"), QString()}, // behind an interval's text
         {words("\\(\\s*(\\d+)\\s+(?:CHAR|BYTE)\\s*\\)"), QStringLiteral("(\\1)")},
         {words("\\bNUMBER\\s+GENERATED\\s+(?:ALWAYS|BY\\s+DEFAULT(?:\\s+ON\\s+NULL)?)\\s+AS\\s+"
                "IDENTITY\\s+PRIMARY\\s+KEY\\b(?:\\s+NOT\\s+NULL\\b)?"),
@@ -190,7 +191,8 @@ QString OracleStatements::translated(const QString &sql)
             return;
         }
         // A date is a text here, and texts are national ones already.
-        static const QRegularExpression prefix(QStringLiteral("\\b(?:DATE|TIMESTAMP|N)\\s*$"));
+        static const QRegularExpression prefix(
+            QStringLiteral("\\b(?:DATE|TIMESTAMP|INTERVAL|N)\\s*$"));
         if (piece.startsWith(QLatin1Char('\'')))
             result.remove(prefix);
         result += piece;
@@ -307,8 +309,22 @@ void OracleStatements::addFunctions()
     add("TO_CHAR", [](const QVariantList &arguments) {
         return arguments[0].isNull() ? QVariant() : QVariant(arguments[0].toString());
     });
-    for (const char *name : {"TO_DATE", "TO_TIMESTAMP", "TO_TIMESTAMP_TZ", "TO_CLOB"})
+    for (const char *name : {"TO_DATE", "TO_TIMESTAMP", "TO_TIMESTAMP_TZ", "TO_CLOB", "TO_NCLOB"})
         add(name, [](const QVariantList &arguments) { return arguments[0]; });
+    add("UNISTR", [](const QVariantList &arguments) {
+        static const QRegularExpression escape(QStringLiteral("\\\\(?:(\\\\)|([0-9a-fA-F]{4}))"));
+        const QString written = arguments[0].toString();
+        QString text;
+        qsizetype end = 0;
+        for (auto found = escape.globalMatch(written); found.hasNext();) {
+            const QRegularExpressionMatch match = found.next();
+            text += written.mid(end, match.capturedStart() - end);
+            text += match.hasCaptured(2) ? QChar(match.captured(2).toUShort(nullptr, 16))
+                                         : QChar(u'\\');
+            end = match.capturedEnd();
+        }
+        return QVariant(text + written.mid(end));
+    });
     add("HEXTORAW", [](const QVariantList &arguments) {
         return QByteArray::fromHex(arguments[0].toString().toLatin1());
     });

@@ -1,6 +1,7 @@
 #include "sql/literals.h"
 
 #include "sql/names.h"
+#include "sql/typedvalues.h"
 
 #include <QLocale>
 #include <QRegularExpression>
@@ -47,12 +48,17 @@ static QString oracleLongText(const Dialect &dialect, QStringView text)
     return pieces.join(u" || ");
 }
 
+static bool isAscii(const QString &text)
+{
+    return std::all_of(text.cbegin(), text.cend(),
+                       [](QChar letter) { return letter.unicode() < 0x80; });
+}
+
 // SQL Server drops a backslash and the line break behind it from a text, so the two never stand
 // side by side. Without the cast the joined text would end after 8,000 bytes.
 static QString sqlServerText(const Dialect &dialect, const QString &text)
 {
-    const bool ascii = std::all_of(text.cbegin(), text.cend(),
-                                   [](QChar letter) { return letter.unicode() < 0x80; });
+    const bool ascii = isAscii(text);
     const QString prefix = ascii ? QString() : u"N"_qs;
     QStringList pieces;
     qsizetype start = 0;
@@ -71,6 +77,13 @@ static QString sqlServerText(const Dialect &dialect, const QString &text)
     return u'(' % pieces.join(u" + ") % u')';
 }
 
+// fromUtf8() takes a byte-order mark for none of the text.
+static QString wholeText(const QByteArray &utf8)
+{
+    QStringDecoder decoder(QStringDecoder::Utf8, QStringDecoder::Flag::ConvertInitialBom);
+    return decoder(utf8);
+}
+
 static QString textLiteral(const Dialect &dialect, const QByteArray &utf8)
 {
     const bool hasZero = utf8.contains('\0');
@@ -83,9 +96,7 @@ static QString textLiteral(const Dialect &dialect, const QByteArray &utf8)
     if (hasZero)
         return {};
 
-    // fromUtf8() takes a byte-order mark for none of the text.
-    QStringDecoder decoder(QStringDecoder::Utf8, QStringDecoder::Flag::ConvertInitialBom);
-    const QString text = decoder(utf8);
+    const QString text = wholeText(utf8);
     if (isSqlServerType(dialect))
         return sqlServerText(dialect, text);
     if (isOracleType(dialect) && utf8.size() > 4000)
@@ -303,6 +314,58 @@ static bool holdsTime(const Dialect &dialect, QStringView columnType)
     return isOracleType(dialect) && (type == u"date" || type.startsWith(u"timestamp"));
 }
 
+// All statements pass through the database's character set, which may lack letters that its
+// national types can hold.
+static QString oracleNationalText(QStringView text)
+{
+    constexpr qsizetype pieceLength = 800; // five bytes each
+    constexpr qsizetype longestShortText = 2000;
+    const QStringView conversion = text.size() > longestShortText ? u"TO_NCLOB(" : u"(";
+    QStringList pieces;
+    while (!text.isEmpty()) {
+        qsizetype length = qMin(pieceLength, text.size());
+        if (length < text.size() && text[length - 1].isHighSurrogate())
+            --length;
+        QString plain;
+        for (const QChar letter : text.first(length)) {
+            if (letter.unicode() >= 0x80)
+                plain += u'\\' % QString::number(letter.unicode(), 16).rightJustified(4, u'0');
+            else
+                plain += letter == u'\\' ? u"\\\\"_qs : QString(letter);
+        }
+        pieces += u"UNISTR(" % quoted({EngineId::Oracle}, plain) % u')';
+        text = text.sliced(length);
+    }
+    if (pieces.size() == 1)
+        return pieces.first();
+    return conversion % pieces.join(QString(u") || " % conversion)) % u')';
+}
+
+// What a plain text means as a number or an interval depends on the session's decimal point, which
+// the server's country sets.
+static QString oracleTypedText(const Dialect &dialect, const QByteArray &utf8, QStringView type)
+{
+    static const QRegularExpression interval(
+        QRegularExpression::anchoredPattern(u"[+-]?\\d+ \\d+:\\d+:\\d+\\.\\d+"_qs));
+    const QString base = baseTypeName(type).toLower();
+    if (classifyColumnType(dialect, type) == ColumnTypeClass::Numeric) {
+        const QByteArray digits = utf8.trimmed();
+        bool isNumber = false;
+        const double number = digits.toDouble(&isNumber);
+        if (isNumber)
+            return base.startsWith(u"binary_") ? doubleLiteral(dialect, number)
+                                               : decimalLiteral(dialect, digits);
+    } else if (base.startsWith(u"interval day")) {
+        const QString text = QString::fromUtf8(utf8.trimmed());
+        if (interval.match(text).hasMatch())
+            return u"INTERVAL '" % text % u"' DAY(9) TO SECOND(9)";
+    } else if (base == u"nchar" || base == u"nvarchar2" || base == u"nclob") {
+        if (utf8.isValidUtf8() && !utf8.contains('\0') && !isAscii(wholeText(utf8)))
+            return oracleNationalText(wholeText(utf8));
+    }
+    return textLiteral(dialect, utf8);
+}
+
 // Imported and typed cells are texts also where the column holds something else.
 static QString typedTextLiteral(const Dialect &dialect, const QByteArray &utf8,
                                 QStringView columnType)
@@ -318,7 +381,8 @@ static QString typedTextLiteral(const Dialect &dialect, const QByteArray &utf8,
         if (isSqlServerType(dialect))
             return textLiteral(dialect, withPlainDate(typed).toUtf8());
     }
-    return textLiteral(dialect, utf8);
+    return isOracleType(dialect) ? oracleTypedText(dialect, utf8, columnType)
+                                 : textLiteral(dialect, utf8);
 }
 
 QString sqlValueLiteral(const Dialect &dialect, const SqlValue &value, QStringView columnType)

@@ -108,7 +108,7 @@ QString insertValueLiteral(const Dialect &dialect, const QString &text, QStringV
     const ColumnTypeClass group = classifyColumnType(dialect, columnType);
     // A surname may be "Null", and blanks may be meant.
     if (group == ColumnTypeClass::Text || group == ColumnTypeClass::Other)
-        return quotedText(dialect, text);
+        return quotedText(dialect, text, isOracleType(dialect) ? columnType : QStringView());
     if (trimmed.isEmpty() || trimmed.compare(u"NULL", Qt::CaseInsensitive) == 0)
         return QStringLiteral("NULL");
 

@@ -129,7 +129,7 @@ void TestInsertRows::takes_every_value_data()
                                    "PRIMARY KEY"
                                 << "SELECT a, lower(hex(b)), c, replace(d, 'T', ' ') FROM t";
     QTest::newRow("Oracle") << "oracle"
-                            << "a VARCHAR2(50), b RAW(10), c NUMBER, d DATE, e NUMBER PRIMARY KEY"
+                            << "a NVARCHAR2(50), b RAW(10), c NUMBER, d DATE, e NUMBER PRIMARY KEY"
                             << "SELECT a, lower(hex(b)), c, d FROM t";
 }
 

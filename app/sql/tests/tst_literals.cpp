@@ -83,6 +83,14 @@ private Q_SLOTS:
         row("oracle", bytes(QByteArray(2001, 'x')), "BLOB", QString());
         row("oracle", text("it's \\"), "", u"'it''s \\'"_qs);
         row("oracle", text("2024-03-01"), "VARCHAR2(20)", u"'2024-03-01'"_qs);
+        row("oracle", text(" 1.50"), "NUMBER(5,2)", u"1.50"_qs);
+        row("oracle", text("1,5"), "NUMBER", u"'1,5'"_qs);
+        row("oracle", text("1e300"), "BINARY_DOUBLE", u"1e+300d"_qs);
+        row("oracle", text("1.5"), "VARCHAR2(9)", u"'1.5'"_qs);
+        row("oracle", text("-1 02:03:04.5"), "INTERVAL DAY(2) TO SECOND(6)",
+            u"INTERVAL '-1 02:03:04.5' DAY(9) TO SECOND(9)"_qs);
+        row("oracle", text("it's \\Ж"), "NVARCHAR2(9)", u"UNISTR('it''s \\\\\\0416')"_qs);
+        row("oracle", text("Ж"), "VARCHAR2(9)", u"'Ж'"_qs);
         row("oracle", text(" 2024-03-01 "), "DATE", u"TO_DATE('2024-03-01', 'YYYY-MM-DD')"_qs);
         row("oracle", stamp, "DATE", u"TO_DATE('2024-01-02 03:04:05', 'YYYY-MM-DD HH24:MI:SS')"_qs);
         row("oracle", stamp, "TIMESTAMP(6)",
