@@ -5,7 +5,10 @@
 std::optional<CompiledObject> CompiledObject::fromText(QStringView statement)
 {
     CodeReader<char16_t> code({EngineId::Oracle}, unitsOf(statement));
-    if (!code.next() || !isOneOf(code.keyword(), {"CREATE", "ALTER"}) || !code.next())
+    if (!code.next() || !isOneOf(code.keyword(), {"CREATE", "ALTER"}))
+        return std::nullopt;
+    const bool alters = code.keyword() == "ALTER";
+    if (!code.next())
         return std::nullopt;
     // CREATE OR REPLACE FORCE EDITIONABLE VIEW
     while (isOneOf(code.keyword(),
@@ -35,7 +38,16 @@ std::optional<CompiledObject> CompiledObject::fromText(QStringView statement)
         return code.kind() == TokenKind::QuotedName ? text.sliced(1).chopped(1) : text.toUpper();
     };
     object.name = name();
-    if (code.next() && code.isMark('.') && code.next())
+    bool goesOn = code.next();
+    if (goesOn && code.isMark('.') && code.next()) {
         object.schema = std::exchange(object.name, name());
+        goesOn = code.next();
+    }
+    // ALTER PACKAGE p COMPILE DEBUG BODY
+    const bool canHaveBody
+        = object.type == QLatin1String("PACKAGE") || object.type == QLatin1String("TYPE");
+    object.withBody = alters && canHaveBody;
+    for (; goesOn && object.withBody; goesOn = code.next())
+        object.withBody = code.keyword() != "SPECIFICATION";
     return object;
 }

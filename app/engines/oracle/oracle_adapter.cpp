@@ -86,11 +86,14 @@ public:
         const QString owner = object->schema.isEmpty()
             ? QStringLiteral("SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')")
             : textLiteral(dialect, object->schema);
+        QStringList types{object->type};
+        if (object->withBody)
+            types.append(object->type + QStringLiteral(" BODY"));
         const auto errors = session.query(
-            QStringLiteral("SELECT line, position, text FROM all_errors WHERE owner = %1 "
-                           "AND name = %2 AND type = %3 AND attribute = 'ERROR' ORDER BY sequence")
-                .arg(owner, textLiteral(dialect, object->name),
-                     textLiteral(dialect, object->type)));
+            QStringLiteral(
+                "SELECT line, position, text FROM all_errors WHERE owner = %1 "
+                "AND name = %2 AND type IN (%3) AND attribute = 'ERROR' ORDER BY type, sequence")
+                .arg(owner, textLiteral(dialect, object->name), textLiterals(dialect, types)));
         if (errors->rowCount() == 0)
             return {};
         QStringList lines{
