@@ -104,9 +104,10 @@ OracleRowBlock oracleRowBlock(const InsertTarget &target, const QStringList &typ
 
 qint64 OracleRowBlock::refusedRow(const QString &message) const
 {
-    // Behind an error of a statement, in front of one that was found before any of them ran.
-    static const QRegularExpression place(QStringLiteral("ORA-06512: at line (\\d+)|"
-                                                         "ORA-06550: line (\\d+)"));
+    // Behind an error of a statement, in front of one that was found before any of them ran. The
+    // words are in the server's language; behind a name in quotes stands a line of that object.
+    static const QRegularExpression place(QStringLiteral("ORA-06512: [^\"\\d\\n]*(\\d+)|"
+                                                         "ORA-06550: \\D*(\\d+)"));
     const QRegularExpressionMatch match = place.match(message);
     if (!match.hasMatch())
         return -1;
@@ -117,6 +118,7 @@ qint64 OracleRowBlock::refusedRow(const QString &message) const
 
 QString OracleRowBlock::withoutLine(QString message)
 {
-    static const QRegularExpression line(QStringLiteral("\\s*ORA-06512: at line \\d+\\s*$"));
+    static const QRegularExpression line(
+        QStringLiteral("\\s*ORA-06512: [^\"\\d\\n]*\\d+[^\\d\\n]*\\s*$"));
     return message.remove(line);
 }

@@ -325,10 +325,9 @@ QStringList OracleSession::typesOf(const InsertTarget &target)
     const auto literal = [](const QString &text) {
         return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
     };
-    const auto rows
-        = askInPassing(QStringLiteral("SELECT column_name, data_type FROM all_tab_columns "
-                                      "WHERE owner = %1 AND table_name = %2")
-                           .arg(literal(target.schema), literal(target.table)));
+    const auto rows = askInPassing(QStringLiteral("SELECT column_name, data_type FROM all_tab_cols "
+                                                  "WHERE owner = %1 AND table_name = %2")
+                                       .arg(literal(target.schema), literal(target.table)));
     QHash<QString, QString> types;
     for (qint64 row = 0; rows && row < rows->rowCount(); ++row)
         types.insert(rows->cell(row, 0).toText(), rows->cell(row, 1).toText());

@@ -67,6 +67,8 @@ void OracleStatementsTest::knows_what_a_statement_compiles_data()
         "VIEW HR.Staff");
     row("CREATE PACKAGE BODY p AS END;", "PACKAGE BODY .P");
     row("ALTER TRIGGER hr.t COMPILE", "TRIGGER HR.T");
+    row("ALTER PACKAGE hr.p COMPILE BODY", "PACKAGE HR.P and its body");
+    row("ALTER PACKAGE p COMPILE SPECIFICATION", "PACKAGE .P");
     row("CREATE FUNCTION IF NOT EXISTS f RETURN NUMBER AS BEGIN RETURN 1; END;", "FUNCTION .F");
     row("CREATE TABLE t (a NUMBER)", "");
     row("DROP VIEW v", "");
@@ -76,7 +78,9 @@ void OracleStatementsTest::knows_what_a_statement_compiles_data()
 void OracleStatementsTest::knows_what_a_statement_compiles()
 {
     const auto object = CompiledObject::fromText(QString::fromLatin1(QTest::currentDataTag()));
-    QTEST(object ? object->type + u' ' + object->schema + u'.' + object->name : QString(),
+    QTEST(object ? object->type + u' ' + object->schema + u'.' + object->name
+                  + (object->withBody ? " and its body" : "")
+                 : QString(),
           "object");
 }
 
@@ -134,6 +138,10 @@ void OracleStatementsTest::names_the_row_that_a_block_failed_at()
     QCOMPARE(refused(5), 1); // its second line
     QCOMPARE(refused(6), 2);
     QCOMPARE(block.refusedRow(QStringLiteral("ORA-00942")), -1);
+    const QString german = QStringLiteral("ORA-20001: 5\nORA-06512: in \"HR.CHECKS\", Zeile 9\n"
+                                          "ORA-06512: in Zeile 4");
+    QCOMPARE(block.refusedRow(german), 1);
+    QCOMPARE(OracleRowBlock::withoutLine(german), german.section(u'\n', 0, 1));
 }
 
 QTEST_APPLESS_MAIN(OracleStatementsTest)
