@@ -168,8 +168,11 @@ private:
 
     void onOracle()
     {
-        m_statements << u"CREATE TABLE "_qs % m_target % u" AS SELECT * FROM " % m_source
-                % (m_copy.withRows ? u";"_qs : u" WHERE 1=0;"_qs);
+        m_generatedStay = false;
+        // "*" leaves out invisible columns.
+        const QString listed = m_copy.columns.isEmpty() ? u"*"_qs : columns();
+        m_statements << u"CREATE TABLE "_qs % m_target % u" AS SELECT " % listed % u" FROM "
+                % m_source % (m_copy.withRows ? u";"_qs : u" WHERE 1=0;"_qs);
         addKey();
     }
 

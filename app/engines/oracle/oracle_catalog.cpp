@@ -349,10 +349,10 @@ private:
     {
         const QStringList columns{QStringLiteral("table_name"), QStringLiteral("column_name"),
                                   QStringLiteral("data_default")};
-        // The question is a text within the question, and no longer than such a text may be.
-        constexpr qsizetype longestCondition = 1500;
-        const QString &place
-            = group.condition.size() > longestCondition ? group.ownerCondition : group.condition;
+        // The question is a text within the question, and such a text has at most 4,000 bytes.
+        constexpr qsizetype longestCondition = 3500;
+        const qsizetype length = textLiteral(dialect, group.condition).toUtf8().size();
+        const QString &place = length > longestCondition ? group.ownerCondition : group.condition;
         const auto rows = session.query(readLongs(
             QStringLiteral("SELECT %1 FROM all_tab_cols WHERE %2 AND default_length IS NOT NULL")
                 .arg(columns.join(QLatin1String(", ")), place),

@@ -44,7 +44,7 @@ private Q_SLOTS:
              "SELECT * INTO [dbo].[new] FROM [dbo].[o]]r];\n"
              "ALTER TABLE [dbo].[new] ADD PRIMARY KEY ([a]]b]);"},
             {buildDuplicateTableSql(*dialectFor(u"oracle"), {"HR", "Emp", "New", columns}),
-             "CREATE TABLE \"HR\".\"New\" AS SELECT * FROM \"HR\".\"Emp\";\n"
+             "CREATE TABLE \"HR\".\"New\" AS SELECT \"a]b\", \"c\" FROM \"HR\".\"Emp\";\n"
              "ALTER TABLE \"HR\".\"New\" ADD PRIMARY KEY (\"a]b\");"},
         };
         for (const auto &one : cases)
