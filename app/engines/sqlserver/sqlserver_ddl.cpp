@@ -717,6 +717,12 @@ private:
 
     void nameWhatIsLeftOut()
     {
+        if (!m_scope.object && m_scope.schema.isEmpty()) {
+            const QStringList triggers = firstColumn(*query(QStringLiteral(
+                "SELECT name FROM sys.triggers WHERE parent_class = 0 ORDER BY name")));
+            for (const QString &name : triggers)
+                m_text.missing.append(QStringLiteral("Trigger %1 of the database").arg(name));
+        }
         if (m_tables.isEmpty())
             return;
         const auto rows

@@ -682,6 +682,7 @@ CREATE /* a */ PROC dbo.[old name] @a int AS SELECT "a" FROM old', 1, 0),
         (8004, 'CREATE TRIGGER noted ON old.t AFTER INSERT AS PRINT 1', 1, 1);
     INSERT INTO sys.triggers SELECT 'noted', 8004, 1, object_id, 1 FROM sys.tables
         WHERE name LIKE 'or]%';
+    INSERT INTO sys.triggers VALUES ('watch', 8006, 0, 0, 0);
     INSERT INTO sys.sequences VALUES ('counter', 8003, 1, 1, 2, 1, 99, 1, 1, 0, 56, 56, 10, 0, NULL);
     INSERT INTO sys.synonyms VALUES ('other', 8005, 1, '[far].[dbo].[t]');
 )";
@@ -770,7 +771,9 @@ void SqlServerAdapterTest::writes_the_text_of_objects()
     QCOMPARE(found, text);
     const DdlText whole = awaited(adapter->ddl(database, {}, CancelToken()));
     QVERIFY(whole.text().contains("CREATE SYNONYM [dbo].[other] FOR [far].[dbo].[t];\nGO"_L1));
-    QCOMPARE(whole.missing, QStringList(u"View dbo.hidden: its text is hidden from this user"_s));
+    QCOMPARE(whole.missing,
+             (QStringList{u"View dbo.hidden: its text is hidden from this user"_s,
+                          u"Trigger watch of the database"_s}));
 }
 
 QTEST_GUILESS_MAIN(SqlServerAdapterTest)
