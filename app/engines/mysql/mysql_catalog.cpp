@@ -127,16 +127,19 @@ public:
             places.insert({schema, tables[i].name}, i);
         }
         // All columns in their order, and behind them those that are in keys: a mark and no name
-        // tells the foreign ones, since names may compare in another way than the column above.
+        // tells the foreign ones, since names may compare in another way than the column above. The
+        // two tables may sort their names in two ways, which MySQL refuses in a UNION.
         const auto rows = queryEach(
             session, schemas,
             [&](const QString &number, const QString &schema) {
                 return QStringLiteral(
-                           "SELECT %1, ORDINAL_POSITION AS place, TABLE_NAME, COLUMN_NAME, "
+                           "SELECT %1, ORDINAL_POSITION AS place, "
+                           "CONVERT(TABLE_NAME USING utf8mb4), CONVERT(COLUMN_NAME USING utf8mb4), "
                            "COLUMN_TYPE, IS_NULLABLE, COLUMN_DEFAULT, EXTRA "
                            "FROM information_schema.COLUMNS "
                            "WHERE TABLE_SCHEMA = %2 AND TABLE_NAME IN (%3) "
-                           "UNION ALL SELECT %1, 1000000, TABLE_NAME, COLUMN_NAME, "
+                           "UNION ALL SELECT %1, 1000000, "
+                           "CONVERT(TABLE_NAME USING utf8mb4), CONVERT(COLUMN_NAME USING utf8mb4), "
                            "NULL, IF(REFERENCED_TABLE_NAME IS NULL, NULL, 'FK'), NULL, NULL "
                            "FROM information_schema.KEY_COLUMN_USAGE "
                            "WHERE TABLE_SCHEMA = %2 AND TABLE_NAME IN (%3) AND "
