@@ -75,6 +75,19 @@ QString textLiterals(const Dialect &dialect, const QStringList &texts)
     return literals.join(QLatin1String(", "));
 }
 
+QString isAnyOf(const Dialect &dialect, const QString &column, const QStringList &texts)
+{
+    constexpr qsizetype longestList = 1000;
+    QStringList lists;
+    for (qsizetype start = 0; start == 0 || start < texts.size(); start += longestList) {
+        lists.append(QStringLiteral("%1 IN (%2)")
+                         .arg(column, textLiterals(dialect, texts.mid(start, longestList))));
+    }
+    return lists.size() == 1
+        ? lists.first()
+        : QLatin1Char('(') + lists.join(QLatin1String(" OR ")) + QLatin1Char(')');
+}
+
 QStringList firstColumn(const ResultTable &table)
 {
     QStringList texts;

@@ -54,4 +54,6 @@ void sortByName(QList<SchemaObject> &objects);
 QString textLiteral(const Dialect &dialect, const QString &text);
 // The same for several, with commas between.
 QString textLiterals(const Dialect &dialect, const QStringList &texts);
+// "owner IN ('A', 'B')", in as many lists as it takes: Oracle refuses longer ones.
+QString isAnyOf(const Dialect &dialect, const QString &column, const QStringList &texts);
 QStringList firstColumn(const ResultTable &table);

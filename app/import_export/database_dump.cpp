@@ -198,19 +198,18 @@ QList<TableName> DatabaseDumpRun::sqliteTables(qint64 &rows)
 // Without those that hold the rows of a materialized view.
 QList<TableName> DatabaseDumpRun::oracleTables(qint64 &rows)
 {
-    const QString owners = textLiterals(
-        dialect(),
+    const QString owners = isAnyOf(
+        dialect(), QStringLiteral("owner"),
         m_dump.schema.isEmpty() ? m_dump.catalog->userSchemas(m_session, m_session.state().database)
                                 : QStringList(m_dump.schema));
     const auto found = m_session.query(
-        QStringLiteral("SELECT owner, table_name, num_rows FROM all_tables WHERE owner IN (%1) "
+        QStringLiteral("SELECT owner, table_name, num_rows FROM all_tables WHERE %1 "
                        "AND table_name NOT LIKE 'BIN$%' AND temporary = 'N' AND nested = 'NO' "
                        "AND secondary = 'N' AND (iot_type IS NULL OR iot_type = 'IOT') "
                        "ORDER BY owner, table_name")
             .arg(owners));
     const auto views = m_session.query(
-        QStringLiteral("SELECT owner, container_name FROM all_mviews WHERE owner IN (%1)")
-            .arg(owners));
+        QStringLiteral("SELECT owner, container_name FROM all_mviews WHERE %1").arg(owners));
     const auto nameIn = [](const ResultTable &table, qint64 row) {
         return TableName{table.cell(row, 0).toText(), table.cell(row, 1).toText()};
     };

@@ -104,7 +104,7 @@ public:
         if (schemas.isEmpty())
             return {};
         QList<ForeignKeyColumn> keys;
-        const QString place = QStringLiteral("c.owner IN (%1)").arg(textLiterals(dialect, schemas));
+        const QString place = isAnyOf(dialect, QStringLiteral("c.owner"), schemas);
         for (const auto &[column, onDelete] : foreignKeysWhere(session, place))
             keys.append(column);
         return keys;
@@ -183,25 +183,27 @@ protected:
         struct Source
         {
             ObjectKind kind;
+            const char *owner;
             const char *query;
         };
         // The bin keeps dropped tables, some tables are parts of others, and identity columns have
         // sequences that nobody made.
         static constexpr Source sources[]
-            = {{ObjectKind::Table,
-                "SELECT owner, table_name FROM all_tables WHERE owner IN (%1) "
+            = {{ObjectKind::Table, "owner",
+                "SELECT owner, table_name FROM all_tables WHERE %1 "
                 "AND table_name NOT LIKE 'BIN$%' AND nested = 'NO' AND secondary = 'N' "
                 "AND (iot_type IS NULL OR iot_type = 'IOT')"},
-               {ObjectKind::View, "SELECT owner, view_name FROM all_views WHERE owner IN (%1)"},
-               {ObjectKind::Sequence,
+               {ObjectKind::View, "owner", "SELECT owner, view_name FROM all_views WHERE %1"},
+               {ObjectKind::Sequence, "sequence_owner",
                 "SELECT sequence_owner, sequence_name FROM all_sequences "
-                "WHERE sequence_owner IN (%1) AND sequence_name NOT LIKE 'ISEQ$$%'"}};
+                "WHERE %1 AND sequence_name NOT LIKE 'ISEQ$$%'"}};
         QList<SchemaObject> objects;
         for (const Source &source : sources) {
             if (!kinds.contains(source.kind))
                 continue;
             const auto rows = session.query(
-                QString::fromLatin1(source.query).arg(textLiterals(dialect, schemas)));
+                QString::fromLatin1(source.query)
+                    .arg(isAnyOf(dialect, QString::fromLatin1(source.owner), schemas)));
             for (qint64 row = 0; row < rows->rowCount(); ++row) {
                 objects.append({.kind = source.kind,
                                 .schema = rows->cell(row, 0).toText(),
@@ -215,8 +217,8 @@ protected:
     {
         const auto rows = session.query(
             QStringLiteral("SELECT owner, object_name, object_type FROM all_objects "
-                           "WHERE owner IN (%1) AND object_type IN ('PROCEDURE', 'FUNCTION')")
-                .arg(textLiterals(dialect, schemas)));
+                           "WHERE %1 AND object_type IN ('PROCEDURE', 'FUNCTION')")
+                .arg(isAnyOf(dialect, QStringLiteral("owner"), schemas)));
         QList<SchemaObject> routines;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             routines.append({.kind = ObjectKind::Routine,

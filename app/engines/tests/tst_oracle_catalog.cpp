@@ -115,6 +115,9 @@ void OracleCatalogTest::lists_what_stands_in_the_service()
     };
     QCOMPARE(awaited(m_adapter->readCatalog("shop", read)),
              QStringList({"app SCOTT", "DEPT Emp", "STAFF", "ORDERS", "PAY"}));
+    // The server takes lists of a thousand.
+    const QString owners = isAnyOf({EngineId::Oracle}, "owner", QStringList(1001, "A"));
+    QVERIFY(owners.startsWith(u"(owner IN ('A', 'A'") && owners.endsWith(u" OR owner IN ('A'))"));
 }
 
 void OracleCatalogTest::describes_columns_and_keys()
