@@ -1,5 +1,6 @@
 #include "engines/engine_ddl.h"
 
+#include "sql/lexer.h"
 #include "sql/names.h"
 
 QString titleOf(const SchemaObject &object)
@@ -20,6 +21,23 @@ QString closed(QString statement)
     while (!statement.isEmpty() && statement.back().isSpace())
         statement.chop(1);
     return statement.endsWith(QLatin1Char(';')) ? statement : statement + QLatin1Char(';');
+}
+
+QString closedBehindComment(const Dialect &dialect, const QString &statement)
+{
+    SqlLexer<char16_t> lexer(dialect, {QStringView(statement).utf16(), size_t(statement.size())});
+    SqlToken token;
+    SqlToken last;
+    while (lexer.next(token)) {
+        if (token.kind != TokenKind::Space)
+            last = token;
+    }
+    if (last.kind != TokenKind::Comment)
+        return closed(statement);
+    const QStringView comment = QStringView(statement).mid(last.start, last.length);
+    const bool isOpen = comment.startsWith(QLatin1String("/*"))
+        && (comment.size() < 4 || !comment.endsWith(QLatin1String("*/")));
+    return statement + QLatin1String(isOpen ? "*/\n;" : "\n;");
 }
 
 void throwNotFound(const SchemaObject &object)

@@ -44,6 +44,9 @@ public:
 QString titleOf(const SchemaObject &object);
 // A statement with the ";" that ends it.
 QString closed(QString statement);
+// The same for a text that the server keeps as it was typed: a comment at its end would swallow the
+// ";", and SQLite takes one without an end.
+QString closedBehindComment(const Dialect &dialect, const QString &statement);
 [[noreturn]] void throwNotFound(const SchemaObject &object);
 
 // The places of the nodes in an order that has each behind those that it needs. A node in a circle

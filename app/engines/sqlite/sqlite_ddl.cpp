@@ -1,28 +1,9 @@
 #include "engines/sqlite/sqlite_ddl.h"
 
 #include "engines/engine_catalog.h"
-#include "sql/lexer.h"
 #include "sql/names.h"
 
 static constexpr Dialect dialect{EngineId::Sqlite};
-
-// The file keeps comments behind a view, which would swallow the ";", and takes one without an end.
-static QString closedBehindComment(const QString &statement)
-{
-    SqlLexer<char16_t> lexer(dialect, {QStringView(statement).utf16(), size_t(statement.size())});
-    SqlToken token;
-    SqlToken last;
-    while (lexer.next(token)) {
-        if (token.kind != TokenKind::Space)
-            last = token;
-    }
-    if (last.kind != TokenKind::Comment)
-        return closed(statement);
-    const QStringView comment = QStringView(statement).mid(last.start, last.length);
-    const bool isOpen = comment.startsWith(QLatin1String("/*"))
-        && (comment.size() < 4 || !comment.endsWith(QLatin1String("*/")));
-    return statement + QLatin1String(isOpen ? "*/\n;" : "\n;");
-}
 
 class SqliteDdl : public EngineDdl
 {
@@ -50,7 +31,8 @@ public:
             if (views.contains(object.name))
                 object.kind = ObjectKind::View;
             const bool isPart = type == QLatin1String("index") || type == QLatin1String("trigger");
-            DdlStatement statement{object, closedBehindComment(rows->cell(row, 2).toText())};
+            DdlStatement statement{object,
+                                   closedBehindComment(dialect, rows->cell(row, 2).toText())};
             if (!isPart) {
                 statement.drop = QStringLiteral("DROP %1 IF EXISTS %2;")
                                      .arg(type.toUpper(), quoteIdentifier(dialect, object.name));
