@@ -54,7 +54,7 @@ Item {
                 visible: text !== ""
                 width: parent.width
                 text: root.warning
-                color: AppPalette.amber
+                color: AppPalette.letterInk(AppPalette.amber)
                 wrapMode: Text.Wrap
                 maximumLineCount: 8
                 elide: Text.ElideRight

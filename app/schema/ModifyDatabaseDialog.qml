@@ -52,7 +52,7 @@ SchemaChangePage {
             width: parent.width
             text: "Renaming is not supported on " + FormStatements.engine(root.session)
             size: Theme.fontSmall
-            color: AppPalette.isDark ? AppPalette.amber : Qt.darker(AppPalette.amber, 1.9)
+            color: AppPalette.letterInk(AppPalette.amber)
             wrapMode: Text.Wrap
         }
         AppTextField {

@@ -61,6 +61,10 @@ public:
     {
         return inkOf(colour, contrastOfIcons);
     }
+    Q_INVOKABLE QColor letterInk(const QColor &colour) const
+    {
+        return inkOf(colour, contrastOfLetters);
+    }
     // Signals, for icons, borders and tints: as letters they are hard to read.
     QColor green() const { return signal(0x4CAF50); }
     QColor orange() const { return signal(0xFF9800); }
