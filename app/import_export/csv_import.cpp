@@ -139,7 +139,10 @@ bool CsvImportRun::truncate()
                     [this] { m_session.execute(QStringLiteral("TRUNCATE TABLE ") + m_name); });
         return true;
     } catch (const EngineError &error) {
-        if (error.sqlState != QLatin1String("42501"))
+        constexpr int unknownOrForbidden = 1088; // SQL Server tells them not apart
+        const bool isForbidden = isSqlServerType(m_dialect) ? error.number == unknownOrForbidden
+                                                            : error.sqlState == u"42501";
+        if (!isForbidden)
             throw;
         return false;
     }
@@ -167,6 +170,14 @@ void CsvImportRun::refuseReferences()
                      "JOIN pg_catalog.pg_namespace s ON s.oid = p.relnamespace "
                      "WHERE s.nspname = %1 AND p.relname = %2 AND k.contype = 'f' "
                      "AND k.confdeltype NOT IN ('a', 'r') AND k.conrelid <> k.confrelid";
+    } else if (isSqlServerType(m_dialect)) { // likewise
+        references = "SELECT s.name, t.name FROM sys.foreign_keys k "
+                     "JOIN sys.objects t ON t.object_id = k.parent_object_id "
+                     "JOIN sys.schemas s ON s.schema_id = t.schema_id "
+                     "JOIN sys.objects p ON p.object_id = k.referenced_object_id "
+                     "JOIN sys.schemas o ON o.schema_id = p.schema_id "
+                     "WHERE o.name = %1 AND p.name = %2 AND k.delete_referential_action <> 0 "
+                     "AND k.parent_object_id <> k.referenced_object_id";
     } else {
         return;
     }

@@ -424,6 +424,19 @@ void TestTableTransfer::clears_a_table_by_the_rights_of_the_role()
     QCOMPARE(import(server, *adapter, write("a\n3\n"), replace),
              "Import failed: The table cannot be cleared: table public.child refers to its "
              "rows.\nNothing was imported.");
+
+    const TestEngine other("mssql");
+    other.look("CREATE TABLE t (a int PRIMARY KEY); INSERT INTO t VALUES (1)");
+    const auto refusal = u"Cannot find the object \"t\" or you do not have permissions."_qs;
+    TdsServer::instance().answer(
+        "TRUNCATE TABLE", {{.tokens = TdsTokens().error(1088, refusal).done(TdsTokens::Failed)}});
+    const auto forget = qScopeGuard([] { TdsServer::instance().forget(); });
+    QCOMPARE(import(other, *other.connect(), write("a\n2\n"), replace), "1");
+    QCOMPARE(stored(other, "SELECT a FROM t"), "2");
+    other.look("CREATE TABLE child (a int, FOREIGN KEY (a) REFERENCES t (a) ON DELETE CASCADE)");
+    QCOMPARE(import(other, *other.connect(), write("a\n3\n"), replace),
+             "Import failed: The table cannot be cleared: table dbo.child refers to its "
+             "rows.\nNothing was imported.");
 }
 
 void TestTableTransfer::names_the_line_where_nothing_rolls_back()
