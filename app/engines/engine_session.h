@@ -150,6 +150,8 @@ public:
         bool isReadBack = false;
         // The statement as a file has it, in whatever encoding: takes the place of the text.
         QByteArrayView bytes = {};
+        // Texts of SQLite come as texts, even where their bytes are none that a person could read.
+        bool keepsTexts = false;
         // Gives the data of a COPY ... FROM STDIN piece by piece; an empty one is the end.
         std::function<QByteArrayView()> data = {};
     };

@@ -190,7 +190,7 @@ qint64 writeRows(EngineSession &session, const QString &select, ExportFile &file
                                                        : writer.errorText());
     };
     try {
-        session.run({.text = select}, sink);
+        session.run({.text = select, .keepsTexts = options.format == RowFileFormat::Sql}, sink);
     } catch (const EngineError &) {
         if (hasFailed)
             throwFailure();

@@ -260,14 +260,15 @@ static QList<ResultColumn> columnsOf(QStringView sql, sqlite3_stmt *statement, b
     return columns;
 }
 
-static void addText(ResultTableBuilder &rows, int column, std::string_view text)
+static void addText(ResultTableBuilder &rows, int column, std::string_view text, bool keepsTexts)
 {
     // A column may hold any bytes as text; as text they would be lost on the screen.
-    const bool isText = QByteArrayView(text.data(), qsizetype(text.size())).isValidUtf8();
+    const bool isText
+        = keepsTexts || QByteArrayView(text.data(), qsizetype(text.size())).isValidUtf8();
     rows.addBytes(column, isText ? ValueKind::Text : ValueKind::Bytes, text);
 }
 
-static void addCell(ResultTableBuilder &rows, int column, sqlite3_value *cell)
+static void addCell(ResultTableBuilder &rows, int column, sqlite3_value *cell, bool keepsTexts)
 {
     switch (sqlite3_value_type(cell)) {
     case SQLITE_NULL:
@@ -286,7 +287,7 @@ static void addCell(ResultTableBuilder &rows, int column, sqlite3_value *cell)
     }
     default: {
         const auto *bytes = reinterpret_cast<const char *>(sqlite3_value_text(cell));
-        addText(rows, column, {bytes, size_t(sqlite3_value_bytes(cell))});
+        addText(rows, column, {bytes, size_t(sqlite3_value_bytes(cell))}, keepsTexts);
     }
     }
 }
@@ -307,7 +308,7 @@ void SqliteSession::readRows(sqlite3_stmt *prepared, const Statement &statement,
             continue;
         }
         for (int i = 0; i < columnCount; ++i)
-            addCell(rows, i, sqlite3_column_value(prepared, i));
+            addCell(rows, i, sqlite3_column_value(prepared, i), statement.keepsTexts);
         rows.endRow();
     }
     if (result != SQLITE_ROW && result != SQLITE_DONE)

@@ -77,7 +77,8 @@ static const char mariaDbValues[] = R"(
 static const char sqliteValues[] = R"(
     CREATE TABLE kinds (id INTEGER PRIMARY KEY AUTOINCREMENT, a, b TEXT, c REAL, d INT AS (id * 2));
     INSERT INTO kinds (a, b, c) VALUES ('it''s "q"; \ -- é😀' || char(9, 13, 10), '5', 0.1),
-        (x'00ff27', '', 9e999), (57.675732, NULL, 1e-300), (9223372036854775807, 'x', -5), (NULL, 1, 2);
+        (x'00ff27', CAST(x'61ff27' AS TEXT), 9e999), (57.675732, NULL, 1e-300),
+        (9223372036854775807, '', -5), (NULL, 1, 2);
     DELETE FROM kinds WHERE id = 5; INSERT INTO found VALUES ('one two'), ('three');
     INSERT INTO z (a) SELECT value FROM generate_series(1, 2500); DELETE FROM z WHERE id > 2400;
 )";
