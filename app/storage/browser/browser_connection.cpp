@@ -32,6 +32,12 @@ void BrowserConnection::followProfile()
     Q_EMIT storeChanged();
 }
 
+void BrowserConnection::cancel()
+{
+    m_thread.reset();
+    std::exchange(m_stop, CancelToken()).cancel();
+}
+
 QCoro::Task<void> BrowserConnection::connectTo(StorageHost host)
 {
     ++m_number;

@@ -45,7 +45,10 @@ public:
 
     // Ends what runs, and the connection with it: the server may take a minute for its answer, and
     // the next step would wait behind it.
-    void cancel() { m_thread.reset(); }
+    void cancel();
+    // Cancelled by the next cancel(). For work of several steps, which would otherwise connect
+    // again and go on.
+    CancelToken stop() const { return m_stop; }
 
 Q_SIGNALS:
     // The profile leads to another place now: what was listed may not be there.
@@ -66,5 +69,6 @@ private:
     const std::shared_ptr<AcceptedHostKeys> m_acceptedKeys;
     std::optional<StorageHost> m_host; // as it was at the last connect
     std::unique_ptr<StorageThread> m_thread;
+    CancelToken m_stop;
     int m_number = 0; // of the connection: several steps may hear of the end of an older one
 };

@@ -481,7 +481,7 @@ void FileBrowserActions::deleteEntry(int row)
 void FileBrowserActions::deleteSelected()
 {
     const QList<RemoteEntry> entries = m_browser.selectedEntries();
-    if (entries.isEmpty())
+    if (entries.isEmpty() || m_browser.isLoading()) // they may be on their way out already
         return;
     startFlow("Deleting failed",
               askAndDelete(
@@ -493,6 +493,8 @@ void FileBrowserActions::deleteSelected()
 QCoro::Task<void> FileBrowserActions::askAndDelete(QList<RemoteEntry> entries, QString title,
                                                    QString text, QString failureText)
 {
+    // Also cancelled when the profile leads to another server while the question is open.
+    const CancelToken stop = m_browser.connection().stop();
     const bool isSure = co_await whileAlive(
         this, m_ui.dialogs.confirm(title, text, u"Delete"_s, DialogAction::Destructive));
     if (!isSure)
@@ -501,6 +503,8 @@ QCoro::Task<void> FileBrowserActions::askAndDelete(QList<RemoteEntry> entries, Q
     m_browser.setChanging(true);
     try {
         for (const RemoteEntry &entry : std::as_const(entries)) {
+            if (stop.isCancelled())
+                break;
             auto deleting = m_browser.connection().run(
                 [entry](StorageAdapter &store) { store.deletePath(entry); });
             co_await whileAlive(this, std::move(deleting));

@@ -134,6 +134,31 @@ private Q_SLOTS:
         QTRY_VERIFY(!fixture.browser->isSelectionMode());
     }
 
+    // Also when the server has done the last step already.
+    void deletesNothingMoreOnceCancelled()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a", "/d/b", "/d/c"});
+        fixture.show("/d");
+        FileBrowserState &browser = *fixture.browser;
+        browser.selectAll();
+        connect(&browser, &FileBrowserState::changed, &browser, [&browser] {
+            if (browser.selectedCount() == 2 && browser.isLoading())
+                browser.cancel();
+        });
+        fixture.actions->deleteSelected();
+        fixture.window.choose("Cancel", "Delete");
+        QTRY_COMPARE(browser.entryCount(), 2);
+        QCOMPARE(fixture.files(), QStringList({"/d/b", "/d/c"}));
+
+        // What was shown may not be what lies there.
+        fixture.actions->deleteSelected();
+        fixture.store.storageHosts.changeFields(browser.host().id, {{"Address", "other"}});
+        fixture.window.choose("Cancel", "Delete");
+        QTRY_VERIFY(!browser.isLoading());
+        QCOMPARE(fixture.files(), QStringList({"/d/b", "/d/c"}));
+    }
+
     void asksBeforeItReplaces_data()
     {
         QTest::addColumn<QString>("answer");
