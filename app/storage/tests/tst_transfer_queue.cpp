@@ -29,6 +29,7 @@ struct QueueFixture : StorageFixture
             = folder.filePath("down/" + (destination.isEmpty() ? name : destination));
         TransferItem item = TransferItem::make(TransferType::download, "/" + name, path);
         item.hostId = host.id;
+        item.totalBytes = 9; // as it was listed
         return item;
     }
     QList<TransferItem> downloads(int count) const
@@ -78,6 +79,7 @@ private Q_SLOTS:
         fixture.gate.release(7);
         QTRY_COMPARE(fixture.states(), "ccccccc");
         QVERIFY(fixture.exists("7") && !queue.hasPending());
+        QCOMPARE(queue.items()[0].totalBytes, 0); // as it arrived
 
         TransferLines ended;
         ended.setProperty("ended", true);

@@ -108,6 +108,7 @@ Item {
         anchors.rightMargin: Theme.spaceM
         anchors.verticalCenter: parent.verticalCenter
         enabled: !root.isCompleted
+        opacity: 1 // the check mark is no button that waits for something
         iconName: root.isPending ? "close" : root.isCompleted ? "check_circle" : "refresh"
         color: root.isCompleted ? AppPalette.green : AppPalette.secondaryText
         toolTip: root.isPending ? "Cancel Download" : root.isCompleted ? "Completed" : "Retry Download"

@@ -296,7 +296,9 @@ void TransferQueue::endRun(TransferRun *run, TransferStatus status, const QStrin
     }
     TransferItem &item = m_items[row];
     item.transferredBytes = run->progress().bytes;
-    if (run->progress().total >= 0)
+    if (status == TransferStatus::completed)
+        item.totalBytes = item.transferredBytes; // the file may have changed since it was listed
+    else if (run->progress().total >= 0)
         item.totalBytes = run->progress().total;
     setStatus(row, status, error);
     if (run->wasRefused())

@@ -45,7 +45,6 @@ private:
     QCoro::Task<void> run();
     QCoro::Task<void> move();
     QCoro::Task<void> cleanUp();
-    std::unique_ptr<StorageThread> openConnection();
 
     const TransferItem m_item;
     const StorageConnector &m_connector;
