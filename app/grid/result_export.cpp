@@ -53,9 +53,7 @@ QString ResultExport::freshPath(const QString &format)
     if (folder.isEmpty())
         return {};
     return QStringLiteral("%1/korvel_export_%2.%3")
-        .arg(folder)
-        .arg(QDateTime::currentMSecsSinceEpoch())
-        .arg(format);
+        .arg(folder, QString::number(QDateTime::currentMSecsSinceEpoch()), format);
 }
 
 QString ResultExport::withFormat(const QString &path, const QString &format)

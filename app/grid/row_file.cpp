@@ -20,7 +20,7 @@ static QStringList uniqueNames(const QStringList &names)
     for (const QString &name : names) {
         QString own = name;
         for (int number = 2; used.contains(own); ++number) {
-            const QString next = QStringLiteral("%1_%2").arg(name).arg(number);
+            const QString next = QStringLiteral("%1_%2").arg(name, QString::number(number));
             if (!taken.contains(next))
                 own = next;
         }

@@ -388,8 +388,7 @@ void DatabaseDumpRun::writeIdentity(const ExportedTable &rows, const QString &ta
         return;
     const qint64 number = found->cell(0, 0).integer + (hasRows ? 0 : found->cell(0, 1).integer);
     m_file.writeLines({QStringLiteral("DBCC CHECKIDENT (%1, RESEED, %2);")
-                           .arg(textLiteral(m_words.dialect, table))
-                           .arg(number),
+                           .arg(textLiteral(m_words.dialect, table), QString::number(number)),
                        QStringLiteral("GO")});
 }
 
@@ -418,9 +417,9 @@ void DatabaseDumpRun::writePostgresCounters()
         for (qint64 row = 0; row < values->rowCount(); ++row) {
             m_file.writeLines(
                 {QStringLiteral("SELECT pg_catalog.setval(%1, %2, %3);")
-                     .arg(textLiteral(m_words.dialect, values->cell(row, 0).toText()))
-                     .arg(values->cell(row, 1).integer)
-                     .arg(QLatin1String(values->cell(row, 2).integer ? "true" : "false"))});
+                     .arg(textLiteral(m_words.dialect, values->cell(row, 0).toText()),
+                          QString::number(values->cell(row, 1).integer),
+                          QLatin1String(values->cell(row, 2).integer ? "true" : "false"))});
         }
     }
 }
@@ -438,8 +437,7 @@ void DatabaseDumpRun::writeSqliteCounters()
         const QString name = textLiteral(m_words.dialect, counters->cell(row, 0).toText());
         deletes.append(QStringLiteral("DELETE FROM sqlite_sequence WHERE name = %1;").arg(name));
         inserts.append(QStringLiteral("INSERT INTO sqlite_sequence VALUES (%1, %2);")
-                           .arg(name)
-                           .arg(counters->cell(row, 1).integer));
+                           .arg(name, QString::number(counters->cell(row, 1).integer)));
     }
     m_file.writeLines(deletes + inserts);
 }
@@ -486,8 +484,8 @@ void DatabaseDumpRun::writeCounters()
             }
             const auto next
                 = m_session.query(QStringLiteral("SELECT next_not_cached_value FROM ") + name);
-            m_file.writeLines(
-                {QStringLiteral("DO SETVAL(%1, %2, 0);").arg(name).arg(next->cell(0, 0).integer)});
+            m_file.writeLines({QStringLiteral("DO SETVAL(%1, %2, 0);")
+                                   .arg(name, QString::number(next->cell(0, 0).integer))});
         }
     }
     m_file.write(QStringLiteral("\n"));

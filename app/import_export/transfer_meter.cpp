@@ -101,9 +101,8 @@ QString TransferMeter::text() const
     if (isStill && !figures.statement.isEmpty() && figures.statementTime >= patienceMilliseconds) {
         const qint64 seconds = figures.statementTime / 1000;
         parts.append(QStringLiteral("%1 … %2:%3")
-                         .arg(figures.statement)
-                         .arg(seconds / 60)
-                         .arg(seconds % 60, 2, 10, QLatin1Char('0')));
+                         .arg(figures.statement, QString::number(seconds / 60),
+                              QString::number(seconds % 60).rightJustified(2, QLatin1Char('0'))));
         return parts.join(QStringLiteral(" · "));
     }
     if (isStill || m_samples.back().time - m_samples.front().time < patienceMilliseconds)

@@ -47,7 +47,8 @@ void TransferNotes::logError(qint64 line, const QString &reason)
     if (isAgain) {
         ++m_lastErrorCount;
         change(m_lastErrorLine,
-               QStringLiteral("%1 (%2 times)").arg(m_lastErrorText).arg(m_lastErrorCount));
+               QStringLiteral("%1 (%2 times)")
+                   .arg(m_lastErrorText, QString::number(m_lastErrorCount)));
     } else if (m_lines.size() < mostLines) {
         m_lastError = reason;
         m_lastErrorText = QStringLiteral("[Warning] SQL Error: line %1: %2").arg(line).arg(reason);

@@ -191,8 +191,8 @@ QCoro::Task<void> ErdExportRunner::run(ErdExport what)
         snackBar->show(QStringLiteral("Export cancelled."));
     } else {
         snackBar->show(QStringLiteral("ERD exported to %1 (%2 KB)")
-                           .arg(fileNameOfPath(path))
-                           .arg(double(QFileInfo(path).size()) / 1024, 0, 'f', 1),
+                           .arg(fileNameOfPath(path),
+                                QString::number(double(QFileInfo(path).size()) / 1024, 'f', 1)),
                        SnackBar::Success);
     }
 }

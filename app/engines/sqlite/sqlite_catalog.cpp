@@ -129,7 +129,9 @@ public:
                 const QString name = QStringLiteral("fk_") + text(0) + QLatin1Char('_') + text(3);
                 const qsizetype twins = names.count(name);
                 names.append(name);
-                keys.append({twins == 0 ? name : QStringLiteral("%1_%2").arg(name).arg(twins + 1)});
+                keys.append({twins == 0
+                                 ? name
+                                 : QStringLiteral("%1_%2").arg(name, QString::number(twins + 1))});
             } else {
                 keys.append({keys.last().constraint});
             }

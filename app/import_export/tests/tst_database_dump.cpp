@@ -48,6 +48,7 @@ static const char postgresValues[] = R"(
             NULL, NULL, NULL, NULL);
     INSERT INTO kinds (a) SELECT repeat('''', n % 50) || n FROM generate_series(1, 2500) n;
     SELECT setval('loose', -5, false);
+    CREATE TABLE "50%2 of %1" (id serial); INSERT INTO "50%2 of %1" VALUES (DEFAULT), (DEFAULT);
     INSERT INTO zzz (a, b) VALUES (1, 2), (3, 4); INSERT INTO heir (a, b, own, aaa) VALUES (7, 8, 9, 1);
     INSERT INTO aaa (id, label, ext, feeling, numbers, price, back, during, two)
         VALUES (1, 'a', '12', 'o''k\', '{1,2}', 3, 2, '[1,2)', '(1,"a,b")'),
@@ -70,6 +71,7 @@ static const char mariaDbValues[] = R"(
     INSERT INTO kinds (a) SELECT REPEAT('\'', seq % 50) FROM seq_1_to_2500;
     CREATE TABLE some (a INT) ENGINE = MyISAM; INSERT INTO some VALUES (1);
     CREATE TABLE over_all (a INT) ENGINE = MERGE UNION = (some) INSERT_METHOD = LAST;
+    CREATE SEQUENCE `50%2 of %1`; DO NEXTVAL(`50%2 of %1`);
     DO NEXTVAL(counted); INSERT INTO z_parent (a, b) VALUES (1, 2);
     INSERT INTO a_child (x, y) VALUES (2, 1);
 )";
@@ -79,6 +81,8 @@ static const char sqliteValues[] = R"(
     INSERT INTO kinds (a, b, c) VALUES ('it''s "q"; \ -- é😀' || char(9, 13, 10), '5', 0.1),
         (x'00ff27', CAST(x'61ff27' AS TEXT), 9e999), (57.675732, NULL, 1e-300),
         (9223372036854775807, '', -5), (NULL, 1, 2);
+    CREATE TABLE "50%2 of %1" (id INTEGER PRIMARY KEY AUTOINCREMENT);
+    INSERT INTO "50%2 of %1" VALUES (3);
     DELETE FROM kinds WHERE id = 5; INSERT INTO found VALUES ('one two'), ('three');
     INSERT INTO z (a) SELECT value FROM generate_series(1, 2500); DELETE FROM z WHERE id > 2400;
 )";

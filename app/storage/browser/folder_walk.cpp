@@ -13,7 +13,8 @@ static void checkWalk(const QString &folder, int depth, const CancelToken &stop)
     if (stop.isCancelled())
         throw StorageError(u"Cancelled"_s, StorageError::Cancelled);
     if (depth > deepest)
-        throw StorageError(u"%1 lies deeper than %2 folders"_s.arg(folder).arg(deepest));
+        throw StorageError(
+            u"%1 lies deeper than %2 folders"_s.arg(folder, QString::number(deepest)));
 }
 
 static void walkLocal(const QString &folder, const QString &remoteFolder, int depth,
