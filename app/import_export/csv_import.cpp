@@ -3,7 +3,8 @@
 #include "engines/number_text.h"
 #include "import_export/borrowed_session.h"
 #include "import_export/import_file.h"
-#include "import_export/table_rows.h"
+#include "import_export/script_words.h"
+#include "import_export/table_counters.h"
 #include "import_export/transfer_meter.h"
 #include "sql/csv.h"
 #include "sql/names.h"
@@ -60,7 +61,7 @@ public:
     }
 
     TransferEnd run();
-    void moveOracleCounters();
+    TableCounters counters() const; // of what was filled
 
 private:
     // A column of the table that the file fills.
@@ -88,8 +89,6 @@ private:
     void addValue(int column, const CsvReader::Field &field);
     bool addNumber(int column, std::string_view text);
     void writeBatch();
-    void moveCounters();
-    void moveCounter(const QString &column);
 
     const CsvImport &m_import;
     TransferNotes &m_notes;
@@ -482,61 +481,12 @@ void CsvImportRun::writeBatch()
         QStringLiteral("Importing %1 rows to %2...").arg(countText(m_written), m_name));
 }
 
-// A file with numbers of its own leaves the sequence behind: the next row would get the number 1.
-void CsvImportRun::moveCounters()
+TableCounters CsvImportRun::counters() const
 {
-    if (!isWholePostgres(m_import.row))
-        return;
-    for (const ColumnSummary &column : std::as_const(m_columns)) {
-        if (!column.isAutomatic || !m_target.columns.contains(column.name))
-            continue;
-        try {
-            inSavepoint(m_import.row, m_session, [&] { moveCounter(column.name); });
-        } catch (const EngineError &error) {
-            if (error.kind != EngineError::Server)
-                throw;
-            m_notes.log(QStringLiteral("The counter of column %1 stays where it was: %2")
-                            .arg(column.name, error.message));
-        }
-    }
-}
-
-void CsvImportRun::moveCounter(const QString &column)
-{
-    const QString sequence
-        = m_session
-              .query(QStringLiteral("SELECT pg_get_serial_sequence(%1, %2)")
-                         .arg(textLiteral(m_dialect, m_name), textLiteral(m_dialect, column)))
-              ->cell(0, 0)
-              .toText();
-    if (sequence.isEmpty())
-        return;
-    m_session.query(
-        QStringLiteral("SELECT setval(%1, m.most) FROM (SELECT max(%2) AS most FROM %3) "
-                       "m WHERE m.most > (SELECT CASE WHEN is_called THEN last_value "
-                       "ELSE last_value - 1 END FROM %4)")
-            .arg(textLiteral(m_dialect, sequence), quoteIdentifier(m_dialect, column), m_name,
-                 sequence));
-}
-
-// The same where only a definition can do it, which would end the transaction around the rows.
-void CsvImportRun::moveOracleCounters()
-{
-    if (!isOracleType(m_dialect)
-        || std::ranges::none_of(m_columns, [this](const ColumnSummary &column) {
-               return column.isAutomatic && m_target.columns.contains(column.name);
-           }))
-        return;
-    ExportedTable table{.table = m_import.table, .columns = m_columns};
-    const ScriptWords words = scriptWords(m_import.row, m_session.state());
-    try {
-        table.readNumbering(words, m_session, *m_import.catalog);
-        for (const QString &line : table.takeNumbers(words, false))
-            m_session.execute(line.chopped(1)); // its ";"
-    } catch (const EngineError &error) {
-        m_notes.log(
-            QStringLiteral("The counter of this table stays where it was: %1").arg(error.message));
-    }
+    QList<ColumnSummary> filled = m_columns;
+    filled.removeIf(
+        [this](const ColumnSummary &column) { return !m_target.columns.contains(column.name); });
+    return {m_import.row, m_import.table, filled};
 }
 
 TransferEnd CsvImportRun::run()
@@ -578,7 +528,7 @@ TransferEnd CsvImportRun::run()
     }
     if (m_written == 0)
         throw refusal(QStringLiteral("No data rows found or imported"));
-    moveCounters();
+    counters().move(m_session, m_notes);
     return {.key = QStringLiteral("imported_rows_success"),
             .values = {{QStringLiteral("count"), m_written}}};
 }
@@ -596,6 +546,6 @@ TransferEnd CsvImport::operator()(EngineSession &session) const
     const TransferEnd end = inOneTransaction(
         row, session, [&] { return run.emplace(*this, session, rollsBack).run(); }, rollsBack);
     if (end.kind == TransferEnd::Success)
-        run->moveOracleCounters();
+        run->counters().define(session, *catalog, *notes);
     return end;
 }

@@ -6,6 +6,7 @@
 #include "import_export/import_file.h"
 #include "import_export/script_look.h"
 #include "import_export/script_words.h"
+#include "import_export/table_counters.h"
 #include "import_export/transfer_meter.h"
 #include "sql/codereader.h"
 #include "sql/filetext.h"
@@ -782,7 +783,16 @@ TransferEnd ScriptImport::operator()(EngineSession &session) const
         return ScriptImportRun(*this, session).run();
     const Dialect dialect = session.state().dialect(row.dialect().engine);
     switchChecksOff(row, session, *notes); // within a transaction a refusal would be its end
-    return inOneTransaction(
-        row, session, [&] { return ScriptImportRun(*this, session).run(); },
-        canRollBack(session, *rules, dialect, {schema, table}));
+    const bool rollsBack = canRollBack(session, *rules, dialect, {schema, table});
+    const TableCounters counters{
+        row, {schema, table}, catalog->columns(session, {{schema, table}}).value(0)};
+    const auto fill = [&] {
+        TransferEnd end = ScriptImportRun(*this, session).run();
+        counters.move(session, *notes);
+        return end;
+    };
+    TransferEnd end = inOneTransaction(row, session, fill, rollsBack);
+    if (end.kind == TransferEnd::Success)
+        counters.define(session, *catalog, *notes);
+    return end;
 }

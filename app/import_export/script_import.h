@@ -9,6 +9,7 @@ struct ScriptImport
 {
     const EngineRow &row;
     std::shared_ptr<const EngineRules> rules;
+    std::shared_ptr<const EngineCatalog> catalog;
     std::shared_ptr<TransferNotes> notes;
     CancelToken cancel;
     QString path;

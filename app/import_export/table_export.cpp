@@ -36,6 +36,23 @@ static qint64 estimatedRows(EngineSession &session, const Dialect &dialect, cons
     }
 }
 
+// So that the server's own client, too, leaves a table that takes a next row.
+static QStringList counterLines(const EngineRow &row, const ExportedTable &rows,
+                                const QString &name)
+{
+    QStringList lines;
+    for (const ColumnSummary &column : rows.columns) {
+        if (!isWholePostgres(row) || !column.isAutomatic)
+            continue;
+        lines.append(QStringLiteral("SELECT setval(s, greatest(max(%1), nextval(s))) FROM %2, "
+                                    "pg_get_serial_sequence(%3, %4) s GROUP BY s;")
+                         .arg(quoteIdentifier(row.dialect(), column.name), name,
+                              textLiteral(row.dialect(), name),
+                              textLiteral(row.dialect(), column.name)));
+    }
+    return lines;
+}
+
 TransferEnd TableExport::operator()(EngineSession &session) const
 {
     const BorrowedSession borrowed(row, session);
@@ -79,7 +96,8 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     const qint64 count
         = writeRows(session, rows.select(dialect, false), file, options, *notes, cancel, tell);
     if (asSql)
-        file.writeLines(rows.takeNumbers(words, false) + words.after);
+        file.writeLines(rows.takeNumbers(words, false) + counterLines(row, rows, name)
+                        + words.after);
     file.commit();
     return {.key = QStringLiteral("table_exported_success"),
             .values = {{QStringLiteral("count"), count}, {QStringLiteral("path"), path}}};

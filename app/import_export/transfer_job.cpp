@@ -117,8 +117,8 @@ void TransferJob::importScript(const QString &path, const QString &database, con
         return;
     const DatabaseAdapter &adapter = *m_session.adapter();
     const QString file = typedPath(path.trimmed());
-    const ScriptImport import{adapter.row(), adapter.rules(), m_notes, m_cancel,
-                              file,          schema,          table};
+    const ScriptImport import{
+        adapter.row(), adapter.rules(), adapter.catalog(), m_notes, m_cancel, file, schema, table};
     startFlow("An import failed", run(adapter.row().isFile ? QString() : database, import));
 }
 

@@ -134,7 +134,8 @@ static QString importFrom(const QString &path, DatabaseAdapter &adapter)
 {
     const CancelToken cancel;
     const auto notes = std::make_shared<TransferNotes>();
-    const ScriptImport import{adapter.row(), adapter.rules(), notes, cancel, path, {}, {}};
+    const ScriptImport import{
+        adapter.row(), adapter.rules(), adapter.catalog(), notes, cancel, path, {}, {}};
     const TransferEnd end
         = awaited(adapter.runExclusive(QString(), import, std::chrono::seconds(0), cancel));
     QString told = endOf(end);

@@ -281,10 +281,31 @@ void TestTableTransfer::leaves_everything_after_a_lost_commit()
 void TestTableTransfer::goes_on_with_the_next_number()
 {
     const TestEngine server("postgresql");
-    server.look("CREATE TABLE t (id serial, a int)");
-    import(server, *server.connect(), write("id,a\n7,1\n"));
+    server.look("CREATE TABLE t (id serial, a int); CREATE TABLE copy (id serial, a int)");
+    const auto adapter = server.connect();
+    import(server, *adapter, write("id,a\n7,1\n"));
     server.look("INSERT INTO t (a) VALUES (2)");
     QCOMPARE(stored(server, "SELECT id FROM t ORDER BY 1"), "7/8");
+
+    // The same by a script, here and in the server's own client.
+    const CancelToken cancel;
+    const auto notes = std::make_shared<TransferNotes>();
+    const QString path = m_folder.filePath("rows.sql");
+    const TableExport rows{adapter->row(), adapter->catalog(), notes, cancel,
+                           path,           {"public", "t"},    true};
+    awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+    const ScriptImport script{
+        adapter->row(), adapter->rules(), adapter->catalog(), notes, cancel, path, "public",
+        "copy"};
+    awaited(adapter->runExclusive(QString(), script, std::chrono::seconds(0), cancel));
+    server.look("INSERT INTO copy (a) VALUES (3)");
+    QCOMPARE(stored(server, "SELECT id FROM copy ORDER BY 1"), "7/8/9");
+
+    QFile file(path);
+    QVERIFY(file.open(QFile::ReadOnly));
+    server.look("TRUNCATE t RESTART IDENTITY");
+    server.look(QString::fromUtf8(file.readAll()) + "INSERT INTO t (a) VALUES (3)");
+    QCOMPARE(stored(server, "SELECT id FROM t ORDER BY 1"), "7/8/9");
 }
 
 // Redshift takes a backslash for the beginning of an escape, whatever a script would set.
@@ -331,7 +352,8 @@ void TestTableTransfer::keeps_the_numbers_of_a_sql_server()
     QVERIFY(exported(true).contains("SET IDENTITY_INSERT [dbo].[t] ON;\nGO\n"));
     const CancelToken cancel;
     const auto notes = std::make_shared<TransferNotes>();
-    const ScriptImport import{adapter->row(), adapter->rules(), notes, cancel, path, "dbo", "copy"};
+    const ScriptImport import{
+        adapter->row(), adapter->rules(), adapter->catalog(), notes, cancel, path, "dbo", "copy"};
     const TransferEnd end
         = awaited(adapter->runExclusive(QString(), import, std::chrono::seconds(0), cancel));
     QCOMPARE(end.key + end.text, "sql_file_executed_success");
@@ -339,8 +361,14 @@ void TestTableTransfer::keeps_the_numbers_of_a_sql_server()
 
     // All rows go there, or none.
     write("INSERT [dbo].[t] (a) VALUES (N'one')\nINSERT [dbo].[t] (a) VALUES (N'two')\nGO\n");
-    const ScriptImport crowded{
-        adapter->row(), adapter->rules(), notes, cancel, m_folder.filePath("t.csv"), "dbo", "copy"};
+    const ScriptImport crowded{adapter->row(),
+                               adapter->rules(),
+                               adapter->catalog(),
+                               notes,
+                               cancel,
+                               m_folder.filePath("t.csv"),
+                               "dbo",
+                               "copy"};
     const TransferEnd refused
         = awaited(adapter->runExclusive(QString(), crowded, std::chrono::seconds(0), cancel));
     QVERIFY2(refused.text.startsWith("Import failed: Line 1 "), qPrintable(refused.text));
@@ -466,6 +494,7 @@ void TestTableTransfer::names_the_line_where_nothing_rolls_back()
     const CancelToken cancel;
     const ScriptImport script{adapter->row(),
                               adapter->rules(),
+                              adapter->catalog(),
                               std::make_shared<TransferNotes>(),
                               cancel,
                               write("INSERT INTO t VALUES (3);\nINSERT INTO t VALUES (1);\n"),

@@ -1,0 +1,59 @@
+#include "import_export/table_counters.h"
+
+#include "import_export/borrowed_session.h"
+#include "import_export/table_rows.h"
+#include "sql/names.h"
+
+void TableCounters::move(EngineSession &session, TransferNotes &notes) const
+{
+    if (!isWholePostgres(row))
+        return;
+    for (const ColumnSummary &column : columns) {
+        if (!column.isAutomatic)
+            continue;
+        try {
+            inSavepoint(row, session, [&] { moveOne(session, column.name); });
+        } catch (const EngineError &error) {
+            if (error.kind != EngineError::Server)
+                throw;
+            notes.log(QStringLiteral("The counter of column %1 stays where it was: %2")
+                          .arg(column.name, error.message));
+        }
+    }
+}
+
+void TableCounters::moveOne(EngineSession &session, const QString &column) const
+{
+    const Dialect dialect = session.state().dialect(row.dialect().engine);
+    const QString name = qualifyName(dialect, table.schema, table.name);
+    const QString sequence
+        = session
+              .query(QStringLiteral("SELECT pg_get_serial_sequence(%1, %2)")
+                         .arg(textLiteral(dialect, name), textLiteral(dialect, column)))
+              ->cell(0, 0)
+              .toText();
+    if (sequence.isEmpty())
+        return;
+    session.query(
+        QStringLiteral("SELECT setval(%1, m.most) FROM (SELECT max(%2) AS most FROM %3) "
+                       "m WHERE m.most > (SELECT CASE WHEN is_called THEN last_value "
+                       "ELSE last_value - 1 END FROM %4)")
+            .arg(textLiteral(dialect, sequence), quoteIdentifier(dialect, column), name, sequence));
+}
+
+void TableCounters::define(EngineSession &session, const EngineCatalog &catalog,
+                           TransferNotes &notes) const
+{
+    if (!isOracleType(row.dialect()) || std::ranges::none_of(columns, &ColumnSummary::isAutomatic))
+        return;
+    ExportedTable counted{.table = table, .columns = columns};
+    const ScriptWords words = scriptWords(row, session.state());
+    try {
+        counted.readNumbering(words, session, catalog);
+        for (const QString &line : counted.takeNumbers(words, false))
+            session.execute(line.chopped(1)); // its ";"
+    } catch (const EngineError &error) {
+        notes.log(
+            QStringLiteral("The counter of this table stays where it was: %1").arg(error.message));
+    }
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "engines/database_adapter.h"
+#include "import_export/transfer_notes.h"
+
+// Lets a table go on behind the numbers that a file has brought for the columns which it counts by
+// itself: the next row would get a number that is taken.
+struct TableCounters
+{
+    const EngineRow &row;
+    TableName table;
+    QList<ColumnSummary> columns; // those that the file may have filled
+
+    // Within the transaction around the rows.
+    void move(EngineSession &session, TransferNotes &notes) const;
+    // Behind it, where only a definition can do it, which would end the transaction.
+    void define(EngineSession &session, const EngineCatalog &catalog, TransferNotes &notes) const;
+
+private:
+    void moveOne(EngineSession &session, const QString &column) const;
+};
