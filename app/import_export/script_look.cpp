@@ -197,11 +197,20 @@ ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect
     ScriptLook look;
     bool isFirst = true;
     qint64 lines = 1;
+    qint64 copyLine = 0;
     for (;;) {
         const std::optional<SqlPiece> piece = splitter.next(reading);
         if (!piece) {
-            if (file.atEnd())
+            if (file.atEnd()) {
+                // Half a row would pass for a whole one.
+                if (splitter.isCutOff()) {
+                    throw refusal(
+                        QStringLiteral("The data of the COPY in line %1 has no end. The file may "
+                                       "be cut off; else write \\. in a line behind the last row.")
+                            .arg(copyLine));
+                }
                 return look;
+            }
             if (cancel.isCancelled())
                 throw EngineError(EngineError::Cancelled);
             const QByteArrayView bytes = file.read();
@@ -231,6 +240,7 @@ ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect
         case PieceKind::CopyFromStdin:
             if (!row.takesCopyData)
                 throw refusal(copyRefusal());
+            copyLine = splitter.line(*piece);
             break;
         case PieceKind::Comment:
         case PieceKind::CopyData:

@@ -59,6 +59,9 @@ public:
     // All pieces that this chunk completes, for who runs none of them.
     QList<SqlPiece> split(QByteArrayView chunk, bool last);
 
+    // After the last piece: the data of a COPY lacks the line that ends it.
+    bool isCutOff() const { return m_data != Data::None; }
+
     // The text of a piece, valid until more is added. No 0 byte closes it.
     QByteArrayView text(const SqlPiece &piece) const;
     // The line in which a piece begins, from 1 on. To be asked in the order of the pieces.

@@ -463,6 +463,10 @@ void TestScriptImport::refuses_what_it_cannot_run_data()
         << QByteArray("DROP TABLE t;\nSELECT 'DROP TABLE t' \\gexec\n")
         << "Line 2 holds a command of the server's own command-line client that cannot be "
            "followed here.";
+    QTest::newRow("half a dump") << QByteArray("DROP TABLE t;\nCOPY a (b) FROM stdin;\nwhole\nhal")
+                                 << "The data of the COPY in line 2 has no end. The file may be "
+                                    "cut off; else write \\. in a "
+                                    "line behind the last row.";
     QTest::newRow("empty") << QByteArray() << m_folder.filePath("script.sql") + " is empty.";
 }
 
