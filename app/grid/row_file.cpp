@@ -164,13 +164,13 @@ static bool hasCsvMark(std::string_view text, char delimiter)
 void RowFileWriter::addCsvField(const CellView &cell)
 {
     const std::string_view text = cellText(cell, m_space);
-    // Without quotes an empty text is read as NULL, and blanks around a text are dropped. A line
-    // without anything would be skipped.
+    // Without quotes an empty text is read as NULL, blanks around a text are dropped, and one that
+    // begins like bytes may be taken for them. A line without anything would be skipped.
     const auto isBlank = [](char letter) { return letter == ' ' || letter == '\t'; };
     const bool isText = cell.kind == ValueKind::Text;
     const bool needsQuotes = text.empty() ? isText || (cell.isNull() && m_names.size() == 1)
                                           : isText
-            && (isBlank(text.front()) || isBlank(text.back())
+            && (isBlank(text.front()) || isBlank(text.back()) || text.starts_with("0x")
                 || hasCsvMark(text, m_options.delimiter));
     if (!needsQuotes) {
         m_buffer += text;

@@ -375,7 +375,9 @@ void CsvImportRun::addValue(int column, const CsvReader::Field &field)
             m_batch->addNull(column);
         return;
     }
-    if ((type == ColumnTypeClass::Bytes || isUntyped || filled.isGeometry) && isHex(text)) {
+    const bool takesBytes = type == ColumnTypeClass::Bytes || filled.isGeometry
+        || (isUntyped && !field.isQuoted); // such a column holds texts as well
+    if (takesBytes && isHex(text)) {
         char *bytes = m_batch->addSpace(column, ValueKind::Bytes, text.size() / 2 - 1);
         for (size_t i = 2; i < text.size(); i += 2)
             *bytes++ = char(hexDigit(text[i]) << 4 | hexDigit(text[i + 1]));

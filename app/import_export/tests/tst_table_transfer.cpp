@@ -224,7 +224,8 @@ void TestTableTransfer::comes_back_data()
         << "id INTEGER PRIMARY KEY, a TEXT, b BLOB, c, d BOOLEAN, e REAL, f INT, "
            "g BLOB"
         << R"((1, 'it''s ";,
- \ ', x'00ff', 'x', 1, 0.1, 5, x''), (2, '', NULL, '', NULL, 9e999, NULL, NULL))";
+ \ ', x'00ff', 'x', 1, 0.1, 5, x''), (2, '', NULL, '', NULL, 9e999, NULL, NULL),
+            (3, '0xff', x'ff', '0xff', 0, 1, 1, '0xfg'), (4, '0x', x'ff', x'ff', 0, 1, 1, NULL))";
 }
 
 void TestTableTransfer::comes_back()
