@@ -25,6 +25,14 @@ FocusScope {
             view.currentIndex = 0;
     }
 
+    // By how many entries a key moves on.
+    function stepOf(key: int): int {
+        const page = view?.currentItem ? Math.floor(view.height / view.currentItem.height) * (view.columns ?? 1) : 0;
+        const steps = {[Qt.Key_Home]: -view?.count, [Qt.Key_End]: view?.count,
+            [Qt.Key_PageUp]: -page, [Qt.Key_PageDown]: page};
+        return steps[key] ?? 0;
+    }
+
     Connections {
         target: root.browser
         function onShownAnew() {
@@ -41,6 +49,12 @@ FocusScope {
     Keys.onPressed: event => {
         if (!visible)
             return;
+        const step = stepOf(event.key);
+        if (step !== 0) {
+            view.currentIndex = Math.max(0, Math.min(view.count - 1, view.currentIndex + step));
+            event.accepted = true;
+            return;
+        }
         const opens = event.key === Qt.Key_Return || event.key === Qt.Key_Enter;
         const isMenuKey = event.key === Qt.Key_Menu
             || event.key === Qt.Key_F10 && event.modifiers & Qt.ShiftModifier;

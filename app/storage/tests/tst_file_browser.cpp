@@ -399,6 +399,12 @@ private Q_SLOTS:
         QTRY_COMPARE(fixture.browser->currentPath(), "/d");
         QTRY_VERIFY(window.shownType("FileView"));
         QTRY_COMPARE(window.shownType("FileView")->property("currentRow"), 0);
+        for (const auto &[key, row] :
+             {std::pair(Qt::Key_End, 2), std::pair(Qt::Key_Home, 0), std::pair(Qt::Key_PageDown, 2),
+              std::pair(Qt::Key_PageUp, 0)}) {
+            window.key(key);
+            QCOMPARE(window.shownType("FileView")->property("currentRow"), row);
+        }
         window.key(Qt::Key_Down);
         window.key(Qt::Key_Space);
         QTRY_VERIFY(window.shown("1 selected"));
