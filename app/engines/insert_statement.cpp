@@ -18,6 +18,12 @@ InsertMode modeOf(const InsertTarget &target)
     return updatedColumns(target).isEmpty() ? InsertMode::Ignore : InsertMode::Update;
 }
 
+bool hasWholeKey(const InsertTarget &target)
+{
+    const auto isGiven = [&](const QString &column) { return target.columns.contains(column); };
+    return !target.key.isEmpty() && std::ranges::all_of(target.key, isGiven);
+}
+
 static QString quotedList(const Dialect &dialect, const QStringList &names)
 {
     QStringList quoted;

@@ -6,6 +6,10 @@
 // nothing to update.
 InsertMode modeOf(const InsertTarget &target);
 
+// For who looks for the rows that are there by an UPDATE of its own: without a part of their key it
+// would find others too.
+bool hasWholeKey(const InsertTarget &target);
+
 // An INSERT of the given row lists, with the clause for rows that are there already. MySQL has none
 // that passes over them.
 QString insertStatement(const Dialect &dialect, const InsertTarget &target, const QString &rows);

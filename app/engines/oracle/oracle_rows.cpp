@@ -1,5 +1,6 @@
 #include "engines/oracle/oracle_rows.h"
 
+#include "engines/insert_statement.h"
 #include "sql/literals.h"
 #include "sql/names.h"
 
@@ -50,8 +51,8 @@ public:
         case InsertMode::Update:
             break;
         }
-        return m_target.key.isEmpty() ? insert
-                                      : updateOf(values) + insert + QStringLiteral(" END IF;");
+        return hasWholeKey(m_target) ? updateOf(values) + insert + QStringLiteral(" END IF;")
+                                     : insert;
     }
 
 private:

@@ -26,7 +26,8 @@ public:
         , m_target(target)
         , m_rows(rows)
         , m_table(qualifyName(dialect, target.schema, target.table))
-        , m_mode(modeOf(target))
+        , m_mode(target.mode == InsertMode::Update && !hasWholeKey(target) ? InsertMode::Append
+                                                                           : modeOf(target))
     {
         readTypes();
     }

@@ -171,6 +171,13 @@ void TestTableTransfer::treats_rows_that_are_there()
     }
     QCOMPARE(stored(server, all), "1 11 old/2 22 new");
 
+    // Half a key finds no row.
+    server.look("CREATE TABLE pairs (a INT NOT NULL, b INT NOT NULL, c INT, PRIMARY KEY (a, b));"
+                "INSERT INTO pairs VALUES (1, 1, 1), (1, 2, 2)");
+    const Wish updatePairs{.conflict = CsvImport::Update, .table = "pairs"};
+    QVERIFY(import(server, *adapter, write("a,c\n1,9\n"), updatePairs).contains("failed"));
+    QCOMPARE(stored(server, "SELECT * FROM pairs ORDER BY b"), "1 1 1/1 2 2");
+
     // The rows of other tables are not taken along.
     if (engine != "sqlite") {
         const QString told
