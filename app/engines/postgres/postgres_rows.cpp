@@ -138,9 +138,28 @@ static QString refusedColumn(const PGresult *result, const QStringList &columns)
     return columns.value(parameter.match(context).captured(1).toInt() - 1);
 }
 
+// A parameter ends there: the rest of the text would be lost without a word.
+static void refuseZeroBytes(const InsertTarget &target, const ResultTable &rows)
+{
+    for (qint64 row = 0; row < rows.rowCount(); ++row) {
+        for (int i = 0; i < int(target.columns.size()); ++i) {
+            const CellView cell = rows.cell(row, i);
+            if (cell.kind != ValueKind::Text || cell.bytes.find('\0') == cell.bytes.npos)
+                continue;
+            EngineError error(
+                EngineError::Server,
+                QStringLiteral("The text holds a 0 byte, which no text may do here."));
+            error.row = row;
+            error.column = target.columns.at(i);
+            throw EngineError(error);
+        }
+    }
+}
+
 // The server works on the first rows while the last ones are still sent.
 qint64 PostgresSession::insertEachRow(const InsertTarget &target, const ResultTable &rows)
 {
+    refuseZeroBytes(target, rows);
     PGconn *const link = m_link.get();
     const int columns = int(target.columns.size());
     QStringList places;

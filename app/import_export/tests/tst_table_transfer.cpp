@@ -28,6 +28,7 @@ private Q_SLOTS:
     void goes_by_the_rules_of_a_sqlite_table();
     void gives_up_behind_a_lock();
     void does_without_copy_where_the_server_refuses_it();
+    void cuts_no_text();
     void clears_a_table_by_the_rights_of_the_role();
     void names_the_line_where_nothing_rolls_back();
 
@@ -446,6 +447,18 @@ void TestTableTransfer::does_without_copy_where_the_server_refuses_it()
     QCOMPARE(import(server, *adapter, write("a\n1\n2\n")), "2");
     QVERIFY(import(server, *adapter, write("a\n3\n9\n")).startsWith("Import failed: line 3"));
     QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
+}
+
+void TestTableTransfer::cuts_no_text()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE t (a int PRIMARY KEY, b text)");
+    const QString path = write(QByteArray("a,b\n1,x\0y\n", 10));
+    const auto adapter = server.connect();
+    for (const auto conflict : {CsvImport::Fail, CsvImport::Ignore, CsvImport::Update}) {
+        const QString told = import(server, *adapter, path, {.conflict = conflict});
+        QVERIFY2(told.startsWith("Import failed: line 2"), qPrintable(told));
+    }
 }
 
 void TestTableTransfer::clears_a_table_by_the_rights_of_the_role()
