@@ -34,13 +34,21 @@ public:
     auto run(Step step, CancelToken stop)
         -> QCoro::Task<std::invoke_result_t<Step, StorageAdapter &>>
     {
-        if (stop.isCancelled())
-            throw StorageError(QStringLiteral("Cancelled"), StorageError::Cancelled);
+        using Result = std::invoke_result_t<Step, StorageAdapter &>;
+        throwIfCancelled(stop);
         const auto watch = stop.onCancel([self = QPointer(this)] {
             if (self)
                 self->cancel();
         });
-        co_return co_await run(std::move(step));
+        // The last answer may have come just before.
+        if constexpr (std::is_void_v<Result>) {
+            co_await run(std::move(step));
+            throwIfCancelled(stop);
+        } else {
+            Result result = co_await run(std::move(step));
+            throwIfCancelled(stop);
+            co_return result;
+        }
     }
 
     // Ends what runs, and the connection with it: the server may take a minute for its answer, and
@@ -55,6 +63,11 @@ Q_SIGNALS:
     void storeChanged();
 
 private:
+    static void throwIfCancelled(const CancelToken &stop)
+    {
+        if (stop.isCancelled())
+            throw StorageError(QStringLiteral("Cancelled"), StorageError::Cancelled);
+    }
     void followProfile();
 
     // True when the connection is a new one.

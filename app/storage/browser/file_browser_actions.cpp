@@ -181,8 +181,6 @@ QCoro::Task<void> FileBrowserActions::prepareFolderUpload(QString folder)
             throw *walked.second;
         walk = walked.first;
         taken = co_await whileAlive(this, takenRemotePaths(walk.items, stop));
-        if (stop.isCancelled())
-            co_return;
     }
     const auto chosen = co_await whileAlive(this, askToReplace(walk.items, taken));
     if (!chosen)

@@ -329,6 +329,28 @@ private Q_SLOTS:
         QCOMPARE(connections, 1);
     }
 
+    // Its last answer may have come just then.
+    void queuesNothingOfACancelledWalk()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/sub/", "/d/sub/a"});
+        fixture.show("/d");
+        const auto answer = std::make_shared<std::binary_semaphore>(0);
+        std::atomic_bool isAsked = false;
+        fixture.memory.content().beforeList = [&isAsked, answer] {
+            if (!isAsked.exchange(true))
+                answer->acquire();
+        };
+        fixture.pick({fixture.folder.path()});
+        fixture.actions->downloadEntry(0);
+        QTRY_VERIFY(fixture.window.shown("Scanning remote folder...") && isAsked);
+        fixture.window.key(Qt::Key_Escape);
+        QTRY_VERIFY(!fixture.window.shown("Scanning remote folder..."));
+        answer->release();
+        fixture.show("/d/sub");
+        QCOMPARE(fixture.storage.transfers.count(), 0);
+    }
+
     void followsItsProfile()
     {
         BrowserFixture fixture;
