@@ -112,21 +112,25 @@ QCoro::Task<void> FileBrowserActions::pickAndUploadFiles()
         return items;
     };
     const QList<TransferItem> items = co_await whileAlive(this, onWorker(makeItems));
-    const CancelToken neverStopped;
-    QString failure;
+    std::optional<StorageError> failure;
+    QSet<QString> taken;
+    m_browser.setChanging(true); // so that a silent server can be given up
     try {
-        const QSet<QString> taken
-            = co_await whileAlive(this, takenRemotePaths(items, neverStopped));
-        const auto chosen = co_await whileAlive(this, askToReplace(items, taken));
-        if (chosen && !chosen->isEmpty()) {
-            enqueue(*chosen);
-            tellOfQueued(u"%1 files for upload"_s.arg(chosen->size()));
-        }
+        taken = co_await whileAlive(this, takenRemotePaths(items, m_browser.connection().stop()));
     } catch (const StorageError &error) {
-        failure = error.text();
+        failure = error;
     }
-    if (!failure.isEmpty())
-        showFailure(u"Failed to prepare upload: "_s + failure);
+    m_browser.setChanging(false);
+    if (failure) {
+        if (failure->kind != StorageError::Cancelled)
+            showFailure(u"Failed to prepare upload: "_s + failure->text());
+        co_return;
+    }
+    const auto chosen = co_await whileAlive(this, askToReplace(items, taken));
+    if (chosen && !chosen->isEmpty()) {
+        enqueue(*chosen);
+        tellOfQueued(u"%1 files for upload"_s.arg(chosen->size()));
+    }
 }
 
 void FileBrowserActions::uploadFolder()

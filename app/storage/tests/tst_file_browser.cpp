@@ -349,6 +349,15 @@ private Q_SLOTS:
         answer->release();
         fixture.show("/d/sub");
         QCOMPARE(fixture.storage.transfers.count(), 0);
+
+        isAsked = false;
+        fixture.pick({fixture.localFile("a")});
+        fixture.actions->uploadFiles();
+        QTRY_VERIFY(isAsked);
+        QVERIFY(fixture.window.press("Cancel"));
+        answer->release();
+        QTRY_VERIFY(!fixture.browser->isLoading());
+        QCOMPARE(fixture.storage.transfers.count(), 0);
     }
 
     void followsItsProfile()
