@@ -30,7 +30,8 @@ Pressable {
         size: Theme.fontCaption
         weight: Font.Bold
         color: !root.selected ? AppPalette.secondaryText
-            : root.enabled ? AppPalette.textOn(root.accent) : AppPalette.primaryText
+            : root.enabled ? AppPalette.textOn(Qt.tint(AppPalette.surface, root.fill))
+            : AppPalette.primaryText
         opacity: root.enabled ? 1 : root.selected ? 0.7 : 0.4
         Accessible.ignored: true
     }

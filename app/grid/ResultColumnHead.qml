@@ -31,7 +31,6 @@ Pressable {
             anchors.verticalCenter: parent.verticalCenter
             name: !root.sorted ? "unfold_more" : root.ascending ? "arrow_upward" : "arrow_downward"
             size: 16
-            opacity: root.sorted ? 1 : 0.7
             color: root.sorted ? AppPalette.accentInk : AppPalette.secondaryText
         }
     }
