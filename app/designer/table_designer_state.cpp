@@ -218,16 +218,6 @@ void TableDesignerState::setTableName(const QString &name)
     noteChange();
 }
 
-QString TableDesignerState::writtenTableName() const
-{
-    if (m_task != CreateTable && m_draft.name == m_definition.name)
-        return m_definition.name; // blanks around it are its own
-    const QString typed = m_draft.name.trimmed();
-    if (!typed.isEmpty())
-        return typed;
-    return m_task == CreateTable ? QStringLiteral("new_table") : m_definition.name;
-}
-
 void TableDesignerState::setComment(const QString &comment)
 {
     if (m_draft.comment == comment)

@@ -63,7 +63,7 @@ public:
     bool isTouched() const;
     QString tableName() const { return m_draft.name; }
     void setTableName(const QString &name);
-    QString writtenTableName() const; // as the statement has it
+    QString writtenTableName() const { return m_draft.writtenName(); }
     QString comment() const { return m_draft.comment; }
     void setComment(const QString &comment);
     bool hasComments() const;

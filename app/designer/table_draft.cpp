@@ -2,14 +2,23 @@
 
 #include <algorithm>
 
+// A name that nobody touched stays byte for byte: blanks around it are its own.
+static QString writtenName(const QString &name, const QString &existing, const QString &whenEmpty)
+{
+    const QString written = name == existing ? existing : name.trimmed();
+    if (!written.isEmpty())
+        return written;
+    return existing.isEmpty() ? whenEmpty : existing;
+}
+
 QString ColumnDraft::writtenName() const
 {
-    if (!existingName.isEmpty() && name == existingName)
-        return existingName; // blanks around it are its own
-    const QString typed = name.trimmed();
-    if (!typed.isEmpty())
-        return typed;
-    return existingName.isEmpty() ? nameWhenEmpty : existingName;
+    return ::writtenName(name, existingName, nameWhenEmpty);
+}
+
+QString TableDraft::writtenName() const
+{
+    return ::writtenName(name, existingName, QStringLiteral("new_table"));
 }
 
 QString ColumnDraft::writtenDefault() const
@@ -31,7 +40,10 @@ static bool makesUuid(const Dialect &dialect, QString expression)
 
 TableDraft draftOf(const Dialect &dialect, const TableDefinition &table)
 {
-    TableDraft draft{.schema = table.schema, .name = table.name, .comment = table.comment};
+    TableDraft draft{.schema = table.schema,
+                     .existingName = table.name,
+                     .name = table.name,
+                     .comment = table.comment};
     for (const ColumnDefinition &column : table.columns) {
         ColumnDraft row{.existingName = column.name,
                         .name = column.name,

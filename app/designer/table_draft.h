@@ -48,9 +48,12 @@ struct ColumnDraft
 struct TableDraft
 {
     QString schema;
+    QString existingName; // in the database; empty: a new table
     QString name;
     QString comment;
     QList<ColumnDraft> columns;
+
+    QString writtenName() const;
 
     bool operator==(const TableDraft &) const = default;
 };

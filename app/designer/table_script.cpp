@@ -168,8 +168,7 @@ TableChanges::TableChanges(const DesignedServer &server, const TableDefinition &
 
     changesComment = draft.comment.trimmed() != table.comment.trimmed();
     comment = draft.comment.trimmed();
-    const QString name = draft.name == table.name ? table.name : draft.name.trimmed();
-    if (!name.isEmpty() && name != table.name)
+    if (const QString name = draft.writtenName(); name != table.name)
         newName = name;
 }
 
@@ -323,8 +322,7 @@ bool canModifyTable(const Dialect &dialect, const TableDefinition &table)
 QString buildCreateTableSql(const DesignedServer &server, const TableDraft &draft)
 {
     const Dialect &dialect = server.dialect;
-    const QString name
-        = draft.name.trimmed().isEmpty() ? QStringLiteral("new_table") : draft.name.trimmed();
+    const QString name = draft.writtenName();
     QStringList key;
     QStringList lines;
     for (const ColumnDraft &column : draft.columns) {
