@@ -17,7 +17,6 @@ Item {
     readonly property int count: tabs.count
     readonly property bool overflowing: row.width + reservedWidth + gap > width
     readonly property int gap: 4
-    property real lastClosing: 0
     readonly property bool atEnd: view.contentX >= view.contentWidth - view.width
 
     // A tab was clicked or reached by a key; the page makes it the current one.
@@ -28,9 +27,7 @@ Item {
     // Asked by the cross of a tab: the second click of a double one would close the neighbour that
     // has come beneath the mouse.
     function mayClose(): bool {
-        const isSecond = Date.now() - lastClosing < Qt.styleHints.mouseDoubleClickInterval;
-        lastClosing = Date.now();
-        return !isSecond;
+        return !DoubleClicks.isSecond(root);
     }
 
     function show(tab: Item) {

@@ -57,8 +57,6 @@ T.Control {
     MouseArea {
         id: area
 
-        property real lastClick: 0
-
         anchors.fill: parent
         z: -1
         enabled: root.interactive
@@ -68,10 +66,7 @@ T.Control {
                 root.forceActiveFocus(Qt.MouseFocusReason);
         }
         onClicked: {
-            const interval = root.ignoresSecondClick ? Qt.styleHints.mouseDoubleClickInterval : 0;
-            const isSecond = Date.now() - lastClick < interval;
-            lastClick = Date.now();
-            if (!isSecond)
+            if (!root.ignoresSecondClick || !DoubleClicks.isSecond(root))
                 root.press();
         }
     }
