@@ -48,7 +48,11 @@ void AppPalette::mix(double progress)
 // A colour may lie on any surface, and on its own tint there.
 QColor AppPalette::inkOf(const QColor &colour, double contrast) const
 {
-    const QColor ground = mixed(m_shown.raisedSurface, colour, 0.12);
+    return inkOn(mixed(m_shown.raisedSurface, colour, 0.12), colour, contrast);
+}
+
+QColor AppPalette::inkOn(const QColor &ground, const QColor &colour, double contrast) const
+{
     QColor ink = colour;
     for (double share = 0.05; share < 1 && contrastRatio(ink, ground) < contrast; share += 0.05)
         ink = mixed(colour, m_shown.primaryText, share);
@@ -57,6 +61,9 @@ QColor AppPalette::inkOf(const QColor &colour, double contrast) const
 
 void AppPalette::findInks()
 {
+    const QColor selected = mixed(m_shown.surface, m_shown.accent, 0.15);
+    m_secondaryInk = inkOn(m_shown.raisedSurface, m_shown.secondaryText, contrastOfLetters);
+    m_secondaryInk = inkOn(selected, m_secondaryInk, contrastOfLetters);
     m_accentInk = inkOf(m_shown.accent, contrastOfLetters);
     m_dangerInk = inkOf(m_shown.danger, contrastOfLetters);
 }

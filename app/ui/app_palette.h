@@ -49,7 +49,8 @@ public:
     QColor raisedSurface() const { return m_shown.raisedSurface; }
     QColor border() const { return m_shown.border; }
     QColor primaryText() const { return m_shown.primaryText; }
-    QColor secondaryText() const { return m_shown.secondaryText; }
+    // Deeper or paler than the theme's own where that is hard to read on a raised or selected area.
+    QColor secondaryText() const { return m_secondaryInk; }
     QColor accent() const { return m_shown.accent; }
     QColor danger() const { return m_shown.danger; }
     // The same as letters and icons: deeper or paler where they would be hard to read.
@@ -99,6 +100,7 @@ private:
     void moveTo(const ThemePreset &preset);
     void mix(double progress);
     QColor inkOf(const QColor &colour, double contrast) const;
+    QColor inkOn(const QColor &ground, const QColor &colour, double contrast) const;
     void findInks();
     QColor signal(QRgb colour) const { return m_shown.isDark ? QColor(colour) : iconInk(colour); }
 
@@ -108,6 +110,7 @@ private:
     ThemePreset m_origin;
     ThemePreset m_target;
     ThemePreset m_shown;
+    QColor m_secondaryInk;
     QColor m_accentInk;
     QColor m_dangerInk;
     QVariantAnimation m_transition;

@@ -8,7 +8,7 @@ FieldFrame {
 
     property alias text: field.text
     property string placeholderText
-    property real placeholderOpacity: 0.85
+    property real placeholderOpacity: 1
     property bool secret: false
     property bool mono: false
     property int fontSize: Theme.fontBody

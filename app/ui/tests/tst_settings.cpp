@@ -44,6 +44,14 @@ private Q_SLOTS:
         for (const ThemePreset &preset : themePresets()) {
             for (const QColor &area : {preset.accent, preset.danger})
                 QVERIFY2(contrastRatio(area, readableTextOn(area)) >= 4, qPrintable(preset.id));
+            StandInPreferences preferences;
+            preferences.values["activeThemeId"] = preset.id;
+            const AppPalette palette(SettingsNotifier(preferences, nullptr), nullptr);
+            for (const QColor &ink :
+                 {palette.secondaryText(), palette.accentInk(), palette.dangerInk()})
+                for (const QColor &ground :
+                     {preset.background, preset.surface, preset.raisedSurface})
+                    QVERIFY2(contrastRatio(ink, ground) >= 4.5, qPrintable(preset.id));
         }
     }
 
