@@ -151,7 +151,7 @@ FocusScope {
         anchors.topMargin: Theme.spaceM
         anchors.bottom: bottom.top
         x: Theme.spaceL
-        width: parent.width - 2 * x
+        width: parent.width - x // its bar lies beside the messages
         focus: false
         onEndChanged: {
             if (followsEnd)
@@ -159,7 +159,7 @@ FocusScope {
         }
 
         Column {
-            width: parent.width
+            width: scroll.width - scroll.x
 
             Repeater {
                 // By number: what is read again keeps its bubbles and their pictures.
@@ -200,6 +200,7 @@ FocusScope {
 
     Item {
         anchors.fill: scroll
+        anchors.rightMargin: scroll.x
         visible: root.messages.length === 0
 
         AppSpinner {
