@@ -30,7 +30,7 @@ ConfirmDialog {
 
     Column {
         width: parent.width
-        spacing: Theme.spaceM
+        spacing: Theme.spaceS // all of it fits into the smallest window
 
         CodeCheck {
             id: check
@@ -41,8 +41,8 @@ ConfirmDialog {
         AppText { width: parent.width; text: Tr.text("mfa_step1"); wrapMode: Text.Wrap }
         Rectangle {
             anchors.horizontalCenter: parent.horizontalCenter
-            width: 196
-            height: 196
+            width: 188
+            height: 188
             radius: Theme.radiusControl
             color: "white"
 
