@@ -189,6 +189,10 @@ void ColumnEdits::settle()
         if (column.defaultsToNull())
             column.notNull = false;
         const ColumnDefinition *definition = definitionOf(column);
+        // Taken out of the key and put back: the server lets no NULL in there.
+        if (definition && column.isPrimaryKey && !definition->isNullable
+            && !isSqliteType(m_server.dialect))
+            column.notNull = true;
         const bool isOwn = definition && definition->type == column.type;
         column.autoIncrement = column.autoIncrement
             && (canCount(column)

@@ -27,7 +27,8 @@ public:
         changePrimaryKey();
         for (const ColumnDraft &column : m_changes.added)
             addColumn(column);
-        const bool isRebuilt = m_text.text() != stored;
+        // A key over several columns comes into the text last.
+        const bool isRebuilt = m_text.text() != stored || m_changes.changesPrimaryKey;
         if (isRebuilt)
             rebuild(stored);
         alterTable();
@@ -66,12 +67,8 @@ private:
     // DROP COLUMN refuses what has a key.
     void freeColumn(const QString &column)
     {
-        const bool hasUniqueConstraint
-            = std::ranges::any_of(m_changes.table.uniqueKeys, [&column](const UniqueKey &key) {
-                  return key.isConstraint && key.columns == QStringList{column};
-              });
-        if (hasUniqueConstraint)
-            removeKeys(column, TableTextConstraint::Unique, ClauseKind::Unique);
+        if (TableTextColumn *line = m_text.column(column))
+            line->setClause(ClauseKind::Unique, {});
         for (qsizetype i = m_text.constraints.size() - 1; i >= 0; --i) {
             const TableTextConstraint &constraint = m_text.constraints[i];
             const bool isKey = constraint.kind == TableTextConstraint::ForeignKey

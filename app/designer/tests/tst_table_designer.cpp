@@ -28,6 +28,8 @@ private Q_SLOTS:
     void leaves_names_alone();
     void takes_every_type_of_its_own_back_data() { addEngines(); }
     void takes_every_type_of_its_own_back();
+    void makes_and_drops_keys_data() { addEngines(); }
+    void makes_and_drops_keys();
     void keeps_the_rules_between_fields();
     void changes_whole_or_not_at_all();
     void survives_the_end_of_the_process();
@@ -194,6 +196,32 @@ void TestTableDesigner::takes_every_type_of_its_own_back()
     for (int row = 0; row < made.state.rowCount(); ++row)
         made.state.pickType(row, made.state.markedType(row));
     QCOMPARE(made.state.script(), "-- No changes");
+}
+
+void TestTableDesigner::makes_and_drops_keys()
+{
+    QFETCH(QString, engine);
+    DatabaseSession *session = m_tree.open(engine);
+    m_tree.stored("CREATE TABLE t (a int, b int, c int)");
+    DesignedTable plain(m_tree, session, "t");
+    plain.set("a", ColumnFlag::PrimaryKey);
+    plain.set("c", ColumnFlag::PrimaryKey);
+    QCOMPARE(plain.save(), "done");
+    DesignedTable keyed(m_tree, session, "t");
+    QCOMPARE(keyed.state.keyColumnCount(), 2);
+
+    // Taken out and put back, a column of the key is as it was.
+    if (engine != "SQLite") {
+        keyed.set("a", ColumnFlag::PrimaryKey, false);
+        keyed.set("a", ColumnFlag::NotNull, false);
+        keyed.set("a", ColumnFlag::PrimaryKey);
+        QCOMPARE(keyed.state.script(), "-- No changes");
+    }
+
+    m_tree.stored("CREATE TABLE twice (a int UNIQUE PRIMARY KEY, b int)");
+    DesignedTable twice(m_tree, session, "twice");
+    twice.state.removeColumn(twice.row("a"));
+    QCOMPARE(twice.save(), "done");
 }
 
 void TestTableDesigner::keeps_the_rules_between_fields()
