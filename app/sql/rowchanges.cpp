@@ -108,6 +108,11 @@ static QString condition(const Dialect &dialect, const RowTarget::KeyColumn &col
     const QString literal = sqlValueLiteral(dialect, value, column.type);
     if (literal.isEmpty())
         return {};
+    // A text that is no UTF-8 is received as bytes, and no bytes equal a text.
+    if (isSqliteType(dialect) && value.kind == ValueKind::Bytes && !value.bytes.isValidUtf8()) {
+        return quoteIdentifier(dialect, column.name) % u" IN (" % literal % u", CAST(" % literal
+            % u" AS TEXT))";
+    }
     const bool comparesLetters
         = isSqliteType(dialect) && !isRealKey && value.kind == ValueKind::Text;
     return quoteIdentifier(dialect, column.name) % u" = " % literal

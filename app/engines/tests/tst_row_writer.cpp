@@ -340,6 +340,7 @@ void RowWriterTest::finds_a_row_by_all_its_values_data()
     add(postgres, "jsonpath", "'$.a'", "'$.b'");
     add(postgres, "interval", "'30 days'", "'1 month'");
     add(postgres, "timestamptz", "'2024-02-29 10:11:12.5+02'", "'2024-02-29 10:11:12+02'");
+    add(sqlite, "text", "CAST(x'4dfc' AS TEXT)", "'M'");
     add(mariadb, "text", "'\\\\'", "'/'");
     add(mariadb, "float", "19.99", "19.98");
     add(mariadb, "float(7,2)", "19.99", "19.98");
