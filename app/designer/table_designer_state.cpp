@@ -197,7 +197,7 @@ void TableDesignerState::noteChange()
 
 template <typename Edit> void TableDesignerState::edit(int row, Edit change)
 {
-    if (!m_isLoaded || row < 0 || row >= rowCount())
+    if (!m_isLoaded || !hasRow(row))
         return;
     const ColumnDraft before = columnAt(row);
     change(columnAt(row));
@@ -281,7 +281,7 @@ void TableDesignerState::setName(int row, const QString &name)
 
 QString TableDesignerState::writtenName(int row) const
 {
-    return row < rowCount() ? columnAt(row).writtenName() : QString();
+    return hasRow(row) ? columnAt(row).writtenName() : QString();
 }
 
 void TableDesignerState::setParameter(int row, const QString &parameter)
@@ -299,7 +299,7 @@ void TableDesignerState::setFlag(int row, int flag, bool isOn)
 
 QString TableDesignerState::flagHint(int row, int flag) const
 {
-    return row < rowCount() ? edits().flag(columnAt(row), ColumnFlag(flag)).hint : QString();
+    return hasRow(row) ? edits().flag(columnAt(row), ColumnFlag(flag)).hint : QString();
 }
 
 void TableDesignerState::setDefault(int row, const QString &text)

@@ -131,6 +131,8 @@ private:
     void begin();
     QCoro::Task<void> countNulls(QPointer<SchemaChange> change, QString text);
     ColumnEdits edits() const;
+    // A view that goes with its row asks for row -1 once more.
+    bool hasRow(int row) const { return row >= 0 && row < rowCount(); }
     ColumnDraft &columnAt(int row);
     const ColumnDraft &columnAt(int row) const;
     int placeOf(int row) const { return rowsAreColumns() ? row : m_place; }

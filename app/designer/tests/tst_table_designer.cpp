@@ -278,6 +278,7 @@ void TestTableDesigner::keeps_the_rules_between_fields()
     // Keys over several columns are named where the flag cannot show them.
     QVERIFY(!isEnabled("a", ColumnFlag::Unique));
     QVERIFY(state.flagHint(table.row("a"), int(ColumnFlag::Unique)).contains("u2 (a, b)"));
+    QCOMPARE(state.flagHint(-1, int(ColumnFlag::Unique)), ""); // a view asks while its row goes
     QVERIFY(!state.isTouched() || state.script() == "-- No changes");
 }
 
