@@ -30,6 +30,26 @@ struct SyncPass::Table
     QHash<QString, QString> times; // by id, of the versions there
     QHash<QString, QJsonObject> rows; // those that were read
     QSet<QString> unsure; // gone between two answers: the next pass will know
+    bool hasAllRows = false; // from the same answer as the times
+
+    bool hasNotedTimes() const
+    {
+        return std::ranges::any_of(
+            states, [](const EntryState &state) { return !state.notedTime.isNull(); });
+    }
+
+    void take(const QJsonArray &found, bool areWhole)
+    {
+        for (const QJsonValue value : found) {
+            const QJsonObject row = value.toObject();
+            const QString id = row["id"_L1].toString();
+            // A null text would say that there is no such entry.
+            const QString time = row["updated_at"_L1].toString();
+            times.insert(id, time.isNull() ? u""_s : time);
+            if (areWhole)
+                rows.insert(id, row);
+        }
+    }
 };
 
 // Some entries of a table, as a worker has settled them.
@@ -64,7 +84,7 @@ SyncPass::SyncPass(StoreHolders &store, BackendClient &client, AccountVault &vau
 {
     for (const SyncKind *kind : SyncKind::all()) {
         if (kind->isWanted(wanted))
-            m_tables.push_back({kind, {}, {}, {}, {}});
+            m_tables.push_back({.kind = kind});
     }
 }
 
@@ -131,14 +151,18 @@ QCoro::Task<void> SyncPass::synchronise()
     m_keys.deviceKey = m_store.encryption.deviceKey();
     m_keys.earlierPasswords = earlierPasswords(m_store.preferences, m_store.encryption);
     m_readsAll = hadEarlierPassword(m_store.preferences) || m_settings.replacesClosed;
+    co_await readStates();
     QCoro::Task<void> vaults = compareVaults();
     QCoro::Task<void> versions = listVersions(); // the answers come side by side
     co_await std::move(vaults);
     // A form that is open would save under the old ids.
-    if (m_store.writer.edited.isEmpty())
-        m_touched |= renewLegacyIds(m_store.store, m_store.encryption, m_settings.isInUse);
+    const ProfileLists renewed = m_store.writer.edited.isEmpty()
+        ? renewLegacyIds(m_store.store, m_store.encryption, m_settings.isInUse)
+        : ProfileLists();
+    m_touched |= renewed;
     co_await showWritten();
-    co_await readStates();
+    if (renewed)
+        co_await readStates();
     co_await std::move(versions);
     for (Table &table : m_tables)
         co_await readNewVersions(table);
@@ -239,20 +263,20 @@ QCoro::Task<void> SyncPass::replaceVaultCopy(VaultCopy copy)
 QCoro::Task<void> SyncPass::listVersions()
 {
     std::vector<QCoro::Task<QJsonArray>> answers;
-    for (const Table &table : m_tables) {
+    for (Table &table : m_tables) {
+        // Of what is new to this device every version is wanted, and one answer has it all.
+        table.hasAllRows = m_closed.isEmpty() && !table.hasNotedTimes();
         TableRows rows(table.kind->cloudTable);
-        rows.equal(u"user_id"_s, m_settings.userId).columns = u"id,updated_at"_s;
+        rows.equal(u"user_id"_s, m_settings.userId);
+        if (!table.hasAllRows)
+            rows.columns = u"id,updated_at"_s;
         answers.push_back(wait(m_client.select(ActFor::User, rows)));
     }
     for (size_t place = 0; place < answers.size(); ++place) {
         const QJsonArray found = co_await std::move(answers[place]);
-        QHash<QString, QString> &times = m_tables[place].times;
-        times.reserve(found.size());
-        for (const QJsonValue row : found) {
-            // A null text would say that there is no such entry.
-            const QString time = row["updated_at"_L1].toString();
-            times.insert(row["id"_L1].toString(), time.isNull() ? u""_s : time);
-        }
+        Table &table = m_tables[place];
+        table.times.reserve(found.size());
+        table.take(found, table.hasAllRows);
     }
 }
 
@@ -285,6 +309,8 @@ QCoro::Task<void> SyncPass::readStates()
 
 QCoro::Task<void> SyncPass::readNewVersions(Table &table)
 {
+    if (table.hasAllRows)
+        co_return;
     const SyncKind &kind = *table.kind;
     QHash<QString, QString> noted;
     for (const EntryState &state : std::as_const(table.states))
@@ -313,13 +339,7 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
     if (!readsAll)
         rows.atLeast(u"updated_at"_s, earliest);
     const QJsonArray found = co_await wait(m_client.select(ActFor::User, rows));
-    for (const QJsonValue value : found) {
-        const QJsonObject row = value.toObject();
-        const QString id = row["id"_L1].toString();
-        const QString time = row["updated_at"_L1].toString();
-        table.times[id] = time.isNull() ? u""_s : time;
-        table.rows.insert(id, row);
-    }
+    table.take(found, true);
     const qint64 since = readsAll ? 0 : *from;
     for (const auto &[id, time] : table.times.asKeyValueRange()) {
         if (!table.rows.contains(id) && cloudMoment(time).value_or(since) >= since)
