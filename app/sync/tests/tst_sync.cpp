@@ -1,8 +1,10 @@
 #include "sync_device.h"
 
 #include "store/history/query_history_notifier.h"
+#include "store/vault/earlier_passwords.h"
 #include "sync/cloud_time.h"
 #include "sync/decide.h"
+#include "sync/saved_query_kind.h"
 #include "testing/logged_lines.h"
 
 #include <QJsonDocument>
@@ -41,6 +43,7 @@ private Q_SLOTS:
     void followsAnotherPassword();
     void sealsAnewWhatTheAccountHadBefore();
     void leavesTheAccountToTheOtherCopyOfTheProgram();
+    void keepsWhatTheOtherCopyHasNoted();
     void takesNothingIntoErasedData();
     void replacesWhatNobodyOpens();
     void replacesNothingByTheConsentOfAnotherUser();
@@ -472,6 +475,42 @@ void TestSync::leavesTheAccountToTheOtherCopyOfTheProgram()
     QCOMPARE(first.sync.status().phase, SyncStatus::Success);
     QCOMPARE(awaited(first.store.cloud.vault->recoverMasterPassword(u"ABCD"_s)),
              u"second password"_s);
+}
+
+// Those of one of two running copies of the program.
+struct SharedPreferences : StandInPreferences
+{
+    explicit SharedPreferences(QHash<QString, QVariant> &file)
+        : file(file)
+    { }
+    void refresh() override { values = file; }
+    QString save() override
+    {
+        file = values;
+        return {};
+    }
+    QHash<QString, QVariant> &file;
+};
+
+void TestSync::keepsWhatTheOtherCopyHasNoted()
+{
+    QHash<QString, QVariant> file;
+    SharedPreferences here(file);
+    SharedPreferences other(file);
+    EncryptionService encryption;
+    encryption.setKeyMaterial(generateDeviceKeyMaterial());
+    const QString deleted = u"sync_deleted_saved_query_ids"_s;
+    here.store(deleted, QStringList{"sent"});
+    other.store(deleted, QStringList{"sent", "deleted meanwhile"});
+    SavedQueryKind().forgetDeleted(here, {"sent"});
+    QCOMPARE(file[deleted].toStringList(), QStringList("deleted meanwhile"));
+
+    rememberEarlierPassword(other, encryption, u"first"_s);
+    rememberEarlierPassword(here, encryption, u"second"_s);
+    forgetEarlierPasswords(other, encryption, {u"first"_s});
+    QCOMPARE(earlierPasswords(here, encryption), QStringList({"first", "second"}));
+    here.refresh();
+    QCOMPARE(earlierPasswords(here, encryption), QStringList("second"));
 }
 
 void TestSync::takesNothingIntoErasedData()
