@@ -234,6 +234,7 @@ QCoro::Task<SyncReport> CloudSync::runPass()
 {
     SyncReport report;
     report.end = SyncReport::Stopped;
+    m_store.preferences.refresh(); // another copy of the program may have switched the sync off
     if (!mayRun())
         co_return report;
     const CancelToken token;
