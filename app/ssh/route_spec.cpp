@@ -17,6 +17,14 @@ static quint16 checkedPort(int port)
     return quint16(port);
 }
 
+// The brackets around an IPv6 address part it from a port, which has a field of its own.
+static QString bareHost(const QString &typed)
+{
+    const QString host = typed.trimmed();
+    const bool isInBrackets = host.startsWith(u'[') && host.endsWith(u']');
+    return isInBrackets ? host.sliced(1, host.size() - 2) : host;
+}
+
 static HopLogin makeLogin(const SshLoginSettings &settings, const QList<SshKeyRecord> &savedKeys)
 {
     HopLogin login;
@@ -50,7 +58,7 @@ static HopLogin makeLogin(const SshLoginSettings &settings, const QList<SshKeyRe
 static RouteHop makeHop(const SshLoginSettings &settings, const QList<SshKeyRecord> &savedKeys,
                         const char *missingText)
 {
-    const QString host = settings.host.trimmed();
+    const QString host = bareHost(settings.host);
     const QString user = settings.username.trimmed();
     if (host.isEmpty() || user.isEmpty())
         throw RouteRefused{QString::fromLatin1(missingText)};
@@ -65,7 +73,7 @@ static ProxySpec makeProxy(const ProxySettings &settings)
         proxy.type = ProxySpec::Http;
     else if (type != QLatin1String("socks5"))
         throw RouteRefused{QStringLiteral("Unsupported proxy type: ") + settings.type};
-    proxy.host = settings.host.trimmed();
+    proxy.host = bareHost(settings.host);
     if (proxy.host.isEmpty())
         throw RouteRefused{QStringLiteral("Proxy Host is required when proxy is enabled")};
     proxy.port = checkedPort(settings.port);

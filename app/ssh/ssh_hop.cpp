@@ -96,6 +96,8 @@ void SshHop::failWithSessionError(RouteError::Kind kind) const
         fail(QStringLiteral("No answer within %1 seconds").arg(seconds));
     }
     const QString text = QString::fromUtf8(ssh_get_error(m_session));
+    if (!ssh_get_serverbanner(m_session))
+        fail(QStringLiteral("No SSH server answered there. ") + text);
     if (!ssh_is_connected(m_session) && !text.contains(QLatin1String("denied")))
         fail(QStringLiteral("The server closed the connection. ") + text);
     fail(text, kind);

@@ -83,6 +83,7 @@ private Q_SLOTS:
             QTest::newRow(name) << change << QString::fromLatin1(error);
         };
         add("good", {}, "");
+        add("address in brackets", {{"host", "[::1]"}}, "");
         add("no host", {{"host", " "}}, "SSH host and username are required");
         add("port", {{"port", "2222x"}}, "Invalid port number (1-65535)");
         add("no key file", {{"authMethod", "privateKey"}, {"privateKeySource", "file"}},
@@ -114,7 +115,7 @@ private Q_SLOTS:
         const MadeRouteSpec made = makeRouteSpec(RouteSettings::fromClient(client), {empty});
         QCOMPARE(made.error, error);
         if (error.isEmpty()) {
-            QCOMPARE(made.spec.hops.value(0).host, "db");
+            QCOMPARE(made.spec.hops.value(0).host, change.isEmpty() ? "db" : "::1");
             QCOMPARE(made.spec.hops.value(0).login.password, "blank ");
         }
     }

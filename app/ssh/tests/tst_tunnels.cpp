@@ -318,7 +318,7 @@ private Q_SLOTS:
                                  << "SSH server 127.0.0.1:%1: ";
         QTest::newRow("other protocol")
             << server({{Step::Send, "HTTP/1.1 400 Bad Request\r\n\r\n"}})
-            << "SSH server 127.0.0.1:%1: ";
+            << "SSH server 127.0.0.1:%1: No SSH server answered there. ";
     }
 
     void tellsWhatFailed()
