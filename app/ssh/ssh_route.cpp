@@ -12,7 +12,6 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
-#include <condition_variable>
 #include <mutex>
 
 // What the threads of one route share. The last of them ends the route.

@@ -45,7 +45,6 @@ class SshTunnelService
 {
 public:
     explicit SshTunnelService(HostKeyVerifier &verifier);
-    // Waits a moment for closed tunnels: threads must not outlive the libraries that they use.
 
     // Returns at once, before the first socket exists. The target is what the SSH server dials.
     std::shared_ptr<SshTunnel> openSshTunnel(const QString &connectionId, const RouteSpec &spec,

@@ -7,9 +7,11 @@
 // On macOS the Control key is Meta, and Option writes characters.
 #ifdef Q_OS_MACOS
 static constexpr Qt::KeyboardModifier controlKey = Qt::MetaModifier;
+static constexpr Qt::KeyboardModifier commandKey = Qt::ControlModifier;
 static constexpr bool altIsEscape = false;
 #else
 static constexpr Qt::KeyboardModifier controlKey = Qt::ControlModifier;
+static constexpr Qt::KeyboardModifier commandKey = Qt::NoModifier; // there is none
 static constexpr bool altIsEscape = true;
 #endif
 
@@ -91,6 +93,8 @@ static QByteArray sequence(const NamedKey &key, Qt::KeyboardModifiers modifiers)
 QByteArray mapTerminalKey(const QKeyEvent &event, bool hasApplicationCursorKeys)
 {
     const Qt::KeyboardModifiers modifiers = event.modifiers();
+    if (modifiers & commandKey)
+        return {}; // a shortcut of the program, though its event has a text
     if (const auto key = namedKey(event.key(), hasApplicationCursorKeys))
         return sequence(*key, modifiers);
 
