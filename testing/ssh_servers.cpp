@@ -23,7 +23,7 @@ SshServers::SshServers()
     : m_script(QStringLiteral("ssh-servers"), ServerScript::Root, {ServerScript::packages()}, 4)
 { }
 
-QString SshServers::addKey(const QStringList &keygenArguments)
+QString SshServers::addKey(const QStringList &keygenArguments, const QByteArray &options)
 {
     const QString path = m_script.filePath(QStringLiteral("key%1").arg(++m_keys));
     output(QStringLiteral("ssh-keygen"),
@@ -31,7 +31,7 @@ QString SshServers::addKey(const QStringList &keygenArguments)
     QFile publicKey(path + QStringLiteral(".pub"));
     QFile accepted(m_script.filePath(QStringLiteral("authorized_keys")));
     if (!publicKey.open(QFile::ReadOnly) || !accepted.open(QFile::Append)
-        || accepted.write(publicKey.readAll()) <= 0)
+        || accepted.write(options + publicKey.readAll()) <= 0)
         throw std::runtime_error("The key could not be added");
     return path;
 }

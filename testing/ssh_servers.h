@@ -23,8 +23,8 @@ public:
     static QString password() { return ServerScript::password(); }
 
     // The path of a new private key that both SSH servers accept. Arguments are those of
-    // ssh-keygen.
-    QString addKey(const QStringList &keygenArguments);
+    // ssh-keygen; options are those of authorized_keys.
+    QString addKey(const QStringList &keygenArguments, const QByteArray &options = {});
 
     // "ssh-keygen -lf" of a host key: "256 SHA256:… comment (ED25519)".
     QString hostKeyFingerprint(Server server, const QString &type, const QString &hash) const;

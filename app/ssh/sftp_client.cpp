@@ -220,6 +220,7 @@ void SftpClient::negotiate()
     const auto [version, reply] = nextReply();
     if (reply.type != Version)
         throw SftpError(SftpError::Unsupported, "The server does not speak SFTP");
+    m_hasBegun = true;
     Values extensions(reply.body);
     bool tellsLimits = false;
     while (!extensions.isAtEnd()) {
@@ -246,7 +247,12 @@ void SftpClient::negotiate()
 
 void SftpClient::failWithLoss(bool timedOut) const
 {
-    if (timedOut && ssh_is_connected(m_session)) {
+    const bool hasEnded = !ssh_channel_is_open(m_channel) || ssh_channel_is_eof(m_channel);
+    if (hasEnded && !m_hasBegun && ssh_is_connected(m_session)) {
+        // Many accept the request first, and then do not find their program for it.
+        throw SftpError(SftpError::Unsupported, "The server offers no SFTP");
+    }
+    if (timedOut && !hasEnded) {
         throw SftpError(SftpError::ConnectionLost,
                         "No answer within " + QByteArray::number(qint64(m_patience.count()))
                             + " seconds");

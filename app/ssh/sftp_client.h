@@ -124,6 +124,7 @@ private:
     qsizetype m_begin = 0;
     qsizetype m_end = 0;
 
+    bool m_hasBegun = false; // the server has spoken SFTP
     quint32 m_pieceSize = 32 * 1024;
     bool m_renamesOverFiles = false;
 };

@@ -1,5 +1,6 @@
 #include "route_fixture.h"
 
+#include "ssh/sftp_client.h"
 #include "ssh/ssh_route.h"
 #include "testing/scripted_server.h"
 #include "testing/server_sandbox.h"
@@ -255,6 +256,33 @@ private Q_SLOTS:
         QTRY_VERIFY(ended);
         QVERIFY(cancelled);
         QTRY_COMPARE(openThings(), before);
+    }
+
+    // It takes the request, and finds no program for it.
+    void tellsOfAServerWithoutSftp()
+    {
+        class SftpJob : public HopJob
+        {
+            void run(ssh_session_struct *session, const CancelToken &) override
+            {
+                const SftpClient client(session, 20s);
+            }
+        };
+        const QString key
+            = SshServers::instance().addKey({"-t", "ed25519", "-N", ""}, "command=\"exit 127\" ");
+        RouteSpec route;
+        route.hops = {keyHop(SshServers::Password, key)};
+        RouteFixture fixture;
+        std::atomic_bool ended = false;
+        QString message;
+        const auto note = [&](const std::optional<RouteError> &error) {
+            message = error ? error->message : QString();
+            ended = true;
+        };
+        const auto opened = openSshRoute(route, &fixture.verifier, std::make_unique<SftpJob>(),
+                                         RouteWatcher{{}, note});
+        QTRY_VERIFY_WITH_TIMEOUT(ended, 20'000);
+        QCOMPARE(message, "The server offers no SFTP");
     }
 
     void closesAnOpenQuestion()
