@@ -68,6 +68,12 @@ FocusScope {
             elide: Text.ElideRight
             Accessible.ignored: true // it is the banner's name
         }
+        // The button is tinted itself: on the banner's tint its letters would be hard to read.
+        Rectangle {
+            anchors.fill: retry
+            radius: Theme.radiusControl
+            color: AppPalette.surface
+        }
         AppButton {
             id: retry
 
