@@ -39,6 +39,8 @@ private:
     QList<TableName> oracleTables(qint64 &rows);
     QList<ExportedTable> parentsFirst(const QList<ExportedTable> &tables);
     void writeTables();
+    qint64 writeRowsOf(const ExportedTable &rows, const RowFileOptions &options,
+                       const std::function<void(qint64)> &tell);
     void switchForeignKeys(const QList<ExportedTable> &tables, bool on);
     void writeIdentity(const ExportedTable &rows, const QString &table, bool hasRows);
     void writeCounters();
@@ -333,6 +335,20 @@ void DatabaseDumpRun::switchForeignKeys(const QList<ExportedTable> &tables, bool
     }
 }
 
+// A value that no file can hold is told by its row and column alone.
+qint64 DatabaseDumpRun::writeRowsOf(const ExportedTable &rows, const RowFileOptions &options,
+                                    const std::function<void(qint64)> &tell)
+{
+    try {
+        return writeRows(m_session, rows.select(dialect(), isPostgres()), m_file, options, m_notes,
+                         m_dump.cancel, tell);
+    } catch (EngineError &error) {
+        if (error.kind == EngineError::NotSupported)
+            error.message.prepend(QStringLiteral("table %1: ").arg(rows.table.name));
+        throw;
+    }
+}
+
 void DatabaseDumpRun::writeTables()
 {
     QList<ExportedTable> tables = this->tables();
@@ -357,8 +373,7 @@ void DatabaseDumpRun::writeTables()
                              QStringLiteral("Exporting data (DML) for %1: %2 rows...")
                                  .arg(options.table, countText(count)));
         };
-        const qint64 count = writeRows(m_session, rows.select(dialect(), isPostgres()), m_file,
-                                       options, m_notes, m_dump.cancel, tell);
+        const qint64 count = writeRowsOf(rows, options, tell);
         m_file.writeLines(rows.takeNumbers(m_words, false));
         if (isSqlServer())
             writeIdentity(rows, options.table, count > 0);

@@ -307,6 +307,10 @@ INSERT INTO "c.d'" VALUES (1))";
     QVERIFY(on > script.lastIndexOf("INSERT INTO"));
     QCOMPARE(importFrom(path, *target), "sql_file_executed_success");
     QCOMPARE(content(login.database), content(server.database()));
+
+    server.look("CREATE TABLE notes (body CLOB); INSERT INTO notes VALUES ('x')");
+    const QString refusal = exportTo(path, *adapter);
+    QVERIFY2(refusal.contains("table NOTES: row 1, column BODY"), qPrintable(refusal));
     QCOMPARE(oracle.faults(), QStringList());
     oracle.forget();
 }
