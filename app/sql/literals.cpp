@@ -346,7 +346,7 @@ static QString oracleNationalText(QStringView text)
 static QString oracleTypedText(const Dialect &dialect, const QByteArray &utf8, QStringView type)
 {
     static const QRegularExpression interval(
-        QRegularExpression::anchoredPattern(u"[+-]?\\d+ \\d+:\\d+:\\d+\\.\\d+"_qs));
+        QRegularExpression::anchoredPattern(u"\\+?(-?\\d+ \\d+:\\d+:\\d+\\.\\d+)"_qs));
     const QString base = baseTypeName(type).toLower();
     if (classifyColumnType(dialect, type) == ColumnTypeClass::Numeric) {
         const QByteArray digits = utf8.trimmed();
@@ -356,9 +356,9 @@ static QString oracleTypedText(const Dialect &dialect, const QByteArray &utf8, Q
             return base.startsWith(u"binary_") ? doubleLiteral(dialect, number)
                                                : decimalLiteral(dialect, digits);
     } else if (base.startsWith(u"interval day")) {
-        const QString text = QString::fromUtf8(utf8.trimmed());
-        if (interval.match(text).hasMatch())
-            return u"INTERVAL '" % text % u"' DAY(9) TO SECOND(9)";
+        const auto match = interval.match(QString::fromUtf8(utf8.trimmed()));
+        if (match.hasMatch())
+            return u"INTERVAL '" % match.captured(1) % u"' DAY(9) TO SECOND(9)";
     } else if (base == u"nchar" || base == u"nvarchar2" || base == u"nclob") {
         if (utf8.isValidUtf8() && !utf8.contains('\0') && !isAscii(wholeText(utf8)))
             return oracleNationalText(wholeText(utf8));

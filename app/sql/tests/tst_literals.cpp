@@ -89,6 +89,8 @@ private Q_SLOTS:
         row("oracle", text("1.5"), "VARCHAR2(9)", u"'1.5'"_qs);
         row("oracle", text("-1 02:03:04.5"), "INTERVAL DAY(2) TO SECOND(6)",
             u"INTERVAL '-1 02:03:04.5' DAY(9) TO SECOND(9)"_qs);
+        row("oracle", text("+01 02:03:04.5"), "INTERVAL DAY TO SECOND",
+            u"INTERVAL '01 02:03:04.5' DAY(9) TO SECOND(9)"_qs);
         row("oracle", text("it's \\Ж"), "NVARCHAR2(9)", u"UNISTR('it''s \\\\\\0416')"_qs);
         row("oracle", text("Ж"), "VARCHAR2(9)", u"'Ж'"_qs);
         row("oracle", text(" 2024-03-01 "), "DATE", u"TO_DATE('2024-03-01', 'YYYY-MM-DD')"_qs);
