@@ -186,18 +186,19 @@ private:
             m_text.create.append({object, takingNumbers(sql), dropOf(object)});
             addIndexes(object);
             addNumbering(object);
-            for (const char *part : {"COMMENT", "REF_CONSTRAINT", "TRIGGER"})
-                addDependent(object, part);
+            addDependent(object, "COMMENT", "comments");
+            addDependent(object, "REF_CONSTRAINT", "foreign keys");
+            addDependent(object, "TRIGGER", "triggers");
         } else if (type == QLatin1String("VIEW")) {
             m_text.create.append({object, closedView(sql), {}});
-            for (const char *part : {"COMMENT", "TRIGGER"})
-                addDependent(object, part);
+            addDependent(object, "COMMENT", "comments");
+            addDependent(object, "TRIGGER", "triggers");
         } else {
             m_text.create.append({object, sql, dropOf(object)});
             if (type == QLatin1String("MATERIALIZED VIEW")) {
                 addRefresh(object);
                 addIndexes(object);
-                addDependent(object, "COMMENT");
+                addDependent(object, "COMMENT", "comments");
             }
         }
     }
@@ -211,15 +212,20 @@ private:
              QStringLiteral("BEGIN\n  DBMS_MVIEW.REFRESH(%1, 'C');\nEND;\n/").arg(literal(name))});
     }
 
-    void addDependent(const SchemaObject &table, const char *type)
+    void addDependent(const SchemaObject &table, const char *type, const char *parts)
     {
         try {
             const QString sql = metadata("GET_DEPENDENT_DDL", QString::fromLatin1(type), table);
             if (!sql.isEmpty())
                 m_text.afterRows.append({table, sql});
         } catch (const EngineError &error) {
-            if (error.number != nothingDependent)
+            if (error.kind != EngineError::Server)
                 throw;
+            if (error.number != nothingDependent) {
+                m_text.missing.append(
+                    QStringLiteral("%1: its %2: %3")
+                        .arg(titleOf(table), QString::fromLatin1(parts), error.message));
+            }
         }
     }
 
@@ -237,7 +243,9 @@ private:
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const SchemaObject index{ObjectKind::Other, rows->cell(row, 0).toText(),
                                      rows->cell(row, 1).toText(), QStringLiteral("INDEX")};
-            m_text.afterRows.append({table, metadata("GET_DDL", index.routineType, index)});
+            tryTo(index, [&] {
+                m_text.afterRows.append({table, metadata("GET_DDL", index.routineType, index)});
+            });
         }
     }
 
