@@ -197,7 +197,7 @@ QList<TableName> DatabaseDumpRun::sqliteTables(qint64 &rows)
     return tables;
 }
 
-// Without those that hold the rows of a materialized view.
+// Without those that hold the rows of a materialized view, note its changes or show a file.
 QList<TableName> DatabaseDumpRun::oracleTables(qint64 &rows)
 {
     const QString owners = isAnyOf(
@@ -208,20 +208,23 @@ QList<TableName> DatabaseDumpRun::oracleTables(qint64 &rows)
         QStringLiteral("SELECT owner, table_name, num_rows FROM all_tables WHERE %1 "
                        "AND table_name NOT LIKE 'BIN$%' AND temporary = 'N' AND nested = 'NO' "
                        "AND secondary = 'N' AND (iot_type IS NULL OR iot_type = 'IOT') "
+                       "AND table_name NOT LIKE 'MLOG$_%' AND table_name NOT LIKE 'RUPD$_%' "
                        "ORDER BY owner, table_name")
             .arg(owners));
     const auto views = m_session.query(
-        QStringLiteral("SELECT owner, container_name FROM all_mviews WHERE %1").arg(owners));
+        QStringLiteral("SELECT owner, container_name FROM all_mviews WHERE %1 "
+                       "UNION ALL SELECT owner, table_name FROM all_external_tables WHERE %1")
+            .arg(owners));
     const auto nameIn = [](const ResultTable &table, qint64 row) {
         return TableName{table.cell(row, 0).toText(), table.cell(row, 1).toText()};
     };
-    QList<TableName> containers;
+    QList<TableName> others;
     for (qint64 row = 0; row < views->rowCount(); ++row)
-        containers.append(nameIn(*views, row));
+        others.append(nameIn(*views, row));
     QList<TableName> tables;
     for (qint64 row = 0; row < found->rowCount(); ++row) {
         const TableName table = nameIn(*found, row);
-        if (containers.contains(table))
+        if (others.contains(table))
             continue;
         tables.append(table);
         rows += found->cell(row, 2).toText().toLongLong();

@@ -93,6 +93,13 @@ static QString dropOf(const SchemaObject &object)
     return {};
 }
 
+// The server makes these beside a table whose changes materialized views follow. As plain tables
+// they would follow nothing.
+static bool isLogOfChanges(const QString &table)
+{
+    return table.startsWith(QLatin1String("MLOG$_")) || table.startsWith(QLatin1String("RUPD$_"));
+}
+
 class OracleDdlReading
 {
 public:
@@ -456,13 +463,20 @@ private:
                            "AND object_name NOT LIKE 'BIN$%' AND object_name NOT LIKE 'ISEQ$$%' "
                            "ORDER BY object_type, object_name")
                 .arg(literal(schema), QString::fromLatin1(partTypes)));
+        // They come with the table that they are a part of.
+        const QStringList parts = firstColumn(*m_session.query(
+            QStringLiteral("SELECT table_name FROM all_tables WHERE owner = %1 "
+                           "AND (nested = 'YES' OR iot_type IN ('IOT_OVERFLOW', 'IOT_MAPPING'))")
+                .arg(literal(schema))));
         QList<SchemaObject> objects;
         QSet<QString> materialized; // each has a table of its name
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const QString type = rows->cell(row, 1).toText();
             const qsizetype kind = types.indexOf(type);
             SchemaObject object{ObjectKind::Other, schema, rows->cell(row, 0).toText(), type};
-            if (kind < 0) {
+            if (type == QLatin1String("TABLE") && parts.contains(object.name))
+                continue;
+            if (kind < 0 || isLogOfChanges(object.name)) {
                 m_text.missing.append(titleOf(object));
                 continue;
             }

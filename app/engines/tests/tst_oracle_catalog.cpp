@@ -9,13 +9,15 @@
 static constexpr char shop[] = R"(
 INSERT INTO all_users VALUES ('SYS', 'Y'), ('SCOTT', 'N'), ('app', 'N');
 INSERT INTO all_tables (owner, table_name) VALUES ('SCOTT', 'DEPT'), ('SCOTT', 'Emp'), ('SYS', 'OBJ$');
+INSERT INTO all_tables (owner, table_name, nested) VALUES ('SCOTT', 'CALLS', 'YES');
 INSERT INTO all_views VALUES ('SCOTT', 'STAFF', 'SELECT "Name" FROM "Emp"');
 INSERT INTO all_sequences VALUES ('SCOTT', 'ORDERS', 1, 9999, 1, 'N', 'N', 20, 41),
     ('SCOTT', 'ISEQ$$_77', 1, 9999, 1, 'N', 'N', 20, 1);
 INSERT INTO all_objects (owner, object_name, object_type) VALUES ('SCOTT', 'DEPT', 'TABLE'),
     ('SCOTT', 'Emp', 'TABLE'), ('SCOTT', 'STAFF', 'VIEW'), ('SCOTT', 'ORDERS', 'SEQUENCE'),
     ('SCOTT', 'PAY', 'PROCEDURE'), ('SCOTT', 'FAR', 'DATABASE LINK'), ('SCOTT', 'DEPT_PK', 'INDEX'),
-    ('SCOTT', 'BOARD', 'VIEW'), ('SCOTT', 'TOTALS', 'MATERIALIZED VIEW');
+    ('SCOTT', 'MLOG$_DEPT', 'TABLE'),
+    ('SCOTT', 'CALLS', 'TABLE'), ('SCOTT', 'BOARD', 'VIEW'), ('SCOTT', 'TOTALS', 'MATERIALIZED VIEW');
 INSERT INTO all_tab_cols (owner, table_name, column_name, data_type, data_length, data_precision,
     data_scale, char_length, char_used, nullable, column_id, default_length, data_default,
     identity_column) VALUES
@@ -215,7 +217,10 @@ void OracleCatalogTest::takes_texts_from_the_server_or_rebuilds_them()
     QVERIFY(contains("CREATE TRIGGER \"ON_BOARD\" INSTEAD OF"));
     QVERIFY(contains("CREATE TRIGGER \"AT_LOGON\" AFTER LOGON"));
     QVERIFY(contains("DBMS_MVIEW.REFRESH('\"SCOTT\".\"TOTALS\"', 'C');"));
-    QVERIFY(script.missing.join(u'\n').contains(QStringLiteral("FAR")));
+    const QString missing = script.missing.join(u'\n');
+    QVERIFY(missing.contains(QStringLiteral("FAR")));
+    QVERIFY(missing.contains(QStringLiteral("MLOG$_DEPT")));
+    QVERIFY(!missing.contains(QStringLiteral("CALLS")) && !text.contains("\"CALLS\""));
     QVERIFY(text.indexOf("\"Emp\" (") < text.indexOf("\"STAFF\""));
 }
 
