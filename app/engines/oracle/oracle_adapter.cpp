@@ -17,12 +17,9 @@ static QString currentSchema(EngineSession &session)
 
 // For each column of the result its name in the table; none when the text and the result disagree.
 static std::optional<QStringList> shownColumns(const SelectSource &source, qsizetype count,
-                                               const TableDefinition &table,
+                                               const QStringList &names,
                                                const QStringList &everyColumn)
 {
-    QStringList names;
-    for (const ColumnDefinition &column : table.columns)
-        names.append(column.name);
     QStringList shown;
     for (const SelectSource::Item &item : source.items) {
         if (item.isEveryColumn)
@@ -60,16 +57,23 @@ public:
         table.isTable = found->rowCount() > 0;
         if (!table.isTable)
             return table;
-        const TableDefinition definition
-            = oracleCatalog()->readTable(session, {table.schema, table.table});
-        const QStringList everyColumn = firstColumn(*session.query(
-            QStringLiteral("SELECT column_name FROM all_tab_cols WHERE owner = %1 "
-                           "AND table_name = %2 AND hidden_column = 'NO' ORDER BY column_id")
-                .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.table))));
-        const auto shown = shownColumns(*source, result.columns().size(), definition, everyColumn);
+        // Invisible columns have no number, and "*" leaves them out.
+        const auto columns = session.query(
+            QStringLiteral("SELECT column_name, column_id FROM all_tab_cols WHERE owner = %1 "
+                           "AND table_name = %2 AND %3 ORDER BY column_id NULLS LAST")
+                .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.table),
+                     QLatin1String(ownColumns)));
+        const QStringList names = firstColumn(*columns);
+        qsizetype visible = 0;
+        while (visible < names.size() && !columns->cell(visible, 1).isNull())
+            ++visible;
+        const auto shown
+            = shownColumns(*source, result.columns().size(), names, names.first(visible));
         if (!shown)
             return std::nullopt;
         table.columns = *shown;
+        TableDefinition definition{.schema = table.schema, .name = table.table};
+        readOracleKeys(session, definition);
         if (!definition.primaryKey.isEmpty())
             table.keys.append({definition.primaryKey, true});
         for (const UniqueKey &key : definition.uniqueKeys)

@@ -50,6 +50,39 @@ static std::optional<int> numberIn(const ResultTable &rows, qint64 row, int colu
     return cell.isNull() ? std::nullopt : std::optional(cell.toText().toInt());
 }
 
+static QString placeOf(const TableDefinition &table)
+{
+    return QStringLiteral("owner = %1 AND table_name = %2")
+        .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
+}
+
+void readOracleKeys(EngineSession &session, TableDefinition &table)
+{
+    const auto constraints = session.query(
+        QStringLiteral("SELECT constraint_name, constraint_type FROM all_constraints WHERE %1 "
+                       "AND constraint_type IN ('P', 'U') AND status = 'ENABLED' "
+                       "ORDER BY constraint_name")
+            .arg(placeOf(table)));
+    if (constraints->rowCount() == 0)
+        return;
+    const auto rows = session.query(
+        QStringLiteral("SELECT constraint_name, column_name FROM all_cons_columns WHERE %1 "
+                       "ORDER BY constraint_name, position")
+            .arg(placeOf(table)));
+    QHash<QString, QStringList> columns;
+    for (qint64 row = 0; row < rows->rowCount(); ++row)
+        columns[rows->cell(row, 0).toText()].append(rows->cell(row, 1).toText());
+    for (qint64 row = 0; row < constraints->rowCount(); ++row) {
+        const QString name = constraints->cell(row, 0).toText();
+        if (constraints->cell(row, 1).toText() == QLatin1String("P")) {
+            table.primaryKeyName = name;
+            table.primaryKey = columns.value(name);
+        } else {
+            table.uniqueKeys.append({name, columns.value(name)});
+        }
+    }
+}
+
 class OracleCatalog : public EngineCatalog
 {
 public:
@@ -92,7 +125,7 @@ public:
                                            textLiterals(dialect, names.mid(start, longestList))),
                                   *schema, lists};
                 readColumns(session, group);
-                readKeys(session, group);
+                markKeys(session, group);
             }
         }
         return lists;
@@ -104,7 +137,7 @@ public:
         if (schemas.isEmpty())
             return {};
         QList<ForeignKeyColumn> keys;
-        const QString place = isAnyOf(dialect, QStringLiteral("c.owner"), schemas);
+        const QString place = isAnyOf(dialect, QStringLiteral("owner"), schemas);
         for (const auto &[column, onDelete] : foreignKeysWhere(session, place))
             keys.append(column);
         return keys;
@@ -126,34 +159,8 @@ public:
         if (definition.columns.isEmpty())
             throwNotFound({.schema = table.schema, .name = table.name});
         readRemarks(session, definition);
-        const QString place
-            = QStringLiteral("owner = %1 AND table_name = %2")
-                  .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
-        const auto constraints = session.query(
-            QStringLiteral("SELECT constraint_name, constraint_type FROM all_constraints WHERE %1 "
-                           "AND constraint_type IN ('P', 'U') AND status = 'ENABLED' "
-                           "ORDER BY constraint_name")
-                .arg(place));
-        const auto rows = session.query(
-            QStringLiteral("SELECT constraint_name, column_name FROM all_cons_columns WHERE %1 "
-                           "ORDER BY constraint_name, position")
-                .arg(place));
-        QHash<QString, QStringList> names;
-        for (qint64 row = 0; row < rows->rowCount(); ++row)
-            names[rows->cell(row, 0).toText()].append(rows->cell(row, 1).toText());
-        for (qint64 row = 0; row < constraints->rowCount(); ++row) {
-            const QString name = constraints->cell(row, 0).toText();
-            if (constraints->cell(row, 1).toText() == QLatin1String("P")) {
-                definition.primaryKeyName = name;
-                definition.primaryKey = names.value(name);
-            } else {
-                definition.uniqueKeys.append({name, names.value(name)});
-            }
-        }
-        const QString own
-            = QStringLiteral("c.owner = %1 AND c.table_name = %2")
-                  .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
-        for (const auto &[column, onDelete] : foreignKeysWhere(session, own)) {
+        readOracleKeys(session, definition);
+        for (const auto &[column, onDelete] : foreignKeysWhere(session, placeOf(definition))) {
             if (definition.foreignKeys.isEmpty()
                 || definition.foreignKeys.last().name != column.constraint) {
                 definition.foreignKeys.append({.name = column.constraint,
@@ -232,38 +239,74 @@ protected:
 private:
     // Each with what happens when the row that it refers to is deleted; by table, key and position.
     static QList<std::pair<ForeignKeyColumn, QString>> foreignKeysWhere(EngineSession &session,
-                                                                        const QString &condition)
+                                                                        const QString &place)
     {
         const auto rows = session.query(
-            QStringLiteral(
-                "SELECT c.constraint_name, c.owner, c.table_name, k.column_name, r.owner, "
-                "r.table_name, r.column_name, k.position, c.delete_rule FROM all_constraints c "
-                "JOIN all_cons_columns k ON k.owner = c.owner "
-                "AND k.constraint_name = c.constraint_name "
-                "JOIN all_cons_columns r ON r.owner = c.r_owner "
-                "AND r.constraint_name = c.r_constraint_name AND r.position = k.position "
-                "WHERE c.constraint_type = 'R' AND %1 "
-                "ORDER BY c.owner, c.table_name, c.constraint_name, k.position")
-                .arg(condition));
+            QStringLiteral("SELECT owner, constraint_name, table_name, r_owner, r_constraint_name, "
+                           "delete_rule FROM all_constraints WHERE constraint_type = 'R' AND %1 "
+                           "ORDER BY owner, table_name, constraint_name")
+                .arg(place));
+        if (rows->rowCount() == 0)
+            return {};
+        KeyColumns columns;
+        readKeyColumns(session, place, columns);
+        QHash<QString, QStringList> others; // by owner
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const QString owner = rows->cell(row, 3).toText();
+            const QString name = rows->cell(row, 4).toText();
+            if (!columns.contains({owner, name}) && !others[owner].contains(name))
+                others[owner].append(name);
+        }
+        for (auto owner = others.cbegin(); owner != others.cend(); ++owner) {
+            readKeyColumns(session,
+                           QStringLiteral("owner = %1 AND %2")
+                               .arg(textLiteral(dialect, owner.key()),
+                                    isAnyOf(dialect, QStringLiteral("constraint_name"), *owner)),
+                           columns);
+        }
         QList<std::pair<ForeignKeyColumn, QString>> keys;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            keys.append(
-                {{text(0), text(1), text(2), text(3), text(4), text(5), text(6), text(7).toInt()},
-                 text(8)});
+            const auto from = columns.value({text(0), text(1)});
+            const auto to = columns.value({text(3), text(4)});
+            for (auto column = from.cbegin(); column != from.cend(); ++column) {
+                if (const auto parent = to.constFind(column.key()); parent != to.cend()) {
+                    keys.append({{text(1), text(0), text(2), column->name, text(3), parent->table,
+                                  parent->name, column.key()},
+                                 text(5)});
+                }
+            }
         }
         return keys;
     }
 
+    struct KeyColumn
+    {
+        QString table;
+        QString name;
+    };
+    // By owner and name of the key, then by position.
+    using KeyColumns = QHash<std::pair<QString, QString>, QMap<int, KeyColumn>>;
+
+    // The server takes long to join its catalogue's views.
+    static void readKeyColumns(EngineSession &session, const QString &place, KeyColumns &columns)
+    {
+        const auto rows = session.query(
+            QStringLiteral("SELECT owner, constraint_name, position, table_name, column_name "
+                           "FROM all_cons_columns WHERE position IS NOT NULL AND %1")
+                .arg(place));
+        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+            columns[{text(0), text(1)}].insert(text(2).toInt(), {text(3), text(4)});
+        }
+    }
+
     static void readRemarks(EngineSession &session, TableDefinition &definition)
     {
-        const QString place = QStringLiteral("owner = %1 AND table_name = %2")
-                                  .arg(textLiteral(dialect, definition.schema),
-                                       textLiteral(dialect, definition.name));
         const auto remarks = session.query(
             QStringLiteral("SELECT NULL, comments FROM all_tab_comments WHERE %1 "
                            "UNION ALL SELECT column_name, comments FROM all_col_comments WHERE %1")
-                .arg(place));
+                .arg(placeOf(definition)));
         for (qint64 row = 0; row < remarks->rowCount(); ++row) {
             const QString remark = remarks->cell(row, 1).toText();
             if (remarks->cell(row, 0).isNull())
@@ -370,7 +413,7 @@ private:
         }
     }
 
-    static void readKeys(EngineSession &session, const Group &group)
+    static void markKeys(EngineSession &session, const Group &group)
     {
         const auto keys = session.query(
             QStringLiteral("SELECT constraint_name, constraint_type FROM all_constraints "

@@ -4,6 +4,9 @@
 
 std::shared_ptr<const EngineCatalog> oracleCatalog();
 
+// Adds the primary key of the table, and its unique ones.
+void readOracleKeys(EngineSession &session, TableDefinition &table);
+
 // How the table's columns are numbered that have numbers of their own, by name, as a statement says
 // it: "BY DEFAULT ON NULL".
 QHash<QString, QString> identityKinds(EngineSession &session, const TableName &table);

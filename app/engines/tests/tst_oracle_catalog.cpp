@@ -35,9 +35,14 @@ INSERT INTO all_constraints VALUES
     ('SCOTT', 'EMP_PK', 'P', 'Emp', NULL, NULL, NULL, NULL, 'ENABLED', 'EMP_PK'),
     ('SCOTT', 'SYS_C1', 'C', 'Emp', '"Name" IS NOT NULL', NULL, NULL, NULL, 'ENABLED', NULL),
     ('SCOTT', 'LONG_NAME', 'C', 'Emp', 'LENGTH("Name") > 1', NULL, NULL, NULL, 'ENABLED', NULL),
-    ('SCOTT', 'EMP_DEPT', 'R', 'Emp', NULL, 'SCOTT', 'DEPT_PK', 'CASCADE', 'ENABLED', NULL);
+    ('SCOTT', 'EMP_DEPT', 'R', 'Emp', NULL, 'SCOTT', 'DEPT_PK', 'CASCADE', 'ENABLED', NULL),
+    ('SCOTT', 'DEPT_BOTH', 'U', 'DEPT', NULL, NULL, NULL, NULL, 'ENABLED', 'DEPT_BOTH'),
+    ('SCOTT', 'EMP_TWO', 'R', 'Emp', NULL, 'SCOTT', 'DEPT_BOTH', 'NO ACTION', 'ENABLED', NULL),
+    ('SCOTT', 'EMP_FAR', 'R', 'Emp', NULL, 'HIDDEN', 'FAR_PK', 'NO ACTION', 'ENABLED', NULL);
 INSERT INTO all_cons_columns VALUES ('SCOTT', 'DEPT_PK', 'DEPT', 'ID', 1),
-    ('SCOTT', 'EMP_PK', 'Emp', 'Name', 1), ('SCOTT', 'EMP_DEPT', 'Emp', 'DEPT', 1);
+    ('SCOTT', 'EMP_PK', 'Emp', 'Name', 1), ('SCOTT', 'EMP_DEPT', 'Emp', 'DEPT', 1),
+    ('SCOTT', 'DEPT_BOTH', 'DEPT', 'ID', 2), ('SCOTT', 'DEPT_BOTH', 'DEPT', 'TITLE', 1),
+    ('SCOTT', 'EMP_TWO', 'Emp', 'DEPT', 2), ('SCOTT', 'EMP_TWO', 'Emp', 'Name', 1);
 INSERT INTO all_indexes (owner, index_name, table_owner, table_name) VALUES
     ('SCOTT', 'DEPT_PK', 'SCOTT', 'DEPT'), ('SCOTT', 'DEPT_TITLE', 'SCOTT', 'DEPT');
 INSERT INTO all_tab_comments VALUES ('SCOTT', 'DEPT', 'Who works where');
@@ -145,7 +150,9 @@ void OracleCatalogTest::reads_all_that_there_is_of_a_table()
     QCOMPARE(tables[0].columns[0].identity, QStringLiteral("ALWAYS"));
     QCOMPARE(tables[0].columns[1].comment, QStringLiteral("As on the door"));
     QCOMPARE(tables[0].primaryKeyName, QStringLiteral("DEPT_PK"));
-    QCOMPARE(tables[1].foreignKeys.size(), 1);
+    QCOMPARE(tables[1].foreignKeys.size(), 2); // one leads to a table that this user may not see
+    QCOMPARE(tables[1].foreignKeys[1].columns, QStringList({"Name", "DEPT"}));
+    QCOMPARE(tables[1].foreignKeys[1].toColumns, QStringList({"TITLE", "ID"}));
     const ForeignKey &key = tables[1].foreignKeys.first();
     QCOMPARE(key.toTable, QStringLiteral("DEPT"));
     QCOMPARE(key.toColumns, QStringList{"ID"});
