@@ -39,6 +39,25 @@ static constexpr char partTypes[]
     = "'INDEX', 'LOB', 'TRIGGER', 'TABLE PARTITION', 'TABLE SUBPARTITION', 'INDEX PARTITION', "
       "'INDEX SUBPARTITION', 'LOB PARTITION', 'LOB SUBPARTITION'";
 
+// What belongs to tables and views and has texts of its own. The package takes long even where
+// there is none, so the catalogue says which tables of a schema have any.
+struct PartKind
+{
+    const char *packageType;
+    const char *name;
+    const char *owners;
+};
+
+static constexpr PartKind commentPart{
+    "COMMENT", "comments",
+    "SELECT table_name FROM all_tab_comments WHERE owner = %1 AND comments IS NOT NULL "
+    "UNION SELECT table_name FROM all_col_comments WHERE owner = %1 AND comments IS NOT NULL"};
+static constexpr PartKind foreignKeyPart{
+    "REF_CONSTRAINT", "foreign keys",
+    "SELECT DISTINCT table_name FROM all_constraints WHERE owner = %1 AND constraint_type = 'R'"};
+static constexpr PartKind triggerPart{
+    "TRIGGER", "triggers", "SELECT DISTINCT table_name FROM all_triggers WHERE table_owner = %1"};
+
 static QString literal(const QString &text)
 {
     return textLiteral(dialect, text);
@@ -193,19 +212,18 @@ private:
             m_text.create.append({object, takingNumbers(sql), dropOf(object)});
             addIndexes(object);
             addNumbering(object);
-            addDependent(object, "COMMENT", "comments");
-            addDependent(object, "REF_CONSTRAINT", "foreign keys");
-            addDependent(object, "TRIGGER", "triggers");
+            for (const PartKind *part : {&commentPart, &foreignKeyPart, &triggerPart})
+                addParts(object, *part);
         } else if (type == QLatin1String("VIEW")) {
             m_text.create.append({object, closedView(sql), {}});
-            addDependent(object, "COMMENT", "comments");
-            addDependent(object, "TRIGGER", "triggers");
+            for (const PartKind *part : {&commentPart, &triggerPart})
+                addParts(object, *part);
         } else {
             m_text.create.append({object, sql, dropOf(object)});
             if (type == QLatin1String("MATERIALIZED VIEW")) {
                 addRefresh(object);
                 addIndexes(object);
-                addDependent(object, "COMMENT", "comments");
+                addParts(object, commentPart);
             }
         }
     }
@@ -219,10 +237,26 @@ private:
              QStringLiteral("BEGIN\n  DBMS_MVIEW.REFRESH(%1, 'C');\nEND;\n/").arg(literal(name))});
     }
 
-    void addDependent(const SchemaObject &table, const char *type, const char *parts)
+    bool hasAny(const SchemaObject &table, const PartKind &kind)
     {
+        const std::pair place{table.schema, QLatin1String(kind.packageType)};
+        auto owners = m_owners.constFind(place);
+        if (owners == m_owners.cend()) {
+            const auto rows
+                = m_session.query(QString::fromLatin1(kind.owners).arg(literal(table.schema)));
+            const QStringList names = firstColumn(*rows);
+            owners = m_owners.insert(place, QSet<QString>(names.begin(), names.end()));
+        }
+        return owners->contains(table.name);
+    }
+
+    void addParts(const SchemaObject &table, const PartKind &kind)
+    {
+        if (!hasAny(table, kind))
+            return;
         try {
-            const QString sql = metadata("GET_DEPENDENT_DDL", QString::fromLatin1(type), table);
+            const QString sql
+                = metadata("GET_DEPENDENT_DDL", QString::fromLatin1(kind.packageType), table);
             if (!sql.isEmpty())
                 m_text.afterRows.append({table, sql});
         } catch (const EngineError &error) {
@@ -231,7 +265,7 @@ private:
             if (error.number != nothingDependent) {
                 m_text.missing.append(
                     QStringLiteral("%1: its %2: %3")
-                        .arg(titleOf(table), QString::fromLatin1(parts), error.message));
+                        .arg(titleOf(table), QString::fromLatin1(kind.name), error.message));
             }
         }
     }
@@ -555,6 +589,7 @@ private:
     }
 
     EngineSession &m_session;
+    QHash<std::pair<QString, QLatin1String>, QSet<QString>> m_owners; // by schema and kind of part
     DdlText m_text;
 };
 

@@ -52,8 +52,9 @@ INSERT INTO all_source VALUES ('SCOTT', 'PAY', 'PROCEDURE', 1, 'procedure pay as
     ('SCOTT', 'PAY', 'PROCEDURE', 2, 'begin nothing; end;');
 INSERT INTO all_errors VALUES ('SCOTT', 'PAY', 'PROCEDURE', 1, 2, 7,
     'PLS-00201: identifier ''NOTHING'' must be declared', 'ERROR');
-INSERT INTO all_triggers (owner, trigger_name, table_owner, base_object_type)
-    VALUES ('SCOTT', 'AT_LOGON', 'SCOTT', 'SCHEMA'), ('SCOTT', 'ON_BOARD', 'SCOTT', 'VIEW');
+INSERT INTO all_triggers (owner, trigger_name, table_owner, base_object_type, table_name)
+    VALUES ('SCOTT', 'AT_LOGON', 'SCOTT', 'SCHEMA', NULL),
+    ('SCOTT', 'ON_BOARD', 'SCOTT', 'VIEW', 'BOARD');
 INSERT INTO all_dependencies VALUES ('SCOTT', 'STAFF', 'VIEW', 'SCOTT', 'Emp', 'TABLE');
 INSERT INTO texts VALUES
     ('DDL', 'TABLE', 'DEPT', 'SCOTT', 'CREATE TABLE "SCOTT"."DEPT" ("ID" NUMBER GENERATED ALWAYS AS IDENTITY);'),
