@@ -25,21 +25,28 @@ QString readLongs(const QString &query, const QStringList &columns)
              read.join(QLatin1String(", ")));
 }
 
+template <typename Table> static QString placeOf(const Table &table)
+{
+    return QStringLiteral("owner = %1 AND table_name = %2")
+        .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
+}
+
 QHash<QString, QString> identityKinds(EngineSession &session, const TableName &table)
 {
     const auto rows = session.query(
-        QStringLiteral("SELECT i.column_name, i.generation_type, c.default_on_null "
-                       "FROM all_tab_identity_cols i JOIN all_tab_cols c ON c.owner = i.owner "
-                       "AND c.table_name = i.table_name AND c.column_name = i.column_name "
-                       "WHERE i.owner = %1 AND i.table_name = %2")
-            .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+        QStringLiteral("SELECT column_name, generation_type FROM all_tab_identity_cols WHERE ")
+        + placeOf(table));
+    if (rows->rowCount() == 0)
+        return {};
+    const QStringList fillingNulls = firstColumn(*session.query(
+        QStringLiteral("SELECT column_name FROM all_tab_cols WHERE default_on_null = 'YES' AND ")
+        + placeOf(table)));
     QHash<QString, QString> kinds;
     for (qint64 row = 0; row < rows->rowCount(); ++row) {
-        const bool fillsNulls = rows->cell(row, 2).toText() == QLatin1String("YES");
+        const QString name = rows->cell(row, 0).toText();
         const QString kind = rows->cell(row, 1).toText();
-        const bool isDefault = kind == QLatin1String("BY DEFAULT");
-        kinds.insert(rows->cell(row, 0).toText(),
-                     isDefault && fillsNulls ? QStringLiteral("BY DEFAULT ON NULL") : kind);
+        const bool fillsNulls = kind == QLatin1String("BY DEFAULT") && fillingNulls.contains(name);
+        kinds.insert(name, fillsNulls ? kind + QStringLiteral(" ON NULL") : kind);
     }
     return kinds;
 }
@@ -48,12 +55,6 @@ static std::optional<int> numberIn(const ResultTable &rows, qint64 row, int colu
 {
     const CellView cell = rows.cell(row, column);
     return cell.isNull() ? std::nullopt : std::optional(cell.toText().toInt());
-}
-
-static QString placeOf(const TableDefinition &table)
-{
-    return QStringLiteral("owner = %1 AND table_name = %2")
-        .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
 }
 
 void readOracleKeys(EngineSession &session, TableDefinition &table)
