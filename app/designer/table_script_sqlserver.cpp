@@ -1,4 +1,5 @@
 #include "designer/alter_script.h"
+#include "sql/schemastatements.h"
 
 namespace {
 
@@ -134,14 +135,10 @@ private:
         const char *const way = m_changes.table.comment.isEmpty() ? "add"
             : m_changes.comment.isEmpty()                         ? "drop"
                                                                   : "update";
-        const QString value = m_changes.comment.isEmpty()
-            ? QString()
-            : QStringLiteral(" @value = %1,").arg(literal(m_changes.comment));
-        add(QStringLiteral("EXEC sp_%1extendedproperty @name = N'MS_Description',%2 "
-                           "@level0type = N'SCHEMA', @level0name = %3, "
-                           "@level1type = N'TABLE', @level1name = %4")
-                .arg(QLatin1String(way), value, literal(m_changes.table.schema),
-                     literal(m_changes.table.name)));
+        add(buildPropertySql(QString::fromLatin1(way),
+                             {.value = m_changes.comment,
+                              .schema = m_changes.table.schema,
+                              .object = m_changes.table.name}));
     }
 };
 

@@ -280,6 +280,28 @@ QString buildDuplicateTableSql(const Dialect &dialect, const TableCopy &copy)
     return Duplicate(dialect, copy).text();
 }
 
+QString buildPropertySql(const QString &way, const SqlServerProperty &property)
+{
+    const Dialect dialect{EngineId::SqlServer};
+    QString value = way == u"drop" ? QString() : textLiteral(dialect, property.value);
+    QString sql;
+    if (value.startsWith(u'(')) { // a call takes no expression, which some texts have to be
+        sql = u"DECLARE @text nvarchar(4000) = "_qs % value % u";\n";
+        value = u"@text"_qs;
+    }
+    sql += u"EXEC sp_"_qs % way % u"extendedproperty @name = "
+        % textLiteral(dialect, property.name);
+    if (!value.isEmpty())
+        sql += u", @value = "_qs % value;
+    sql += u", @level0type = N'SCHEMA', @level0name = "_qs % textLiteral(dialect, property.schema)
+        % u", @level1type = N'" % property.type % u"', @level1name = "
+        % textLiteral(dialect, property.object);
+    if (!property.column.isEmpty())
+        sql += u", @level2type = N'COLUMN', @level2name = "_qs
+            % textLiteral(dialect, property.column);
+    return sql;
+}
+
 bool isProtectedSystemDatabase(const Dialect &dialect, const QString &name)
 {
     const auto isOneOf = [known = name.trimmed().toLower()](const QStringList &names) {

@@ -54,6 +54,20 @@ struct TableCopy
 
 QString buildDuplicateTableSql(const Dialect &dialect, const TableCopy &copy);
 
+// A text that SQL Server keeps beside a table, a view or another object, or beside a column of it.
+struct SqlServerProperty
+{
+    QString name = QStringLiteral("MS_Description"); // a comment, for most programs
+    QString value;
+    QString schema;
+    QString type = QStringLiteral("TABLE");
+    QString object;
+    QString column; // empty: of the object itself
+};
+
+// The way: "add", "update" or "drop".
+QString buildPropertySql(const QString &way, const SqlServerProperty &property);
+
 // Databases can be created, renamed and dropped; elsewhere they are files or users.
 constexpr bool supportsDropDatabase(const Dialect &dialect)
 {

@@ -103,8 +103,15 @@ ALTER TABLE [dbo].[o.r]]d] DISABLE TRIGGER [a], [b]]];
 UPDATE [dbo].[o.r]]d] SET [t2] = [t];
 ALTER TABLE [dbo].[o.r]]d] ENABLE TRIGGER [a], [b]]];)");
     row(
+        "a comment that no plain text can hold",
+        [](TableDraft &table) { table.comment = u"C:\\\nD:"_s; },
+        R"(DECLARE @text nvarchar(4000) = (CAST('C:\' AS varchar(max)) + '
+D:');
+EXEC sp_updateextendedproperty @name = 'MS_Description', @value = @text, @level0type = N'SCHEMA', )"
+        "@level0name = 'dbo', @level1type = N'TABLE', @level1name = 'o.r]d';");
+    row(
         "no comment", [](TableDraft &table) { table.comment.clear(); },
-        "EXEC sp_dropextendedproperty @name = N'MS_Description', @level0type = N'SCHEMA', "
+        "EXEC sp_dropextendedproperty @name = 'MS_Description', @level0type = N'SCHEMA', "
         "@level0name = 'dbo', @level1type = N'TABLE', @level1name = 'o.r]d';");
 }
 

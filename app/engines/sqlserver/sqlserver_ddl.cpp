@@ -3,6 +3,7 @@
 #include "engines/sqlserver/sqlserver_catalog.h"
 #include "sql/codereader.h"
 #include "sql/names.h"
+#include "sql/schemastatements.h"
 
 static constexpr Dialect dialect{EngineId::SqlServer};
 
@@ -625,23 +626,19 @@ private:
             const qsizetype place = m_places.value(rows->cell(row, 0).integer, -1);
             if (place < 0)
                 continue;
-            const auto literal = [&](int column) {
-                return textLiteral(dialect, rows->cell(row, column).toText());
-            };
             const SchemaObject &object = m_nodes[place].object;
             const QString type = object.kind == ObjectKind::Table ? QStringLiteral("TABLE")
                 : object.kind == ObjectKind::View                 ? QStringLiteral("VIEW")
                 : object.kind == ObjectKind::Sequence             ? QStringLiteral("SEQUENCE")
                                                                   : object.routineType;
-            const QString column = rows->cell(row, 3).isNull()
-                ? QString()
-                : QStringLiteral(", @level2type = N'COLUMN', @level2name = ") + literal(3);
             addLate(object,
-                    QStringLiteral("EXEC sp_addextendedproperty @name = %1, @value = %2, "
-                                   "@level0type = N'SCHEMA', @level0name = %3, "
-                                   "@level1type = N'%4', @level1name = %5%6")
-                        .arg(literal(1), literal(2), textLiteral(dialect, object.schema), type,
-                             textLiteral(dialect, object.name), column));
+                    buildPropertySql(QStringLiteral("add"),
+                                     {.name = rows->cell(row, 1).toText(),
+                                      .value = rows->cell(row, 2).toText(),
+                                      .schema = object.schema,
+                                      .type = type,
+                                      .object = object.name,
+                                      .column = rows->cell(row, 3).toText()}));
         }
     }
 
