@@ -165,13 +165,15 @@ void RowFileWriter::addCsvField(const CellView &cell)
 {
     const std::string_view text = cellText(cell, m_space);
     // Without quotes an empty text is read as NULL, blanks around a text are dropped, and one that
-    // begins like bytes may be taken for them. A line without anything would be skipped.
+    // begins like bytes may be taken for them. A line without anything would be skipped, and the
+    // first one tells the delimiter.
     const auto isBlank = [](char letter) { return letter == ' ' || letter == '\t'; };
     const bool isText = cell.kind == ValueKind::Text;
     const bool needsQuotes = text.empty() ? isText || (cell.isNull() && m_names.size() == 1)
                                           : isText
             && (isBlank(text.front()) || isBlank(text.back()) || text.starts_with("0x")
-                || hasCsvMark(text, m_options.delimiter));
+                || hasCsvMark(text, m_options.delimiter)
+                || (m_rows == 0 && text.find_first_of("\t;,|") != text.npos));
     if (!needsQuotes) {
         m_buffer += text;
         return;

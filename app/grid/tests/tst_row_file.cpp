@@ -104,6 +104,20 @@ private Q_SLOTS:
         QCOMPARE(written(rows.take(), {.hasHeaders = false}), "\"\"\n");
     }
 
+    // Readers guess the delimiter from the first line.
+    void writesNoOtherDelimiterIntoTheFirstLine()
+    {
+        ResultTableBuilder rows({{.name = "a"}, {.name = "b|c|d"}});
+        for (int row = 0; row < 2; ++row) {
+            for (int column = 0; column < 2; ++column)
+                rows.addBytes(column, ValueKind::Text, "x;y;z");
+            rows.endRow();
+        }
+        const ShownCells cells(rows.take());
+        QCOMPARE(written(cells, {.hasHeaders = false}), "\"x;y;z\",\"x;y;z\"\nx;y;z,x;y;z\n");
+        QVERIFY(written(cells, {}).startsWith("a,\"b|c|d\"\n"));
+    }
+
     void changesTheExtensionAlone()
     {
         QCOMPARE(ResultExport::withFormat("/data/out.csv", "json"), "/data/out.json");
