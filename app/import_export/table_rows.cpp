@@ -2,6 +2,7 @@
 
 #include "platform/whole_file.h"
 #include "sql/names.h"
+#include "sql/typedvalues.h"
 
 #include <QFileInfo>
 
@@ -155,6 +156,25 @@ QStringList ExportedTable::takeNumbers(const ScriptWords &words, bool on) const
             QStringLiteral("GO")};
 }
 
+// A text column of SQLite may hold bytes, which a CSV file cannot tell from a text.
+static void tellOfBytes(const Dialect &dialect, const ResultTable &rows, TransferNotes &notes)
+{
+    for (int column = 0; column < int(rows.columns().size()); ++column) {
+        const ResultColumn &own = rows.columns().at(column);
+        if (classifyColumnType(dialect, own.typeName) != ColumnTypeClass::Text)
+            continue;
+        for (qint64 row = 0; row < rows.rowCount(); ++row) {
+            if (rows.cell(row, column).kind != ValueKind::Bytes)
+                continue;
+            notes.logUnder(QStringLiteral("bytes ") + own.name,
+                           QStringLiteral("Column %1 holds bytes. A CSV file brings them back as "
+                                          "text, a SQL file as they are.")
+                               .arg(own.name));
+            break;
+        }
+    }
+}
+
 qint64 writeRows(EngineSession &session, const QString &select, ExportFile &file,
                  const RowFileOptions &options, TransferNotes &notes, const CancelToken &cancel,
                  const std::function<void(qint64)> &tell)
@@ -180,6 +200,8 @@ qint64 writeRows(EngineSession &session, const QString &select, ExportFile &file
             cancel.cancel(); // else the server would send all the rest first
             return;
         }
+        if (isSqliteType(options.dialect) && options.format == RowFileFormat::Csv)
+            tellOfBytes(options.dialect, *rows, notes);
         count += rows->rowCount();
         notes.setBytes(file.device().pos());
         tell(count);

@@ -28,6 +28,7 @@ private Q_SLOTS:
     void goes_by_the_rules_of_a_sqlite_table();
     void gives_up_behind_a_lock();
     void does_without_copy_where_the_server_refuses_it();
+    void tells_what_a_csv_file_cannot_keep();
     void cuts_no_text();
     void clears_a_table_by_the_rights_of_the_role();
     void names_the_line_where_nothing_rolls_back();
@@ -447,6 +448,23 @@ void TestTableTransfer::does_without_copy_where_the_server_refuses_it()
     QCOMPARE(import(server, *adapter, write("a\n1\n2\n")), "2");
     QVERIFY(import(server, *adapter, write("a\n3\n9\n")).startsWith("Import failed: line 3"));
     QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
+}
+
+void TestTableTransfer::tells_what_a_csv_file_cannot_keep()
+{
+    const TestEngine server("sqlite");
+    server.look("CREATE TABLE t (a TEXT, b); INSERT INTO t VALUES ('x', x'ff'), (x'ff', 'x')");
+    const auto adapter = server.connect();
+    const CancelToken cancel;
+    const auto notes = std::make_shared<TransferNotes>();
+    const TableExport rows{adapter->row(), adapter->catalog(),       notes,
+                           cancel,         m_folder.filePath("csv"), {"main", "t"}};
+    awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+    QStringList log;
+    for (const auto &[line, text] : notes->takeChanges())
+        log.append(text);
+    QCOMPARE(log.filter("holds bytes").size(), 1);
+    QCOMPARE(log.filter("Column a holds bytes").size(), 1);
 }
 
 void TestTableTransfer::cuts_no_text()
