@@ -2,6 +2,7 @@
 
 #include <QBuffer>
 #include <QImageReader>
+#include <QPainter>
 
 using namespace Qt::StringLiterals;
 
@@ -40,9 +41,10 @@ QString avatarFromPhoto(const QByteArray &bytes)
     const int side = std::min(photo.width(), photo.height());
     const QImage square
         = photo.copy((photo.width() - side) / 2, (photo.height() - side) / 2, side, side);
-    const QImage small
-        = square.scaled(photoSide, photoSide, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
-              .convertToFormat(QImage::Format_RGB32);
+    QImage small(photoSide, photoSide, QImage::Format_RGB32);
+    small.fill(Qt::white); // a JPEG has no transparent places
+    QPainter(&small).drawImage(
+        0, 0, square.scaled(photoSide, photoSide, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
     for (int quality = 85; quality >= 0; quality -= 5) {
         QByteArray jpeg;
         QBuffer target(&jpeg);

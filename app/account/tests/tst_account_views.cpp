@@ -152,6 +152,15 @@ void AccountViewsTest::shrinks_a_photo()
     QVERIFY(jpeg.size() <= 3000);
     QCOMPARE(QImage::fromData(jpeg).size(), QSize(96, 96));
     QCOMPARE(avatarFromPhoto("no picture"), "");
+
+    QImage transparent(8, 8, QImage::Format_ARGB32);
+    transparent.fill(Qt::transparent);
+    QByteArray logo;
+    QBuffer file(&logo);
+    QVERIFY(transparent.save(&file, "PNG"));
+    const QByteArray onWhite
+        = QByteArray::fromBase64(avatarFromPhoto(logo).section(u',', 1).toLatin1());
+    QCOMPARE(QImage::fromData(onWhite).pixelColor(48, 48), QColor(Qt::white));
 }
 
 void AccountViewsTest::ends_other_logins_and_says_when_it_cannot()
