@@ -59,11 +59,11 @@ void EngineBadgePicture::setTypeKey(const QString &typeKey)
     update();
 }
 
-void EngineBadgePicture::setIsDark(bool isDark)
+void EngineBadgePicture::setLightInk(const QColor &ink)
 {
-    if (std::exchange(m_isDark, isDark) == isDark)
+    if (std::exchange(m_lightInk, ink) == ink)
         return;
-    Q_EMIT isDarkChanged();
+    Q_EMIT lightInkChanged();
     update();
 }
 
@@ -76,11 +76,10 @@ void EngineBadgePicture::paint(QPainter *painter)
     QImageReader reader(":/qt/qml/Korvel/Ui/"_L1 + asset);
     reader.setScaledSize(painter->transform().mapRect(area).size().toSize());
     QImage picture = reader.read().convertToFormat(QImage::Format_ARGB32_Premultiplied);
-    // Its own colours were chosen for dark grounds.
-    if (!m_isDark && asset.contains("_dark"_L1)) {
+    if (m_lightInk.alpha() > 0 && asset.contains("_dark"_L1)) {
         QPainter tint(&picture);
         tint.setCompositionMode(QPainter::CompositionMode_SourceIn);
-        tint.fillRect(picture.rect(), color());
+        tint.fillRect(picture.rect(), m_lightInk);
     }
     painter->setRenderHint(QPainter::SmoothPixmapTransform);
     painter->drawImage(area, picture);

@@ -16,7 +16,9 @@ class EngineBadgePicture : public QQuickPaintedItem
     Q_OBJECT
     QML_ELEMENT
     Q_PROPERTY(QString typeKey READ typeKey WRITE setTypeKey NOTIFY typeKeyChanged)
-    Q_PROPERTY(bool isDark READ isDark WRITE setIsDark NOTIFY isDarkChanged)
+    // For a picture whose own colours were chosen for dark grounds; transparent where it keeps
+    // them.
+    Q_PROPERTY(QColor lightInk READ lightInk WRITE setLightInk NOTIFY lightInkChanged)
     Q_PROPERTY(bool hasPicture READ hasPicture NOTIFY typeKeyChanged)
     Q_PROPERTY(QColor color READ color NOTIFY typeKeyChanged)
     Q_PROPERTY(QString iconName READ iconName NOTIFY typeKeyChanged)
@@ -26,8 +28,8 @@ public:
 
     QString typeKey() const { return m_typeKey; }
     void setTypeKey(const QString &typeKey);
-    bool isDark() const { return m_isDark; }
-    void setIsDark(bool isDark);
+    QColor lightInk() const { return m_lightInk; }
+    void setLightInk(const QColor &ink);
     bool hasPicture() const { return !engineBadgeAsset(m_typeKey).isEmpty(); }
     QColor color() const { return engineBadgeColor(m_typeKey); }
     QString iconName() const { return engineBadgeFallbackIcon(m_typeKey); }
@@ -36,9 +38,9 @@ public:
 
 Q_SIGNALS:
     void typeKeyChanged();
-    void isDarkChanged();
+    void lightInkChanged();
 
 private:
     QString m_typeKey;
-    bool m_isDark = true;
+    QColor m_lightInk = Qt::transparent;
 };

@@ -12,6 +12,11 @@ Rectangle {
     property real frameSize: 44
     property real cornerRadius: 12
 
+    readonly property color ink: {
+        const followed = AppPalette.isDark; // else it would not follow the theme
+        return AppPalette.iconInk(picture.color);
+    }
+
     implicitWidth: framed ? frameSize : iconSize
     implicitHeight: implicitWidth
     radius: cornerRadius
@@ -26,13 +31,13 @@ Rectangle {
         width: root.iconSize
         height: root.iconSize
         visible: hasPicture
-        isDark: AppPalette.isDark
+        lightInk: AppPalette.isDark ? "transparent" : root.ink
     }
     AppIcon {
         anchors.centerIn: parent
         visible: !picture.hasPicture
         name: picture.iconName
         size: root.iconSize
-        color: AppPalette.isDark ? picture.color : AppPalette.iconInk(picture.color)
+        color: root.ink
     }
 }

@@ -24,7 +24,7 @@ PICTURES = {
     "cockroachdb_dark.svg": ("Cr", "#6fd694"),
     "yugabytedb-logo.svg": ("Yb", "#f0622f"),
     "amazon-redshift.png": ("Rs", "#9a6bff"),
-    "amazon-aurora.svg": ("Au", "#e88a00"),
+    "amazon-aurora.svg": ("Au", "#c87400"),
     "s3.svg": ("S3", "#e05243"),
     "sftp-icon.svg": ("Sf", "#0a9bdc"),
 }
