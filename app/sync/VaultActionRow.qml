@@ -10,7 +10,6 @@ Pressable {
     property string description
     property bool danger: false
     property bool dividerAbove: false
-    property bool busy: false
     property bool hasArrow: true
 
     readonly property color ink: danger ? AppPalette.dangerInk : AppPalette.primaryText

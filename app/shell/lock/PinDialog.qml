@@ -6,7 +6,6 @@ import Korvel.Ui
 ConfirmDialog {
     id: root
 
-    property bool busy: false
     property string errorText
     default property alias fields: fieldColumn.data
 
