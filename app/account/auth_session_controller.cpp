@@ -250,7 +250,8 @@ QCoro::Task<void> AuthSessionController::renewUnderLock()
     // A session that could not be saved is newer than what stands there.
     const bool isNewer = saved && saved->user.id == m_session->user.id
         && saved->refreshToken != m_session->refreshToken && saved->end >= m_session->end;
-    if (isNewer && saved->isFresh()) {
+    m_isBorrowed = isNewer && saved->isFresh();
+    if (m_isBorrowed) {
         setSession(saved);
         co_return;
     }
@@ -320,6 +321,8 @@ QCoro::Task<AuthUser> AuthSessionController::refreshUser()
     if (!m_session)
         throw signedOut();
     co_await whileAlive(this, renew());
+    if (m_isBorrowed)
+        co_await whileAlive(this, renew());
     co_return userOf(m_session);
 }
 

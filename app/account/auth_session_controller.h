@@ -142,6 +142,8 @@ private:
     std::optional<AuthSession> m_session;
     bool m_isSaved = false;
     std::optional<Answer<std::optional<BackendError>>> m_renewal;
+    // Another copy of the program has saved this session, which tells of the user as of then.
+    bool m_isBorrowed = false;
     bool m_isLeaving = false;
     QTimer m_watch;
 };

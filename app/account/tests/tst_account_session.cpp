@@ -144,6 +144,10 @@ void AccountSessionTest::shares_one_session_with_another_copy()
         QCOMPARE(awaited(std::move(first)).email, "twice@example.com");
         QCOMPARE(awaited(std::move(second)).email, "twice@example.com");
     }
+    // The first copy saves a session that does not know of the authenticator yet.
+    awaited(device.account.refreshUser());
+    backend.addFactor(copy.userId());
+    QCOMPARE(awaited(copy.refreshUser()).authenticators.size(), 1);
     // That is no other device.
     awaited(device.account.signOut());
     awaited(copy.checkDeviceSessionValid());
