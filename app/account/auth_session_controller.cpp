@@ -237,25 +237,40 @@ static bool isFinal(const BackendError &error)
         && error.status != 408 && error.status != 429;
 }
 
-QCoro::Task<void> AuthSessionController::renewUnderLock()
+// Two copies of the program share one saved session, and each renewal spends the token of the one
+// before.
+QCoro::Task<std::shared_ptr<QLockFile>> AuthSessionController::lockSavedSession()
 {
-    // Two copies of the program share one saved session, and each renewal spends the token of the
-    // one before.
     const auto lock = std::make_shared<QLockFile>(m_store.store.filePath() + u".session.lock"_s);
     co_await whileAlive(this, waitForLock(lock));
+    co_return lock;
+}
+
+// What another copy has saved since.
+QCoro::Task<std::optional<AuthSession>> AuthSessionController::readNewerSession()
+{
     const QString text = co_await whileAlive(this, m_storage.readSession());
+    std::optional<AuthSession> saved = AuthSession::fromText(text, m_settings.address);
+    // A session that could not be saved is newer than what stands there.
+    const bool isNewer = saved && m_session && saved->user.id == m_session->user.id
+        && saved->refreshToken != m_session->refreshToken && saved->end >= m_session->end;
+    if (!isNewer)
+        saved.reset();
+    co_return saved;
+}
+
+QCoro::Task<void> AuthSessionController::renewUnderLock()
+{
+    const std::shared_ptr<QLockFile> lock = co_await whileAlive(this, lockSavedSession());
+    const std::optional<AuthSession> newer = co_await whileAlive(this, readNewerSession());
     if (!m_session)
         throw signedOut();
-    const std::optional<AuthSession> saved = AuthSession::fromText(text, m_settings.address);
-    // A session that could not be saved is newer than what stands there.
-    const bool isNewer = saved && saved->user.id == m_session->user.id
-        && saved->refreshToken != m_session->refreshToken && saved->end >= m_session->end;
-    m_isBorrowed = isNewer && saved->isFresh();
+    m_isBorrowed = newer && newer->isFresh();
     if (m_isBorrowed) {
-        setSession(saved);
+        setSession(newer);
         co_return;
     }
-    const QString refreshToken = isNewer ? saved->refreshToken : m_session->refreshToken;
+    const QString refreshToken = newer ? newer->refreshToken : m_session->refreshToken;
     const std::chrono::seconds patience
         = m_isLeaving ? AuthRequests::partingPatience : std::chrono::seconds();
     std::optional<BackendError> refusal;
@@ -304,16 +319,15 @@ QCoro::Task<void> AuthSessionController::replaceSession(AuthSession session)
 
 QCoro::Task<void> AuthSessionController::replaceUser(QJsonObject description)
 {
-    if (!m_session)
+    const std::shared_ptr<QLockFile> lock = co_await whileAlive(this, lockSavedSession());
+    const std::optional<AuthSession> newer = co_await whileAlive(this, readNewerSession());
+    const AuthUser user = AuthUser::from(description);
+    if (!m_session || userId() != user.id)
         co_return;
-    AuthSession session = *m_session;
+    AuthSession session = newer.value_or(*m_session);
     session.description = description;
-    session.user = AuthUser::from(description);
-    // A renewal under way brings other tokens and saves them: these may not come behind them.
-    if (m_renewal)
-        setSession(session);
-    else
-        co_await replaceSession(session);
+    session.user = user;
+    co_await whileAlive(this, replaceSession(session));
 }
 
 QCoro::Task<AuthUser> AuthSessionController::refreshUser()

@@ -11,6 +11,7 @@
 #include <QtQml/qqmlregistration.h>
 
 class HeldSession;
+class QLockFile;
 struct StoreHolders;
 struct UiHolders;
 
@@ -127,6 +128,8 @@ private:
     QCoro::Task<void> save(AuthSession session);
     QCoro::Task<void> renew();
     QCoro::Task<void> renewUnderLock();
+    QCoro::Task<std::shared_ptr<QLockFile>> lockSavedSession();
+    QCoro::Task<std::optional<AuthSession>> readNewerSession();
     QCoro::Task<bool> endAtService();
     void setSession(const std::optional<AuthSession> &session);
     void forgetSession();

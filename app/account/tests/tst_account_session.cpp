@@ -148,6 +148,14 @@ void AccountSessionTest::shares_one_session_with_another_copy()
     awaited(device.account.refreshUser());
     backend.addFactor(copy.userId());
     QCOMPARE(awaited(copy.refreshUser()).authenticators.size(), 1);
+    // A new name goes into the saved session, whose tokens the other copy has renewed.
+    awaited(device.account.replaceUser(
+        awaited(device.account.requests().updateMetadata({{u"full_name"_s, u"Twice"_s}}))));
+    Controller later(device.store, device.ui, nullptr);
+    later.setBackend(testBackendSettings());
+    later.start();
+    QTRY_COMPARE(later.userName(), "Twice");
+    QCOMPARE(awaited(later.refreshUser()).email, "twice@example.com");
     // That is no other device.
     awaited(device.account.signOut());
     awaited(copy.checkDeviceSessionValid());
