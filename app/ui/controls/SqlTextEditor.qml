@@ -240,6 +240,8 @@ FocusScope {
             }
 
             function keepCursorInSight() {
+                if (!activeFocus)
+                    return;
                 const cursor = mapToItem(view.contentItem, cursorRectangle);
                 const room = Theme.spaceL;
                 if (cursor.y < view.contentY)
@@ -277,7 +279,8 @@ FocusScope {
             font.pixelSize: Theme.fontSmall
             tabStopDistance: 4 * metrics.advanceWidth
             onTextChanged: ++textVersion
-            onCursorRectangleChanged: if (activeFocus) keepCursorInSight()
+            // Where it comes to rest: a text that is exchanged takes it from end to end.
+            onCursorRectangleChanged: Qt.callLater(keepCursorInSight)
 
             // Without its role a screen reader cannot read the text.
             Accessible.role: Accessible.EditableText

@@ -96,6 +96,19 @@ Item {
             check();
         }
 
+        function test_aNewLayoutKeepsTheLinesInPlace() {
+            const text = linesOfText(200);
+            sql.replaceText(text);
+            editor.cursorPosition = text.indexOf("SELECT 100");
+            const view = page.Window.activeFocusItem.parent.parent;
+            tryVerify(() => view.contentY > 0);
+            view.contentY += 100;
+            const place = view.contentY;
+            sql.replaceLayout(text.toLowerCase());
+            wait(0);
+            fuzzyCompare(view.contentY, place, 1);
+        }
+
         SignalSpy { id: numbers; signalName: "childrenChanged" }
 
         // A jump over the whole text must not make a number for each line on its way.
