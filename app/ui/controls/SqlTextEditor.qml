@@ -174,7 +174,7 @@ FocusScope {
         anchors { top: head.bottom; bottom: parent.bottom; left: gutter.right; right: parent.right }
         clip: true
         boundsBehavior: Flickable.StopAtBounds
-        contentWidth: input.neededWidth
+        contentWidth: input.width
         contentHeight: Math.max(height, root.document.lineCount * root.lineHeight + 2 * root.inset)
 
         NumberAnimation {
@@ -255,13 +255,11 @@ FocusScope {
                                              view.contentWidth - view.width);
             }
 
-            // In steps, since each new width lays out all of the text. Only lines that begin on the
-            // right need the true one.
-            readonly property real neededWidth: {
+            // In steps: a width that follows the text lays out all of it at every key press.
+            width: {
                 const needed = contentWidth + 2 * root.inset;
                 return needed <= view.width ? view.width : Math.ceil(needed / 1000) * 1000;
             }
-            width: root.document.isPlain ? Math.max(10000, neededWidth) : neededWidth
 
             // Padding above the text would hide the topmost line while it is half in sight.
             y: root.inset
@@ -279,7 +277,6 @@ FocusScope {
             selectedTextColor: AppPalette.onAccent
             font.family: Theme.monoFont
             font.pixelSize: Theme.fontSmall
-            font.preferShaping: !root.document.isPlain
             tabStopDistance: 4 * metrics.advanceWidth
             onTextChanged: ++textVersion
             // Where it comes to rest: a text that is exchanged takes it from end to end.

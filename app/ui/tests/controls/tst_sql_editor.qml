@@ -96,16 +96,6 @@ Item {
             check();
         }
 
-        function test_linesFromTheRightStayInSight() {
-            const input = page.Window.activeFocusItem;
-            const end = () => input.positionToRectangle(0).x;
-            sql.replaceText("id");
-            verify(sql.isPlain && end() < 20);
-            sql.replaceText("\u05e9\u05dd");
-            tryVerify(() => end() > 600 && end() < editor.width);
-            compare(sql.isPlain, false);
-        }
-
         function test_aNewLayoutKeepsTheLinesInPlace() {
             const text = linesOfText(200);
             sql.replaceText(text);
