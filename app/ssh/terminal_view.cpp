@@ -413,6 +413,12 @@ void TerminalView::mouseReleaseEvent(QMouseEvent *)
     m_dragScroll.stop();
 }
 
+// A dialog that opens meanwhile takes the mouse, and no release comes.
+void TerminalView::mouseUngrabEvent()
+{
+    m_dragScroll.stop();
+}
+
 void TerminalView::selectTo(QPointF point)
 {
     if (!m_session)

@@ -119,6 +119,22 @@ private Q_SLOTS:
         QTRY_COMPARE_WITH_TIMEOUT(m_session->state(), TerminalSession::Connected, patience);
     }
 
+    void scrollsOnlyWhileTheMouseSelects()
+    {
+        m_session->type("seq 2000\r");
+        QVERIFY(showsLine(*m_session, "2000"));
+        QTest::qWait(50);
+        const double end = m_view->scrollPosition();
+        QTest::mousePress(&m_window->view, Qt::LeftButton, {}, placeOf(0, 5).toPoint());
+        QTest::mouseMove(&m_window->view, QPoint(20, -20));
+        QTRY_VERIFY(m_view->scrollPosition() < end);
+        m_view->ungrabMouse(); // as a dialog does
+        const double position = m_view->scrollPosition();
+        QTest::qWait(200);
+        QCOMPARE(m_view->scrollPosition(), position);
+        QTest::mouseRelease(&m_window->view, Qt::LeftButton, {}, QPoint(20, 20));
+    }
+
     void givesKeysToTheShell()
     {
         // The shell itself takes keys in another way until the command has begun.
