@@ -309,8 +309,7 @@ public:
     static Descriptor connect(const ForwardJob::Target &target, const CancelToken &cancel)
     {
         const ProxySpec &proxy = *target.proxy;
-        RouteWait wait(QLatin1String("Proxy ") + hostAndPort(proxy.host, proxy.port),
-                       target.connectLimit, cancel);
+        RouteWait wait(proxyName(proxy), target.connectLimit, cancel);
         return connectThroughProxy(proxy, target.host, target.port, wait);
     }
 

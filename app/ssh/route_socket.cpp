@@ -29,6 +29,11 @@ QString hostAndPort(const QString &host, quint16 port)
     return name + QLatin1Char(':') + QString::number(port);
 }
 
+QString proxyName(const ProxySpec &proxy)
+{
+    return QLatin1String("Proxy ") + hostAndPort(proxy.host, proxy.port);
+}
+
 RouteWait::RouteWait(QString name, std::chrono::milliseconds limit, const CancelToken &cancel)
     : m_name(std::move(name))
     , m_limit(limit)

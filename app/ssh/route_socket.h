@@ -59,3 +59,6 @@ QString plainText(const QString &text);
 
 // "host:port", as log lines and messages name a server.
 QString hostAndPort(const QString &host, quint16 port);
+
+// "Proxy host:port", with which messages about one begin.
+QString proxyName(const ProxySpec &proxy);

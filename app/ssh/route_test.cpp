@@ -20,7 +20,7 @@ RouteTest::RouteTest(const RouteSpec &route, HostKeyVerifier &verifier, QObject 
     , m_hasProxy(route.proxy.has_value())
 {
     if (m_hasProxy)
-        m_rows.append({u"Proxy "_s + hostAndPort(route.proxy->host, route.proxy->port), {}});
+        m_rows.append({proxyName(*route.proxy), {}});
     for (int hop = 0; hop < route.hops.size(); ++hop)
         m_rows.append({hopName(route, hop), {}});
     for (Row &row : m_rows)

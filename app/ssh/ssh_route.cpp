@@ -219,8 +219,7 @@ static Descriptor connectFirstHop(const RouteRunPtr &run, RouteStep &step)
     }
     step = {RouteStep::Proxy, 0};
     run->begin(step);
-    RouteWait wait(QLatin1String("Proxy ") + hostAndPort(route.proxy->host, route.proxy->port),
-                   route.stepLimit, run->cancel);
+    RouteWait wait(proxyName(*route.proxy), route.stepLimit, run->cancel);
     return connectThroughProxy(*route.proxy, first.host, first.port, wait);
 }
 
