@@ -146,7 +146,12 @@ QCoro::Task<BackendClient::Received> BackendClient::sendWith(Call call, QString 
     connect(reply, &QObject::destroyed, [finished] { finished.give({}); });
     // Qt's own time-out only watches for silence.
     const auto patience = call.patience.count() > 0 ? call.patience : m_patience;
-    QTimer::singleShot(patience, reply, &QNetworkReply::abort);
+    auto *timeOut = new QTimer(reply);
+    connect(timeOut, &QTimer::timeout, reply, &QNetworkReply::abort);
+    timeOut->start(patience);
+    // Thousands of rows take longer on a slow line, and are welcome as long as they keep coming.
+    if (call.method == "GET")
+        connect(reply, &QNetworkReply::downloadProgress, timeOut, [timeOut] { timeOut->start(); });
     co_return co_await finished.wait();
 }
 

@@ -67,7 +67,7 @@ private:
 };
 
 // Speaks to the account service. Everything throws BackendError, and ends within the client's
-// patience a request.
+// patience a request; rows that are read may take longer while they keep coming.
 class BackendClient : public QObject
 {
     Q_OBJECT

@@ -3,6 +3,8 @@
 #include "platform/app_environment.h"
 #include "testing/backend/log_watch.h"
 
+#include <QTcpServer>
+#include <QTcpSocket>
 #include <QTemporaryFile>
 
 using namespace Qt::StringLiterals;
@@ -23,6 +25,7 @@ private Q_SLOTS:
     void sends_once_what_must_not_arrive_twice();
     void tells_a_refusal_from_no_answer_data();
     void tells_a_refusal_from_no_answer();
+    void waits_for_rows_that_keep_coming();
     void reads_all_rows_of_a_service_that_gives_few();
     void never_answers_a_short_list();
     void renews_a_token_that_the_service_refuses();
@@ -164,6 +167,30 @@ void BackendClientTest::tells_a_refusal_from_no_answer()
     BackendClient::AuthRequest request{"POST", u"/otp"_s};
     request.patience = std::chrono::seconds(1);
     QTEST(failureOf(ann.auth(request)), "failure");
+}
+
+void BackendClientTest::waits_for_rows_that_keep_coming()
+{
+    constexpr int pieces = 20;
+    QTcpServer slow;
+    QVERIFY(slow.listen(QHostAddress::LocalHost));
+    connect(&slow, &QTcpServer::newConnection, &slow, [&slow] {
+        QTcpSocket *line = slow.nextPendingConnection();
+        line->write("HTTP/1.1 200 OK\r\nContent-Range: */0\r\nContent-Length: "
+                    + QByteArray::number(pieces + 2) + "\r\n\r\n[");
+        auto *pace = new QTimer(line);
+        connect(pace, &QTimer::timeout, line, [line, pace, sent = 0]() mutable {
+            line->write(++sent <= pieces ? " " : "]");
+            if (sent > pieces)
+                pace->stop();
+        });
+        pace->start(200);
+    });
+    BackendSettings settings = testBackendSettings();
+    settings.address = QUrl(u"http://127.0.0.1:%1"_s.arg(slow.serverPort()));
+    BackendClient client(settings, ui.translator, nullptr);
+    client.setPatience(std::chrono::seconds(3));
+    QCOMPARE(awaited(client.select(ActFor::Anybody, deviceRows())).size(), 0);
 }
 
 void BackendClientTest::reads_all_rows_of_a_service_that_gives_few()
