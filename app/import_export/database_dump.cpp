@@ -253,14 +253,11 @@ QList<ExportedTable> DatabaseDumpRun::tables()
                                                 "they come back as text")
                                      .arg(column, names[i].name));
         }
-        if (!rows.columns.isEmpty()) {
+        rows.refuseHidden(m_session, dialect());
+        if (rows.columns.isEmpty())
+            m_ddl.missing.append(QStringLiteral("rows of table %1").arg(names[i].name));
+        else
             tables.append(rows);
-            continue;
-        }
-        // The catalogue hides tables that this role may not read: the server says so.
-        m_session.query(QStringLiteral("SELECT * FROM %1 WHERE 1 = 0")
-                            .arg(qualifyName(dialect(), names[i].schema, names[i].name)));
-        m_ddl.missing.append(QStringLiteral("rows of table %1").arg(names[i].name));
     }
     return tables;
 }

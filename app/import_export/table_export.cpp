@@ -65,10 +65,20 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     const Dialect dialect = session.state().dialect(row.dialect().engine);
     notes->log(QStringLiteral("Fetching table metadata..."));
     notes->setTotal(estimatedRows(session, dialect, table));
+    ExportedTable rows{.table = table};
+    bool isWhole = true;
+    try {
+        rows.refuseHidden(session, dialect);
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server)
+            throw;
+        isWhole = false;
+        notes->log(error.message);
+    }
     beginReading(words, session);
 
     const QString name = qualifyName(dialect, table.schema, table.name);
-    ExportedTable rows{.table = table, .columns = catalog->columns(session, {table}).value(0)};
+    rows.columns = catalog->columns(session, {table}).value(0);
     const bool countsItself = !asSql && isSqlServerType(dialect);
     rows.columns.removeIf([&](const ColumnSummary &column) {
         return (asSql && column.isGenerated) || (countsItself && column.isAutomatic);
@@ -99,6 +109,9 @@ TransferEnd TableExport::operator()(EngineSession &session) const
         file.writeLines(rows.takeNumbers(words, false) + counterLines(row, rows, name)
                         + words.after);
     file.commit();
-    return {.key = QStringLiteral("table_exported_success"),
-            .values = {{QStringLiteral("count"), count}, {QStringLiteral("path"), path}}};
+    return {.kind = isWhole ? TransferEnd::Success : TransferEnd::Incomplete,
+            .key = QStringLiteral("table_exported_success"),
+            .values = {{QStringLiteral("count"), count}, {QStringLiteral("path"), path}},
+            .text = isWhole ? QString()
+                            : QStringLiteral("Columns that this role may not read are missing.")};
 }

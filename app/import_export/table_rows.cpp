@@ -81,6 +81,12 @@ static QString textOfVariant(const QString &name)
         .arg(name);
 }
 
+void ExportedTable::refuseHidden(EngineSession &session, const Dialect &dialect) const
+{
+    session.query(QStringLiteral("SELECT * FROM %1 WHERE 1 = 0")
+                      .arg(qualifyName(dialect, table.schema, table.name)));
+}
+
 QString ExportedTable::select(const Dialect &dialect, bool only) const
 {
     QStringList names;

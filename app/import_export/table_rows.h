@@ -33,6 +33,8 @@ struct ExportedTable
     // Of an Oracle table that is there already: how its own numbers come about, by column.
     QHash<QString, QString> numbering = {};
 
+    // The catalogue hides tables and columns that this role may not read: the server refuses this.
+    void refuseHidden(EngineSession &session, const Dialect &dialect) const;
     // All rows, with values that come back as they are. `only`: without those of its heirs.
     QString select(const Dialect &dialect, bool only) const;
     QStringList

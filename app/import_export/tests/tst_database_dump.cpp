@@ -339,11 +339,14 @@ void TestDatabaseDump::comes_back_for_an_ordinary_role()
               QString("user=%1 password=p dbname=%2").arg(role, copy)});
     QCOMPARE(difference(contentOf(server, copy), contentOf(server, server.database())), QString());
 
-    // A role that sees only some of the rows gets no file that looks complete.
+    // A role that sees only some of the rows or columns gets no file that looks complete.
     server.look("ALTER TABLE a OWNER TO tester; ALTER TABLE a ENABLE ROW LEVEL SECURITY; "
                 "GRANT SELECT ON a TO "
                 + role);
     QVERIFY(exportTo(path, *adapter).contains("row-level security"));
+    server.look("ALTER TABLE a DISABLE ROW LEVEL SECURITY, ADD b int; REVOKE ALL ON a FROM " + role
+                + "; GRANT SELECT (id) ON a TO " + role);
+    QCOMPARE(exportTo(path, *adapter), "permission denied for table a");
 }
 
 void TestDatabaseDump::writes_one_schema()

@@ -29,6 +29,7 @@ private Q_SLOTS:
     void gives_up_behind_a_lock();
     void does_without_copy_where_the_server_refuses_it();
     void tells_what_a_csv_file_cannot_keep();
+    void tells_of_columns_that_are_hidden();
     void cuts_no_text();
     void clears_a_table_by_the_rights_of_the_role();
     void names_the_line_where_nothing_rolls_back();
@@ -465,6 +466,22 @@ void TestTableTransfer::tells_what_a_csv_file_cannot_keep()
         log.append(text);
     QCOMPARE(log.filter("holds bytes").size(), 1);
     QCOMPARE(log.filter("Column a holds bytes").size(), 1);
+}
+
+void TestTableTransfer::tells_of_columns_that_are_hidden()
+{
+    const TestEngine server("postgresql");
+    server.look("CREATE TABLE t (a int, b int); INSERT INTO t VALUES (1, 2)");
+    const auto adapter = server.connect(server.loginOfRole("SELECT (a) ON t TO %1"));
+    const CancelToken cancel;
+    const auto notes = std::make_shared<TransferNotes>();
+    const QString path = m_folder.filePath("hidden");
+    const TableExport rows{adapter->row(), adapter->catalog(), notes, cancel,
+                           path,           {"public", "t"}};
+    const TransferEnd end
+        = awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+    QCOMPARE(end.kind, TransferEnd::Incomplete);
+    QCOMPARE(end.text, "Columns that this role may not read are missing.");
 }
 
 void TestTableTransfer::cuts_no_text()
