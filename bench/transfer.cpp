@@ -138,7 +138,14 @@ static QString writeScript(const QTemporaryDir &folder, qint64 bytes, int rowsIn
 
 static ScriptImport importOf(const DatabaseAdapter &adapter, const QString &path)
 {
-    return {adapter.row(), adapter.rules(), std::make_shared<TransferNotes>(), {}, path, {}, {}};
+    return {adapter.row(),
+            adapter.rules(),
+            adapter.catalog(),
+            std::make_shared<TransferNotes>(),
+            {},
+            path,
+            {},
+            {}};
 }
 
 static Figure importFigure(const Side &side, const QString &script, const char *what, double bound,
@@ -195,13 +202,9 @@ static QList<Figure> measure(const Side &side, double scriptBound, double csvBou
         filled = side.newDatabase();
         side.command(filled, create);
         const auto adapter = side.connect(filled);
-        const CsvImport import{adapter->row(),
-                               adapter->rules(),
-                               adapter->catalog(),
-                               std::make_shared<TransferNotes>(),
-                               {},
-                               csv,
-                               side.table(filled)};
+        const CsvImport import{
+            adapter->row(),    adapter->catalog(), std::make_shared<TransferNotes>(), {}, csv,
+            side.table(filled)};
         ratios.append(ours(*adapter, import, costs) / peer);
     }
     const auto add = [&](const char *what, double bound) {

@@ -20,13 +20,16 @@ static EngineError refusal(const QString &text)
     return EngineError(EngineError::NotSupported, text);
 }
 
-bool canRollBack(EngineSession &session, const EngineRules &rules, const Dialect &dialect,
-                 const TableName &table)
+bool canRollBack(EngineSession &session, const Dialect &dialect, const TableName &table)
 {
-    const QString look = QStringLiteral("SELECT * FROM %1 WHERE 1 = 0")
-                             .arg(qualifyName(dialect, table.schema, table.name));
-    const auto source = rules.sourceTable(session, *session.query(look), look);
-    return !source || source->canRollBack;
+    if (!isMySqlType(dialect))
+        return true;
+    const auto engines = session.query(
+        QStringLiteral("SELECT e.TRANSACTIONS = 'YES' FROM information_schema.TABLES t "
+                       "JOIN information_schema.ENGINES e ON e.ENGINE = t.ENGINE "
+                       "WHERE t.TABLE_SCHEMA = %1 AND t.TABLE_NAME = %2")
+            .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+    return engines->rowCount() == 0 || engines->cell(0, 0).integer != 0;
 }
 
 // MySQL sends and takes them as bytes.
@@ -467,8 +470,9 @@ void CsvImportRun::writeBatch()
         m_notes.addRows(count);
     } catch (EngineError &error) {
         if (error.kind == EngineError::Server) {
-            const QString place = error.row >= 0
-                ? QStringLiteral("line %1").arg(m_lines.value(error.row))
+            const bool isOne = error.row >= 0 || m_lines.size() == 1;
+            const QString place = isOne
+                ? QStringLiteral("line %1").arg(m_lines.value(std::max(qint64(0), error.row)))
                 : QStringLiteral("lines %1 to %2").arg(m_lines.first()).arg(m_lines.last());
             const QString column
                 = error.column.isEmpty() ? QString() : QStringLiteral(", column ") + error.column;
@@ -540,7 +544,7 @@ TransferEnd CsvImport::operator()(EngineSession &session) const
     const BorrowedSession borrowed(row, session);
     const Dialect dialect = session.state().dialect(row.dialect().engine);
     notes->log(QStringLiteral("Checking file: %1...").arg(path));
-    const bool rollsBack = canRollBack(session, *rules, dialect, table);
+    const bool rollsBack = canRollBack(session, dialect, table);
     // Else values are cut in silence, and the number 0 becomes the next one.
     if (isMySqlType(dialect))
         session.execute(QStringLiteral("SET sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO'"));

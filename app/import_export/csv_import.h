@@ -10,7 +10,6 @@ struct CsvImport
     enum Conflict { Fail, Ignore, Update, Replace };
 
     const EngineRow &row;
-    std::shared_ptr<const EngineRules> rules;
     std::shared_ptr<const EngineCatalog> catalog;
     std::shared_ptr<TransferNotes> notes;
     CancelToken cancel;
@@ -23,5 +22,4 @@ struct CsvImport
 };
 
 // False for MyISAM and its like: rows before a refused one stay.
-bool canRollBack(EngineSession &session, const EngineRules &rules, const Dialect &dialect,
-                 const TableName &table);
+bool canRollBack(EngineSession &session, const Dialect &dialect, const TableName &table);

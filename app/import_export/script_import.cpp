@@ -783,7 +783,7 @@ TransferEnd ScriptImport::operator()(EngineSession &session) const
         return ScriptImportRun(*this, session).run();
     const Dialect dialect = session.state().dialect(row.dialect().engine);
     switchChecksOff(row, session, *notes); // within a transaction a refusal would be its end
-    const bool rollsBack = canRollBack(session, *rules, dialect, {schema, table});
+    const bool rollsBack = canRollBack(session, dialect, {schema, table});
     const TableCounters counters{
         row, {schema, table}, catalog->columns(session, {{schema, table}}).value(0)};
     const auto fill = [&] {

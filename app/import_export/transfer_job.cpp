@@ -54,10 +54,9 @@ QCoro::Task<void> TransferJob::askAboutTable(QString database, TableName table)
     const QPointer<DatabaseAdapter> adapter = m_session.adapter();
     if (adapter->row().isFile)
         database.clear();
-    const auto work
-        = [rules = adapter->rules(), dialect = adapter->dialect(), table](EngineSession &session) {
-              return ::canRollBack(session, *rules, dialect, table);
-          };
+    const auto work = [dialect = adapter->dialect(), table](EngineSession &session) {
+        return ::canRollBack(session, dialect, table);
+    };
     try {
         m_canRollBack = co_await whileAlive(this, adapter->runExclusive(database, work));
         Q_EMIT changed();
@@ -85,9 +84,8 @@ void TransferJob::importRows(const QString &path, const QString &database, const
     const DatabaseAdapter &adapter = *m_session.adapter();
     const QString file = typedPath(path.trimmed());
     const CsvImport import{
-        adapter.row(),   adapter.rules(), adapter.catalog(),
-        m_notes,         m_cancel,        file,
-        {schema, table}, hasHeader,       conflicts.value(conflict, CsvImport::Fail)};
+        adapter.row(), adapter.catalog(), m_notes,   m_cancel,
+        file,          {schema, table},   hasHeader, conflicts.value(conflict, CsvImport::Fail)};
     startFlow("An import failed", run(adapter.row().isFile ? QString() : database, import));
 }
 

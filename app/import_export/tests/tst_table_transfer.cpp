@@ -72,15 +72,9 @@ static QString import(const TestEngine &server, DatabaseAdapter &adapter, const 
 {
     const CancelToken cancel;
     const auto notes = std::make_shared<TransferNotes>();
-    const CsvImport import{adapter.row(),
-                           adapter.rules(),
-                           adapter.catalog(),
-                           notes,
-                           cancel,
-                           path,
-                           tableIn(server, wish.table),
-                           wish.hasHeader,
-                           wish.conflict};
+    const CsvImport import{
+        adapter.row(), adapter.catalog(),           notes,          cancel,
+        path,          tableIn(server, wish.table), wish.hasHeader, wish.conflict};
     const TransferEnd end
         = awaited(adapter.runExclusive(QString(), import, std::chrono::seconds(0), cancel));
     return end.key.isEmpty() ? end.text : end.values.value("count").toString();
@@ -417,15 +411,9 @@ void TestTableTransfer::gives_up_behind_a_lock()
     const auto adapter = server.connect();
     awaited(adapter->run("BEGIN; SELECT * FROM t"));
     const CancelToken cancel;
-    const CsvImport import{adapter->row(),
-                           adapter->rules(),
-                           adapter->catalog(),
-                           std::make_shared<TransferNotes>(),
-                           cancel,
-                           write("a\n2\n"),
-                           {"public", "t"},
-                           true,
-                           CsvImport::Replace};
+    const CsvImport import{adapter->row(), adapter->catalog(), std::make_shared<TransferNotes>(),
+                           cancel,         write("a\n2\n"),    {"public", "t"},
+                           true,           CsvImport::Replace};
     QTimer::singleShot(0, this, [&] {
         QTRY_COMPARE(stored(server,
                             "SELECT count(*) FROM pg_stat_activity WHERE datname = "
@@ -499,8 +487,12 @@ void TestTableTransfer::cuts_no_text()
 void TestTableTransfer::clears_a_table_by_the_rights_of_the_role()
 {
     const TestEngine server("postgresql");
-    server.look("CREATE TABLE t (a int PRIMARY KEY); INSERT INTO t VALUES (1)");
-    const auto adapter = server.connect(server.loginOfRole("SELECT, INSERT, DELETE ON t TO %1"));
+    server.look("CREATE TABLE t (a int PRIMARY KEY); INSERT INTO t VALUES (1);"
+                "CREATE TABLE log (a int)");
+    const auto adapter = server.connect(
+        server.loginOfRole("SELECT, INSERT, DELETE ON t TO %1; GRANT INSERT ON log TO %1"));
+    // Who writes it need not read it.
+    QCOMPARE(import(server, *adapter, write("a\n1\n"), {.table = "log"}), "1");
     const Wish replace{.conflict = CsvImport::Replace};
     QCOMPARE(import(server, *adapter, write("a\n2\n"), replace), "1");
     QCOMPARE(stored(server, "SELECT a FROM t"), "2");
