@@ -76,7 +76,7 @@ AppCard {
                 size: Theme.fontCaption
                 weight: Font.Bold
                 // The bare colour is hard to read on some grounds.
-                color: Qt.tint(root.tone, AppPalette.faded(AppPalette.primaryText, 0.45))
+                color: Qt.tint(root.tone, AppPalette.faded(AppPalette.primaryText, 0.5))
             }
         }
     }
