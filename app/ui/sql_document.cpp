@@ -123,8 +123,30 @@ void SqlDocument::replaceRange(int start, int length, const QString &text)
     Q_EMIT cursorWanted(cursor.position());
 }
 
+static bool isPlainText(QStringView text)
+{
+    constexpr char16_t firstCombiningAccent = 0x300; // all behind it are taken for Arabic
+    return std::none_of(text.utf16(), text.utf16() + text.size(),
+                        [](char16_t unit) { return unit >= firstCombiningAccent; });
+}
+
+void SqlDocument::lookAtLetters(int start, int, int added)
+{
+    if (!m_isPlain)
+        return;
+    const QTextBlock end = m_document->findBlock(start + added).next();
+    for (QTextBlock line = m_document->findBlock(start); m_isPlain && line.isValid() && line != end;
+         line = line.next())
+        m_isPlain = isPlainText(line.text());
+    // The view cannot lay the text out anew while it is being edited.
+    if (!m_isPlain)
+        QMetaObject::invokeMethod(this, &SqlDocument::isPlainChanged, Qt::QueuedConnection);
+}
+
 void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
 {
+    m_isPlain = isPlainText(m_text);
+    Q_EMIT isPlainChanged();
     m_document = document->textDocument();
     m_view = document->parent();
     // A TextEdit draws only the lines in sight when its own `text` is set to a long one. Filled
@@ -137,6 +159,7 @@ void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
     m_lineFormat.setLineHeight(lineHeight, QTextBlockFormat::FixedHeight);
     fill();
     connect(m_document, &QTextDocument::contentsChange, this, &SqlDocument::keepLineHeight);
+    connect(m_document, &QTextDocument::contentsChange, this, &SqlDocument::lookAtLetters);
     connect(m_document, &QTextDocument::contentsChanged, this, &SqlDocument::noteChange);
 }
 

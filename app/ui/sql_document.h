@@ -17,6 +17,9 @@ class SqlDocument : public QObject
     QML_ELEMENT
     Q_PROPERTY(int lineCount READ lineCount NOTIFY edited)
     Q_PROPERTY(int length READ length NOTIFY edited)
+    // Whether each letter has one form, whatever stands beside it. A view lays out such a text
+    // faster.
+    Q_PROPERTY(bool isPlain READ isPlain NOTIFY isPlainChanged)
 
 public:
     explicit SqlDocument(QObject *parent = nullptr);
@@ -27,6 +30,7 @@ public:
     Q_INVOKABLE QString text() const;
     int lineCount() const;
     int length() const; // without reading the text
+    bool isPlain() const { return m_isPlain; }
     Q_INVOKABLE int lineAt(int position) const;
     int lineStart(int line) const;
     // What stands in these lines, without reading the rest of the text.
@@ -49,6 +53,7 @@ public:
 
 Q_SIGNALS:
     void edited();
+    void isPlainChanged();
     // Half a second after the last change: for all that reads the whole text.
     void settled();
     // The view puts its cursor there.
@@ -58,6 +63,7 @@ private:
     void noteChange();
     void fill();
     void keepLineHeight(int start, int removed, int added);
+    void lookAtLetters(int start, int removed, int added);
 
     QPointer<QTextDocument> m_document;
     QPointer<QObject> m_view; // knows the cursor
@@ -65,5 +71,6 @@ private:
     mutable QString m_text;
     mutable bool m_textIsOld = false;
     bool m_filling = false;
+    bool m_isPlain = true;
     QTimer m_settling;
 };
