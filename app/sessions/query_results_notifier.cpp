@@ -122,7 +122,7 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         tellAbout(state.effects());
         if (request.keepInHistory)
             record(state);
-        noteLostLink(outcomes.last().error);
+        noteLostLink(state.error());
         co_return state;
     } catch (const FlowAbandoned &) {
         co_return QueryResultState();
