@@ -68,6 +68,7 @@ FocusScope {
 
                     // Not the button, which a blank that somebody is still typing would press.
                     focus: true
+                    activeFocusOnTab: true // from here the key leads to the button
                     width: parent.width
                     horizontalAlignment: Text.AlignHCenter
                     text: "Executing SQL Query"

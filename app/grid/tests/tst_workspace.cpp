@@ -279,7 +279,9 @@ private Q_SLOTS:
         window.type("x ");
         QVERIFY(!editor.results()->isCancelling());
         QCOMPARE(editor.currentTab()->document()->text(), "x SELECT pg_sleep(60)");
-        window.key(Qt::Key_Escape);
+        window.key(Qt::Key_Tab);
+        QCOMPARE(window.focused(), "Cancel");
+        window.key(Qt::Key_Return);
         QTRY_VERIFY(!editor.results()->isRunning());
 
         runAndType("SELECT pg_sleep(60)");
