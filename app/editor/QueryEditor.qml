@@ -35,6 +35,13 @@ FocusScope {
             page.item.focusText();
     }
 
+    // In the text, or in its search when the run began there.
+    function goOn() {
+        const page = pages.itemAt(editor.currentIndex);
+        if (page)
+            page.forceActiveFocus(Qt.OtherFocusReason);
+    }
+
     Connections {
         target: root.editor
         function onTextReplaced() { root.focusText(); }

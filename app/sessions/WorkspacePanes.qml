@@ -28,7 +28,7 @@ FocusScope {
         if (place)
             place.forceActiveFocus(Qt.OtherFocusReason);
         else if (editor.item)
-            editor.item.focusText();
+            editor.item.goOn();
     }
 
     Loader {

@@ -273,6 +273,12 @@ private Q_SLOTS:
         runAndType("SELECT 1");
         QTRY_VERIFY(!editor.results()->isRunning());
         QCOMPARE(editor.currentTab()->document()->text(), "x SELECT 1");
+        QTest::keyClick(&window.view, Qt::Key_F, Qt::ControlModifier);
+        runAndType("SELECT 1");
+        QTRY_VERIFY(!editor.results()->isRunning());
+        window.type("x ");
+        QCOMPARE(editor.currentTab()->document()->text(), "SELECT 1");
+        window.key(Qt::Key_Escape);
 
         runAndType("SELECT pg_sleep(60)");
         QTRY_VERIFY(editor.results()->isRunningLong());
