@@ -77,6 +77,7 @@ QCoro::Task<void> DatabaseNames::load()
     const QPointer<DatabaseAdapter> adapter = m_session.adapter();
     if (!adapter)
         co_return;
+    const int own = ++m_lastLoad;
     if (!hasServerLevel()) {
         set({QFileInfo(m_session.profile().database).fileName()}, {});
         co_return;
@@ -103,6 +104,7 @@ QCoro::Task<void> DatabaseNames::load()
         names = m_names.isEmpty() && !only.isEmpty() ? QStringList(only) : m_names;
         failure = error.message;
     }
-    if (adapter && adapter == m_session.adapter()) // else the connection was closed meanwhile
+    const bool isClosed = !adapter || adapter != m_session.adapter();
+    if (!isClosed && own == m_lastLoad) // else the next one knows better what the profile shows
         set(names, failure);
 }

@@ -44,4 +44,5 @@ private:
     QStringList m_names;
     QStringList m_created;
     QString m_errorText;
+    int m_lastLoad = 0;
 };

@@ -297,6 +297,18 @@ void TestSchemaTree::shows_all_databases_when_the_profile_does()
         QTRY_COMPARE(rowOf(explorer, "postgres") >= 0, all);
         QVERIFY(rowOf(explorer, "No tables") > 0);
     }
+
+    // An answer that comes late does not bring the others back.
+    const CancelToken import;
+    session->adapter()->queryIn(QString(), "SELECT pg_sleep(600)", import);
+    for (const bool all : {true, false}) {
+        profile.allDatabases = all;
+        session->updateProfile(profile);
+    }
+    import.cancel();
+    awaited(session->adapter()->queryIn(QString(), "SELECT 1"));
+    QTest::qWait(50);
+    QCOMPARE(rowOf(explorer, "postgres"), -1);
 }
 
 void TestSchemaTree::refreshes_what_has_no_list()
