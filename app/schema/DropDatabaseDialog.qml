@@ -128,6 +128,7 @@ ConfirmDialog {
             focus: true
             enabled: !change.running && !root.mustClose
             placeholderText: root.confirmationName
+            placeholderOpacity: 0.5 // else it looks typed already; the name can be read above
             // The dialog's own Return never presses what destroys; typing the name is the assent.
             onAccepted: root.run()
         }
