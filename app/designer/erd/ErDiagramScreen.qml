@@ -45,7 +45,8 @@ AppPage {
     Keys.onPressed: event => {
         const control = event.modifiers === Qt.ControlModifier;
         if (event.key === Qt.Key_F5) {
-            diagram.load();
+            if (!event.isAutoRepeat)
+                diagram.load();
         } else if (control && event.key === Qt.Key_0) {
             view.showWhole();
         } else if (control && event.key === Qt.Key_F && root.showsDiagram) {

@@ -70,7 +70,10 @@ PopupGround {
         Accessible.name: "Tables"
         Keys.onReturnPressed: root.diagram.find(currentIndex)
         Keys.onEnterPressed: root.diagram.find(currentIndex)
-        Keys.onSpacePressed: root.diagram.toggleTable(currentIndex)
+        Keys.onSpacePressed: event => {
+            if (!event.isAutoRepeat)
+                root.diagram.toggleTable(currentIndex);
+        }
 
         delegate: TableLine { width: ListView.view.width }
     }

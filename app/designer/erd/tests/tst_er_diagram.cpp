@@ -185,6 +185,7 @@ void TestErDiagram::is_used_by_keyboard()
     QVERIFY(list);
     list->forceActiveFocus(Qt::TabFocusReason);
     press(Qt::Key_Space);
+    QTest::simulateEvent(&m_window.view, true, Qt::Key_Space, {}, " ", true); // held down
     QTRY_VERIFY(!places().contains("customer"));
     press(Qt::Key_Down);
     press(Qt::Key_Return);
