@@ -137,8 +137,6 @@ private:
 
     void changePrimaryKey()
     {
-        static const QRegularExpression counting(QStringLiteral("\\s*\\bAUTOINCREMENT\\b"),
-                                                 QRegularExpression::CaseInsensitiveOption);
         if (m_changes.changesPrimaryKey) {
             for (TableTextColumn &column : m_text.columns)
                 column.setClause(ClauseKind::PrimaryKey, {});
@@ -148,21 +146,37 @@ private:
             }
         }
         for (const KeptColumn &column : m_changes.kept) {
-            if (!column.isTouched() && !m_changes.changesPrimaryKey)
-                continue;
             TableTextColumn *line = m_text.column(column.definition.name);
-            if (!line)
+            if (!line || (!column.isTouched() && !m_changes.changesPrimaryKey))
                 continue;
             if (m_changes.changesPrimaryKey
                 && m_changes.primaryKey == QStringList{column.now.writtenName()})
                 line->setClause(ClauseKind::PrimaryKey, QStringLiteral("PRIMARY KEY"));
-            const QString key = line->clause(ClauseKind::PrimaryKey);
-            const bool counts = counting.match(key).hasMatch();
-            if (!key.isEmpty() && column.now.autoIncrement && !counts)
-                line->setClause(ClauseKind::PrimaryKey, key + QStringLiteral(" AUTOINCREMENT"));
-            else if (counts && !column.now.autoIncrement)
-                line->setClause(ClauseKind::PrimaryKey, QString(key).remove(counting));
+            if (line->has(ClauseKind::PrimaryKey)) {
+                line->setClause(
+                    ClauseKind::PrimaryKey,
+                    numbered(line->clause(ClauseKind::PrimaryKey), column.now.autoIncrement));
+            }
+            for (TableTextConstraint &key : m_text.constraints) {
+                if (key.kind == TableTextConstraint::PrimaryKey && key.columns.size() == 1
+                    && key.columns.contains(line->name, Qt::CaseInsensitive))
+                    key.text = numbered(key.text, column.now.autoIncrement);
+            }
         }
+    }
+
+    // The key of one column, in its line or with the column in a parenthesis.
+    static QString numbered(QString key, bool counts)
+    {
+        static const QRegularExpression counting(
+            QStringLiteral("\\s*\\bAUTOINCREMENT(?=\\s*(\\)|$))"),
+            QRegularExpression::CaseInsensitiveOption);
+        if (key.contains(counting) == counts)
+            return key;
+        if (!counts)
+            return key.remove(counting);
+        const qsizetype end = key.lastIndexOf(QLatin1Char(')'));
+        return key.insert(end < 0 ? key.size() : end, QStringLiteral(" AUTOINCREMENT"));
     }
 
     // ADD COLUMN takes no keys and, in a filled table, no default that is worked out.

@@ -42,6 +42,11 @@ static QList<ColumnSummary> columnsOf(EngineSession &session, const QString &tab
     return columns;
 }
 
+static bool counts(const QString &key)
+{
+    return key.contains(QLatin1String("AUTOINCREMENT"), Qt::CaseInsensitive);
+}
+
 // What only the text tells: the words of keys and columns, where it says the same as the catalogue.
 static void addFromText(TableDefinition &definition, EngineSession &session, const TableText &text)
 {
@@ -50,14 +55,18 @@ static void addFromText(TableDefinition &definition, EngineSession &session, con
         if (!written)
             continue;
         column.generatedAs = written->generatedAs();
-        column.isAutoIncrement = written->clause(ClauseKind::PrimaryKey)
-                                     .contains(QLatin1String("AUTOINCREMENT"), Qt::CaseInsensitive);
+        column.isAutoIncrement = counts(written->clause(ClauseKind::PrimaryKey));
         if (const auto key = written->reference())
             definition.foreignKeys.append(*key);
     }
     for (const TableTextConstraint &constraint : text.constraints) {
-        if (constraint.kind == TableTextConstraint::PrimaryKey)
+        if (constraint.kind == TableTextConstraint::PrimaryKey) {
             definition.primaryKeyName = constraint.name;
+            for (ColumnDefinition &column : definition.columns) {
+                column.isAutoIncrement
+                    = definition.primaryKey == QStringList{column.name} && counts(constraint.text);
+            }
+        }
         if (const auto key = constraint.reference())
             definition.foreignKeys.append(*key);
     }
