@@ -189,8 +189,8 @@ FocusScope {
         id: successCard
 
         ResultCard {
-            tone: AppPalette.green
-            iconName: "check_circle"
+            tone: warning !== "" ? AppPalette.amber : AppPalette.green
+            iconName: warning !== "" ? "warning" : "check_circle"
             title: "SQL Success"
             database: root.databaseName
             facts: [root.result.count >= 0 ? "Affected rows: " + root.result.count : "",
