@@ -63,7 +63,18 @@ FocusScope {
 
     onActiveFocusChanged: if (activeFocus) edits.prepare()
 
-    HoverHandler { onHoveredChanged: if (hovered) root.edits.prepare() }
+    HoverHandler {
+        id: gridHover
+
+        onHoveredChanged: if (hovered) root.edits.prepare()
+    }
+    Connections {
+        target: root.model
+        function onResultChanged() { // under the pointer, as after each run that is repeated
+            if (gridHover.hovered || root.activeFocus)
+                root.edits.prepare();
+        }
+    }
 
     Connections {
         target: root.edits
