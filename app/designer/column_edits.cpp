@@ -60,12 +60,15 @@ FlagState ColumnEdits::flag(const ColumnDraft &column, ColumnFlag flag) const
     case ColumnFlag::NotNull: {
         if (column.defaultsToNull())
             return {false, false, QStringLiteral("NOT NULL (Disabled when default is NULL)")};
-        // The server sets it for the columns of a key, and keeps it there.
-        const bool isInKey = definition && column.isPrimaryKey && column.notNull
-            && !isSqliteType(m_server.dialect);
-        return {column.notNull, !isInKey,
-                isInKey ? QStringLiteral("NOT NULL (the column is in the primary key)")
-                        : QStringLiteral("NOT NULL")};
+        // The server sets it for these columns, and keeps it there.
+        const bool isStored = definition && column.notNull && !isSqliteType(m_server.dialect);
+        const bool isNumbered = isStored && column.autoIncrement && definition->isAutoIncrement
+            && (!isPostgresFamilyType(m_server.dialect) || !definition->identity.isEmpty());
+        const QString reason = isStored && column.isPrimaryKey
+            ? QStringLiteral(" (the column is in the primary key)")
+            : isNumbered ? QStringLiteral(" (the server numbers the column)")
+                         : QString();
+        return {column.notNull, reason.isEmpty(), QStringLiteral("NOT NULL") + reason};
     }
     case ColumnFlag::Unique: {
         const QString others = keyWithOthers(column, flag);

@@ -256,6 +256,10 @@ void TestTableDesigner::keeps_the_rules_between_fields()
         return has(column, flag, TableDesignerState::FlagsEnabled);
     };
 
+    table.set("id", ColumnFlag::PrimaryKey, false);
+    QVERIFY(!isEnabled("id", ColumnFlag::NotNull)); // numbered by the server
+    table.set("id", ColumnFlag::PrimaryKey);
+
     // A default of NULL and NOT NULL exclude each other.
     table.set("b", ColumnFlag::NotNull);
     table.set("b", ColumnFlag::Default);
