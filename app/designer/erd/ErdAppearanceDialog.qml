@@ -131,7 +131,8 @@ ConfirmDialog {
             radius: 14
             color: circle.modelData.hex
             border.width: circle.chosen ? 2.5 : 1
-            border.color: circle.chosen ? AppPalette.accent : AppPalette.border
+            border.color: circle.chosen ? AppPalette.accent
+                : AppPalette.faded(AppPalette.secondaryText, 0.6) // seen on any dialog
 
             FocusRing { control: circle; anchors.margins: -4; radius: 18 }
         }
