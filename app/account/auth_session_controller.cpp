@@ -286,10 +286,14 @@ QCoro::Task<void> AuthSessionController::renewUnderLock()
             throw;
         refusal.emplace(error);
     }
-    if (refusal && m_session) {
+    if (!refusal || !m_session)
+        co_return;
+    const bool isLeft = co_await whileAlive(this, isLeftByAnotherCopy());
+    if (isLeft)
+        setSession({});
+    else
         endByService();
-        throw signedOut();
-    }
+    throw signedOut();
 }
 
 void AuthSessionController::endByService()
@@ -379,6 +383,14 @@ QCoro::Task<QString> AuthSessionController::endOtherSessions()
     co_return QString();
 }
 
+// The user has signed out in another copy of the program, where somebody else may be signed in now.
+QCoro::Task<bool> AuthSessionController::isLeftByAnotherCopy()
+{
+    const std::optional<QString> text = co_await whileAlive(this, m_storage.peekSession());
+    const auto saved = AuthSession::fromText(text.value_or(QString()), m_settings.address);
+    co_return m_isSaved &&text && (!saved || saved->user.id != userId());
+}
+
 QCoro::Task<void> AuthSessionController::notifyIfSignedOutRemotely()
 {
     co_await whileAlive(this, checkDeviceSessionValid());
@@ -401,9 +413,8 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
         Q_EMIT answered();
         co_return DeviceState::Live;
     }
-    const bool isForgotten = co_await whileAlive(this, m_storage.isEmpty());
-    if (m_isSaved && isForgotten) {
-        // The user has signed out here, in another copy of the program.
+    const bool isLeft = co_await whileAlive(this, isLeftByAnotherCopy());
+    if (isLeft) {
         setSession({});
         co_return DeviceState::Ended;
     }

@@ -125,6 +125,7 @@ Q_SIGNALS:
 private:
     QCoro::Task<void> restore();
     QCoro::Task<void> notifyIfSignedOutRemotely();
+    QCoro::Task<bool> isLeftByAnotherCopy();
     QCoro::Task<void> save(AuthSession session);
     QCoro::Task<void> renew();
     QCoro::Task<void> renewUnderLock();

@@ -28,13 +28,18 @@ QCoro::Task<QString> SafeLocalStorage::readSession()
     co_return stored.outcome == SecretAnswer::Found ? stored.text : QString();
 }
 
-QCoro::Task<bool> SafeLocalStorage::isEmpty()
+QCoro::Task<std::optional<QString>> SafeLocalStorage::peekSession()
 {
-    if (m_store.preferences.value(SecretEntry::session).isValid())
-        co_return false;
+    const bool isSealed = m_store.preferences.value(SecretEntry::session).isValid();
+    if (isSealed && !m_store.encryption.isLoaded())
+        co_return std::nullopt;
+    if (isSealed)
+        co_return co_await readSession();
     const SecretAnswer stored
         = co_await whileAlive(this, m_store.secrets.read(SecretEntry::session));
-    co_return stored.outcome == SecretAnswer::Absent;
+    if (stored.outcome != SecretAnswer::Found && stored.outcome != SecretAnswer::Absent)
+        co_return std::nullopt;
+    co_return stored.text;
 }
 
 bool SafeLocalStorage::forgetSealed()

@@ -19,8 +19,8 @@ public:
 
     // Empty when there is none, or none that can be read. Waits for a vault that has to open first.
     QCoro::Task<QString> readSession();
-    // Only when there is certainly none: a key store that is locked says nothing.
-    QCoro::Task<bool> isEmpty();
+    // What is there at this moment; nothing when a key store or vault that is locked cannot tell.
+    QCoro::Task<std::optional<QString>> peekSession();
     // False when it lasts only as long as the program.
     QCoro::Task<bool> saveSession(QString text);
     QCoro::Task<void> removeSession();

@@ -160,6 +160,13 @@ void AccountSessionTest::shares_one_session_with_another_copy()
     awaited(device.account.signOut());
     awaited(copy.checkDeviceSessionValid());
     QVERIFY(!copy.isSignedIn());
+    // Nor is it when somebody else signs in there, whose session has to stay.
+    signInAnew(device.account, u"next@example.com"_s);
+    QTRY_VERIFY(device.secrets.entries["auth_session"].contains("next@example.com"));
+    backend.expireTokens();
+    QVERIFY_THROWS_EXCEPTION(BackendError, awaited(later.refreshUser()));
+    QVERIFY(!later.isSignedIn() && !later.isOver());
+    QVERIFY(device.secrets.entries["auth_session"].contains("next@example.com"));
     QVERIFY(device.store.status.isOpen());
     QCOMPARE(device.ui.snackBar.text(), "");
 }
