@@ -50,7 +50,7 @@ AppCard {
                 width: parent.width - more.width + Theme.spaceS
                 height: name.height
 
-                AppText {
+                HintedText {
                     id: name
 
                     width: Math.min(implicitWidth,
@@ -81,13 +81,13 @@ AppCard {
                     }
                 }
             }
-            AppText {
+            HintedText {
                 width: parent.width
                 text: root.profile.hostLine ?? ""
                 size: Theme.fontSmall
                 secondary: true
             }
-            AppText {
+            HintedText {
                 visible: text !== ""
                 width: parent.width
                 text: root.profile.databaseLine ?? ""

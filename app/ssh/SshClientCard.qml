@@ -42,7 +42,7 @@ AppCard {
             size: Theme.fontCaption
             weight: Font.Medium
             // The bare colour is hard to read on some grounds.
-            color: Qt.tint(mark.tone, AppPalette.faded(AppPalette.primaryText, 0.45))
+            color: Qt.tint(mark.tone, AppPalette.faded(AppPalette.primaryText, 0.55))
         }
     }
 
@@ -74,12 +74,12 @@ AppCard {
             anchors.right: parent.right
             spacing: Theme.spaceXs
 
-            AppText {
+            HintedText {
                 width: parent.width - more.width + Theme.spaceS
                 text: root.profile.name ?? ""
                 weight: Font.Bold
             }
-            AppText {
+            HintedText {
                 width: parent.width
                 text: root.profile.address ?? ""
                 size: Theme.fontSmall

@@ -41,18 +41,18 @@ AppCard {
             anchors.right: parent.right
             spacing: Theme.spaceXs
 
-            AppText {
+            HintedText {
                 width: parent.width - more.width + Theme.spaceS
                 text: root.profile.name ?? ""
                 weight: Font.Bold
             }
-            AppText {
+            HintedText {
                 width: parent.width
                 text: root.profile.address ?? ""
                 size: Theme.fontSmall
                 secondary: true
             }
-            AppText {
+            HintedText {
                 width: parent.width
                 text: root.profile.detail ?? ""
                 size: Theme.fontSmall
