@@ -2,6 +2,16 @@
 
 #include "ui/fonts.h"
 
+#ifdef KORVEL_VIEWS_FROM_SOURCE
+// Qt keeps what it has compiled of the views, also when a view that they build on has changed: the
+// first start of a new build would crash.
+static void compileViewsAnew()
+{
+    qputenv("QML_DISABLE_DISK_CACHE", "1");
+}
+Q_COREAPP_STARTUP_FUNCTION(compileViewsAnew)
+#endif
+
 static QCoro::Task<void> save(SettingsNotifier *settings)
 {
     settings->saveSettings();
