@@ -657,8 +657,11 @@ void ScriptImportRun::noteTransaction(qint64 line)
         m_transactionLine = line;
 }
 
+// Not of changes to rows: the next statement may ask what they left behind, such as ROW_COUNT().
 void ScriptImportRun::noteWarning(const QString &text, const StatementInfo &info)
 {
+    if (!info.changesSchema)
+        return;
     try {
         if (const QString warning = m_import.rules->warning(m_session, text, info, {});
             !warning.isEmpty())

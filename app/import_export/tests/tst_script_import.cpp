@@ -171,6 +171,10 @@ void TestScriptImport::tells_what_happened_data()
         "SET sql_mode = '';\nCREATE TABLE t (a INT NOT NULL);\nINSERT INTO t VALUES (1);\nINSERT "
         "INTO t VALUES (NULL);\nINSERT INTO t VALUES (2);\nINSERT INTO t VALUES (3);",
         "1 2 3", "1 of 6 statements failed.");
+    row("a count behind a warning", "mariadb",
+        "SET sql_mode = '';\nCREATE TABLE t (a CHAR(2));\nINSERT INTO t VALUES ('x');\nUPDATE t "
+        "SET a = '777';\nINSERT INTO t VALUES (ROW_COUNT());",
+        "1 77", success);
     row("raw bytes", "mariadb",
         "CREATE TABLE t (a BLOB);\nINSERT INTO t VALUES ('\xff\\0\xe9');\n"
         "UPDATE t SET a = HEX(a);",
