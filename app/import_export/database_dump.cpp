@@ -208,7 +208,7 @@ QList<TableName> DatabaseDumpRun::oracleTables(qint64 &rows)
         QStringLiteral("SELECT owner, table_name, num_rows FROM all_tables WHERE %1 "
                        "AND table_name NOT LIKE 'BIN$%' AND temporary = 'N' AND nested = 'NO' "
                        "AND secondary = 'N' AND (iot_type IS NULL OR iot_type = 'IOT') "
-                       "AND table_name NOT LIKE 'MLOG$_%' AND table_name NOT LIKE 'RUPD$_%' "
+                       "AND SUBSTR(table_name, 1, 6) NOT IN ('MLOG$_', 'RUPD$_') "
                        "ORDER BY owner, table_name")
             .arg(owners));
     const auto views = m_session.query(

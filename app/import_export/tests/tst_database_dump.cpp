@@ -271,6 +271,7 @@ void TestDatabaseDump::comes_back_from_oracle()
     OracleServer &oracle = OracleServer::instance();
     oracle.answer("DBMS_METADATA.GET_", {.error = 31603, .message = "object not found"});
     const auto adapter = server.connect();
+    // One name is nearly that of a log which the server makes by itself.
     const char source[]
         = R"(CREATE TABLE kinds (id NUMBER PRIMARY KEY, a VARCHAR2(50) DEFAULT 'new',
     b RAW(10), c NUMBER(20, 5), d TIMESTAMP(6), e BINARY_DOUBLE, g DATE);
@@ -279,8 +280,8 @@ INSERT INTO kinds VALUES (1, 'it''s "q"; é
 ', HEXTORAW('00ff27'), 12345678901.5, TO_TIMESTAMP('2024-02-29 12:00:00.1', 'x'), 0.1,
     TO_DATE('2024-02-29 00:00:00', 'x'));
 INSERT INTO kinds VALUES (2, NULL, NULL, -0.5, NULL, 1e300, NULL);
-CREATE TABLE "c.d'" (x NUMBER NOT NULL);
-INSERT INTO "c.d'" VALUES (1))";
+CREATE TABLE "MLOG$.d'" (x NUMBER NOT NULL);
+INSERT INTO "MLOG$.d'" VALUES (1))";
     for (const StatementOutcome &outcome : awaited(adapter->run(source)))
         QVERIFY2(!outcome.error, qPrintable(outcome.error ? outcome.error->message : QString()));
     const QString path = m_folder.filePath("oracle.sql");
@@ -290,7 +291,7 @@ INSERT INTO "c.d'" VALUES (1))";
     login.database = server.anotherDatabase();
     const auto target = server.connect(login);
     const auto content = [&server](const QString &database) {
-        return server.look("SELECT * FROM kinds ORDER BY id; SELECT * FROM \"c.d'\"", database);
+        return server.look("SELECT * FROM kinds ORDER BY id; SELECT * FROM \"MLOG$.d'\"", database);
     };
     for (int times = 0; times < 2; ++times) {
         QCOMPARE(importFrom(path, *target), "sql_file_executed_success");
@@ -298,7 +299,7 @@ INSERT INTO "c.d'" VALUES (1))";
     }
 
     // Without their tables the rows come between blocks that switch the keys off.
-    server.look("DELETE FROM kinds; DELETE FROM \"c.d'\"", login.database);
+    server.look("DELETE FROM kinds; DELETE FROM \"MLOG$.d'\"", login.database);
     QCOMPARE(exportTo(path, *adapter, {.withObjects = false}), "database_exported_success");
     const QByteArray script = contentOfFile(path);
     const qsizetype off = script.indexOf("DISABLE CONSTRAINT");
