@@ -40,9 +40,11 @@ static qint64 estimatedRows(EngineSession &session, const Dialect &dialect, cons
 static QStringList counterLines(const EngineRow &row, const ExportedTable &rows,
                                 const QString &name)
 {
+    if (!isWholePostgres(row))
+        return {};
     QStringList lines;
     for (const ColumnSummary &column : rows.columns) {
-        if (!isWholePostgres(row) || !column.isAutomatic)
+        if (!column.isAutomatic)
             continue;
         lines.append(QStringLiteral("SELECT setval(s, greatest(max(%1), nextval(s))) FROM %2, "
                                     "pg_get_serial_sequence(%3, %4) s GROUP BY s;")

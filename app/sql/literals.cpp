@@ -33,19 +33,27 @@ static QString hexDigits(QByteArrayView bytes)
     return QString::fromLatin1(QByteArray::fromRawData(bytes.data(), bytes.size()).toHex());
 }
 
+// None of them ends within a letter.
+static QList<QStringView> piecesOf(QStringView text, qsizetype longest)
+{
+    QList<QStringView> pieces;
+    while (!text.isEmpty()) {
+        qsizetype length = qMin(longest, text.size());
+        if (length < text.size() && text[length - 1].isHighSurrogate())
+            --length;
+        pieces += text.first(length);
+        text = text.sliced(length);
+    }
+    return pieces;
+}
+
 // Oracle takes at most 4,000 bytes in one literal, and a character has up to four of them.
 static QString oracleLongText(const Dialect &dialect, QStringView text)
 {
-    constexpr qsizetype pieceLength = 1000;
-    QStringList pieces;
-    while (!text.isEmpty()) {
-        qsizetype length = qMin(pieceLength, text.size());
-        if (length < text.size() && text[length - 1].isHighSurrogate())
-            --length;
-        pieces += u"TO_CLOB(" % quoted(dialect, text.first(length)) % u')';
-        text = text.sliced(length);
-    }
-    return pieces.join(u" || ");
+    QStringList literals;
+    for (const QStringView piece : piecesOf(text, 1000))
+        literals += u"TO_CLOB(" % quoted(dialect, piece) % u')';
+    return literals.join(u" || ");
 }
 
 static bool isAscii(const QString &text)
@@ -321,24 +329,20 @@ static QString oracleNationalText(QStringView text)
     constexpr qsizetype pieceLength = 800; // five bytes each
     constexpr qsizetype longestShortText = 2000;
     const QStringView conversion = text.size() > longestShortText ? u"TO_NCLOB(" : u"(";
-    QStringList pieces;
-    while (!text.isEmpty()) {
-        qsizetype length = qMin(pieceLength, text.size());
-        if (length < text.size() && text[length - 1].isHighSurrogate())
-            --length;
+    QStringList literals;
+    for (const QStringView piece : piecesOf(text, pieceLength)) {
         QString plain;
-        for (const QChar letter : text.first(length)) {
+        for (const QChar letter : piece) {
             if (letter.unicode() >= 0x80)
                 plain += u'\\' % QString::number(letter.unicode(), 16).rightJustified(4, u'0');
             else
                 plain += letter == u'\\' ? u"\\\\"_qs : QString(letter);
         }
-        pieces += u"UNISTR(" % quoted({EngineId::Oracle}, plain) % u')';
-        text = text.sliced(length);
+        literals += u"UNISTR(" % quoted({EngineId::Oracle}, plain) % u')';
     }
-    if (pieces.size() == 1)
-        return pieces.first();
-    return conversion % pieces.join(QString(u") || " % conversion)) % u')';
+    if (literals.size() == 1)
+        return literals.first();
+    return conversion % literals.join(QString(u") || " % conversion)) % u')';
 }
 
 // What a plain text means as a number or an interval depends on the session's decimal point, which

@@ -529,7 +529,7 @@ private:
                              return types.indexOf(typeOf(one)) < types.indexOf(typeOf(two));
                          });
         for (const qsizetype place : orderByNeed(needsOf(schema, objects)))
-            tryToAdd(objects[place]);
+            tryTo(objects[place], [&] { add(objects[place]); });
         addLooseTriggers(schema);
     }
 
@@ -570,11 +570,6 @@ private:
                 needs[place(0)].append(place(2));
         }
         return needs;
-    }
-
-    void tryToAdd(const SchemaObject &object)
-    {
-        tryTo(object, [&] { add(object); });
     }
 
     template <typename Work> void tryTo(const SchemaObject &object, Work work)
