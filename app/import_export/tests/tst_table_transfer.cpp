@@ -66,17 +66,49 @@ static TableName tableIn(const TestEngine &server, const QString &table)
             table};
 }
 
+template <typename Work> static TransferEnd endOf(DatabaseAdapter &adapter, const Work &work)
+{
+    return awaited(adapter.runExclusive(QString(), work, std::chrono::seconds(0), work.cancel));
+}
+
+static TransferEnd exportTo(const QString &path, DatabaseAdapter &adapter, const TableName &table,
+                            bool asSql = false, char delimiter = ',')
+{
+    const auto notes = std::make_shared<TransferNotes>();
+    return endOf(
+        adapter,
+        TableExport{adapter.row(), adapter.catalog(), notes, {}, path, table, asSql, delimiter});
+}
+
+static TransferEnd importScript(const QString &path, DatabaseAdapter &adapter,
+                                const TableName &table)
+{
+    const auto notes = std::make_shared<TransferNotes>();
+    return endOf(adapter,
+                 ScriptImport{adapter.row(),
+                              adapter.rules(),
+                              adapter.catalog(),
+                              notes,
+                              {},
+                              path,
+                              table.schema,
+                              table.name});
+}
+
 // The end, with the log behind it where that tells more.
 static QString import(const TestEngine &server, DatabaseAdapter &adapter, const QString &path,
                       const Wish &wish = {})
 {
-    const CancelToken cancel;
     const auto notes = std::make_shared<TransferNotes>();
-    const CsvImport import{
-        adapter.row(), adapter.catalog(),           notes,          cancel,
-        path,          tableIn(server, wish.table), wish.hasHeader, wish.conflict};
-    const TransferEnd end
-        = awaited(adapter.runExclusive(QString(), import, std::chrono::seconds(0), cancel));
+    const TransferEnd end = endOf(adapter,
+                                  CsvImport{adapter.row(),
+                                            adapter.catalog(),
+                                            notes,
+                                            {},
+                                            path,
+                                            tableIn(server, wish.table),
+                                            wish.hasHeader,
+                                            wish.conflict});
     return end.key.isEmpty() ? end.text : end.values.value("count").toString();
 }
 
@@ -242,18 +274,8 @@ void TestTableTransfer::comes_back()
                     .arg(columns, values));
     const auto adapter = server.connect();
     for (const char delimiter : {',', '\t'}) {
-        const CancelToken cancel;
         const QString path = m_folder.filePath("copy.csv");
-        const TableExport rows{adapter->row(),
-                               adapter->catalog(),
-                               std::make_shared<TransferNotes>(),
-                               cancel,
-                               path,
-                               tableIn(server, "t"),
-                               false,
-                               delimiter};
-        const TransferEnd end
-            = awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+        const TransferEnd end = exportTo(path, *adapter, tableIn(server, "t"), false, delimiter);
         QCOMPARE(end.key, "table_exported_success");
         QCOMPARE(import(server, *adapter, path, {.conflict = CsvImport::Replace, .table = "copy"}),
                  end.values.value("count").toString());
@@ -293,16 +315,9 @@ void TestTableTransfer::goes_on_with_the_next_number()
     QCOMPARE(stored(server, "SELECT id FROM t ORDER BY 1"), "7/8");
 
     // The same by a script, here and in the server's own client.
-    const CancelToken cancel;
-    const auto notes = std::make_shared<TransferNotes>();
     const QString path = m_folder.filePath("rows.sql");
-    const TableExport rows{adapter->row(), adapter->catalog(), notes, cancel,
-                           path,           {"public", "t"},    true};
-    awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
-    const ScriptImport script{
-        adapter->row(), adapter->rules(), adapter->catalog(), notes, cancel, path, "public",
-        "copy"};
-    awaited(adapter->runExclusive(QString(), script, std::chrono::seconds(0), cancel));
+    exportTo(path, *adapter, {"public", "t"}, true);
+    importScript(path, *adapter, {"public", "copy"});
     server.look("INSERT INTO copy (a) VALUES (3)");
     QCOMPARE(stored(server, "SELECT id FROM copy ORDER BY 1"), "7/8/9");
 
@@ -320,15 +335,14 @@ void TestTableTransfer::writes_texts_as_the_server_reads_them()
     server.look("ALTER DATABASE " + server.database() + " SET standard_conforming_strings = off");
     server.look("CREATE TABLE t (a text); INSERT INTO t VALUES ($$\\'; DROP TABLE t; --$$)");
     const auto adapter = server.connect();
-    const CancelToken cancel;
     const TableExport rows{EngineType(EngineType::Redshift).row(),
                            adapter->catalog(),
                            std::make_shared<TransferNotes>(),
-                           cancel,
+                           {},
                            m_folder.filePath("texts"),
                            {"public", "t"},
                            true};
-    awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+    endOf(*adapter, rows);
     QFile file(rows.path);
     QVERIFY(file.open(QFile::ReadOnly));
     server.look(QString::fromUtf8(file.readAll()));
@@ -345,37 +359,20 @@ void TestTableTransfer::keeps_the_numbers_of_a_sql_server()
     const auto adapter = server.connect();
     const QString path = m_folder.filePath("rows");
     const auto exported = [&](bool asSql) {
-        const auto notes = std::make_shared<TransferNotes>();
-        const CancelToken cancel;
-        const TableExport rows{adapter->row(), adapter->catalog(), notes, cancel,
-                               path,           {"dbo", "t"},       asSql};
-        awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+        exportTo(path, *adapter, {"dbo", "t"}, asSql);
         QFile file(path);
         return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
     };
     QCOMPARE(exported(false), "a\ny\n");
     QVERIFY(exported(true).contains("SET IDENTITY_INSERT [dbo].[t] ON;\nGO\n"));
-    const CancelToken cancel;
-    const auto notes = std::make_shared<TransferNotes>();
-    const ScriptImport import{
-        adapter->row(), adapter->rules(), adapter->catalog(), notes, cancel, path, "dbo", "copy"};
-    const TransferEnd end
-        = awaited(adapter->runExclusive(QString(), import, std::chrono::seconds(0), cancel));
+    const TransferEnd end = importScript(path, *adapter, {"dbo", "copy"});
     QCOMPARE(end.key + end.text, "sql_file_executed_success");
     QCOMPARE(stored(server, "SELECT * FROM copy"), "2 y");
 
     // All rows go there, or none.
-    write("INSERT [dbo].[t] (a) VALUES (N'one')\nINSERT [dbo].[t] (a) VALUES (N'two')\nGO\n");
-    const ScriptImport crowded{adapter->row(),
-                               adapter->rules(),
-                               adapter->catalog(),
-                               notes,
-                               cancel,
-                               m_folder.filePath("t.csv"),
-                               "dbo",
-                               "copy"};
-    const TransferEnd refused
-        = awaited(adapter->runExclusive(QString(), crowded, std::chrono::seconds(0), cancel));
+    const QString crowded
+        = write("INSERT [dbo].[t] (a) VALUES (N'one')\nINSERT [dbo].[t] (a) VALUES (N'two')\nGO\n");
+    const TransferEnd refused = importScript(crowded, *adapter, {"dbo", "copy"});
     QVERIFY2(refused.text.startsWith("Import failed: Line 1 "), qPrintable(refused.text));
     QCOMPARE(stored(server, "SELECT count(*) FROM t"), "1");
 }
@@ -421,9 +418,7 @@ void TestTableTransfer::gives_up_behind_a_lock()
                      "1");
         cancel.cancel();
     });
-    const TransferEnd end
-        = awaited(adapter->runExclusive(QString(), import, std::chrono::seconds(0), cancel));
-    QCOMPARE(end.text, "Cancelled. Nothing was imported.");
+    QCOMPARE(endOf(*adapter, import).text, "Cancelled. Nothing was imported.");
     awaited(adapter->run("COMMIT"));
     QCOMPARE(stored(server, "SELECT a FROM t"), "1");
 }
@@ -444,11 +439,14 @@ void TestTableTransfer::tells_what_a_csv_file_cannot_keep()
     const TestEngine server("sqlite");
     server.look("CREATE TABLE t (a TEXT, b); INSERT INTO t VALUES ('x', x'ff'), (x'ff', 'x')");
     const auto adapter = server.connect();
-    const CancelToken cancel;
     const auto notes = std::make_shared<TransferNotes>();
-    const TableExport rows{adapter->row(), adapter->catalog(),       notes,
-                           cancel,         m_folder.filePath("csv"), {"main", "t"}};
-    awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+    endOf(*adapter,
+          TableExport{adapter->row(),
+                      adapter->catalog(),
+                      notes,
+                      {},
+                      m_folder.filePath("csv"),
+                      {"main", "t"}});
     QStringList log;
     for (const auto &[line, text] : notes->takeChanges())
         log.append(text);
@@ -461,13 +459,7 @@ void TestTableTransfer::tells_of_columns_that_are_hidden()
     const TestEngine server("postgresql");
     server.look("CREATE TABLE t (a int, b int); INSERT INTO t VALUES (1, 2)");
     const auto adapter = server.connect(server.loginOfRole("SELECT (a) ON t TO %1"));
-    const CancelToken cancel;
-    const auto notes = std::make_shared<TransferNotes>();
-    const QString path = m_folder.filePath("hidden");
-    const TableExport rows{adapter->row(), adapter->catalog(), notes, cancel,
-                           path,           {"public", "t"}};
-    const TransferEnd end
-        = awaited(adapter->runExclusive(QString(), rows, std::chrono::seconds(0), cancel));
+    const TransferEnd end = exportTo(m_folder.filePath("hidden"), *adapter, {"public", "t"});
     QCOMPARE(end.kind, TransferEnd::Incomplete);
     QCOMPARE(end.text, "Columns that this role may not read are missing.");
 }
@@ -538,18 +530,8 @@ void TestTableTransfer::names_the_line_where_nothing_rolls_back()
     import(server, *server.connect(), write("a\n"), {.conflict = CsvImport::Replace});
     QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
 
-    const auto adapter = server.connect();
-    const CancelToken cancel;
-    const ScriptImport script{adapter->row(),
-                              adapter->rules(),
-                              adapter->catalog(),
-                              std::make_shared<TransferNotes>(),
-                              cancel,
-                              write("INSERT INTO t VALUES (3);\nINSERT INTO t VALUES (1);\n"),
-                              server.database(),
-                              "t"};
-    const TransferEnd end
-        = awaited(adapter->runExclusive(QString(), script, std::chrono::seconds(0), cancel));
+    const QString script = write("INSERT INTO t VALUES (3);\nINSERT INTO t VALUES (1);\n");
+    const TransferEnd end = importScript(script, *server.connect(), {server.database(), "t"});
     QVERIFY2(end.text.startsWith("Import failed: line 2")
                  && end.text.endsWith("\nThe rows before it stay."),
              qPrintable(end.text));
