@@ -15,6 +15,14 @@ PinDialog {
         {text: Tr.text("save_pin"), value: true, role: "main", busy: busy}
     ]
 
-    PinField { id: first; focus: true; label: Tr.text("new_pin") }
+    PinField {
+        id: first
+
+        focus: true
+        label: Tr.text("new_pin")
+        onAccepted: second.forceActiveFocus(Qt.TabFocusReason)
+        // Else the dialog would save with nothing in the second field.
+        Keys.onPressed: event => event.accepted = [Qt.Key_Return, Qt.Key_Enter].includes(event.key)
+    }
     PinField { id: second; label: Tr.text("confirm_pin") }
 }

@@ -152,6 +152,17 @@ private Q_SLOTS:
         QTRY_VERIFY(state() != before);
     }
 
+    void takesANewPinFieldByField()
+    {
+        program.ui.dialogs.show(moduleFile(u"Shell", u"SetupPinDialog"));
+        for (const char *field : {"New PIN", "Confirm PIN"}) {
+            QTRY_VERIFY(window.shown(field) && window.shown(field)->hasActiveFocus());
+            window.type("4711");
+            window.key(Qt::Key_Return);
+        }
+        QTRY_VERIFY(!window.shown("New PIN"));
+    }
+
 private:
     void scroll()
     {
