@@ -125,7 +125,8 @@ void SqlDocument::replaceRange(int start, int length, const QString &text)
 
 static bool isPlainText(QStringView text)
 {
-    constexpr char16_t firstCombiningAccent = 0x300; // all behind it are taken for Arabic
+    // Behind it lie the scripts that join their letters, and others that are not worth a list.
+    constexpr char16_t firstCombiningAccent = 0x300;
     return std::none_of(text.utf16(), text.utf16() + text.size(),
                         [](char16_t unit) { return unit >= firstCombiningAccent; });
 }

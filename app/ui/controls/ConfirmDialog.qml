@@ -28,8 +28,6 @@ T.Popup {
     property bool isAnswered: false
     // The field of the content that asked for the focus; undefined until the first opening.
     property var firstField
-    // Another window's keyboard hides which field that is.
-    readonly property bool isWindowActive: contentItem.Window.active
 
     signal answered(var value)
     signal cancelWanted()
@@ -91,8 +89,7 @@ T.Popup {
     }
 
     onAboutToShow: isAnswered = false
-    onIsWindowActiveChanged: if (isWindowActive && opened && firstField === undefined) focusFirst()
-    onOpened: if (isWindowActive || firstField !== undefined) focusFirst()
+    onOpened: focusFirst()
     onClosed: {
         if (!isAnswered) {
             isAnswered = true;
