@@ -8,9 +8,16 @@
 
 using namespace Qt::StringLiterals;
 
+// Another copy of the program may have renewed it.
+static QVariant sealedSession(PreferencesStore &preferences)
+{
+    preferences.refresh();
+    return preferences.value(SecretEntry::session);
+}
+
 QCoro::Task<QString> SafeLocalStorage::readSession()
 {
-    const QString sealed = m_store.preferences.value(SecretEntry::session).toString();
+    const QString sealed = sealedSession(m_store.preferences).toString();
     if (!sealed.isEmpty()) {
         while (!m_store.encryption.isLoaded())
             co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::stateChanged));
@@ -30,7 +37,7 @@ QCoro::Task<QString> SafeLocalStorage::readSession()
 
 QCoro::Task<std::optional<QString>> SafeLocalStorage::peekSession()
 {
-    const bool isSealed = m_store.preferences.value(SecretEntry::session).isValid();
+    const bool isSealed = sealedSession(m_store.preferences).isValid();
     if (isSealed && !m_store.encryption.isLoaded())
         co_return std::nullopt;
     if (isSealed)
@@ -44,14 +51,14 @@ QCoro::Task<std::optional<QString>> SafeLocalStorage::peekSession()
 
 bool SafeLocalStorage::forgetSealed()
 {
-    const bool wasSealed = m_store.preferences.value(SecretEntry::session).isValid();
+    const bool wasSealed = sealedSession(m_store.preferences).isValid();
     keepSealed({});
     return wasSealed;
 }
 
 bool SafeLocalStorage::keepSealed(const QVariant &value)
 {
-    if (m_store.preferences.value(SecretEntry::session) == value)
+    if (sealedSession(m_store.preferences) == value)
         return true;
     const QString error = m_store.preferences.store(SecretEntry::session, value);
     if (!error.isEmpty())

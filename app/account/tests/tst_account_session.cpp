@@ -1,5 +1,6 @@
 #include "testing/backend/account_device.h"
 #include "testing/backend/log_watch.h"
+#include "testing/shared_preferences.h"
 
 #include <QSignalSpy>
 
@@ -18,6 +19,7 @@ private Q_SLOTS:
 
     void is_there_again_at_the_next_start();
     void keeps_its_session_where_the_key_store_takes_none();
+    void finds_the_sealed_session_that_another_copy_has_renewed();
     void ends_only_by_the_word_of_the_service_data();
     void ends_only_by_the_word_of_the_service();
     void shares_one_session_with_another_copy();
@@ -92,6 +94,19 @@ void AccountSessionTest::keeps_its_session_where_the_key_store_takes_none()
     device.store.vault.completeSetup(next);
     QTRY_VERIFY(device.preferences.values.contains("auth_session"));
     QVERIFY(isKept());
+}
+
+void AccountSessionTest::finds_the_sealed_session_that_another_copy_has_renewed()
+{
+    const QTemporaryDir folder;
+    MemorySecretStore secrets;
+    QHash<QString, QVariant> file;
+    SharedPreferences here(file);
+    SharedPreferences other(file);
+    StoreHolders store(folder.path(), &secrets, here);
+    store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+    other.store(u"auth_session"_s, store.encryption.encryptText(u"renewed"_s));
+    QCOMPARE(awaited(SafeLocalStorage(store).readSession()), "renewed");
 }
 
 void AccountSessionTest::ends_only_by_the_word_of_the_service_data()

@@ -6,6 +6,7 @@
 #include "sync/decide.h"
 #include "sync/saved_query_kind.h"
 #include "testing/logged_lines.h"
+#include "testing/shared_preferences.h"
 
 #include <QJsonDocument>
 #include <QProcess>
@@ -476,21 +477,6 @@ void TestSync::leavesTheAccountToTheOtherCopyOfTheProgram()
     QCOMPARE(awaited(first.store.cloud.vault->recoverMasterPassword(u"ABCD"_s)),
              u"second password"_s);
 }
-
-// Those of one of two running copies of the program.
-struct SharedPreferences : StandInPreferences
-{
-    explicit SharedPreferences(QHash<QString, QVariant> &file)
-        : file(file)
-    { }
-    void refresh() override { values = file; }
-    QString save() override
-    {
-        file = values;
-        return {};
-    }
-    QHash<QString, QVariant> &file;
-};
 
 void TestSync::keepsWhatTheOtherCopyHasNoted()
 {
