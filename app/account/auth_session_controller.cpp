@@ -286,12 +286,12 @@ QCoro::Task<void> AuthSessionController::renewUnderLock()
             throw;
         refusal.emplace(error);
     }
-    if (!refusal || !m_session)
+    if (!refusal)
         co_return;
     const bool isLeft = co_await whileAlive(this, isLeftByAnotherCopy());
     if (isLeft)
         setSession({});
-    else
+    else if (m_session) // else the user has signed out meanwhile
         endByService();
     throw signedOut();
 }
@@ -387,8 +387,10 @@ QCoro::Task<QString> AuthSessionController::endOtherSessions()
 QCoro::Task<bool> AuthSessionController::isLeftByAnotherCopy()
 {
     const std::optional<QString> text = co_await whileAlive(this, m_storage.peekSession());
-    const auto saved = AuthSession::fromText(text.value_or(QString()), m_settings.address);
-    co_return m_isSaved &&text && (!saved || saved->user.id != userId());
+    if (!text || !m_isSaved)
+        co_return false;
+    const std::optional<AuthSession> saved = AuthSession::fromText(*text, m_settings.address);
+    co_return !saved || saved->user.id != userId();
 }
 
 QCoro::Task<void> AuthSessionController::notifyIfSignedOutRemotely()
