@@ -54,7 +54,7 @@ void TestTransferJob::imports_a_script()
     QTRY_VERIFY(m_window.shown("Import Database"));
     m_window.key(Qt::Key_Return);
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Please select a file to import");
-    m_tree.type(
+    m_window.type(
         write("a.sql", "CREATE TABLE item (a int);\nINSERT INTO item VALUES (1);\nSELECT x;"));
     m_window.key(Qt::Key_Return);
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "1 of 3 statements failed.");
@@ -78,7 +78,7 @@ void TestTransferJob::exports_a_database()
     m_window.key(Qt::Key_Return);
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Please choose an output path");
     const QString path = write("c.sql", "old");
-    m_tree.type(path);
+    m_window.type(path);
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY(m_window.shown("Replace")); // a typed path that exists
     m_window.key(Qt::Key_Escape);
@@ -103,7 +103,7 @@ void TestTransferJob::fills_a_table_whole_or_not_at_all()
     QTRY_VERIFY(m_window.shown("Import Data"));
     QVERIFY(m_window.shown("If a row fails, nothing is imported."));
     const QString path = write("d.csv", "price\n1\n2\nthree\n");
-    m_tree.type(path);
+    m_window.type(path);
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY(m_workspace.ui.snackBar.text().startsWith("Import failed: line 4, column price: "));
     QVERIFY(m_workspace.ui.snackBar.text().endsWith("\nNothing was imported."));
@@ -119,7 +119,7 @@ void TestTransferJob::fills_a_table_whole_or_not_at_all()
     m_tree.choose(session, "item", "Export Data...");
     QTRY_VERIFY(m_window.shown("Export Data"));
     const QString output = m_folder.filePath("e.csv");
-    m_tree.type(output);
+    m_window.type(output);
     m_window.key(Qt::Key_Return);
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Exported 3 rows to " + output);
     QFile file(output);
@@ -134,7 +134,7 @@ void TestTransferJob::keeps_running_until_told_to_stop()
     m_tree.show();
     m_tree.choose(session, m_tree.profile.database, "Import Database...");
     QTRY_VERIFY(m_window.shown("Import Database"));
-    m_tree.type(write("b.sql", "CREATE TABLE item (a int);\nSELECT pg_sleep(60);"));
+    m_window.type(write("b.sql", "CREATE TABLE item (a int);\nSELECT pg_sleep(60);"));
     m_window.key(Qt::Key_Return);
     const QString sleepers = "SELECT count(*) FROM pg_stat_activity WHERE query LIKE "
                              "'SELECT pg_sleep%' AND state = 'active' AND datname = "

@@ -86,11 +86,6 @@ public:
         }
         qFatal("%s has no entry %s", qPrintable(node), qPrintable(entry));
     }
-    void type(const QString &text)
-    {
-        for (const QChar letter : text)
-            QTest::keyClick(&window.view, letter.toLatin1());
-    }
 
     WorkspaceFixture workspace;
     ViewWindow window{workspace.ui};

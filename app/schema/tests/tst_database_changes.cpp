@@ -31,7 +31,7 @@ private:
     {
         m_tree.choose(session, m_tree.profile.database, "Create Database...");
         QTRY_VERIFY(m_window.shown("Database name"));
-        m_tree.type(name);
+        m_window.type(name);
         m_window.key(Qt::Key_Return);
         QTRY_VERIFY(m_window.shown("New Database Created"));
     }
@@ -81,7 +81,7 @@ void TestDatabaseChanges::follows_a_new_name()
 
     m_tree.choose(session, m_tree.profile.database, "Modify Database...");
     QTRY_VERIFY(m_window.shown("Modify Database"));
-    m_tree.type(name);
+    m_window.type(name);
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY(m_window.shown("Execution Failed"));
     QVERIFY(m_window.shownType("AppTextArea"));
@@ -213,7 +213,7 @@ void TestDatabaseChanges::drops_where_the_editor_stands()
     m_tree.show();
     m_tree.choose(session, name, "Drop Database");
     QTRY_VERIFY(m_window.shown("Drop Database"));
-    m_tree.type(name);
+    m_window.type(name);
     m_window.key(Qt::Key_Return);
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Database \"" + name + "\" dropped successfully");
     QCOMPARE(m_tree.stored(look.arg(name), {}), "0");

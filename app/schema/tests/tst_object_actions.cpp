@@ -165,7 +165,7 @@ void TestObjectActions::runs_what_was_typed_into_the_preview()
     const auto run = [this](const QString &sql) {
         QMetaObject::invokeMethod(m_window.shownType("SqlTextEditor"), "focusText");
         QTest::keyClick(&m_window.view, Qt::Key_A, Qt::ControlModifier);
-        m_tree.type(sql);
+        m_window.type(sql);
         QTest::keyClick(&m_window.view, Qt::Key_Return, Qt::ControlModifier);
     };
     run("-- nothing yet");
@@ -208,7 +208,7 @@ void TestObjectActions::runs_the_statement_of_a_form()
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY(m_window.shown("Schema name is required"));
     const QString name = "x\"; DROP TABLE item; --";
-    m_tree.type(name);
+    m_window.type(name);
     // The second press finds the first one's run.
     m_window.key(Qt::Key_Return);
     m_window.key(Qt::Key_Return);
@@ -220,7 +220,7 @@ void TestObjectActions::runs_the_statement_of_a_form()
     m_tree.choose(session, "item", "SELECT * ...");
     QTRY_VERIFY(m_window.shown("Run Query"));
     QTRY_VERIFY(m_window.shown("id"));
-    m_tree.type("2");
+    m_window.type("2");
     m_window.key(Qt::Key_Return);
     QueryEditorState &editor = *m_workspace.editors.editorOf(session);
     QTRY_COMPARE(editor.currentTab()->document()->text().simplified(),
@@ -256,7 +256,7 @@ void TestObjectActions::gives_up_behind_a_lock()
     m_tree.activate(session, "Tables");
     m_tree.choose(session, "item", "Drop Table");
     QTRY_VERIFY(m_window.shown("Delete Table"));
-    m_tree.type("ITEM");
+    m_window.type("ITEM");
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY(m_window.shown("This tab has changes that are not committed. "
                                "The server may be waiting for them."));
@@ -285,7 +285,7 @@ void TestObjectActions::says_when_the_end_is_open()
     m_tree.activate(session, "Tables");
     m_tree.choose(session, "item", "Drop Table");
     QTRY_VERIFY(m_window.shown("Delete Table"));
-    m_tree.type("item");
+    m_window.type("item");
     relay.breakAfter(Relay::ToServer, "COMMIT", Relay::CutAnswer);
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY(m_window.shown("The link was lost. The statement may have been carried out."));
@@ -322,7 +322,7 @@ void TestObjectActions::leads_back_into_the_tree()
     choose("Drop Table");
     QTRY_VERIFY(m_window.shown("Delete Table"));
     QTRY_VERIFY(m_window.view.activeFocusItem()->inherits("QQuickTextField"));
-    m_tree.type("b");
+    m_window.type("b");
     m_window.key(Qt::Key_Return);
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Table \"public\".\"b\" dropped successfully");
     QTRY_VERIFY(tree->hasActiveFocus());
@@ -389,7 +389,7 @@ void TestObjectActions::ends_a_wait_behind_other_work()
         return m_window.shown(" below:");
     };
     QVERIFY(QTest::qWaitFor(asks));
-    m_tree.type(m_tree.profile.database);
+    m_window.type(m_tree.profile.database);
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY(m_window.shown("Dropping..."));
     m_window.key(Qt::Key_Escape);
@@ -497,11 +497,11 @@ void TestObjectActions::takes_objects_away()
     }
     QTRY_VERIFY(m_window.shown(" below:"));
     m_window.key(Qt::Key_Return); // neither no name does anything
-    m_tree.type("x");
+    m_window.type("x");
     m_window.key(Qt::Key_Return); // nor another one
     m_window.key(Qt::Key_Backspace);
     QVERIFY(m_tree.stored(look) != "0");
-    m_tree.type(name);
+    m_window.type(name);
     m_window.key(Qt::Key_Return);
     QTRY_VERIFY2(m_workspace.ui.snackBar.text().contains(QRegularExpression("dropped|truncated")),
                  qPrintable(m_workspace.ui.snackBar.text()));
