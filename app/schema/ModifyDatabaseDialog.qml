@@ -17,14 +17,16 @@ SchemaChangePage {
     confirmText: "Save Changes"
     statement: FormStatements.modifyDatabase(session, name, field.text, owner.text)
     successText: isEdited ? "Executed successfully" : "Database updated successfully"
-    hasChanges: field.text !== "" || owner.text !== ""
-    canConfirm: isEdited || problem === ""
+    hasChanges: newName !== name || owner.text.trim() !== ""
+    canConfirm: isEdited || canChange && problem === ""
 
     function confirm() {
-        if (!isEdited && !hasChanges)
-            finished(undefined);
-        else if (canConfirm && !busy)
+        if (!canConfirm || busy)
+            return;
+        if (isEdited || hasChanges)
             confirmed(previewText());
+        else
+            finished(undefined);
     }
     function runChange(text: string) {
         if (isEdited || newName === name)

@@ -13,6 +13,7 @@ private Q_SLOTS:
     void leads_into_a_created_database();
     void tells_when_the_profile_is_not_saved();
     void follows_a_new_name();
+    void saves_nothing_where_nothing_can_change();
     void ends_the_sessions_of_others_data();
     void ends_the_sessions_of_others();
     void leaves_the_work_of_the_server_alone();
@@ -98,6 +99,15 @@ void TestDatabaseChanges::follows_a_new_name()
     m_tree.rowOf(session, name);
     m_tree.rowOf(session, "item"); // the group is still open
     QVERIFY(!run(editor, "INSERT INTO item VALUES (1)").failed());
+}
+
+void TestDatabaseChanges::saves_nothing_where_nothing_can_change()
+{
+    DatabaseSession *session = m_tree.open("MariaDB");
+    m_tree.show();
+    m_tree.choose(session, m_tree.profile.database, "Modify Database...");
+    QTRY_VERIFY(m_window.shown("Save Changes"));
+    QVERIFY(!m_window.shown("Save Changes")->isEnabled());
 }
 
 void TestDatabaseChanges::ends_the_sessions_of_others_data()
