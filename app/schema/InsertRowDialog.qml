@@ -54,7 +54,7 @@ SchemaChangePage {
                 required property int index
 
                 width: parent.width
-                focus: index === 0
+                focus: index === form.firstIncluded()
                 presets: form.presets(index)
                 onIncludedWanted: wanted => form.setIncluded(index, wanted)
                 onTyped: text => form.setValue(index, text)

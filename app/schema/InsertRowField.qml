@@ -20,6 +20,9 @@ FocusScope {
     signal rawWanted(bool wanted)
     signal presetWanted(int preset)
 
+    // Once: who ticks the box later goes on from there.
+    Component.onCompleted: (included ? field : box).focus = true
+
     implicitHeight: head.height + (field.visible ? field.height + Theme.spaceXs : 0)
 
     component KeyMark: AppText {
@@ -37,7 +40,8 @@ FocusScope {
         spacing: Theme.spaceS
 
         AppCheckBox {
-            focus: true
+            id: box
+
             text: root.name
             checked: root.included
             onToggleRequested: checked => root.includedWanted(checked)

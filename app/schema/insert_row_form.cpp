@@ -97,6 +97,12 @@ void InsertRowForm::noteChange(int row)
     Q_EMIT changed();
 }
 
+int InsertRowForm::firstIncluded() const
+{
+    const auto first = std::ranges::find_if(m_fields, &Field::isIncluded);
+    return first == m_fields.end() ? 0 : int(first - m_fields.begin());
+}
+
 void InsertRowForm::setIncluded(int row, bool included)
 {
     m_fields[row].isIncluded = included;

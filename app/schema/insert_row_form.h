@@ -42,6 +42,8 @@ public:
     bool isReady() const; // a column is included
     bool isTouched() const { return m_isTouched; }
 
+    // Where typing begins; the first row when no column is included.
+    Q_INVOKABLE int firstIncluded() const;
     Q_INVOKABLE void setIncluded(int row, bool included);
     Q_INVOKABLE void setValue(int row, const QString &text);
     Q_INVOKABLE void setRaw(int row, bool isRaw);

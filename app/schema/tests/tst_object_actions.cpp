@@ -189,7 +189,7 @@ void TestObjectActions::inserts_a_row_and_shows_it()
              "INSERT INTO \"public\".\"person\" (\"surname\", \"born\", \"note\")\n"
              "VALUES (NULL, NULL, NULL);");
     auto *form = page->findChild<InsertRowForm *>();
-    form->setValue(1, "Null");
+    m_window.type("Null"); // into the first value
     form->setValue(2, "2024-02-29");
     form->applyPreset(3, 1); // DEFAULT
     QVERIFY(m_window.press("Insert"));
