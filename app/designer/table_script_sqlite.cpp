@@ -152,31 +152,28 @@ private:
             if (m_changes.changesPrimaryKey
                 && m_changes.primaryKey == QStringList{column.now.writtenName()})
                 line->setClause(ClauseKind::PrimaryKey, QStringLiteral("PRIMARY KEY"));
-            if (line->has(ClauseKind::PrimaryKey)) {
-                line->setClause(
-                    ClauseKind::PrimaryKey,
-                    numbered(line->clause(ClauseKind::PrimaryKey), column.now.autoIncrement));
+            if (const QString key = line->clause(ClauseKind::PrimaryKey); !key.isEmpty()) {
+                line->setClause(ClauseKind::PrimaryKey,
+                                numbered(key, key.size(), column.now.autoIncrement));
             }
             for (TableTextConstraint &key : m_text.constraints) {
                 if (key.kind == TableTextConstraint::PrimaryKey && key.columns.size() == 1
                     && key.columns.contains(line->name, Qt::CaseInsensitive))
-                    key.text = numbered(key.text, column.now.autoIncrement);
+                    key.text = numbered(key.text, key.text.lastIndexOf(QLatin1Char(')')),
+                                        column.now.autoIncrement);
             }
         }
     }
 
-    // The key of one column, in its line or with the column in a parenthesis.
-    static QString numbered(QString key, bool counts)
+    // The key of one column, in whose text a new AUTOINCREMENT stands at this end.
+    static QString numbered(QString key, qsizetype end, bool counts)
     {
         static const QRegularExpression counting(
             QStringLiteral("\\s*\\bAUTOINCREMENT(?=\\s*(\\)|$))"),
             QRegularExpression::CaseInsensitiveOption);
         if (key.contains(counting) == counts)
             return key;
-        if (!counts)
-            return key.remove(counting);
-        const qsizetype end = key.lastIndexOf(QLatin1Char(')'));
-        return key.insert(end < 0 ? key.size() : end, QStringLiteral(" AUTOINCREMENT"));
+        return counts ? key.insert(end, QStringLiteral(" AUTOINCREMENT")) : key.remove(counting);
     }
 
     // ADD COLUMN takes no keys and, in a filled table, no default that is worked out.

@@ -30,7 +30,7 @@ private Q_SLOTS:
     void takes_every_type_of_its_own_back();
     void makes_and_drops_keys_data() { addEngines(); }
     void makes_and_drops_keys();
-    void counts_by_a_key_behind_the_columns();
+    void counts_by_a_key_wherever_it_stands();
     void keeps_the_rules_between_fields();
     void changes_whole_or_not_at_all();
     void survives_the_end_of_the_process();
@@ -225,19 +225,22 @@ void TestTableDesigner::makes_and_drops_keys()
     QCOMPARE(twice.save(), "done");
 }
 
-// As some programs write it.
-void TestTableDesigner::counts_by_a_key_behind_the_columns()
+void TestTableDesigner::counts_by_a_key_wherever_it_stands()
 {
     DatabaseSession *session = m_tree.open("SQLite");
-    const QString text = "CREATE TABLE \"t\" (id INTEGER, PRIMARY KEY(\"ID\" AUTOINCREMENT))";
-    const QString plain = QString(text).remove(" AUTOINCREMENT");
-    m_tree.stored(text);
-    for (const bool counts : {false, true}) {
-        DesignedTable table(m_tree, session, "t");
-        table.set("id", ColumnFlag::AutoIncrement, counts);
-        QCOMPARE(table.save(), "done");
-        QCOMPARE(m_tree.stored("SELECT sql FROM sqlite_master WHERE name = 't'"),
-                 counts ? text : plain);
+    for (const QString columns : {"id INTEGER, PRIMARY KEY(\"ID\" AUTOINCREMENT)",
+                                  "id INTEGER CONSTRAINT \"key (t)\" PRIMARY KEY AUTOINCREMENT"}) {
+        const QString text = "CREATE TABLE \"t\" (" + columns + ")";
+        const QString plain = QString(text).remove(" AUTOINCREMENT");
+        m_tree.stored("DROP TABLE IF EXISTS t");
+        m_tree.stored(text);
+        for (const bool counts : {false, true}) {
+            DesignedTable table(m_tree, session, "t");
+            table.set("id", ColumnFlag::AutoIncrement, counts);
+            QCOMPARE(table.save(), "done");
+            QCOMPARE(m_tree.stored("SELECT sql FROM sqlite_master WHERE name = 't'"),
+                     counts ? text : plain);
+        }
     }
 }
 
