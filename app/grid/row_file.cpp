@@ -161,20 +161,23 @@ static bool hasCsvMark(std::string_view text, char delimiter)
     return has != 0;
 }
 
+// Without quotes an empty text is read as NULL, blanks around a text are dropped, and one that
+// begins like bytes may be taken for them. The first line tells the delimiter.
+static bool needsCsvQuotes(std::string_view text, char delimiter, bool isInFirstLine)
+{
+    const auto isBlank = [](char letter) { return letter == ' ' || letter == '\t'; };
+    return text.empty() || isBlank(text.front()) || isBlank(text.back()) || text.starts_with("0x")
+        || hasCsvMark(text, delimiter)
+        || (isInFirstLine && text.find_first_of("\t;,|") != text.npos);
+}
+
 void RowFileWriter::addCsvField(const CellView &cell)
 {
     const std::string_view text = cellText(cell, m_space);
-    // Without quotes an empty text is read as NULL, blanks around a text are dropped, and one that
-    // begins like bytes may be taken for them. A line without anything would be skipped, and the
-    // first one tells the delimiter.
-    const auto isBlank = [](char letter) { return letter == ' ' || letter == '\t'; };
-    const bool isText = cell.kind == ValueKind::Text;
-    const bool needsQuotes = text.empty() ? isText || (cell.isNull() && m_names.size() == 1)
-                                          : isText
-            && (isBlank(text.front()) || isBlank(text.back()) || text.starts_with("0x")
-                || hasCsvMark(text, m_options.delimiter)
-                || (m_rows == 0 && text.find_first_of("\t;,|") != text.npos));
-    if (!needsQuotes) {
+    const bool hasQuotes = cell.kind == ValueKind::Text
+        ? needsCsvQuotes(text, m_options.delimiter, m_rows == 0)
+        : cell.isNull() && m_names.size() == 1; // a line without anything would be skipped
+    if (!hasQuotes) {
         m_buffer += text;
         return;
     }
