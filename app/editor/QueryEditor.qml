@@ -24,6 +24,7 @@ FocusScope {
     Connections {
         target: root.editor
         function onRan() { root.ran(); }
+        function onTextReplaced() { root.focusText(); }
     }
 
     // During a short run the text can be written: what was sent is a copy.
@@ -40,11 +41,6 @@ FocusScope {
         const page = pages.itemAt(editor.currentIndex);
         if (page)
             page.forceActiveFocus(Qt.OtherFocusReason);
-    }
-
-    Connections {
-        target: root.editor
-        function onTextReplaced() { root.focusText(); }
     }
 
     // One press, one run, however long the key stays down.

@@ -62,7 +62,7 @@ std::optional<QList<StoredQueryTab>> QueryEditorState::tabsToSave()
             return std::nullopt;
         for (qsizetype i = 0; i < stored->size(); ++i)
             insertTab(int(i), stored->at(i));
-        setCurrent(m_current);
+        Q_EMIT currentChanged();
     }
     QList<StoredQueryTab> tabs;
     for (int i = 0; i < count(); ++i)
@@ -221,7 +221,7 @@ QCoro::Task<void> QueryEditorState::closeTabs(QList<QPointer<QueryTab>> tabs)
         appendAndSelect({}, initialDatabase(), freshTitle(), false);
         co_return;
     }
-    setCurrent(m_current);
+    Q_EMIT currentChanged();
     m_saveDelay.start();
 }
 

@@ -41,7 +41,7 @@ FocusScope {
 
     Rectangle {
         anchors.fill: parent
-        opacity: root.results.runningLong ? 1 : 0
+        opacity: root.shown ? 1 : 0
         color: Qt.rgba(0, 0, 0, 0.45)
 
         Rectangle {
