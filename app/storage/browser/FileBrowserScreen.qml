@@ -25,7 +25,7 @@ FocusScope {
 
     Keys.onPressed: event => {
         const control = event.modifiers & Qt.ControlModifier;
-        if (event.key === Qt.Key_F5 || control && event.key === Qt.Key_R)
+        if (!event.isAutoRepeat && (event.key === Qt.Key_F5 || control && event.key === Qt.Key_R))
             browser.loadFolder();
         else if (event.key === Qt.Key_Backspace || event.modifiers & Qt.AltModifier && event.key === Qt.Key_Up)
             browser.goToParent();

@@ -436,6 +436,8 @@ private Q_SLOTS:
             window.key(key);
             QCOMPARE(window.shownType("FileView")->property("currentRow"), row);
         }
+        QTest::simulateEvent(&window.view, true, Qt::Key_F5, {}, {}, true); // held down
+        QVERIFY(!fixture.browser->isLoading());
         window.key(Qt::Key_Down);
         window.key(Qt::Key_Space);
         QTRY_VERIFY(window.shown("1 selected"));
