@@ -212,8 +212,7 @@ CURLcode CurlRequest::run()
     auto lastNews = std::chrono::steady_clock::now();
     for (int running = 1; running > 0;) {
         curl_multi_perform(multi, &running);
-        if (link.closed.isCancelled())
-            throw StorageError(u"Cancelled"_s, StorageError::Cancelled);
+        throwIfCancelled(link.closed);
         if (running == 0)
             break;
         const auto now = std::chrono::steady_clock::now();

@@ -25,8 +25,7 @@ template <typename Work> auto SftpStorageAdapter::run(const QString &step, Work 
         return work(*m_client);
     } catch (const SftpError &error) {
         const QString text = u"SFTP: %1: %2"_s.arg(step, QString::fromUtf8(error.what()));
-        if (m_link.closed.isCancelled())
-            throw StorageError(u"Cancelled"_s, StorageError::Cancelled);
+        throwIfCancelled(m_link.closed);
         throw StorageError(text,
                            error.code == SftpError::ConnectionLost ? StorageError::Lost
                                                                    : StorageError::Failed);

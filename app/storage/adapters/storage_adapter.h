@@ -54,6 +54,12 @@ public:
     std::optional<UnknownCertificate> certificate;
 };
 
+inline void throwIfCancelled(const CancelToken &stop)
+{
+    if (stop.isCancelled())
+        throw StorageError(QStringLiteral("Cancelled"), StorageError::Cancelled);
+}
+
 // What a running transfer tells whoever shows it, and is told by them. Shared between threads.
 struct TransferProgress
 {
@@ -61,11 +67,7 @@ struct TransferProgress
     std::atomic<qint64> total = -1; // unknown
     CancelToken stop;
 
-    void throwIfStopped() const
-    {
-        if (stop.isCancelled())
-            throw StorageError(QStringLiteral("Cancelled"), StorageError::Cancelled);
-    }
+    void throwIfStopped() const { throwIfCancelled(stop); }
 };
 
 // How long a server may keep us waiting.

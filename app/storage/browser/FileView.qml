@@ -27,8 +27,9 @@ FocusScope {
 
     // By how many entries a key moves on.
     function stepOf(key: int): int {
-        const page = view?.currentItem ? Math.floor(view.height / view.currentItem.height) * (view.columns ?? 1) : 0;
-        const steps = {[Qt.Key_Home]: -view?.count, [Qt.Key_End]: view?.count,
+        const rows = view.currentItem ? Math.floor(view.height / view.currentItem.height) : 0;
+        const page = rows * (view.columns ?? 1);
+        const steps = {[Qt.Key_Home]: -view.count, [Qt.Key_End]: view.count,
             [Qt.Key_PageUp]: -page, [Qt.Key_PageDown]: page};
         return steps[key] ?? 0;
     }

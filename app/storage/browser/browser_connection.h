@@ -63,11 +63,6 @@ Q_SIGNALS:
     void storeChanged();
 
 private:
-    static void throwIfCancelled(const CancelToken &stop)
-    {
-        if (stop.isCancelled())
-            throw StorageError(QStringLiteral("Cancelled"), StorageError::Cancelled);
-    }
     void followProfile();
 
     // True when the connection is a new one.

@@ -55,6 +55,12 @@ void FileBrowserActions::showFailure(const QString &text)
     m_ui.snackBar.show(text, SnackBar::Danger);
 }
 
+void FileBrowserActions::showFailure(const QString &what, const std::optional<StorageError> &error)
+{
+    if (error && error->kind != StorageError::Cancelled)
+        showFailure(what + error->text());
+}
+
 // New folder
 
 void FileBrowserActions::createFolder()
@@ -121,11 +127,9 @@ QCoro::Task<void> FileBrowserActions::pickAndUploadFiles()
         failure = error;
     }
     m_browser.setChanging(false);
-    if (failure) {
-        if (failure->kind != StorageError::Cancelled)
-            showFailure(u"Failed to prepare upload: "_s + failure->text());
+    showFailure(u"Failed to prepare upload: "_s, failure);
+    if (failure)
         co_return;
-    }
     const auto chosen = co_await whileAlive(this, askToReplace(items, taken));
     if (chosen && !chosen->isEmpty()) {
         enqueue(*chosen);
@@ -158,8 +162,7 @@ QCoro::Task<void> FileBrowserActions::pickAndUploadFolder()
     } catch (const StorageError &error) {
         failure = error;
     }
-    if (failure && failure->kind != StorageError::Cancelled)
-        showFailure(u"Failed to prepare upload: "_s + failure->text());
+    showFailure(u"Failed to prepare upload: "_s, failure);
 }
 
 // The walk first, then the question, then all items at once: half a folder must not pass for the
@@ -194,8 +197,7 @@ QCoro::Task<void> FileBrowserActions::prepareFolderUpload(QString folder)
         auto creating = m_browser.connection().run(
             [folders = walk.folders, stop = preparing.stop()](StorageAdapter &store) {
                 for (const QString &path : folders) {
-                    if (stop.isCancelled())
-                        throw StorageError(u"Cancelled"_s, StorageError::Cancelled);
+                    throwIfCancelled(stop);
                     try {
                         store.createFolder(path);
                     } catch (const StorageError &error) {
@@ -299,8 +301,7 @@ QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries
     } catch (const StorageError &error) {
         failure = error;
     }
-    if (failure && failure->kind != StorageError::Cancelled)
-        showFailure(failureText + failure->text());
+    showFailure(failureText, failure);
 }
 
 // What is at the destinations
@@ -351,8 +352,7 @@ QCoro::Task<QSet<QString>> FileBrowserActions::takenRemotePaths(QList<TransferIt
                 folders.insert(remoteFolderOf(item.destPath));
             QSet<QString> paths;
             for (const QString &folder : std::as_const(folders)) {
-                if (stop.isCancelled())
-                    throw StorageError(u"Cancelled"_s, StorageError::Cancelled);
+                throwIfCancelled(stop);
                 try {
                     for (const RemoteEntry &entry : store.listFolder(folder)) {
                         if (!entry.isDirectory)
@@ -517,8 +517,7 @@ QCoro::Task<void> FileBrowserActions::askAndDelete(QList<RemoteEntry> entries, Q
     }
     m_browser.setChanging(false);
     m_browser.loadFolder();
-    if (failure && failure->kind != StorageError::Cancelled)
-        showFailure(failureText + failure->text());
+    showFailure(failureText, failure);
 }
 
 void FileBrowserActions::openTransferQueue()

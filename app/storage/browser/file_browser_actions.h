@@ -54,6 +54,8 @@ private:
     void enqueue(QList<TransferItem> items);
     void tellOfQueued(const QString &what, int linksLeftOut = 0);
     void showFailure(const QString &text);
+    // What the user has ended is none.
+    void showFailure(const QString &what, const std::optional<StorageError> &error);
 
     FileBrowserState &m_browser;
     TransferQueue &m_queue;

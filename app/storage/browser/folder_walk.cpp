@@ -10,8 +10,7 @@ static constexpr int deepest = 100;
 
 static void checkWalk(const QString &folder, int depth, const CancelToken &stop)
 {
-    if (stop.isCancelled())
-        throw StorageError(u"Cancelled"_s, StorageError::Cancelled);
+    throwIfCancelled(stop);
     if (depth > deepest)
         throw StorageError(
             u"%1 lies deeper than %2 folders"_s.arg(folder, QString::number(deepest)));
