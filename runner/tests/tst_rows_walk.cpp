@@ -271,8 +271,7 @@ void TestRowsWalk::insertFromTree(ProgramProcess &program, const Place &place)
     program.press({"Menu"});
     QVERIFY(program.click("Insert Data..."));
     QVERIFY(program.shows("Insert Row"));
-    QVERIFY(program.tabTo(kept(place, "name")));
-    program.press({"Tab"}); // from the mark to its field
+    QVERIFY(program.focuses(kept(place, "name")));
     program.type("Zoe");
     QVERIFY(program.click("Insert"));
     QVERIFY(program.shows("Row inserted successfully"));
