@@ -117,9 +117,8 @@ void TableDesignerState::take(const Reading &reading)
         m_place = int(shown - moved.columns.begin());
     }
     // Fields and dialogs that are in use stay where the columns do.
-    const bool areOthers = !std::ranges::equal(moved.columns, m_draft.columns, {},
-                                               &ColumnDraft::writtenName,
-                                               &ColumnDraft::writtenName);
+    const bool areOthers = !std::ranges::equal(
+        moved.columns, m_draft.columns, {}, &ColumnDraft::writtenName, &ColumnDraft::writtenName);
     if (areOthers)
         beginResetModel();
     m_draft = moved;

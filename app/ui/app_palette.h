@@ -56,8 +56,8 @@ public:
     // The same as letters and icons: deeper or paler where they would be hard to read.
     QColor accentInk() const { return m_accentInk; }
     QColor dangerInk() const { return m_dangerInk; }
-    // That of a colour which is no theme's, for icons in light themes. A binding has to read isDark
-    // too, or it would not follow the theme.
+    // That of a colour which is no theme's, for icons. A binding must read isDark too, or it would
+    // not follow the theme.
     Q_INVOKABLE QColor iconInk(const QColor &colour) const
     {
         return inkOf(colour, contrastOfIcons);
