@@ -1,24 +1,13 @@
 #include "import_export/csv_import.h"
 
-#include "engines/number_text.h"
 #include "import_export/borrowed_session.h"
-#include "import_export/import_file.h"
+#include "import_export/csv_rows.h"
 #include "import_export/script_words.h"
 #include "import_export/table_counters.h"
 #include "import_export/transfer_meter.h"
-#include "sql/csv.h"
 #include "sql/names.h"
-#include "sql/typedvalues.h"
 
-#include <charconv>
-
-static constexpr qint64 mostRows = 10000;
-static constexpr qint64 mostBytes = 4 << 20;
-
-static EngineError refusal(const QString &text)
-{
-    return EngineError(EngineError::NotSupported, text);
-}
+#include <future>
 
 bool canRollBack(EngineSession &session, const Dialect &dialect, const TableName &table)
 {
@@ -30,18 +19,6 @@ bool canRollBack(EngineSession &session, const Dialect &dialect, const TableName
                        "WHERE t.TABLE_SCHEMA = %1 AND t.TABLE_NAME = %2")
             .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
     return engines->rowCount() == 0 || engines->cell(0, 0).integer != 0;
-}
-
-// MySQL sends and takes them as bytes.
-static bool isGeometry(const Dialect &dialect, const QString &type)
-{
-    static const QStringList names{
-        QStringLiteral("geometry"),      QStringLiteral("point"),
-        QStringLiteral("linestring"),    QStringLiteral("polygon"),
-        QStringLiteral("multipoint"),    QStringLiteral("multilinestring"),
-        QStringLiteral("multipolygon"),  QStringLiteral("geometrycollection"),
-        QStringLiteral("geomcollection")};
-    return isMySqlType(dialect) && names.contains(baseTypeName(type), Qt::CaseInsensitive);
 }
 
 class CsvImportRun
@@ -67,31 +44,11 @@ public:
     TableCounters counters() const; // of what was filled
 
 private:
-    // A column of the table that the file fills.
-    struct Filled
-    {
-        int field; // where its value stands in a record
-        ColumnTypeClass type;
-        bool isGeometry = false;
-        bool isSet = false;
-    };
-
-    void readDomains();
+    QList<ColumnSummary> writtenTypes() const;
     void clearTable();
     bool truncate();
     void refuseReferences();
-    void chooseColumns();
-    void readHeader();
-    void matchByPlace();
-    void fill(const ColumnSummary &column, int field);
-    int columnNamed(const QString &name) const;
-    void checkSurplus() const;
-    void addRecord();
-    void addEmpty(qint64 line);
-    void endRow(qint64 line);
-    void addValue(int column, const CsvReader::Field &field);
-    bool addNumber(int column, std::string_view text);
-    void writeBatch();
+    void write(const CsvBatch &batch);
 
     const CsvImport &m_import;
     TransferNotes &m_notes;
@@ -99,15 +56,8 @@ private:
     const Dialect m_dialect;
     const QString m_name;
     ImportFile m_file;
-    CsvReader m_reader;
     QList<ColumnSummary> m_columns; // of the table
-    QHash<QString, QString> m_domains; // the types below them, by column
-    std::vector<Filled> m_filled;
-    std::vector<bool> m_known; // for each field whether it belongs to a column
     InsertTarget m_target;
-    std::optional<ResultTableBuilder> m_batch;
-    QList<qint64> m_lines; // of the rows in the batch
-    QList<qint64> m_emptyLines; // lines of bare delimiters, which mean nothing at the end
     qint64 m_written = 0;
     bool m_isCleared = false;
 };
@@ -192,296 +142,48 @@ void CsvImportRun::refuseReferences()
                       .arg(keys->cell(0, 0).toText(), keys->cell(0, 1).toText()));
 }
 
-// Whether an empty text fits is a matter of the type below.
-void CsvImportRun::readDomains()
+// The columns with the types below their domains: whether an empty text fits is a matter of those.
+QList<ColumnSummary> CsvImportRun::writtenTypes() const
 {
     if (!isWholePostgres(m_import.row))
-        return;
+        return m_columns;
     const auto found = m_session.query(
         QStringLiteral("SELECT a.attname, pg_catalog.format_type(t.typbasetype, NULL) "
                        "FROM pg_catalog.pg_attribute a "
                        "JOIN pg_catalog.pg_type t ON t.oid = a.atttypid "
                        "WHERE a.attrelid = %1::regclass AND t.typtype = 'd'")
             .arg(textLiteral(m_dialect, m_name)));
+    QHash<QString, QString> domains;
     for (qint64 row = 0; row < found->rowCount(); ++row)
-        m_domains.insert(found->cell(row, 0).toText(), found->cell(row, 1).toText());
+        domains.insert(found->cell(row, 0).toText(), found->cell(row, 1).toText());
+    QList<ColumnSummary> columns = m_columns;
+    for (ColumnSummary &column : columns)
+        column.fullType = domains.value(column.name, column.fullType);
+    return columns;
 }
 
-// The exact name first, else the only one that differs in case; -1: there is none.
-int CsvImportRun::columnNamed(const QString &name) const
+void CsvImportRun::write(const CsvBatch &batch)
 {
-    int found = -1;
-    for (int i = 0; i < m_columns.size(); ++i) {
-        if (m_columns[i].name == name)
-            return i;
-        if (m_columns[i].name.compare(name, Qt::CaseInsensitive) == 0)
-            found = found == -1 ? i : -2;
-    }
-    return std::max(found, -1);
-}
-
-void CsvImportRun::fill(const ColumnSummary &column, int field)
-{
-    if (m_known.size() <= size_t(field))
-        m_known.resize(size_t(field) + 1);
-    m_known[size_t(field)] = true;
-    if (column.isGenerated) {
-        m_notes.log(
-            QStringLiteral("Column %1 is left out: the server computes it.").arg(column.name));
-        return;
-    }
-    const QString type = m_domains.value(column.name, column.fullType);
-    const Filled filled{field, classifyColumnType(m_dialect, type), isGeometry(m_dialect, type),
-                        baseTypeName(type).compare(QLatin1String("set"), Qt::CaseInsensitive) == 0};
-    if (const qsizetype place = m_target.columns.indexOf(column.name); place >= 0) {
-        m_notes.log(
-            QStringLiteral("Column %1 stands there twice: the last one counts.").arg(column.name));
-        m_filled[size_t(place)] = filled;
-        return;
-    }
-    m_target.columns.append(column.name);
-    m_filled.push_back(filled);
-}
-
-void CsvImportRun::readHeader()
-{
-    QStringList unknown;
-    const auto &fields = m_reader.fields();
-    for (size_t i = 0; i < fields.size(); ++i) {
-        const QString name
-            = QString::fromUtf8(fields[i].text.data(), qsizetype(fields[i].text.size())).trimmed();
-        if (name.isEmpty())
-            continue; // its values have to be empty too
-        const int column = columnNamed(name);
-        if (column < 0)
-            unknown.append(name);
-        else
-            fill(m_columns[column], int(i));
-    }
-    if (unknown.isEmpty())
-        return;
-    QStringList names;
-    for (const ColumnSummary &column : std::as_const(m_columns))
-        names.append(column.name);
-    throw refusal(
-        QStringLiteral("%1 has no column %2. Its columns are %3.")
-            .arg(m_name, unknown.join(QLatin1String(", ")), names.join(QLatin1String(", "))));
-}
-
-// Without a header the number of fields tells whether computed or key columns are left out.
-void CsvImportRun::matchByPlace()
-{
-    const auto without = [this](bool generated, bool key) {
-        QList<ColumnSummary> columns = m_columns;
-        columns.removeIf([&](const ColumnSummary &column) {
-            return (generated && column.isGenerated) || (key && column.isPrimaryKey);
-        });
-        return columns;
-    };
-    const auto &fields = m_reader.fields();
-    auto count = qsizetype(fields.size());
-    while (count > m_columns.size() && fields[size_t(count) - 1].isEmpty())
-        --count;
-    QList<ColumnSummary> chosen = m_columns;
-    for (const auto &[generated, key] : {std::pair(false, false), std::pair(true, false),
-                                         std::pair(false, true), std::pair(true, true)}) {
-        if (const QList<ColumnSummary> columns = without(generated, key); columns.size() == count) {
-            chosen = columns;
-            break;
-        }
-    }
-    for (int i = 0; i < std::min(chosen.size(), count); ++i)
-        fill(chosen[i], i);
-}
-
-void CsvImportRun::chooseColumns()
-{
-    if (m_import.hasHeader)
-        readHeader();
-    else
-        matchByPlace();
-    if (m_filled.empty())
-        throw refusal(QStringLiteral("No data rows found or imported"));
-    for (const ColumnSummary &column : std::as_const(m_columns)) {
-        if (column.isPrimaryKey)
-            m_target.key.append(column.name);
-    }
-    QList<ResultColumn> columns;
-    for (const QString &name : std::as_const(m_target.columns))
-        columns.append({.name = name});
-    m_batch.emplace(columns);
-}
-
-void CsvImportRun::checkSurplus() const
-{
-    const auto &fields = m_reader.fields();
-    for (size_t i = 0; i < fields.size(); ++i) {
-        if (!(i < m_known.size() && m_known[i]) && !fields[i].text.empty()) {
-            throw refusal(QStringLiteral("line %1: there are more fields than columns.")
-                              .arg(m_reader.line()));
-        }
-    }
-}
-
-bool CsvImportRun::addNumber(int column, std::string_view text)
-{
-    qint64 number = 0;
-    const char *const end = text.data() + text.size();
-    const auto [rest, error] = std::from_chars(text.data(), end, number);
-    if (error != std::errc() || rest != end)
-        return false;
-    m_batch->addInt(column, number);
-    return true;
-}
-
-// 17.50; whatever has another form is left to the server.
-static bool isFraction(std::string_view text)
-{
-    constexpr size_t longest = 100;
-    if (text.starts_with('-'))
-        text.remove_prefix(1);
-    const size_t point = text.find('.');
-    const auto isDigit = [](char letter) { return letter >= '0' && letter <= '9'; };
-    return point != text.npos && point > 0 && point + 1 < text.size() && text.size() < longest
-        && std::all_of(text.begin(), text.begin() + point, isDigit)
-        && std::all_of(text.begin() + point + 1, text.end(), isDigit);
-}
-
-static int hexDigit(char digit)
-{
-    const char letter = char(digit | 0x20);
-    return digit >= '0' && digit <= '9'  ? digit - '0'
-        : letter >= 'a' && letter <= 'f' ? letter - 'a' + 10
-                                         : -1;
-}
-
-// As our exports write them.
-static bool isHex(std::string_view text)
-{
-    return text.size() >= 2 && text.size() % 2 == 0 && text[0] == '0' && (text[1] | 0x20) == 'x'
-        && std::all_of(text.begin() + 2, text.end(),
-                       [](char digit) { return hexDigit(digit) >= 0; });
-}
-
-void CsvImportRun::addValue(int column, const CsvReader::Field &field)
-{
-    const std::string_view text = field.text;
-    const ColumnTypeClass type = m_filled[size_t(column)].type;
-    const Filled &filled = m_filled[size_t(column)];
-    const bool isUntyped = isSqliteType(m_dialect) && type == ColumnTypeClass::Other;
-    if (text.empty()) {
-        const bool isText
-            = field.isQuoted && (type == ColumnTypeClass::Text || isUntyped || filled.isSet);
-        if (isText)
-            m_batch->addBytes(column, ValueKind::Text, text);
-        else
-            m_batch->addNull(column);
-        return;
-    }
-    const bool takesBytes = type == ColumnTypeClass::Bytes || filled.isGeometry
-        || (isUntyped && !field.isQuoted); // such a column holds texts as well
-    if (takesBytes && isHex(text)) {
-        char *bytes = m_batch->addSpace(column, ValueKind::Bytes, text.size() / 2 - 1);
-        for (size_t i = 2; i < text.size(); i += 2)
-            *bytes++ = char(hexDigit(text[i]) << 4 | hexDigit(text[i + 1]));
-        return;
-    }
-    // SQLite takes longer to read a number than all the rest of the value, and reads some as their
-    // neighbours.
-    if (isSqliteType(m_dialect) && type == ColumnTypeClass::Numeric) {
-        if (addNumber(column, text))
-            return;
-        if (isFraction(text)) {
-            m_batch->addDouble(column, doubleOf(text));
-            return;
-        }
-    }
-    if (!isPostgresFamilyType(m_dialect)) {
-        const bool isBits = type == ColumnTypeClass::Bits;
-        const bool holdsTruth
-            = isBits || type == ColumnTypeClass::Boolean || type == ColumnTypeClass::Numeric;
-        if (holdsTruth && (text == "true" || text == "false")) {
-            m_batch->addInt(column, text == "true");
-            return;
-        }
-        // The text '5' would be stored as the bits of its letter.
-        if (isBits && addNumber(column, text))
-            return;
-        if (isBits && isMySqlType(m_dialect)) {
-            throw refusal(QStringLiteral("line %1, column %2: the bits have to be a number.")
-                              .arg(QString::number(m_reader.line()), m_target.columns.at(column)));
-        }
-    }
-    if (isSqliteType(m_dialect) && type == ColumnTypeClass::Numeric
-        && (text == "Infinity" || text == "-Infinity")) {
-        m_batch->addDouble(column, text[0] == '-' ? -qInf() : qInf());
-        return;
-    }
-    m_batch->addBytes(column, ValueKind::Text, text);
-}
-
-void CsvImportRun::addEmpty(qint64 line)
-{
-    for (int i = 0; i < int(m_filled.size()); ++i)
-        m_batch->addNull(i);
-    endRow(line);
-}
-
-void CsvImportRun::endRow(qint64 line)
-{
-    m_batch->endRow();
-    m_lines.append(line);
-    if (m_batch->rowCount() >= mostRows || m_batch->byteCount() >= mostBytes)
-        writeBatch();
-}
-
-void CsvImportRun::addRecord()
-{
-    const auto &fields = m_reader.fields();
-    if (std::all_of(fields.begin(), fields.end(),
-                    [](const CsvReader::Field &field) { return field.isEmpty(); })) {
-        m_emptyLines.append(m_reader.line());
-        return;
-    }
-    for (const qint64 line : std::exchange(m_emptyLines, {}))
-        addEmpty(line);
-    checkSurplus();
-    for (int i = 0; i < int(m_filled.size()); ++i) {
-        const auto place = size_t(m_filled[size_t(i)].field);
-        if (place < fields.size())
-            addValue(i, fields[place]);
-        else
-            m_batch->addNull(i);
-    }
-    endRow(m_reader.line());
-}
-
-void CsvImportRun::writeBatch()
-{
-    if (m_batch->rowCount() == 0)
-        return;
     // Not before there is something in its place: some tables cannot take that back.
     if (m_import.conflict == CsvImport::Replace && !std::exchange(m_isCleared, true))
         clearTable();
-    const auto rows = m_batch->take();
     try {
-        const qint64 count = m_session.insertRows(m_target, *rows);
+        const qint64 count = m_session.insertRows(m_target, *batch.rows);
         m_written += count;
         m_notes.addRows(count);
     } catch (EngineError &error) {
         if (error.kind == EngineError::Server) {
-            const bool isOne = error.row >= 0 || m_lines.size() == 1;
+            const bool isOne = error.row >= 0 || batch.lines.size() == 1;
             const QString place = isOne
-                ? QStringLiteral("line %1").arg(m_lines.value(std::max(qint64(0), error.row)))
-                : QStringLiteral("lines %1 to %2").arg(m_lines.first()).arg(m_lines.last());
+                ? QStringLiteral("line %1").arg(batch.lines.value(std::max(qint64(0), error.row)))
+                : QStringLiteral("lines %1 to %2").arg(batch.lines.first()).arg(batch.lines.last());
             const QString column
                 = error.column.isEmpty() ? QString() : QStringLiteral(", column ") + error.column;
             error.message = place + column + QStringLiteral(": ") + error.message;
         }
         throw;
     }
-    m_lines.clear();
-    m_notes.setDone(m_file.position());
+    m_notes.setDone(batch.position);
     m_notes.logUnder(
         QStringLiteral("rows"),
         QStringLiteral("Importing %1 rows to %2...").arg(countText(m_written), m_name));
@@ -502,35 +204,24 @@ TransferEnd CsvImportRun::run()
     m_columns = m_import.catalog->columns(m_session, {m_import.table}).value(0);
     if (m_columns.isEmpty())
         throw refusal(QStringLiteral("%1 is not there.").arg(m_name));
-    readDomains();
-    m_notes.log(QStringLiteral("Parsing and importing CSV file..."));
-    try {
-        bool hasBegun = false;
-        for (;;) {
-            if (!m_reader.next()) {
-                if (m_file.atEnd())
-                    break;
-                if (m_import.cancel.isCancelled())
-                    throw EngineError(EngineError::Cancelled);
-                const QByteArrayView bytes = m_file.read();
-                m_reader.add(bytes, m_file.atEnd());
-                continue;
-            }
-            if (!std::exchange(hasBegun, true)) {
-                chooseColumns();
-                if (m_import.hasHeader)
-                    continue;
-            }
-            addRecord();
-        }
-        if (hasBegun)
-            writeBatch();
-    } catch (const CsvError &error) {
-        throw refusal(error.text);
+    for (const ColumnSummary &column : std::as_const(m_columns)) {
+        if (column.isPrimaryKey)
+            m_target.key.append(column.name);
     }
-    if (!m_emptyLines.isEmpty()) {
+    const QList<ColumnSummary> types = writtenTypes();
+    m_notes.log(QStringLiteral("Parsing and importing CSV file..."));
+    CsvRows rows(m_dialect, m_name, types, m_file, m_import.hasHeader, m_notes, m_import.cancel);
+    std::optional<CsvBatch> batch = rows.next();
+    m_target.columns = rows.columns();
+    while (batch) {
+        // Else the server would rest while the next rows are read.
+        auto next = std::async(std::launch::async, [&rows] { return rows.next(); });
+        write(*batch);
+        batch = next.get();
+    }
+    if (rows.emptyLinesAtEnd() > 0) {
         m_notes.log(
-            QStringLiteral("%1 empty lines at the end are left out.").arg(m_emptyLines.size()));
+            QStringLiteral("%1 empty lines at the end are left out.").arg(rows.emptyLinesAtEnd()));
     }
     if (m_written == 0)
         throw refusal(QStringLiteral("No data rows found or imported"));

@@ -1,12 +1,10 @@
 #include "import_export/import_file.h"
 
-#include "engines/engine_error.h"
-
 #include <QFileInfo>
 
 static constexpr qint64 chunkSize = 1 << 20;
 
-static EngineError refusal(const QString &text)
+EngineError refusal(const QString &text)
 {
     return EngineError(EngineError::NotSupported, text);
 }

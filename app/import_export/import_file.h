@@ -1,7 +1,12 @@
 #pragma once
 
+#include "engines/engine_error.h"
+
 #include <QByteArrayView>
 #include <QFile>
+
+// Why an import cannot go on, though no server has refused anything: what the user reads.
+EngineError refusal(const QString &text);
 
 // The file of an import, read chunk by chunk. Raises an EngineError with what the user reads when
 // there is nothing to read.

@@ -10,11 +10,6 @@
 #include "sql/lexer.h"
 #include "sql/script.h"
 
-static EngineError refusal(const QString &text)
-{
-    return EngineError(EngineError::NotSupported, text);
-}
-
 QString copyRefusal()
 {
     return QStringLiteral("This SQL dump file contains 'COPY FROM stdin' statements. Please export "

@@ -87,31 +87,43 @@ private:
 
         void take(const ResultTable &rows, int column)
         {
-            const auto count = size_t(rows.rowCount());
-            bool hasOther = false;
-            for (qint64 row = 0; row < rows.rowCount(); ++row) {
-                const ValueKind kind = rows.cell(row, column).kind;
-                hasOther |= kind != ValueKind::Int && kind != ValueKind::Null;
-                if (kind == ValueKind::Bytes)
-                    type = MYSQL_TYPE_BLOB;
+            indicators.assign(size_t(rows.rowCount()), STMT_INDICATOR_NONE);
+            if (!takeNumbers(rows, column))
+                takeTexts(rows, column);
+        }
+
+        // False as soon as there is another value.
+        bool takeNumbers(const ResultTable &rows, int column)
+        {
+            type = MYSQL_TYPE_LONGLONG;
+            numbers.resize(indicators.size());
+            for (size_t row = 0; row < numbers.size(); ++row) {
+                const CellView cell = rows.cell(qint64(row), column);
+                if (cell.isNull())
+                    indicators[row] = STMT_INDICATOR_NULL;
+                else if (cell.kind != ValueKind::Int)
+                    return false;
+                numbers[row] = cell.integer;
             }
-            if (!hasOther)
-                type = MYSQL_TYPE_LONGLONG;
-            indicators.assign(count, STMT_INDICATOR_NONE);
-            numbers.resize(hasOther ? 0 : count);
-            texts.resize(hasOther ? count : 0);
+            return true;
+        }
+
+        void takeTexts(const ResultTable &rows, int column)
+        {
+            type = MYSQL_TYPE_STRING;
+            texts.resize(indicators.size());
             lengths.resize(texts.size());
-            for (size_t row = 0; row < count; ++row) {
+            for (size_t row = 0; row < texts.size(); ++row) {
                 const CellView cell = rows.cell(qint64(row), column);
                 if (cell.isNull()) {
                     indicators[row] = STMT_INDICATOR_NULL;
-                } else if (!hasOther) {
-                    numbers[row] = cell.integer;
-                } else {
-                    const std::string_view text = textOf(cell);
-                    texts[row] = text.data();
-                    lengths[row] = ulong(text.size());
+                    continue;
                 }
+                if (cell.kind == ValueKind::Bytes)
+                    type = MYSQL_TYPE_BLOB;
+                const std::string_view text = textOf(cell);
+                texts[row] = text.data();
+                lengths[row] = ulong(text.size());
             }
         }
 
@@ -121,7 +133,7 @@ private:
                 return cell.bytes;
             std::string space;
             const std::string_view text = cellText(cell, space);
-            return text.data() == space.data() ? written.emplace_back(std::move(space)) : text;
+            return text.data() == space.data() ? written.emplace_back(text) : text;
         }
     };
 

@@ -150,6 +150,10 @@ void TestTableTransfer::reads_files_data()
         "Import failed: line 5: duplicate key value violates unique constraint \"t_pkey\"\nNothing "
         "was imported.",
         "");
+    row("a bad row far behind", "price\n" + QByteArray("1\n").repeated(25000) + "x\n",
+        "Import failed: line 25002, column price: invalid input syntax for type numeric: "
+        "\"x\"\nNothing was imported.",
+        "");
     row("an open quote", "name\n\"a\n",
         "Import failed: The quote that opens in line 2 is not closed.\nNothing was imported.", "");
 }
@@ -522,7 +526,7 @@ void TestTableTransfer::names_the_line_where_nothing_rolls_back()
     QCOMPARE(
         import(server, *server.connect(), write("a,b\n1,5\n2,x\n"), {.table = "flags"}),
         "Import failed: line 3, column b: the bits have to be a number.\nNothing was imported.");
-    QCOMPARE(import(server, *server.connect(), write("a,b\n1,5\n2,true\n"), {.table = "flags"}),
+    QCOMPARE(import(server, *server.connect(), write("a,b\n1,5\n2.0,true\n"), {.table = "flags"}),
              "2");
     QCOMPARE(stored(server, "SELECT a, b + 0 FROM flags"), "1 5/2 1");
 
