@@ -43,8 +43,10 @@ QCoro::Task<void> BrowserConnection::connectTo(StorageHost host)
     ++m_number;
     m_host = host;
     m_thread = m_connector.open(host);
+    const CancelToken stop = m_stop;
     auto connecting = m_thread->run([](StorageAdapter &) {});
     co_await whileAlive(this, std::move(connecting));
+    throwIfCancelled(stop); // the answer may have come just before
 }
 
 void BrowserConnection::drop(int number)

@@ -329,6 +329,32 @@ private Q_SLOTS:
         QCOMPARE(connections, 1);
     }
 
+    // The window may hear of both at once.
+    void canBeCancelledJustAsItIsConnected()
+    {
+        StorageFixture fixture;
+        const StorageHost host = fixture.addHost();
+        BrowserConnection connection(host.id, fixture.storage.connector, fixture.ui);
+        std::binary_semaphore isConnected(0);
+        fixture.memory.content().beforeList = [&isConnected] { isConnected.release(); };
+        QString firstEnd;
+        const auto list = [](BrowserConnection &from, QString &end) -> QCoro::Task<void> {
+            try {
+                co_await from.list("/");
+                end = "listed";
+            } catch (const StorageError &error) {
+                end = error.text();
+            }
+        };
+        startFlow("Listing failed", list(connection, firstEnd));
+        QString secondEnd;
+        startFlow("Listing failed", list(connection, secondEnd));
+        isConnected.acquire();
+        connection.cancel();
+        QTRY_COMPARE(firstEnd, "Cancelled");
+        QTRY_VERIFY(!secondEnd.isEmpty());
+    }
+
     // Its last answer may have come just then.
     void queuesNothingOfACancelledWalk()
     {
