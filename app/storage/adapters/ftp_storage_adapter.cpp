@@ -237,6 +237,14 @@ QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
     Q_UNREACHABLE();
 }
 
+// Of the file that the request is about; negative when the server does not say it.
+static qint64 announcedSize(const CurlRequest &request)
+{
+    curl_off_t size = -1;
+    curl_easy_getinfo(request.handle(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size);
+    return size;
+}
+
 bool FtpStorageAdapter::isFile(const QString &path, qint64 *size)
 {
     CurlRequest request(*m_connection);
@@ -244,10 +252,8 @@ bool FtpStorageAdapter::isFile(const QString &path, qint64 *size)
     request.set(CURLOPT_NOBODY, 1L);
     if (!run(request).isOk())
         return false;
-    curl_off_t length = 0;
-    curl_easy_getinfo(request.handle(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
     if (size)
-        *size = std::max<qint64>(length, 0);
+        *size = std::max<qint64>(announcedSize(request), 0);
     return true;
 }
 
@@ -436,7 +442,10 @@ void FtpStorageAdapter::download(const QString &path, QIODevice &to, TransferPro
         progress.bytes += size;
     });
     const Ending ending = run(request);
-    if (!ending.isOk())
+    // Of a file that grows meanwhile, as a log does, comes as much as was announced. The server
+    // then complains that nobody takes the rest.
+    const bool isWhole = progress.bytes > 0 && progress.bytes == announcedSize(request);
+    if (!ending.isOk() && !isWhole)
         fail("FTP: Failed to download "_L1 + path, ending);
 }
 

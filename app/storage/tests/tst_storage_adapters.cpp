@@ -257,6 +257,39 @@ private Q_SLOTS:
         QCOMPARE(store.download(folder + "/log"), "first");
     }
 
+    void downloadsAFileThatGrows()
+    {
+        // While the first bytes arrive, more is added than fits between server and client.
+        struct Copy : QBuffer
+        {
+            QFile source;
+            bool hasGrown = false;
+
+            qint64 writeData(const char *from, qint64 size) override
+            {
+                if (!std::exchange(hasGrown, true))
+                    source.write(QByteArray(50'000'000, 'b'));
+                return QBuffer::writeData(from, size);
+            }
+        };
+        StorageHost host = testStore("FTPS explicit");
+        trustServer(host);
+        StoreConnection store(host);
+        const QString path = FtpServers::instance().filesFolder() + "/log";
+        const QByteArray content = store.run([path](StorageAdapter &adapter) {
+            Copy copy;
+            copy.source.setFileName(path);
+            if (!copy.source.open(QFile::WriteOnly | QFile::Unbuffered)
+                || copy.source.write(QByteArray(8'000'000, 'a')) < 0)
+                throw StorageError(copy.source.errorString());
+            copy.open(QIODevice::WriteOnly);
+            TransferProgress progress;
+            adapter.download(path, copy, progress);
+            return copy.data();
+        });
+        QVERIFY(content == QByteArray(8'000'000, 'a'));
+    }
+
     void beginsAnewWhenTheServerGivesUpAKeptConnection()
     {
         const StorageHost host = testStore("S3");
