@@ -215,7 +215,7 @@ static QString refusedColumn(const QString &message, const QStringList &columns)
 
 qint64 MySqlSession::writeRows(const InsertTarget &target, const ResultTable &rows)
 {
-    unsigned capabilities = 0;
+    ulong capabilities = 0;
     mariadb_get_infov(m_link.get(), MARIADB_CONNECTION_EXTENDED_SERVER_CAPABILITIES, &capabilities);
     std::unique_ptr<RowInsert> insert;
     if (capabilities & (MARIADB_CLIENT_STMT_BULK_OPERATIONS >> 32))
