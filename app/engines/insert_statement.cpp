@@ -32,6 +32,18 @@ static QString quotedList(const Dialect &dialect, const QStringList &names)
     return quoted.join(QLatin1String(", "));
 }
 
+// MySQL updates whatever row shares any unique key with the new one, also where that has another
+// primary key. A query of two rows in the place of one value is an error that it raises only there.
+static QString ownRowsOnly(const Dialect &dialect, const InsertTarget &target,
+                           const QString &column)
+{
+    QStringList sameKey;
+    for (const QString &part : target.key)
+        sameKey.append(QStringLiteral("%1 = VALUES(%1)").arg(quoteIdentifier(dialect, part)));
+    return QStringLiteral("%1 = IF(%2, VALUES(%1), (SELECT NULL UNION ALL SELECT NULL))")
+        .arg(quoteIdentifier(dialect, column), sameKey.join(QLatin1String(" AND ")));
+}
+
 static QString conflictClause(const Dialect &dialect, const InsertTarget &target)
 {
     const InsertMode mode = modeOf(target);
@@ -40,8 +52,11 @@ static QString conflictClause(const Dialect &dialect, const InsertTarget &target
         return {};
     if (mode == InsertMode::Ignore)
         return QStringLiteral(" ON CONFLICT DO NOTHING");
+    const QStringList updated = updatedColumns(target);
     QStringList changes;
-    for (const QString &column : updatedColumns(target)) {
+    if (isMySql)
+        changes.append(ownRowsOnly(dialect, target, updated.first()));
+    for (const QString &column : updated) {
         const QString name = quoteIdentifier(dialect, column);
         changes.append(name
                        + (isMySql ? QStringLiteral(" = VALUES(%1)").arg(name)

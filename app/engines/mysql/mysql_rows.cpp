@@ -213,16 +213,19 @@ static QString refusedColumn(const QString &message, const QStringList &columns)
     return {};
 }
 
-qint64 MySqlSession::writeRows(const InsertTarget &target, const ResultTable &rows)
+std::unique_ptr<MySqlSession::RowInsert> MySqlSession::insertInto(const InsertTarget &target,
+                                                                  const ResultTable &rows)
 {
     ulong capabilities = 0;
     mariadb_get_infov(m_link.get(), MARIADB_CONNECTION_EXTENDED_SERVER_CAPABILITIES, &capabilities);
-    std::unique_ptr<RowInsert> insert;
     if (capabilities & (MARIADB_CLIENT_STMT_BULK_OPERATIONS >> 32))
-        insert = std::make_unique<BulkInsert>(*this, target, rows);
-    else
-        insert = std::make_unique<TextInsert>(*this, target, rows);
+        return std::make_unique<BulkInsert>(*this, target, rows);
+    return std::make_unique<TextInsert>(*this, target, rows);
+}
 
+qint64 MySqlSession::writeRows(const InsertTarget &target, const ResultTable &rows)
+{
+    const std::unique_ptr<RowInsert> insert = insertInto(target, rows);
     if (target.canRollBack) {
         send(savepoint);
         try {
@@ -237,11 +240,23 @@ qint64 MySqlSession::writeRows(const InsertTarget &target, const ResultTable &ro
                 throw;
         }
     }
+    const auto writeAlone = [&](qint64 row) {
+        try {
+            return insert->write(row, 1);
+        } catch (const EngineError &error) {
+            if (error.number != ER_SUBQUERY_NO_1_ROW || modeOf(target) != InsertMode::Update)
+                throw;
+        }
+        // To a plain INSERT the server says which value another row has.
+        InsertTarget plain = target;
+        plain.mode = InsertMode::Append;
+        return insertInto(plain, rows)->write(row, 1);
+    };
     // One by one: this tells the row that is refused, and passes over those that are there.
     qint64 count = 0;
     for (qint64 row = 0; row < rows.rowCount(); ++row) {
         try {
-            count += insert->write(row, 1);
+            count += writeAlone(row);
         } catch (EngineError &error) {
             if (error.number == ER_DUP_ENTRY && modeOf(target) == InsertMode::Ignore)
                 continue;

@@ -35,6 +35,7 @@ private:
     class BulkInsert;
     class TextInsert;
 
+    std::unique_ptr<RowInsert> insertInto(const InsertTarget &target, const ResultTable &rows);
     Link dial(const ServerLogin &login, const QString &database);
     int waitFor(st_mysql *link, int events);
     void limitSelects(const Statement &statement, const ResultSink &sink);

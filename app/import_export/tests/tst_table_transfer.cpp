@@ -204,6 +204,16 @@ void TestTableTransfer::treats_rows_that_are_there()
     }
     QCOMPARE(stored(server, all), "1 11 old/2 22 new");
 
+    // A row is found by its key alone: another one with the same mail is not the one that was
+    // meant.
+    server.look("CREATE TABLE people (id INT PRIMARY KEY, mail VARCHAR(9) UNIQUE, c INT);"
+                "INSERT INTO people VALUES (1, 'x', 1), (2, 'y', 2)");
+    const Wish updatePeople{.conflict = CsvImport::Update, .table = "people"};
+    const QString refusal
+        = import(server, *adapter, write("id,mail,c\n1,z,5\n3,y,6\n"), updatePeople);
+    QVERIFY2(refusal.startsWith("Import failed: line 3"), qPrintable(refusal));
+    QCOMPARE(stored(server, "SELECT * FROM people ORDER BY id"), "1 x 1/2 y 2");
+
     // Half a key finds no row.
     server.look("CREATE TABLE pairs (a INT NOT NULL, b INT NOT NULL, c INT, PRIMARY KEY (a, b));"
                 "INSERT INTO pairs VALUES (1, 1, 1), (1, 2, 2)");
