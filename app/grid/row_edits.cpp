@@ -33,6 +33,14 @@ private:
     const QPointer<RowEdits> m_edits;
 };
 
+QList<ColumnValue> RowEdits::EditedRow::values() const
+{
+    QList<ColumnValue> values;
+    for (const CellEdit &edit : cells)
+        values.append({edit.column, edit.after});
+    return values;
+}
+
 RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
     : QObject(&tab)
     , m_editor(editor)
@@ -43,10 +51,16 @@ RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
     connect(&model, &ResultModel::resultChanged, this, &RowEdits::takeResult);
     if (auto *session = qobject_cast<DatabaseSession *>(editor.QObject::parent()))
         connect(session, &DatabaseSession::profileChanged, this, &RowEdits::changed);
-    connect(&editor, &QueryEditorState::rolledBack, this, [this] { dropSaved(true); });
+    connect(&editor, &QueryEditorState::rolledBack, this, [this] {
+        m_formerKeys.clear();
+        dropSaved(true);
+    });
     connect(&editor, &QueryEditorState::committed, this, [this] {
-        for (auto &[number, row] : m_rows)
+        m_formerKeys.clear();
+        for (auto &[number, row] : m_rows) {
             row.isUncommitted = false;
+            row.formerKeys.clear();
+        }
         for (DeletedRows &deleted : m_deleted)
             deleted.isUncommitted = false;
     });
@@ -172,12 +186,10 @@ QCoro::Task<void> RowEdits::pair()
         || m_shownServer != m_editedServer)
         co_return;
     m_source = *m_shown;
-    WantedKeys wanted;
+    QList<WantedRow> wanted;
     for (const auto &[number, row] : m_rows) {
-        QList<CellView> key;
-        for (const SqlValue &value : row.key)
-            key.append(viewOf(value));
-        wanted.insert(keyForm(key), number);
+        wanted.append({number, row.formerKeys});
+        wanted.last().keys.append(row.key);
     }
     QList<int> columns;
     for (const QString &column : m_source.key)
@@ -188,8 +200,11 @@ QCoro::Task<void> RowEdits::pair()
     if (table != m_model.cells().table())
         co_return;
     for (const auto &[place, number] : places.asKeyValueRange()) {
-        if (m_rows.contains(number)) // not taken back meanwhile
-            m_places.insert(place, number);
+        const auto row = m_rows.find(number);
+        if (row == m_rows.end()) // taken back meanwhile
+            continue;
+        m_places.insert(place, number);
+        row->second.key = keyOfRow(*table, m_source, place);
     }
     compareWithStored();
     publish();
@@ -401,7 +416,9 @@ void RowEdits::setCellValue(const GridCell &cell, const SqlValue &value)
     std::optional<int> number = numberOf(cell);
     if (!number) {
         number = ++m_lastNumber;
-        m_rows[*number].key = keyOfRow(table, source, cell.row);
+        const QList<SqlValue> key = keyOfRow(table, source, cell.row);
+        m_rows[*number].key = key;
+        m_rows[*number].formerKeys = m_formerKeys.of(source, key);
         if (isShown(cell))
             m_places.insert(quint32(cell.row), *number);
     }
@@ -465,8 +482,7 @@ QString RowEdits::statements() const
         if (row.state != State::Pending || lines.size() == most)
             continue;
         RowChange change = changeOf(RowChange::Update, row.key);
-        for (const CellEdit &edit : row.cells)
-            change.values.append({edit.column, edit.after});
+        change.values = row.values();
         lines.append(rowChangeStatement(m_editor.dialect(), target, change).sql.left(10'000)
                      + QLatin1Char(';'));
     }
@@ -523,13 +539,14 @@ QCoro::Task<void> RowEdits::applyAll()
         row.failure.clear();
         numbers.append(number);
         changes.append(changeOf(RowChange::Update, row.key));
-        for (const CellEdit &edit : row.cells)
-            changes.last().values.append({edit.column, edit.after});
+        changes.last().values = row.values();
     }
     std::optional<Writing> writing(*this);
+    if (!m_editor.isTransactionOpen())
+        m_formerKeys.clear(); // a typed COMMIT has kept them
     const RowsOutcome outcome
         = co_await whileAlive(this, write(m_source, std::move(changes), true));
-    const bool isUncommitted = m_editor.isTransactionOpen();
+    const bool isUncommitted = m_editor.isTransactionOpen() && m_source.canRollBack;
     // Rows that were read meanwhile may have ended an edit.
     const auto rowOf = [this, &numbers](int place) {
         const auto row = m_rows.find(numbers.value(place, -1));
@@ -539,6 +556,8 @@ QCoro::Task<void> RowEdits::applyAll()
         if (EditedRow *row = rowOf(i)) {
             row->state = State::Saved;
             row->isUncommitted = isUncommitted;
+            if (isUncommitted)
+                m_formerKeys.note(m_source, row->key, row->values());
         }
     }
     int failedRow = -1;
@@ -586,17 +605,16 @@ SelectedRows RowEdits::selectedRows() const
     SelectedRows selected{m_model.cells().table(), m_model.selectedRows(), deletedRows(), {}};
     for (const auto &[place, number] : m_places.asKeyValueRange()) {
         const EditedRow &row = m_rows.at(number);
-        if (row.state != State::Pending)
-            continue;
-        for (const CellEdit &edit : row.cells)
-            selected.edits[place].append({edit.column, edit.after});
+        if (row.state == State::Pending)
+            selected.edits[place] = row.values();
     }
     return selected;
 }
 
 void RowEdits::noteDeletion(const QList<quint32> &rows)
 {
-    DeletedRows deleted{QBitArray(m_model.cells().rowCount()), m_editor.isTransactionOpen()};
+    DeletedRows deleted{QBitArray(m_model.cells().rowCount()),
+                        m_editor.isTransactionOpen() && m_shown->canRollBack};
     for (const quint32 row : rows)
         deleted.rows.setBit(row);
     // Their edits go with them.

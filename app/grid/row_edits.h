@@ -2,6 +2,7 @@
 
 #include "editor/query_editor_state.h"
 #include "grid/cell_content.h"
+#include "grid/former_keys.h"
 #include "grid/grid_cell.h"
 #include "grid/result_model.h"
 #include "grid/row_pairing.h"
@@ -76,10 +77,13 @@ private:
     struct EditedRow
     {
         QList<SqlValue> key; // as received
+        QList<QList<SqlValue>> formerKeys; // see FormerKeys
         QList<CellEdit> cells;
         State state = State::Pending;
         bool isUncommitted = false; // saved in a transaction that is still open
         QString failure; // of the last apply
+
+        QList<ColumnValue> values() const; // the new ones
     };
     struct DeletedRows
     {
@@ -122,6 +126,7 @@ private:
     QString m_editedServer; // likewise
     std::map<int, EditedRow> m_rows; // by their numbers, in the order of the first edit
     int m_lastNumber = 0;
+    FormerKeys m_formerKeys; // of the rows that were written in the open transaction
     PairedRows m_places; // in the shown table
     QList<DeletedRows> m_deleted;
     int m_wantedCell = 0; // counts: only the last one opens

@@ -1,6 +1,7 @@
 #include "grid/row_pairing.h"
 
 #include "engines/cell_text.h"
+#include "grid/shown_cells.h"
 
 static void appendForm(QByteArray &form, const CellView &cell, std::string &space)
 {
@@ -20,18 +21,53 @@ QByteArray keyForm(const QList<CellView> &key)
     return form;
 }
 
-PairedRows pairRows(const ResultTable &table, const QList<int> &keyColumns,
-                    const WantedKeys &wanted)
+struct Wish
 {
-    PairedRows rows;
+    int number;
+    qsizetype age; // of the key: 0 for the last one
+};
+
+static QHash<QByteArray, Wish> wishesFor(const QList<WantedRow> &wanted)
+{
+    QHash<QByteArray, Wish> wishes;
+    for (const WantedRow &row : wanted) {
+        qsizetype age = row.keys.size();
+        for (const QList<SqlValue> &key : row.keys) {
+            --age;
+            QList<CellView> views;
+            for (const SqlValue &value : key)
+                views.append(viewOf(value));
+            const QByteArray form = keyForm(views);
+            if (const auto other = wishes.constFind(form);
+                other == wishes.constEnd() || other->age >= age)
+                wishes.insert(form, {row.number, age});
+        }
+    }
+    return wishes;
+}
+
+PairedRows pairRows(const ResultTable &table, const QList<int> &keyColumns,
+                    const QList<WantedRow> &wanted)
+{
+    const QHash<QByteArray, Wish> wishes = wishesFor(wanted);
+    QHash<quint32, Wish> found;
+    QHash<int, qsizetype> ages; // of the best key of each wanted row
     QByteArray form;
     std::string space;
     for (qint64 row = 0; row < table.rowCount(); ++row) {
         form.resize(0);
         for (const int column : keyColumns)
             appendForm(form, table.cell(row, column), space);
-        if (const auto found = wanted.constFind(form); found != wanted.constEnd())
-            rows.insert(quint32(row), *found);
+        const auto wish = wishes.constFind(form);
+        if (wish == wishes.constEnd())
+            continue;
+        found.insert(quint32(row), *wish);
+        ages.insert(wish->number, qMin(wish->age, ages.value(wish->number, wish->age)));
+    }
+    PairedRows rows;
+    for (const auto &[row, wish] : found.asKeyValueRange()) {
+        if (wish.age == ages.value(wish.number))
+            rows.insert(row, wish.number);
     }
     return rows;
 }

@@ -4,13 +4,17 @@
 
 #include <QHash>
 
-// Which rows of a table have one of the wanted keys.
-using WantedKeys = QHash<QByteArray, int>; // the key's form, and the number of who wants it
-using PairedRows = QHash<quint32, int>; // the table's row, and that number
+// A row that is looked for. Of its keys, the last one that is there counts.
+struct WantedRow
+{
+    int number;
+    QList<QList<SqlValue>> keys;
+};
+using PairedRows = QHash<quint32, int>; // the table's row, and the number of the wanted one
 
 // The values of a key in one text that no other key has.
 QByteArray keyForm(const QList<CellView> &key);
 
 // Reads the key columns of all rows: for a worker. A join may show one row several times.
 PairedRows pairRows(const ResultTable &table, const QList<int> &keyColumns,
-                    const WantedKeys &wanted);
+                    const QList<WantedRow> &wanted);

@@ -211,6 +211,38 @@ private Q_SLOTS:
         QTRY_COMPARE(shown(model, 0), "a");
     }
 
+    // All that stands in these rows is their key, so a rollback changes it.
+    void findsRowsWithoutAKeyBehindARollback()
+    {
+        ConnectionSettings profile = postgresProfile();
+        profile.database = PostgresServer::instance().createDatabase();
+        QueryEditorState &editor = openPeople(profile);
+        run(editor,
+            "CREATE TABLE bare (price numeric(6, 2), name text);"
+            "INSERT INTO bare VALUES (1, 'a'), (2, 'b'), (3, 'c')");
+        editor.setAutoCommit(false);
+        const QString all = "SELECT * FROM bare ORDER BY price";
+        run(editor, all);
+        const ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        RowEdits &edits = editsOf(editor);
+        for (const char *price : {"5", "6"}) {
+            edits.setCell(edits.cellAt(2, 0), price);
+            apply(edits);
+            QTRY_COMPARE(lockOf(edits, 2, 0), QString()); // read again
+        }
+        edits.setCell(edits.cellAt(2, 1), "typed");
+        edits.setCell(edits.cellAt(0, 1), "too");
+        awaited(editor.results()->rollback());
+        run(editor, all);
+        QTRY_COMPARE(edits.summary(), "2 rows edited");
+        QCOMPARE(shown(model, 2), "typed");
+        editor.setAutoCommit(true);
+        apply(edits);
+        QCOMPARE(edits.errorText(), QString());
+        QCOMPARE(PostgresServer::instance().query(all, profile.database).simplified(),
+                 "1.00 too 2.00 b 3.00 typed");
+    }
+
     // The server's own list of statements tells.
     void runsNothingUnasked()
     {
