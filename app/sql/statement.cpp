@@ -156,6 +156,9 @@ template <class Unit> void StatementJudge<Unit>::lookForWrites(const CodeReader<
 template <class Unit> void StatementJudge<Unit>::lookForCalls(const CodeReader<Unit> &code)
 {
     m_callsFunction |= m_mayCall && code.isMark('(');
+    // Without any "(", these take the next number from a sequence.
+    m_callsFunction |= (m_previous == "VALUE" && code.keyword() == "FOR")
+        || (code.kind() == TokenKind::Word && Keyword(code.text()) == "NEXTVAL");
     if (isSqlServerType(m_dialect)) { // there only these lead to statements that write
         m_mayCall = isOneOf(code.keyword(), {"OPENQUERY", "OPENROWSET"});
         return;

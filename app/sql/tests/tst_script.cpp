@@ -268,6 +268,8 @@ void TestScript::effects_data()
     row(sqlServer, "SELECT * INTO copy FROM t", "changes");
     row(sqlServer, "SELECT dbo.total(1), getdate()", "");
     row(sqlServer, "SELECT * FROM OPENQUERY(other, 'DELETE FROM t')", "calls");
+    row(sqlServer, "SELECT NEXT VALUE FOR counter, * FROM t", "calls");
+    row(oracle, "SELECT counter.nextval, t.* FROM t", "calls");
     row(sqlServer, "EXEC sys.sp_rename 'a', 'b'", "changes");
     row(sqlServer, "IF 1 = 1 CREATE LOGIN a WITH PASSWORD = N'x'", "changes password");
     row(oracle, "CREATE USER a IDENTIFIED BY tiger", "changes password");
