@@ -33,13 +33,20 @@ FocusScope {
     property bool showResults: true
     property real resultsShare: 0.35
 
-    // A run that ends behind another session must not take the focus from there.
+    // A run that ends behind another session or a dialog must not take the focus from there.
     property bool textWaits: false
-    onVisibleChanged: if (visible && textWaits) goOnInText()
+    onVisibleChanged: if (textWaits) goOnInText()
+    Connections {
+        target: DialogService
+        function onCoverChanged() {
+            if (root.textWaits)
+                root.goOnInText();
+        }
+    }
 
     function goOnInText() {
-        textWaits = !visible;
-        if (visible && workArea.item)
+        textWaits = !visible || DialogService.isCovered();
+        if (!textWaits && workArea.item)
             workArea.item.goOn();
     }
 

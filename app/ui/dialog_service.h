@@ -75,7 +75,7 @@ public:
     bool hasWindow() const { return m_host && m_host->window(); }
 
     // Whether a dialog, a menu or the app lock lies over the window.
-    bool isCovered();
+    Q_INVOKABLE bool isCovered();
 
     // The item that dialogs lie in; the root of the window gives it.
     Q_INVOKABLE void setHost(QQuickItem *host) { m_host = host; }

@@ -511,6 +511,26 @@ private Q_SLOTS:
         window.key(Qt::Key_Down);
     }
 
+    void leavesTheKeyboardToTheDialogWhenNothingWasWritten()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("refused"));
+        run(editor, "CREATE TRIGGER refusing BEFORE UPDATE ON people "
+                    "BEGIN SELECT RAISE(ABORT, 'refused'); END");
+        run(editor, "SELECT * FROM people");
+        RowEdits &edits = editsOf(editor);
+        edits.setCell(edits.cellAt(0, 1), "x");
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        QVERIFY(window.press("Apply Changes"));
+        QTRY_VERIFY(window.shown("Apply"));
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(!edits.errorText().isEmpty());
+        window.key(Qt::Key_Escape);
+        QTRY_VERIFY(!window.shown("Apply"));
+        QTRY_COMPARE(window.focused(), "Apply Changes");
+    }
+
 private:
     QueryEditorState &openPeople(const ConnectionSettings &profile)
     {
