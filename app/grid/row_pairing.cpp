@@ -21,15 +21,15 @@ QByteArray keyForm(const QList<CellView> &key)
     return form;
 }
 
-struct Wish
+struct Claim
 {
     int number;
     qsizetype age; // of the key: 0 for the last one
 };
 
-static QHash<QByteArray, Wish> wishesFor(const QList<WantedRow> &wanted)
+static QHash<QByteArray, Claim> claimsOf(const QList<WantedRow> &wanted)
 {
-    QHash<QByteArray, Wish> wishes;
+    QHash<QByteArray, Claim> claims;
     for (const WantedRow &row : wanted) {
         qsizetype age = row.keys.size();
         for (const QList<SqlValue> &key : row.keys) {
@@ -38,19 +38,19 @@ static QHash<QByteArray, Wish> wishesFor(const QList<WantedRow> &wanted)
             for (const SqlValue &value : key)
                 views.append(viewOf(value));
             const QByteArray form = keyForm(views);
-            if (const auto other = wishes.constFind(form);
-                other == wishes.constEnd() || other->age >= age)
-                wishes.insert(form, {row.number, age});
+            if (const auto other = claims.constFind(form);
+                other == claims.constEnd() || other->age >= age)
+                claims.insert(form, {row.number, age});
         }
     }
-    return wishes;
+    return claims;
 }
 
 PairedRows pairRows(const ResultTable &table, const QList<int> &keyColumns,
                     const QList<WantedRow> &wanted)
 {
-    const QHash<QByteArray, Wish> wishes = wishesFor(wanted);
-    QHash<quint32, Wish> found;
+    const QHash<QByteArray, Claim> claims = claimsOf(wanted);
+    QHash<quint32, Claim> found;
     QHash<int, qsizetype> ages; // of the best key of each wanted row
     QByteArray form;
     std::string space;
@@ -58,16 +58,16 @@ PairedRows pairRows(const ResultTable &table, const QList<int> &keyColumns,
         form.resize(0);
         for (const int column : keyColumns)
             appendForm(form, table.cell(row, column), space);
-        const auto wish = wishes.constFind(form);
-        if (wish == wishes.constEnd())
+        const auto claim = claims.constFind(form);
+        if (claim == claims.constEnd())
             continue;
-        found.insert(quint32(row), *wish);
-        ages.insert(wish->number, qMin(wish->age, ages.value(wish->number, wish->age)));
+        found.insert(quint32(row), *claim);
+        ages.insert(claim->number, qMin(claim->age, ages.value(claim->number, claim->age)));
     }
     PairedRows rows;
-    for (const auto &[row, wish] : found.asKeyValueRange()) {
-        if (wish.age == ages.value(wish.number))
-            rows.insert(row, wish.number);
+    for (const auto &[row, claim] : found.asKeyValueRange()) {
+        if (claim.age == ages.value(claim.number))
+            rows.insert(row, claim.number);
     }
     return rows;
 }
