@@ -1,5 +1,7 @@
 #include "import_export/borrowed_session.h"
 
+#include "sql/names.h"
+
 BorrowedSession::BorrowedSession(const EngineRow &row, EngineSession &session)
     : m_session(session)
     , m_database(session.state().database)
@@ -29,6 +31,18 @@ BorrowedSession::~BorrowedSession()
     } catch (const EngineError &) {
         // Interrupted a second time: the user closes the tab, and the database is gone with it.
     }
+}
+
+bool canRollBack(EngineSession &session, const Dialect &dialect, const TableName &table)
+{
+    if (!isMySqlType(dialect))
+        return true;
+    const auto engines = session.query(
+        QStringLiteral("SELECT e.TRANSACTIONS = 'YES' FROM information_schema.TABLES t "
+                       "JOIN information_schema.ENGINES e ON e.ENGINE = t.ENGINE "
+                       "WHERE t.TABLE_SCHEMA = %1 AND t.TABLE_NAME = %2")
+            .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+    return engines->rowCount() == 0 || engines->cell(0, 0).integer != 0;
 }
 
 TransferEnd inOneTransaction(const EngineRow &row, EngineSession &session,

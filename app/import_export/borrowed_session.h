@@ -20,6 +20,9 @@ private:
     bool m_hadForeignKeys = false;
 };
 
+// False for MyISAM and its like: rows before a refused one stay.
+bool canRollBack(EngineSession &session, const Dialect &dialect, const TableName &table);
+
 // Fills a table in one transaction: all of it arrives, or nothing. Where the table cannot roll
 // back, the rows before a refused one stay.
 TransferEnd inOneTransaction(const EngineRow &row, EngineSession &session,

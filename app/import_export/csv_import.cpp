@@ -1,6 +1,7 @@
 #include "import_export/csv_import.h"
 
 #include "import_export/borrowed_session.h"
+#include "import_export/clear_table.h"
 #include "import_export/csv_rows.h"
 #include "import_export/script_words.h"
 #include "import_export/table_counters.h"
@@ -8,18 +9,6 @@
 #include "sql/names.h"
 
 #include <future>
-
-bool canRollBack(EngineSession &session, const Dialect &dialect, const TableName &table)
-{
-    if (!isMySqlType(dialect))
-        return true;
-    const auto engines = session.query(
-        QStringLiteral("SELECT e.TRANSACTIONS = 'YES' FROM information_schema.TABLES t "
-                       "JOIN information_schema.ENGINES e ON e.ENGINE = t.ENGINE "
-                       "WHERE t.TABLE_SCHEMA = %1 AND t.TABLE_NAME = %2")
-            .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
-    return engines->rowCount() == 0 || engines->cell(0, 0).integer != 0;
-}
 
 class CsvImportRun
 {
@@ -45,9 +34,6 @@ public:
 
 private:
     QList<ColumnSummary> writtenTypes() const;
-    void clearTable();
-    bool truncate();
-    void refuseReferences();
     void write(const CsvBatch &batch);
 
     const CsvImport &m_import;
@@ -61,86 +47,6 @@ private:
     qint64 m_written = 0;
     bool m_isCleared = false;
 };
-
-// TRUNCATE would commit on some engines. There the rows are deleted one by one, and then a key of
-// another table could take that table's rows along.
-void CsvImportRun::clearTable()
-{
-    m_notes.log(QStringLiteral("Clearing existing data from %1...").arg(m_name));
-    const bool canTakeBack = isSqlServerType(m_dialect)
-        || (isPostgresFamilyType(m_dialect) && m_import.row.takesCopyData);
-    if (canTakeBack && truncate())
-        return;
-    refuseReferences();
-    m_session.execute(QStringLiteral("DELETE FROM ") + m_name);
-    if (!isSqliteType(m_dialect))
-        return;
-    const auto counters = m_session.query(
-        QStringLiteral("SELECT 1 FROM sqlite_master WHERE name = 'sqlite_sequence'"));
-    if (counters->rowCount() > 0) {
-        m_session.execute(QStringLiteral("DELETE FROM sqlite_sequence WHERE name = ")
-                          + textLiteral(m_dialect, m_import.table.name));
-    }
-}
-
-// False for a role that may delete rows, but not the whole table's at once.
-bool CsvImportRun::truncate()
-{
-    try {
-        inSavepoint(m_import.row, m_session,
-                    [this] { m_session.execute(QStringLiteral("TRUNCATE TABLE ") + m_name); });
-        return true;
-    } catch (const EngineError &error) {
-        constexpr int unknownOrForbidden = 1088; // SQL Server tells them not apart
-        const bool isForbidden = isSqlServerType(m_dialect) ? error.number == unknownOrForbidden
-                                                            : error.sqlState == u"42501";
-        if (!isForbidden)
-            throw;
-        return false;
-    }
-}
-
-void CsvImportRun::refuseReferences()
-{
-    const char *references = nullptr;
-    if (isMySqlType(m_dialect)) {
-        references = "SELECT DISTINCT TABLE_SCHEMA, TABLE_NAME "
-                     "FROM information_schema.KEY_COLUMN_USAGE "
-                     "WHERE REFERENCED_TABLE_SCHEMA = %1 AND REFERENCED_TABLE_NAME = %2 "
-                     "AND NOT (TABLE_SCHEMA = %1 AND TABLE_NAME = %2)";
-    } else if (isOracleType(m_dialect)) { // the server itself refuses where nothing follows
-        references = "SELECT c.owner, c.table_name FROM all_constraints c JOIN all_constraints p "
-                     "ON p.owner = c.r_owner AND p.constraint_name = c.r_constraint_name "
-                     "WHERE p.owner = %1 AND p.table_name = %2 AND c.constraint_type = 'R' "
-                     "AND c.status = 'ENABLED' AND c.delete_rule <> 'NO ACTION' "
-                     "AND NOT (c.owner = %1 AND c.table_name = %2)";
-    } else if (isPostgresFamilyType(m_dialect) && m_import.row.takesCopyData) { // likewise
-        references = "SELECT n.nspname, c.relname FROM pg_catalog.pg_constraint k "
-                     "JOIN pg_catalog.pg_class c ON c.oid = k.conrelid "
-                     "JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace "
-                     "JOIN pg_catalog.pg_class p ON p.oid = k.confrelid "
-                     "JOIN pg_catalog.pg_namespace s ON s.oid = p.relnamespace "
-                     "WHERE s.nspname = %1 AND p.relname = %2 AND k.contype = 'f' "
-                     "AND k.confdeltype NOT IN ('a', 'r') AND k.conrelid <> k.confrelid";
-    } else if (isSqlServerType(m_dialect)) { // likewise
-        references = "SELECT s.name, t.name FROM sys.foreign_keys k "
-                     "JOIN sys.objects t ON t.object_id = k.parent_object_id "
-                     "JOIN sys.schemas s ON s.schema_id = t.schema_id "
-                     "JOIN sys.objects p ON p.object_id = k.referenced_object_id "
-                     "JOIN sys.schemas o ON o.schema_id = p.schema_id "
-                     "WHERE o.name = %1 AND p.name = %2 AND k.delete_referential_action <> 0 "
-                     "AND k.parent_object_id <> k.referenced_object_id";
-    } else {
-        return;
-    }
-    const auto keys = m_session.query(QString::fromLatin1(references)
-                                          .arg(textLiteral(m_dialect, m_import.table.schema),
-                                               textLiteral(m_dialect, m_import.table.name)));
-    if (keys->rowCount() == 0)
-        return;
-    throw refusal(QStringLiteral("The table cannot be cleared: table %1.%2 refers to its rows.")
-                      .arg(keys->cell(0, 0).toText(), keys->cell(0, 1).toText()));
-}
 
 // The columns with the types below their domains: whether an empty text fits is a matter of those.
 QList<ColumnSummary> CsvImportRun::writtenTypes() const
@@ -165,8 +71,10 @@ QList<ColumnSummary> CsvImportRun::writtenTypes() const
 void CsvImportRun::write(const CsvBatch &batch)
 {
     // Not before there is something in its place: some tables cannot take that back.
-    if (m_import.conflict == CsvImport::Replace && !std::exchange(m_isCleared, true))
-        clearTable();
+    if (m_import.conflict == CsvImport::Replace && !std::exchange(m_isCleared, true)) {
+        m_notes.log(QStringLiteral("Clearing existing data from %1...").arg(m_name));
+        clearTable(m_import.row, m_session, m_import.table);
+    }
     try {
         const qint64 count = m_session.insertRows(m_target, *batch.rows);
         m_written += count;

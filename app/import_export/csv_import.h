@@ -20,6 +20,3 @@ struct CsvImport
 
     TransferEnd operator()(EngineSession &session) const;
 };
-
-// False for MyISAM and its like: rows before a refused one stay.
-bool canRollBack(EngineSession &session, const Dialect &dialect, const TableName &table);

@@ -2,7 +2,6 @@
 
 #include "import_export/borrowed_session.h"
 #include "import_export/client_command.h"
-#include "import_export/csv_import.h"
 #include "import_export/import_file.h"
 #include "import_export/script_look.h"
 #include "import_export/script_words.h"

@@ -1,6 +1,7 @@
 #include "import_export/transfer_job.h"
 
 #include "flow/flow.h"
+#include "import_export/borrowed_session.h"
 #include "import_export/csv_import.h"
 #include "import_export/database_dump.h"
 #include "import_export/script_import.h"
