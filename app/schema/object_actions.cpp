@@ -10,27 +10,11 @@
 
 #include <QScopeGuard>
 
-QString contextSubtitle(const QString &database, const QString &schema, const QString &table,
-                        const QString &column)
-{
-    QString subtitle = connectionTarget(database);
-    for (const QString &part : {schema, table, column}) {
-        if (!part.isEmpty())
-            subtitle += QStringLiteral(" · ") + part;
-    }
-    return subtitle;
-}
-
 void ObjectActions::openObjectDialog(DatabaseSession *session, const QUrl &page,
                                      QVariantMap properties)
 {
     properties.insert(QStringLiteral("session"), QVariant::fromValue(session));
     startFlow("Showing a form failed", open(session, page, std::move(properties)));
-}
-
-QUrl ObjectActions::registeredPage(const QString &name) const
-{
-    return m_ui.pageRegistry.file(name);
 }
 
 QCoro::Task<void> ObjectActions::open(QPointer<DatabaseSession> session, QUrl page,

@@ -24,8 +24,6 @@ public:
 
     // The page gets the session under that name, and the other properties.
     void openObjectDialog(DatabaseSession *session, const QUrl &page, QVariantMap properties);
-    // A form of a room above this one.
-    QUrl registeredPage(const QString &name) const;
     void dropObject(DatabaseSession *session, const DropRequest &request);
     // Ends the sessions of others on a database, after a question.
     void disconnectSessions(DatabaseSession *session, const QString &database);
@@ -42,7 +40,3 @@ private:
     UiHolders &m_ui;
     bool m_preparesDrop = false;
 };
-
-// "shop · public · orders": where a form will change something.
-QString contextSubtitle(const QString &database, const QString &schema, const QString &table = {},
-                        const QString &column = {});

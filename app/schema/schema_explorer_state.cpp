@@ -3,11 +3,10 @@
 #include "editor/query_editor_state.h"
 #include "flow/flow.h"
 #include "schema/object_actions.h"
+#include "schema/object_form.h"
 #include "schema/server_wait.h"
 #include "sessions/database_session.h"
-#include "sql/connect_descriptor.h"
 #include "sql/names.h"
-#include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
 #include <QClipboard>
@@ -376,39 +375,6 @@ void SchemaExplorerState::renameDatabase(const QString &before, const QString &n
     m_loaded.rename(before, now);
 }
 
-void SchemaExplorerState::openForm(const NodeKey &node, const QString &form, QVariantMap properties)
-{
-    openForm(node, moduleFile(u"Schema", form), std::move(properties));
-}
-
-void SchemaExplorerState::openForm(const NodeKey &node, const QUrl &page, QVariantMap properties)
-{
-    properties.insert(QStringLiteral("database"),
-                      m_databases.hasServerLevel() ? node.database : QString());
-    m_actions.openObjectDialog(&m_session, page, std::move(properties));
-}
-
-void SchemaExplorerState::openDesigner(const NodeKey &node, SchemaAction action)
-{
-    static const QHash<SchemaAction, QString> pages{
-        {SchemaAction::CreateTable, QStringLiteral("schema.createTable")},
-        {SchemaAction::ModifyTable, QStringLiteral("schema.modifyTable")},
-        {SchemaAction::CreateColumn, QStringLiteral("schema.addColumn")},
-        {SchemaAction::ModifyColumn, QStringLiteral("schema.modifyColumn")},
-        {SchemaAction::DuplicateColumn, QStringLiteral("schema.duplicateColumn")},
-    };
-    const QString column = node.kind == NodeKey::Column ? node.detail : QString();
-    const QString shownSchema = hasSchemas(m_session.dialect()) ? node.schema : QString();
-    QVariantMap properties{{QStringLiteral("subtitle"),
-                            contextSubtitle(node.database, shownSchema, node.name, column)},
-                           {QStringLiteral("schema"), node.schema},
-                           {QStringLiteral("table"), node.name},
-                           {QStringLiteral("column"), column}};
-    if (action == SchemaAction::ModifyTable)
-        properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
-    openForm(node, m_actions.registeredPage(pages.value(action)), std::move(properties));
-}
-
 void SchemaExplorerState::renameTable(const QString &database, const QString &schema,
                                       const QString &before, const QString &now)
 {
@@ -432,114 +398,27 @@ void SchemaExplorerState::renameTable(const QString &database, const QString &sc
     m_loaded.load(renamed); // its columns were known under the old name
 }
 
-void SchemaExplorerState::showDdl(const NodeKey &node)
-{
-    static const QHash<ObjectKind, QString> objectKinds{
-        {ObjectKind::Table, QStringLiteral("Table")},
-        {ObjectKind::View, QStringLiteral("View")},
-        {ObjectKind::Sequence, QStringLiteral("Sequence")},
-        {ObjectKind::Routine, QStringLiteral("Routine")},
-    };
-    QString kind = objectKinds.value(node.objects);
-    QString name = node.name;
-    if (node.kind == NodeKey::Database) {
-        kind = QStringLiteral("Database");
-        name = databaseLabel(node.database);
-    } else if (node.kind == NodeKey::Schema) {
-        kind = QStringLiteral("Schema");
-        name = node.schema;
-    }
-    openForm(node, QStringLiteral("DdlViewerDialog"),
-             {{QStringLiteral("schema"), node.schema},
-              {QStringLiteral("kind"), kind},
-              {QStringLiteral("name"), name},
-              {QStringLiteral("routineType"), node.detail}});
-}
-
 void SchemaExplorerState::choose(const SchemaMenuEntry &entry)
 {
-    const SchemaAction action = entry.action;
-    const NodeKey node = entry.node;
     const Dialect dialect = m_session.dialect();
-    const QString schema = hasSchemas(dialect) ? node.schema : QString();
-    const QVariantMap table{
-        {QStringLiteral("subtitle"), contextSubtitle(node.database, schema, node.name)},
-        {QStringLiteral("schema"), node.schema},
-        {QStringLiteral("table"), node.name}};
-    switch (action) {
-    case SchemaAction::OpenQueryOptions:
-    case SchemaAction::InsertRow: {
-        QVariantMap properties = table;
-        properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
-        openForm(node,
-                 action == SchemaAction::InsertRow ? QStringLiteral("InsertRowDialog")
-                                                   : QStringLiteral("QueryOptionsDialog"),
-                 std::move(properties));
-        break;
-    }
-    case SchemaAction::CreateTable:
-    case SchemaAction::ModifyTable:
-    case SchemaAction::CreateColumn:
-    case SchemaAction::ModifyColumn:
-    case SchemaAction::DuplicateColumn:
-        openDesigner(node, action);
-        break;
-    case SchemaAction::CreateDatabase:
-        openForm(node, QStringLiteral("CreateDatabaseDialog"));
-        break;
-    case SchemaAction::ModifyDatabase:
-        openForm(node, QStringLiteral("ModifyDatabaseDialog"),
-                 {{QStringLiteral("name"), node.database}});
-        break;
-    case SchemaAction::Disconnect:
-        m_actions.disconnectSessions(&m_session, node.database);
-        break;
-    case SchemaAction::CreateSchema:
-        openForm(node, QStringLiteral("CreateSchemaDialog"),
-                 {{QStringLiteral("subtitle"),
-                   QStringLiteral("Database: ") + connectionTarget(node.database)}});
-        break;
-    case SchemaAction::DuplicateTable:
-        openForm(node, QStringLiteral("DuplicateTableDialog"), table);
-        break;
-    case SchemaAction::Import:
-    case SchemaAction::Export: {
-        const bool isImport = action == SchemaAction::Import;
-        QVariantMap properties = table;
-        if (isImport) {
-            properties.insert(QStringLiteral("subtitle"),
-                              QStringLiteral("Target: ")
-                                  + table.value(QStringLiteral("subtitle")).toString());
-            properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
-        } else if (node.kind != NodeKey::Object) {
-            properties.insert(QStringLiteral("subtitle"),
-                              schema.isEmpty()
-                                  ? QStringLiteral("Database: ") + connectionTarget(node.database)
-                                  : QStringLiteral("Schema: %1 (%2)")
-                                        .arg(schema, connectionTarget(node.database)));
-        }
-        const char *page = isImport        ? "importExport.import"
-            : node.kind == NodeKey::Object ? "importExport.exportRows"
-                                           : "importExport.exportDatabase";
-        openForm(node, m_actions.registeredPage(QString::fromLatin1(page)), std::move(properties));
-        break;
-    }
-    case SchemaAction::GenerateDdl:
-        showDdl(node);
-        break;
-    case SchemaAction::ViewDiagram:
-        openForm(node, m_actions.registeredPage(QStringLiteral("schema.diagram")),
-                 {{QStringLiteral("schema"), schema}});
-        break;
-    case SchemaAction::Refresh:
-        refresh(node);
-        break;
-    case SchemaAction::Truncate:
-    case SchemaAction::Drop:
-        m_actions.dropObject(&m_session,
-                             dropRequest(dialect, node, action == SchemaAction::Truncate));
-        break;
-    }
+    if (auto form = objectForm(entry, dialect, m_ui.pageRegistry))
+        openForm(entry.node, std::move(*form));
+    else if (entry.action == SchemaAction::Refresh)
+        refresh(NodeKey(entry.node));
+    else if (entry.action == SchemaAction::Disconnect)
+        m_actions.disconnectSessions(&m_session, entry.node.database);
+    else
+        m_actions.dropObject(
+            &m_session, dropRequest(dialect, entry.node, entry.action == SchemaAction::Truncate));
+}
+
+void SchemaExplorerState::openForm(const NodeKey &node, ObjectForm form)
+{
+    form.properties.insert(QStringLiteral("database"),
+                           m_databases.hasServerLevel() ? node.database : QString());
+    if (form.leadsBackToTree)
+        form.properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
+    m_actions.openObjectDialog(&m_session, form.page, std::move(form.properties));
 }
 
 void SchemaExplorerState::setSearch(const QString &search)

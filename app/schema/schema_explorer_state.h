@@ -5,6 +5,7 @@
 #include "sessions/database_names.h"
 
 class ObjectActions;
+struct ObjectForm;
 class QueryEditorState;
 struct UiHolders;
 
@@ -67,9 +68,7 @@ Q_SIGNALS:
 private:
     bool isSearching() const { return !m_search.trimmed().isEmpty(); }
     const SchemaRow *row(int index) const;
-    void openForm(const NodeKey &node, const QString &form, QVariantMap properties = {});
-    void openForm(const NodeKey &node, const QUrl &page, QVariantMap properties);
-    void openDesigner(const NodeKey &node, SchemaAction action);
+    void openForm(const NodeKey &node, ObjectForm form);
     void moveTo(int index);
     void setOpen(const NodeKey &node, bool open);
     void refresh(NodeKey node);
@@ -81,7 +80,6 @@ private:
     void forgetServer();
     void noteStatus();
     void reloadAll();
-    void showDdl(const NodeKey &node);
     QCoro::Task<void> openText(NodeKey node);
     QCoro::Task<void> finishRefresh(QList<NodeKey> nodes);
     QCoro::Task<void> reload(QList<NodeKey> nodes, QString message);
