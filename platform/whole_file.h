@@ -9,3 +9,15 @@ inline bool commitWhole(QSaveFile &file)
     // Where a part of the piece had room, only the second try finds out why the rest has none.
     return (file.flush() || file.flush()) && file.commit();
 }
+
+// Other accounts of the machine may not read the file, not even while it is written. Returns what
+// went wrong; empty: nothing.
+inline QString writePrivateFile(const QString &path, const QByteArray &bytes)
+{
+    QSaveFile file(path);
+    if (!file.open(QIODevice::WriteOnly)
+        || !file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner)
+        || file.write(bytes) != bytes.size() || !commitWhole(file))
+        return file.errorString();
+    return {};
+}

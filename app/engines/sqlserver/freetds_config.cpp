@@ -1,7 +1,8 @@
 #include "engines/sqlserver/freetds_config.h"
 
+#include "platform/whole_file.h"
+
 #include <QDir>
-#include <QSaveFile>
 
 #include <stdexcept>
 
@@ -50,12 +51,10 @@ QByteArray FreeTdsConfig::path()
     return QFile::encodeName(instance().m_folder.filePath(QStringLiteral("freetds.conf")));
 }
 
-static void writeWhole(const QString &path, const QByteArray &content)
+static void writeOrThrow(const QString &path, const QByteArray &content)
 {
-    QSaveFile file(path); // somebody may be reading the one before
-    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !file.commit())
-        throw std::runtime_error("Cannot write " + path.toStdString() + ": "
-                                 + file.errorString().toStdString());
+    if (const QString error = writePrivateFile(path, content); !error.isEmpty())
+        throw std::runtime_error("Cannot write " + path.toStdString() + ": " + error.toStdString());
 }
 
 QByteArray FreeTdsConfig::textOf(const Server &server)
@@ -69,7 +68,7 @@ QByteArray FreeTdsConfig::textOf(const Server &server)
     // The same authorities need one file only, and a path of the user's may be too long.
     const QString path = m_folder.filePath(QString::number(qHash(server.authorities), 16)
                                            + QStringLiteral(".pem"));
-    writeWhole(path, server.authorities);
+    writeOrThrow(path, server.authorities);
     return text + "\tca file = " + QFile::encodeName(path)
         + "\n\tcheck certificate hostname = " + (server.checksName ? "yes" : "no") + '\n';
 }
@@ -79,7 +78,7 @@ void FreeTdsConfig::write() const
     QByteArray text;
     for (const auto &[name, entry] : m_entries)
         text += '[' + name + "]\n" + entry.text;
-    writeWhole(m_folder.filePath(QStringLiteral("freetds.conf")), text);
+    writeOrThrow(m_folder.filePath(QStringLiteral("freetds.conf")), text);
 }
 
 FreeTdsConfig::Section::Section(const Server &server)

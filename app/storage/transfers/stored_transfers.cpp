@@ -96,18 +96,6 @@ void StoredTransfers::saveSoon()
         m_timer.start();
 }
 
-// Texts that the file holds are nobody else's business.
-static QString writeFile(const QString &path, const QByteArray &json)
-{
-    QDir().mkpath(QFileInfo(path).path());
-    QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly)
-        || !file.setPermissions(QFile::ReadOwner | QFile::WriteOwner)
-        || file.write(json) != json.size() || !commitWhole(file))
-        return file.errorString();
-    return {};
-}
-
 QCoro::Task<void> StoredTransfers::write()
 {
     const auto save = [file = m_file, items = m_current(), number = ++m_writes] {
@@ -118,7 +106,8 @@ QCoro::Task<void> StoredTransfers::write()
         file->newestWritten = number;
         if (!wasOurs)
             file->inherited = readFile(file->path, {});
-        return writeFile(file->path, storedItems(file->inherited + items));
+        QDir().mkpath(QFileInfo(file->path).path());
+        return writePrivateFile(file->path, storedItems(file->inherited + items));
     };
     const QString error = co_await whileAlive(this, onWorker(save));
     if (!error.isEmpty()) {

@@ -12,7 +12,6 @@
 
 #include <QClipboard>
 #include <QDateTime>
-#include <QFile>
 #include <QGuiApplication>
 
 using namespace Qt::StringLiterals;
@@ -483,18 +482,6 @@ void VaultActions::copyRecoveryCode(const QString &code)
 void VaultActions::saveRecoveryPdf(const QString &code, const QString &path)
 {
     startFlow("Saving the recovery code failed", savePdf(code, path));
-}
-
-// Answers what failed. Other accounts of the machine may not read the file, not even while it is
-// written.
-static QString writePrivateFile(const QString &path, const QByteArray &bytes)
-{
-    QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly)
-        || !file.setPermissions(QFile::ReadOwner | QFile::WriteOwner) || file.write(bytes) < 0
-        || !commitWhole(file))
-        return file.errorString();
-    return {};
 }
 
 QCoro::Task<void> VaultActions::savePdf(QString code, QString path)
