@@ -102,8 +102,6 @@ QCoro::Task<void> AccountActions::requestDeletion()
         co_return;
     }
     Q_EMIT user.ticketFiled();
-    const DialogQuestion told{.title = u"Request Submitted"_s,
-                              .text = u"Your request has been filed as a support ticket."_s,
-                              .actions = {{u"OK"_s, true, DialogAction::Main}}};
-    co_await whileAlive(this, user.ui().dialogs.ask(told));
+    co_await user.ui().dialogs.tell(u"Request Submitted"_s,
+                                    u"Your request has been filed as a support ticket."_s);
 }

@@ -100,13 +100,11 @@ void TwoFactor::disableTwoFactor()
 
 QCoro::Task<void> TwoFactor::disable()
 {
-    const DialogQuestion question{.title = translate(u"disable_2fa_title"_s),
-                                  .text = translate(u"disable_2fa_confirm"_s),
-                                  .actions
-                                  = {{translate(u"cancel"_s), {}, DialogAction::Dismiss},
-                                     {translate(u"disable"_s), true, DialogAction::Destructive}}};
-    const QVariant isWanted = co_await whileAlive(this, account().ui().dialogs.ask(question));
-    if (!isWanted.toBool())
+    const bool isWanted = co_await whileAlive(
+        this,
+        account().ui().confirm(u"disable_2fa_title"_s, u"disable_2fa_confirm"_s, u"disable"_s,
+                               DialogAction::Destructive));
+    if (!isWanted)
         co_return;
     const AuthUser user = co_await whileAlive(this, account().refreshUser());
     if (!account().session()->hasPassedSecondFactor() && !user.authenticators.isEmpty()) {

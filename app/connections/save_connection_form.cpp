@@ -68,11 +68,9 @@ static QCoro::Task<bool> createNewFile(QString path, UiHolders &ui)
     const QString error = co_await onWorker(create);
     if (error.isEmpty())
         co_return true;
-    const DialogQuestion report{
-        .title = u"Error Creating Database"_s,
-        .text = u"Failed to create SQLite database file at:\n%1\n\nError: %2"_s.arg(path, error),
-        .actions = {{u"OK"_s, true, DialogAction::Main}}};
-    co_await ui.dialogs.ask(report);
+    const QString text
+        = u"Failed to create SQLite database file at:\n%1\n\nError: %2"_s.arg(path, error);
+    co_await ui.dialogs.tell(u"Error Creating Database"_s, text);
     co_return false;
 }
 

@@ -472,13 +472,11 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
         m_services.snackBar.show(QStringLiteral("Transaction committed successfully"),
                                  SnackBar::Success);
     } else {
-        const DialogQuestion done{
-            .title = QStringLiteral("Transaction Rolled Back"),
-            .text = QStringLiteral(
-                "The transaction has been successfully rolled back. All uncommitted changes have "
-                "been discarded, and the table data has been reverted to its original state."),
-            .actions = {{QStringLiteral("OK"), true, DialogAction::Main}}};
-        co_await whileAlive(this, m_services.dialogs.ask(done));
+        const QString title = QStringLiteral("Transaction Rolled Back");
+        const QString text = QStringLiteral(
+            "The transaction has been successfully rolled back. All uncommitted changes have been "
+            "discarded, and the table data has been reverted to its original state.");
+        co_await whileAlive(this, m_services.dialogs.tell(title, text));
     }
     // The rows on the screen may be those of before.
     co_await whileAlive(this, readAgain(tab));

@@ -44,14 +44,11 @@ void SyncActions::replaceClosed()
 
 QCoro::Task<void> SyncActions::askAndReplace()
 {
-    const Translator &texts = m_ui.translator;
-    const DialogQuestion question{
-        .title = texts.translate(u"sync_replace_button"_s),
-        .text = texts.translate(u"sync_replace"_s),
-        .actions = {{texts.translate(u"cancel"_s), {}, DialogAction::Dismiss},
-                    {texts.translate(u"sync_replace_button"_s), true, DialogAction::Destructive}}};
-    const QVariant answer = co_await whileAlive(this, m_ui.dialogs.ask(question));
-    if (answer.toBool())
+    const bool isWanted
+        = co_await whileAlive(this,
+                              m_ui.confirm(u"sync_replace_button"_s, u"sync_replace"_s,
+                                           u"sync_replace_button"_s, DialogAction::Destructive));
+    if (isWanted)
         co_await whileAlive(this, m_sync.replaceClosed());
 }
 
@@ -62,14 +59,10 @@ void SyncActions::runSyncKeyReset()
 
 QCoro::Task<void> SyncActions::askAndReset()
 {
-    const Translator &texts = m_ui.translator;
-    const DialogQuestion question{
-        .title = texts.translate(u"e2e_reset_warn_title"_s),
-        .text = texts.translate(u"e2e_reset_warn_desc"_s),
-        .actions
-        = {{texts.translate(u"cancel"_s), {}, DialogAction::Dismiss},
-           {texts.translate(u"e2e_reset_warn_confirm"_s), true, DialogAction::Destructive}}};
-    const QVariant answer = co_await whileAlive(this, m_ui.dialogs.ask(question));
-    if (answer.toBool())
+    const bool isWanted
+        = co_await whileAlive(this,
+                              m_ui.confirm(u"e2e_reset_warn_title"_s, u"e2e_reset_warn_desc"_s,
+                                           u"e2e_reset_warn_confirm"_s, DialogAction::Destructive));
+    if (isWanted)
         co_await m_ui.dialogs.open(moduleFile(u"Sync", u"SyncPasswordDialog"));
 }

@@ -39,6 +39,14 @@ QCoro::Task<QVariant> DialogService::ask(DialogQuestion question, CancelToken cl
                 std::move(closeWhen));
 }
 
+QCoro::Task<void> DialogService::tell(QString title, QString text)
+{
+    const DialogQuestion message{.title = title,
+                                 .text = text,
+                                 .actions = {{QStringLiteral("OK"), true, DialogAction::Main}}};
+    co_await ask(message);
+}
+
 static QCoro::Task<bool> isYes(QCoro::Task<QVariant> answer)
 {
     const QVariant value = co_await std::move(answer);

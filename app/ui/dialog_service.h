@@ -49,6 +49,8 @@ public:
     {
         return ask(std::move(question), CancelToken());
     }
+    // An English message, until the user has read it.
+    QCoro::Task<void> tell(QString title, QString text);
     // An English question with "Cancel" and one confirming action: true only when that one was
     // pressed.
     QCoro::Task<bool> confirm(QString title, QString text, QString confirmText,

@@ -43,6 +43,18 @@ UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
     closingSteps.addQuestion(&pages, [this] { return mayLosePages(&pages, &dialogs); });
 }
 
+QCoro::Task<bool> UiHolders::confirm(QString titleKey, QString textKey, QString agreeKey,
+                                     DialogAction::Role role)
+{
+    const DialogQuestion question{
+        .title = translator.translate(titleKey),
+        .text = translator.translate(textKey),
+        .actions = {{translator.translate(QStringLiteral("cancel")), {}, DialogAction::Dismiss},
+                    {translator.translate(agreeKey), true, role}}};
+    const QVariant answer = co_await dialogs.ask(question);
+    co_return answer.toBool();
+}
+
 void UiHolders::giveTo(QJSEngine *engine)
 {
     loadFonts();

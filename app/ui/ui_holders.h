@@ -21,6 +21,10 @@ struct UiHolders
     // Before the engine loads the first file.
     void giveTo(QJSEngine *engine);
 
+    // Asks in the user's language, each text by its key. True only when the user has agreed.
+    QCoro::Task<bool> confirm(QString titleKey, QString textKey, QString agreeKey,
+                              DialogAction::Role role);
+
     ClosingSteps closingSteps;
     SettingsNotifier settings;
     AppPalette palette;

@@ -114,13 +114,8 @@ QCoro::Task<bool> VaultActions::retries()
         complain(u"vault_account_unreachable"_s);
         co_return false;
     }
-    const DialogQuestion question{
-        .title = m_ui.translator.translate(u"vault_master_password"_s),
-        .text = m_ui.translator.translate(u"vault_account_unreachable"_s),
-        .actions = {{m_ui.translator.translate(u"cancel"_s), {}, DialogAction::Dismiss},
-                    {m_ui.translator.translate(u"store_retry"_s), true, DialogAction::Main}}};
-    const QVariant answer = co_await whileAlive(this, m_ui.dialogs.ask(question));
-    co_return answer.toBool();
+    co_return co_await m_ui.confirm(u"vault_master_password"_s, u"vault_account_unreachable"_s,
+                                    u"store_retry"_s, DialogAction::Main);
 }
 
 QCoro::Task<void> VaultActions::openSetup()
