@@ -2,6 +2,7 @@
 
 #include "connections/connection_test.h"
 #include "connections/form_files.h"
+#include "flow/busy_mark.h"
 #include "flow/flow.h"
 #include "flow/on_worker.h"
 #include "platform/app_environment.h"
@@ -12,27 +13,6 @@
 #include "ui/ui_holders.h"
 
 using namespace Qt::StringLiterals;
-
-// Shows on a button that its work goes on, as long as the page is there.
-class BusyMark
-{
-public:
-    BusyMark(ConnectionFormState *form, void (ConnectionFormState::*setBusy)(bool))
-        : m_form(form)
-        , m_setBusy(setBusy)
-    {
-        (form->*setBusy)(true);
-    }
-    ~BusyMark()
-    {
-        if (m_form)
-            (m_form->*m_setBusy)(false);
-    }
-
-private:
-    const QPointer<ConnectionFormState> m_form;
-    void (ConnectionFormState::*const m_setBusy)(bool);
-};
 
 ConnectionFormActions::ConnectionFormActions(ConnectionFormServices services)
     : m_services(services)

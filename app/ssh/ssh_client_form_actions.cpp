@@ -1,5 +1,6 @@
 #include "ssh/ssh_client_form_actions.h"
 
+#include "flow/busy_mark.h"
 #include "flow/flow.h"
 #include "ssh/key_import.h"
 #include "ssh/private_key.h"
@@ -8,8 +9,6 @@
 #include "store/store_holders.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
-
-#include <QScopeGuard>
 
 using namespace Qt::StringLiterals;
 
@@ -54,20 +53,13 @@ void SshClientFormActions::testNetworkRoute(SshClientFormState *form)
 
 QCoro::Task<void> SshClientFormActions::runTest(SshClientFormState *form)
 {
-    form->setTesting(true);
-    const auto done = qScopeGuard([form = QPointer(form)] {
-        if (form)
-            form->setTesting(false);
-    });
+    const BusyMark mark(form, &SshClientFormState::setTesting);
     QList<SshKeyRecord> keys = m_services.store.sshKeys.list();
     if (form->ownKey())
         keys.append(*form->ownKey());
     const MadeRouteSpec made = makeRouteSpec(form->route()->settings(), keys);
     if (!made.error.isEmpty()) {
-        const DialogQuestion report{.title = u"Configuration Error"_s,
-                                    .text = made.error,
-                                    .actions = {{u"OK"_s, true, DialogAction::Main}}};
-        co_await m_services.ui.dialogs.ask(report);
+        co_await m_services.ui.dialogs.tell(u"Configuration Error"_s, made.error);
         co_return;
     }
     const auto test = new RouteTest(made.spec, m_services.hostKeys, this);
@@ -112,11 +104,7 @@ SavedSshClient SshClientFormActions::store(const SshClientFormState &form,
 
 QCoro::Task<void> SshClientFormActions::runSave(SshClientFormState *form, bool opensTab)
 {
-    form->setSaving(true);
-    const auto done = qScopeGuard([form = QPointer(form)] {
-        if (form)
-            form->setSaving(false);
-    });
+    const BusyMark mark(form, &SshClientFormState::setSaving);
     SshClientSave save;
     save.id = form->id();
     save.name = form->name().trimmed();

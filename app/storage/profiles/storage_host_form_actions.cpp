@@ -1,5 +1,6 @@
 #include "storage/profiles/storage_host_form_actions.h"
 
+#include "flow/busy_mark.h"
 #include "flow/flow.h"
 #include "sessions/session_openers.h"
 #include "storage/certificate_question.h"
@@ -34,7 +35,7 @@ void StorageHostFormActions::testConnection(StorageHostFormState *form)
 QCoro::Task<void> StorageHostFormActions::test(StorageHostFormState *form)
 {
     std::optional<StorageError> error;
-    form->setTesting(true);
+    const BusyMark mark(form, &StorageHostFormState::setTesting);
     do {
         error.reset();
         const auto thread = m_connector.open(form->host());
@@ -52,7 +53,6 @@ QCoro::Task<void> StorageHostFormActions::test(StorageHostFormState *form)
             break;
         form->trust(error->certificate->sha256);
     } while (true);
-    form->setTesting(false);
     if (error)
         m_ui.snackBar.show(u"Connection failed: "_s + error->text(), SnackBar::Danger);
     else
