@@ -4,6 +4,7 @@
 #include "flow/on_worker.h"
 #include "storage/adapters/remote_names.h"
 #include "storage/browser/file_browser_state.h"
+#include "storage/browser/taken_places.h"
 #include "storage/transfers/transfer_queue.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
@@ -132,7 +133,7 @@ QCoro::Task<void> FileBrowserActions::pickAndUploadFiles()
         co_return;
     const auto chosen = co_await whileAlive(this, askToReplace(items, taken));
     if (chosen && !chosen->isEmpty()) {
-        enqueue(*chosen);
+        m_queue.enqueueAll(*chosen);
         tellOfQueued(u"%1 files for upload"_s.arg(chosen->size()));
     }
 }
@@ -210,7 +211,7 @@ QCoro::Task<void> FileBrowserActions::prepareFolderUpload(QString folder)
             preparing.stop());
         co_await whileAlive(this, std::move(creating));
     }
-    enqueue(*chosen);
+    m_queue.enqueueAll(*chosen);
     m_browser.loadFolder();
     if (walk.items.isEmpty())
         m_ui.snackBar.show(u"No files found in selected folder."_s);
@@ -289,11 +290,12 @@ QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries
             for (const RemoteEntry &entry : std::as_const(entries))
                 walk.items.append(downloadOf(entry, folder));
         }
-        const QSet<QString> taken = co_await whileAlive(this, takenLocalPaths(walk.items));
+        const auto look = [items = walk.items] { return takenLocalPaths(items); };
+        const QSet<QString> taken = co_await whileAlive(this, onWorker(look));
         const auto chosen = co_await whileAlive(this, askToReplace(walk.items, taken));
         if (!chosen || (chosen->isEmpty() && !walk.items.isEmpty()))
             co_return;
-        enqueue(*chosen);
+        m_queue.enqueueAll(*chosen);
         if (!isBulk && !hasFolders)
             tellOfQueued(u"download of \"%1\""_s.arg(entries.first().name));
         else
@@ -304,117 +306,17 @@ QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries
     showFailure(failureText, failure);
 }
 
-// What is at the destinations
-
-// Tells folders that are still to be made from those that could not be read.
-class FolderSearch
-{
-public:
-    FolderSearch(StorageAdapter &store, const QString &shownFolder)
-        : m_store(store)
-        , m_found{{QString(), true}, {withoutSlash(shownFolder), true}}
-    { }
-
-    bool isThere(const QString &path)
-    {
-        const QString folder = withoutSlash(path);
-        if (!m_found.contains(folder))
-            m_found.insert(folder, isInParent(folder));
-        return m_found.value(folder);
-    }
-
-private:
-    static QString withoutSlash(const QString &path)
-    {
-        return path.endsWith(u'/') ? path.chopped(1) : path;
-    }
-    bool isInParent(const QString &folder)
-    {
-        const QString parent = remoteFolderOf(folder);
-        return isThere(parent)
-            && std::ranges::any_of(m_store.listFolder(parent), [&folder](const RemoteEntry &entry) {
-                   return entry.isDirectory && withoutSlash(entry.path) == folder;
-               });
-    }
-
-    StorageAdapter &m_store;
-    QHash<QString, bool> m_found;
-};
+// Questions before something is replaced
 
 QCoro::Task<QSet<QString>> FileBrowserActions::takenRemotePaths(QList<TransferItem> items,
                                                                 CancelToken stop)
 {
-    auto listing = m_browser.connection().run(
+    auto looking = m_browser.connection().run(
         [items, stop, shown = m_browser.currentPath()](StorageAdapter &store) {
-            FolderSearch search(store, shown);
-            QSet<QString> folders;
-            for (const TransferItem &item : items)
-                folders.insert(remoteFolderOf(item.destPath));
-            QSet<QString> paths;
-            for (const QString &folder : std::as_const(folders)) {
-                throwIfCancelled(stop);
-                try {
-                    for (const RemoteEntry &entry : store.listFolder(folder)) {
-                        if (!entry.isDirectory)
-                            paths.insert(entry.path);
-                    }
-                } catch (const StorageError &error) {
-                    // A folder that is still to be made holds nothing.
-                    if (error.kind != StorageError::Failed || search.isThere(folder))
-                        throw;
-                }
-            }
-            return paths;
+            return ::takenRemotePaths(store, items, shown, stop);
         },
         stop);
-    co_return co_await whileAlive(this, std::move(listing));
-}
-
-QCoro::Task<QSet<QString>> FileBrowserActions::takenLocalPaths(QList<TransferItem> items)
-{
-    const auto look = [items] {
-        QSet<QString> paths;
-        for (const TransferItem &item : items) {
-            if (item.status == TransferStatus::queued && QFileInfo::exists(item.destPath))
-                paths.insert(item.destPath);
-        }
-        return paths;
-    };
-    co_return co_await whileAlive(this, onWorker(look));
-}
-
-namespace {
-struct FreeItems
-{
-    QList<TransferItem> items;
-    QString exampleOfTaken;
-};
-} // namespace
-
-// Those whose place is neither taken nor meant for another one.
-static FreeItems freeOf(const TransferQueue &queue, const QList<TransferItem> &items,
-                        const QSet<QString> &taken)
-{
-    QSet<QString> waiting;
-    QSet<QString> destinations;
-    for (const TransferItem &item : queue.items()) {
-        if (!item.isPending())
-            continue;
-        waiting.insert(item.transferKey());
-        destinations.insert(item.destination());
-    }
-    FreeItems free;
-    for (const TransferItem &item : items) {
-        // The very same transfer may wait already: the queue drops the second one.
-        const bool isTaken = item.isPending() && !waiting.contains(item.transferKey())
-            && (taken.contains(item.destPath) || destinations.contains(item.destination()));
-        if (isTaken && free.exampleOfTaken.isEmpty())
-            free.exampleOfTaken = item.sourceName;
-        if (!isTaken)
-            free.items.append(item);
-        destinations.insert(item.destination());
-    }
-    return free;
+    co_return co_await whileAlive(this, std::move(looking));
 }
 
 enum ReplaceChoice { SkipExisting = 1, ReplaceAll };
@@ -439,7 +341,7 @@ FileBrowserActions::askToReplace(QList<TransferItem> items, QSet<QString> taken)
         item.hostId = m_browser.host().id;
         item.hostDisplayName = m_browser.host().displayName;
     }
-    const FreeItems free = freeOf(m_queue, items, taken);
+    const FreeItems free = freeOf(items, taken, m_queue.items());
     if (free.items.size() == items.size())
         co_return items;
     auto asked = m_ui.dialogs.ask(replaceQuestion(items.size(), free));
@@ -449,11 +351,6 @@ FileBrowserActions::askToReplace(QList<TransferItem> items, QSet<QString> taken)
     if (choice.toInt() == SkipExisting)
         co_return free.items;
     co_return items;
-}
-
-void FileBrowserActions::enqueue(QList<TransferItem> items)
-{
-    m_queue.enqueueAll(items);
 }
 
 void FileBrowserActions::tellOfQueued(const QString &what, int linksLeftOut)

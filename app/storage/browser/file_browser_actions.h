@@ -45,13 +45,10 @@ private:
     QCoro::Task<void> showTransferQueue();
 
     QCoro::Task<QString> chooseFolder(QString title);
-    // The destinations that exist.
     QCoro::Task<QSet<QString>> takenRemotePaths(QList<TransferItem> items, CancelToken stop);
-    QCoro::Task<QSet<QString>> takenLocalPaths(QList<TransferItem> items);
     // What is left to be queued; none when the user cancelled.
     QCoro::Task<std::optional<QList<TransferItem>>> askToReplace(QList<TransferItem> items,
                                                                  QSet<QString> taken);
-    void enqueue(QList<TransferItem> items);
     void tellOfQueued(const QString &what, int linksLeftOut = 0);
     void showFailure(const QString &text);
     // What the user has ended is none.
