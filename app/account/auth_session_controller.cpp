@@ -243,17 +243,23 @@ QCoro::Task<std::shared_ptr<QLockFile>> AuthSessionController::lockSavedSession(
 {
     const auto lock = std::make_shared<QLockFile>(m_store.store.filePath() + u".session.lock"_s);
     co_await whileAlive(this, waitForLock(lock));
+    // Our token may be spent. To wait for the vault here would keep the other copy from its own.
+    if (m_isSaved && m_storage.waitsForVault())
+        throw VaultLockedException();
     co_return lock;
 }
 
 // What another copy has saved since.
 QCoro::Task<std::optional<AuthSession>> AuthSessionController::readNewerSession()
 {
-    const QString text = co_await whileAlive(this, m_storage.readSession());
-    std::optional<AuthSession> saved = AuthSession::fromText(text, m_settings.address);
-    // A session that could not be saved is newer than what stands there.
+    const std::optional<QString> text = co_await whileAlive(this, m_storage.peekSession());
+    std::optional<AuthSession> saved
+        = AuthSession::fromText(text.value_or(QString()), m_settings.address);
+    // A session that could not be saved may be newer than what stands there. Else only the other
+    // copy can have written that, whatever a clock that was put back says.
     const bool isNewer = saved && m_session && saved->user.id == m_session->user.id
-        && saved->refreshToken != m_session->refreshToken && saved->end >= m_session->end;
+        && saved->refreshToken != m_session->refreshToken
+        && (m_isSaved || saved->end >= m_session->end);
     if (!isNewer)
         saved.reset();
     co_return saved;

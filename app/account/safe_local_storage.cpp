@@ -15,12 +15,26 @@ static QVariant sealedSession(PreferencesStore &preferences)
     return preferences.value(SecretEntry::session);
 }
 
+bool SafeLocalStorage::waitsForVault()
+{
+    return !sealedSession(m_store.preferences).toString().isEmpty()
+        && !m_store.encryption.isLoaded();
+}
+
 QCoro::Task<QString> SafeLocalStorage::readSession()
 {
-    const QString sealed = sealedSession(m_store.preferences).toString();
+    while (waitsForVault())
+        co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::stateChanged));
+    const std::optional<QString> text = co_await whileAlive(this, peekSession());
+    co_return text.value_or(QString());
+}
+
+QCoro::Task<std::optional<QString>> SafeLocalStorage::peekSession()
+{
+    if (waitsForVault())
+        co_return std::nullopt;
+    const QString sealed = m_store.preferences.value(SecretEntry::session).toString();
     if (!sealed.isEmpty()) {
-        while (!m_store.encryption.isLoaded())
-            co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::stateChanged));
         try {
             co_return m_store.encryption.decryptText(sealed);
         } catch (const StoreError &) {
@@ -29,24 +43,13 @@ QCoro::Task<QString> SafeLocalStorage::readSession()
     }
     const SecretAnswer stored
         = co_await whileAlive(this, m_store.secrets.read(SecretEntry::session));
-    if (stored.outcome == SecretAnswer::Locked || stored.outcome == SecretAnswer::Failed)
+    if (stored.outcome == SecretAnswer::Locked || stored.outcome == SecretAnswer::Failed) {
         qCWarning(accountLog, "SafeLocalStorage accessToken error: %ls",
                   qUtf16Printable(stored.text));
+        co_return std::nullopt;
+    }
+    // A machine without a key store has nothing in it.
     co_return stored.outcome == SecretAnswer::Found ? stored.text : QString();
-}
-
-QCoro::Task<std::optional<QString>> SafeLocalStorage::peekSession()
-{
-    const bool isSealed = sealedSession(m_store.preferences).isValid();
-    if (isSealed && !m_store.encryption.isLoaded())
-        co_return std::nullopt;
-    if (isSealed)
-        co_return co_await readSession();
-    const SecretAnswer stored
-        = co_await whileAlive(this, m_store.secrets.read(SecretEntry::session));
-    if (stored.outcome != SecretAnswer::Found && stored.outcome != SecretAnswer::Absent)
-        co_return std::nullopt;
-    co_return stored.text;
 }
 
 bool SafeLocalStorage::forgetSealed()

@@ -21,6 +21,8 @@ public:
     QCoro::Task<QString> readSession();
     // What is there at this moment; nothing when a key store or vault that is locked cannot tell.
     QCoro::Task<std::optional<QString>> peekSession();
+    // Only the vault can tell, and it is closed.
+    bool waitsForVault();
     // False when it lasts only as long as the program.
     QCoro::Task<bool> saveSession(QString text);
     QCoro::Task<void> removeSession();

@@ -8,6 +8,37 @@ using namespace Qt::StringLiterals;
 
 using Controller = AuthSessionController;
 
+// One of several running copies of the program on one device.
+struct ProgramCopy
+{
+    struct Device
+    {
+        QTemporaryDir folder;
+        QHash<QString, QVariant> preferences = StandInPreferences().values;
+        MemorySecretStore secrets;
+    };
+
+    explicit ProgramCopy(Device &device)
+        : preferences(device.preferences)
+        , store(device.folder.path(), &device.secrets, preferences)
+    {
+        preferences.refresh();
+        account.setBackend(testBackendSettings());
+        awaited(store.vault.refresh());
+        account.start();
+    }
+
+    void makeVault(const QString &password)
+    {
+        store.vault.completeSetup(awaited(store.vaultService.setUpVault(password)));
+    }
+
+    SharedPreferences preferences;
+    UiHolders ui{preferences, nullptr, nullptr};
+    StoreHolders store;
+    Controller account{store, ui, nullptr};
+};
+
 class AccountSessionTest : public QObject
 {
     Q_OBJECT
@@ -23,6 +54,8 @@ private Q_SLOTS:
     void ends_only_by_the_word_of_the_service_data();
     void ends_only_by_the_word_of_the_service();
     void shares_one_session_with_another_copy();
+    void leaves_the_session_to_another_copy_while_the_vault_is_closed();
+    void follows_a_copy_that_renewed_after_the_clock_was_put_back();
     void is_closed_when_another_device_ends_it_data();
     void is_closed_when_another_device_ends_it();
     void leaves_what_is_saved_when_the_user_signs_out();
@@ -184,6 +217,45 @@ void AccountSessionTest::shares_one_session_with_another_copy()
     QVERIFY(device.secrets.entries["auth_session"].contains("next@example.com"));
     QVERIFY(device.store.status.isOpen());
     QCOMPARE(device.ui.snackBar.text(), "");
+}
+
+void AccountSessionTest::leaves_the_session_to_another_copy_while_the_vault_is_closed()
+{
+    ProgramCopy::Device device;
+    device.secrets.isMissing = true;
+    ProgramCopy open(device);
+    open.makeVault(u"master password"_s);
+    signInAnew(open.account, u"closed@example.com"_s);
+    ProgramCopy closed(device);
+    QVERIFY(awaited(closed.store.vault.unlockWithMasterPassword(u"master password"_s)));
+    QTRY_VERIFY(closed.account.isSignedIn());
+
+    awaited(open.store.vault.startFresh());
+    open.makeVault(u"other password"_s);
+    awaited(closed.store.vault.refresh());
+    QCOMPARE(closed.store.vault.state().status, VaultStatus::Locked);
+    backend.expireTokens();
+    QCOMPARE(awaited(closed.account.checkDeviceSessionValid()), Controller::DeviceState::Unknown);
+    QCOMPARE(awaited(open.account.refreshUser()).email, "closed@example.com");
+    QVERIFY(awaited(closed.store.vault.unlockWithMasterPassword(u"other password"_s)));
+    QCOMPARE(awaited(closed.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
+    QCOMPARE(awaited(open.account.refreshUser()).email, "closed@example.com");
+}
+
+void AccountSessionTest::follows_a_copy_that_renewed_after_the_clock_was_put_back()
+{
+    ProgramCopy::Device device;
+    ProgramCopy first(device);
+    signInAnew(first.account, u"clock@example.com"_s);
+    QTRY_VERIFY(device.secrets.entries.contains("auth_session"));
+    AuthSession ahead = *first.account.session();
+    ahead.end = ahead.end.addDays(1);
+    awaited(first.account.replaceSession(ahead));
+    ProgramCopy second(device);
+    QTRY_VERIFY(second.account.isSignedIn());
+    backend.expireTokens();
+    awaited(second.account.refreshUser());
+    QCOMPARE(awaited(first.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
 }
 
 void AccountSessionTest::is_closed_when_another_device_ends_it_data()
