@@ -422,15 +422,18 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
         co_return DeviceState::Live;
     }
     const bool isLeft = co_await whileAlive(this, isLeftByAnotherCopy());
-    if (isLeft) {
+    if (isLeft && !m_store.vaultService.isClosedOnPurpose()) {
         setSession({});
         co_return DeviceState::Ended;
     }
     const std::shared_ptr<HeldSession> ended = holdAnother();
     ended->session = m_session; // letting it go ends it
-    forgetSession();
+    setSession({});
     m_store.cloud.sync->setPassword({});
     co_await whileAlive(this, m_store.vault.lock());
+    // Only now: another copy that misses it has to find the vault closed.
+    if (!isLeft && !m_session)
+        startFlow("Forgetting the session failed", m_storage.removeSession());
     m_ui.snackBar.show(m_ui.translator.translate(u"sync_msg_remote_out"_s), SnackBar::Danger);
     co_return DeviceState::Ended;
 }
@@ -447,6 +450,8 @@ QCoro::Task<bool> AuthSessionController::endAtService()
         hasAnswered = error.kind != BackendError::Unreachable;
     }
     if (hasAnswered && m_session) {
+        // Another copy that hears of the end would take it for the work of another device.
+        startFlow("Forgetting the session failed", m_storage.removeSession());
         const QString row = m_devices.rowOf(userId());
         hasAnswered
             = co_await whileAlive(this, endSession(m_settings, m_ui.translator, *m_session, row));

@@ -56,6 +56,8 @@ private Q_SLOTS:
     void shares_one_session_with_another_copy();
     void leaves_the_session_to_another_copy_while_the_vault_is_closed();
     void follows_a_copy_that_renewed_after_the_clock_was_put_back();
+    void follows_a_copy_that_was_signed_out_data();
+    void follows_a_copy_that_was_signed_out();
     void is_closed_when_another_device_ends_it_data();
     void is_closed_when_another_device_ends_it();
     void leaves_what_is_saved_when_the_user_signs_out();
@@ -256,6 +258,45 @@ void AccountSessionTest::follows_a_copy_that_renewed_after_the_clock_was_put_bac
     backend.expireTokens();
     awaited(second.account.refreshUser());
     QCOMPARE(awaited(first.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
+}
+
+void AccountSessionTest::follows_a_copy_that_was_signed_out_data()
+{
+    QTest::addColumn<bool>("hasKeyStore");
+    QTest::addColumn<bool>("byAnotherDevice");
+    QTest::newRow("here") << true << false;
+    QTest::newRow("here, without a key store") << false << false;
+    QTest::newRow("elsewhere") << true << true;
+    QTest::newRow("elsewhere, without a key store") << false << true;
+}
+
+void AccountSessionTest::follows_a_copy_that_was_signed_out()
+{
+    QFETCH(bool, hasKeyStore);
+    QFETCH(bool, byAnotherDevice);
+    ProgramCopy::Device device;
+    device.secrets.isMissing = !hasKeyStore;
+    ProgramCopy first(device);
+    first.makeVault(u"master password"_s);
+    const QString user = signInAnew(first.account, u"copies@example.com"_s);
+    ProgramCopy second(device);
+    if (!hasKeyStore)
+        QVERIFY(awaited(second.store.vault.unlockWithMasterPassword(u"master password"_s)));
+    QTRY_VERIFY(second.account.isSignedIn());
+
+    if (byAnotherDevice) {
+        backend.query(
+            u"UPDATE active_devices SET is_login = false WHERE user_id = '%1'"_s.arg(user));
+        awaited(first.account.checkDeviceSessionValid());
+    } else {
+        awaited(first.account.signOut());
+    }
+    QCOMPARE(first.store.status.isOpen(), !byAnotherDevice);
+    awaited(second.account.checkDeviceSessionValid());
+    QTRY_VERIFY(!second.account.isSignedIn());
+    QTRY_COMPARE(second.store.status.isOpen(), !byAnotherDevice);
+    QCOMPARE(second.ui.snackBar.text(),
+             byAnotherDevice ? "This session has been signed out from another device." : "");
 }
 
 void AccountSessionTest::is_closed_when_another_device_ends_it_data()

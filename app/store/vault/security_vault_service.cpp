@@ -21,7 +21,7 @@ static constexpr auto legacyKey = "sp_db_encryption_key"_L1;
 static constexpr auto legacyIv = "sp_db_encryption_iv"_L1;
 
 static constexpr auto needsPasswordKey = "vault_needs_password"_L1;
-// The vault was closed on purpose: only its password opens it, whatever the key store still holds.
+// Set when the vault is closed on purpose, whatever the key store still holds.
 static constexpr auto closedKey = "vault_closed"_L1;
 
 InvalidMasterPasswordException::InvalidMasterPasswordException()
@@ -444,7 +444,7 @@ QCoro::Task<bool> SecurityVaultService::canReopen()
     if (!m_encryption.isLoaded() || !isVaultEstablished())
         co_return false;
     const QString payload = readColumn("encrypted_payload");
-    if (payload == m_provenPayload)
+    if (payload == m_provenPayload || isClosedOnPurpose())
         co_return true;
     const SecretAnswer password
         = co_await whileAlive(this, m_secrets.read(SecretEntry::masterPassword));
@@ -477,6 +477,12 @@ QCoro::Task<void> SecurityVaultService::forgetEntries(QList<QLatin1StringView> n
             qCWarning(storeLog, "SecurityVaultService: device key cleanup failed: %s",
                       qUtf8Printable(removed.text));
     }
+}
+
+bool SecurityVaultService::isClosedOnPurpose()
+{
+    m_preferences.refresh();
+    return m_preferences.isOn(closedKey);
 }
 
 bool SecurityVaultService::needsPassword() const

@@ -98,10 +98,14 @@ public:
     void deleteVaultAndDeviceKey();
 
     // Whether the vault is known to give back the key in use: by a password that opened it in this
-    // run, or by the one that the key store remembers.
+    // run, by the one that the key store remembers, or because another copy of the program has
+    // found that out.
     QCoro::Task<bool> canReopen();
     // Takes the key and the remembered password from memory and key store. Only where canReopen().
     void forgetKey();
+
+    // Here or in another copy of the program: only the password opens the vault again.
+    bool isClosedOnPurpose();
 
     // Whether the next start has to wait for nobody but the user.
     bool needsPassword() const;
