@@ -47,9 +47,10 @@ std::optional<AuthSession> AuthSession::from(const QJsonObject &answer)
     session.accessToken = answer["access_token"_L1].toString();
     session.refreshToken = answer["refresh_token"_L1].toString();
     // In whole seconds, as it is saved: else a session would seem to be newer than its own copy.
-    const qint64 end = answer.contains("expires_at"_L1)
-        ? answer["expires_at"_L1].toInteger()
-        : QDateTime::currentSecsSinceEpoch() + answer["expires_in"_L1].toInteger();
+    // The service's clock is not this computer's, which may be hours off.
+    const qint64 end = answer.contains("expires_in"_L1)
+        ? QDateTime::currentSecsSinceEpoch() + answer["expires_in"_L1].toInteger()
+        : answer["expires_at"_L1].toInteger();
     session.end = QDateTime::fromSecsSinceEpoch(end, Qt::UTC);
     session.description = answer["user"_L1].toObject();
     session.user = AuthUser::from(session.description);

@@ -411,6 +411,15 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
     if (m_isLeaving)
         co_return DeviceState::Unknown;
     const QString user = userId();
+    const QString owner = dataOwner(m_store.preferences);
+    if (!owner.isEmpty() && owner != user) {
+        // Somebody else has signed in in another copy, and two accounts would share what is saved.
+        const std::shared_ptr<HeldSession> ended = holdAnother();
+        ended->session = m_session; // letting it go ends it
+        ended->deviceRow = m_devices.rowOf(user);
+        setSession({});
+        co_return DeviceState::Ended;
+    }
     bool isLoggedIn = false;
     try {
         isLoggedIn = co_await whileAlive(this, m_devices.isLoggedIn(*m_client, user));

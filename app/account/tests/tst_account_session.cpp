@@ -56,10 +56,12 @@ private Q_SLOTS:
     void shares_one_session_with_another_copy();
     void leaves_the_session_to_another_copy_while_the_vault_is_closed();
     void follows_a_copy_that_renewed_after_the_clock_was_put_back();
+    void goes_by_its_own_clock();
     void follows_a_copy_that_was_signed_out_data();
     void follows_a_copy_that_was_signed_out();
     void is_closed_when_another_device_ends_it_data();
     void is_closed_when_another_device_ends_it();
+    void belongs_to_who_signed_in_last_in_any_copy();
     void leaves_what_is_saved_when_the_user_signs_out();
     void tells_apart_two_users_of_one_computer();
     void sends_nothing_without_a_backend();
@@ -260,6 +262,18 @@ void AccountSessionTest::follows_a_copy_that_renewed_after_the_clock_was_put_bac
     QCOMPARE(awaited(first.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
 }
 
+void AccountSessionTest::goes_by_its_own_clock()
+{
+    const auto session = AuthSession::from({{u"access_token"_s, u"a"_s},
+                                            {u"refresh_token"_s, u"r"_s},
+                                            {u"expires_in"_s, 3600},
+                                            {u"expires_at"_s, 1},
+                                            {u"user"_s, QJsonObject{{u"id"_s, u"u"_s}}}});
+    QVERIFY(session->isFresh());
+    const QUrl service(u"https://example.com"_s);
+    QCOMPARE(AuthSession::fromText(session->toText(service), service)->end, session->end);
+}
+
 void AccountSessionTest::follows_a_copy_that_was_signed_out_data()
 {
     QTest::addColumn<bool>("hasKeyStore");
@@ -338,6 +352,29 @@ void AccountSessionTest::is_closed_when_another_device_ends_it()
         QVERIFY(awaited(device.store.vault.unlockWithMasterPassword(u"master password"_s)));
     }
     QCOMPARE(device.connections(), QStringList{"Shop"});
+}
+
+void AccountSessionTest::belongs_to_who_signed_in_last_in_any_copy()
+{
+    ProgramCopy::Device device;
+    ProgramCopy first(device);
+    ProgramCopy second(device);
+    first.store.connections.addConnection({{u"name"_s, u"Shop"_s}, {u"type"_s, u"sqlite"_s}});
+    const QString one = signInAnew(first.account, u"one@example.com"_s);
+    first.store.store.database().run(
+        "UPDATE connections_table SET sync_dirty = 0, sync_last_cloud_updated_at = 'x'");
+
+    const QString other
+        = TestBackend::instance().addAccount(u"other@example.com"_s, testAccountPassword());
+    QVERIFY(second.account.hasDataOfAnother(other));
+    awaited(second.account.takeOver(newSession(second.account, u"other@example.com"_s)));
+    QCOMPARE(second.account.countEntriesOnlyHere(), 1);
+    QCOMPARE(awaited(first.account.checkDeviceSessionValid()), Controller::DeviceState::Ended);
+    QTRY_COMPARE(backend.countSessions(u"one@example.com"_s), 0);
+    QCOMPARE(backend.query(u"SELECT is_login FROM active_devices WHERE user_id = '%1'"_s.arg(one)),
+             "f\n");
+    QCOMPARE(awaited(second.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
+    QTRY_VERIFY(device.secrets.entries["auth_session"].contains("other@example.com"));
 }
 
 void AccountSessionTest::leaves_what_is_saved_when_the_user_signs_out()

@@ -9,8 +9,9 @@ using namespace Qt::StringLiterals;
 
 static const QString ownerKey = u"account_data_owner"_s;
 
-QString dataOwner(const PreferencesStore &preferences)
+QString dataOwner(PreferencesStore &preferences)
 {
+    preferences.refresh();
     return preferences.value(ownerKey).toString();
 }
 
