@@ -1,11 +1,14 @@
 #include "store/file/old_values.h"
 
+#include "platform/preferences_store.h"
 #include "store/file/local_store.h"
 #include "store/file/store_log.h"
 #include "store/vault/encrypted_columns.h"
 #include "store/vault/encryption_service.h"
 
-#include <algorithm>
+#include <QCryptographicHash>
+
+static const QString wipedKey = QStringLiteral("vault_wiped_values");
 
 struct OldValue
 {
@@ -55,23 +58,33 @@ static void rewriteAll(SqliteDatabase &database, const EncryptionService &encryp
     }
 }
 
-static bool hasOldValues(SqliteDatabase &database)
+// Tells them from others; empty without any.
+static QString digestOfOldValues(SqliteDatabase &database)
 {
-    return std::ranges::any_of(encryptedColumns(), [&database](const EncryptedColumn &column) {
-        return !findOldValues(database, column).isEmpty();
-    });
+    QCryptographicHash digest(QCryptographicHash::Sha256);
+    bool hasAny = false;
+    for (const EncryptedColumn &column : encryptedColumns()) {
+        for (const OldValue &old : findOldValues(database, column)) {
+            digest.addData(old.value + '\n');
+            hasAny = true;
+        }
+    }
+    return hasAny ? QString::fromLatin1(digest.result().toBase64()) : QString();
 }
 
-QCoro::Task<void> wipeDeletedText(LocalStore &store)
+QCoro::Task<void> wipeDeletedText(LocalStore &store, PreferencesStore &preferences)
 {
     try {
-        if (!hasOldValues(store.database()))
+        const QString values = digestOfOldValues(store.database());
+        if (values.isEmpty() || preferences.value(wipedKey) == values)
             co_return;
         const auto wipe = [](SqliteDatabase &database) {
             database.execute("VACUUM");
             return true;
         };
         co_await store.beside(wipe);
+        if (const QString error = preferences.store(wipedKey, values); !error.isEmpty())
+            throw StoreError(error);
     } catch (const StoreError &error) {
         qCWarning(storeLog, "Wiping deleted text failed: %s", error.what());
     }

@@ -2,6 +2,7 @@
 
 #include "store/file/old_values.h"
 #include "testing/awaited.h"
+#include "testing/standins.h"
 
 // Files as earlier versions left them. What the tables held then is known only in part.
 static const char version1[] = R"(
@@ -109,7 +110,8 @@ private Q_SLOTS:
         QVERIFY(fixture.fileBytes().contains(good));
         database.execute("DROP TRIGGER full");
 
-        awaited(wipeDeletedText(fixture.store));
+        StandInPreferences preferences;
+        awaited(wipeDeletedText(fixture.store, preferences));
         rewriteOldValues(fixture.store, fixture.encryption);
         const QByteArray rewritten = fixture.fileBytes();
         QVERIFY(!rewritten.contains(good));
@@ -120,12 +122,23 @@ private Q_SLOTS:
         QCOMPARE(connections.rows.size(), 1);
         QCOMPARE(connections.unreadableCount, 2);
         QCOMPARE(connections.rows.first().map()["password"], "secret");
-        SqliteStatement host = database.prepare("SELECT host FROM known_hosts_table");
-        QVERIFY(host.next());
-        QCOMPARE(fixture.encryption.decryptText(host.text(0)), "db.example");
+        QCOMPARE(fixture.repositories.knownHosts.loadAll().rows.first().host, "db.example");
 
         rewriteOldValues(fixture.store, fixture.encryption);
         QVERIFY(fixture.fileBytes() == rewritten);
+
+        // What no key opens is there at each start.
+        const auto wipes = [&fixture, &preferences] {
+            const int before = preferences.saves;
+            awaited(wipeDeletedText(fixture.store, preferences));
+            return preferences.saves > before;
+        };
+        QVERIFY(wipes());
+        const QByteArray wiped = fixture.fileBytes();
+        QVERIFY(!wipes());
+        QVERIFY(fixture.fileBytes() == wiped);
+        insert("new", foreign);
+        QVERIFY(wipes());
     }
 
     void leavesForeignFilesAlone_data()

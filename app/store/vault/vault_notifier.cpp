@@ -109,7 +109,7 @@ QCoro::Task<void> VaultNotifier::evaluate()
         forgetErased();
     }
     if (m_state.status != VaultStatus::Unlocked)
-        co_await whileAlive(this, wipeDeletedText(m_store));
+        co_await whileAlive(this, wipeDeletedText(m_store, m_preferences));
     if (!m_encryption.isLoaded() && !m_service.isVaultEstablished())
         co_await whileAlive(this, evaluateDeviceKey());
     else if (!m_encryption.isLoaded())
