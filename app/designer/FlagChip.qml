@@ -44,8 +44,13 @@ Pressable {
         FocusRing { control: root }
     }
 
-    // A disabled control hears no mouse, and its tip is what tells why.
-    HoverHandler { id: hover }
+    // A disabled control hears no mouse, and its tip is what tells why. Not directly in the control,
+    // which would then take the presses that are meant for its mouse area.
+    Item {
+        anchors.fill: parent
+
+        HoverHandler { id: hover }
+    }
     HoverTip {
         text: root.toolTip
         wanted: (hover.hovered || root.visualFocus) && !root.down

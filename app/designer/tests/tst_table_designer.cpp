@@ -54,7 +54,7 @@ private Q_SLOTS:
     void leaves_an_open_transaction_in_memory_alone();
     void changes_tables_of_stand_ins();
     void opens_a_thousand_columns();
-    void moves_columns_by_handle_and_by_keys();
+    void changes_columns_by_mouse_and_by_keys();
 
 private:
     static void addEngines()
@@ -639,7 +639,7 @@ void TestTableDesigner::opens_a_thousand_columns()
 }
 
 // In the page itself.
-void TestTableDesigner::moves_columns_by_handle_and_by_keys()
+void TestTableDesigner::changes_columns_by_mouse_and_by_keys()
 {
     m_tree.workspace.ui.pageRegistry.add("schema.createTable",
                                          moduleFile(u"Designer", u"CreateTableDialog"));
@@ -694,6 +694,9 @@ void TestTableDesigner::moves_columns_by_handle_and_by_keys()
         QTest::mouseMove(&view, handle + QPoint(0, moved), 5);
     QTest::mouseRelease(&view, Qt::LeftButton, {}, handle + QPoint(0, step));
     QCOMPARE(names(), "b id a");
+
+    m_tree.window.click("UQ");
+    QTRY_VERIFY(m_tree.window.shown("UQ")->property("selected").toBool());
 }
 
 QTEST_MAIN(TestTableDesigner)
