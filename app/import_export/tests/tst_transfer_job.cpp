@@ -2,6 +2,7 @@
 #include "schema/tests/tree_window.h"
 #include "ui/module_file.h"
 
+#include <QStyleHints>
 #include <QTemporaryDir>
 
 // Imports and exports from the tree's menus, in the program's own pages.
@@ -110,8 +111,15 @@ void TestTransferJob::fills_a_table_whole_or_not_at_all()
     QCOMPARE(m_tree.stored("SELECT COUNT(*) FROM item"), "0");
 
     write("d.csv", "price\n1\n2\n3\n");
-    QVERIFY(m_window.press("Import"));
-    QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Imported 3 rows successfully.");
+    QStyleHints *const hints = QGuiApplication::styleHints();
+    const int interval = hints->mouseDoubleClickInterval();
+    hints->setMouseDoubleClickInterval(60000);
+    for (int i = 0; i < 2; ++i) { // of a double click
+        m_window.click("Import");
+        QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Imported 3 rows successfully.");
+    }
+    hints->setMouseDoubleClickInterval(interval);
+    QVERIFY(!m_jobs.jobOf(session)->isRunning());
     QTRY_COMPARE(m_workspace.editors.editorOf(session)->currentTab()->result().count(), 3);
     QVERIFY(m_window.press("Close"));
     QTRY_VERIFY(!m_window.shown("Import Data"));

@@ -239,6 +239,7 @@ AppPage {
                 kind: AppButton.Filled
                 busy: root.busy
                 enabled: root.canConfirm && !root.busy
+                ignoresSecondClick: true
                 onClicked: root.confirm()
             }
         }
