@@ -193,9 +193,17 @@ private Q_SLOTS:
         QList<TransferItem> orphans = fixture.downloads(20'000);
         for (TransferItem &item : orphans)
             item.hostId = "gone";
+        QThreadPool::globalInstance()->waitForDone(); // the list is read
         fixture.queue.enqueueAll(orphans);
-        QTRY_VERIFY_WITH_TIMEOUT(!fixture.queue.hasPending(), 60'000);
+        // Saving them takes long, and the window would wait for the shared threads.
+        int heldThreads = 0;
+        const QString file = fixture.folder.filePath("transfer_queue.json");
+        while (fixture.queue.hasPending() || !QFile::exists(file)) {
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+            heldThreads = std::max(heldThreads, QThreadPool::globalInstance()->activeThreadCount());
+        }
         QCOMPARE(fixture.states().count('f'), 20'000);
+        QCOMPARE(heldThreads, 0);
     }
 
     void isThereAgainAfterARestart()

@@ -12,6 +12,7 @@
 #include <mutex>
 
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 
 static const QString oldPreference = u"transfer_queue_data"_s;
 
@@ -47,9 +48,13 @@ StoredTransfers::StoredTransfers(const QString &file, PreferencesStore &preferen
     , m_current(std::move(current))
 {
     m_timer.setSingleShot(true);
-    m_timer.setInterval(1000);
-    connect(&m_timer, &QTimer::timeout, this,
-            [this] { startFlow("Saving the transfers failed", write()); });
+    m_timer.setInterval(1s);
+    connect(&m_timer, &QTimer::timeout, this, [this] {
+        // A list of many thousand takes longer than the changes need to come.
+        if (m_running > 0)
+            return m_timer.start();
+        startFlow("Saving the transfers failed", write());
+    });
 }
 
 StoredTransfers::~StoredTransfers()
@@ -109,7 +114,9 @@ QCoro::Task<void> StoredTransfers::write()
         QDir().mkpath(QFileInfo(file->path).path());
         return writePrivateFile(file->path, storedItems(file->inherited + items));
     };
-    const QString error = co_await whileAlive(this, onWorker(save));
+    ++m_running;
+    const QString error = co_await whileAlive(this, onOwnThread(save));
+    --m_running;
     if (!error.isEmpty()) {
         qCWarning(flowLog, "The list of transfers was not saved: %ls", qUtf16Printable(error));
         co_return;

@@ -43,4 +43,5 @@ private:
     const std::function<QList<TransferItem>()> m_current;
     QTimer m_timer;
     int m_writes = 0; // a number for each: an older one must not replace a newer
+    int m_running = 0; // of them
 };
