@@ -70,6 +70,10 @@ public:
     {
         return mode ? add(hasPermissions).add(*mode & 07777) : add(quint32(0));
     }
+    Request &addOwner(SftpAttributes::Owner owner)
+    {
+        return add(hasOwner).add(owner.user).add(owner.group);
+    }
 
     char *room(qsizetype most)
     {
@@ -126,8 +130,10 @@ public:
         const quint32 flags = number();
         if (flags & hasSize)
             values.size = longNumber();
-        if (flags & hasOwner)
-            longNumber();
+        if (flags & hasOwner) {
+            const quint32 user = number();
+            values.owner = {user, number()};
+        }
         if (flags & hasPermissions)
             values.mode = number();
         if (flags & hasTimes) {
@@ -475,9 +481,10 @@ void SftpClient::rename(const QByteArray &from, const QByteArray &to)
     expectStatus(send(request));
 }
 
-void SftpClient::write(const QByteArray &path, std::optional<quint32> mode, const Read &read,
-                       const Written &written)
+void SftpClient::write(const QByteArray &path, const std::optional<SftpAttributes> &before,
+                       const Read &read, const Written &written)
 {
+    const std::optional<quint32> mode = before ? before->mode : std::nullopt;
     static constexpr quint32 writeCreateTruncate = 0x02 | 0x08 | 0x10;
     Request open(Open);
     open.add(path).add(writeCreateTruncate).addMode(mode);
@@ -490,13 +497,20 @@ void SftpClient::write(const QByteArray &path, std::optional<quint32> mode, cons
     };
     std::deque<Piece> inFlight;
     try {
-        if (mode) {
-            // The server's mask has taken bits from the mode, and a file of that name keeps its
-            // own.
+        const auto set = [&](const auto &addTo) {
             Request request(SetHandleStatus);
-            request.add(handle).addMode(mode);
+            addTo(request.add(handle));
             inFlight.push_back({send(request), 0});
+        };
+        if (before && before->owner) {
+            // Only root may give a file away, but its user may choose among his groups.
+            static constexpr quint32 sameUser = 0xffffffff;
+            set([&](Request &request) { request.addOwner({sameUser, before->owner->group}); });
+            set([&](Request &request) { request.addOwner(*before->owner); });
         }
+        // Last: a new owner takes bits from the mode, as the server's mask has done.
+        if (mode)
+            set([&](Request &request) { request.addMode(mode); });
         const size_t mostPieces
             = size_t(std::clamp<qint64>(mostBytesInFlight / m_pieceSize, 1, mostRequests));
         quint64 offset = 0;
@@ -522,7 +536,7 @@ void SftpClient::write(const QByteArray &path, std::optional<quint32> mode, cons
                 expectStatus(piece.id);
                 written(piece.size);
             } else {
-                receive(piece.id); // some servers keep their modes to themselves
+                receive(piece.id); // some servers keep owner and mode to themselves
             }
         }
     } catch (const SftpError &error) {

@@ -42,6 +42,12 @@ struct SftpAttributes
     quint64 size = 0;
     std::optional<quint32> mode; // type and permissions
     std::optional<quint32> modified; // seconds since 1970
+    struct Owner
+    {
+        quint32 user;
+        quint32 group;
+    };
+    std::optional<Owner> owner;
 
     bool isFolder() const { return mode && (*mode & 0170000) == 0040000; }
     bool isLink() const { return mode && (*mode & 0170000) == 0120000; }
@@ -83,12 +89,13 @@ public:
     bool renamesOverFiles() const { return m_renamesOverFiles; }
     void rename(const QByteArray &from, const QByteArray &to);
 
-    // Writes a whole file. `read` fills the buffer and returns how much it gave, 0 at the end;
+    // Writes a whole file, and gives it mode and owner of the file that it is to replace, as far as
+    // the server lets us. `read` fills the buffer and returns how much it gave, 0 at the end;
     // `written` is told how many bytes the server has taken. What they throw ends the transfer.
     using Read = std::function<qint64(char *to, qint64 most)>;
     using Written = std::function<void(qint64 bytes)>;
-    void write(const QByteArray &path, std::optional<quint32> mode, const Read &read,
-               const Written &written);
+    void write(const QByteArray &path, const std::optional<SftpAttributes> &before,
+               const Read &read, const Written &written);
     // Reads a whole file and hands it on piece by piece.
     void read(const QByteArray &path, const std::function<void(const char *, qint64)> &take);
 

@@ -12,7 +12,7 @@ struct SftpStorageAdapter::Place
     QByteArray target;
     QByteArray part;
     QByteArray aside;
-    std::optional<quint32> mode; // of the file before
+    std::optional<SftpAttributes> before; // of the file that is replaced
 };
 
 // Names the step in what the server says: its own text may be the one word "Failure".
@@ -118,8 +118,8 @@ void SftpStorageAdapter::deletePath(const RemoteEntry &entry)
     });
 }
 
-void SftpStorageAdapter::write(const QByteArray &path, std::optional<quint32> mode, QIODevice &from,
-                               TransferProgress &progress)
+void SftpStorageAdapter::write(const QByteArray &path, const std::optional<SftpAttributes> &before,
+                               QIODevice &from, TransferProgress &progress)
 {
     progress.bytes = 0;
     const auto read = [&](char *to, qint64 most) {
@@ -129,7 +129,7 @@ void SftpStorageAdapter::write(const QByteArray &path, std::optional<quint32> mo
             m_client->setPatience(m_link.patience.answer);
         return size;
     };
-    m_client->write(path, mode, read, [&](qint64 bytes) { progress.bytes += bytes; });
+    m_client->write(path, before, read, [&](qint64 bytes) { progress.bytes += bytes; });
 }
 
 SftpStorageAdapter::Place SftpStorageAdapter::placeOf(const QString &path, const QString &id)
@@ -139,11 +139,9 @@ SftpStorageAdapter::Place SftpStorageAdapter::placeOf(const QString &path, const
     const auto own = m_client->ownAttributes(place.target);
     if (own && own->isLink())
         place.target = m_client->realPath(place.target);
-    const auto before = own && own->isLink() ? m_client->attributes(place.target) : own;
-    if (before && before->isFolder())
+    place.before = own && own->isLink() ? m_client->attributes(place.target) : own;
+    if (place.before && place.before->isFolder())
         throw SftpError(SftpError::Failure, "There is a folder of this name");
-    if (before && before->mode)
-        place.mode = *before->mode & 07777;
     place.folder = place.target.first(place.target.lastIndexOf('/') + 1);
     place.part = place.folder + bytesOfName(partNameOf(id));
     place.aside = place.folder + bytesOfName(asideNameOf(id));
@@ -163,7 +161,7 @@ void SftpStorageAdapter::removeQuietly(const QByteArray &path)
 bool SftpStorageAdapter::writeAside(const Place &place, QIODevice &from, TransferProgress &progress)
 {
     try {
-        write(place.part, place.mode, from, progress);
+        write(place.part, place.before, from, progress);
         progress.throwIfStopped();
         putInPlace(place);
         return true;
@@ -212,7 +210,7 @@ void SftpStorageAdapter::upload(const QString &path, QIODevice &from, const QStr
             rewindLocalFile(from);
         }
         try {
-            write(place.target, place.mode, from, progress);
+            write(place.target, place.before, from, progress);
         } catch (const SftpError &error) {
             if (error.isRefusal())
                 throw;

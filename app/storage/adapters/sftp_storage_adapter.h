@@ -21,7 +21,7 @@ private:
     struct Place;
     template <typename Work> auto run(const QString &step, Work work);
     void followLinks(const QString &folder, QList<RemoteEntry> &entries);
-    void write(const QByteArray &path, std::optional<quint32> mode, QIODevice &from,
+    void write(const QByteArray &path, const std::optional<SftpAttributes> &before, QIODevice &from,
                TransferProgress &progress);
     Place placeOf(const QString &path, const QString &id);
     bool writeAside(const Place &place, QIODevice &from, TransferProgress &progress);

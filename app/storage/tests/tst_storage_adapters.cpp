@@ -7,6 +7,8 @@
 #include <QProcess>
 #include <QTest>
 
+#include <sys/stat.h>
+
 using namespace std::chrono_literals;
 
 static QStringList namesIn(const QList<RemoteEntry> &entries)
@@ -182,6 +184,31 @@ private Q_SLOTS:
         }
         QCOMPARE(namesIn(store.list(folder)), QStringList("real"));
         QCOMPARE(namesIn(store.list(folder + "/real")), QStringList("file"));
+    }
+
+    void keepsWhoseAReplacedFileIs_data()
+    {
+        QTest::addColumn<int>("owner");
+        QTest::newRow("root") << 65534;
+        QTest::newRow("tester") << 1000; // who cannot give files away
+    }
+    // Else the web server could not read its page any more.
+    void keepsWhoseAReplacedFileIs()
+    {
+        StorageHost host = testStore("SFTP");
+        QFile key(SshServers::instance().addKey({"-t", "ed25519", "-N", ""}));
+        QVERIFY(key.open(QFile::ReadOnly));
+        host.fields["Username"] = QTest::currentDataTag();
+        host.fields["Authentication"] = "SSH Key";
+        host.fields["PasswordKeyPath"] = QString::fromLatin1(key.readAll());
+        const QString page = SshServers::instance().filesFolder() + "/page";
+        StoreConnection(host).upload(page, "new");
+        struct stat now;
+        QCOMPARE(stat(page.toLocal8Bit().constData(), &now), 0);
+        QCOMPARE(now.st_size, 3);
+        QTEST(int(now.st_uid), "owner");
+        QCOMPARE(now.st_gid, gid_t(1001));
+        QCOMPARE(now.st_mode & 07777, mode_t(02664));
     }
 
     void replacesWhereTheServerDoesNotRename()
