@@ -93,6 +93,14 @@ static QDateTime unixTime(const QString &month, int day, const QString &yearOrTi
     return {date, QTime::fromString(yearOrTime.rightJustified(5, u'0'), u"HH:mm"_s)};
 }
 
+static int permissionsOf(QStringView letters)
+{
+    int permissions = 0;
+    for (const QChar letter : letters)
+        permissions = permissions << 1 | int(u"rwxst"_s.contains(letter));
+    return permissions;
+}
+
 static std::optional<FtpItem> readUnixLine(const QString &line, const QDate &today)
 {
     static const QRegularExpression form(
@@ -105,6 +113,7 @@ static std::optional<FtpItem> readUnixLine(const QString &line, const QDate &tod
     FtpItem item;
     const QChar type = match.capturedView(1).front();
     item.kind = type == u'd' ? FtpItem::Folder : type == u'l' ? FtpItem::Link : FtpItem::File;
+    item.permissions = permissionsOf(QStringView(line).sliced(1, 9));
     item.size = match.captured(2).toLongLong();
     item.modified = match.captured(3).isEmpty()
         ? QDateTime::fromString(match.captured(6) + u'T' + match.captured(7), Qt::ISODate)
@@ -135,7 +144,8 @@ static std::optional<FtpItem> readDosLine(const QString &line)
     return FtpItem{match.captured(5).toLatin1(),
                    match.captured(3).isEmpty() ? FtpItem::File : FtpItem::Folder,
                    match.captured(4).toLongLong(),
-                   {date, QTime::fromString(time, time.size() == 7 ? u"hh:mmAP"_s : u"HH:mm"_s)}};
+                   {date, QTime::fromString(time, time.size() == 7 ? u"hh:mmAP"_s : u"HH:mm"_s)},
+                   {}};
 }
 
 std::optional<QList<FtpItem>> readList(const QByteArray &text, const QDate &today)

@@ -15,6 +15,7 @@ struct FtpItem
     Kind kind = Unknown;
     qint64 size = 0;
     QDateTime modified; // invalid when the server does not say it
+    std::optional<int> permissions; // only where they stand as "rwxr-xr-x"
 };
 
 // Each reads one form of listing, line by line, and passes over lines of another kind. No list: the

@@ -126,11 +126,12 @@ void FtpStorageAdapter::prepare(CurlRequest &request, const QString &path) const
 
 FtpStorageAdapter::Ending FtpStorageAdapter::run(CurlRequest &request) const
 {
-    QByteArray lastLine;
-    request.onHeader([&lastLine](QByteArrayView line) { lastLine = line.toByteArray().trimmed(); });
     Ending ending;
+    request.onHeader([&ending](QByteArrayView line) { ending.replies.append(line); });
     ending.code = request.run();
     ending.status = request.status();
+    const QByteArray said = ending.replies.trimmed();
+    const QByteArray lastLine = said.sliced(said.lastIndexOf('\n') + 1);
     const bool hasReply
         = ending.status >= 400 && lastLine.startsWith(QByteArray::number(int(ending.status)));
     if (!ending.isOk())
@@ -374,9 +375,22 @@ FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, con
     return second;
 }
 
+// What lies under the path itself. None also where the server does not say it as "ls -l" does.
+std::optional<FtpItem> FtpStorageAdapter::look(const QString &path)
+{
+    // Some servers put a blank before each line of a longer answer.
+    const QByteArray lines = command({"STAT " + bytesOfName(path)}).replies.replace("\n ", "\n");
+    for (const FtpItem &item : readList(lines, QDate::currentDate()).value_or(QList<FtpItem>())) {
+        // Some take "a[1]" for a pattern, and answer for "a1".
+        if (remoteNameOf(textOfName(item.name)) == remoteNameOf(path))
+            return item;
+    }
+    return std::nullopt;
+}
+
 // False when the server takes no such file or does not let it be renamed.
-bool FtpStorageAdapter::storeAside(const QString &path, QIODevice &from, const QString &id,
-                                   TransferProgress &progress)
+bool FtpStorageAdapter::storeAside(const QString &path, const std::optional<FtpItem> &before,
+                                   QIODevice &from, const QString &id, TransferProgress &progress)
 {
     const QString folder = remoteFolderOf(path);
     const QString part = joinRemotePath(folder, partNameOf(id));
@@ -387,6 +401,10 @@ bool FtpStorageAdapter::storeAside(const QString &path, QIODevice &from, const Q
             fail("FTP: Failed to change directory to "_L1 + folder, ending);
         if (ending.isOk()) {
             progress.throwIfStopped();
+            // Else a script could not run any more, and everybody could read what was private.
+            if (before && before->permissions)
+                command({"SITE CHMOD " + QByteArray::number(*before->permissions, 8) + ' '
+                         + bytesOfName(part)});
             ending = putInPlace(part, path, joinRemotePath(folder, asideNameOf(id)));
         }
     } catch (const StorageError &error) {
@@ -410,8 +428,11 @@ void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QStri
         throw StorageError(u"FTP: Not connected"_s);
     refuseLineBreaks(path);
     const QString folder = remoteFolderOf(path);
-    if (!m_dropBoxes.contains(folder)) {
-        if (storeAside(path, from, id, progress))
+    const std::optional<FtpItem> before = look(path);
+    // The new content belongs behind a link, and not in its place.
+    const bool isLink = before && before->kind == FtpItem::Link;
+    if (!isLink && !m_dropBoxes.contains(folder)) {
+        if (storeAside(path, before, from, id, progress))
             return;
         rewindLocalFile(from);
     }
@@ -426,7 +447,8 @@ void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QStri
         ending.text += u'.' + incomplete;
     if (!ending.isOk())
         fail("FTP: Failed to upload to "_L1 + path, ending);
-    m_dropBoxes.insert(folder);
+    if (!isLink)
+        m_dropBoxes.insert(folder);
 }
 
 void FtpStorageAdapter::download(const QString &path, QIODevice &to, TransferProgress &progress)

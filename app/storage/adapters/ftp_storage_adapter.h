@@ -21,12 +21,13 @@ public:
     void cleanUpAfter(const QString &path, const QString &id) override;
 
 private:
-    // How a request ended, with the last thing the server said.
+    // How a request ended.
     struct Ending
     {
         CURLcode code = CURLE_OK;
         long status = 0;
-        QString text;
+        QByteArray replies; // all lines that the server said meanwhile
+        QString text; // of the failure
 
         bool isOk() const { return code == CURLE_OK; }
         bool isRefusal() const;
@@ -43,12 +44,13 @@ private:
     Ending list(const QString &folder, const char *command, QByteArray &text);
     bool isFile(const QString &path, qint64 *size = nullptr);
     void learnKind(const QString &path, RemoteEntry &entry);
+    std::optional<FtpItem> look(const QString &path);
     Ending store(const QString &path, QIODevice &from, TransferProgress &progress);
     void waitForTicket(const CurlRequest &request);
     Ending rename(const QString &from, const QString &to);
     Ending putInPlace(const QString &part, const QString &path, const QString &aside);
-    bool storeAside(const QString &path, QIODevice &from, const QString &id,
-                    TransferProgress &progress);
+    bool storeAside(const QString &path, const std::optional<FtpItem> &before, QIODevice &from,
+                    const QString &id, TransferProgress &progress);
 
     struct Trust;
 

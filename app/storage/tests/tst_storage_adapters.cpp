@@ -169,15 +169,13 @@ private Q_SLOTS:
         const RemoteEntry toNothing = store.entry(folder, "to nothing");
         QVERIFY(!toNothing.isDirectory);
         QCOMPARE(namesIn(store.list(toFolder.path)), QStringList("file"));
-        if (host.isSftp()) {
-            // The file behind the link gets the new content, and keeps its mode.
-            QFile::setPermissions(folder + "/real/file", QFile::ReadOwner | QFile::WriteOwner);
-            store.upload(toFile.path, "new");
-            QCOMPARE(store.download(folder + "/real/file"), "new");
-            QCOMPARE(QFile::permissions(folder + "/real/file") & ~QFile::Permissions(0x0700),
-                     QFile::ReadOwner | QFile::WriteOwner);
-            QVERIFY(QFileInfo(folder + "/to file").isSymLink());
-        }
+        // The file behind the link gets the new content, and keeps its mode.
+        QFile::setPermissions(folder + "/real/file", QFile::ReadOwner | QFile::WriteOwner);
+        store.upload(toFile.path, "new");
+        QCOMPARE(store.download(folder + "/real/file"), "new");
+        QCOMPARE(QFile::permissions(folder + "/real/file") & ~QFile::Permissions(0x0700),
+                 QFile::ReadOwner | QFile::WriteOwner);
+        QVERIFY(QFileInfo(folder + "/to file").isSymLink());
         for (const RemoteEntry &entry : {toFolder, toFile, toNothing}) {
             if (!entry.path.isEmpty())
                 store.remove(entry);
@@ -209,6 +207,24 @@ private Q_SLOTS:
         QTEST(int(now.st_uid), "owner");
         QCOMPARE(now.st_gid, gid_t(1001));
         QCOMPARE(now.st_mode & 07777, mode_t(02664));
+    }
+
+    void keepsThePermissionsOfAReplacedFile_data() { addRows({"FTP by MLSD", "FTP by LIST"}); }
+    void keepsThePermissionsOfAReplacedFile()
+    {
+        const StorageHost host = testStore(QTest::currentDataTag());
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        store.createFolder(folder);
+        for (const int permissions : {0x7755, 0x6600}) {
+            const QString path = folder + "/a -> b " + QString::number(permissions);
+            store.upload(path, "old");
+            QVERIFY(QFile::setPermissions(path, QFile::Permissions(permissions)));
+            store.upload(path, "new");
+            QCOMPARE(store.download(path), "new");
+            QCOMPARE(int(QFile::permissions(path) & ~QFile::Permissions(0x0700)),
+                     permissions & ~0x0700);
+        }
     }
 
     void replacesWhereTheServerDoesNotRename()
