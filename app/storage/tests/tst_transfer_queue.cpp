@@ -139,6 +139,18 @@ private Q_SLOTS:
         QTRY_COMPARE(fixture.states(), "cccccc");
     }
 
+    void keepsItsConnectionsWhenFilesFail()
+    {
+        QueueFixture fixture;
+        std::atomic_int connections = 0;
+        fixture.memory.content().beforeConnect = [&connections] { ++connections; };
+        fixture.memory.content().beforeTransfer
+            = [](const QString &) { throw StorageError("Permission denied"); };
+        fixture.queue.enqueueAll(fixture.downloads(12));
+        QTRY_COMPARE(fixture.states(), "ffffffffffff");
+        QCOMPARE(connections, 5);
+    }
+
     void triesEachFileOnceWhereNobodyAnswers()
     {
         QueueFixture fixture;

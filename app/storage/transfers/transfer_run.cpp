@@ -61,7 +61,7 @@ QCoro::Task<void> TransferRun::run()
         error = thrown;
     }
     if (!error) {
-        m_endedWell = true;
+        m_leavesConnection = true;
         Q_EMIT ended(TransferStatus::completed, {});
         Q_EMIT left();
         co_return;
@@ -75,6 +75,7 @@ QCoro::Task<void> TransferRun::run()
     m_isCleaningUp = leavesPart;
     m_wasRefused
         = error->kind == StorageError::NotTrusted || error->kind == StorageError::LoginRefused;
+    m_leavesConnection = m_isConnected && !wasLost && !m_wasRefused;
     Q_EMIT ended(isCancelled ? TransferStatus::cancelled : TransferStatus::failed,
                  isCancelled && !saysMore ? QString() : error->text());
     if (leavesPart)

@@ -32,8 +32,12 @@ public:
     bool wasRefused() const { return m_wasRefused; }
     // The end was told, but a part file on the server still has to go.
     bool isCleaningUp() const { return m_isCleaningUp; }
-    // What a run that ended well leaves to the next one.
-    Connection takeConnection() { return m_endedWell ? std::move(m_connection) : Connection(); }
+    // What a run leaves to the next one: many servers take few connections, and one that is being
+    // closed still counts.
+    Connection takeConnection()
+    {
+        return m_leavesConnection ? std::move(m_connection) : Connection();
+    }
 
 Q_SIGNALS:
     // `error` is empty when the file is whole at its destination.
@@ -54,6 +58,6 @@ private:
     bool m_isConnected = false;
     bool m_wasForced = false;
     bool m_wasRefused = false;
-    bool m_endedWell = false;
+    bool m_leavesConnection = false;
     bool m_isCleaningUp = false;
 };
