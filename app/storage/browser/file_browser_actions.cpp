@@ -287,8 +287,13 @@ QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries
                 preparing.stop());
             walk = co_await whileAlive(this, std::move(walking));
         } else {
-            for (const RemoteEntry &entry : std::as_const(entries))
-                walk.items.append(downloadOf(entry, folder));
+            const auto list = [entries, folder] {
+                QList<TransferItem> items;
+                for (const RemoteEntry &entry : entries)
+                    items.append(downloadOf(entry, folder));
+                return items;
+            };
+            walk.items = co_await whileAlive(this, onWorker(list));
         }
         const auto look = [items = walk.items] { return takenLocalPaths(items); };
         const QSet<QString> taken = co_await whileAlive(this, onWorker(look));
@@ -341,7 +346,9 @@ FileBrowserActions::askToReplace(QList<TransferItem> items, QSet<QString> taken)
         item.hostId = m_browser.host().id;
         item.hostDisplayName = m_browser.host().displayName;
     }
-    const FreeItems free = freeOf(items, taken, m_queue.items());
+    const auto look
+        = [items, taken, queued = m_queue.items()] { return freeOf(items, taken, queued); };
+    const FreeItems free = co_await whileAlive(this, onWorker(look));
     if (free.items.size() == items.size())
         co_return items;
     auto asked = m_ui.dialogs.ask(replaceQuestion(items.size(), free));
