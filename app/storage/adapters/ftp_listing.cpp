@@ -103,9 +103,10 @@ static int permissionsOf(QStringView letters)
 
 static std::optional<FtpItem> readUnixLine(const QString &line, const QDate &today)
 {
+    // The month may have its name in any language: who knows only some of them would lose files.
     static const QRegularExpression form(
         uR"(^([-bcdlps])[-rwxsStTl]{9}\S*\s+\S.*?\s(\d+)\s+)"
-        uR"((?:([A-Za-z]{3})\s+(\d{1,2})\s+(\d{1,2}:\d{2}|\d{4})|(\d{4}-\d{2}-\d{2})\s+(\d{2}:\d{2})) (.+)$)"_s,
+        uR"((?:([^\s\d]\S*)\s+(\d{1,2})\s+(\d{1,2}:\d{2}|\d{4})|(\d{4}-\d{2}-\d{2})\s+(\d{2}:\d{2})) (.+)$)"_s,
         QRegularExpression::DotMatchesEverythingOption);
     const auto match = form.match(line);
     if (!match.hasMatch())

@@ -98,6 +98,7 @@ private Q_SLOTS:
             "folder 4096 2023-12-31T12:00:00 |d|");
         row("ls with year", "-rw------- 1 0 0 0 Feb 29  2020 12 Mar  1 07:05 x",
             "file 0 2020-02-29T00:00:00 |12 Mar  1 07:05 x|");
+        row("ls in German", "-rw-r--r-- 1 0 0 12 M\xc3\xa4r  1 07:05 x", "file 12  |x|");
         row("ls link", "lrwxrwxrwx 1 0 0 6 Jan  2  2024 a -> b -> c -> d",
             "link 6 2024-01-02T00:00:00 |a -> b|");
         row("DOS file", "01-31-24  03:04PM                   12  b.txt",
