@@ -199,7 +199,7 @@ FtpStorageAdapter::Ending FtpStorageAdapter::list(const QString &folder, const c
     prepare(request, folder.endsWith(u'/') ? folder : folder + u'/');
     if (qstrcmp(command, "NLST") == 0)
         request.set(CURLOPT_DIRLISTONLY, 1L);
-    else if (qstrcmp(command, "MLSD") == 0)
+    else
         request.set(CURLOPT_CUSTOMREQUEST, command);
     const Ending ending = run(request);
     text = request.body();
@@ -209,10 +209,16 @@ FtpStorageAdapter::Ending FtpStorageAdapter::list(const QString &folder, const c
 QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
 {
     using Reader = std::function<std::optional<QList<FtpItem>>(const QByteArray &)>;
+    const Reader readLines
+        = [](const QByteArray &text) { return readList(text, QDate::currentDate()); };
+    // Some servers take "-a" for the name of a file, and may say that there is nothing.
+    const Reader readAllLines = [&](const QByteArray &text) {
+        return text.contains(" .\n") ? readLines(text) : std::nullopt;
+    };
     const std::tuple<const char *, const char *, Reader> forms[] = {
         {"MLSD", "LIST", readMlsd},
-        {"LIST", "NLST",
-         [](const QByteArray &text) { return readList(text, QDate::currentDate()); }},
+        {"LIST -a", "LIST", readAllLines}, // else many leave out what begins with a dot
+        {"LIST", "NLST", readLines},
         {"NLST", nullptr,
          [&](const QByteArray &text) { return readNlst(text, bytesOfName(folder)); }},
     };

@@ -111,6 +111,7 @@ private Q_SLOTS:
         const QString neighbour = joinRemotePath(folder, "neighbour");
         store.upload(neighbour, "neighbour");
         QStringList names{" neighbour",
+                          ".hidden",
                           "neighbour ",
                           "a -> neighbour",
                           "a; neighbour",
