@@ -49,8 +49,13 @@ struct SftpAttributes
     };
     std::optional<Owner> owner;
 
-    bool isFolder() const { return mode && (*mode & 0170000) == 0040000; }
-    bool isLink() const { return mode && (*mode & 0170000) == 0120000; }
+    bool isFolder() const { return type() == 0040000; }
+    bool isLink() const { return type() == 0120000; }
+    // A pipe, socket or device.
+    bool isSpecial() const { return !isFolder() && !isLink() && type() != 0100000 && type() != 0; }
+
+private:
+    quint32 type() const { return mode.value_or(0) & 0170000; }
 };
 
 struct SftpEntry

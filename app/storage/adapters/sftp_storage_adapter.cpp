@@ -66,7 +66,7 @@ QList<RemoteEntry> SftpStorageAdapter::listFolder(const QString &path)
         entries.append(
             {joinRemotePath(folder, name), name, isFolder, isFolder ? 0 : qint64(attributes.size),
              attributes.modified ? QDateTime::fromSecsSinceEpoch(*attributes.modified) : now,
-             attributes.isLink()});
+             attributes.isLink(), attributes.isSpecial()});
     }
     if (hasLinks)
         followLinks(folder, entries);
@@ -91,6 +91,7 @@ void SftpStorageAdapter::followLinks(const QString &folder, QList<RemoteEntry> &
         if (!targets[i])
             continue;
         links[i]->isDirectory = targets[i]->isFolder();
+        links[i]->isSpecial = targets[i]->isSpecial();
         links[i]->size = links[i]->isDirectory ? 0 : qint64(targets[i]->size);
     }
 }

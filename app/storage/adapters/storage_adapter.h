@@ -21,6 +21,7 @@ struct RemoteEntry
     qint64 size = 0;
     QDateTime modified;
     bool isLink = false;
+    bool isSpecial = false; // a pipe, socket or device: reading one might never end
 };
 
 // The certificate that a server showed and that nobody vouches for.

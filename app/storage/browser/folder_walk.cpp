@@ -55,6 +55,8 @@ TransferItem downloadOf(const RemoteEntry &entry, const QString &localFolder)
     item.sourceName = entry.name;
     item.totalBytes = entry.size;
     try {
+        if (entry.isSpecial)
+            throw StorageError(u"This is a pipe, socket or device, and no file"_s);
         item.destPath = localFolder + u'/' + localNameFor(entry.name);
     } catch (const StorageError &error) {
         item.destPath = localFolder;

@@ -19,5 +19,6 @@ FolderWalk walkLocalFolder(const QString &folder, const QString &remoteFolder,
 void walkRemoteFolder(StorageAdapter &store, const QString &folder, const QString &localFolder,
                       const CancelToken &stop, FolderWalk &walk);
 
-// The download of one file. A name that this device cannot use makes an item that has failed.
+// The download of one file. What is none, and a name that this device cannot use, make an item that
+// has failed.
 TransferItem downloadOf(const RemoteEntry &entry, const QString &localFolder);

@@ -1,5 +1,6 @@
 #include "store_connection.h"
 
+#include "storage/browser/folder_walk.h"
 #include "store/vault/cipher.h"
 #include "testing/scripted_server.h"
 
@@ -183,6 +184,22 @@ private Q_SLOTS:
         }
         QCOMPARE(namesIn(store.list(folder)), QStringList("real"));
         QCOMPARE(namesIn(store.list(folder + "/real")), QStringList("file"));
+    }
+
+    // The server would wait at a pipe for ever, and our connection with it.
+    void downloadsNoPipe()
+    {
+        const StorageHost host = testStore("SFTP");
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        store.createFolder(folder);
+        QCOMPARE(mkfifo((folder + "/pipe").toLocal8Bit().constData(), 0666), 0);
+        QVERIFY(QFile::link("pipe", folder + "/link"));
+        store.upload(folder + "/file", "");
+        for (const auto &[name, status] :
+             {std::pair("pipe", TransferStatus::failed), std::pair("link", TransferStatus::failed),
+              std::pair("file", TransferStatus::queued)})
+            QCOMPARE(downloadOf(store.entry(folder, name), "/nowhere").status, status);
     }
 
     void keepsWhoseAReplacedFileIs_data()
