@@ -189,6 +189,7 @@ void SftpStorageAdapter::putInPlace(const Place &place)
             throw;
     }
     // The server renames over no file. The one before is out of its place for a moment only.
+    removeQuietly(place.aside); // of an earlier try: the target is there, so it is out of date
     m_client->rename(place.target, place.aside);
     try {
         m_client->rename(place.part, place.target);

@@ -253,6 +253,8 @@ private Q_SLOTS:
         const QString folder = testFolder(host);
         store.createFolder(folder);
         store.upload(folder + "/a", "old");
+        // Left by a connection that broke off just before the end.
+        store.upload(joinRemotePath(folder, asideNameOf("12345678-a")), "older");
         store.upload(folder + "/a", "new");
         QCOMPARE(store.download(folder + "/a"), "new");
         QCOMPARE(QDir(folder).entryList(QDir::Files | QDir::Hidden), QStringList("a"));
