@@ -1,6 +1,7 @@
 #include "schema/schema_tree_model.h"
 
 #include "schema/schema_menu.h"
+#include "ui/one_line.h"
 
 #include <unordered_set>
 
@@ -134,17 +135,6 @@ static QString iconOf(const NodeKey &key, const QString &routineType)
         break;
     }
     return {};
-}
-
-// Names may hold line breaks, and error texts have them.
-static QString onOneLine(QString text)
-{
-    for (QChar &letter : text) {
-        if (letter.category() == QChar::Other_Control || letter == QChar::LineSeparator
-            || letter == QChar::ParagraphSeparator)
-            letter = QLatin1Char(' ');
-    }
-    return text;
 }
 
 static QString kindOf(const NodeKey &key)

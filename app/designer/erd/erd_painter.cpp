@@ -1,5 +1,6 @@
 #include "designer/erd/erd_painter.h"
 
+#include "ui/one_line.h"
 #include "ui/theme_presets.h"
 
 #include <QFontMetricsF>
@@ -90,13 +91,7 @@ static void drawIcon(QPainter &painter, Sign sign, QPointF centre, const QColor 
 static QString oneLine(const QString &name)
 {
     constexpr qsizetype longest = 300;
-    QString line = name.left(longest);
-    for (QChar &letter : line) {
-        if (letter.category() == QChar::Other_Control || letter == QChar::LineSeparator
-            || letter == QChar::ParagraphSeparator)
-            letter = u' ';
-    }
-    return line;
+    return onOneLine(name.left(longest));
 }
 
 static bool hasEvenLetters(const QString &text)

@@ -7,6 +7,7 @@
 #include "storage/browser/taken_places.h"
 #include "storage/transfers/transfer_queue.h"
 #include "ui/module_file.h"
+#include "ui/one_line.h"
 #include "ui/ui_holders.h"
 
 #include <QFileInfo>
@@ -302,7 +303,7 @@ QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries
             co_return;
         m_queue.enqueueAll(*chosen);
         if (!isBulk && !hasFolders)
-            tellOfQueued(u"download of \"%1\""_s.arg(entries.first().name));
+            tellOfQueued(u"download of \"%1\""_s.arg(onOneLine(entries.first().name)));
         else
             tellOfQueued(u"%1 files for download"_s.arg(chosen->size()), walk.linksLeftOut);
     } catch (const StorageError &error) {
@@ -332,7 +333,7 @@ static DialogQuestion replaceQuestion(qsizetype count, const FreeItems &free)
     question.title = u"Replace Files?"_s;
     question.text = u"%1 of %2 files exist already, %3 among them."_s.arg(count - free.items.size())
                         .arg(count)
-                        .arg(free.exampleOfTaken);
+                        .arg(onOneLine(free.exampleOfTaken));
     question.actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
                         {u"Skip Existing"_s, SkipExisting, DialogAction::Plain},
                         {u"Replace"_s, ReplaceAll, DialogAction::Destructive}};
@@ -380,7 +381,7 @@ void FileBrowserActions::deleteEntry(int row)
     const bool isFolder = entry->isDirectory && !entry->isLink;
     startFlow("Deleting failed",
               askAndDelete({*entry}, isFolder ? u"Delete Folder?"_s : u"Delete File?"_s,
-                           u"Are you sure you want to delete \"%1\"?"_s.arg(entry->name),
+                           u"Are you sure you want to delete \"%1\"?"_s.arg(onOneLine(entry->name)),
                            u"Failed to delete: "_s));
 }
 

@@ -1,6 +1,7 @@
 #include "storage/browser/file_entries.h"
 
 #include "storage/browser/entry_texts.h"
+#include "ui/one_line.h"
 
 void FileEntries::show(const QList<RemoteEntry> &entries)
 {
@@ -40,7 +41,7 @@ QVariant FileEntries::data(const QModelIndex &index, int role) const
     const RemoteEntry &entry = m_entries[index.row()];
     switch (role) {
     case Name:
-        return entry.name;
+        return onOneLine(entry.name);
     case IsDirectory:
         return entry.isDirectory;
     case IsLink:

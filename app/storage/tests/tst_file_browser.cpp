@@ -513,6 +513,17 @@ private Q_SLOTS:
         QTRY_COMPARE(fixture.browser->currentPath(), "/d/b");
     }
 
+    // It would cover its neighbours, or pass for another one.
+    void showsEachNameOnOneLine()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/a\nb", QString("/d/") + QChar(0x202e) + "gpj.exe"});
+        fixture.show("/d");
+        const FileEntries *shown = fixture.browser->shownEntries();
+        QCOMPARE(shown->index(0).data(FileEntries::Name), "a b");
+        QCOMPARE(shown->index(1).data(FileEntries::Name), " gpj.exe");
+    }
+
     void drawsEntriesByTheirKind()
     {
         const RemoteEntry folder{"/photos.zip", "photos.zip", true, 5};

@@ -1,6 +1,7 @@
 #include "storage/transfers/transfer_lines.h"
 
 #include "storage/transfers/transfer_texts.h"
+#include "ui/one_line.h"
 
 TransferLines::TransferLines(QObject *parent)
     : QSortFilterProxyModel(parent)
@@ -42,7 +43,7 @@ QVariant TransferLines::data(const QModelIndex &index, int role) const
     case ItemId:
         return item.id;
     case SourceName:
-        return item.sourceName;
+        return onOneLine(item.sourceName);
     case DestPath:
         return item.destPath;
     case Status:
