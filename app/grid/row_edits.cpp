@@ -111,7 +111,7 @@ static QString leadsElsewhere()
 
 QString RowEdits::readOnlyReason() const
 {
-    if (m_shownServer != server())
+    if (m_model.cells().table() && m_shownServer != server())
         return QStringLiteral("Read-only: ") + leadsElsewhere();
     return m_shown ? m_shown->readOnlyReason : m_questionError;
 }

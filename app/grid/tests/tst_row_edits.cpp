@@ -146,7 +146,8 @@ private Q_SLOTS:
     {
         const ConnectionSettings otherProfile = m_workspace.sqliteProfile("other");
         QueryEditorState &other = openPeople(otherProfile);
-        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        const ConnectionSettings profile = m_workspace.sqliteProfile("people");
+        QueryEditorState &editor = openPeople(profile);
         RowEdits &edits = editsOf(editor);
         edits.setCell(edits.cellAt(0, 1), "z");
         auto *session = qobject_cast<DatabaseSession *>(editor.parent());
@@ -159,6 +160,10 @@ private Q_SLOTS:
         QCOMPARE(lockOf(edits, 1, 1), "Apply or revert the edits in people first.");
         QCOMPARE(edits.summary(), "1 row edited, 1 not in this result");
         QCOMPARE(names(other), "a b c d e");
+
+        run(editor, "DELETE FROM orders");
+        session->updateProfile(profile);
+        QCOMPARE(edits.readOnlyReason(), ""); // there are no rows
     }
 
     // Whichever tab is shown when the answer comes.
