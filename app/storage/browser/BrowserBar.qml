@@ -101,6 +101,10 @@ Rectangle {
             onClicked: root.browser.isSearchMode = false
         }
         onEdited: root.browser.searchQuery = text
+        Keys.onDownPressed: {
+            if (root.browser.visibleCount > 0)
+                root.keyboardFreed();
+        }
         onVisibleChanged: {
             if (visible)
                 forceActiveFocus(Qt.OtherFocusReason);

@@ -511,6 +511,13 @@ private Q_SLOTS:
         window.key(Qt::Key_Down);
         window.key(Qt::Key_Return);
         QTRY_COMPARE(fixture.browser->currentPath(), "/d/b");
+        window.key(Qt::Key_Backspace);
+        QTRY_COMPARE(fixture.browser->visibleCount(), 2);
+        QTest::keyClick(&window.view, Qt::Key_F, Qt::ControlModifier);
+        window.type("a");
+        window.key(Qt::Key_Down);
+        window.key(Qt::Key_Return);
+        QTRY_COMPARE(fixture.browser->currentPath(), "/d/a");
     }
 
     // It would cover its neighbours, or pass for another one.

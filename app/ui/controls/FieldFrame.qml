@@ -24,6 +24,12 @@ FocusScope {
         messageRoom = message.text !== "" ? message.height + Theme.spaceXs : 0;
     }
 
+    // A button in the box keeps the keyboard after a click. Who comes back later means the input.
+    onActiveFocusChanged: {
+        if (!activeFocus && input)
+            input.focus = true;
+    }
+
     implicitWidth: 220
     implicitHeight: box.y + boxHeight + messageRoom
     Component.onCompleted: makeRoom()

@@ -38,6 +38,12 @@ Item {
             onChosen: value => page.engine = value
         }
         AppButton { id: last; text: "Save" }
+        AppTextField {
+            id: searchField
+
+            label: "Search"
+            trailing: AppIconButton { id: clear; iconName: "close"; toolTip: "Clear" }
+        }
     }
 
     SignalSpy { id: choices; target: box; signalName: "chosen" }
@@ -77,6 +83,14 @@ Item {
             keyClick(Qt.Key_Backtab);
             keyClick("1");
             compare(page.name, "1");
+        }
+
+        function test_returnsToTheTextAfterItsButton() {
+            mouseClick(clear);
+            verify(clear.activeFocus);
+            last.forceActiveFocus();
+            searchField.forceActiveFocus();
+            verify(searchField.input.activeFocus);
         }
 
         function test_tabGoesFromFieldToField() {
