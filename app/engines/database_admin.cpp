@@ -26,8 +26,10 @@ static qint64 endPostgresSessions(EngineSession &session, const Dialect &dialect
 static qint64 endMySqlSessions(EngineSession &session, const Dialect &dialect, const QString &name,
                                qint64 editor)
 {
+    // As texts "Shop" and "shop" are equal, also where they are two databases.
     const auto others = session.query(
-        QStringLiteral("SELECT ID FROM information_schema.PROCESSLIST WHERE DB = %1 "
+        QStringLiteral("SELECT ID FROM information_schema.PROCESSLIST "
+                       "WHERE IF(@@lower_case_table_names = 0, BINARY DB = %1, DB = %1) "
                        "AND ID <> CONNECTION_ID() AND ID <> %2")
             .arg(textLiteral(dialect, name), QString::number(editor)));
     for (qint64 row = 0; row < others->rowCount(); ++row) {

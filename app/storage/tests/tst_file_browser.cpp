@@ -498,7 +498,6 @@ private Q_SLOTS:
         fixture.show("/d");
         ViewWindow &window = fixture.window;
         QTRY_VERIFY(window.shownType("FileView"));
-        window.shownType("FileView")->forceActiveFocus(Qt::TabFocusReason);
         QTest::keyClick(&window.view, Qt::Key_F, Qt::ControlModifier);
         window.type("b");
         QTRY_COMPARE(fixture.browser->visibleCount(), 1);
