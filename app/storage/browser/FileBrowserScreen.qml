@@ -154,6 +154,10 @@ FocusScope {
         anchors.fill: parent
         visible: root.hasList && !root.browser.isSelectionMode
         actions: root.actions
+        onKeyboardFreed: {
+            if (view.visible)
+                view.forceActiveFocus(Qt.OtherFocusReason);
+        }
     }
 
     Component {

@@ -11,9 +11,18 @@ FocusScope {
     property bool isOpen: false
     property real progress: isOpen ? 1 : 0
 
+    signal keyboardFreed()
+
     function toggle() { isOpen = !isOpen; }
 
     onVisibleChanged: isOpen = false
+    // The entries go, and the keyboard would go with them.
+    onIsOpenChanged: {
+        if (isOpen || !activeFocus)
+            return;
+        main.forceActiveFocus(Qt.OtherFocusReason);
+        keyboardFreed();
+    }
     Keys.onEscapePressed: event => {
         event.accepted = isOpen;
         isOpen = false;

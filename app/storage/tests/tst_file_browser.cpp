@@ -491,13 +491,19 @@ private Q_SLOTS:
         QTRY_VERIFY(window.shown("Download"));
     }
 
-    void givesTheKeysBackAfterASearch()
+    void givesTheKeysBackToTheFiles()
     {
         BrowserFixture fixture;
         fixture.addFiles({"/d/a/", "/d/b/"});
         fixture.show("/d");
         ViewWindow &window = fixture.window;
         QTRY_VERIFY(window.shownType("FileView"));
+        QVERIFY(window.press("Add"));
+        QTRY_VERIFY(window.shown("New Folder"));
+        window.click("New Folder");
+        QTRY_VERIFY(window.shown("Create Folder"));
+        window.key(Qt::Key_Escape);
+        QTRY_VERIFY(window.shownType("FileView")->hasActiveFocus());
         QTest::keyClick(&window.view, Qt::Key_F, Qt::ControlModifier);
         window.type("b");
         QTRY_COMPARE(fixture.browser->visibleCount(), 1);
