@@ -15,6 +15,12 @@ static SshKeysNotifier *savedKeys(const QObject *view)
     return engineObject<SshKeysNotifier>(qmlEngine(view));
 }
 
+SshKeyFormState::SshKeyFormState(QObject *parent)
+    : QObject(parent)
+{
+    connect(this, &SshKeyFormState::changed, this, &SshKeyFormState::forgetMendedErrors);
+}
+
 void SshKeyFormState::edit(const QString &keyId)
 {
     savedKeys(this)->noteEdited(keyId, this);
@@ -64,6 +70,14 @@ QVariantMap SshKeyFormState::findErrors() const
     else if (!m_privateKey.contains("PRIVATE KEY"_L1))
         errors[u"privateKey"_s] = u"Does not look like a valid private key PEM format"_s;
     return errors;
+}
+
+void SshKeyFormState::forgetMendedErrors()
+{
+    const QVariantMap found = findErrors();
+    const auto isMended = [&found](const auto &error) { return found.value(error.key()) != *error; };
+    if (m_errors.removeIf(isMended) > 0)
+        Q_EMIT errorsChanged();
 }
 
 void SshKeyFormState::save()

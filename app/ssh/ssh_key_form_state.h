@@ -20,7 +20,7 @@ class SshKeyFormState : public QObject
     Q_PROPERTY(QVariantMap errors READ errors NOTIFY errorsChanged)
 
 public:
-    using QObject::QObject;
+    explicit SshKeyFormState(QObject *parent = nullptr);
 
     bool isChanged() const { return entries() != m_loaded; }
     // By the name of the property. Only save() looks for them.
@@ -41,6 +41,7 @@ private:
     QCoro::Task<void> loadChosenFile(QByteArray field);
     QStringList entries() const { return {m_name, m_privateKey, m_passphrase, m_publicKey}; }
     QVariantMap findErrors() const;
+    void forgetMendedErrors();
     void showFailure(const QString &text) const;
 
     QString m_keyId;

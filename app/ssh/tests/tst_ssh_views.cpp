@@ -141,6 +141,7 @@ private Q_SLOTS:
         window.fileDialogs.answer.paths = {writeFile(window.folder, "\n" + key + "\n")};
         QVERIFY(window.press("Load File"));
         QTRY_VERIFY(window.shown("\n" + key + "\n"));
+        QVERIFY(!window.shown("Does not look like a valid private key PEM format"));
         window.fill("Private Key Passphrase (optional)", " locked ");
 
         const auto failsWith = [&window](const char *file, const QString &reason) {
