@@ -17,6 +17,8 @@ QmlView *QmlView::create(QQuickItem *host, const QUrl &file, QVariantMap propert
         return nullptr;
     }
     properties.insert(QStringLiteral("parent"), QVariant::fromValue(host));
+    // Some views take the focus as soon as they are made.
+    QQuickItem *const focusBefore = focusedItemIn(host->window()->contentItem());
     QObject *object = component.createWithInitialProperties(properties, qmlContext(host));
     if (!object) {
         qCWarning(viewLog, "%ls", qUtf16Printable(component.errorString()));
@@ -27,7 +29,7 @@ QmlView *QmlView::create(QQuickItem *host, const QUrl &file, QVariantMap propert
 
     auto *view = new QmlView(host);
     view->m_object = object;
-    view->m_focusBefore = focusedItemIn(host->window()->contentItem());
+    view->m_focusBefore = focusBefore;
     connect(object, answerSignal, view, SLOT(take(QVariant)));
     connect(object, &QObject::destroyed, view, &QmlView::dismiss);
     return view;

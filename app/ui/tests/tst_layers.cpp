@@ -6,6 +6,7 @@
 #include <QGuiApplication>
 #include <QQuickView>
 #include <QSignalSpy>
+#include <QTemporaryDir>
 #include <QTest>
 
 // What a flow gets back from the dialogs and pages that it opens, and the snack bar above them.
@@ -123,6 +124,24 @@ private Q_SLOTS:
         QCOMPARE(*m_answer, "saved");
         QTRY_COMPARE(m_holders.pages.depth(), 0);
         QCOMPARE(m_view->activeFocusItem(), m_base);
+    }
+
+    void givesTheKeyboardBackAfterAPageThatTakesItAtOnce()
+    {
+        const QTemporaryDir folder;
+        QFile page(folder.filePath("Page.qml"));
+        QVERIFY(page.open(QFile::WriteOnly));
+        page.write("import QtQuick\nimport Korvel.Ui\n"
+                   "AppPage { Item { Component.onCompleted: forceActiveFocus() } }");
+        page.close();
+        auto *const button = new QQuickItem(m_base);
+        button->forceActiveFocus();
+        startFlow("Showing failed",
+                  keep(m_holders.pages.push(QUrl::fromLocalFile(page.fileName()))));
+        QVERIFY(!button->hasActiveFocus());
+        QTest::keyClick(m_view.get(), Qt::Key_Escape);
+        QTRY_VERIFY(m_answer);
+        QTRY_VERIFY(button->hasActiveFocus());
     }
 
     void keepsTheMessageUnderTheMouse()
