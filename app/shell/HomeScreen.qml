@@ -58,12 +58,15 @@ FocusScope {
 
             objectName: "sectionTitle"
 
-            visible: root.section.titleKey !== ""
+            // Not by `visible`, which goes while a page lies above: the section would scroll.
+            readonly property bool isWanted: root.section.titleKey !== ""
+
+            visible: isWanted
             x: Theme.spaceXl
             width: parent.width - 2 * Theme.spaceXl
-            height: visible ? 64 : 0
+            height: isWanted ? 64 : 0
             verticalAlignment: Text.AlignVCenter
-            text: visible ? Tr.text(root.section.titleKey) : ""
+            text: isWanted ? Tr.text(root.section.titleKey) : ""
             size: Theme.fontDisplay
             weight: Font.Bold
             Accessible.role: Accessible.Heading
