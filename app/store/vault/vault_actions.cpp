@@ -24,6 +24,8 @@ VaultActions::VaultActions(VaultNotifier &vault, SecurityVaultService &service,
     , m_ui(ui)
 {
     connect(&vault, &VaultNotifier::stateChanged, this, &VaultActions::onVaultChanged);
+    // A vault that was made over open data leaves the state as it was.
+    connect(&vault, &VaultNotifier::unlockedByUser, this, &VaultActions::onVaultChanged);
     connect(cloud.account, &Account::userIdChanged, this, &VaultActions::changed);
 }
 
