@@ -78,6 +78,7 @@ ConfirmDialog {
                 secret: true
                 label: "New Master Password"
                 errorText: form.passwordError === "" ? "" : Tr.text(form.passwordError)
+                onEdited: form.forgetMendedErrors(password.text, confirmation.text)
                 onAccepted: root.choose("reset")
             }
             AppTextField {
@@ -87,6 +88,7 @@ ConfirmDialog {
                 secret: true
                 label: "Confirm New Master Password"
                 errorText: form.confirmationError === "" ? "" : Tr.text(form.confirmationError)
+                onEdited: form.forgetMendedErrors(password.text, confirmation.text)
                 onAccepted: root.choose("reset")
             }
         }

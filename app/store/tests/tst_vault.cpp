@@ -339,6 +339,31 @@ private Q_SLOTS:
         QVERIFY(!copy.holders.vaultService.isVaultEstablished());
         QCOMPARE(cloud.questions, 1);
     }
+
+    void knowsOfAVaultMadeOverOpenData()
+    {
+        QTemporaryDir folder;
+        Copy copy(folder, {});
+        VaultNotifier &vault = copy.holders.vault;
+        UiHolders ui(copy.preferences, nullptr, nullptr);
+        const VaultActions actions(vault, copy.holders.vaultService, copy.holders.cloud, ui);
+        awaited(vault.continueWithoutVault());
+        QTRY_COMPARE(vault.state().status, VaultStatus::Unlocked);
+        QVERIFY(!actions.hasVault());
+        vault.completeSetup(awaited(copy.holders.vaultService.setUpVault("a password")));
+        QVERIFY(actions.hasVault());
+    }
+
+    void callsAPasswordWrongNoLongerThanItIs()
+    {
+        VaultForm form;
+        QVERIFY(!form.check("short", ""));
+        form.forgetMendedErrors("long enough", "long");
+        QCOMPARE(form.passwordError(), "");
+        QCOMPARE(form.confirmationError(), "vault_password_mismatch");
+        form.forgetMendedErrors("long enough", "long enough");
+        QCOMPARE(form.confirmationError(), "");
+    }
 };
 
 static int runTests(int argc, char *argv[])

@@ -41,6 +41,7 @@ Rectangle {
             secret: true
             label: Tr.text("e2e_new_password")
             errorText: root.form.passwordError === "" ? "" : Tr.text(root.form.passwordError)
+            onEdited: root.form.forgetMendedErrors(replacement.text, confirmation.text)
             onAccepted: root.submit()
         }
         AppTextField {
@@ -50,6 +51,7 @@ Rectangle {
             secret: true
             label: Tr.text("vault_confirm_password")
             errorText: root.form.confirmationError === "" ? "" : Tr.text(root.form.confirmationError)
+            onEdited: root.form.forgetMendedErrors(replacement.text, confirmation.text)
             onAccepted: root.submit()
         }
         AppButton {

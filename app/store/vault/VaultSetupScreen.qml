@@ -187,6 +187,7 @@ AppPage {
                 secret: true
                 label: Tr.text("vault_master_password")
                 errorText: form.passwordError === "" ? "" : Tr.text(form.passwordError)
+                onEdited: form.forgetMendedErrors(password.text, confirmation.text)
                 onAccepted: parent.submit()
                 Component.onCompleted: forceActiveFocus(Qt.TabFocusReason)
             }
@@ -197,6 +198,7 @@ AppPage {
                 secret: true
                 label: Tr.text("vault_confirm_password")
                 errorText: form.confirmationError === "" ? "" : Tr.text(form.confirmationError)
+                onEdited: form.forgetMendedErrors(password.text, confirmation.text)
                 onAccepted: parent.submit()
             }
             AppButton {

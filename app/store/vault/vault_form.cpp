@@ -25,6 +25,15 @@ bool VaultForm::check(const QString &password, const QString &confirmation)
     return m_passwordError.isEmpty() && m_confirmationError.isEmpty();
 }
 
+void VaultForm::forgetMendedErrors(const QString &password, const QString &confirmation)
+{
+    if (password.size() >= shortestPassword)
+        m_passwordError.clear();
+    if (confirmation == password)
+        m_confirmationError.clear();
+    Q_EMIT changed();
+}
+
 void VaultForm::setDraft(const std::optional<VaultDraft> &draft)
 {
     m_draft = draft;

@@ -26,6 +26,8 @@ public:
     QString confirmationError() const { return m_confirmationError; }
     // Compares the two fields and tells whether the password may be set.
     bool check(const QString &password, const QString &confirmation);
+    // For the fields while they are typed into: nothing is called wrong that no longer is.
+    Q_INVOKABLE void forgetMendedErrors(const QString &password, const QString &confirmation);
 
     // The last password did not open anything.
     bool wasRefused() const { return m_wasRefused; }
