@@ -25,7 +25,14 @@ AppPage {
     VaultForm {
         id: form
 
+        readonly property bool isWaiting: busy
+
         onDone: root.finished(true)
+        // A refused password is typed anew, not behind itself.
+        onIsWaitingChanged: {
+            if (!isWaiting && wasRefused)
+                password.selectAll();
+        }
     }
 
     AppScrollView {

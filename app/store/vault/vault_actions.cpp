@@ -388,6 +388,7 @@ void VaultActions::unlockWithMasterPassword(VaultForm *form, const QString &mast
 
 QCoro::Task<void> VaultActions::unlock(QPointer<VaultForm> form, QString masterPassword)
 {
+    m_ui.snackBar.hide(); // the last refusal tells nothing about this password
     bool isOpen = co_await whileAlive(this, m_vault.unlockWithMasterPassword(masterPassword));
     // Where the data are open, the account's password will do as well.
     if (!isOpen && isSignedIn() && m_vault.state().status == VaultStatus::Unlocked)
