@@ -27,6 +27,7 @@ FieldFrame {
 
         anchors.fill: parent
         anchors.margins: 2
+        wheelEnabled: contentHeight > availableHeight // else it scrolls the form
 
         T.TextArea {
             id: area

@@ -46,6 +46,22 @@ Item {
         }
     }
 
+    Component {
+        id: form
+
+        AppScrollView {
+            width: 200
+            height: 100
+
+            Item {
+                width: parent.width
+                implicitHeight: 400
+
+                AppTextArea { width: parent.width }
+            }
+        }
+    }
+
     SignalSpy { id: choices; target: box; signalName: "chosen" }
 
     TestCase {
@@ -101,6 +117,12 @@ Item {
             }
             keyClick(Qt.Key_Backtab);
             verify(box.activeFocus);
+        }
+
+        function test_theWheelPassesAShortText() {
+            const view = createTemporaryObject(form, page);
+            mouseWheel(view, 50, 50, 0, -120);
+            tryVerify(() => view.contentItem.contentY > 0);
         }
 
         function test_severalLines() {
