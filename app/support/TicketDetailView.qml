@@ -107,6 +107,7 @@ FocusScope {
                 width: parent.width
                 height: Math.min(details.implicitHeight, root.height * 0.35)
                 visible: root.headerExpanded
+                focus: false
 
                 Column {
                     id: details

@@ -205,9 +205,13 @@ void SupportTest::sends_replies_in_their_order()
     window.open();
     QVERIFY(window.press(u"Support Tickets"_s));
     QTRY_VERIFY(!window.support.entries().isEmpty());
+    window.view.resize(600, 600); // no room for the list beside the ticket
+    QTRY_COMPARE(window.view.contentItem()->width(), 600.0);
     window.support.openEntry(id);
     QVERIFY(window.shows(u"No replies yet. Type a message below to start."_s));
     TicketThread &thread = *window.support.thread();
+    window.type(u"x"_s);
+    QCOMPARE(thread.draft(), u"x"_s);
     backend.fail(path, TestBackend::Held);
     const qsizetype before = backend.requests(path).size();
     for (const QString &text : {u"one"_s, u"two"_s}) {
