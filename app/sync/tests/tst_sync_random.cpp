@@ -94,13 +94,22 @@ public:
                 QFAIL(qPrintable(save + u" is lost"_s));
         }
         for (const auto &device : m_devices) {
-            const qsizetype before = TestBackend::instance().requests().size();
+            const qsizetype before = countSyncRequests();
             awaited(device->sync.syncNow());
-            QCOMPARE(TestBackend::instance().requests().size() - before, 8);
+            QCOMPARE(countSyncRequests() - before, 7);
         }
     }
 
 private:
+    // Each device also asks for its login now and then, by its own clock.
+    static qsizetype countSyncRequests()
+    {
+        const QJsonArray all = TestBackend::instance().requests();
+        return std::count_if(all.begin(), all.end(), [](const QJsonValue &request) {
+            return request["path"].toString() != u"/rest/active_devices";
+        });
+    }
+
     int below(int end) { return m_random.bounded(end); }
 
     static QString secretOf(const QJsonObject &content)
