@@ -183,6 +183,9 @@ private Q_SLOTS:
         Copy other(folder, {});
         awaited(other.holders.vault.refresh());
         awaited(other.holders.vault.startFresh());
+        QVERIFY_THROWS_EXCEPTION(
+            VaultChangedException,
+            awaited(locked.holders.vault.unlockWithMasterPassword("first password")));
         other.holders.vault.completeSetup(
             awaited(other.holders.vaultService.setUpVault("other password")));
 

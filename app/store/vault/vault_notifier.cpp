@@ -242,6 +242,8 @@ QCoro::Task<void> VaultNotifier::continueWithoutVault()
 
 QCoro::Task<bool> VaultNotifier::unlockWithMasterPassword(QString masterPassword)
 {
+    if (!m_service.isVaultEstablished()) // no password is wrong there
+        throw VaultChangedException();
     const bool isOpen = co_await whileAlive(this, m_service.unlockWithPassword(masterPassword));
     if (isOpen) {
         onUnlocked(masterPassword);

@@ -77,7 +77,8 @@ public:
     // A new user does without a master password.
     QCoro::Task<void> continueWithoutVault();
 
-    // False for a wrong password.
+    // False for a wrong password. Throws VaultChangedException when another copy of the program has
+    // thrown the vault away.
     QCoro::Task<bool> unlockWithMasterPassword(QString masterPassword);
     // Closes the open vault until its password is typed. Where nobody could open the data again
     // they stay open.
