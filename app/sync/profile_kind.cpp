@@ -369,7 +369,8 @@ void ProfileKind::noteSent(SqliteDatabase &database, const EntryState &sent) con
     database.run("UPDATE " + m_is.table
                      + " SET sync_last_cloud_updated_at = ?1, sync_seen = ?2, sync_dirty = CASE"
                        " WHEN sync_last_local_change_at IS ?3 THEN 0 ELSE sync_dirty END"
-                       " WHERE id = ?4",
+                       // Else it counts as never synced since, for another account.
+                       " WHERE id = ?4 AND sync_seen IS NOT NULL",
                  sent.notedTime, sent.seen, sent.changedAt, sent.id);
 }
 

@@ -1,6 +1,7 @@
 #include "sync_device.h"
 
 #include "store/history/query_history_notifier.h"
+#include "store/profiles/data_owner.h"
 #include "store/vault/earlier_passwords.h"
 #include "sync/cloud_time.h"
 #include "sync/decide.h"
@@ -45,6 +46,7 @@ private Q_SLOTS:
     void sealsAnewWhatTheAccountHadBefore();
     void leavesTheAccountToTheOtherCopyOfTheProgram();
     void keepsWhatTheOtherCopyHasNoted();
+    void notesNothingForTheNextAccount();
     void takesNothingIntoErasedData();
     void replacesWhatNobodyOpens();
     void replacesNothingByTheConsentOfAnotherUser();
@@ -497,6 +499,32 @@ void TestSync::keepsWhatTheOtherCopyHasNoted()
     QCOMPARE(earlierPasswords(here, encryption), QStringList({"first", "second"}));
     here.refresh();
     QCOMPARE(earlierPasswords(here, encryption), QStringList("second"));
+}
+
+void TestSync::notesNothingForTheNextAccount()
+{
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    awaited(device.sync.syncNow());
+    device.saveConnection(u"Shop"_s, u"1"_s);
+    const QString path = u"/rest/connections"_s;
+    backend.fail(path, TestBackend::Held, 0, 2);
+    const qsizetype before = backend.requests(path).size();
+    device.sync.startSync();
+    QTRY_COMPARE(backend.requests(path).size(), before + 1);
+    backend.release();
+    QTRY_COMPARE(backend.requests(path).size(), before + 2);
+    // Another copy of the program signs somebody else in. The next pass would remove here what that
+    // account does not have.
+    countAsNeverSynced(device.store.store, device.preferences);
+    backend.release();
+    QTRY_VERIFY(!device.sync.status().isSyncing());
+    SqliteStatement row = device.store.store.database().prepare(
+        "SELECT sync_dirty, sync_last_cloud_updated_at FROM connections_table");
+    QVERIFY(row.next());
+    QCOMPARE(row.integer(0), 1);
+    QVERIFY(row.isNull(1));
 }
 
 void TestSync::takesNothingIntoErasedData()
