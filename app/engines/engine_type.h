@@ -23,7 +23,7 @@ struct TransactionWords
 };
 
 // One engine and all that sets it apart. Who adds an engine fills in its row and adds a folder with
-// its session and adapter; no other code asks which engine it has before it.
+// its session and adapter; no other room asks for more than the dialect of its SQL.
 struct EngineRow
 {
     const char *name; // as profiles store it and the user reads it
