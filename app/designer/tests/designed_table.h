@@ -2,6 +2,7 @@
 
 #include "designer/table_designer_state.h"
 #include "schema/tests/tree_window.h"
+#include "testing/client_tools.h"
 
 #include <QQmlContext>
 
@@ -79,38 +80,21 @@ private:
     TreeWindow &m_tree;
 };
 
-inline QStringList linesOf(const QString &program, const QStringList &arguments,
-                           const QProcessEnvironment &environment)
-{
-    QProcess process;
-    process.setProcessEnvironment(environment);
-    process.start(program, arguments);
-    if (!process.waitForFinished() || process.exitCode() != 0)
-        qFatal("%s: %s", qPrintable(program), process.readAllStandardError().constData());
-    return QString::fromUtf8(process.readAllStandardOutput()).split(QLatin1Char('\n'));
-}
-
 // The structure of the whole database, by the engine's own dump.
 inline QStringList dumpOf(const ConnectionSettings &profile)
 {
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     const QString port = QString::number(profile.port);
-    if (profile.engine.isFile())
-        return linesOf(QStringLiteral("sqlite3"), {profile.database, QStringLiteral(".schema")},
-                       environment);
-    if (profile.engine == EngineType::PostgreSql) {
-        environment.insert(QStringLiteral("PGPASSWORD"), profile.password);
-        return linesOf(QStringLiteral("pg_dump"),
-                       {"-h", "127.0.0.1", "-p", port, "-U", profile.username, "--schema-only",
-                        profile.database},
-                       environment);
-    }
-    environment.insert(QStringLiteral("MYSQL_PWD"), profile.password);
-    return linesOf(QStringLiteral("mariadb-dump"),
-                   {"-h", "127.0.0.1", "-P", port, "-u", profile.username, "--no-data",
-                    "--skip-dump-date", "--triggers",
-                    "--ignore-table=" + profile.database + ".shown", profile.database},
-                   environment);
+    const QByteArray dump = profile.engine.isFile()
+        ? toolOutput("sqlite3", {profile.database, ".schema"})
+        : profile.engine == EngineType::PostgreSql
+        ? toolOutput("pg_dump",
+                     {"-h", "127.0.0.1", "-p", port, "-U", profile.username, "--schema-only",
+                      profile.database})
+        : toolOutput("mariadb-dump",
+                     {"-h", "127.0.0.1", "-P", port, "-u", profile.username, "--no-data",
+                      "--skip-dump-date", "--triggers",
+                      "--ignore-table=" + profile.database + ".shown", profile.database});
+    return QString::fromUtf8(dump).split(QLatin1Char('\n'));
 }
 
 // "-" and "+" before the lines that only one of the two has. Their order does not count: SQLite

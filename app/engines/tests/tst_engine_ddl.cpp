@@ -1,10 +1,8 @@
 #include "ddl_sources.h"
 #include "test_engine.h"
 #include "testing/awaited.h"
-#include "testing/mariadb_server.h"
-#include "testing/postgres_server.h"
+#include "testing/client_tools.h"
 
-#include <QProcess>
 #include <QRegularExpression>
 #include <QTest>
 
@@ -24,25 +22,9 @@ private Q_SLOTS:
     void leaves_no_transaction_behind_when_cancelled();
 };
 
-static QString outputOf(const QString &program, const QStringList &arguments,
-                        const QString &password, const QString &input = {})
+static QString withoutLines(const QByteArray &text, const char *pattern)
 {
-    QProcess process;
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(QStringLiteral("PGPASSWORD"), password);
-    environment.insert(QStringLiteral("MYSQL_PWD"), password);
-    process.setProcessEnvironment(environment);
-    process.start(program, arguments);
-    process.write(input.toUtf8());
-    process.closeWriteChannel();
-    if (!process.waitForFinished(120000) || process.exitCode() != 0)
-        throw std::runtime_error(process.readAllStandardError().toStdString());
-    return QString::fromUtf8(process.readAllStandardOutput());
-}
-
-static QString withoutLines(const QString &text, const char *pattern)
-{
-    QStringList lines = text.split(QLatin1Char('\n'));
+    QStringList lines = QString::fromUtf8(text).split(QLatin1Char('\n'));
     const QRegularExpression unwanted(QString::fromLatin1(pattern));
     lines.removeIf([&unwanted](const QString &line) { return unwanted.match(line).hasMatch(); });
     return lines.join(QLatin1Char('\n'));
@@ -65,38 +47,19 @@ static QString dumpOf(const TestEngine &server, const QString &database)
             .trimmed();
     }
     if (login.port == PostgresServer::instance().port()) {
-        return withoutLines(outputOf(QStringLiteral("pg_dump"),
-                                     {QStringLiteral("-sOx"), QStringLiteral("-h127.0.0.1"),
-                                      QStringLiteral("-p%1").arg(login.port), QStringLiteral("-U"),
-                                      login.username, database},
-                                     login.password),
+        return withoutLines(toolOutput(QStringLiteral("pg_dump"),
+                                       {QStringLiteral("-sOx"), QStringLiteral("-h127.0.0.1"),
+                                        QStringLiteral("-p%1").arg(login.port),
+                                        QStringLiteral("-U"), login.username, database}),
                             R"(^\\(un)?restrict )");
     }
     // What is left out sets the character set of the session that made a view.
     return withoutLines(
-        outputOf(QStringLiteral("mariadb-dump"),
-                 addressOf(login)
-                     + QStringList{QStringLiteral("--no-data"), QStringLiteral("--routines"),
-                                   QStringLiteral("--skip-comments"), database},
-                 login.password),
+        toolOutput(QStringLiteral("mariadb-dump"),
+                   addressOf(login)
+                       + QStringList{QStringLiteral("--no-data"), QStringLiteral("--routines"),
+                                     QStringLiteral("--skip-comments"), database}),
         "character_set|collation_connection|^ALTER DATABASE");
-}
-
-// The lines that only one of two dumps has.
-static QString difference(const QString &one, const QString &other)
-{
-    const QStringList lines = one.split(QLatin1Char('\n'));
-    const QStringList otherLines = other.split(QLatin1Char('\n'));
-    QString difference;
-    for (const QString &line : lines) {
-        if (!otherLines.contains(line))
-            difference += QStringLiteral("\n< ") + line;
-    }
-    for (const QString &line : otherLines) {
-        if (!lines.contains(line))
-            difference += QStringLiteral("\n> ") + line;
-    }
-    return difference.isEmpty() && one != other ? QStringLiteral("other order") : difference;
 }
 
 static DdlText textOf(DatabaseAdapter &adapter, const QString &database, const DdlScope &scope)

@@ -1,31 +1,11 @@
 #pragma once
 
 #include "engines/tests/test_engine.h"
-#include "testing/mariadb_server.h"
-#include "testing/postgres_server.h"
+#include "testing/client_tools.h"
 
-#include <QProcess>
 #include <QRegularExpression>
 
 // The servers' own tools, which tell what a database really holds and bring it back.
-
-// The output of a program. Throws with its message when it fails.
-inline QByteArray outputOf(const QString &program, const QStringList &arguments,
-                           const QByteArray &input = {})
-{
-    QProcess process;
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert("PGPASSWORD", PostgresServer::instance().password());
-    environment.insert("MYSQL_PWD", MariaDbServer::instance().password());
-    process.setProcessEnvironment(environment);
-    process.start(program, arguments);
-    process.write(input);
-    process.closeWriteChannel();
-    if (!process.waitForFinished(120'000) || process.exitCode() != 0)
-        throw std::runtime_error(program.toStdString() + ": "
-                                 + process.readAllStandardError().toStdString());
-    return process.readAllStandardOutput();
-}
 
 inline bool isPostgres(const TestEngine &server)
 {
@@ -43,9 +23,9 @@ inline QByteArray dumpOf(const TestEngine &server, const QString &database,
                          const QStringList &options)
 {
     if (server.isFile())
-        return outputOf("sqlite3", {database, ".dump"});
-    return outputOf(isPostgres(server) ? "pg_dump" : "mariadb-dump",
-                    addressOf(server) + options + QStringList(database));
+        return toolOutput("sqlite3", {database, ".dump"});
+    return toolOutput(isPostgres(server) ? "pg_dump" : "mariadb-dump",
+                      addressOf(server) + options + QStringList(database));
 }
 
 // Everything in the database, as two equal ones show it.
@@ -69,29 +49,12 @@ inline QString contentOf(const TestEngine &server, const QString &database)
 inline void restore(const TestEngine &server, const QString &database, const QByteArray &script)
 {
     if (server.isFile())
-        outputOf("sqlite3", {"-bail", database}, script);
+        toolOutput("sqlite3", {"-bail", database}, script);
     else if (isPostgres(server))
-        outputOf("psql", addressOf(server) + QStringList{"-Xqv", "ON_ERROR_STOP=1", database},
-                 script);
+        toolOutput("psql", addressOf(server) + QStringList{"-Xqv", "ON_ERROR_STOP=1", database},
+                   script);
     else
-        outputOf("mariadb",
-                 addressOf(server) + QStringList{"--default-character-set=utf8mb4", database},
-                 script);
-}
-
-// The lines that only one of two texts has; empty when they are equal.
-inline QString difference(const QString &one, const QString &other)
-{
-    const QStringList lines = one.split(QLatin1Char('\n'));
-    const QStringList otherLines = other.split(QLatin1Char('\n'));
-    QString difference;
-    for (const QString &line : lines) {
-        if (!otherLines.contains(line))
-            difference += "\n< " + line.left(500);
-    }
-    for (const QString &line : otherLines) {
-        if (!lines.contains(line))
-            difference += "\n> " + line.left(500);
-    }
-    return difference.isEmpty() && one != other ? QString("other order") : difference.left(3000);
+        toolOutput("mariadb",
+                   addressOf(server) + QStringList{"--default-character-set=utf8mb4", database},
+                   script);
 }

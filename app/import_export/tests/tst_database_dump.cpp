@@ -335,9 +335,9 @@ void TestDatabaseDump::comes_back_for_an_ordinary_role()
     QCOMPARE(exportTo(path, *adapter), "database_exported_success");
     login.database = copy;
     QCOMPARE(importFrom(path, *server.connect(login)), "sql_file_executed_success");
-    outputOf("psql",
-             {"-h127.0.0.1", QString("-p%1").arg(login.port), "-Xqv", "ON_ERROR_STOP=1", "-f", path,
-              QString("user=%1 password=p dbname=%2").arg(role, copy)});
+    toolOutput("psql",
+               {"-h127.0.0.1", QString("-p%1").arg(login.port), "-Xqv", "ON_ERROR_STOP=1", "-f",
+                path, QString("user=%1 password=p dbname=%2").arg(role, copy)});
     QCOMPARE(difference(contentOf(server, copy), contentOf(server, server.database())), QString());
 
     // A role that sees only some of the rows or columns gets no file that looks complete.

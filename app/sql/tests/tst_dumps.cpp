@@ -1,9 +1,7 @@
 #include "sql/script.h"
-#include "testing/mariadb_server.h"
-#include "testing/postgres_server.h"
+#include "testing/client_tools.h"
 
 #include <QFile>
-#include <QProcess>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -19,23 +17,6 @@ private Q_SLOTS:
     void mariaDb();
     void sqlite();
 };
-
-// The output of a client tool. Throws with its message when it fails.
-static QByteArray run(const QString &program, const QStringList &arguments,
-                      const QByteArray &input = {})
-{
-    QProcess process;
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert("PGPASSWORD", PostgresServer::instance().password());
-    environment.insert("MYSQL_PWD", MariaDbServer::instance().password());
-    process.setProcessEnvironment(environment);
-    process.start(program, arguments);
-    process.write(input);
-    process.closeWriteChannel();
-    if (!process.waitForFinished(60'000) || process.exitCode() != 0)
-        throw std::runtime_error(process.readAllStandardError().toStdString());
-    return process.readAllStandardOutput();
-}
 
 // Clients differ in what they do with the comments in front of a statement.
 static void addCode(QByteArrayList &statements, const Dialect &dialect, QByteArrayView text)
@@ -79,15 +60,15 @@ void TestDumps::postgres()
                  source);
     const QStringList link{"--host=127.0.0.1", QString("--port=%1").arg(server.port()),
                            "--username=" + server.user()};
-    const QByteArray dump = run("pg_dump", link + QStringList{"--inserts", source});
+    const QByteArray dump = toolOutput("pg_dump", link + QStringList{"--inserts", source});
 
     const QString target = PostgresServer::instance().createDatabase();
     server.query("ALTER DATABASE " + target + " SET log_statement = 'all'");
     QFile log(server.filePath("server.log"));
     QVERIFY(log.open(QFile::ReadOnly));
     log.seek(log.size());
-    run("psql", link + QStringList{"--no-psqlrc", "--set=ON_ERROR_STOP=1", "--quiet", target},
-        dump);
+    toolOutput("psql",
+               link + QStringList{"--no-psqlrc", "--set=ON_ERROR_STOP=1", "--quiet", target}, dump);
 
     // The log indents the lines behind the first one by a tab.
     QByteArray entries = log.readAll().replace("\n\t", "\v");
@@ -130,13 +111,13 @@ void TestDumps::mariaDb()
                  source);
     const QStringList link{"--no-defaults", "--host=127.0.0.1",
                            QString("--port=%1").arg(server.port()), "--user=" + server.user()};
-    const QByteArray dump
-        = run("mariadb-dump", link + QStringList{"--routines", "--triggers", "--events", source});
+    const QByteArray dump = toolOutput(
+        "mariadb-dump", link + QStringList{"--routines", "--triggers", "--events", source});
 
     const QString target = MariaDbServer::instance().createDatabase();
     server.query("SET GLOBAL log_output = 'TABLE'; SET GLOBAL general_log = 1;");
-    run("mariadb", link + QStringList{"--default-character-set=utf8mb4", "--comments", target},
-        dump);
+    toolOutput("mariadb",
+               link + QStringList{"--default-character-set=utf8mb4", "--comments", target}, dump);
     server.query("SET GLOBAL general_log = 0;");
 
     const QString entries
@@ -156,7 +137,7 @@ void TestDumps::sqlite()
     const Dialect dialect{EngineId::Sqlite, false};
     QTemporaryDir folder;
     const QString file = folder.filePath("a.db");
-    run("sqlite3", {"-batch", "-bail", file}, R"(
+    toolOutput("sqlite3", {"-batch", "-bail", file}, R"(
         CREATE TABLE [a;b"c] (id INTEGER PRIMARY KEY, note TEXT, picture BLOB DEFAULT ';'); -- a;
         INSERT INTO [a;b"c] VALUES (1, 'it''s; /* x', x'00ff'), (2, 'ends with \', NULL),
             (3, 'a' || char(10) || 'END;' || char(13, 10) || '--', ''), (4, '*/ [ ` " é', 1e300);
@@ -167,7 +148,7 @@ void TestDumps::sqlite()
             DELETE FROM log; /* a; */ END;
     )");
 
-    const QByteArray dump = run("sqlite3", {file, ".dump"});
+    const QByteArray dump = toolOutput("sqlite3", {file, ".dump"});
 
     sqlite3 *database = nullptr;
     QCOMPARE(sqlite3_open(":memory:", &database), SQLITE_OK);
