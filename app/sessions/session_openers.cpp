@@ -66,11 +66,8 @@ void SessionOpeners::openSshTerminalTab(const QString &clientId)
 // False when no such client is stored.
 bool SessionOpeners::showSshTerminal(const QString &clientId)
 {
-    const QList<SshClientProfile> &clients = m_store.sshClients.list();
-    const auto client
-        = std::find_if(clients.cbegin(), clients.cend(),
-                       [&](const SshClientProfile &one) { return one.id == clientId; });
-    if (client == clients.cend())
+    const SshClientProfile *client = m_store.sshClients.find(clientId);
+    if (!client)
         return false;
     const int index = m_sessions.openSession(client->map(), true);
     m_sessions.setActiveSessionIndex(index);

@@ -30,10 +30,8 @@ void SshClientFormActions::edit(SshClientFormState *form, const QString &clientI
         return form->setOwnKey(route.ownKey);
     }
     m_services.store.sshClients.noteEdited(clientId, form);
-    for (const SshClientProfile &client : m_services.store.sshClients.list()) {
-        if (client.id == clientId)
-            form->load(client.id, client.name, RouteSettings::fromClient(client.map()));
-    }
+    if (const SshClientProfile *client = m_services.store.sshClients.find(clientId))
+        form->load(client->id, client->name, RouteSettings::fromClient(client->map()));
 }
 
 bool SshClientFormActions::validate(SshClientFormState *form) const

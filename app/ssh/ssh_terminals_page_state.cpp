@@ -70,11 +70,8 @@ SshTerminalsPageState::SshTerminalsPageState(StoreHolders &store, OpenTerminal o
 
 WriteResult SshTerminalsPageState::deleteProfile(const QString &id)
 {
-    QString name;
-    for (const SshClientProfile &client : m_store.sshClients.list()) {
-        if (client.id == id)
-            name = client.name;
-    }
+    const SshClientProfile *client = m_store.sshClients.find(id);
+    const QString name = client ? client->name : QString();
     const WriteResult result = m_store.sshClients.deleteClient(id);
     if (result.isOk())
         m_ui.snackBar.show(u"SSH Client \"%1\" deleted."_s.arg(name), SnackBar::Danger);

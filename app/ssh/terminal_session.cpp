@@ -126,13 +126,10 @@ void TerminalSession::connectShell()
     QJsonObject profile = m_profile;
     const QString id = profile["id"_L1].toString();
     if (!id.isEmpty()) {
-        const auto &stored = m_services.clients.list();
-        const auto found
-            = std::find_if(stored.cbegin(), stored.cend(),
-                           [&id](const SshClientProfile &client) { return client.id == id; });
-        if (found == stored.cend())
+        const SshClientProfile *stored = m_services.clients.find(id);
+        if (!stored)
             return fail(u"This SSH profile was deleted"_s);
-        profile = found->map();
+        profile = stored->map();
     }
     const MadeRouteSpec made
         = makeRouteSpec(RouteSettings::fromClient(profile), m_services.keys.list());

@@ -55,6 +55,12 @@ template <typename Record> class StoredRecords : public StoredList
 {
 public:
     const QList<Record> &list() const { return m_list; }
+    // Null when the list holds no such entry. Valid until the list changes.
+    const Record *find(const QString &id) const
+    {
+        const auto found = std::ranges::find(m_list, id, &Record::id);
+        return found == m_list.cend() ? nullptr : &*found;
+    }
 
 protected:
     using Reader = std::function<LoadedRows<Record>()>;

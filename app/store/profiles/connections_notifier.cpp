@@ -115,15 +115,6 @@ ConnectionsNotifier::ConnectionsNotifier(ProfileRepositories &repositories, Prof
     , m_writer(writer)
 { }
 
-const ConnectionProfile *ConnectionsNotifier::find(const QString &id) const
-{
-    for (const ConnectionProfile &profile : list()) {
-        if (profile.id == id)
-            return &profile;
-    }
-    return nullptr;
-}
-
 SavedConnection ConnectionsNotifier::saveConnection(ConnectionSave save)
 {
     ProfileLists touched = ProfileList::Connections;

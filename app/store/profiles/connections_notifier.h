@@ -11,9 +11,6 @@ class ConnectionsNotifier : public StoredRecords<ConnectionProfile>
 public:
     ConnectionsNotifier(ProfileRepositories &repositories, ProfileWriter &writer);
 
-    // Null when the list holds no such connection. Valid until the list changes.
-    const ConnectionProfile *find(const QString &id) const;
-
     // With everything that belongs to it, or nothing at all.
     SavedConnection saveConnection(ConnectionSave save);
 

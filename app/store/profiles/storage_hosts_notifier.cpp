@@ -19,15 +19,6 @@ StorageHostsNotifier::StorageHostsNotifier(ProfileRepositories &repositories, Pr
     , m_writer(writer)
 { }
 
-const StorageHost *StorageHostsNotifier::find(const QString &id) const
-{
-    for (const StorageHost &host : list()) {
-        if (host.id == id)
-            return &host;
-    }
-    return nullptr;
-}
-
 WriteResult StorageHostsNotifier::addHost(const StorageHost &host)
 {
     QJsonObject stored = host.storedForm();

@@ -11,9 +11,6 @@ class StorageHostsNotifier : public StoredRecords<StorageHost>
 public:
     StorageHostsNotifier(ProfileRepositories &repositories, ProfileWriter &writer);
 
-    // Null when there is none.
-    const StorageHost *find(const QString &id) const;
-
     // A host without an id gets a new one.
     WriteResult addHost(const StorageHost &host);
     // Replaces name, protocol and fields of the stored profile; its folder is changed by moves
