@@ -80,9 +80,8 @@ public:
     // Reads the shown rows anew, if that does nothing else: the statement alone, never the script
     // around it. False when they stay as they are.
     QCoro::Task<bool> readAgain(QPointer<QueryTab> tab);
-    // Asks before edited rows go with their tabs. True when they may.
-    QCoro::Task<bool> mayForget(QList<QPointer<QueryTab>> tabs);
-    // The same for the end of the editor, where text goes too that the store could not take.
+    // Asks before the editor ends with edited rows, or with text that the store could not take.
+    // True when they may go.
     QCoro::Task<bool> mayForgetAll();
 
     Q_INVOKABLE void runActiveTab();
@@ -111,7 +110,9 @@ private:
     void restoreTabs();
     void insertTab(int index, const StoredQueryTab &stored);
     void removeTab(int index);
-    // After the question for edited rows.
+    // Asks before edited rows go with their tabs. True when they may.
+    QCoro::Task<bool> mayForget(QList<QPointer<QueryTab>> tabs);
+    // After that question.
     QCoro::Task<void> closeTabs(QList<QPointer<QueryTab>> tabs);
     void appendAndSelect(const QString &text, const QString &database, const QString &title,
                          bool hasCustomTitle);

@@ -10,7 +10,8 @@
 #include "sql/lexer.h"
 #include "sql/script.h"
 
-QString copyRefusal()
+// Where the server takes none.
+static QString copyRefusal()
 {
     return QStringLiteral("This SQL dump file contains 'COPY FROM stdin' statements. Please export "
                           "your PostgreSQL dump using the '--inserts' flag (e.g., pg_dump "

@@ -21,6 +21,3 @@ struct ScriptLook
 // Reads the whole script. Raises an EngineError for what would stop its run half-way.
 ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect &dialect,
                         TransferNotes &notes, const CancelToken &cancel);
-
-// "This SQL dump file contains 'COPY FROM stdin' statements. ...": where the server takes none.
-QString copyRefusal();

@@ -2,7 +2,7 @@
 
 #include "sql/connect_descriptor.h"
 
-QString pluralOf(ObjectKind kind)
+static QString pluralOf(ObjectKind kind)
 {
     switch (kind) {
     case ObjectKind::Table:

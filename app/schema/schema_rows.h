@@ -46,6 +46,3 @@ struct SchemaRows
 // The search reads only what was loaded. It shows what matches with all that leads there; a node
 // that matches by its name, but has nothing below that does, shows everything.
 SchemaRows rowsInSight(const SchemaSight &sight);
-
-// "tables", as the server's objects are called in messages.
-QString pluralOf(ObjectKind kind);

@@ -10,33 +10,6 @@ int ErdModel::placeOf(const ErdTable &table) const
     return found == tables.end() ? -1 : int(found - tables.begin());
 }
 
-ErdModel readErdModel(const EngineCatalog &catalog, EngineSession &session, const ErdScope &scope)
-{
-    const QStringList schemas = scope.schema.isEmpty()
-        ? catalog.userSchemas(session, scope.database)
-        : QStringList{scope.schema};
-    QList<SchemaObject> objects = catalog.objects(session, schemas, {ObjectKind::Table});
-    std::stable_sort(objects.begin(), objects.end(), [&](const auto &one, const auto &other) {
-        return schemas.indexOf(one.schema) < schemas.indexOf(other.schema);
-    });
-    QList<TableName> names;
-    for (const SchemaObject &object : std::as_const(objects))
-        names.append({object.schema, object.name});
-
-    ErdModel model;
-    QList<QList<ColumnSummary>> columns = catalog.columns(session, names);
-    for (qsizetype i = 0; i < names.size(); ++i)
-        model.tables.append({names[i].schema, names[i].name, std::move(columns[i])});
-    try {
-        model.relations = erdRelations(model.tables, catalog.foreignKeys(session, schemas));
-    } catch (const EngineError &error) {
-        if (error.kind != EngineError::Server && error.kind != EngineError::NotSupported)
-            throw;
-        model.relationsError = error.message;
-    }
-    return model;
-}
-
 // Finds names as they are written and, where there is none, without regard to letter case: SQLite
 // answers them as the REFERENCES clause has them.
 class PlacesByName
@@ -74,7 +47,9 @@ static int columnCalled(const QList<ColumnSummary> &columns, const QString &name
     return -1;
 }
 
-QList<ErdRelation> erdRelations(const QList<ErdTable> &tables, const QList<ForeignKeyColumn> &keys)
+// Keys over several columns count with their first pair. What leads out of the tables is left out.
+static QList<ErdRelation> erdRelations(const QList<ErdTable> &tables,
+                                       const QList<ForeignKeyColumn> &keys)
 {
     PlacesByName places;
     for (int i = 0; i < tables.size(); ++i)
@@ -94,4 +69,31 @@ QList<ErdRelation> erdRelations(const QList<ErdTable> &tables, const QList<Forei
             relations.append(relation);
     }
     return relations;
+}
+
+ErdModel readErdModel(const EngineCatalog &catalog, EngineSession &session, const ErdScope &scope)
+{
+    const QStringList schemas = scope.schema.isEmpty()
+        ? catalog.userSchemas(session, scope.database)
+        : QStringList{scope.schema};
+    QList<SchemaObject> objects = catalog.objects(session, schemas, {ObjectKind::Table});
+    std::stable_sort(objects.begin(), objects.end(), [&](const auto &one, const auto &other) {
+        return schemas.indexOf(one.schema) < schemas.indexOf(other.schema);
+    });
+    QList<TableName> names;
+    for (const SchemaObject &object : std::as_const(objects))
+        names.append({object.schema, object.name});
+
+    ErdModel model;
+    QList<QList<ColumnSummary>> columns = catalog.columns(session, names);
+    for (qsizetype i = 0; i < names.size(); ++i)
+        model.tables.append({names[i].schema, names[i].name, std::move(columns[i])});
+    try {
+        model.relations = erdRelations(model.tables, catalog.foreignKeys(session, schemas));
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server && error.kind != EngineError::NotSupported)
+            throw;
+        model.relationsError = error.message;
+    }
+    return model;
 }

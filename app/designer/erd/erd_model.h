@@ -43,6 +43,3 @@ struct ErdScope
 // Four statements at most, but for SQLite. Raises the EngineError of what cannot be read; only
 // refused foreign keys leave the tables without relations.
 ErdModel readErdModel(const EngineCatalog &catalog, EngineSession &session, const ErdScope &scope);
-
-// Keys over several columns count with their first pair. What leads out of the tables is left out.
-QList<ErdRelation> erdRelations(const QList<ErdTable> &tables, const QList<ForeignKeyColumn> &keys);

@@ -33,8 +33,6 @@ public:
                const CancelToken &cancel) const;
     void paintOnly(QPainter &painter, int table, double scale) const;
 
-    // So far away that cards show their names alone.
-    bool isFar(double scale) const;
     bool isFound(int table) const; // by the search
     QRectF headerOf(int table, double scale) const; // by which a card is moved
     QRectF checkBoxOf(int table, double scale) const; // null where it is not drawn
@@ -52,6 +50,8 @@ private:
     struct Colors;
     struct Letters;
 
+    // So far away that cards show their names alone.
+    bool isFar(double scale) const;
     Colors colors(bool isDimmed, double scale) const;
     void paintLines(QPainter &painter, const QRectF &part, double scale, int only,
                     int without) const;
