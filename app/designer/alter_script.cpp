@@ -1,6 +1,6 @@
 #include "designer/alter_script.h"
 
-#include "engines/engine_catalog.h"
+#include "sql/literals.h"
 
 QString AlterScript::text()
 {

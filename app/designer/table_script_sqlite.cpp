@@ -1,5 +1,5 @@
 #include "designer/table_changes.h"
-#include "engines/engine_catalog.h"
+#include "sql/literals.h"
 #include "sql/tabletext.h"
 
 #include <QRegularExpression>

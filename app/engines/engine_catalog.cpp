@@ -1,7 +1,5 @@
 #include "engines/engine_catalog.h"
 
-#include "sql/literals.h"
-
 QList<SchemaObject> EngineCatalog::objects(EngineSession &session, const QStringList &schemas,
                                            const QList<ObjectKind> &kinds) const
 {
@@ -60,32 +58,6 @@ void sortByName(QList<SchemaObject> &objects)
     sortByKey(objects, [](const SchemaObject &object) {
         return object.name.toLower() + QChar::Null + object.routineType + QChar::Null + object.name;
     });
-}
-
-QString textLiteral(const Dialect &dialect, const QString &text)
-{
-    return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
-}
-
-QString textLiterals(const Dialect &dialect, const QStringList &texts)
-{
-    QStringList literals;
-    for (const QString &text : texts)
-        literals.append(textLiteral(dialect, text));
-    return literals.join(QLatin1String(", "));
-}
-
-QString isAnyOf(const Dialect &dialect, const QString &column, const QStringList &texts)
-{
-    constexpr qsizetype longestList = 1000;
-    QStringList lists;
-    for (qsizetype start = 0; start == 0 || start < texts.size(); start += longestList) {
-        lists.append(QStringLiteral("%1 IN (%2)")
-                         .arg(column, textLiterals(dialect, texts.mid(start, longestList))));
-    }
-    return lists.size() == 1
-        ? lists.first()
-        : QLatin1Char('(') + lists.join(QLatin1String(" OR ")) + QLatin1Char(')');
 }
 
 QStringList firstColumn(const ResultTable &table)

@@ -3,6 +3,7 @@
 #include "engines/catalog.h"
 #include "engines/engine_session.h"
 #include "engines/table_definition.h"
+#include "sql/literals.h"
 
 // How one engine family reads its catalogue: blocking calls on a session that stands in the right
 // database. Reach it through DatabaseAdapter::readCatalog(). Each function raises the EngineError
@@ -50,10 +51,4 @@ protected:
 void sortByName(QStringList &names);
 void sortByName(QList<SchemaObject> &objects);
 
-// A text as the server reads it back, whatever it holds.
-QString textLiteral(const Dialect &dialect, const QString &text);
-// The same for several, with commas between.
-QString textLiterals(const Dialect &dialect, const QStringList &texts);
-// "owner IN ('A', 'B')", in as many lists as it takes: Oracle refuses longer ones.
-QString isAnyOf(const Dialect &dialect, const QString &column, const QStringList &texts);
 QStringList firstColumn(const ResultTable &table);

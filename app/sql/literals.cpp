@@ -92,7 +92,7 @@ static QString wholeText(const QByteArray &utf8)
     return decoder(utf8);
 }
 
-static QString textLiteral(const Dialect &dialect, const QByteArray &utf8)
+static QString utf8Literal(const Dialect &dialect, const QByteArray &utf8)
 {
     const bool hasZero = utf8.contains('\0');
     if (isSqliteType(dialect) && (hasZero || !utf8.isValidUtf8()))
@@ -193,7 +193,7 @@ static QString decimalLiteral(const Dialect &dialect, const QByteArray &digits)
         return notFiniteLiteral(dialect, qQNaN());
     if (text == u"Infinity" || text == u"-Infinity")
         return notFiniteLiteral(dialect, text.startsWith(u'-') ? -qInf() : qInf());
-    return textLiteral(dialect, digits);
+    return utf8Literal(dialect, digits);
 }
 
 namespace {
@@ -304,7 +304,7 @@ static QString timeLiteral(const Dialect &dialect, const SqlValue &value, QStrin
         const auto moment = momentOf(text, columnType);
         return moment ? oracleMoment(*moment, columnType) : QString();
     }
-    return textLiteral(dialect, value.bytes);
+    return utf8Literal(dialect, value.bytes);
 }
 
 static bool holdsText(QStringView sqlServerType)
@@ -367,7 +367,7 @@ static QString oracleTypedText(const Dialect &dialect, const QByteArray &utf8, Q
         if (utf8.isValidUtf8() && !utf8.contains('\0') && !isAscii(wholeText(utf8)))
             return oracleNationalText(wholeText(utf8));
     }
-    return textLiteral(dialect, utf8);
+    return utf8Literal(dialect, utf8);
 }
 
 // Imported and typed cells are texts also where the column holds something else.
@@ -383,10 +383,10 @@ static QString typedTextLiteral(const Dialect &dialect, const QByteArray &utf8,
             return isOracleType(dialect) ? oracleMoment(*moment, columnType)
                                          : sqlServerMoment(*moment, columnType);
         if (isSqlServerType(dialect))
-            return textLiteral(dialect, withPlainDate(typed).toUtf8());
+            return utf8Literal(dialect, withPlainDate(typed).toUtf8());
     }
     return isOracleType(dialect) ? oracleTypedText(dialect, utf8, columnType)
-                                 : textLiteral(dialect, utf8);
+                                 : utf8Literal(dialect, utf8);
 }
 
 QString sqlValueLiteral(const Dialect &dialect, const SqlValue &value, QStringView columnType)
@@ -414,6 +414,31 @@ QString sqlValueLiteral(const Dialect &dialect, const SqlValue &value, QStringVi
         break;
     }
     return {};
+}
+
+QString textLiteral(const Dialect &dialect, const QString &text)
+{
+    return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
+}
+
+QString textLiterals(const Dialect &dialect, const QStringList &texts)
+{
+    QStringList literals;
+    for (const QString &text : texts)
+        literals.append(textLiteral(dialect, text));
+    return literals.join(u", ");
+}
+
+QString isAnyOf(const Dialect &dialect, const QString &column, const QStringList &texts)
+{
+    constexpr qsizetype longestList = 1000;
+    QStringList lists;
+    for (qsizetype start = 0; start == 0 || start < texts.size(); start += longestList) {
+        lists.append(QStringLiteral("%1 IN (%2)")
+                         .arg(column, textLiterals(dialect, texts.mid(start, longestList))));
+    }
+    return lists.size() == 1 ? lists.first()
+                             : QLatin1Char('(') + lists.join(u" OR ") + QLatin1Char(')');
 }
 
 QString booleanLiteral(const Dialect &dialect, bool value)

@@ -3,7 +3,7 @@
 #include "sql/dialect.h"
 #include "sql/value.h"
 
-#include <QString>
+#include <QStringList>
 
 #include <optional>
 
@@ -23,6 +23,13 @@ QString formatSqlServerColumnType(const SqlServerColumnType &column);
 // The value as SQL that gives the same value back. The column type may be unknown (empty).
 // Empty when the engine has no literal for the value: name the cell then, never write NULL for it.
 QString sqlValueLiteral(const Dialect &dialect, const SqlValue &value, QStringView columnType = {});
+
+// A text as the server reads it back, whatever it holds.
+QString textLiteral(const Dialect &dialect, const QString &text);
+// The same for several, with commas between.
+QString textLiterals(const Dialect &dialect, const QStringList &texts);
+// "owner IN ('A', 'B')", in as many lists as it takes: Oracle refuses longer ones.
+QString isAnyOf(const Dialect &dialect, const QString &column, const QStringList &texts);
 
 QString booleanLiteral(const Dialect &dialect, bool value);
 

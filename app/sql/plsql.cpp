@@ -13,9 +13,7 @@ QString tolerantBlock(const QString &statement, const QList<int> &errors)
     QStringList codes;
     for (const int error : errors)
         codes.append(QString::number(-error));
-    const QString text = sqlValueLiteral({EngineId::Oracle},
-                                         {.kind = ValueKind::Text, .bytes = statement.toUtf8()});
-    return u"BEGIN\n  EXECUTE IMMEDIATE "_qs % text
+    return u"BEGIN\n  EXECUTE IMMEDIATE "_qs % textLiteral({EngineId::Oracle}, statement)
         % u";\nEXCEPTION\n  WHEN OTHERS THEN\n    IF SQLCODE NOT IN (" % codes.join(u", ")
         % u") THEN RAISE; END IF;\nEND;";
 }

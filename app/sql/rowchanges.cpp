@@ -235,10 +235,9 @@ QString countingBatch(const Dialect &dialect, const RowTarget &target, const Row
         const QString check = conversionCheck(dialect, target, one);
         if (check.isEmpty())
             continue;
-        const QString text
+        QString text
             = u"The value for %1 is no %2."_qs.arg(one.column, target.types.value(one.column));
-        const QString message = sqlValueLiteral(
-            dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8().replace('%', "%%")});
+        const QString message = textLiteral(dialect, text.replace(u'%', u"%%"_qs));
         batch += u"IF "_qs % check % u" RAISERROR(" % message % u", 16, 1); ELSE ";
     }
     return batch % statement % u"; SELECT @@ROWCOUNT";

@@ -73,11 +73,6 @@ QString buildModifyDatabaseSql(const Dialect &dialect, QStringView database, QSt
     return statements.isEmpty() ? u"-- No changes"_qs : statements.join(u'\n');
 }
 
-static QString textLiteral(const Dialect &dialect, const QString &text)
-{
-    return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
-}
-
 // "customers_copy_id_seq", as the server would call it, within its 63 bytes.
 static QString sequenceName(const QString &table, const QString &column)
 {

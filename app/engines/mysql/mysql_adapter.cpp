@@ -12,8 +12,7 @@ static constexpr int databaseExists = 1007;
 
 static QString textLiteral(const EngineSession &session, const QString &text)
 {
-    return sqlValueLiteral(session.state().dialect(EngineId::MySql),
-                           {.kind = ValueKind::Text, .bytes = text.toUtf8()});
+    return textLiteral(session.state().dialect(EngineId::MySql), text);
 }
 
 static QString modeOf(EngineSession &session)

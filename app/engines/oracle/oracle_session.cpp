@@ -322,12 +322,10 @@ void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
 // A text means another date to each column type, and nobody else knows the types.
 QStringList OracleSession::typesOf(const InsertTarget &target)
 {
-    const auto literal = [](const QString &text) {
-        return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
-    };
-    const auto rows = askInPassing(QStringLiteral("SELECT column_name, data_type FROM all_tab_cols "
-                                                  "WHERE owner = %1 AND table_name = %2")
-                                       .arg(literal(target.schema), literal(target.table)));
+    const auto rows = askInPassing(
+        QStringLiteral("SELECT column_name, data_type FROM all_tab_cols "
+                       "WHERE owner = %1 AND table_name = %2")
+            .arg(textLiteral(dialect, target.schema), textLiteral(dialect, target.table)));
     QHash<QString, QString> types;
     for (qint64 row = 0; rows && row < rows->rowCount(); ++row)
         types.insert(rows->cell(row, 0).toText(), rows->cell(row, 1).toText());

@@ -1,8 +1,8 @@
 #include "engines/postgres/postgres_ddl.h"
 
-#include "engines/engine_catalog.h"
 #include "engines/postgres/plain_ddl.h"
 #include "engines/postgres/postgres_version.h"
+#include "sql/literals.h"
 #include "sql/names.h"
 
 #include <QRegularExpression>

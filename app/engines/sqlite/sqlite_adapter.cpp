@@ -22,11 +22,6 @@ static bool dropsDatabase(QStringView sql)
     return words == QLatin1String("DROP DATABASE ") || words == QLatin1String("DROP SCHEMA ");
 }
 
-static QString textLiteral(const QString &text)
-{
-    return sqlValueLiteral(dialect, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
-}
-
 class SqliteRules : public EngineRules
 {
 public:
@@ -55,7 +50,7 @@ public:
         if (!table || readsView(session, statement))
             return std::nullopt;
         table->schema = std::exchange(table->database, session.state().database);
-        const QString name = textLiteral(table->table);
+        const QString name = textLiteral(dialect, table->table);
         // The catalogue is asked for the name alone, which must not mean the table of another
         // attached file.
         const auto homes = session.query(
