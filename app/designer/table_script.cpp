@@ -184,10 +184,7 @@ QString TableChanges::quoted(const QString &name) const
 
 QString TableChanges::quotedList(const QStringList &names) const
 {
-    QStringList list;
-    for (const QString &name : names)
-        list.append(quoted(name));
-    return list.join(QLatin1String(", "));
+    return quoteIdentifiers(dialect, names);
 }
 
 static ColumnClauses clausesOf(const ColumnDraft &column)

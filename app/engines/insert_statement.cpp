@@ -24,14 +24,6 @@ bool hasWholeKey(const InsertTarget &target)
     return !target.key.isEmpty() && std::ranges::all_of(target.key, isGiven);
 }
 
-static QString quotedList(const Dialect &dialect, const QStringList &names)
-{
-    QStringList quoted;
-    for (const QString &name : names)
-        quoted.append(quoteIdentifier(dialect, name));
-    return quoted.join(QLatin1String(", "));
-}
-
 // MySQL updates whatever row shares any unique key with the new one, also where that has another
 // primary key. A query of two rows in the place of one value is an error that it raises only there.
 static QString ownRowsOnly(const Dialect &dialect, const InsertTarget &target,
@@ -64,13 +56,13 @@ static QString conflictClause(const Dialect &dialect, const InsertTarget &target
     }
     return (isMySql ? QStringLiteral(" ON DUPLICATE KEY UPDATE ")
                     : QStringLiteral(" ON CONFLICT (%1) DO UPDATE SET ")
-                          .arg(quotedList(dialect, target.key)))
+                          .arg(quoteIdentifiers(dialect, target.key)))
         + changes.join(QLatin1String(", "));
 }
 
 QString insertStatement(const Dialect &dialect, const InsertTarget &target, const QString &rows)
 {
     return QStringLiteral("INSERT INTO ") + qualifyName(dialect, target.schema, target.table)
-        + QStringLiteral(" (") + quotedList(dialect, target.columns) + QStringLiteral(") VALUES ")
-        + rows + conflictClause(dialect, target);
+        + QStringLiteral(" (") + quoteIdentifiers(dialect, target.columns)
+        + QStringLiteral(") VALUES ") + rows + conflictClause(dialect, target);
 }

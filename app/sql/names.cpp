@@ -25,6 +25,14 @@ QString quoteIdentifier(const Dialect &dialect, QStringView name)
     return quoted(name, u'"', u'"');
 }
 
+QString quoteIdentifiers(const Dialect &dialect, const QStringList &names)
+{
+    QStringList quoted;
+    for (const QString &name : names)
+        quoted.append(quoteIdentifier(dialect, name));
+    return quoted.join(u", ");
+}
+
 QString unquotedName(QStringView written)
 {
     const QChar opening = written.isEmpty() ? QChar() : written.front();

@@ -2,10 +2,12 @@
 
 #include "sql/dialect.h"
 
-#include <QString>
+#include <QStringList>
 
 // The name in the engine's quotes, exactly as the catalogue gave it.
 QString quoteIdentifier(const Dialect &dialect, QStringView name);
+// The same for several, with commas between.
+QString quoteIdentifiers(const Dialect &dialect, const QStringList &names);
 
 // What the engine calls a name that is written so, in whatever quotes; without quotes as it is.
 QString unquotedName(QStringView written);

@@ -387,11 +387,8 @@ private:
     static QString constraintLine(const QString &name, const QString &kind,
                                   const QStringList &columns)
     {
-        QStringList quoted;
-        for (const QString &column : columns)
-            quoted.append(quoteIdentifier(dialect, column));
         return QStringLiteral("CONSTRAINT %1 %2 (%3)")
-            .arg(quoteIdentifier(dialect, name), kind, quoted.join(QLatin1String(", ")));
+            .arg(quoteIdentifier(dialect, name), kind, quoteIdentifiers(dialect, columns));
     }
 
     // Without those that only say NOT NULL, which stands in the column.
