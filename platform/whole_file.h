@@ -2,6 +2,18 @@
 
 #include <QSaveFile>
 
+// Writes all of it. When a disk fills up, only the write behind the last one that fits tells why.
+inline bool writeWhole(QIODevice &device, QByteArrayView bytes)
+{
+    while (!bytes.isEmpty()) {
+        const qint64 written = device.write(bytes.data(), bytes.size());
+        if (written <= 0)
+            return false;
+        bytes = bytes.sliced(written);
+    }
+    return true;
+}
+
 // Puts the new file in the place of the old one if it is whole. QSaveFile alone does so even when
 // the disk had no room for its last piece, which is all of a small file.
 inline bool commitWhole(QSaveFile &file)
@@ -17,7 +29,7 @@ inline QString writePrivateFile(const QString &path, const QByteArray &bytes)
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly)
         || !file.setPermissions(QFileDevice::ReadOwner | QFileDevice::WriteOwner)
-        || file.write(bytes) != bytes.size() || !commitWhole(file))
+        || !writeWhole(file, bytes) || !commitWhole(file))
         return file.errorString();
     return {};
 }

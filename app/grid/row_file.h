@@ -19,9 +19,6 @@ struct RowFileOptions
     bool endsBatches = false; // a GO line behind each
 };
 
-// Writes all of it. When a disk fills up, only the write behind the last one that fits tells why.
-bool writeWhole(QIODevice &device, QByteArrayView bytes);
-
 // Writes rows as one file, which may come table by table: begin(), add() for each, finish(). Each
 // tells whether it went well; errorText() says why not. For a worker: files may be slow.
 class RowFileWriter
