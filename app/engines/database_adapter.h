@@ -16,7 +16,6 @@ struct RunOptions
     bool lastTableOnly = false; // a new statement drops the tables of those before it
     std::chrono::seconds timeout{0}; // from the start of the step; 0: none
     CancelToken cancel;
-    bool acceptExistingDatabase = false; // imports only
     // All or nothing, where the engine can take back every statement of the script.
     bool undoesOnFailure = false;
     // For scripts that define a table: the session gets the modes that they are written for, and

@@ -301,23 +301,18 @@ QString ScriptRun::warningOf(EngineSession &session, QStringView text, const Sta
     }
 }
 
-// A script that makes a database goes on inside it. One that was there already may hold what the
-// next statements would change; only an import is meant for it all the same.
+// A script that makes a database goes on inside it, unless it was there already: then it may hold
+// what the next statements would change.
 void ScriptRun::send(EngineSession &session, const EngineSession::Statement &statement,
                      ResultSink &sink) const
 {
     const std::optional<QString> created = row.isFile
         ? std::nullopt
         : extractCreatedDatabaseName(dialectOf(session), statement.text);
-    const bool wasThere = created && !options.acceptExistingDatabase
+    const bool wasThere = created
         && statement.text.contains(QLatin1String("EXISTS"), Qt::CaseInsensitive)
         && rules->hasDatabase(session, *created);
-    try {
-        session.run(statement, sink);
-    } catch (const EngineError &error) {
-        if (!created || !options.acceptExistingDatabase || !rules->isDatabaseThere(error))
-            throw;
-    }
+    session.run(statement, sink);
     // CockroachDB creates one in a transaction, which a new link would lose.
     if (created && !wasThere && session.state().transaction == TransactionState::None)
         session.useDatabase(*created);

@@ -745,11 +745,7 @@ void DatabaseAdapterTest::goes_on_in_a_created_database()
     const auto refused = awaited(adapter->run(script.arg(name).arg(2)));
     QCOMPARE(refused.size(), 1);
     QVERIFY(refused[0].error);
-    awaited(adapter->useDatabase(server.database()));
-    QVERIFY(!awaited(adapter->run(script.arg(name).arg(2), {.acceptExistingDatabase = true}))
-                 .last()
-                 .error);
-    server.look(QStringLiteral("SELECT * FROM t1; SELECT * FROM t2"), name);
+    server.look(QStringLiteral("SELECT * FROM t1"), name);
 
     // The service session stands in it, which must not keep the user from dropping it.
     awaited(adapter->queryIn(name, QStringLiteral("SELECT 1")));
