@@ -4,6 +4,7 @@
 #include "import_export/client_command.h"
 #include "import_export/import_file.h"
 #include "import_export/script_look.h"
+#include "import_export/script_tally.h"
 #include "import_export/script_words.h"
 #include "import_export/table_counters.h"
 #include "import_export/transfer_meter.h"
@@ -121,7 +122,6 @@ private:
         qint64 line;
         qint64 end; // in the script
     };
-    enum class Stop { None, Cancelled, LinkLost, Error };
 
     Dialect dialect() const { return m_session.state().dialect(m_import.row.dialect().engine); }
     bool fillsTable() const { return !m_import.table.isEmpty(); }
@@ -150,7 +150,6 @@ private:
     void fail(const EngineError &error, QByteArrayView text, qint64 line, qsizetype count = 1);
     void confirm(const Statement &statement);
     void checkForeignKeys();
-    TransferEnd end() const;
 
     const ScriptImport &m_import;
     TransferNotes &m_notes;
@@ -165,14 +164,8 @@ private:
     QHash<QString, qint64> m_rows; // by table
     QHash<QString, bool> m_canRollBack; // likewise
 
-    qint64 m_line = 1;
-    qint64 m_ran = 0;
-    qint64 m_failed = 0;
-    qint64 m_refused = 0; // of those that only were about rights
-    qint64 m_transactionLine = 0; // where the script opened its transaction; 0: there is none
+    ScriptTally m_tally;
     bool m_stopsOnError = false;
-    bool m_isUndone = false; // what the lost statement had begun
-    Stop m_stop = Stop::None;
 };
 
 void ScriptImportRun::checkTables(const ScriptLook &look) const
@@ -249,17 +242,17 @@ TransferEnd ScriptImportRun::run()
         if (fillsTable())
             throw;
         // A question between two statements, or the file itself. What ran before it stays done.
-        fail(error, {}, m_line);
-        if (m_stop == Stop::None)
-            m_stop = Stop::Error;
+        fail(error, {}, m_tally.line);
+        if (!m_tally.isStopped())
+            m_tally.stop = ScriptTally::Error;
     }
     keepChanges();
-    return end();
+    return m_tally.end();
 }
 
 void ScriptImportRun::runAll()
 {
-    while (m_stop == Stop::None) {
+    while (!m_tally.isStopped()) {
         const std::optional<SqlPiece> piece
             = m_held ? std::exchange(m_held, {}) : m_splitter.next(dialect());
         if (piece) {
@@ -267,10 +260,10 @@ void ScriptImportRun::runAll()
             continue;
         }
         runGathered(); // their texts end with the chunk
-        if (m_stop == Stop::None && !readMore())
+        if (!m_tally.isStopped() && !readMore())
             break;
     }
-    if (m_stop == Stop::None)
+    if (!m_tally.isStopped())
         checkForeignKeys();
 }
 
@@ -282,9 +275,9 @@ void ScriptImportRun::keepChanges()
     try {
         m_session.goOnToCleanUp();
         m_session.execute(QString::fromLatin1(m_import.row.transaction.commit));
-        m_transactionLine = 0;
+        m_tally.transactionLine = 0;
     } catch (const EngineError &error) {
-        fail(error, {}, m_line);
+        fail(error, {}, m_tally.line);
     }
 }
 
@@ -316,7 +309,7 @@ void ScriptImportRun::take(const SqlPiece &piece)
             return;
         }
         runGathered();
-        if (m_stop != Stop::None)
+        if (m_tally.isStopped())
             return;
         // Helpers for functions that the server lacks are the business of the full road.
         const std::string_view text = unitsOf(statement.text); // finds faster than Qt's view
@@ -329,7 +322,7 @@ void ScriptImportRun::take(const SqlPiece &piece)
         return;
     }
     runGathered();
-    if (m_stop != Stop::None)
+    if (m_tally.isStopped())
         return;
     if (piece.kind == PieceKind::CopyFromStdin)
         runCopy(statement);
@@ -345,7 +338,7 @@ void ScriptImportRun::runGathered()
     for (const Statement &statement : std::as_const(m_gathered))
         texts.append(statement.text);
     for (const MergedStatement &joined : mergeInsertStatements(dialect(), texts, joinedBytes)) {
-        if (m_stop != Stop::None)
+        if (m_tally.isStopped())
             break;
         if (joined.rows == 0)
             runPlain(m_gathered[joined.first]);
@@ -361,13 +354,13 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
 {
     const Statement &last = m_gathered[joined.first + joined.count - 1];
     const qint64 line = m_gathered[joined.first].line;
-    m_line = line;
+    m_tally.line = line;
     const QByteArray sql = fillsTable() ? intoTable(joined.sql) : joined.sql;
     const FilledTable table = filledTable(dialect(), sql).value_or(FilledTable());
     const QString name = QString::fromUtf8(sql.mid(table.start, table.length));
     const auto runEach = [&] {
         for (qsizetype i = joined.first; i < joined.first + joined.count; ++i) {
-            if (m_stop == Stop::None)
+            if (!m_tally.isStopped())
                 runInsert(m_gathered[i].text, m_gathered[i], -1);
         }
     };
@@ -406,11 +399,12 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
             fail(error, joined.sql, line, joined.count);
         return;
     }
-    m_ran += joined.count;
+    m_tally.ran += joined.count;
     noteRows(joined.sql, joined.rows);
     noteTransaction(line);
     confirm(last);
-    m_line = last.line + last.text.count('\n') + 1; // what ends the import now did not end these
+    // What ends the import now did not end these.
+    m_tally.line = last.line + last.text.count('\n') + 1;
     restoreMode();
 }
 
@@ -443,7 +437,7 @@ QByteArray ScriptImportRun::settingForTable(QByteArrayView statement) const
 // `rows`: how many it holds; -1: the server tells.
 void ScriptImportRun::runInsert(QByteArrayView text, const Statement &statement, qint64 rows)
 {
-    m_line = statement.line;
+    m_tally.line = statement.line;
     const QByteArray redirected = fillsTable() ? intoTable(text) : QByteArray();
     ResultSink sink({.keepRows = false});
     m_notes.beginStatement(beginningOf(dialect(), text));
@@ -455,7 +449,7 @@ void ScriptImportRun::runInsert(QByteArrayView text, const Statement &statement,
         fail(error, text, statement.line);
         return;
     }
-    ++m_ran;
+    ++m_tally.ran;
     const qint64 told = sink.results().isEmpty() ? 0 : sink.results().last().count;
     noteRows(text, rows >= 0 ? rows : std::max(qint64(0), told));
     noteTransaction(statement.line);
@@ -464,7 +458,7 @@ void ScriptImportRun::runInsert(QByteArrayView text, const Statement &statement,
 
 void ScriptImportRun::runCopy(const Statement &statement)
 {
-    m_line = statement.line;
+    m_tally.line = statement.line;
     const QByteArray text = fillsTable() ? intoTable(statement.text) : statement.text.toByteArray();
     const auto data = [this]() -> QByteArrayView {
         for (;;) {
@@ -494,7 +488,7 @@ void ScriptImportRun::runCopy(const Statement &statement)
         return;
     }
     m_notes.endStatement();
-    ++m_ran;
+    ++m_tally.ran;
     noteRows(text, sink.results().isEmpty() ? 0 : sink.results().last().count);
     noteTransaction(statement.line);
 }
@@ -504,7 +498,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
     const Dialect dialect = this->dialect();
     const StatementInfo info = statementInfo(dialect, statement.text);
     const QString beginning = info.setsPassword ? info.verb : beginningOf(dialect, statement.text);
-    m_line = statement.line;
+    m_tally.line = statement.line;
     if (fillsTable()) {
         const bool fills = filledTable(dialect, statement.text).has_value();
         // SET autocommit and SET PASSWORD would end the transaction around the rows.
@@ -534,18 +528,18 @@ void ScriptImportRun::runPlain(const Statement &statement)
         if (!created || !m_import.rules->isDatabaseThere(error)) {
             const bool isUndone = m_import.rules->isUndoneWithTransaction(info)
                 && info.role != StatementRole::Transaction;
-            m_isUndone = m_transactionLine > 0 && isUndone;
+            m_tally.isUndone = m_tally.transactionLine > 0 && isUndone;
             fail(error, statement.text, statement.line);
             // What follows is meant for that database.
-            if (m_stop == Stop::None && (created || info.verb == QLatin1String("USE")))
-                m_stop = Stop::Error;
+            if (!m_tally.isStopped() && (created || info.verb == QLatin1String("USE")))
+                m_tally.stop = ScriptTally::Error;
             return;
         }
         m_notes.log(QStringLiteral("%1 is there already.").arg(*created));
     }
     m_notes.endStatement();
     noteWarning(text, info);
-    ++m_ran;
+    ++m_tally.ran;
     m_canRollBack.clear();
     noteTransaction(statement.line);
     confirm(statement);
@@ -559,7 +553,7 @@ void ScriptImportRun::runSetting(const Statement &statement)
 {
     const QByteArray setting = settingForTable(statement.text);
     m_notes.log(QStringLiteral("Executing: ") + beginningOf(dialect(), setting));
-    ++m_ran;
+    ++m_tally.ran;
     try {
         inSavepoint(m_import.row, m_session, [&] {
             ResultSink sink({.keepRows = false});
@@ -570,7 +564,7 @@ void ScriptImportRun::runSetting(const Statement &statement)
             && m_session.state().transaction != TransactionState::None;
         if (!goesOn)
             fail(error, statement.text, statement.line);
-        ++m_refused;
+        ++m_tally.refused;
         m_notes.logError(statement.line, error.message);
     }
     confirm(statement);
@@ -591,7 +585,7 @@ void ScriptImportRun::runCommand(const Statement &statement)
         m_notes.log(QStringLiteral("Left out: ") + beginningOf(dialect(), statement.text));
         return;
     }
-    m_line = statement.line;
+    m_tally.line = statement.line;
     enter(command.name, statement.line);
 }
 
@@ -604,12 +598,12 @@ void ScriptImportRun::enter(const QString &database, qint64 line)
         m_session.useDatabase(database);
     } catch (const EngineError &error) {
         fail(error, {}, line);
-        if (m_stop == Stop::None)
-            m_stop = Stop::Error;
+        if (!m_tally.isStopped())
+            m_tally.stop = ScriptTally::Error;
         return;
     }
     m_notes.log(QStringLiteral("Now in database %1.").arg(database));
-    m_transactionLine = 0;
+    m_tally.transactionLine = 0;
     m_canRollBack.clear();
     switchChecksOff(m_import.row, m_session, m_notes);
     setPath();
@@ -651,9 +645,9 @@ void ScriptImportRun::noteTransaction(qint64 line)
 {
     const bool isOpen = !fillsTable() && m_session.state().transaction != TransactionState::None;
     if (!isOpen)
-        m_transactionLine = 0;
-    else if (m_transactionLine == 0)
-        m_transactionLine = line;
+        m_tally.transactionLine = 0;
+    else if (m_tally.transactionLine == 0)
+        m_tally.transactionLine = line;
 }
 
 // Not of changes to rows: the next statement may ask what they left behind, such as ROW_COUNT().
@@ -676,7 +670,7 @@ void ScriptImportRun::confirm(const Statement &statement)
 void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64 line,
                            qsizetype count)
 {
-    m_line = line;
+    m_tally.line = line;
     if (fillsTable()) {
         EngineError whole = error;
         if (error.kind == EngineError::Server)
@@ -684,33 +678,34 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
         throw EngineError(whole);
     }
     if (error.kind == EngineError::Cancelled || error.kind == EngineError::LinkLost) {
-        m_stop = error.kind == EngineError::Cancelled ? Stop::Cancelled : Stop::LinkLost;
-        m_isUndone |= m_transactionLine > 0
+        m_tally.stop
+            = error.kind == EngineError::Cancelled ? ScriptTally::Cancelled : ScriptTally::LinkLost;
+        m_tally.isUndone |= m_tally.transactionLine > 0
             && (text.isEmpty() || filledTable(dialect(), text).has_value());
         return;
     }
     const StatementInfo info = statementInfo(dialect(), text);
-    m_ran += count;
+    m_tally.ran += count;
     if (isAboutRights(dialect(), text))
-        m_refused += count;
+        m_tally.refused += count;
     else
-        m_failed += count;
+        m_tally.failed += count;
     // Its words may repeat the password.
     const QString reason
         = info.setsPassword ? QStringLiteral("%1 was refused.").arg(info.verb) : error.message;
     m_notes.logError(line, reason);
-    const qint64 begun = m_transactionLine;
+    const qint64 begun = m_tally.transactionLine;
     noteTransaction(line);
-    if (begun > 0 && m_transactionLine == 0)
+    if (begun > 0 && m_tally.transactionLine == 0)
         m_notes.log(QStringLiteral("The changes since line %1 were rolled back.").arg(begun));
     if (m_stopsOnError || endsScript(dialect(), error))
-        m_stop = Stop::Error;
+        m_tally.stop = ScriptTally::Error;
 }
 
 // The checks of SQLite do not look back when they go on again.
 void ScriptImportRun::checkForeignKeys()
 {
-    if (!isSqliteType(dialect()) || m_transactionLine > 0)
+    if (!isSqliteType(dialect()) || m_tally.transactionLine > 0)
         return;
     QStringList tables;
     try {
@@ -724,58 +719,6 @@ void ScriptImportRun::checkForeignKeys()
         m_notes.log(QStringLiteral("These tables have rows without a parent: %1")
                         .arg(tables.join(QLatin1String(", "))));
     }
-}
-
-TransferEnd ScriptImportRun::end() const
-{
-    QStringList parts;
-    const QString undone
-        = QStringLiteral("Its changes since line %1 were rolled back.").arg(m_transactionLine);
-    const auto failures = [this](qint64 count) {
-        return QStringLiteral("%1 of %2 statements failed.").arg(count).arg(m_ran);
-    };
-    TransferEnd end{.kind = TransferEnd::Failure};
-    switch (m_stop) {
-    case Stop::Cancelled:
-        end.kind = TransferEnd::Cancelled;
-        parts.append(QStringLiteral("Cancelled at line %1.").arg(m_line));
-        parts.append(m_transactionLine > 0 ? undone
-                                           : QStringLiteral("What ran before it stays done."));
-        break;
-    case Stop::LinkLost:
-        parts.append(QStringLiteral("Connection lost at line %1.").arg(m_line));
-        parts.append(m_isUndone ? undone
-                                : QStringLiteral("That statement may have been carried out."));
-        break;
-    case Stop::Error:
-        parts.append(QStringLiteral("%1 Stopped at line %2.")
-                         .arg(failures(m_failed + m_refused))
-                         .arg(m_line));
-        if (m_transactionLine > 0)
-            parts.append(undone);
-        break;
-    case Stop::None:
-        if (m_failed > 0)
-            parts.append(failures(m_failed));
-        if (m_transactionLine > 0) {
-            parts.append(QStringLiteral("The script did not end its transaction."));
-            parts.append(undone);
-        } else if (m_failed == 0) {
-            end.kind = TransferEnd::Success;
-            end.key = QStringLiteral("sql_file_executed_success");
-        }
-        if (m_failed == 0 && m_refused > 0) {
-            parts.append(m_refused == 1
-                             ? QStringLiteral("1 statement about owners, rights or settings was "
-                                              "refused.")
-                             : QStringLiteral("%1 statements about owners, rights or settings were "
-                                              "refused.")
-                                   .arg(m_refused));
-        }
-        break;
-    }
-    end.text = parts.join(QLatin1Char(' '));
-    return end;
 }
 
 TransferEnd ScriptImport::operator()(EngineSession &session) const
