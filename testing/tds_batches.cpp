@@ -634,16 +634,73 @@ void TdsBatches::pause(qint64 milliseconds)
     }
 }
 
+namespace {
+// Tries one form after the other, and keeps the parts of the one that fits.
+class Statement
+{
+public:
+    explicit Statement(const QString &text)
+        : m_text(text)
+    { }
+
+    bool is(const QRegularExpression &form)
+    {
+        m_match = form.match(m_text);
+        return m_match.hasMatch();
+    }
+    QString part(int number) const { return m_match.captured(number); }
+    bool hasPart(int number) const { return m_match.hasCaptured(number); }
+    qsizetype end() const { return m_match.capturedEnd(); }
+
+private:
+    const QString m_text;
+    QRegularExpressionMatch m_match;
+};
+} // namespace
+
 std::optional<QString> TdsBatches::runOwnWord(const QString &text)
 {
+    static const QRegularExpression plan = words("^SET\\s+SHOWPLAN_TEXT\\s+(ON|OFF)");
+    static const QRegularExpression execute
+        = words("^EXEC\\s*\\(\\s*'((?:[^']|'')*)'\\s*\\)\\s*;?");
+    static const QRegularExpression call = words("^EXEC(?:UTE)?\\s+([\\w.\"]+)");
+
     const qsizetype end = endOfStatement(text);
-    const QString statement = text.left(end);
     const QString rest = text.mid(end);
-    QRegularExpressionMatch match;
-    const auto is = [&](const QRegularExpression &form) {
-        match = form.match(statement);
-        return match.hasMatch();
-    };
+    if (const std::optional<QString> left = runControlWord(text, end))
+        return left;
+    Statement statement(text.left(end));
+    if (statement.is(plan)) {
+        m_showsPlan = statement.part(1).toUpper() == QLatin1String("ON");
+        finish();
+        return rest;
+    }
+    if (m_showsPlan) {
+        m_tokens.columns({QStringLiteral("nvarchar(max) StmtText")});
+        m_tokens.row({text.left(end)}).row({QStringLiteral("  |--Stand-in plan")});
+        finish(2);
+        return rest;
+    }
+    for (const auto run : {&TdsBatches::runTransactionWord, &TdsBatches::runSessionWord,
+                           &TdsBatches::runDefinition}) {
+        const Ran ran = (this->*run)(text.left(end));
+        if (ran == Ran::Unfinished)
+            finish();
+        if (ran != Ran::Not)
+            return rest;
+    }
+    if (statement.is(execute)) {
+        const QString inner = statement.part(1).replace(QLatin1String("''"), QLatin1String("'"));
+        return translated(inner) + QLatin1Char(';') + rest;
+    }
+    if (!statement.is(call))
+        return std::nullopt;
+    fail(2812, QStringLiteral("Could not find stored procedure '%1'.").arg(statement.part(1)));
+    return rest;
+}
+
+std::optional<QString> TdsBatches::runControlWord(const QString &text, qsizetype end)
+{
     static const QRegularExpression condition
         = words("^IF\\s+(.*?)\\s+(?=(?:INSERT|UPDATE|DELETE|DROP|ALTER|CREATE|SELECT|COMMIT|"
                 "RAISERROR|EXEC)\\b)");
@@ -651,18 +708,69 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
     static const QRegularExpression attempt = words("^BEGIN\\s+TRY\\s+");
     static const QRegularExpression afterAttempt
         = words("^END\\s+TRY\\s+BEGIN\\s+CATCH\\s.*?END\\s+CATCH");
-    static const QRegularExpression alterDatabase
-        = words("^ALTER\\s+(?:DATABASE|AUTHORIZATION)\\s+(\"(?:[^\"]|\"\")*\"|\\w+)"
-                "(?:\\s+MODIFY\\s+NAME\\s*=\\s*(\"(?:[^\"]|\"\")*\"|\\w+))?");
+
+    Statement statement(text.left(end));
+    if (statement.is(condition)) {
+        m_heldCondition = evaluate(QStringLiteral("SELECT ") + statement.part(1)).toBool();
+        return text.mid(m_heldCondition ? statement.end() : end);
+    }
+    if (statement.is(otherwise))
+        return text.mid(m_heldCondition ? end : statement.end());
+    if (statement.is(attempt))
+        return text.mid(statement.end());
+    if (const QRegularExpressionMatch match = afterAttempt.match(text); match.hasMatch())
+        return text.mid(match.capturedEnd());
+    return std::nullopt;
+}
+
+TdsBatches::Ran TdsBatches::runTransactionWord(const QString &text)
+{
     static const QRegularExpression commitAll = words("^WHILE global_TRANCOUNT\\(\\) > 0 COMMIT");
     static const QRegularExpression beginWords = words("^BEGIN\\s+TRAN");
     static const QRegularExpression commitWords = words("^COMMIT\\b");
     static const QRegularExpression rollbackWords
         = words("^ROLLBACK(?:\\s+TRAN(?:SACTION)?)?\\s*(\\w*)");
     static const QRegularExpression saveWords = words("^SAVE\\s+TRAN(?:SACTION)?\\s+(\\w+)");
+
+    Statement statement(text);
+    if (statement.is(commitAll)) {
+        if (m_depth > 0)
+            endTransaction(9);
+    } else if (statement.is(beginWords)) {
+        begin();
+    } else if (statement.is(commitWords)) {
+        if (m_depth == 0) {
+            return refuse(3902,
+                          QStringLiteral("The COMMIT TRANSACTION request has no corresponding "
+                                         "BEGIN TRANSACTION."));
+        }
+        if (--m_depth == 0)
+            endTransaction(9);
+    } else if (statement.is(rollbackWords)) {
+        if (m_depth == 0) {
+            return refuse(3903,
+                          QStringLiteral("The ROLLBACK TRANSACTION request has no corresponding "
+                                         "BEGIN TRANSACTION."));
+        }
+        if (statement.part(1).isEmpty()) {
+            endTransaction(10);
+            return Ran::Unfinished;
+        }
+        const auto answer = m_answers->run(QStringLiteral("ROLLBACK TO ") + statement.part(1));
+        if (answer.error != 0)
+            return refuse(6401, answer.message);
+    } else if (statement.is(saveWords)) {
+        m_answers->run(QStringLiteral("SAVEPOINT ") + statement.part(1));
+    } else {
+        return Ran::Not;
+    }
+    return Ran::Unfinished;
+}
+
+TdsBatches::Ran TdsBatches::runSessionWord(const QString &text)
+{
     static const QRegularExpression variable = words(
         "^(?:SET|DECLARE)\\s+(@\\w+)(?:\\s+\\w+(?:\\([\\d, ]*\\))?)?(?:\\s*=\\s*(.*?))?\\s*;?$");
-    static const QRegularExpression plan = words("^SET\\s+SHOWPLAN_TEXT\\s+(ON|OFF)");
     static const QRegularExpression implicit = words("^SET\\s+IMPLICIT_TRANSACTIONS\\s+(ON|OFF)");
     static const QRegularExpression set = words("^SET\\b");
     static const QRegularExpression use = words("^USE\\s+(\"(?:[^\"]|\"\")*\"|\\w+)");
@@ -670,166 +778,130 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
     static const QRegularExpression raise
         = words("^RAISERROR\\s*\\(\\s*'((?:[^']|'')*)'\\s*,\\s*(\\d+)");
     static const QRegularExpression wait = words("^WAITFOR\\s+DELAY\\s+'(\\d+):(\\d+):([\\d.]+)'");
+
+    Statement statement(text);
+    if (statement.is(variable)) {
+        if (!statement.part(2).isEmpty())
+            m_answers->setVariable(statement.part(1),
+                                   evaluate(QStringLiteral("SELECT ") + statement.part(2)));
+        return Ran::Finished;
+    }
+    if (statement.is(implicit)) {
+        m_isImplicit = statement.part(1).toUpper() == QLatin1String("ON");
+        return Ran::Unfinished;
+    }
+    if (statement.is(set)) // every other option is as it should be
+        return Ran::Unfinished;
+    if (statement.is(use))
+        return goTo(plainName(statement.part(1)));
+    if (statement.is(print)) {
+        m_tokens.info(0, statement.part(1));
+        return Ran::Finished;
+    }
+    if (statement.is(raise))
+        return refuse(50000, statement.part(1));
+    if (!statement.is(wait))
+        return Ran::Not;
+    pause(qint64(statement.part(3).toDouble() * 1000)
+          + 60'000 * (statement.part(1).toInt() * 60 + statement.part(2).toInt()));
+    return Ran::Unfinished;
+}
+
+TdsBatches::Ran TdsBatches::goTo(const QString &database)
+{
+    if (m_databases.schemas(database).isEmpty())
+        return refuse(911, QStringLiteral("Database '%1' does not exist.").arg(database));
+    const QString before = m_database;
+    useDatabase(database);
+    m_tokens.environment(1, m_database, before);
+    m_tokens.info(5701, QStringLiteral("Changed database context to '%1'.").arg(m_database));
+    return Ran::Unfinished;
+}
+
+TdsBatches::Ran TdsBatches::runDefinition(const QString &text)
+{
     static const QRegularExpression database
         = words("^(CREATE|DROP)\\s+DATABASE\\s+(\"(?:[^\"]|\"\")*\"|\\w+)");
+    static const QRegularExpression alterDatabase
+        = words("^ALTER\\s+(?:DATABASE|AUTHORIZATION)\\s+(\"(?:[^\"]|\"\")*\"|\\w+)"
+                "(?:\\s+MODIFY\\s+NAME\\s*=\\s*(\"(?:[^\"]|\"\")*\"|\\w+))?");
     static const QRegularExpression schema
         = words("^(CREATE|DROP)\\s+SCHEMA\\s+(\"(?:[^\"]|\"\")*\"|\\w+)");
-    static const QRegularExpression truncate = words("^TRUNCATE\\s+TABLE\\s+(.*?);?$");
+    static const QRegularExpression truncateWords = words("^TRUNCATE\\s+TABLE\\s+(.*?);?$");
     static const QRegularExpression rename
         = words("^(?:EXEC\\s+)?(?:sys\\.)?sp_rename\\s+'((?:[^']|'')*)'\\s*,\\s*'((?:[^']|'')*)'"
                 "(\\s*,\\s*'COLUMN')?");
-    static const QRegularExpression execute
-        = words("^EXEC\\s*\\(\\s*'((?:[^']|'')*)'\\s*\\)\\s*;?");
     // SQLite knows constraints in CREATE TABLE alone.
     static const QRegularExpression constraint = words(
         "^ALTER\\s+TABLE\\s+\\S+\\s+(?:ADD|DROP)\\s+(?:CONSTRAINT|PRIMARY|FOREIGN|CHECK)\\b|"
         "^EXEC\\s+sp_\\w+extendedproperty\\b|^DBCC\\s+CHECKIDENT\\b");
-    static const QRegularExpression call = words("^EXEC(?:UTE)?\\s+([\\w.\"]+)");
 
-    if (is(condition)) {
-        m_heldCondition = evaluate(QStringLiteral("SELECT ") + match.captured(1)).toBool();
-        return m_heldCondition ? text.mid(match.capturedEnd()) : rest;
-    }
-    if (is(otherwise))
-        return m_heldCondition ? rest : text.mid(match.capturedEnd());
-    if (is(attempt))
-        return text.mid(match.capturedEnd());
-    if (const auto end = afterAttempt.match(text); end.hasMatch())
-        return text.mid(end.capturedEnd());
-    if (is(plan)) {
-        m_showsPlan = match.captured(1).toUpper() == QLatin1String("ON");
-    } else if (m_showsPlan) {
-        m_tokens.columns({QStringLiteral("nvarchar(max) StmtText")});
-        m_tokens.row({statement}).row({QStringLiteral("  |--Stand-in plan")});
-        finish(2);
-        return rest;
-    } else if (is(commitAll)) {
-        if (m_depth > 0)
-            endTransaction(9);
-    } else if (is(beginWords)) {
-        begin();
-    } else if (is(commitWords)) {
-        if (m_depth == 0) {
-            fail(3902,
-                 QStringLiteral("The COMMIT TRANSACTION request has no corresponding BEGIN "
-                                "TRANSACTION."));
-            return rest;
-        }
-        if (--m_depth == 0)
-            endTransaction(9);
-    } else if (is(rollbackWords)) {
-        if (m_depth == 0) {
-            fail(3903,
-                 QStringLiteral("The ROLLBACK TRANSACTION request has no corresponding BEGIN "
-                                "TRANSACTION."));
-            return rest;
-        }
-        if (match.captured(1).isEmpty()) {
-            endTransaction(10);
-        } else {
-            const auto answer = m_answers->run(QStringLiteral("ROLLBACK TO ") + match.captured(1));
-            if (answer.error != 0) {
-                fail(6401, answer.message);
-                return rest;
-            }
-        }
-    } else if (is(saveWords)) {
-        m_answers->run(QStringLiteral("SAVEPOINT ") + match.captured(1));
-    } else if (is(variable)) {
-        if (!match.captured(2).isEmpty())
-            m_answers->setVariable(match.captured(1),
-                                   evaluate(QStringLiteral("SELECT ") + match.captured(2)));
-        return rest;
-    } else if (is(implicit)) {
-        m_isImplicit = match.captured(1).toUpper() == QLatin1String("ON");
-    } else if (is(set)) {
-        // Every option is as it should be.
-    } else if (is(use)) {
-        const QString before = m_database;
-        const QString name = plainName(match.captured(1));
-        if (m_databases.schemas(name).isEmpty()) {
-            fail(911, QStringLiteral("Database '%1' does not exist.").arg(name));
-            return rest;
-        }
-        useDatabase(name);
-        m_tokens.environment(1, m_database, before);
-        m_tokens.info(5701, QStringLiteral("Changed database context to '%1'.").arg(m_database));
-    } else if (is(print)) {
-        m_tokens.info(0, match.captured(1));
-        return rest;
-    } else if (is(raise)) {
-        fail(50000, match.captured(1));
-        return rest;
-    } else if (is(wait)) {
-        pause(qint64(match.captured(3).toDouble() * 1000)
-              + 60'000 * (match.captured(1).toInt() * 60 + match.captured(2).toInt()));
-    } else if (is(database)) {
-        const QString name = plainName(match.captured(2));
-        if (match.captured(1).toUpper() == QLatin1String("DROP")) {
+    Statement statement(text);
+    if (statement.is(database)) {
+        const QString name = plainName(statement.part(2));
+        if (statement.part(1).toUpper() == QLatin1String("DROP")) {
             dropDatabase(name);
-            return rest;
+            return Ran::Finished;
         }
-        if (!m_databases.create(name)) {
-            fail(1801, QStringLiteral("Database '%1' already exists.").arg(name));
-            return rest;
-        }
-    } else if (is(alterDatabase)) {
-        if (!match.captured(2).isEmpty())
-            m_databases.rename(plainName(match.captured(1)), plainName(match.captured(2)));
-    } else if (is(schema)) {
-        const QString name = plainName(match.captured(2));
-        if (match.captured(1).toUpper() == QLatin1String("CREATE")) {
+        if (!m_databases.create(name))
+            return refuse(1801, QStringLiteral("Database '%1' already exists.").arg(name));
+    } else if (statement.is(alterDatabase)) {
+        if (!statement.part(2).isEmpty())
+            m_databases.rename(plainName(statement.part(1)), plainName(statement.part(2)));
+    } else if (statement.is(schema)) {
+        const QString name = plainName(statement.part(2));
+        if (statement.part(1).toUpper() == QLatin1String("CREATE")) {
             m_databases.createSchema(m_database, name);
             m_answers->attachSchema(name);
         } else {
             m_answers->detach(name);
             m_databases.dropSchema(m_database, name);
         }
-    } else if (is(truncate)) {
-        const QString table = plainName(partsOfName(match.captured(1)).last());
-        const bool isNeeded
-            = evaluate(QStringLiteral("SELECT COUNT(*) FROM dbo.sqlite_schema s, "
-                                      "pragma_foreign_key_list(s.name, 'dbo') k "
-                                      "WHERE s.type = 'table' AND k.\"table\" = %1 COLLATE NOCASE")
-                           .arg(textLiteral(table)))
-                  .toBool();
-        if (isNeeded) {
-            fail(4712,
-                 QStringLiteral("Cannot truncate table '%1': a FOREIGN KEY refers to it.")
-                     .arg(table));
-            return rest;
-        }
-        const auto answer = m_answers->run(QStringLiteral("DELETE FROM ") + match.captured(1));
-        if (answer.error != 0) {
-            fail(answer);
-            return rest;
-        }
-    } else if (is(rename)) {
-        QStringList parts = partsOfName(translated(match.captured(1)));
-        const QString column = match.hasCaptured(3) ? parts.takeLast() : QString();
-        const auto answer = m_answers->run(
-            match.hasCaptured(3)
-                ? QStringLiteral("ALTER TABLE %1 RENAME %2 TO %3")
-                      .arg(parts.join(QLatin1Char('.')), column, sqliteName(match.captured(2)))
-                : QStringLiteral("ALTER TABLE %1 RENAME TO %2")
-                      .arg(translated(match.captured(1)), sqliteName(match.captured(2))));
-        if (answer.error != 0) {
-            fail(answer);
-            return rest;
-        }
-    } else if (is(execute)) {
-        const QString inner = match.captured(1).replace(QLatin1String("''"), QLatin1String("'"));
-        return translated(inner) + QLatin1Char(';') + rest;
-    } else if (is(constraint)) {
-        // Nothing to do.
-    } else if (is(call)) {
-        fail(2812, QStringLiteral("Could not find stored procedure '%1'.").arg(match.captured(1)));
-        return rest;
-    } else {
-        return std::nullopt;
+    } else if (statement.is(truncateWords)) {
+        return truncate(statement.part(1));
+    } else if (statement.is(rename)) {
+        QStringList parts = partsOfName(translated(statement.part(1)));
+        const QString column
+            = statement.hasPart(3) ? parts.takeLast() + QLatin1Char(' ') : QString();
+        return runQuietly(
+            QStringLiteral("ALTER TABLE %1 RENAME %2TO %3")
+                .arg(parts.join(QLatin1Char('.')), column, sqliteName(statement.part(2))));
+    } else if (!statement.is(constraint)) {
+        return Ran::Not;
     }
-    finish();
-    return rest;
+    return Ran::Unfinished;
+}
+
+TdsBatches::Ran TdsBatches::truncate(const QString &table)
+{
+    const QString name = plainName(partsOfName(table).last());
+    const bool isNeeded
+        = evaluate(QStringLiteral("SELECT COUNT(*) FROM dbo.sqlite_schema s, "
+                                  "pragma_foreign_key_list(s.name, 'dbo') k "
+                                  "WHERE s.type = 'table' AND k.\"table\" = %1 COLLATE NOCASE")
+                       .arg(textLiteral(name)))
+              .toBool();
+    if (isNeeded) {
+        return refuse(
+            4712,
+            QStringLiteral("Cannot truncate table '%1': a FOREIGN KEY refers to it.").arg(name));
+    }
+    return runQuietly(QStringLiteral("DELETE FROM ") + table);
+}
+
+TdsBatches::Ran TdsBatches::runQuietly(const QString &sql)
+{
+    const auto answer = m_answers->run(sql);
+    if (answer.error == 0)
+        return Ran::Unfinished;
+    fail(answer);
+    return Ran::Finished;
+}
+
+TdsBatches::Ran TdsBatches::refuse(int number, const QString &text)
+{
+    fail(number, text);
+    return Ran::Finished;
 }
 
 // The first word decides whether a statement has its rows counted, and writes under implicit

@@ -29,9 +29,21 @@ private:
     void fillCatalogue();
     QVariant evaluate(const QString &expression);
 
-    // Both take the text from the statement on and return what is left behind it.
+    // These take the text from the statement on and return what is left behind it. `end` is that of
+    // the statement.
     std::optional<QString> runOwnWord(const QString &text);
+    std::optional<QString> runControlWord(const QString &text, qsizetype end);
     QString runSqlite(const QString &text);
+
+    // These take one statement. The end of an unfinished one has still to be told to the client.
+    enum class Ran { Not, Unfinished, Finished };
+    Ran runTransactionWord(const QString &text);
+    Ran runSessionWord(const QString &text);
+    Ran runDefinition(const QString &text);
+    Ran goTo(const QString &database);
+    Ran truncate(const QString &table);
+    Ran runQuietly(const QString &sql);
+    Ran refuse(int number, const QString &text);
 
     void add(const SqliteAnswers::Answer &answer);
     void fail(int number, const QString &text, int line = 0);
