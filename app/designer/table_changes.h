@@ -63,6 +63,11 @@ struct TableChanges
     bool losesOneOf(const QStringList &columns) const;
     // The column that a new one copies; none when it is gone.
     const ColumnDefinition *sourceOf(const ColumnDraft &column) const;
+
+private:
+    void compareColumn(const ColumnDefinition &definition, const ColumnDraft &before,
+                       const TableDraft &draft);
+    void comparePrimaryKey(const TableDraft &draft);
 };
 
 QString postgresScript(const TableChanges &changes);

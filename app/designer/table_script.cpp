@@ -106,40 +106,55 @@ TableChanges::TableChanges(const DesignedServer &server, const TableDefinition &
     , table(table)
 {
     const TableDraft before = draftOf(dialect, table);
-    QStringList keyBefore; // by the names that the columns have now
-    QHash<QString, QString> newNames;
-    for (qsizetype i = 0; i < before.columns.size(); ++i) {
-        const ColumnDraft &old = before.columns[i];
-        const auto now
-            = std::ranges::find(draft.columns, old.existingName, &ColumnDraft::existingName);
-        const QStringList alone{old.existingName};
-        const bool stays = now != draft.columns.end() && !now->isRemoved;
-        if (!stays) {
-            removed.append(table.columns[i]);
-        } else {
-            kept.append({table.columns[i], old, *now});
-            newNames.insert(old.existingName, now->writtenName());
-        }
-        if (stays && old.unique && !now->unique) {
-            for (const UniqueKey &key : table.uniqueKeys) {
-                if (key.columns == alone)
-                    lostUniqueKeys.append(key);
-            }
-        } else if (stays && now->unique && !old.unique) {
-            newUniqueColumns.append(now->writtenName());
-        }
-        if (!stays || haveSameReference(old, *now))
+    for (qsizetype i = 0; i < before.columns.size(); ++i)
+        compareColumn(table.columns[i], before.columns[i], draft);
+    for (const ColumnDraft &column : draft.columns) {
+        if (column.isRemoved || !column.existingName.isEmpty())
             continue;
-        for (const ForeignKey &key : table.foreignKeys) {
-            if (key.columns == alone)
-                lostForeignKeys.append(key);
-        }
-        if (now->hasReference())
-            newForeignKeys.append(foreignKeyOf(*now, table.name, table.foreignKeys));
+        added.append(column);
+        if (column.hasReference())
+            newForeignKeys.append(foreignKeyOf(column, table.name, table.foreignKeys));
     }
+    comparePrimaryKey(draft);
+    changesComment = draft.comment.trimmed() != table.comment.trimmed();
+    comment = draft.comment.trimmed();
+    if (const QString name = draft.writtenName(); name != table.name)
+        newName = name;
+}
 
+void TableChanges::compareColumn(const ColumnDefinition &definition, const ColumnDraft &before,
+                                 const TableDraft &draft)
+{
+    const auto now
+        = std::ranges::find(draft.columns, before.existingName, &ColumnDraft::existingName);
+    if (now == draft.columns.end() || now->isRemoved) {
+        removed.append(definition);
+        return;
+    }
+    kept.append({definition, before, *now});
+    const QStringList alone{before.existingName};
+    if (before.unique && !now->unique) {
+        for (const UniqueKey &key : std::as_const(table.uniqueKeys)) {
+            if (key.columns == alone)
+                lostUniqueKeys.append(key);
+        }
+    } else if (now->unique && !before.unique) {
+        newUniqueColumns.append(now->writtenName());
+    }
+    if (haveSameReference(before, *now))
+        return;
+    for (const ForeignKey &key : std::as_const(table.foreignKeys)) {
+        if (key.columns == alone)
+            lostForeignKeys.append(key);
+    }
+    if (now->hasReference())
+        newForeignKeys.append(foreignKeyOf(*now, table.name, table.foreignKeys));
+}
+
+void TableChanges::comparePrimaryKey(const TableDraft &draft)
+{
     // The old order counts: an index over (b, a) is not one over (a, b).
-    for (const QString &column : table.primaryKey) {
+    for (const QString &column : std::as_const(table.primaryKey)) {
         const auto now = std::ranges::find(draft.columns, column, &ColumnDraft::existingName);
         if (now != draft.columns.end() && !now->isRemoved && now->isPrimaryKey)
             primaryKey.append(now->writtenName());
@@ -147,17 +162,11 @@ TableChanges::TableChanges(const DesignedServer &server, const TableDefinition &
             changesPrimaryKey = true;
     }
     for (const ColumnDraft &column : draft.columns) {
-        if (column.isRemoved)
-            continue;
-        if (column.isPrimaryKey && !table.primaryKey.contains(column.existingName)) {
+        if (!column.isRemoved && column.isPrimaryKey
+            && !table.primaryKey.contains(column.existingName)) {
             primaryKey.append(column.writtenName());
             changesPrimaryKey = true;
         }
-        if (!column.existingName.isEmpty())
-            continue;
-        added.append(column);
-        if (column.hasReference())
-            newForeignKeys.append(foreignKeyOf(column, table.name, table.foreignKeys));
     }
     primaryKeyName = table.primaryKeyName;
     if (primaryKeyName.isEmpty()) {
@@ -165,11 +174,6 @@ TableChanges::TableChanges(const DesignedServer &server, const TableDefinition &
         if (primaryKey.size() == 1)
             primaryKeyName += QLatin1Char('_') + primaryKey.first();
     }
-
-    changesComment = draft.comment.trimmed() != table.comment.trimmed();
-    comment = draft.comment.trimmed();
-    if (const QString name = draft.writtenName(); name != table.name)
-        newName = name;
 }
 
 QString TableChanges::qualifiedTable() const
