@@ -180,107 +180,161 @@ static Dialect behind(const Dialect &start, Dialect dialect, QByteArrayView stat
     return dialect;
 }
 
+namespace {
+
+// One look through a script from its beginning to its end.
+class ScriptReading
+{
+public:
+    ScriptReading(const QString &path, const EngineRow &row, const Dialect &dialect,
+                  TransferNotes &notes, const CancelToken &cancel)
+        : m_row(row)
+        , m_dialect(dialect)
+        , m_notes(notes)
+        , m_cancel(cancel)
+        , m_file(path)
+        , m_splitter(dialect)
+        , m_reading(dialect)
+    {
+        notes.setTotal(m_file.size());
+    }
+
+    ScriptLook look()
+    {
+        for (;;) {
+            if (const std::optional<SqlPiece> piece = m_splitter.next(m_reading))
+                take(*piece);
+            else if (!readMore())
+                return m_look;
+        }
+    }
+
+private:
+    bool readMore();
+    void take(const SqlPiece &piece);
+    void checkEncoding(QByteArrayView statement, qint64 line) const;
+    void noteTarget(QByteArrayView statement, qint64 line);
+    void noteFilled(QByteArrayView statement, const FilledTable &filled);
+
+    const EngineRow &m_row;
+    const Dialect m_dialect;
+    TransferNotes &m_notes;
+    const CancelToken m_cancel;
+    ImportFile m_file;
+    FileText m_text;
+    SqlScriptSplitter m_splitter;
+    Dialect m_reading; // as the session will read what comes
+    QByteArray m_deceptive; // the encoding of the texts to come, see deceptiveEncoding()
+    QSet<QByteArray> m_tables;
+    ScriptLook m_look;
+    bool m_isFirst = true;
+    qint64 m_lines = 1;
+    qint64 m_copyLine = 0;
+};
+
+bool ScriptReading::readMore()
+{
+    if (m_file.atEnd()) {
+        // Half a row would pass for a whole one.
+        if (m_splitter.isCutOff()) {
+            throw refusal(
+                QStringLiteral("The data of the COPY in line %1 has no end. The file may be cut "
+                               "off; else write \\. in a line behind the last row.")
+                    .arg(m_copyLine));
+        }
+        return false;
+    }
+    if (m_cancel.isCancelled())
+        throw EngineError(EngineError::Cancelled);
+    const QByteArrayView bytes = m_file.read();
+    if (std::exchange(m_isFirst, false))
+        checkHead(bytes, m_dialect);
+    const QByteArrayView chunk = m_text.take(bytes, m_file.atEnd());
+    if (const qsizetype zero = chunk.indexOf('\0'); zero >= 0) {
+        throw refusal(QStringLiteral("Line %1 holds a 0 byte: this is no SQL script.")
+                          .arg(m_lines + std::count(chunk.begin(), chunk.begin() + zero, '\n')));
+    }
+    m_lines += countLineFeeds({chunk.data(), size_t(chunk.size())});
+    m_splitter.add(chunk, m_file.atEnd());
+    m_notes.setChecked(m_file.position());
+    return true;
+}
+
+void ScriptReading::take(const SqlPiece &piece)
+{
+    if (piece.kind == PieceKind::Comment || piece.kind == PieceKind::CopyData)
+        return;
+    const QByteArrayView statement = m_splitter.text(piece);
+    const qint64 line = m_splitter.line(piece);
+    if (piece.kind == PieceKind::ClientCommand
+        && clientCommand(statement).kind == ClientCommand::Unknown) {
+        throw refusal(QStringLiteral("Line %1: %2 is a command of the server's own command-line "
+                                     "client that cannot be followed here.")
+                          .arg(line)
+                          .arg(QString::fromUtf8(statement).section(u' ', 0, 0)));
+    }
+    if (piece.kind == PieceKind::CopyFromStdin) {
+        if (!m_row.takesCopyData)
+            throw refusal(copyRefusal());
+        m_copyLine = line;
+    }
+    checkEncoding(statement, line);
+    if (isSqlServerType(m_dialect))
+        noteTarget(statement, line);
+    if (const std::optional<FilledTable> filled = filledTable(m_reading, statement)) {
+        noteFilled(statement, *filled);
+        return;
+    }
+    if (hasInlineCommand(m_reading, statement)) {
+        throw refusal(QStringLiteral("Line %1 holds a command of the server's own command-line "
+                                     "client that cannot be followed here.")
+                          .arg(line));
+    }
+    m_reading = behind(m_dialect, m_reading, statement);
+    if (isMySqlType(m_dialect))
+        m_deceptive = deceptiveEncoding(m_dialect, statement).value_or(m_deceptive);
+}
+
+void ScriptReading::checkEncoding(QByteArrayView statement, qint64 line) const
+{
+    // Their clients take no other encoding, and would store question marks.
+    if ((isSqlServerType(m_dialect) || isOracleType(m_dialect)) && !statement.isValidUtf8()) {
+        throw refusal(QStringLiteral("The statement in line %1 is neither UTF-8 nor UTF-16. "
+                                     "Save the script in one of them.")
+                          .arg(line));
+    }
+    if (!m_deceptive.isEmpty() && hasDeceptiveLetter(m_deceptive, statement)) {
+        throw refusal(QStringLiteral("Line %1 holds a letter of %2 that looks like the beginning "
+                                     "of an escape, so texts could be taken for statements. "
+                                     "Dump the database again with "
+                                     "--default-character-set=utf8mb4.")
+                          .arg(QString::number(line), QString::fromLatin1(m_deceptive)));
+    }
+}
+
+void ScriptReading::noteTarget(QByteArrayView statement, qint64 line)
+{
+    if (m_look.bareName.isEmpty()) {
+        m_look.bareName = bareTarget(m_dialect, statement);
+        m_look.bareLine = line;
+    }
+    if (m_look.crowdedLine == 0 && isCrowded(m_dialect, statement))
+        m_look.crowdedLine = line;
+}
+
+void ScriptReading::noteFilled(QByteArrayView statement, const FilledTable &filled)
+{
+    const QByteArray name = statement.sliced(filled.start, filled.length).toByteArray();
+    if (m_tables.contains(name))
+        return;
+    m_tables.insert(name);
+    m_look.filledTables.append(QString::fromUtf8(name));
+}
+
+} // namespace
+
 ScriptLook lookAtScript(const QString &path, const EngineRow &row, const Dialect &dialect,
                         TransferNotes &notes, const CancelToken &cancel)
 {
-    ImportFile file(path);
-    notes.setTotal(file.size());
-    FileText text;
-    SqlScriptSplitter splitter(dialect);
-    Dialect reading = dialect;
-    QByteArray deceptive;
-    QSet<QByteArray> tables;
-    ScriptLook look;
-    bool isFirst = true;
-    qint64 lines = 1;
-    qint64 copyLine = 0;
-    for (;;) {
-        const std::optional<SqlPiece> piece = splitter.next(reading);
-        if (!piece) {
-            if (file.atEnd()) {
-                // Half a row would pass for a whole one.
-                if (splitter.isCutOff()) {
-                    throw refusal(
-                        QStringLiteral("The data of the COPY in line %1 has no end. The file may "
-                                       "be cut off; else write \\. in a line behind the last row.")
-                            .arg(copyLine));
-                }
-                return look;
-            }
-            if (cancel.isCancelled())
-                throw EngineError(EngineError::Cancelled);
-            const QByteArrayView bytes = file.read();
-            if (std::exchange(isFirst, false))
-                checkHead(bytes, dialect);
-            const QByteArrayView chunk = text.take(bytes, file.atEnd());
-            if (const qsizetype zero = chunk.indexOf('\0'); zero >= 0) {
-                throw refusal(
-                    QStringLiteral("Line %1 holds a 0 byte: this is no SQL script.")
-                        .arg(lines + std::count(chunk.begin(), chunk.begin() + zero, '\n')));
-            }
-            lines += countLineFeeds({chunk.data(), size_t(chunk.size())});
-            splitter.add(chunk, file.atEnd());
-            notes.setChecked(file.position());
-            continue;
-        }
-        switch (piece->kind) {
-        case PieceKind::ClientCommand:
-            if (clientCommand(splitter.text(*piece)).kind == ClientCommand::Unknown) {
-                throw refusal(
-                    QStringLiteral("Line %1: %2 is a command of the server's own command-line "
-                                   "client that cannot be followed here.")
-                        .arg(splitter.line(*piece))
-                        .arg(QString::fromUtf8(splitter.text(*piece)).section(u' ', 0, 0)));
-            }
-            break;
-        case PieceKind::CopyFromStdin:
-            if (!row.takesCopyData)
-                throw refusal(copyRefusal());
-            copyLine = splitter.line(*piece);
-            break;
-        case PieceKind::Comment:
-        case PieceKind::CopyData:
-            continue;
-        case PieceKind::Statement:
-            break;
-        }
-        const QByteArrayView statement = splitter.text(*piece);
-        // Their clients take no other encoding, and would store question marks.
-        if ((isSqlServerType(dialect) || isOracleType(dialect)) && !statement.isValidUtf8()) {
-            throw refusal(QStringLiteral("The statement in line %1 is neither UTF-8 nor UTF-16. "
-                                         "Save the script in one of them.")
-                              .arg(splitter.line(*piece)));
-        }
-        if (!deceptive.isEmpty() && hasDeceptiveLetter(deceptive, statement)) {
-            throw refusal(
-                QStringLiteral("Line %1 holds a letter of %2 that looks like the beginning "
-                               "of an escape, so texts could be taken for statements. "
-                               "Dump the database again with "
-                               "--default-character-set=utf8mb4.")
-                    .arg(QString::number(splitter.line(*piece)), QString::fromLatin1(deceptive)));
-        }
-        if (isSqlServerType(dialect) && look.bareName.isEmpty()) {
-            look.bareName = bareTarget(dialect, statement);
-            look.bareLine = splitter.line(*piece);
-        }
-        if (isSqlServerType(dialect) && look.crowdedLine == 0 && isCrowded(dialect, statement))
-            look.crowdedLine = splitter.line(*piece);
-        const std::optional<FilledTable> filled = filledTable(reading, statement);
-        if (filled) {
-            const QByteArray name = statement.sliced(filled->start, filled->length).toByteArray();
-            if (!tables.contains(name)) {
-                tables.insert(name);
-                look.filledTables.append(QString::fromUtf8(name));
-            }
-        } else if (hasInlineCommand(reading, statement)) {
-            throw refusal(QStringLiteral("Line %1 holds a command of the server's own command-line "
-                                         "client that cannot be followed here.")
-                              .arg(splitter.line(*piece)));
-        }
-        if (!filled) {
-            reading = behind(dialect, reading, statement);
-            if (isMySqlType(dialect))
-                deceptive = deceptiveEncoding(dialect, statement).value_or(deceptive);
-        }
-    }
+    return ScriptReading(path, row, dialect, notes, cancel).look();
 }
