@@ -156,14 +156,10 @@ static void refuseZeroBytes(const InsertTarget &target, const ResultTable &rows)
     }
 }
 
-// The server works on the first rows while the last ones are still sent.
-qint64 PostgresSession::insertEachRow(const InsertTarget &target, const ResultTable &rows)
+void PostgresSession::prepareInsert(const InsertTarget &target)
 {
-    refuseZeroBytes(target, rows);
-    PGconn *const link = m_link.get();
-    const int columns = int(target.columns.size());
     QStringList places;
-    for (int i = 1; i <= columns; ++i)
+    for (qsizetype i = 1; i <= target.columns.size(); ++i)
         places.append(QStringLiteral("$%1").arg(i));
     const QString values = QStringLiteral("(%1)").arg(places.join(QLatin1String(", ")));
     InsertTarget plain = target;
@@ -174,15 +170,23 @@ qint64 PostgresSession::insertEachRow(const InsertTarget &target, const ResultTa
     // no such word.
     constexpr int withIdentities = 100'000;
     const bool isCockroach = QLatin1String(m_row.engineType) == QLatin1String("cockroachdb");
-    if (PQserverVersion(link) >= withIdentities && !isCockroach) {
+    if (PQserverVersion(m_link.get()) >= withIdentities && !isCockroach) {
         statement.replace(statement.indexOf(QLatin1String(") VALUES ($1")), 1,
                           QLatin1String(") OVERRIDING SYSTEM VALUE"));
     }
     const QByteArray sql = statement.toUtf8();
-    if (const Result prepared{PQprepare(link, "", sql.constData(), 0, nullptr)};
+    if (const Result prepared{PQprepare(m_link.get(), "", sql.constData(), 0, nullptr)};
         PQresultStatus(prepared.get()) != PGRES_COMMAND_OK)
         throw errorOf(prepared.get());
+}
 
+// The server works on the first rows while the last ones are still sent.
+qint64 PostgresSession::insertEachRow(const InsertTarget &target, const ResultTable &rows)
+{
+    refuseZeroBytes(target, rows);
+    prepareInsert(target);
+    PGconn *const link = m_link.get();
+    const int columns = int(target.columns.size());
     std::vector<std::string> texts(static_cast<size_t>(columns));
     std::vector<const char *> parameters(texts.size());
     std::string space;

@@ -49,6 +49,7 @@ private:
     bool runInParts(QByteArrayView sql, ResultSink &sink);
     void sendData(Reading &reading);
     qint64 copyRows(const InsertTarget &target, const ResultTable &rows);
+    void prepareInsert(const InsertTarget &target);
     qint64 insertEachRow(const InsertTarget &target, const ResultTable &rows);
     void command(const char *sql);
     void send(const QByteArray &sql);
