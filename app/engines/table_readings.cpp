@@ -1,14 +1,8 @@
 #include "engines/table_readings.h"
 
+#include "sql/keyword.h"
 #include "sql/lexer.h"
 #include "sql/names.h"
-
-static bool isOneOf(QStringView token, std::initializer_list<const char *> words)
-{
-    return std::any_of(words.begin(), words.end(), [token](const char *word) {
-        return token.compare(QLatin1String(word), Qt::CaseInsensitive) == 0;
-    });
-}
 
 // What may stand behind a table in place of an alias. An unknown one passes for an alias that
 // nobody uses, and so costs the edits and no row.

@@ -1,16 +1,11 @@
 #include "sql/columndefinition.h"
 
 #include "sql/codereader.h"
+#include "sql/keyword.h"
 #include "sql/names.h"
 #include "sql/types.h"
 
 #include <QStringBuilder>
-
-static bool isOneOf(const QString &type, std::initializer_list<const char *> names)
-{
-    return std::any_of(names.begin(), names.end(),
-                       [&type](const char *name) { return type == QLatin1String(name); });
-}
 
 // "int" of "INT(11) unsigned"; the length that MariaDB tells of each integer makes no difference.
 static QString plainTypeName(const QString &type)

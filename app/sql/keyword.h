@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QStringView>
+
 #include <algorithm>
 #include <array>
 #include <initializer_list>
@@ -35,4 +37,12 @@ private:
 inline bool isOneOf(std::string_view word, std::initializer_list<std::string_view> words)
 {
     return std::find(words.begin(), words.end(), word) != words.end();
+}
+
+// The same for a word in any letter case.
+inline bool isOneOf(QStringView word, std::initializer_list<const char *> words)
+{
+    return std::any_of(words.begin(), words.end(), [word](const char *one) {
+        return word.compare(QLatin1String(one), Qt::CaseInsensitive) == 0;
+    });
 }

@@ -1,18 +1,12 @@
 #include "sql/rowchanges.h"
 
+#include "sql/keyword.h"
 #include "sql/literals.h"
 #include "sql/names.h"
 #include "sql/typedvalues.h"
 
 #include <QLocale>
 #include <QStringBuilder>
-
-static bool isOneOf(const QString &type, std::initializer_list<const char *> names)
-{
-    return std::any_of(names.begin(), names.end(), [&type](const char *name) {
-        return type.compare(QLatin1String(name), Qt::CaseInsensitive) == 0;
-    });
-}
 
 static bool isNumber(ValueKind kind)
 {
