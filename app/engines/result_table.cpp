@@ -262,71 +262,84 @@ void ResultTableBuilder::grow(Gathered &gathered, size_t size)
     gathered.capacity = capacity;
 }
 
+ResultTable::Slice ResultTableBuilder::storedCells(const Gathered &gathered)
+{
+    const size_t rows = size_t(m_row);
+    ResultTable::Blocks &blocks = *m_table->m_blocks;
+    unsigned kindsSeen = 0;
+    for (size_t row = 0; row < rows; ++row)
+        kindsSeen |= 1u << gathered.kinds[row];
+    const bool hasNulls = kindsSeen & 1;
+    const unsigned valueKinds = kindsSeen & ~1u;
+
+    ResultTable::Slice slice;
+    if (valueKinds == 0)
+        return slice;
+    if (std::popcount(valueKinds) > 1) {
+        slice.form = ResultTable::Slice::Mixed;
+        auto *kinds = blocks.allocate<quint8>(rows);
+        memcpy(kinds, gathered.kinds.get(), rows);
+        slice.kinds = kinds;
+        auto *cells = blocks.allocate<quint64>(rows);
+        memcpy(cells, gathered.cells.get(), rows * sizeof *cells);
+        slice.cells = cells;
+        return slice;
+    }
+    slice.kind = ValueKind(std::countr_zero(valueKinds));
+    if (hasNulls) {
+        auto *nulls = blocks.allocate<quint8>((rows + 7) / 8);
+        memset(nulls, 0, (rows + 7) / 8);
+        for (size_t row = 0; row < rows; ++row)
+            nulls[row / 8] |= quint8((gathered.kinds[row] == 0) << (row % 8));
+        slice.nulls = nulls;
+    }
+    if (slice.kind == ValueKind::Bool) {
+        slice.form = ResultTable::Slice::Truths;
+        auto *cells = blocks.allocate<quint8>(rows);
+        for (size_t row = 0; row < rows; ++row)
+            cells[row] = quint8(gathered.cells[row]);
+        slice.cells = cells;
+    } else if (isNumber(slice.kind)) {
+        slice.form = ResultTable::Slice::Numbers;
+        auto *cells = blocks.allocate<quint64>(rows);
+        memcpy(cells, gathered.cells.get(), rows * sizeof *cells);
+        slice.cells = cells;
+    } else {
+        slice.form = ResultTable::Slice::Texts;
+        auto *ends = blocks.allocate<quint32>(rows);
+        quint32 end = 0;
+        for (size_t row = 0; row < rows; ++row) {
+            if (gathered.kinds[row] != 0)
+                end += quint32(gathered.cells[row]);
+            ends[row] = end;
+        }
+        slice.cells = ends;
+    }
+    return slice;
+}
+
+const char *ResultTableBuilder::storedBytes(Gathered &gathered)
+{
+    if (gathered.used == 0)
+        return nullptr;
+    char *bytes = m_table->m_blocks->allocate<char>(gathered.used);
+    memcpy(bytes, gathered.bytes.get(), gathered.used);
+    gathered.used = 0;
+    // A single large cell must not hold its size for the rest of a long result.
+    if (gathered.capacity > 2 * chunkByteLimit) {
+        gathered.bytes.reset();
+        gathered.capacity = 0;
+    }
+    return bytes;
+}
+
 void ResultTableBuilder::storeChunk()
 {
     if (m_row == 0)
         return;
-    const size_t rows = size_t(m_row);
-    ResultTable::Blocks &blocks = *m_table->m_blocks;
     for (Gathered &gathered : m_gathered) {
-        unsigned kindsSeen = 0;
-        for (size_t row = 0; row < rows; ++row)
-            kindsSeen |= 1u << gathered.kinds[row];
-        const bool hasNulls = kindsSeen & 1;
-        const unsigned valueKinds = kindsSeen & ~1u;
-
-        ResultTable::Slice slice;
-        if (std::popcount(valueKinds) > 1) {
-            slice.form = ResultTable::Slice::Mixed;
-            auto *kinds = blocks.allocate<quint8>(rows);
-            memcpy(kinds, gathered.kinds.get(), rows);
-            slice.kinds = kinds;
-            auto *cells = blocks.allocate<quint64>(rows);
-            memcpy(cells, gathered.cells.get(), rows * sizeof *cells);
-            slice.cells = cells;
-        } else if (valueKinds != 0) {
-            slice.kind = ValueKind(std::countr_zero(valueKinds));
-            if (hasNulls) {
-                auto *nulls = blocks.allocate<quint8>((rows + 7) / 8);
-                memset(nulls, 0, (rows + 7) / 8);
-                for (size_t row = 0; row < rows; ++row)
-                    nulls[row / 8] |= quint8((gathered.kinds[row] == 0) << (row % 8));
-                slice.nulls = nulls;
-            }
-            if (slice.kind == ValueKind::Bool) {
-                slice.form = ResultTable::Slice::Truths;
-                auto *cells = blocks.allocate<quint8>(rows);
-                for (size_t row = 0; row < rows; ++row)
-                    cells[row] = quint8(gathered.cells[row]);
-                slice.cells = cells;
-            } else if (isNumber(slice.kind)) {
-                slice.form = ResultTable::Slice::Numbers;
-                auto *cells = blocks.allocate<quint64>(rows);
-                memcpy(cells, gathered.cells.get(), rows * sizeof *cells);
-                slice.cells = cells;
-            } else {
-                slice.form = ResultTable::Slice::Texts;
-                auto *ends = blocks.allocate<quint32>(rows);
-                quint32 end = 0;
-                for (size_t row = 0; row < rows; ++row) {
-                    if (gathered.kinds[row] != 0)
-                        end += quint32(gathered.cells[row]);
-                    ends[row] = end;
-                }
-                slice.cells = ends;
-            }
-        }
-        if (gathered.used > 0) {
-            char *bytes = blocks.allocate<char>(gathered.used);
-            memcpy(bytes, gathered.bytes.get(), gathered.used);
-            slice.bytes = bytes;
-            gathered.used = 0;
-            // A single large cell must not hold its size for the rest of a long result.
-            if (gathered.capacity > 2 * chunkByteLimit) {
-                gathered.bytes.reset();
-                gathered.capacity = 0;
-            }
-        }
+        ResultTable::Slice slice = storedCells(gathered);
+        slice.bytes = storedBytes(gathered);
         m_table->m_slices.push_back(slice);
     }
     m_table->m_chunkStarts.push_back(m_storedRows);

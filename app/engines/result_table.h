@@ -161,6 +161,8 @@ private:
 
     static void grow(Gathered &gathered, size_t size);
     void storeChunk();
+    ResultTable::Slice storedCells(const Gathered &gathered);
+    const char *storedBytes(Gathered &gathered);
 
     std::vector<Gathered> m_gathered;
     int m_row = 0;
