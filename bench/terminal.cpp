@@ -57,7 +57,7 @@ public:
     {
         return m_session.terminal().use([](const TerminalEmulator &terminal) {
             for (int64_t line = terminal.endLine() - 1; line >= terminal.screenLine(); --line) {
-                const std::string text = terminal.text({{line, 0}, {line, columns}});
+                const std::string text = textOfRow(terminal, line);
                 if (!text.empty())
                     return QString::fromStdString(text);
             }
@@ -68,7 +68,7 @@ public:
     {
         return m_session.terminal().use([](const TerminalEmulator &terminal) {
             return QString::fromStdString(
-                       terminal.text({{terminal.screenLine(), 0}, {terminal.endLine(), 0}}))
+                       textIn(terminal, {{terminal.screenLine(), 0}, {terminal.endLine(), 0}}))
                 .split(QLatin1Char('\n'));
         });
     }

@@ -201,7 +201,7 @@ void TerminalEmulator::takeEscape(uint8_t byte)
     switch (byte) {
     case '[':
         m_state = State::Sequence;
-        m_parameters = {};
+        m_numbers = {};
         m_prefix = 0;
         return;
     case ']':
@@ -272,18 +272,18 @@ void TerminalEmulator::takeSequence(uint8_t byte)
         m_prefix = byte;
         return;
     }
-    Parameters &all = m_parameters;
+    SequenceNumbers &all = m_numbers;
     if (all.count == 0)
         all.count = 1;
     if (byte >= 0x3a) {
         // Further ones are read and forgotten.
-        if (all.count <= Parameters::most)
+        if (all.count <= SequenceNumbers::most)
             ++all.count;
-        if (all.count <= Parameters::most)
+        if (all.count <= SequenceNumbers::most)
             all.belongs[all.count - 1] = byte == ':';
         return;
     }
-    if (all.count <= Parameters::most) {
+    if (all.count <= SequenceNumbers::most) {
         int &value = all.values[all.count - 1];
         value = std::min(value * 10 + byte - '0', 9999);
     }
@@ -291,16 +291,16 @@ void TerminalEmulator::takeSequence(uint8_t byte)
 
 void TerminalEmulator::runSequence(uint8_t final)
 {
-    m_parameters.count = std::min(m_parameters.count, Parameters::most);
-    const int first = m_parameters.value(0, 0);
+    m_numbers.count = std::min(m_numbers.count, SequenceNumbers::most);
+    const int first = m_numbers.value(0, 0);
     if (m_intermediate != 0) {
         if (m_intermediate == '!' && final == 'p')
             resetModes();
         return;
     }
     if (m_prefix == '?' && (final == 'h' || final == 'l')) {
-        for (int i = 0; i < m_parameters.count; ++i)
-            setPrivateMode(m_parameters.values[i], final == 'h');
+        for (int i = 0; i < m_numbers.count; ++i)
+            setPrivateMode(m_numbers.values[i], final == 'h');
     } else if (m_prefix == '>' && final == 'c' && first == 0) {
         answer("\033[>0;0;0c");
     } else if (m_prefix == 0) {
@@ -310,7 +310,7 @@ void TerminalEmulator::runSequence(uint8_t final)
 
 void TerminalEmulator::runPlainSequence(uint8_t final)
 {
-    const int first = m_parameters.value(0, 0);
+    const int first = m_numbers.value(0, 0);
     const int count = std::max(first, 1);
     switch (final) {
     case '@':
@@ -336,7 +336,7 @@ void TerminalEmulator::runPlainSequence(uint8_t final)
         return moveTo(count - 1, m_cursor.row);
     case 'H':
     case 'f':
-        return goTo(m_parameters.value(1, 1) - 1, count - 1);
+        return goTo(m_numbers.value(1, 1) - 1, count - 1);
     case 'I':
         return tabulate(count);
     case 'J':
@@ -361,7 +361,7 @@ void TerminalEmulator::runPlainSequence(uint8_t final)
         return scrollUp(m_top, m_bottom, count, true);
     case 'T':
         // With more numbers it is about the mouse.
-        if (m_parameters.count <= 1)
+        if (m_numbers.count <= 1)
             scrollDown(m_top, m_bottom, count);
         return;
     case 'X':
@@ -385,11 +385,11 @@ void TerminalEmulator::runPlainSequence(uint8_t final)
         return;
     case 'h':
     case 'l':
-        for (int i = 0; i < m_parameters.count; ++i)
-            setMode(m_parameters.values[i], final == 'h');
+        for (int i = 0; i < m_numbers.count; ++i)
+            setMode(m_numbers.values[i], final == 'h');
         return;
     case 'm':
-        return setStyle();
+        return changeStyle(m_cursor.style, m_numbers);
     case 'n':
         if (first == 5)
             answer("\033[0n");
@@ -401,7 +401,7 @@ void TerminalEmulator::runPlainSequence(uint8_t final)
         return;
     case 'r': {
         const int top = count - 1;
-        const int bottom = std::min(m_parameters.value(1, m_rows), m_rows) - 1;
+        const int bottom = std::min(m_numbers.value(1, m_rows), m_rows) - 1;
         if (top < bottom) {
             setRegion(top, bottom);
             goTo(0, 0);
@@ -459,124 +459,6 @@ void TerminalEmulator::setPrivateMode(int mode, bool on)
     case 2004:
         m_modes.bracketedPaste = on;
         return;
-    }
-}
-
-// Reads what follows 38, 48 or 58 and answers the place of its last number.
-int TerminalEmulator::readColor(int index, TerminalColor &color) const
-{
-    const auto &[values, belongs, count] = m_parameters;
-    const auto byteAt = [&](int at) { return uint8_t(at < count ? std::min(values[at], 255) : 0); };
-    int last = index;
-    if (index + 1 < count && belongs[index + 1]) {
-        while (last + 1 < count && belongs[last + 1])
-            ++last;
-    } else {
-        const int kind = index + 1 < count ? values[index + 1] : 0;
-        last = std::min(index + (kind == 2 ? 4 : kind == 5 ? 2 : 1), count - 1);
-    }
-    const int kind = last > index ? values[index + 1] : 0;
-    if (kind == 5 && last >= index + 2) {
-        color = {TerminalColor::Palette, byteAt(index + 2)};
-    } else if (kind == 2 && last >= index + 4) {
-        // Between colons, the name of a colour space may come first.
-        const int red = belongs[index + 1] && last >= index + 5 ? index + 3 : index + 2;
-        color = {TerminalColor::Rgb, byteAt(red), byteAt(red + 1), byteAt(red + 2)};
-    }
-    return last;
-}
-
-void TerminalEmulator::setStyle()
-{
-    TerminalStyle &style = m_cursor.style;
-    const auto set = [&style](int traits) { style.traits = uint8_t(style.traits | traits); };
-    const auto drop = [&style](int traits) { style.traits = uint8_t(style.traits & ~traits); };
-    const auto palette = [](int place) {
-        return TerminalColor{TerminalColor::Palette, uint8_t(place)};
-    };
-    if (m_parameters.count == 0)
-        style = {};
-    for (int i = 0; i < m_parameters.count; ++i) {
-        const int value = m_parameters.values[i];
-        if (value >= 30 && value <= 37) {
-            style.text = palette(value - 30);
-        } else if (value >= 40 && value <= 47) {
-            style.ground = palette(value - 40);
-        } else if (value >= 90 && value <= 97) {
-            style.text = palette(value - 90 + 8);
-        } else if (value >= 100 && value <= 107) {
-            style.ground = palette(value - 100 + 8);
-        } else {
-            TerminalColor ofUnderline;
-            switch (value) {
-            case 0:
-                style = {};
-                break;
-            case 1:
-                set(TerminalStyle::Bold);
-                break;
-            case 2:
-                set(TerminalStyle::Dim);
-                break;
-            case 3:
-                set(TerminalStyle::Italic);
-                break;
-            case 4:
-                if (i + 1 < m_parameters.count && m_parameters.belongs[i + 1]
-                    && m_parameters.values[i + 1] == 0)
-                    drop(TerminalStyle::Underlined);
-                else
-                    set(TerminalStyle::Underlined);
-                break;
-            case 7:
-                set(TerminalStyle::Inverse);
-                break;
-            case 8:
-                set(TerminalStyle::Hidden);
-                break;
-            case 9:
-                set(TerminalStyle::StruckOut);
-                break;
-            case 21:
-                set(TerminalStyle::Underlined);
-                break;
-            case 22:
-                drop(TerminalStyle::Bold | TerminalStyle::Dim);
-                break;
-            case 23:
-                drop(TerminalStyle::Italic);
-                break;
-            case 24:
-                drop(TerminalStyle::Underlined);
-                break;
-            case 27:
-                drop(TerminalStyle::Inverse);
-                break;
-            case 28:
-                drop(TerminalStyle::Hidden);
-                break;
-            case 29:
-                drop(TerminalStyle::StruckOut);
-                break;
-            case 38:
-                i = readColor(i, style.text);
-                break;
-            case 39:
-                style.text = {};
-                break;
-            case 48:
-                i = readColor(i, style.ground);
-                break;
-            case 49:
-                style.ground = {};
-                break;
-            case 58:
-                i = readColor(i, ofUnderline);
-                break;
-            }
-        }
-        while (i + 1 < m_parameters.count && m_parameters.belongs[i + 1])
-            ++i;
     }
 }
 
@@ -1182,105 +1064,4 @@ const TerminalRow &TerminalEmulator::row(int64_t line) const
         return none;
     return line < screenLine() ? m_history[size_t(line - m_dropped)]
                                : m_screen[size_t(line - screenLine())];
-}
-
-static void appendUtf8(std::string &to, char32_t character)
-{
-    const auto add = [&to](char32_t byte) { to += char(byte); };
-    if (character < 0x80) {
-        add(character);
-    } else if (character < 0x800) {
-        add(0xc0 | character >> 6);
-        add(0x80 | (character & 0x3f));
-    } else if (character < 0x10000) {
-        add(0xe0 | character >> 12);
-        add(0x80 | (character >> 6 & 0x3f));
-        add(0x80 | (character & 0x3f));
-    } else {
-        add(0xf0 | character >> 18);
-        add(0x80 | (character >> 12 & 0x3f));
-        add(0x80 | (character >> 6 & 0x3f));
-        add(0x80 | (character & 0x3f));
-    }
-}
-
-std::string TerminalEmulator::text(const TerminalRange &range) const
-{
-    std::string text;
-    size_t lineStart = 0;
-    const int64_t last = std::min(range.end.line, endLine() - 1);
-    for (int64_t line = std::max(range.begin.line, firstLine()); line <= last; ++line) {
-        const TerminalRow &from = row(line);
-        size_t column = line == range.begin.line ? size_t(std::max(range.begin.column, 0)) : 0;
-        const size_t end = line == range.end.line
-            ? std::min(size_t(std::max(range.end.column, 0)), from.cells.size())
-            : from.cells.size();
-        for (; column < end; ++column) {
-            const TerminalCell &cell = from.cells[column];
-            if (cell.width == 0)
-                continue;
-            appendUtf8(text, cell.character == 0 ? U' ' : cell.character);
-            for (const char32_t accent : m_accents[cell.accents])
-                appendUtf8(text, accent);
-        }
-        if (from.goesOn && line < last)
-            continue;
-        while (text.size() > lineStart && text.back() == ' ')
-            text.pop_back();
-        if (line < last) {
-            text += '\n';
-            lineStart = text.size();
-        }
-    }
-    return text;
-}
-
-TerminalRange TerminalEmulator::lineAt(TerminalPlace place) const
-{
-    TerminalRange range{{place.line, 0}, {place.line, m_columns}};
-    while (range.begin.line > firstLine() && row(range.begin.line - 1).goesOn)
-        --range.begin.line;
-    while (range.end.line + 1 < endLine() && row(range.end.line).goesOn)
-        ++range.end.line;
-    return range;
-}
-
-// Paths and addresses are words too.
-static bool isInWord(char32_t character)
-{
-    return character > 0x7f || (character >= '0' && character <= '9')
-        || (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z')
-        || (character != 0
-            && std::u32string_view(U"-_./~:@%+#?&=").find(character) != std::u32string_view::npos);
-}
-
-TerminalRange TerminalEmulator::wordAt(TerminalPlace place) const
-{
-    const auto belongs = [this](TerminalPlace at) {
-        const auto &cells = row(at.line).cells;
-        if (at.column < 0 || at.column >= int(cells.size()))
-            return false;
-        const TerminalCell &cell = cells[size_t(at.column)];
-        return cell.width == 0 || isInWord(cell.character);
-    };
-    TerminalRange range{place, {place.line, place.column + 1}};
-    if (!belongs(place))
-        return range;
-    for (;;) {
-        TerminalPlace before{range.begin.line, range.begin.column - 1};
-        if (before.column < 0 && before.line > firstLine() && row(before.line - 1).goesOn)
-            before = {before.line - 1, int(row(before.line - 1).cells.size()) - 1};
-        if (!belongs(before))
-            break;
-        range.begin = before;
-    }
-    for (;;) {
-        TerminalPlace next = range.end;
-        if (next.column >= int(row(next.line).cells.size()) && row(next.line).goesOn)
-            next = {next.line + 1, 0};
-        if (!belongs(next))
-            break;
-        range.end = {next.line, next.column + 1};
-    }
-    return range;
 }

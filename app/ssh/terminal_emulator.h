@@ -1,41 +1,12 @@
 #pragma once
 
-#include <cstdint>
+#include "ssh/terminal_style.h"
+
 #include <deque>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
-
-// A colour as programs name it.
-struct TerminalColor
-{
-    enum Kind : uint8_t { Ordinary, Palette, Rgb } kind = Ordinary;
-    uint8_t red = 0; // in the palette: the place, 0 to 255
-    uint8_t green = 0;
-    uint8_t blue = 0;
-
-    bool operator==(const TerminalColor &) const = default;
-};
-
-struct TerminalStyle
-{
-    enum Trait : uint8_t {
-        Bold = 1,
-        Dim = 2,
-        Italic = 4,
-        Underlined = 8,
-        StruckOut = 16,
-        Inverse = 32,
-        Hidden = 64
-    };
-
-    TerminalColor text;
-    TerminalColor ground;
-    uint8_t traits = 0;
-
-    bool operator==(const TerminalStyle &) const = default;
-};
 
 // One place of the grid. A wide character has two: the second is empty and of width 0.
 struct TerminalCell
@@ -126,11 +97,6 @@ public:
     bool hasApplicationCursorKeys() const { return m_modes.applicationCursorKeys; }
     bool hasBracketedPaste() const { return m_modes.bracketedPaste; }
 
-    // UTF-8; wrapped rows are joined, and blanks at the ends of lines left out.
-    std::string text(const TerminalRange &range) const;
-    TerminalRange wordAt(TerminalPlace place) const;
-    TerminalRange lineAt(TerminalPlace place) const;
-
 private:
     enum class State { Text, Escape, Sequence, String };
     // How the characters of ASCII are shown: in British, "#" is the pound sign, and in Frames small
@@ -157,20 +123,6 @@ private:
         int characterSet = 0; // the one of the two that is in use
         TerminalStyle style;
     };
-    struct Parameters
-    {
-        static constexpr int most = 32;
-
-        int values[most] = {};
-        bool belongs[most] = {}; // to the value before, from which a colon parts it
-        int count = 0;
-
-        int value(int index, int missing) const
-        {
-            return index < count && values[index] != 0 ? values[index] : missing;
-        }
-    };
-
     void take(uint8_t byte);
     void takeText(uint8_t byte);
     void takeEscape(uint8_t byte);
@@ -181,8 +133,6 @@ private:
     void runPlainSequence(uint8_t final);
     void setMode(int mode, bool on);
     void setPrivateMode(int mode, bool on);
-    void setStyle();
-    int readColor(int index, TerminalColor &color) const;
     void answer(std::string_view text) { m_answers += text; }
 
     void putPlain(const char *text, int count);
@@ -256,7 +206,7 @@ private:
     char32_t m_character = 0; // what is known of an unfinished one
     int m_missingBytes = 0;
     char32_t m_smallest = 0; // what needs as many bytes; a smaller one was written wrongly
-    Parameters m_parameters;
+    SequenceNumbers m_numbers;
     uint8_t m_prefix = 0;
     uint8_t m_intermediate = 0;
     bool m_endsWithBell = false;

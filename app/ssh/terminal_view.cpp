@@ -1,6 +1,7 @@
 #include "ssh/terminal_view.h"
 
 #include "ssh/terminal_keys.h"
+#include "ssh/terminal_text.h"
 
 #include <QAccessible>
 #include <QClipboard>
@@ -373,7 +374,7 @@ void TerminalView::mousePressEvent(QMouseEvent *event)
         m_lastDoubleClick = 0;
         m_unit = Lines;
         m_grabbed = m_session->terminal().use([&](const TerminalEmulator &emulator) {
-            return emulator.lineAt(placeAt(event->position(), false));
+            return lineAt(emulator, placeAt(event->position(), false));
         });
         return select(m_grabbed);
     }
@@ -390,7 +391,7 @@ void TerminalView::mouseDoubleClickEvent(QMouseEvent *event)
     m_lastDoubleClick = qint64(event->timestamp());
     m_unit = Words;
     m_grabbed = m_session->terminal().use([&](const TerminalEmulator &emulator) {
-        return emulator.wordAt(placeAt(event->position(), false));
+        return wordAt(emulator, placeAt(event->position(), false));
     });
     select(m_grabbed);
 }
@@ -429,7 +430,7 @@ void TerminalView::selectTo(QPointF point)
     } else {
         here = m_session->terminal().use([&](const TerminalEmulator &emulator) {
             const TerminalPlace place = placeAt(point, false);
-            return m_unit == Words ? emulator.wordAt(place) : emulator.lineAt(place);
+            return m_unit == Words ? wordAt(emulator, place) : lineAt(emulator, place);
         });
     }
     select({std::min(m_grabbed.begin, here.begin), std::max(m_grabbed.end, here.end)});
@@ -443,7 +444,7 @@ void TerminalView::select(const TerminalRange &range)
     m_selectedText.clear();
     if (!range.isEmpty())
         m_selectedText = m_session->terminal().use(
-            [&range](const TerminalEmulator &emulator) { return emulator.text(range); });
+            [&range](const TerminalEmulator &emulator) { return textIn(emulator, range); });
     polish();
     Q_EMIT selectionChanged();
 }
@@ -455,7 +456,8 @@ void TerminalView::dropStaleSelection(const TerminalEmulator &emulator)
         return;
     const bool isGone = m_selection.begin.line < m_firstLine;
     if (isGone
-        || (m_selection.end.line >= m_screenLine && emulator.text(m_selection) != m_selectedText)) {
+        || (m_selection.end.line >= m_screenLine
+            && textIn(emulator, m_selection) != m_selectedText)) {
         m_selection = {};
         m_selectedText.clear();
         QMetaObject::invokeMethod(this, &TerminalView::selectionChanged, Qt::QueuedConnection);
@@ -494,7 +496,7 @@ void TerminalView::tellVisibleLines()
     m_session->terminal().use([&](const TerminalEmulator &emulator) {
         const int64_t top = m_readLine.value_or(m_screenLine);
         for (int64_t line = top; line < top + m_rows; ++line) {
-            lines << QString::fromStdString(emulator.text({{line, 0}, {line, emulator.columns()}}));
+            lines << QString::fromStdString(textOfRow(emulator, line));
         }
     });
     if (std::exchange(m_visibleLines, lines) != lines)

@@ -1,6 +1,6 @@
 // Feeds the terminal what a broken or hostile server may send. Built with the compiler's checks for
 // memory and arithmetic, which end the program at the first fault.
-#include "ssh/terminal_emulator.h"
+#include "ssh/terminal_text.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -100,9 +100,9 @@ private:
     void use(TerminalEmulator &terminal)
     {
         const TerminalPlace place{terminal.firstLine() + int(upTo(60)), int(upTo(130))};
-        terminal.text({{terminal.firstLine() - 1, -1}, {terminal.endLine() + 1, 2000}});
-        terminal.text(terminal.wordAt(place));
-        terminal.text(terminal.lineAt(place));
+        textIn(terminal, {{terminal.firstLine() - 1, -1}, {terminal.endLine() + 1, 2000}});
+        textIn(terminal, wordAt(terminal, place));
+        textIn(terminal, lineAt(terminal, place));
         terminal.takeAnswers();
     }
 

@@ -2,6 +2,7 @@
 
 #include "ssh/host_key_verifier.h"
 #include "ssh/terminal_session.h"
+#include "ssh/terminal_text.h"
 #include "store/profiles/ssh_clients_notifier.h"
 #include "testing/ssh_fixture.h"
 #include "testing/ssh_servers.h"
@@ -44,7 +45,7 @@ struct TerminalFixture : SshFixture
 inline QString wholeText(TerminalSession &session)
 {
     return QString::fromStdString(session.terminal().use([](const TerminalEmulator &emulator) {
-        return emulator.text({{emulator.firstLine(), 0}, {emulator.endLine(), 0}});
+        return textIn(emulator, {{emulator.firstLine(), 0}, {emulator.endLine(), 0}});
     }));
 }
 
@@ -53,7 +54,7 @@ inline QStringList screenLines(TerminalSession &session)
     return session.terminal().use([](const TerminalEmulator &emulator) {
         QStringList lines;
         for (int64_t line = emulator.screenLine(); line < emulator.endLine(); ++line) {
-            lines << QString::fromStdString(emulator.text({{line, 0}, {line, emulator.columns()}}));
+            lines << QString::fromStdString(textOfRow(emulator, line));
         }
         return lines;
     });

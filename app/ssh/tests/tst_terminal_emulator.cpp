@@ -1,4 +1,4 @@
-#include "ssh/terminal_emulator.h"
+#include "ssh/terminal_text.h"
 
 #include <QDir>
 #include <QProcess>
@@ -18,7 +18,7 @@ static std::string_view view(const QByteArray &bytes)
 
 static QString rowText(const TerminalEmulator &terminal, int64_t line)
 {
-    return QString::fromStdString(terminal.text({{line, 0}, {line, terminal.columns()}}));
+    return QString::fromStdString(textOfRow(terminal, line));
 }
 
 static QStringList screen(const TerminalEmulator &terminal)
@@ -34,7 +34,7 @@ static QStringList screen(const TerminalEmulator &terminal)
 static QString wholeText(const TerminalEmulator &terminal)
 {
     return QString::fromStdString(
-               terminal.text({{terminal.firstLine(), 0}, {terminal.endLine(), 0}}))
+               textIn(terminal, {{terminal.firstLine(), 0}, {terminal.endLine(), 0}}))
         .trimmed();
 }
 
@@ -197,10 +197,10 @@ private Q_SLOTS:
     {
         TerminalEmulator terminal(10, 5);
         terminal.feed("one two/three four   \r\nnext");
-        const TerminalRange line = terminal.lineAt({1, 3});
-        QCOMPARE(terminal.text(line), std::string("one two/three four"));
-        QCOMPARE(terminal.text(terminal.wordAt({0, 8})), std::string("two/three"));
-        QCOMPARE(terminal.text({{0, 0}, {4, 0}}), std::string("one two/three four\nnext\n"));
+        const TerminalRange line = lineAt(terminal, {1, 3});
+        QCOMPARE(textIn(terminal, line), std::string("one two/three four"));
+        QCOMPARE(textIn(terminal, wordAt(terminal, {0, 8})), std::string("two/three"));
+        QCOMPARE(textIn(terminal, {{0, 0}, {4, 0}}), std::string("one two/three four\nnext\n"));
     }
 
     void keepsItsLimitOfLines()
