@@ -138,12 +138,8 @@ static QString writeScript(const QTemporaryDir &folder, qint64 bytes, int rowsIn
 
 static ScriptImport importOf(const DatabaseAdapter &adapter, const QString &path)
 {
-    return {adapter.row(),
+    return {{adapter.row(), adapter.catalog(), std::make_shared<TransferNotes>(), {}, path},
             adapter.rules(),
-            adapter.catalog(),
-            std::make_shared<TransferNotes>(),
-            {},
-            path,
             {},
             {}};
 }
@@ -231,14 +227,11 @@ static QList<Figure> measure(const Side &side, double scriptBound, double csvBou
                 side.command(filled, QStringLiteral(".dump"), output);
             }
         });
-        const DatabaseDump dump{adapter->row(),
-                                adapter->catalog(),
-                                adapter->ddlReader(),
-                                std::make_shared<TransferNotes>(),
-                                {},
-                                own,
-                                filled,
-                                {}};
+        const DatabaseDump dump{
+            {adapter->row(), adapter->catalog(), std::make_shared<TransferNotes>(), {}, own},
+            adapter->ddlReader(),
+            filled,
+            {}};
         ratios.append(ours(*adapter, dump, costs) / peer);
     }
     add("export as SQL", sqlBound);

@@ -1,17 +1,11 @@
 #pragma once
 
-#include "import_export/table_rows.h"
+#include "import_export/transfer_task.h"
 
-// Writes a database or one schema as a script that brings it back. Blocking code for the session's
-// thread.
-struct DatabaseDump
+// Writes a database or one schema as a script that brings it back.
+struct DatabaseDump : TransferTask
 {
-    const EngineRow &row;
-    std::shared_ptr<const EngineCatalog> catalog;
     std::shared_ptr<const EngineDdl> ddl;
-    std::shared_ptr<TransferNotes> notes;
-    CancelToken cancel;
-    QString path;
     QString database; // as the user calls it
     QString schema; // empty: the whole database
     bool withObjects = true;

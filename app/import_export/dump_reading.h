@@ -1,6 +1,7 @@
 #pragma once
 
 #include "import_export/database_dump.h"
+#include "import_export/script_words.h"
 
 // What a dump asks a server beside its objects, in the words of each engine: which tables have rows
 // of their own, where sequences and counted columns stand, and which foreign keys are off.

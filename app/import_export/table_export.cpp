@@ -1,6 +1,7 @@
 #include "import_export/table_export.h"
 
 #include "import_export/borrowed_session.h"
+#include "import_export/table_rows.h"
 #include "import_export/transfer_meter.h"
 #include "sql/names.h"
 

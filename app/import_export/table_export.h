@@ -1,15 +1,10 @@
 #pragma once
 
-#include "import_export/table_rows.h"
+#include "import_export/transfer_task.h"
 
-// Writes the rows of one table as CSV or INSERTs. Blocking code for the session's thread.
-struct TableExport
+// Writes the rows of one table as CSV or INSERTs.
+struct TableExport : TransferTask
 {
-    const EngineRow &row;
-    std::shared_ptr<const EngineCatalog> catalog;
-    std::shared_ptr<TransferNotes> notes;
-    CancelToken cancel;
-    QString path;
     TableName table;
     bool asSql = false;
     char delimiter = ','; // CSV alone, as is the next

@@ -73,6 +73,12 @@ QString TransferJob::firstRows(const QString &schema, const QString &table) cons
         + QLatin1Char(';');
 }
 
+TransferTask TransferJob::task(const QString &path) const
+{
+    const DatabaseAdapter &adapter = *m_session.adapter();
+    return {adapter.row(), adapter.catalog(), m_notes, m_cancel, path};
+}
+
 void TransferJob::importRows(const QString &path, const QString &database, const QString &schema,
                              const QString &table, bool hasHeader, const QString &conflict)
 {
@@ -82,12 +88,11 @@ void TransferJob::importRows(const QString &path, const QString &database, const
         {QStringLiteral("replace"), CsvImport::Replace}};
     if (!begin(false, table))
         return;
-    const DatabaseAdapter &adapter = *m_session.adapter();
-    const QString file = typedPath(path.trimmed());
-    const CsvImport import{
-        adapter.row(), adapter.catalog(), m_notes,   m_cancel,
-        file,          {schema, table},   hasHeader, conflicts.value(conflict, CsvImport::Fail)};
-    startFlow("An import failed", run(adapter.row().isFile ? QString() : database, import));
+    const CsvImport import{task(typedPath(path.trimmed())),
+                           {schema, table},
+                           hasHeader,
+                           conflicts.value(conflict, CsvImport::Fail)};
+    startFlow("An import failed", run(database, import));
 }
 
 void TransferJob::exportRows(const QString &path, const QString &askedFor, const QString &database,
@@ -95,12 +100,7 @@ void TransferJob::exportRows(const QString &path, const QString &askedFor, const
                              const QString &delimiter, bool hasHeaders)
 {
     const auto makeWork = [=, this](const QString &file) -> Work {
-        const DatabaseAdapter &adapter = *m_session.adapter();
-        return TableExport{adapter.row(),
-                           adapter.catalog(),
-                           m_notes,
-                           m_cancel,
-                           file,
+        return TableExport{task(file),
                            {schema, table},
                            format == QLatin1String("sql"),
                            delimiter.isEmpty() ? ',' : delimiter.front().toLatin1(),
@@ -114,11 +114,9 @@ void TransferJob::importScript(const QString &path, const QString &database, con
 {
     if (!begin(false, table.isEmpty() ? (schema.isEmpty() ? database : schema) : table))
         return;
-    const DatabaseAdapter &adapter = *m_session.adapter();
-    const QString file = typedPath(path.trimmed());
-    const ScriptImport import{
-        adapter.row(), adapter.rules(), adapter.catalog(), m_notes, m_cancel, file, schema, table};
-    startFlow("An import failed", run(adapter.row().isFile ? QString() : database, import));
+    const ScriptImport import{task(typedPath(path.trimmed())), m_session.adapter()->rules(), schema,
+                              table};
+    startFlow("An import failed", run(database, import));
 }
 
 void TransferJob::exportDatabase(const QString &path, const QString &askedFor,
@@ -126,17 +124,8 @@ void TransferJob::exportDatabase(const QString &path, const QString &askedFor,
                                  bool withRows)
 {
     const auto makeWork = [=, this](const QString &file) -> Work {
-        const DatabaseAdapter &adapter = *m_session.adapter();
-        return DatabaseDump{adapter.row(),
-                            adapter.catalog(),
-                            adapter.ddlReader(),
-                            m_notes,
-                            m_cancel,
-                            file,
-                            m_place,
-                            schema,
-                            withObjects,
-                            withRows};
+        return DatabaseDump{
+            task(file), m_session.adapter()->ddlReader(), m_place, schema, withObjects, withRows};
     };
     startFlow("An export failed",
               writeFile(path, askedFor, schema.isEmpty() ? database : schema, database, makeWork));
@@ -159,8 +148,6 @@ QCoro::Task<void> TransferJob::writeFile(QString path, QString askedFor, QString
     if (!begin(true, place))
         co_return;
     Work work = makeWork(path);
-    if (m_session.adapter()->row().isFile)
-        database.clear();
     co_await run(std::move(database), std::move(work));
 }
 
@@ -198,6 +185,8 @@ bool TransferJob::begin(bool isExport, const QString &place)
 QCoro::Task<void> TransferJob::run(QString database, Work work)
 {
     const QPointer<DatabaseAdapter> adapter = m_session.adapter();
+    if (adapter->row().isFile) // the session is its file, whatever the tree calls it
+        database.clear();
     try {
         m_end = co_await whileAlive(this,
                                     adapter->runExclusive(std::move(database), std::move(work),

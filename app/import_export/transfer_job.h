@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engines/database_adapter.h"
 #include "import_export/transfer_meter.h"
+#include "import_export/transfer_task.h"
 #include "sessions/database_session.h"
 
 #include <QStringListModel>
@@ -79,6 +79,7 @@ private:
 
     bool begin(bool isExport, const QString &place);
     QCoro::Task<void> askAboutTable(QString database, TableName table);
+    TransferTask task(const QString &path) const;
     QCoro::Task<void> run(QString database, Work work);
     QCoro::Task<void> writeFile(QString path, QString askedFor, QString place, QString database,
                                 std::function<Work(const QString &path)> makeWork);

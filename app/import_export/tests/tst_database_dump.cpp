@@ -111,16 +111,13 @@ static QString endOf(const TransferEnd &end)
 static QString exportTo(const QString &path, DatabaseAdapter &adapter, const Wish &wish = {})
 {
     const CancelToken cancel;
-    const DatabaseDump dump{adapter.row(),
-                            adapter.catalog(),
-                            adapter.ddlReader(),
-                            std::make_shared<TransferNotes>(),
-                            cancel,
-                            path,
-                            "source",
-                            wish.schema,
-                            wish.withObjects,
-                            wish.withRows};
+    const DatabaseDump dump{
+        {adapter.row(), adapter.catalog(), std::make_shared<TransferNotes>(), cancel, path},
+        adapter.ddlReader(),
+        "source",
+        wish.schema,
+        wish.withObjects,
+        wish.withRows};
     try {
         return endOf(
             awaited(adapter.runExclusive(QString(), dump, std::chrono::seconds(0), cancel)));
@@ -135,7 +132,7 @@ static QString importFrom(const QString &path, DatabaseAdapter &adapter)
     const CancelToken cancel;
     const auto notes = std::make_shared<TransferNotes>();
     const ScriptImport import{
-        adapter.row(), adapter.rules(), adapter.catalog(), notes, cancel, path, {}, {}};
+        {adapter.row(), adapter.catalog(), notes, cancel, path}, adapter.rules(), {}, {}};
     const TransferEnd end
         = awaited(adapter.runExclusive(QString(), import, std::chrono::seconds(0), cancel));
     QString told = endOf(end);

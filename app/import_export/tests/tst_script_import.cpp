@@ -64,9 +64,10 @@ struct Target
 
 static QString import(DatabaseAdapter &adapter, const QString &path, const Target &target = {})
 {
-    const ScriptImport import{adapter.row(), adapter.rules(), adapter.catalog(),
-                              target.notes,  target.cancel,   path,
-                              target.schema, target.table};
+    const ScriptImport import{{adapter.row(), adapter.catalog(), target.notes, target.cancel, path},
+                              adapter.rules(),
+                              target.schema,
+                              target.table};
     try {
         return textOf(awaited(
             adapter.runExclusive(QString(), import, std::chrono::seconds(0), target.cancel)));

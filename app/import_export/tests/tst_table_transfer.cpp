@@ -85,12 +85,8 @@ static TransferEnd importScript(const QString &path, DatabaseAdapter &adapter,
 {
     const auto notes = std::make_shared<TransferNotes>();
     return endOf(adapter,
-                 ScriptImport{adapter.row(),
+                 ScriptImport{{adapter.row(), adapter.catalog(), notes, {}, path},
                               adapter.rules(),
-                              adapter.catalog(),
-                              notes,
-                              {},
-                              path,
                               table.schema,
                               table.name});
 }
