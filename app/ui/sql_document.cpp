@@ -1,5 +1,7 @@
 #include "ui/sql_document.h"
 
+#include "ui/line_layout.h"
+
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QQuickItem>
@@ -149,17 +151,21 @@ void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
     m_isPlain = isPlainText(m_text);
     Q_EMIT isPlainChanged();
     m_document = document->textDocument();
-    m_view = document->parent();
+    m_view = qobject_cast<QQuickItem *>(document->parent());
     // A TextEdit draws only the lines in sight when its own `text` is set to a long one. Filled
     // through its document it would draw all of them anew at every key press.
-    if (auto *view = qobject_cast<QQuickItem *>(m_view)) {
-        view->setFlag(QQuickItem::ItemObservesViewport);
-        // Such an item draws lines above a selection twice, unless all in sight are drawn anew.
-        connect(view, SIGNAL(selectedTextChanged()), view, SLOT(updateWholeDocument()));
+    m_view->setFlag(QQuickItem::ItemObservesViewport);
+    // Such an item draws lines above a selection twice, unless all in sight are drawn anew.
+    connect(m_view, SIGNAL(selectedTextChanged()), m_view, SLOT(updateWholeDocument()));
+    if (m_document->defaultTextOption().wrapMode() == QTextOption::NoWrap) {
+        m_lines = new LineLayout(m_document, *m_view, lineHeight);
+        connect(m_lines, &LineLayout::widestLineChanged, this, &SqlDocument::widestLineChanged);
+        m_document->setDocumentLayout(m_lines);
+    } else {
+        m_lineFormat.setLineHeight(lineHeight, QTextBlockFormat::FixedHeight);
+        connect(m_document, &QTextDocument::contentsChange, this, &SqlDocument::keepLineHeight);
     }
-    m_lineFormat.setLineHeight(lineHeight, QTextBlockFormat::FixedHeight);
     fill();
-    connect(m_document, &QTextDocument::contentsChange, this, &SqlDocument::keepLineHeight);
     connect(m_document, &QTextDocument::contentsChange, this, &SqlDocument::lookAtLetters);
     connect(m_document, &QTextDocument::contentsChanged, this, &SqlDocument::noteChange);
 }
@@ -180,6 +186,11 @@ void SqlDocument::keepLineHeight(int start, int, int added)
         cursor.endEditBlock();
         return;
     }
+}
+
+qreal SqlDocument::widestLine() const
+{
+    return m_lines ? m_lines->widestLine() : 0;
 }
 
 void SqlDocument::fill()

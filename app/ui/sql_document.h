@@ -2,11 +2,13 @@
 
 #include <QObject>
 #include <QPointer>
+#include <QQuickItem>
 #include <QQuickTextDocument>
 #include <QTextBlockFormat>
 #include <QTimer>
 #include <qqmlregistration.h>
 
+class LineLayout;
 class QTextDocument;
 
 // The text of one SQL editor. It belongs to the editor's owner and lives on without a view; while a
@@ -20,6 +22,8 @@ class SqlDocument : public QObject
     // Whether each letter has one form, whatever stands beside it. A view lays out such a text
     // faster.
     Q_PROPERTY(bool isPlain READ isPlain NOTIFY isPlainChanged)
+    // In pixels, of the lines that a view has shown so far.
+    Q_PROPERTY(qreal widestLine READ widestLine NOTIFY widestLineChanged)
 
 public:
     explicit SqlDocument(QObject *parent = nullptr);
@@ -31,6 +35,7 @@ public:
     int lineCount() const;
     int length() const; // without reading the text
     bool isPlain() const { return m_isPlain; }
+    qreal widestLine() const;
     Q_INVOKABLE int lineAt(int position) const;
     int lineStart(int line) const;
     // What stands in these lines, without reading the rest of the text.
@@ -54,6 +59,7 @@ public:
 Q_SIGNALS:
     void edited();
     void isPlainChanged();
+    void widestLineChanged();
     // Half a second after the last change: for all that reads the whole text.
     void settled();
     // The view puts its cursor there.
@@ -66,8 +72,9 @@ private:
     void lookAtLetters(int start, int removed, int added);
 
     QPointer<QTextDocument> m_document;
-    QPointer<QObject> m_view; // knows the cursor
-    QTextBlockFormat m_lineFormat;
+    QPointer<QQuickItem> m_view; // knows the cursor
+    QPointer<LineLayout> m_lines; // of a view that does not wrap them
+    QTextBlockFormat m_lineFormat; // of one that does
     mutable QString m_text;
     mutable bool m_textIsOld = false;
     bool m_filling = false;

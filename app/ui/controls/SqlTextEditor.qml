@@ -255,9 +255,9 @@ FocusScope {
                                              view.contentWidth - view.width);
             }
 
-            // In steps: a width that follows the text lays out all of it at every key press.
+            // In steps, which leave room for the next letter behind the widest line.
             width: {
-                const needed = contentWidth + 2 * root.inset;
+                const needed = root.document.widestLine + 2 * root.inset;
                 return needed <= view.width ? view.width : Math.ceil(needed / 1000) * 1000;
             }
 
@@ -298,7 +298,7 @@ FocusScope {
                 return true;
             }
 
-            // Lines that the item pastes are laid out twice: first without their height.
+            // The item's own way makes a document of the lines before it inserts them.
             function pasteByKey(event: var): bool {
                 if (readOnly || !event.matches(StandardKey.Paste))
                     return false;

@@ -121,6 +121,71 @@ Item {
             fuzzyCompare(view.contentY, place, 1);
         }
 
+        // Else a script of some megabytes would hold the window whenever it is shown.
+        function test_laysOutTheLinesInSight() {
+            const wide = [300, 400, 500].map(length => "x".repeat(length)).join("\n");
+            sql.replaceText(linesOfText(3000) + "\n" + wide + "\n" + linesOfText(3000));
+            const input = page.Window.activeFocusItem;
+            waitForRendering(editor);
+            verify(input.width < editor.width);
+            keyClick(Qt.Key_End, Qt.ControlModifier);
+            waitForRendering(editor);
+            verify(input.width < editor.width);
+            editor.showPosition(sql.text().indexOf("xxx"));
+            wait(300); // scrolls
+            verify(input.width > 500 * 7);
+            keyClick(Qt.Key_End);
+            tryVerify(() => input.parent.parent.contentX > 1000);
+            sql.replaceText("");
+            tryVerify(() => input.width < editor.width);
+        }
+
+        // Whatever was drawn before, the lines look as in a view that is made anew.
+        function test_drawsEachChange() {
+            const input = page.Window.activeFocusItem;
+            sql.replaceText(linesOfText(1000));
+            editor.showPosition(sql.text().indexOf("SELECT 500 "));
+            wait(300); // scrolls
+            const line = number => sql.text().indexOf(`SELECT ${number} `);
+            input.insert(line(501), "\n\n");
+            waitForRendering(editor);
+            input.remove(line(503), line(505));
+            waitForRendering(editor);
+            input.insert(line(495), "a wider line than it was before; ");
+            input.undo();
+            waitForRendering(editor);
+            input.insert(3, "\n");
+            waitForRendering(editor);
+            input.cursorVisible = false; // it blinks
+            waitForRendering(editor);
+            const changed = grabImage(input.parent.parent);
+            input.font.pixelSize += 1; // draws everything
+            waitForRendering(editor);
+            input.font.pixelSize -= 1;
+            waitForRendering(editor);
+            verify(changed.equals(grabImage(input.parent.parent)));
+        }
+
+        function test_placesInTheText_data() {
+            return [
+                {tag: "ordinary", text: "SELECT\nid", letters: [0, 3, 6, 7, 9]},
+                {tag: "from the right", text: "\u05e9\u05dc\u05d5\u05dd", letters: [1, 2, 3]},
+                {tag: "a separator that is no line break", text: "-- a\u2028DROP", letters: [1, 3, 6, 9]}
+            ];
+        }
+
+        function test_placesInTheText(row) {
+            sql.replaceText(row.text);
+            const input = page.Window.activeFocusItem;
+            for (const letter of row.letters) {
+                const place = input.positionToRectangle(letter);
+                verify(place.x >= 0 && place.x < 200, `${letter} at ${place.x}`);
+                compare(input.positionAt(place.x, place.y + 2), letter);
+                compare(Math.floor(place.y / editor.lineHeight), sql.lineAt(letter));
+            }
+            compare(input.positionAt(5, 300), row.text.length);
+        }
+
         SignalSpy { id: numbers; signalName: "childrenChanged" }
 
         // A jump over the whole text must not make a number for each line on its way.

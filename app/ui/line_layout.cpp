@@ -1,0 +1,118 @@
+#include "ui/line_layout.h"
+
+#include <QQuickItem>
+#include <QQuickWindow>
+#include <QTextBlock>
+#include <QTextDocument>
+#include <QTextLayout>
+
+LineLayout::LineLayout(QTextDocument *document, QQuickItem &view, qreal lineHeight)
+    : QAbstractTextDocumentLayout(document)
+    , m_view(view)
+    , m_lineHeight(lineHeight)
+    , m_pageSize(document->pageSize())
+{
+    followWindow(view.window());
+    connect(&view, &QQuickItem::windowChanged, this, &LineLayout::followWindow);
+}
+
+void LineLayout::followWindow(QQuickWindow *window)
+{
+    disconnect(m_drawingBegins);
+    disconnect(m_drawingEnds);
+    m_isDrawing = false;
+    if (!window)
+        return;
+    // In the thread that draws, while this one waits for it.
+    m_drawingBegins = connect(
+        window, &QQuickWindow::beforeSynchronizing, this, [this] { m_isDrawing = true; },
+        Qt::DirectConnection);
+    m_drawingEnds = connect(
+        window, &QQuickWindow::afterSynchronizing, this, [this] { m_isDrawing = false; },
+        Qt::DirectConnection);
+}
+
+// A view that draws asks for the place of every line above those in sight.
+bool LineLayout::isFarFromSight(const QRectF &line) const
+{
+    const QRectF sight = m_view.clipRect();
+    return line.bottom() < sight.top() - sight.height()
+        || line.top() > sight.bottom() + sight.height();
+}
+
+void LineLayout::layOut(const QTextBlock &line) const
+{
+    QTextLayout &layout = *line.layout();
+    if (layout.lineCount() > 0)
+        return;
+    QTextOption option = document()->defaultTextOption();
+    option.setAlignment(Qt::AlignLeft | Qt::AlignAbsolute);
+    option.setTextDirection(line.textDirection());
+    layout.setTextOption(option);
+    layout.beginLayout();
+    qreal right = 0;
+    // A separator that no server takes for a line break does not break the line here either.
+    for (QTextLine part = layout.createLine(); part.isValid(); part = layout.createLine()) {
+        part.setLineWidth(0);
+        part.setPosition({right, m_lineHeight - part.ascent() - part.descent()});
+        right += part.naturalTextWidth();
+    }
+    layout.endLayout();
+    if (right > m_widest) {
+        m_widest = right;
+        QMetaObject::invokeMethod(const_cast<LineLayout *>(this), &LineLayout::widestLineChanged,
+                                  Qt::QueuedConnection);
+    }
+}
+
+QRectF LineLayout::blockBoundingRect(const QTextBlock &line) const
+{
+    if (!line.isValid())
+        return {};
+    const QRectF place(0, line.blockNumber() * m_lineHeight, documentSize().width(), m_lineHeight);
+    if (!m_isDrawing || !isFarFromSight(place))
+        layOut(line);
+    return place;
+}
+
+QRectF LineLayout::frameBoundingRect(QTextFrame *) const
+{
+    return {{}, documentSize()};
+}
+
+QSizeF LineLayout::documentSize() const
+{
+    return {std::max(document()->textWidth(), m_widest), document()->blockCount() * m_lineHeight};
+}
+
+int LineLayout::hitTest(const QPointF &point, Qt::HitTestAccuracy) const
+{
+    if (point.y() < 0)
+        return 0;
+    const QTextBlock line = document()->findBlockByNumber(int(point.y() / m_lineHeight));
+    if (!line.isValid())
+        return document()->characterCount() - 1;
+    layOut(line);
+    const QTextLayout &layout = *line.layout();
+    int part = layout.lineCount() - 1;
+    while (part > 0 && point.x() < layout.lineAt(part).x())
+        --part;
+    return line.position() + layout.lineAt(part).xToCursor(point.x());
+}
+
+void LineLayout::documentChanged(int from, int, int added)
+{
+    // Lines that never wrap stay as they are in a view of another width.
+    if (document()->pageSize() != m_pageSize) {
+        m_pageSize = document()->pageSize();
+        return;
+    }
+    const QTextBlock end = document()->findBlock(from + added).next();
+    for (QTextBlock line = document()->findBlock(from); line.isValid() && line != end;
+         line = line.next())
+        line.clearLayout();
+    if (from == 0 && !end.isValid())
+        m_widest = -1;
+    Q_EMIT documentSizeChanged(documentSize());
+    Q_EMIT update();
+}
