@@ -122,8 +122,8 @@ FocusScope {
 
                 model: root.editor
 
-                // A text is filled into its view when the tab is first shown: that takes half a
-                // second for a large one.
+                // A text is filled into its view when the tab is first shown: a start with many
+                // large ones would take its time.
                 delegate: Loader {
                     id: page
 
