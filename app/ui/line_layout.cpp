@@ -20,24 +20,24 @@ void LineLayout::followWindow(QQuickWindow *window)
 {
     disconnect(m_drawingBegins);
     disconnect(m_drawingEnds);
-    m_isDrawing = false;
+    m_sight.reset();
     if (!window)
         return;
     // In the thread that draws, while this one waits for it.
     m_drawingBegins = connect(
-        window, &QQuickWindow::beforeSynchronizing, this, [this] { m_isDrawing = true; },
+        window, &QQuickWindow::beforeSynchronizing, this, [this] { m_sight = m_view.clipRect(); },
         Qt::DirectConnection);
     m_drawingEnds = connect(
-        window, &QQuickWindow::afterSynchronizing, this, [this] { m_isDrawing = false; },
+        window, &QQuickWindow::afterSynchronizing, this, [this] { m_sight.reset(); },
         Qt::DirectConnection);
 }
 
 // A view that draws asks for the place of every line above those in sight.
 bool LineLayout::isFarFromSight(const QRectF &line) const
 {
-    const QRectF sight = m_view.clipRect();
-    return line.bottom() < sight.top() - sight.height()
-        || line.top() > sight.bottom() + sight.height();
+    return m_sight
+        && (line.bottom() < m_sight->top() - m_sight->height()
+            || line.top() > m_sight->bottom() + m_sight->height());
 }
 
 void LineLayout::layOut(const QTextBlock &line) const
@@ -70,7 +70,7 @@ QRectF LineLayout::blockBoundingRect(const QTextBlock &line) const
     if (!line.isValid())
         return {};
     const QRectF place(0, line.blockNumber() * m_lineHeight, documentSize().width(), m_lineHeight);
-    if (!m_isDrawing || !isFarFromSight(place))
+    if (!isFarFromSight(place))
         layOut(line);
     return place;
 }

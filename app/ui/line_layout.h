@@ -2,6 +2,8 @@
 
 #include <QAbstractTextDocumentLayout>
 
+#include <optional>
+
 class QQuickItem;
 class QQuickWindow;
 
@@ -40,7 +42,7 @@ private:
     const qreal m_lineHeight;
     QMetaObject::Connection m_drawingBegins;
     QMetaObject::Connection m_drawingEnds;
-    bool m_isDrawing = false;
+    std::optional<QRectF> m_sight; // while the view draws
     QSizeF m_pageSize;
     mutable qreal m_widest = -1; // none seen
 };
