@@ -125,31 +125,8 @@ void SqlDocument::replaceRange(int start, int length, const QString &text)
     Q_EMIT cursorWanted(cursor.position());
 }
 
-static bool isPlainText(QStringView text)
-{
-    // Behind it lie the scripts that join their letters, and others that are not worth a list.
-    constexpr char16_t firstCombiningAccent = 0x300;
-    return std::none_of(text.utf16(), text.utf16() + text.size(),
-                        [](char16_t unit) { return unit >= firstCombiningAccent; });
-}
-
-void SqlDocument::lookAtLetters(int start, int, int added)
-{
-    if (!m_isPlain)
-        return;
-    const QTextBlock end = m_document->findBlock(start + added).next();
-    for (QTextBlock line = m_document->findBlock(start); m_isPlain && line.isValid() && line != end;
-         line = line.next())
-        m_isPlain = isPlainText(line.text());
-    // The view cannot lay the text out anew while it is being edited.
-    if (!m_isPlain)
-        QMetaObject::invokeMethod(this, &SqlDocument::isPlainChanged, Qt::QueuedConnection);
-}
-
 void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
 {
-    m_isPlain = isPlainText(m_text);
-    Q_EMIT isPlainChanged();
     m_document = document->textDocument();
     m_view = qobject_cast<QQuickItem *>(document->parent());
     // A TextEdit draws only the lines in sight when its own `text` is set to a long one. Filled
@@ -166,7 +143,6 @@ void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
         connect(m_document, &QTextDocument::contentsChange, this, &SqlDocument::keepLineHeight);
     }
     fill();
-    connect(m_document, &QTextDocument::contentsChange, this, &SqlDocument::lookAtLetters);
     connect(m_document, &QTextDocument::contentsChanged, this, &SqlDocument::noteChange);
 }
 

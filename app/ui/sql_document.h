@@ -19,9 +19,6 @@ class SqlDocument : public QObject
     QML_ELEMENT
     Q_PROPERTY(int lineCount READ lineCount NOTIFY edited)
     Q_PROPERTY(int length READ length NOTIFY edited)
-    // Whether each letter has one form, whatever stands beside it. A view lays out such a text
-    // faster.
-    Q_PROPERTY(bool isPlain READ isPlain NOTIFY isPlainChanged)
     // In pixels, of the lines that a view has shown so far.
     Q_PROPERTY(qreal widestLine READ widestLine NOTIFY widestLineChanged)
 
@@ -34,7 +31,6 @@ public:
     Q_INVOKABLE QString text() const;
     int lineCount() const;
     int length() const; // without reading the text
-    bool isPlain() const { return m_isPlain; }
     qreal widestLine() const;
     Q_INVOKABLE int lineAt(int position) const;
     int lineStart(int line) const;
@@ -58,7 +54,6 @@ public:
 
 Q_SIGNALS:
     void edited();
-    void isPlainChanged();
     void widestLineChanged();
     // Half a second after the last change: for all that reads the whole text.
     void settled();
@@ -69,7 +64,6 @@ private:
     void noteChange();
     void fill();
     void keepLineHeight(int start, int removed, int added);
-    void lookAtLetters(int start, int removed, int added);
 
     QPointer<QTextDocument> m_document;
     QPointer<QQuickItem> m_view; // knows the cursor
@@ -78,6 +72,5 @@ private:
     mutable QString m_text;
     mutable bool m_textIsOld = false;
     bool m_filling = false;
-    bool m_isPlain = true;
     QTimer m_settling;
 };

@@ -277,7 +277,6 @@ FocusScope {
             selectedTextColor: AppPalette.onAccent
             font.family: Theme.monoFont
             font.pixelSize: Theme.fontSmall
-            font.preferShaping: !root.document.isPlain
             tabStopDistance: 4 * metrics.advanceWidth
             onTextChanged: ++textVersion
             // Where it comes to rest: a text that is exchanged takes it from end to end.

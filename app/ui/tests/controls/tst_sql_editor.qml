@@ -96,18 +96,6 @@ Item {
             check();
         }
 
-        function test_joinsTheLettersThatNeedIt() {
-            const input = () => page.Window.activeFocusItem;
-            holder.active = false;
-            sql.replaceText("caf\u00e9");
-            holder.active = true;
-            editor.focusText();
-            keyClick("x");
-            compare(input().font.preferShaping, false);
-            sql.replaceText("\u0627\u0644");
-            tryVerify(() => input().font.preferShaping);
-        }
-
         function test_aNewLayoutKeepsTheLinesInPlace() {
             const text = linesOfText(200);
             sql.replaceText(text);
