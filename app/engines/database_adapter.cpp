@@ -64,7 +64,7 @@ bool EngineRules::hasDatabase(EngineSession &, const QString &) const
     return false;
 }
 
-QString EngineRules::warning(EngineSession &, QStringView, const StatementInfo &, QStringView) const
+QString EngineRules::warning(EngineSession &, QStringView, const StatementInfo &) const
 {
     return {};
 }

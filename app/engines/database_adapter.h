@@ -80,10 +80,10 @@ public:
     virtual bool hasDatabase(EngineSession &session, const QString &name) const;
     // Whether CREATE DATABASE failed since there is one of that name.
     virtual bool isDatabaseThere(const EngineError &error) const;
-    // What the server has to say against a statement that it carried out; empty: nothing. `rest` is
-    // the script behind it.
+    // What the server has to say against a statement that it carried out; empty: nothing. Not asked
+    // before a read back.
     virtual QString warning(EngineSession &session, QStringView statement,
-                            const StatementInfo &info, QStringView rest) const;
+                            const StatementInfo &info) const;
     // Whether only the editor's session knows which table a name in the statement means.
     virtual bool readsSourcesInEditor() const { return false; }
     // Asks the catalogue for the one table behind the result of the statement; none for a join.

@@ -228,6 +228,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
     clock.start();
     const QStringView text = QStringView(script).mid(place.start, place.length);
     const QStringView rest = QStringView(script).sliced(place.start + place.length);
+    const bool isReadBack = rules->isReadBack(place.dialect, rest);
     const StatementInfo info = statementInfo(place.dialect, text);
     progress.isPlainRead &= info.role == StatementRole::PlainRead;
     ResultSink sink({options.rowLimit, options.byteLimit, keepRows});
@@ -244,10 +245,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
                 options.checkBeforeWriting(*catalog, session);
                 progress.isChecked = true;
             }
-            send(session,
-                 {.text = text,
-                  .plainRead = mayEndEarly(info),
-                  .isReadBack = rules->isReadBack(place.dialect, rest)},
+            send(session, {.text = text, .plainRead = mayEndEarly(info), .isReadBack = isReadBack},
                  sink);
             note(session, info);
         }
@@ -268,8 +266,8 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
     }
 
     StatementOutcome outcome = place;
-    if (!error)
-        outcome.warning = warningOf(session, text, info, rest);
+    if (!error && !isReadBack)
+        outcome.warning = warningOf(session, text, info);
     outcome.database = session.state().database;
     outcome.transaction = session.state().transaction;
     outcome.milliseconds = clock.elapsed();
@@ -291,11 +289,11 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
 }
 
 // The statement has succeeded, whatever becomes of the question.
-QString ScriptRun::warningOf(EngineSession &session, QStringView text, const StatementInfo &info,
-                             QStringView rest) const
+QString ScriptRun::warningOf(EngineSession &session, QStringView text,
+                             const StatementInfo &info) const
 {
     try {
-        return rules->warning(session, text, info, rest);
+        return rules->warning(session, text, info);
     } catch (const EngineError &) {
         return {};
     }

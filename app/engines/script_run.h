@@ -58,8 +58,7 @@ private:
     void runAndCommit(EngineSession &session);
     bool runPieces(EngineSession &session);
     bool runPiece(EngineSession &session, const StatementOutcome &place);
-    QString warningOf(EngineSession &session, QStringView text, const StatementInfo &info,
-                      QStringView rest) const;
+    QString warningOf(EngineSession &session, QStringView text, const StatementInfo &info) const;
     void send(EngineSession &session, const EngineSession::Statement &statement,
               ResultSink &sink) const;
 };

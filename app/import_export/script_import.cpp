@@ -656,7 +656,7 @@ void ScriptImportRun::noteWarning(const QString &text, const StatementInfo &info
     if (!info.changesSchema)
         return;
     try {
-        if (const QString warning = m_import.rules->warning(m_session, text, info, {});
+        if (const QString warning = m_import.rules->warning(m_session, text, info);
             !warning.isEmpty())
             m_notes.log(warning);
     } catch (const EngineError &) { } // the statement itself went well

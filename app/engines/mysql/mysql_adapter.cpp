@@ -2,11 +2,10 @@
 
 #include "engines/mysql/mysql_catalog.h"
 #include "engines/mysql/mysql_ddl.h"
+#include "engines/mysql/mysql_diagnostics.h"
 #include "engines/named_source.h"
 #include "sql/literals.h"
 #include "sql/script.h"
-
-#include <algorithm>
 
 static constexpr int databaseExists = 1007;
 
@@ -25,26 +24,19 @@ static QStringList wayBackTo(const QString &mode)
     return {QStringLiteral("SET sql_mode = '%1'").arg(mode)};
 }
 
-// What SHOW WARNINGS of ours would reset, or what it shows itself.
-static bool readsDiagnostics(QStringView statement)
-{
-    static const QStringList words{QStringLiteral("WARNING"), QStringLiteral("ERROR"),
-                                   QStringLiteral("DIAGNOSTICS"), QStringLiteral("ROW_COUNT"),
-                                   QStringLiteral("FOUND_ROWS")};
-    return std::ranges::any_of(words, [statement](const QString &word) {
-        return statement.contains(word, Qt::CaseInsensitive);
-    });
-}
-
 class MySqlRules : public EngineRules
 {
 public:
-    // Without the strict mode a value that does not fit is cut, and the statement succeeds.
-    QString warning(EngineSession &session, QStringView, const StatementInfo &info,
-                    QStringView rest) const override
+    bool isReadBack(const Dialect &dialect, QStringView rest) const override
     {
-        if (session.state().warnings == 0 || info.role == StatementRole::PlainRead
-            || readsDiagnostics(nextStatement(session.state().dialect(EngineId::MySql), rest)))
+        return diagnosticsReadBy(dialect, nextStatement(dialect, rest)) != Diagnostics::None;
+    }
+
+    // Without the strict mode a value that does not fit is cut, and the statement succeeds.
+    QString warning(EngineSession &session, QStringView, const StatementInfo &info) const override
+    {
+        const int count = session.state().warnings;
+        if (count == 0 || info.role == StatementRole::PlainRead)
             return {};
         QStringList texts;
         const auto warnings = session.query(QStringLiteral("SHOW WARNINGS"));
@@ -52,9 +44,12 @@ public:
             if (warnings->cell(row, 0).toText() != QLatin1String("Note"))
                 texts.append(warnings->cell(row, 2).toText());
         }
-        return texts.size() < 2
-            ? texts.value(0)
-            : QStringLiteral("%1 (and %2 more)").arg(texts.first()).arg(texts.size() - 1);
+        if (texts.isEmpty())
+            return {};
+        // The server counts all, and keeps the first of them (max_error_count).
+        const qint64 more = texts.size() - 1 + std::max(qint64(0), count - warnings->rowCount());
+        return more == 0 ? texts.first()
+                         : QStringLiteral("%1 (and %2 more)").arg(texts.first()).arg(more);
     }
 
     bool hasDatabase(EngineSession &session, const QString &name) const override

@@ -3,9 +3,9 @@
 #include "engines/authority_file.h"
 #include "engines/dialled_socket.h"
 #include "engines/engine_type.h"
+#include "engines/mysql/mysql_diagnostics.h"
 #include "engines/number_text.h"
 #include "engines/table_readings.h"
-#include "sql/lexer.h"
 #include "sql/names.h"
 
 #include <errmsg.h>
@@ -345,38 +345,6 @@ void MySqlSession::refreshStatus()
             return;
         }
     }
-}
-
-enum class Diagnostics { None, Listed, Selected };
-
-// Whether a statement reads what the one before it left behind: SHOW WARNINGS, SELECT ROW_COUNT().
-static Diagnostics diagnosticsReadBy(const Dialect &dialect, QStringView sql)
-{
-    static const QStringList listed{QStringLiteral("WARNINGS"), QStringLiteral("ERRORS"),
-                                    QStringLiteral("COUNT"), QStringLiteral("DIAGNOSTICS")};
-    static const QStringList selected{
-        QStringLiteral("ROW_COUNT"),       QStringLiteral("FOUND_ROWS"),
-        QStringLiteral("WARNING_COUNT"),   QStringLiteral("ERROR_COUNT"),
-        QStringLiteral("@@WARNING_COUNT"), QStringLiteral("@@ERROR_COUNT")};
-    SqlLexer<char16_t> lexer(dialect, {sql.utf16(), size_t(sql.size())});
-    SqlToken token;
-    QStringView first;
-    for (int words = 0; lexer.next(token);) {
-        if (token.kind != TokenKind::Word)
-            continue;
-        const QStringView word = sql.mid(token.start, token.length);
-        ++words;
-        if (words == 1)
-            first = word;
-        const bool lists = first.compare(QLatin1String("SHOW"), Qt::CaseInsensitive) == 0
-            || first.compare(QLatin1String("GET"), Qt::CaseInsensitive) == 0;
-        if (lists && words > 1)
-            return listed.contains(word, Qt::CaseInsensitive) ? Diagnostics::Listed
-                                                              : Diagnostics::None;
-        if (selected.contains(word, Qt::CaseInsensitive))
-            return Diagnostics::Selected;
-    }
-    return Diagnostics::None;
 }
 
 // Our texts are in UTF-8, and so is what we read. A statement may have set another character set,

@@ -81,8 +81,8 @@ public:
         return table;
     }
 
-    QString warning(EngineSession &session, QStringView statement, const StatementInfo &info,
-                    QStringView) const override
+    QString warning(EngineSession &session, QStringView statement,
+                    const StatementInfo &info) const override
     {
         const auto object = info.changesSchema ? CompiledObject::fromText(statement) : std::nullopt;
         if (!object)

@@ -217,7 +217,8 @@ void MySqlAdapterTest::tells_the_warnings_of_what_it_wrote()
     const auto outcomes = awaited(adapter->run(QStringLiteral(
         "SET sql_mode = ''; CREATE TABLE t (a CHAR(2), b CHAR(2));"
         "DROP TABLE IF EXISTS other; SELECT 1 / 'x'; INSERT INTO t VALUES ('ab', 'abc');"
-        "INSERT INTO t VALUES ('abc', 'abc'); INSERT INTO t VALUES ('abc', 'a');"
+        "INSERT INTO t VALUES ('abc', 'abc'); INSERT INTO t SELECT 'abc', 'a' FROM seq_1_to_100;"
+        "INSERT INTO t VALUES ('abc', 'a');"
         "/* then */ SELECT ROW_COUNT()")));
     QStringList warnings;
     for (const StatementOutcome &outcome : outcomes)
@@ -228,6 +229,7 @@ void MySqlAdapterTest::tells_the_warnings_of_what_it_wrote()
                                {},
                                "Data truncated for column 'b' at row 1",
                                "Data truncated for column 'a' at row 1 (and 1 more)",
+                               "Data truncated for column 'a' at row 1 (and 99 more)",
                                {},
                                {}};
     QCOMPARE(warnings, expected);
