@@ -48,8 +48,9 @@ public:
             return {};
         // The server counts all, and keeps the first of them (max_error_count).
         const qint64 more = texts.size() - 1 + std::max(qint64(0), count - warnings->rowCount());
-        return more == 0 ? texts.first()
-                         : QStringLiteral("%1 (and %2 more)").arg(texts.first()).arg(more);
+        return more == 0
+            ? texts.first()
+            : QStringLiteral("%1 (and %2 more)").arg(texts.first(), QString::number(more));
     }
 
     bool hasDatabase(EngineSession &session, const QString &name) const override

@@ -1,6 +1,7 @@
 #include "engines/mysql/mysql_catalog.h"
 
 #include "engines/engine_ddl.h"
+#include "engines/mysql/mysql_ddl.h"
 #include "sql/names.h"
 #include "sql/tabletext.h"
 
@@ -52,7 +53,7 @@ static QString createTableText(EngineSession &session, const QString &table)
     const SessionState &state = session.state();
     const auto show = [&session, &table] {
         const auto rows = session.query(QStringLiteral("SHOW CREATE TABLE ") + table);
-        return rows->rowCount() > 0 ? rows->cell(0, 1).toText() : QString();
+        return rows->rowCount() > 0 ? createTextOf(rows->cell(0, 1)) : QString();
     };
     if (!state.ansiQuotes && state.backslashEscapes) {
         const QString text = show();

@@ -1,9 +1,31 @@
 #include "engines/mysql/mysql_ddl.h"
 
 #include "engines/engine_catalog.h"
+#include "sql/codereader.h"
 #include "sql/names.h"
+#include "sql/tabletext.h"
 
 #include <QRegularExpression>
+
+QString createTextOf(const CellView &cell)
+{
+    const QByteArrayView whole(cell.bytes.data(), qsizetype(cell.bytes.size()));
+    if (whole.isValidUtf8())
+        return cell.toText();
+    const Dialect dialect{EngineId::MySql, true};
+    QString text;
+    SqlLexer<char> lexer(dialect, cell.bytes);
+    for (SqlToken token; lexer.next(token);) {
+        const QByteArrayView part = whole.sliced(token.start, token.length);
+        if (part.isValidUtf8()) {
+            text += QString::fromUtf8(part);
+            continue;
+        }
+        const QByteArray bytes = textOfLiteral(dialect, QString::fromLatin1(part)).toLatin1();
+        text += QStringLiteral("X'%1'").arg(QLatin1String(bytes.toHex()));
+    }
+    return text;
+}
 
 // One reading. The session has to stand in the database: from another one the server writes the
 // database before each table of a view, and a copy under another name would read the old one.
@@ -103,7 +125,7 @@ private:
         const auto rows = show(object, type);
         if (rows->rowCount() == 0 || rows->cell(0, 1).isNull())
             throwNotFound(object);
-        return {object, closed(rows->cell(0, 1).toText()), drop(type, object)};
+        return {object, closed(createTextOf(rows->cell(0, 1))), drop(type, object)};
     }
 
     // A body holds ";" and means what the modes of its making say.

@@ -77,7 +77,7 @@ static const char mariaDbScript[] = R"(
     CREATE TABLE m_child (a INT REFERENCES a_child (x)); CREATE TABLE m2 (a INT PRIMARY KEY);
     CREATE TABLE m1 (a INT PRIMARY KEY, FOREIGN KEY (a) REFERENCES m2 (a));
     ALTER TABLE m2 ADD FOREIGN KEY (a) REFERENCES m1 (a);
-    CREATE TABLE `o'd``d\\n.a%1` (`c``1` INT);
+    CREATE TABLE `o'd``d\\n.a%1` (`c``1` INT, bytes BINARY(4) DEFAULT x'ff00275c');
     CREATE FUNCTION twice(n INT) RETURNS INT DETERMINISTIC RETURN n * 2;
     CREATE VIEW z_first AS SELECT a AS a_second, twice(b) AS t FROM z_parent;
     CREATE VIEW `b``x` AS SELECT 1 AS one; CREATE VIEW a_second AS SELECT z_first.* FROM z_first
