@@ -119,8 +119,9 @@ void DatabaseDumpRun::writeStatements(const QList<DdlStatement> &statements)
 
 QList<ExportedTable> DatabaseDumpRun::tables()
 {
-    const auto [names, shadows, estimatedRows] = m_reading.tables();
+    const auto [names, shadows, estimatedRows, missing] = m_reading.tables();
     m_notes.setTotal(estimatedRows);
+    m_ddl.missing += missing;
     if (names.isEmpty())
         return {};
     QList<ExportedTable> tables;

@@ -46,14 +46,17 @@ DumpReading::Tables DumpReading::postgresTables() const
 DumpReading::Tables DumpReading::mySqlTables() const
 {
     const auto found = m_session.query(
-        QStringLiteral("SELECT TABLE_NAME, TABLE_ROWS FROM information_schema.TABLES "
-                       "WHERE TABLE_SCHEMA = DATABASE() "
+        QStringLiteral("SELECT TABLE_NAME, TABLE_ROWS, TABLE_TYPE = 'SYSTEM VERSIONED' "
+                       "FROM information_schema.TABLES WHERE TABLE_SCHEMA = DATABASE() "
                        "AND TABLE_TYPE IN ('BASE TABLE', 'SYSTEM VERSIONED') "
                        "AND NOT coalesce(ENGINE, '') IN ('MRG_MyISAM', 'FEDERATED') ORDER BY 1"));
     Tables tables;
     for (qint64 row = 0; row < found->rowCount(); ++row) {
-        tables.names.append({m_session.state().database, found->cell(row, 0).toText()});
+        const QString name = found->cell(row, 0).toText();
+        tables.names.append({m_session.state().database, name});
         tables.estimatedRows += found->cell(row, 1).integer;
+        if (found->cell(row, 2).integer != 0)
+            tables.missing.append(QStringLiteral("the history of table %1").arg(name));
     }
     return tables;
 }

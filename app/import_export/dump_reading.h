@@ -13,6 +13,7 @@ public:
         QList<TableName> names;
         QSet<QString> shadows; // those of SQLite that come with a virtual one
         qint64 estimatedRows = 0;
+        QStringList missing; // what no SELECT from them gives
     };
 
     DumpReading(const DatabaseDump &dump, const ScriptWords &words, EngineSession &session)

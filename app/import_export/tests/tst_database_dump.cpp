@@ -390,6 +390,12 @@ void TestDatabaseDump::tells_what_is_missing()
     const QString path = m_folder.filePath("missing.sql");
     QCOMPARE(exportTo(path, *server.connect()), "Exported with 1 part missing, see the log");
     QVERIFY(contentOfFile(path).contains("\n--   aggregate public.total(integer)\n"));
+
+    const TestEngine mariaDb("mariadb");
+    mariaDb.look("CREATE TABLE kept (a INT) WITH SYSTEM VERSIONING; INSERT INTO kept VALUES (1);"
+                 "UPDATE kept SET a = 2");
+    QCOMPARE(exportTo(path, *mariaDb.connect()), "Exported with 1 part missing, see the log");
+    QVERIFY(contentOfFile(path).contains("\n-- Missing: the history of table kept\n"));
 }
 
 void TestDatabaseDump::leaves_the_old_file()
