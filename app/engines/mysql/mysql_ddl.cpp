@@ -128,6 +128,20 @@ private:
         return {object, closed(createTextOf(rows->cell(0, 1))), drop(type, object)};
     }
 
+    // The server shows a view whose tables are gone, but does not make it again: its client would
+    // end there, in front of all rows.
+    void refuseInvalidView()
+    {
+        constexpr int invalidView = 1356;
+        if (m_session.state().warnings == 0)
+            return;
+        const auto warnings = m_session.query(QStringLiteral("SHOW WARNINGS"));
+        for (qint64 row = 0; row < warnings->rowCount(); ++row) {
+            if (warnings->cell(row, 1).integer == invalidView)
+                throw EngineError(EngineError::Server, warnings->cell(row, 2).toText());
+        }
+    }
+
     // A body holds ";" and means what the modes of its making say.
     DdlStatement withBody(const SchemaObject &object, const QString &type, int textColumn,
                           int modeColumn)
@@ -215,7 +229,9 @@ private:
         QHash<QString, qsizetype> places;
         for (const SchemaObject &view : views) {
             try {
-                statements.append(plain(view, QStringLiteral("VIEW")));
+                const DdlStatement statement = plain(view, QStringLiteral("VIEW"));
+                refuseInvalidView();
+                statements.append(statement);
                 places.insert(view.name, places.size());
             } catch (const EngineError &error) {
                 miss(view, error);

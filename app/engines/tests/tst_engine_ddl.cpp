@@ -235,6 +235,15 @@ void EngineDdlTest::says_what_it_lacks()
     QVERIFY(piled.text().contains(QLatin1String(") USING pile;")));
 
     const TestEngine mariaDb(QStringLiteral("mariadb"));
+    mariaDb.look(
+        QStringLiteral("CREATE TABLE gone (a INT); CREATE VIEW z_left AS SELECT a FROM gone;"
+                       "CREATE VIEW a_left AS SELECT a FROM z_left; DROP TABLE gone"));
+    const DdlText left = textOf(*mariaDb.connect(), mariaDb.database(), {});
+    QCOMPARE(left.missing.size(), 2);
+    QVERIFY2(left.missing[0].contains(QLatin1String("a_left")), qPrintable(left.missing[0]));
+    QVERIFY(!left.text().contains(QLatin1String("VIEW `a_left`")));
+    mariaDb.look(QStringLiteral("DROP VIEW a_left, z_left"));
+
     const QString role = QStringLiteral("r") + mariaDb.database().right(20);
     mariaDb.look(QStringLiteral("CREATE EVENT e ON SCHEDULE EVERY 1 DAY DO SELECT 1;"
                                 "CREATE FUNCTION hidden() RETURNS INT RETURN 1;"
