@@ -3,6 +3,8 @@
 #include "engines/number_text.h"
 #include "sql/names.h"
 
+#include <QtEndian>
+
 #include <charconv>
 
 static constexpr qint64 mostRows = 10000;
@@ -187,6 +189,21 @@ static bool isHex(std::string_view text)
                        [](char digit) { return hexDigit(digit) >= 0; });
 }
 
+// Byte by byte, as MySQL holds them: a text would be stored as the bits of its letters, and 64 bits
+// can be more than the largest number here.
+void CsvRows::addBits(int column, std::string_view text)
+{
+    quint64 bits = text == "true";
+    const char *const end = text.data() + text.size();
+    const auto [rest, error] = std::from_chars(text.data(), end, bits);
+    const bool isNumber = error == std::errc() && rest == end;
+    if (!isNumber && text != "true" && text != "false") {
+        throw refusal(QStringLiteral("line %1, column %2: the bits have to be a number.")
+                          .arg(QString::number(m_reader.line()), m_names.at(column)));
+    }
+    qToBigEndian(bits, m_batch->addSpace(column, ValueKind::Bytes, sizeof bits));
+}
+
 void CsvRows::addValue(int column, const CsvReader::Field &field)
 {
     const std::string_view text = field.text;
@@ -222,6 +239,10 @@ void CsvRows::addValue(int column, const CsvReader::Field &field)
     }
     if (filled.isWholeNumber && addNumber(column, text))
         return;
+    if (isMySqlType(m_dialect) && type == ColumnTypeClass::Bits) {
+        addBits(column, text);
+        return;
+    }
     if (!isPostgresFamilyType(m_dialect)) {
         const bool isBits = type == ColumnTypeClass::Bits;
         const bool holdsTruth
@@ -233,10 +254,6 @@ void CsvRows::addValue(int column, const CsvReader::Field &field)
         // The text '5' would be stored as the bits of its letter.
         if (isBits && addNumber(column, text))
             return;
-        if (isBits && isMySqlType(m_dialect)) {
-            throw refusal(QStringLiteral("line %1, column %2: the bits have to be a number.")
-                              .arg(QString::number(m_reader.line()), m_names.at(column)));
-        }
     }
     if (isSqliteType(m_dialect) && type == ColumnTypeClass::Numeric
         && (text == "Infinity" || text == "-Infinity")) {

@@ -56,6 +56,7 @@ private:
     void checkSurplus() const;
     void addValue(int column, const CsvReader::Field &field);
     bool addNumber(int column, std::string_view text);
+    void addBits(int column, std::string_view text);
 
     const Dialect m_dialect;
     const QString m_table; // as the user reads it
