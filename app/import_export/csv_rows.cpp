@@ -3,6 +3,7 @@
 #include "engines/number_text.h"
 #include "sql/names.h"
 
+#include <QRegularExpression>
 #include <QtEndian>
 
 #include <charconv>
@@ -20,6 +21,15 @@ static bool isGeometry(const Dialect &dialect, const QString &type)
         QStringLiteral("multipolygon"),  QStringLiteral("geometrycollection"),
         QStringLiteral("geomcollection")};
     return isMySqlType(dialect) && names.contains(type);
+}
+
+// To set('a') and enum('','a') an empty text is a value, not a missing one.
+static bool takesEmpty(const QString &type)
+{
+    static const QRegularExpression form(QStringLiteral("^(set\\b|enum\\(.*(?<=[(,])''[,)])"),
+                                         QRegularExpression::CaseInsensitiveOption
+                                             | QRegularExpression::DotMatchesEverythingOption);
+    return form.match(type).hasMatch();
 }
 
 CsvRows::CsvRows(const Dialect &dialect, const QString &table, const QList<ColumnSummary> &columns,
@@ -60,7 +70,7 @@ void CsvRows::fill(const ColumnSummary &column, int field)
     const Filled filled{.field = field,
                         .type = classifyColumnType(m_dialect, column.fullType),
                         .isGeometry = isGeometry(m_dialect, type),
-                        .isSet = type == QLatin1String("set"),
+                        .takesEmpty = takesEmpty(column.fullType),
                         .isWholeNumber
                         = isMySqlType(m_dialect) && type.endsWith(QLatin1String("int"))};
     if (const qsizetype place = m_names.indexOf(column.name); place >= 0) {
@@ -212,7 +222,7 @@ void CsvRows::addValue(int column, const CsvReader::Field &field)
     const bool isUntyped = isSqliteType(m_dialect) && type == ColumnTypeClass::Other;
     if (text.empty()) {
         const bool isText
-            = field.isQuoted && (type == ColumnTypeClass::Text || isUntyped || filled.isSet);
+            = field.isQuoted && (type == ColumnTypeClass::Text || isUntyped || filled.takesEmpty);
         if (isText)
             m_batch->addBytes(column, ValueKind::Text, text);
         else

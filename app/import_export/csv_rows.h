@@ -41,7 +41,7 @@ private:
         int field; // where its value stands in a record
         ColumnTypeClass type;
         bool isGeometry = false;
-        bool isSet = false;
+        bool takesEmpty = false; // although it is no text
         bool isWholeNumber = false; // MariaDB takes longer to read one than to store it
     };
 
