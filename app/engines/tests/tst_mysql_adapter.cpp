@@ -1,4 +1,5 @@
 #include "engines/database_adapter.h"
+#include "engines/database_admin.h"
 #include "testing/awaited.h"
 #include "testing/mariadb_server.h"
 #include "testing/test_certificates.h"
@@ -61,6 +62,7 @@ private Q_SLOTS:
     void keeps_what_the_last_statement_left_behind_data();
     void keeps_what_the_last_statement_left_behind();
     void tells_the_warnings_of_what_it_wrote();
+    void ends_no_session_in_a_database_of_nearly_that_name();
     void knows_that_a_deadlock_ended_the_transaction();
     void keeps_the_transaction_of_a_cancelled_statement();
     void stops_a_statement_on_the_server_that_runs_it();
@@ -234,6 +236,18 @@ void MySqlAdapterTest::tells_the_warnings_of_what_it_wrote()
                                {}};
     QCOMPARE(warnings, expected);
     QCOMPARE(rowsOf(outcomes), QStringLiteral("1"));
+}
+
+void MySqlAdapterTest::ends_no_session_in_a_database_of_nearly_that_name()
+{
+    const QString twin = m_database.toUpper();
+    MariaDbServer::instance().query(QStringLiteral("CREATE DATABASE ") + twin);
+    const auto adapter = connectedTo(m_database);
+    const auto there = connectedTo(m_database);
+    const auto beside = connectedTo(twin);
+    QCOMPARE(awaited(disconnectSessions(*adapter, m_database, CancelToken())), 1);
+    const QString number = QString::number(beside->sessionNumber());
+    QCOMPARE(rowsOf(awaited(beside->run(QStringLiteral("SELECT CONNECTION_ID()")))), number);
 }
 
 void MySqlAdapterTest::knows_that_a_deadlock_ended_the_transaction()
