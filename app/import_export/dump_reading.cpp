@@ -39,6 +39,12 @@ DumpReading::Tables DumpReading::postgresTables() const
         tables.names.append({found->cell(row, 0).toText(), found->cell(row, 1).toText()});
         tables.estimatedRows += found->cell(row, 2).integer;
     }
+    if (m_dump.schema.isEmpty()) {
+        const auto objects = m_session.query(
+            QStringLiteral("SELECT 1 FROM pg_catalog.pg_largeobject_metadata LIMIT 1"));
+        if (objects->rowCount() > 0)
+            tables.missing.append(QStringLiteral("large objects"));
+    }
     return tables;
 }
 

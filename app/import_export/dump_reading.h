@@ -13,7 +13,7 @@ public:
         QList<TableName> names;
         QSet<QString> shadows; // those of SQLite that come with a virtual one
         qint64 estimatedRows = 0;
-        QStringList missing; // what no SELECT from them gives
+        QStringList missing; // what a SELECT from them does not give
     };
 
     DumpReading(const DatabaseDump &dump, const ScriptWords &words, EngineSession &session)

@@ -386,10 +386,11 @@ void TestDatabaseDump::writes_rows_alone()
 void TestDatabaseDump::tells_what_is_missing()
 {
     const TestEngine server("postgresql");
-    server.look("CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int)");
+    server.look("CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int); SELECT lo_create(0)");
     const QString path = m_folder.filePath("missing.sql");
-    QCOMPARE(exportTo(path, *server.connect()), "Exported with 1 part missing, see the log");
+    QCOMPARE(exportTo(path, *server.connect()), "Exported with 2 parts missing, see the log");
     QVERIFY(contentOfFile(path).contains("\n--   aggregate public.total(integer)\n"));
+    QVERIFY(contentOfFile(path).contains("\n-- Missing: large objects\n"));
 
     const TestEngine mariaDb("mariadb");
     mariaDb.look("CREATE TABLE kept (a INT) WITH SYSTEM VERSIONING; INSERT INTO kept VALUES (1);"
