@@ -32,9 +32,10 @@ static constexpr unsigned binaryCharacterSet = 63;
 static constexpr char characterSet[] = "utf8mb4";
 static constexpr unsigned anyDecimals = 31; // a column of doubles without a fixed number of them
 
-// A server drops a reader that pauses longer than this, and a reader of batches does pause.
+// A server drops a reader that pauses longer than this, and a reader of batches does pause. Where
+// its settings leave each change to a COMMIT, those that nobody knows of would be lost.
 static constexpr char initialStatement[]
-    = "SET net_write_timeout = GREATEST(@@net_write_timeout, 600)";
+    = "SET net_write_timeout = GREATEST(@@net_write_timeout, 600), autocommit = 1";
 
 static bool checksChain(const ServerLogin &login)
 {

@@ -63,6 +63,7 @@ private Q_SLOTS:
     void keeps_what_the_last_statement_left_behind();
     void tells_the_warnings_of_what_it_wrote();
     void ends_no_session_in_a_database_of_nearly_that_name();
+    void commits_by_itself_whatever_the_server_is_set_to();
     void knows_that_a_deadlock_ended_the_transaction();
     void keeps_the_transaction_of_a_cancelled_statement();
     void stops_a_statement_on_the_server_that_runs_it();
@@ -248,6 +249,17 @@ void MySqlAdapterTest::ends_no_session_in_a_database_of_nearly_that_name()
     QCOMPARE(awaited(disconnectSessions(*adapter, m_database, CancelToken())), 1);
     const QString number = QString::number(beside->sessionNumber());
     QCOMPARE(rowsOf(awaited(beside->run(QStringLiteral("SELECT CONNECTION_ID()")))), number);
+}
+
+void MySqlAdapterTest::commits_by_itself_whatever_the_server_is_set_to()
+{
+    const MariaDbServer &server = MariaDbServer::instance();
+    server.query(QStringLiteral("SET GLOBAL autocommit = 0"));
+    const auto adapter = connectedTo(m_database);
+    awaited(adapter->run(QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (1)")));
+    awaited(adapter->runIn(m_database, QStringLiteral("INSERT INTO t VALUES (2)")));
+    server.query(QStringLiteral("SET GLOBAL autocommit = 1"));
+    QCOMPARE(server.query(QStringLiteral("SELECT a FROM t"), m_database), QStringLiteral("1\n2\n"));
 }
 
 void MySqlAdapterTest::knows_that_a_deadlock_ended_the_transaction()
