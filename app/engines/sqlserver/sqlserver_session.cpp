@@ -217,11 +217,12 @@ SqlServerSession::Link SqlServerSession::dial(const ServerLogin &login, const QS
 }
 
 // Without TEXTSIZE long texts are cut, and without ANSI_NULL_DFLT_ON a new column is NOT NULL
-// where nobody says so.
+// where nobody says so. A server can be set to open transactions that nobody here would end.
 static constexpr char16_t options[]
     = u"SET TEXTSIZE 2147483647; SET ANSI_NULLS ON; SET QUOTED_IDENTIFIER ON; "
       "SET ANSI_PADDING ON; SET ANSI_WARNINGS ON; SET CONCAT_NULL_YIELDS_NULL ON; "
       "SET ARITHABORT ON; SET NUMERIC_ROUNDABORT OFF; SET ANSI_NULL_DFLT_ON ON; "
+      "SET IMPLICIT_TRANSACTIONS OFF; "
       "SELECT CAST(SERVERPROPERTY('ProductVersion') AS nvarchar(128))";
 
 static QString textOfCell(DBPROCESS *link, int column)
