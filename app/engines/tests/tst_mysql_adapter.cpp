@@ -63,7 +63,7 @@ private Q_SLOTS:
     void keeps_what_the_last_statement_left_behind();
     void tells_the_warnings_of_what_it_wrote();
     void ends_no_session_in_a_database_of_nearly_that_name();
-    void commits_by_itself_whatever_the_server_is_set_to();
+    void writes_the_same_whatever_a_server_begins_with();
     void knows_that_a_deadlock_ended_the_transaction();
     void keeps_the_transaction_of_a_cancelled_statement();
     void stops_a_statement_on_the_server_that_runs_it();
@@ -251,15 +251,21 @@ void MySqlAdapterTest::ends_no_session_in_a_database_of_nearly_that_name()
     QCOMPARE(rowsOf(awaited(beside->run(QStringLiteral("SELECT CONNECTION_ID()")))), number);
 }
 
-void MySqlAdapterTest::commits_by_itself_whatever_the_server_is_set_to()
+void MySqlAdapterTest::writes_the_same_whatever_a_server_begins_with()
 {
     const MariaDbServer &server = MariaDbServer::instance();
-    server.query(QStringLiteral("SET GLOBAL autocommit = 0"));
-    const auto adapter = connectedTo(m_database);
-    awaited(adapter->run(QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (1)")));
-    awaited(adapter->runIn(m_database, QStringLiteral("INSERT INTO t VALUES (2)")));
-    server.query(QStringLiteral("SET GLOBAL autocommit = 1"));
-    QCOMPARE(server.query(QStringLiteral("SELECT a FROM t"), m_database), QStringLiteral("1\n2\n"));
+    ServerLogin login = settingsFor(m_database);
+    login.username = QStringLiteral("plain"); // the server's own user may do as it likes
+    server.query(QStringLiteral("CREATE USER plain IDENTIFIED BY '%1'; GRANT ALL ON %2.* TO plain;"
+                                "SET GLOBAL init_connect = 'SET NAMES latin1, autocommit = 0'")
+                     .arg(QString(login.password).replace(u'\'', QLatin1String("''")), m_database));
+    const auto adapter = createDatabaseAdapter(u"mariadb");
+    awaited(adapter->connect(login));
+    awaited(adapter->run(QStringLiteral("CREATE TABLE t (a TEXT); INSERT INTO t VALUES ('ж😀')")));
+    awaited(adapter->runIn(m_database, QStringLiteral("INSERT INTO t VALUES ('é')")));
+    server.query(QStringLiteral("SET GLOBAL init_connect = ''"));
+    QCOMPARE(server.query(QStringLiteral("SELECT a FROM t"), m_database),
+             QStringLiteral("ж😀\né\n"));
 }
 
 void MySqlAdapterTest::knows_that_a_deadlock_ended_the_transaction()
