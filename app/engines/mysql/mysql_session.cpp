@@ -35,8 +35,10 @@ static constexpr unsigned anyDecimals = 31; // a column of doubles without a fix
 // A server drops a reader that pauses longer than this, and a reader of batches does pause. By its
 // settings (init_connect, skip-character-set-client-handshake) it may take our texts for those of
 // another character set, and leave each change to a COMMIT: those that nobody knows of were lost.
+// In texts of its own it may leave out the quotes by which we find the names.
 static constexpr char initialStatement[]
     = "SET net_write_timeout = GREATEST(@@net_write_timeout, 600), autocommit = 1, "
+      "sql_quote_show_create = 1, "
       "character_set_client = utf8mb4, character_set_results = utf8mb4, "
       "collation_connection = IF(@@character_set_connection = 'utf8mb4', @@collation_connection, "
       "'utf8mb4_general_ci')";

@@ -257,7 +257,8 @@ void MySqlAdapterTest::writes_the_same_whatever_a_server_begins_with()
     ServerLogin login = settingsFor(m_database);
     login.username = QStringLiteral("plain"); // the server's own user may do as it likes
     server.query(QStringLiteral("CREATE USER plain IDENTIFIED BY '%1'; GRANT ALL ON %2.* TO plain;"
-                                "SET GLOBAL init_connect = 'SET NAMES latin1, autocommit = 0'")
+                                "SET GLOBAL init_connect = 'SET NAMES latin1, autocommit = 0, "
+                                "sql_quote_show_create = 0'")
                      .arg(QString(login.password).replace(u'\'', QLatin1String("''")), m_database));
     const auto adapter = createDatabaseAdapter(u"mariadb");
     awaited(adapter->connect(login));
@@ -266,6 +267,8 @@ void MySqlAdapterTest::writes_the_same_whatever_a_server_begins_with()
     server.query(QStringLiteral("SET GLOBAL init_connect = ''"));
     QCOMPARE(server.query(QStringLiteral("SELECT a FROM t"), m_database),
              QStringLiteral("ж😀\né\n"));
+    const QString text = rowsOf(awaited(adapter->run(QStringLiteral("SHOW CREATE TABLE t"))));
+    QVERIFY2(text.startsWith(QLatin1String("t|CREATE TABLE `t`")), qPrintable(text));
 }
 
 void MySqlAdapterTest::knows_that_a_deadlock_ended_the_transaction()
