@@ -194,7 +194,12 @@ QCoro::Task<void> TransferJob::run(QString database, Work work)
     } catch (const EngineError &error) {
         const QString what
             = m_isExport ? QStringLiteral("Export failed: ") : QStringLiteral("Import failed: ");
-        m_end = {.kind = TransferEnd::Failure, .text = what + error.message};
+        // An export only reads: there is no statement that may have been carried out.
+        const bool isLostExport = m_isExport && error.kind == EngineError::LinkLost;
+        m_end = {.kind = TransferEnd::Failure,
+                 .text = what
+                     + (isLostExport ? QStringLiteral("Connection lost. No file was written.")
+                                     : error.message)};
         if (error.kind == EngineError::Cancelled) {
             m_end = {.kind = TransferEnd::Cancelled,
                      .text = m_isExport ? QStringLiteral("Cancelled. No file was written.")

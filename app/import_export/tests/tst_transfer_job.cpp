@@ -18,6 +18,7 @@ private Q_SLOTS:
     void exports_a_database();
     void fills_a_table_whole_or_not_at_all();
     void keeps_running_until_told_to_stop();
+    void tells_that_a_lost_export_wrote_nothing();
 
 private:
     QString write(const QString &name, const QByteArray &content)
@@ -166,6 +167,20 @@ void TestTransferJob::keeps_running_until_told_to_stop()
     QTRY_COMPARE(m_tree.stored(sleepers), "0");
     QVERIFY(m_window.press("Close"));
     QTRY_VERIFY(!m_window.shown("Import Database"));
+}
+
+void TestTransferJob::tells_that_a_lost_export_wrote_nothing()
+{
+    DatabaseSession *session = m_tree.open("PostgreSQL");
+    m_tree.stored("CREATE VIEW slow AS SELECT 1 AS a FROM pg_sleep(60)");
+    TransferJob *job = m_jobs.jobOf(session);
+    job->exportRows(m_folder.filePath("lost.csv"), {}, m_tree.profile.database, "public", "slow",
+                    "csv", ",", true);
+    const QString sleeper = " FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
+                            "AND datname = current_database()";
+    QTRY_COMPARE(m_tree.stored("SELECT count(*)" + sleeper), "1");
+    m_tree.stored("SELECT pg_terminate_backend(pid)" + sleeper);
+    QTRY_COMPARE(job->endText(), "Export failed: Connection lost. No file was written.");
 }
 
 QTEST_MAIN(TestTransferJob)
