@@ -24,6 +24,7 @@ public:
             const QString error = m_xml.errorString();
             return {{}, error, error.contains("character"_L1, Qt::CaseInsensitive)};
         }
+        m_page.nextMarker = decoded(m_page.nextMarker);
         finish(m_page.folders);
         finish(m_page.files);
         return {m_page, {}};
@@ -41,6 +42,10 @@ private:
             m_page.bucket = m_xml.readElementText();
         else if (name == "NextContinuationToken"_L1)
             m_page.nextToken = m_xml.readElementText();
+        else if (name == "NextMarker"_L1)
+            m_page.nextMarker = m_xml.readElementText();
+        else if (name == "IsTruncated"_L1)
+            m_page.isLast = m_xml.readElementText() != "true"_L1;
         else if (name == "EncodingType"_L1)
             m_isEncoded = m_xml.readElementText() == "url"_L1;
         else
@@ -68,14 +73,19 @@ private:
         return entry;
     }
 
+    QString decoded(const QString &text) const
+    {
+        if (!m_isEncoded)
+            return text;
+        const QByteArray encoded = text.toUtf8().replace('+', ' ');
+        return QString::fromUtf8(QByteArray::fromPercentEncoding(encoded));
+    }
+
     // Names the entries. The folder's own marker is none, and what has no name cannot be shown.
     void finish(QList<RemoteEntry> &entries)
     {
         for (RemoteEntry &entry : entries) {
-            if (m_isEncoded) {
-                const QByteArray encoded = entry.path.toUtf8().replace('+', ' ');
-                entry.path = QString::fromUtf8(QByteArray::fromPercentEncoding(encoded));
-            }
+            entry.path = decoded(entry.path);
             if (entry.path.isEmpty() || entry.path == m_prefix)
                 continue;
             ++m_page.entryCount;

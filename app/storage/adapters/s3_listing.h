@@ -8,7 +8,9 @@ struct S3ListingPage
     QList<RemoteEntry> folders;
     QList<RemoteEntry> files;
     QString bucket; // empty when the store does not say it
-    QString nextToken; // empty on the last page
+    bool isLast = true;
+    QString nextToken;
+    QString nextMarker; // in its place, from stores that know only the older listing
     int entryCount = 0; // also of those whose names cannot be shown
 };
 

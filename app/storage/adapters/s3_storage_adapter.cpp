@@ -126,12 +126,14 @@ QList<RemoteEntry> S3StorageAdapter::listFolder(const QString &path)
         const S3ListingPage page = listPage(prefixOf(path), query);
         folders += page.folders;
         files += page.files;
-        const QByteArray token = page.nextToken.toUtf8();
-        if (token.isEmpty())
+        if (page.isLast && page.nextToken.isEmpty())
             return folders + files;
-        if (token == query.value("continuation-token"))
+        const bool isOld = page.nextToken.isEmpty();
+        const QByteArray name = isOld ? "marker" : "continuation-token";
+        const QByteArray next = (isOld ? page.nextMarker : page.nextToken).toUtf8();
+        if (next == query.value(name))
             throw StorageError(u"S3 ListObjects failed: The store repeats one page for ever"_s);
-        query.insert("continuation-token", token);
+        query.insert(name, next);
     }
 }
 

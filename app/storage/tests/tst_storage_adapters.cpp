@@ -383,8 +383,15 @@ private Q_SLOTS:
         QCOMPARE(failureOf([&] { StoreConnection(host).list(""); }), "S3: Bucket name is required");
     }
 
+    void listsAllPages_data()
+    {
+        QTest::addColumn<QByteArray>("setting");
+        QTest::newRow("today's stores") << QByteArray("old-lists no");
+        QTest::newRow("old stores") << QByteArray("old-lists yes");
+    }
     void listsAllPages()
     {
+        QFETCH(QByteArray, setting);
         S3Server &server = S3Server::instance();
         const StorageHost host = testStore("S3 by host");
         StoreConnection store(host);
@@ -392,8 +399,10 @@ private Q_SLOTS:
         for (const char *name : {"a", "b", "c/", "d", "e"})
             store.upload(folder + name, "");
         server.set("page-size 2");
+        server.set(setting);
         const QStringList names = namesIn(store.list(folder));
         server.set("page-size 1000");
+        server.set("old-lists no");
         QCOMPARE(names, QStringList({"c", "a", "b", "d", "e"}));
     }
 
