@@ -55,6 +55,26 @@ static const ShotSource ftpForm("storage-form-ftp", [](ShotStage &stage) {
                    {{u"protocol"_s, u"FTP / FTPS"_s}});
 });
 
+static void beSilent(ShotStage &stage)
+{
+    stage.program.storage.connector.replaceStores([](const StorageHost &) {
+        QThread::sleep(2);
+        throw StorageError(u"Too late for the picture"_s);
+        return std::unique_ptr<StorageAdapter>();
+    });
+}
+
+static const ShotSource formTesting("storage-form-testing", [](ShotStage &stage) {
+    beSilent(stage);
+    const QString id = save(stage.program, "Files", StorageHost::ftp,
+                            {{u"Address"_s, u"files.example.com"_s},
+                             {u"Port"_s, u"21"_s},
+                             {u"Username"_s, u"ada"_s},
+                             {u"Password"_s, u"secret"_s}});
+    stage.showPage(moduleFile(u"Storage", u"StorageHostFormPage"), {{u"profileId"_s, id}});
+    stage.press("Test FTP Connection");
+});
+
 // The browser in a tab of the workspace, over files in memory.
 static FileBrowserState &showBrowser(ShotStage &stage, int manyFiles = 0)
 {
@@ -119,11 +139,7 @@ static const ShotSource browserError("storage-browser-error", [](ShotStage &stag
 
 static const ShotSource browserWait("storage-browser-waiting", [](ShotStage &stage) {
     FileBrowserState &browser = showBrowser(stage);
-    stage.program.storage.connector.replaceStores([](const StorageHost &) {
-        QThread::sleep(2);
-        throw StorageError(u"Too late for the picture"_s);
-        return std::unique_ptr<StorageAdapter>();
-    });
+    beSilent(stage);
     browser.cancel();
     browser.loadFolder();
     stage.wait(1300);

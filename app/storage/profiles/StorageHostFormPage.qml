@@ -134,6 +134,12 @@ AppPage {
                                 busy: formState.isTesting
                                 onClicked: StorageHostFormActions.testConnection(formState)
                             }
+                            AppButton {
+                                anchors.horizontalCenter: parent.horizontalCenter
+                                visible: card.isLast && formState.isTesting
+                                text: Tr.text("cancel")
+                                onClicked: formState.cancelTest()
+                            }
                         }
                     }
                 }

@@ -36,9 +36,11 @@ QCoro::Task<void> StorageHostFormActions::test(StorageHostFormState *form)
 {
     std::optional<StorageError> error;
     const BusyMark mark(form, &StorageHostFormState::setTesting);
+    const CancelToken stop = form->testStop();
     do {
         error.reset();
-        const auto thread = m_connector.open(form->host());
+        const std::shared_ptr<StorageThread> thread = m_connector.open(form->host());
+        const auto watch = stop.onCancel([thread] { thread->close(); });
         auto connecting = thread->run([](StorageAdapter &) {});
         try {
             co_await whileAlive(form, std::move(connecting));
@@ -53,6 +55,8 @@ QCoro::Task<void> StorageHostFormActions::test(StorageHostFormState *form)
             break;
         form->trust(error->certificate->sha256);
     } while (true);
+    if (stop.isCancelled())
+        co_return;
     if (error)
         m_ui.snackBar.show(u"Connection failed: "_s + error->text(), SnackBar::Danger);
     else

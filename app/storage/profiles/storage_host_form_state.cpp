@@ -173,6 +173,8 @@ void StorageHostFormState::setFtpSecurity(const QString &security)
 void StorageHostFormState::setTesting(bool isTesting)
 {
     m_isTesting = isTesting;
+    if (isTesting)
+        m_testStop = {};
     Q_EMIT changed();
 }
 

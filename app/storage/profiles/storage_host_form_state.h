@@ -1,5 +1,6 @@
 #pragma once
 
+#include "flow/cancel_token.h"
 #include "store/profiles/storage_host.h"
 
 #include <QObject>
@@ -41,6 +42,9 @@ public:
 
     bool isTesting() const { return m_isTesting; }
     void setTesting(bool isTesting);
+    // Of the test that runs.
+    CancelToken testStop() const { return m_testStop; }
+    Q_INVOKABLE void cancelTest() { m_testStop.cancel(); }
     bool isChanged() const { return m_isChanged; }
 
     // Shows what is wrong below the fields. False when something is.
@@ -61,5 +65,6 @@ private:
     QString m_ftpSecurity = QStringLiteral("Plain FTP");
     QString m_trustedCertificate;
     bool m_isTesting = false;
+    CancelToken m_testStop;
     bool m_isChanged = false;
 };

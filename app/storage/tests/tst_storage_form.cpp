@@ -2,6 +2,8 @@
 #include "testing/view_window.h"
 #include "ui/module_file.h"
 
+#include <semaphore>
+
 // The form for a new store of the protocol, in its window.
 struct FormFixture : StorageFixture
 {
@@ -56,6 +58,22 @@ private Q_SLOTS:
         QTRY_VERIFY(!fixture.window.shown("Username"));
         QVERIFY(fixture.window.press("Save"));
         QTRY_VERIFY(fixture.window.shown("Username is required"));
+    }
+
+    // A server that says nothing would hold the form for minutes.
+    void givesATestUp()
+    {
+        FormFixture fixture;
+        const auto silence = std::make_shared<std::binary_semaphore>(0);
+        fixture.memory.content().beforeConnect = [silence] {
+            silence->acquire();
+            throw StorageError("Cancelled", StorageError::Cancelled); // as a closed link does
+        };
+        QVERIFY(fixture.window.press("Test FTP Connection"));
+        QVERIFY(fixture.window.press("Cancel"));
+        silence->release();
+        QTRY_VERIFY(fixture.window.shown("Test FTP Connection"));
+        QVERIFY(!fixture.window.shown("Connection failed: Cancelled"));
     }
 
     void trustsACertificateForItsServerAlone()
