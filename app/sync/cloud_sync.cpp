@@ -128,6 +128,7 @@ void CloudSync::setPassword(const QString &masterPassword)
     if (std::exchange(m_password, masterPassword) == masterPassword)
         return;
     m_closed.clear();
+    m_replacesClosed = false; // that was agreed to for what the earlier password did not open
     // What it still seals would only open with the earlier password.
     endPass();
     changeStatus([](SyncStatus &status) { status.hasOtherPassword = false; });

@@ -50,6 +50,7 @@ private Q_SLOTS:
     void takesNothingIntoErasedData();
     void replacesWhatNobodyOpens();
     void replacesNothingByTheConsentOfAnotherUser();
+    void replacesNothingByTheConsentUnderAnotherPassword();
     void writesNothingOnceItWasStopped_data();
     void writesNothingOnceItWasStopped();
     void renewsOldIdsBeforeTheFirstUpload();
@@ -586,6 +587,24 @@ void TestSync::replacesNothingByTheConsentOfAnotherUser()
     device.signIn(next);
     awaited(device.sync.syncNow());
     QCOMPARE(device.sync.status().closedCount, 1);
+}
+
+void TestSync::replacesNothingByTheConsentUnderAnotherPassword()
+{
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    awaited(device.sync.syncNow());
+    backend.fail(u"/rest/connections"_s, TestBackend::Html, 0, 9);
+    awaited(device.sync.replaceClosed()); // agreed to, and not done
+    backend.stopFailing();
+    device.setPassword(u"second password"_s);
+    backend.query(u"INSERT INTO ssh_clients (user_id, id, name, encrypted_details)"
+                  " VALUES ('%1', 'x', 'New', '%2')"_s.arg(
+                      userId, encryptWithPassphrase(u"{}"_s, u"third password"_s)));
+    awaited(device.sync.syncNow());
+    QCOMPARE(device.sync.status().closedCount, 1);
+    QCOMPARE(count(u"ssh_clients"_s), u"1"_s);
 }
 
 void TestSync::writesNothingOnceItWasStopped_data()
