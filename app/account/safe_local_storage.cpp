@@ -35,6 +35,7 @@ QCoro::Task<std::optional<QString>> SafeLocalStorage::peekSession()
         co_return std::nullopt;
     const QString sealed = m_store.preferences.value(SecretEntry::session).toString();
     if (!sealed.isEmpty()) {
+        m_wasSealed = true;
         try {
             co_return m_store.encryption.decryptText(sealed);
         } catch (const StoreError &) {
@@ -43,13 +44,15 @@ QCoro::Task<std::optional<QString>> SafeLocalStorage::peekSession()
     }
     const SecretAnswer stored
         = co_await whileAlive(this, m_store.secrets.read(SecretEntry::session));
-    if (stored.outcome == SecretAnswer::Locked || stored.outcome == SecretAnswer::Failed) {
+    if (stored.outcome == SecretAnswer::Locked || stored.outcome == SecretAnswer::Failed)
         qCWarning(accountLog, "SafeLocalStorage accessToken error: %ls",
                   qUtf16Printable(stored.text));
-        co_return std::nullopt;
-    }
-    // A machine without a key store has nothing in it.
-    co_return stored.outcome == SecretAnswer::Found ? stored.text : QString();
+    if (stored.outcome == SecretAnswer::Found)
+        co_return stored.text;
+    // A key store that has ended may still have it; one that was never there has not.
+    const bool isGone = stored.outcome == SecretAnswer::Absent
+        || (stored.outcome == SecretAnswer::NoKeyStore && m_wasSealed);
+    co_return isGone ? std::optional(QString()) : std::nullopt;
 }
 
 bool SafeLocalStorage::forgetSealed()
@@ -73,6 +76,7 @@ QCoro::Task<bool> SafeLocalStorage::saveSession(QString text)
 {
     const SecretAnswer stored
         = co_await whileAlive(this, m_store.secrets.write(SecretEntry::session, text));
+    m_wasSealed = stored.outcome != SecretAnswer::Found;
     if (stored.outcome == SecretAnswer::Found) {
         keepSealed({});
         co_return true;

@@ -33,4 +33,5 @@ private:
     bool keepSealed(const QVariant &value);
 
     StoreHolders &m_store;
+    bool m_wasSealed = false; // when it was last read or saved
 };
