@@ -57,6 +57,12 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
                      &QueryHistoryNotifier::loadAll);
     editors.askBeforeClosing(sessions.closing);
     transferJobs.askBeforeClosing(sessions.closing);
+    // Whoever comes back may come from another copy of the program.
+    QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, &store.vault,
+                     [this](Qt::ApplicationState state) {
+                         if (state == Qt::ApplicationActive)
+                             store.vault.readOutdatedLists();
+                     });
     // Another copy of the program may have trusted a key since the last visit.
     QObject::connect(&homeSections, &HomeSections::selected, &ssh.trustedHosts,
                      [this](int section) {

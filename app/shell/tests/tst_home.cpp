@@ -28,6 +28,18 @@ private Q_SLOTS:
         }
     }
 
+    void showsWhatAnotherCopyHasSavedToWhoComesBack()
+    {
+        LocalStore otherHandle(LocalStore::standardFolder());
+        ProfileRepositories others(otherHandle, program.store.encryption);
+        others.connections.insertConnection({{"id", "c"}, {"name", "Other"}, {"type", ""}});
+        Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationActive);
+        QVERIFY(program.store.connections.find("c"));
+        others.connections.softDelete("c");
+        Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationActive);
+        QVERIFY(!program.store.connections.find("c"));
+    }
+
     void namesEachStopOfTheTabKey()
     {
         const QString folder = program.store.folders.addFolder("Production", "connection").id;

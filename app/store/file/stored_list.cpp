@@ -19,7 +19,9 @@ QString StoredList::load()
     QString failure;
     setLoading(true);
     try {
+        const qint64 fileState = m_writer.fileState();
         const int unreadable = readRows();
+        m_fileState = fileState;
         // Who hears of the list asks whether a missing entry is gone or only cannot be read.
         const int before = std::exchange(m_unreadableCount, unreadable);
         Q_EMIT listChanged();
@@ -42,8 +44,13 @@ QCoro::Task<void> StoredList::refresh()
 void StoredList::noteEdited(const QString &id, const QObject *form)
 {
     m_writer.edited.hold(id, form);
+    readIfOutdated();
+}
+
+void StoredList::readIfOutdated()
+{
     try {
-        if (m_writer.isOutdated(m_kind))
+        if (m_writer.isOutdated(m_kind) || m_writer.fileState() != m_fileState)
             load();
     } catch (const StoreError &error) {
         qCWarning(storeLog, "%s: %s", m_failureText, error.what());

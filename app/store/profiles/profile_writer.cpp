@@ -30,6 +30,12 @@ bool ProfileWriter::isOutdated(ProfileList list)
     return true;
 }
 
+qint64 ProfileWriter::fileState()
+{
+    SqliteStatement version = m_store.database().prepare("PRAGMA data_version");
+    return version.next() ? version.integer(0) : 0;
+}
+
 // Thrown through the transaction so that it is rolled back.
 struct RowGone
 { };

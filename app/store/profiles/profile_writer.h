@@ -55,6 +55,10 @@ public:
     // Whether the list may lack something. If so, all of it has been written when this comes back.
     bool isOutdated(ProfileList list);
 
+    // Another number after each write that another handle has made, such as that of another copy of
+    // the program.
+    qint64 fileState();
+
     // For pages that are told to look again.
     QCoro::Task<bool> syncNow();
 

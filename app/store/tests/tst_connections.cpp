@@ -8,6 +8,7 @@
 
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QSignalSpy>
 
 // The lists of one running program; several may share the file of the fixture.
 struct Lists
@@ -331,6 +332,30 @@ private Q_SLOTS:
         QCOMPARE(lists.connections.updateConnection(opened.id, opened.toMap()).outcome,
                  WriteResult::Gone);
         QCOMPARE(lists.connections.list().size(), 0);
+    }
+
+    void editsWhatAnotherCopyHasSaved()
+    {
+        StoreFixture fixture;
+        Lists here(fixture);
+        const QString id = here.connections.saveConnection({behindTunnel("a")}).connection.id;
+        LocalStore otherHandle(fixture.folder.path());
+        ProfileRepositories others(otherHandle, fixture.encryption);
+        QJsonObject changed = here.connections.find(id)->map();
+        changed["dbPassword"] = "new";
+        others.connections.updateConnection(id, changed);
+        const QObject form;
+        here.connections.noteEdited(id, &form);
+        QCOMPARE(here.settings(id).password, "new");
+
+        // Nothing is read again without need.
+        QSignalSpy reads(&here.connections, &StoredList::listChanged);
+        here.connections.noteEdited(id, &form);
+        here.connections.readIfOutdated();
+        QCOMPARE(reads.size(), 0);
+        others.connections.softDelete(id);
+        here.connections.readIfOutdated();
+        QVERIFY(!here.connections.find(id));
     }
 
     void movesAndDeletesFolders()

@@ -318,6 +318,14 @@ void VaultNotifier::preloadUserData()
         throw StoreError(failed);
 }
 
+void VaultNotifier::readOutdatedLists()
+{
+    if (m_state.status != VaultStatus::Unlocked)
+        return;
+    for (StoredList *list : m_lists)
+        list->readIfOutdated();
+}
+
 void VaultNotifier::setState(const VaultState &state)
 {
     if (std::exchange(m_state, state) != state)

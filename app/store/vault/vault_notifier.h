@@ -64,6 +64,9 @@ public:
     // open.
     QCoro::Task<void> refresh();
 
+    // The lists of an open vault show what another copy of the program has saved meanwhile.
+    void readOutdatedLists();
+
     // Until then a new user is greeted.
     bool isLocalVaultWelcomeCompleted() const;
     void completeLocalVaultWelcome();
