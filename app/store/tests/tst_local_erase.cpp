@@ -73,6 +73,9 @@ struct Run
     QString oldKey;
 };
 
+// How the other copy finds out.
+enum class CopyThat { Saves, WritesBeside, IsLookedAt };
+
 class LocalEraseTest : public QObject
 {
     Q_OBJECT
@@ -160,14 +163,15 @@ void LocalEraseTest::begins_only_what_a_next_start_would_finish()
 
 void LocalEraseTest::reaches_another_copy_of_the_program_data()
 {
-    QTest::addColumn<bool>("isBeside");
-    QTest::newRow("that saves a profile") << false;
-    QTest::newRow("that writes beside the UI thread") << true;
+    QTest::addColumn<CopyThat>("copy");
+    QTest::newRow("that saves a profile") << CopyThat::Saves;
+    QTest::newRow("that writes beside the UI thread") << CopyThat::WritesBeside;
+    QTest::newRow("that the user comes back to") << CopyThat::IsLookedAt;
 }
 
 void LocalEraseTest::reaches_another_copy_of_the_program()
 {
-    QFETCH(bool, isBeside);
+    QFETCH(CopyThat, copy);
     const QTemporaryDir folder;
     Run run(folder);
     run.saveSomething();
@@ -185,7 +189,9 @@ void LocalEraseTest::reaches_another_copy_of_the_program()
     };
     const auto write
         = [](SqliteDatabase &database) { return database.run("DELETE FROM query_history"); };
-    if (isBeside)
+    if (copy == CopyThat::IsLookedAt)
+        other.store.vault.readOutdatedLists();
+    else if (copy == CopyThat::WritesBeside)
         QVERIFY_THROWS_EXCEPTION(StoreErasedException,
                                  awaited(other.store.store.transactionBeside(write)));
     else

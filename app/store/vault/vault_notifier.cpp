@@ -322,8 +322,13 @@ void VaultNotifier::readOutdatedLists()
 {
     if (m_state.status != VaultStatus::Unlocked)
         return;
-    for (StoredList *list : m_lists)
-        list->readIfOutdated();
+    try {
+        m_store.transaction([] {}); // finds out whether all of it was erased
+        for (StoredList *list : m_lists)
+            list->readIfOutdated();
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Looking for changes failed: %s", error.what());
+    }
 }
 
 void VaultNotifier::setState(const VaultState &state)
