@@ -183,11 +183,15 @@ QCoro::Task<void> SecurityProvider::submit(QString pin)
 
 void SecurityProvider::lockIfEnabled()
 {
-    if (!m_state.appLockEnabled)
+    AppLockState state = m_state;
+    if (!state.appLockEnabled) { // another copy of the program may have switched it on
+        m_store.preferences.refresh();
+        state.appLockEnabled = m_store.preferences.isOn(enabledKey);
+    }
+    if (!state.appLockEnabled)
         return;
     m_isPrompting = false;
     m_hasOffered &= m_state.isLocked;
-    AppLockState state = m_state;
     state.isLocked = true;
     setState(state);
 }

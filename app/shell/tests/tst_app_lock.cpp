@@ -111,6 +111,18 @@ private Q_SLOTS:
         QVERIFY(!lock.provider->isCovering() && !lock.provider->appLockEnabled());
     }
 
+    void locksOnceAnotherCopyHasSwitchedItOn()
+    {
+        Lock lock;
+        lock.provider->lockIfEnabled();
+        QVERIFY(!lock.provider->isCovering());
+        lock.preferences.values[enabledKey] = true;
+        lock.secrets.entries[pinKey] = "4711";
+        lock.provider->lockIfEnabled();
+        QVERIFY(lock.provider->isCovering() && lock.session.locked);
+        QCOMPARE(awaited(lock.provider->verifyPin("4712")), PinAnswer::Wrong);
+    }
+
     void keepsThePinInTheVaultWithoutAKeyStore()
     {
         Lock lock;

@@ -176,7 +176,7 @@ bool SecurityVaultService::opensSavedValue(const DeviceKey &key)
 
 QCoro::Task<AutoUnlock> SecurityVaultService::resolveAutoUnlock()
 {
-    if (m_preferences.isOn(closedKey)) {
+    if (isClosedOnPurpose()) {
         forgetKey();
         co_return {};
     }
