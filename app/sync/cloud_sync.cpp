@@ -23,6 +23,7 @@ CloudSync::CloudSync(StoreHolders &store, UiHolders &ui, AuthSessionController &
 {
     store.cloud.vault = &m_vault;
     store.cloud.sync = this;
+    store.writer.olderName = [&ui] { return ui.translator.translate(u"sync_older_version"_s); };
     m_delay.setSingleShot(true);
     m_delay.setInterval(delay);
     connect(&m_delay, &QTimer::timeout, this, &CloudSync::startSync);
@@ -39,6 +40,7 @@ CloudSync::~CloudSync()
 {
     m_store.cloud.vault = &m_store.noCloudVault;
     m_store.cloud.sync = &m_store.noSync;
+    m_store.writer.olderName = {};
 }
 
 template <typename Change> void CloudSync::changeStatus(Change change)

@@ -43,7 +43,11 @@ QCoro::Task<void> StoredList::refresh()
 
 void StoredList::noteEdited(const QString &id, const QObject *form)
 {
-    m_writer.edited.hold(id, form);
+    try {
+        m_writer.noteEdited(id, form);
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "%s: %s", m_failureText, error.what());
+    }
     readIfOutdated();
 }
 

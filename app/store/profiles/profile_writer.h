@@ -1,6 +1,7 @@
 #pragma once
 
 #include "store/profiles/edited_entries.h"
+#include "store/profiles/others_versions.h"
 
 #include <QCoroTask>
 #include <QFlags>
@@ -51,7 +52,12 @@ public:
     // It has written: the lists are read again, and it need not be told.
     void announce(ProfileLists touched);
 
+    // Until the form is gone. Throws StoreError when the store cannot be read.
+    void noteEdited(const QString &id, const QObject *form);
     EditedEntries edited;
+    // What a version of another copy of the program is called when a form is saved over it, with
+    // {name} for its name.
+    std::function<QString()> olderName;
     // Whether the list may lack something. If so, all of it has been written when this comes back.
     bool isOutdated(ProfileList list);
 
@@ -70,4 +76,5 @@ private:
     EncryptionService &m_encryption;
     const CloudServices &m_cloud;
     ProfileLists m_outdated;
+    OthersVersions m_othersVersions;
 };

@@ -358,6 +358,40 @@ private Q_SLOTS:
         QVERIFY(!here.connections.find(id));
     }
 
+    void keepsWhatAnotherCopySavesMeanwhile()
+    {
+        StoreFixture fixture;
+        Lists here(fixture);
+        here.writer.olderName = [] { return QString("{name} (older)"); };
+        ConnectionSettings mine = here.connections.saveConnection({behindTunnel("a")}).connection;
+        LocalStore otherHandle(fixture.folder.path());
+        ProfileRepositories others(otherHandle, fixture.encryption);
+        const QObject form;
+        here.connections.noteEdited(mine.id, &form);
+        // What this copy does meanwhile is nobody else's.
+        QVERIFY(here.connections.changeKeys(mine.id, {{"dbName", "shop"}}).isOk());
+        QVERIFY(here.connections.saveConnection({mine}).result.isOk());
+        QCOMPARE(here.connections.list().size(), 1);
+
+        QJsonObject theirs = here.connections.find(mine.id)->map();
+        theirs["dbPassword"] = "theirs";
+        others.connections.updateConnection(mine.id, theirs);
+        QVERIFY(here.folders.addFolder("Folder", "connection").result.isOk());
+        here.connections.load();
+        QCOMPARE(here.connections.list().size(), 1);
+        mine.password = "mine";
+        for (int save = 0; save < 2; ++save) {
+            QVERIFY(here.connections.saveConnection({mine}).result.isOk());
+            QCOMPARE(here.connections.list().size(), 2);
+        }
+        QCOMPARE(here.settings(mine.id).password, "mine");
+        const ConnectionProfile &kept = here.connections.list().last();
+        QCOMPARE(kept.name, "a (older)");
+        QCOMPARE(here.settings(kept.id).password, "theirs");
+        QCOMPARE(kept.sync.dirty, 1);
+        QVERIFY(kept.sync.lastCloudUpdatedAt.isNull());
+    }
+
     void movesAndDeletesFolders()
     {
         StoreFixture fixture;
