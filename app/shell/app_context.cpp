@@ -61,7 +61,7 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     QObject::connect(qGuiApp, &QGuiApplication::applicationStateChanged, &store.vault,
                      [this](Qt::ApplicationState state) {
                          if (state == Qt::ApplicationActive)
-                             store.vault.readOutdatedLists();
+                             store.vault.followOtherCopies();
                      });
     // Another copy of the program may have trusted a key since the last visit.
     QObject::connect(&homeSections, &HomeSections::selected, &ssh.trustedHosts,

@@ -190,7 +190,7 @@ void LocalEraseTest::reaches_another_copy_of_the_program()
     const auto write
         = [](SqliteDatabase &database) { return database.run("DELETE FROM query_history"); };
     if (copy == CopyThat::IsLookedAt)
-        other.store.vault.readOutdatedLists();
+        other.store.vault.followOtherCopies();
     else if (copy == CopyThat::WritesBeside)
         QVERIFY_THROWS_EXCEPTION(StoreErasedException,
                                  awaited(other.store.store.transactionBeside(write)));

@@ -195,6 +195,25 @@ private Q_SLOTS:
         QCOMPARE(locked.holders.vault.state().status, VaultStatus::Unlocked);
     }
 
+    void isClosedInAllCopies()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy first(folder, pairOfTestKey);
+        awaited(first.holders.vault.refresh());
+        Copy other(folder, pairOfTestKey);
+        awaited(other.holders.vault.refresh());
+        QVERIFY(awaited(first.holders.vault.unlockWithMasterPassword("first password")));
+        other.holders.vault.followOtherCopies();
+        QCOMPARE(other.holders.vault.state().status, VaultStatus::Unlocked);
+        awaited(first.holders.vault.lock());
+        QCOMPARE(first.holders.vault.state().status, VaultStatus::Locked);
+        other.preferences.values = first.preferences.values;
+        other.holders.vault.followOtherCopies();
+        QTRY_COMPARE(other.holders.vault.state().status, VaultStatus::Locked);
+        QVERIFY(!other.holders.encryption.isLoaded());
+    }
+
     // Nobody could open any more what the account has under it.
     void keepsAPasswordThatCannotBeNoted()
     {

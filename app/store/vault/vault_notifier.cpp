@@ -318,10 +318,14 @@ void VaultNotifier::preloadUserData()
         throw StoreError(failed);
 }
 
-void VaultNotifier::readOutdatedLists()
+void VaultNotifier::followOtherCopies()
 {
     if (m_state.status != VaultStatus::Unlocked)
         return;
+    if (m_service.isClosedOnPurpose()) {
+        startFlow("Closing the vault failed", lock());
+        return;
+    }
     try {
         m_store.transaction([] {}); // finds out whether all of it was erased
         for (StoredList *list : m_lists)

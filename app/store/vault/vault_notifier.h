@@ -64,8 +64,9 @@ public:
     // open.
     QCoro::Task<void> refresh();
 
-    // The lists of an open vault show what another copy of the program has saved meanwhile.
-    void readOutdatedLists();
+    // What another copy of the program has done meanwhile to an open vault counts here too: saved
+    // something, erased everything, or closed it.
+    void followOtherCopies();
 
     // Until then a new user is greeted.
     bool isLocalVaultWelcomeCompleted() const;
