@@ -183,7 +183,7 @@ Item {
         width: badgeText.implicitWidth + 8
         height: badgeText.implicitHeight + 4
         radius: 4
-        color: AppPalette.faded(tone, 0.2)
+        color: AppPalette.faded(tone, 0.15)
 
         AppText {
             id: badgeText
@@ -191,7 +191,10 @@ Item {
             anchors.centerIn: parent
             size: 9
             weight: Font.DemiBold
-            color: AppPalette.isDark ? Qt.lighter(badge.tone, 1.3) : Qt.darker(badge.tone, 1.9)
+            color: {
+                const followed = AppPalette.isDark; // else it would not follow the theme
+                return AppPalette.letterInk(badge.tone);
+            }
         }
     }
 }

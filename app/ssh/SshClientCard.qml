@@ -14,38 +14,6 @@ AppCard {
     Accessible.name: profile.name ?? ""
     Accessible.description: profile.address ?? ""
 
-    component Mark: Rectangle {
-        id: mark
-
-        property string text
-        property string iconName
-        property color tone: AppPalette.secondaryText
-
-        width: label.x + label.implicitWidth + Theme.spaceS
-        height: label.implicitHeight + 6
-        radius: Theme.radiusChip
-        color: AppPalette.faded(tone, 0.15)
-
-        AppIcon {
-            x: 6
-            anchors.verticalCenter: parent.verticalCenter
-            name: mark.iconName
-            size: 12
-            color: mark.tone
-        }
-        AppText {
-            id: label
-
-            x: 22
-            anchors.verticalCenter: parent.verticalCenter
-            text: mark.text
-            size: Theme.fontCaption
-            weight: Font.Medium
-            // The bare colour is hard to read on some grounds.
-            color: Qt.tint(mark.tone, AppPalette.faded(AppPalette.primaryText, 0.55))
-        }
-    }
-
     Item {
         anchors.fill: parent
 
@@ -91,17 +59,17 @@ AppCard {
                 topPadding: Theme.spaceS
                 spacing: 6
 
-                Mark {
+                ToneChip {
                     text: root.profile.usesKey ? "Key Auth" : "Password Auth"
                     iconName: root.profile.usesKey ? "vpn_key" : "password"
                 }
-                Mark {
+                ToneChip {
                     visible: root.profile.hasTunnel ?? false
                     text: "DB Tunnel"
                     iconName: "storage"
                     tone: AppPalette.amber
                 }
-                Mark {
+                ToneChip {
                     visible: root.profile.hasStorage ?? false
                     text: "SFTP Storage"
                     iconName: "cloud"

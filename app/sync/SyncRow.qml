@@ -27,7 +27,7 @@ Item {
         width: parent.width * 0.6
         horizontalAlignment: Text.AlignRight
         text: root.value
-        color: root.valueColor
+        color: AppPalette.letterInk(root.valueColor)
         weight: Font.Bold
         wrapMode: Text.Wrap
     }

@@ -9,8 +9,6 @@ AppCard {
 
     signal menuRequested(Item button)
 
-    readonly property color tone: (profile.color?.a ?? 0) > 0 ? profile.color : AppPalette.accent
-
     interactive: true
     selected: profile.isActive ?? false
     Accessible.name: profile.name ?? ""
@@ -59,25 +57,12 @@ AppCard {
                 secondary: true
             }
         }
-        Rectangle {
+        ToneChip {
             anchors.left: badge.right
             anchors.leftMargin: Theme.spaceM
             anchors.bottom: parent.bottom
-            width: label.implicitWidth + 2 * Theme.spaceS
-            height: label.implicitHeight + 6
-            radius: Theme.radiusChip
-            color: AppPalette.faded(root.tone, 0.15)
-
-            AppText {
-                id: label
-
-                anchors.centerIn: parent
-                text: root.profile.label ?? ""
-                size: Theme.fontCaption
-                weight: Font.Bold
-                // The bare colour is hard to read on some grounds.
-                color: Qt.tint(root.tone, AppPalette.faded(AppPalette.primaryText, 0.5))
-            }
+            text: root.profile.label ?? ""
+            tone: (root.profile.color?.a ?? 0) > 0 ? root.profile.color : AppPalette.accent
         }
     }
 }

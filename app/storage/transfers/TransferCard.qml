@@ -81,7 +81,7 @@ Item {
                 text: root.statusText
                 size: Theme.fontCaption
                 weight: Font.DemiBold
-                color: Qt.tint(root.statusColor, AppPalette.faded(AppPalette.primaryText, 0.3))
+                color: AppPalette.letterInk(root.statusColor)
             }
             AppText {
                 anchors.left: state.right

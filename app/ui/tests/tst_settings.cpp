@@ -48,7 +48,9 @@ private Q_SLOTS:
             preferences.values["activeThemeId"] = preset.id;
             const AppPalette palette(SettingsNotifier(preferences, nullptr), nullptr);
             for (const QColor &ink :
-                 {palette.secondaryText(), palette.accentInk(), palette.dangerInk()})
+                 {palette.secondaryText(), palette.accentInk(), palette.dangerInk(),
+                  palette.letterInk(palette.green()), palette.letterInk(palette.orange()),
+                  palette.letterInk(palette.blue()), palette.letterInk(Qt::yellow)})
                 for (const QColor &ground :
                      {preset.background, preset.surface, preset.raisedSurface})
                     QVERIFY2(contrastRatio(ink, ground) >= 4.5, qPrintable(preset.id));
