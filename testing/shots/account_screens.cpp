@@ -15,8 +15,7 @@ static void pressKey(ShotStage &stage, const QString &key)
 
 static void showAccount(ShotStage &stage)
 {
-    stage.program.homeSections.selectSection(HomeSections::Account);
-    stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
+    stage.showHome(HomeSections::Account);
     stage.wait(400);
 }
 

@@ -3,6 +3,7 @@
 
 #include "testing/awaited.h"
 #include "testing/standin_services.h"
+#include "ui/module_file.h"
 
 #include <QAccessible>
 #include <QApplication>
@@ -42,6 +43,12 @@ void ShotStage::showPage(const QUrl &file, const QVariantMap &properties)
     const int depth = holders.pages.depth();
     holders.pages.show(file, properties);
     m_failed |= holders.pages.depth() == depth;
+}
+
+void ShotStage::showHome(HomeSections::Index section)
+{
+    program.homeSections.selectSection(section);
+    view.setSource(moduleFile(u"Shell", u"AppRoot"));
 }
 
 static QQuickItem *findShown(QQuickItem *item, const QString &name)

@@ -5,26 +5,20 @@
 #include "testing/web_answer.h"
 #include "ui/module_file.h"
 
-static void showHome(ShotStage &stage, HomeSections::Index section)
-{
-    stage.program.homeSections.selectSection(section);
-    stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
-}
-
 static const ShotSource home("home",
-                             [](ShotStage &stage) { showHome(stage, HomeSections::Databases); });
+                             [](ShotStage &stage) { stage.showHome(HomeSections::Databases); });
 
 static const ShotSource settings("settings",
-                                 [](ShotStage &stage) { showHome(stage, HomeSections::Settings); });
+                                 [](ShotStage &stage) { stage.showHome(HomeSections::Settings); });
 
 static const ShotSource about("about", [](ShotStage &stage) {
-    showHome(stage, HomeSections::Settings);
+    stage.showHome(HomeSections::Settings);
     stage.holders.dialogs.show(moduleFile(u"Shell", u"AboutDialog"));
     stage.holders.snackBar.show(QStringLiteral("Connection saved."), SnackBar::Success);
 });
 
 static const ShotSource licenses("licenses", [](ShotStage &stage) {
-    showHome(stage, HomeSections::Settings);
+    stage.showHome(HomeSections::Settings);
     stage.showPage(moduleFile(u"Shell", u"LicensesPage"));
 });
 
@@ -36,14 +30,14 @@ static void forgetTour(ShotStage &stage, const char *preference)
 
 static const ShotSource homeTour("tour-home", [](ShotStage &stage) {
     forgetTour(stage, "home_tutorial_shown");
-    showHome(stage, HomeSections::Databases);
+    stage.showHome(HomeSections::Databases);
     stage.wait(800);
 });
 
 static const ShotSource syncedTour("tour-home-synced", [](ShotStage &stage) {
     forgetTour(stage, "home_tutorial_shown");
     stage.program.store.sections.setSynced(true);
-    showHome(stage, HomeSections::Databases);
+    stage.showHome(HomeSections::Databases);
     stage.wait(800);
 });
 
@@ -86,7 +80,7 @@ static void showUpdates(ShotStage &stage, const QByteArray &manifest, bool isSil
         web.beSilent();
     qputenv("KORVEL_UPDATE_CONFIG_URL", web.address().toLatin1());
     stage.program.environment.load(QStringLiteral(":/korvel/.env"));
-    showHome(stage, HomeSections::Settings);
+    stage.showHome(HomeSections::Settings);
     stage.wait(100);
     scrollToEnd(stage.view.rootObject());
     stage.press(QStringLiteral("Check"));

@@ -17,6 +17,8 @@ public:
 
     // Fills the window with a page; the root of the file is any item.
     void showPage(const QUrl &file, const QVariantMap &properties = {});
+    // The whole window as the program starts it, with a section of the side menu.
+    void showHome(HomeSections::Index section);
     // Lives until the picture is taken: files, servers, answers.
     template <typename Thing> Thing &keep(std::shared_ptr<Thing> thing)
     {

@@ -77,19 +77,13 @@ static const ShotSource changedHost("ssh-host-changed", [](ShotStage &stage) {
     askAboutKey(stage, {.key = {}, .changed = true});
 });
 
-static void showSection(ShotStage &stage, HomeSections::Index section)
-{
-    stage.program.homeSections.selectSection(section);
-    stage.showPage(moduleFile(u"Shell", u"HomeScreen"));
-}
-
 static const ShotSource savedKeys("ssh-keys", [](ShotStage &stage) {
     addKeys(stage);
-    showSection(stage, HomeSections::SshKeys);
+    stage.showHome(HomeSections::SshKeys);
 });
 
 static const ShotSource noKeys("ssh-keys-empty",
-                               [](ShotStage &stage) { showSection(stage, HomeSections::SshKeys); });
+                               [](ShotStage &stage) { stage.showHome(HomeSections::SshKeys); });
 
 static KnownHostRecord trustedHost(const char *host, const char *sha256)
 {
@@ -105,12 +99,12 @@ static const ShotSource trustedHosts("ssh-known-hosts", [](ShotStage &stage) {
     for (const char *host : {"bastion.example.com", "2001:db8::5", "db1.internal"})
         stage.program.store.repositories.knownHosts.insert(trustedHost(host, sha256));
     stage.program.store.repositories.knownHosts.insert(trustedHost("old.internal", ""));
-    showSection(stage, HomeSections::KnownHosts);
+    stage.showHome(HomeSections::KnownHosts);
 });
 
 static const ShotSource hostDetails("ssh-known-host", [](ShotStage &stage) {
     stage.program.store.repositories.knownHosts.insert(trustedHost("bastion.example.com", sha256));
     stage.program.ssh.trustedHosts.refresh();
-    showSection(stage, HomeSections::KnownHosts);
+    stage.showHome(HomeSections::KnownHosts);
     stage.press(QStringLiteral("bastion.example.com:22"));
 });

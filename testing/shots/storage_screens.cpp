@@ -35,9 +35,8 @@ static QString addStores(AppContext &program)
 }
 
 static const ShotSource listPage("storages", [](ShotStage &stage) {
-    stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
     addStores(stage.program);
-    stage.program.homeSections.selectSection(HomeSections::Storage);
+    stage.showHome(HomeSections::Storage);
 });
 
 static const ShotSource picker("storage-picker", [](ShotStage &stage) {

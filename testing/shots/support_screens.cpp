@@ -2,7 +2,6 @@
 
 #include "testing/file_servers.h"
 #include "testing/standins.h"
-#include "ui/module_file.h"
 
 #include <QImage>
 
@@ -14,8 +13,7 @@ static const QString email = u"ann.example@example.com"_s;
 
 static void showSupport(ShotStage &stage)
 {
-    stage.program.homeSections.selectSection(HomeSections::Support);
-    stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
+    stage.showHome(HomeSections::Support);
     stage.wait(600);
 }
 

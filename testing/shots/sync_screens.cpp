@@ -43,8 +43,7 @@ static std::function<void(ShotStage &)> signedIn(const SyncShot &shot)
         signInAnew(program.account, email);
         if (shot.hasVault)
             sync(stage);
-        program.homeSections.selectSection(shot.section);
-        stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
+        stage.showHome(shot.section);
         stage.wait(400);
         if (!shot.hasVault) // the wizard has opened by itself
             stage.press(u"Back"_s);
@@ -104,14 +103,12 @@ static std::function<void(ShotStage &)> vaultPage(const QVariantMap &properties,
 }
 
 static const ShotSource none("sync-none", [](ShotStage &stage) {
-    stage.program.homeSections.selectSection(HomeSections::CloudSync);
-    stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
+    stage.showHome(HomeSections::CloudSync);
     stage.wait(400);
 });
 static const ShotSource out("sync-signed-out", [](ShotStage &stage) {
     stage.program.account.setBackend(testBackendSettings());
-    stage.program.homeSections.selectSection(HomeSections::CloudSync);
-    stage.view.setSource(moduleFile(u"Shell", u"AppRoot"));
+    stage.showHome(HomeSections::CloudSync);
     stage.wait(400);
 });
 static const ShotSource on("sync", signedIn({}));

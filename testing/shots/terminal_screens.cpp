@@ -24,12 +24,6 @@ static SshClientSave client(const char *name, const char *host, quint16 port = 2
     return save;
 }
 
-static void showSection(ShotStage &stage)
-{
-    stage.program.homeSections.selectSection(HomeSections::SshTerminals);
-    stage.showPage(moduleFile(u"Shell", u"HomeScreen"));
-}
-
 static const ShotSource clients("ssh-terminals", [](ShotStage &stage) {
     StoreHolders &store = stage.program.store;
     const auto add
@@ -50,11 +44,13 @@ static const ShotSource clients("ssh-terminals", [](ShotStage &stage) {
     connection.useSSH = true;
     connection.linkedSshClientId = tunnel;
     store.connections.saveConnection({connection});
-    showSection(stage);
+    stage.showHome(HomeSections::SshTerminals);
     stage.press(QStringLiteral("Production"));
 });
 
-static const ShotSource noClients("ssh-terminals-empty", showSection);
+static const ShotSource noClients("ssh-terminals-empty", [](ShotStage &stage) {
+    stage.showHome(HomeSections::SshTerminals);
+});
 
 static SshClientFormState *showForm(ShotStage &stage, const SshClientSave &save)
 {
