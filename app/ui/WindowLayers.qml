@@ -8,10 +8,22 @@ FocusScope {
 
     default property alias content: base.data
 
+    // What is closed gives the focus back to where it was before. That may have gone meanwhile, and
+    // then nothing would hear the keys.
+    function catchFocus() {
+        if (Window.activeFocusItem === root)
+            (pages.visibleChildren[0] ?? base).forceActiveFocus(Qt.OtherFocusReason);
+    }
+
     focus: true
     Component.onCompleted: {
         PageStack.setHost(pages);
         DialogService.setHost(root);
+    }
+
+    Connections {
+        target: root.Window.window
+        function onActiveFocusItemChanged() { Qt.callLater(root.catchFocus); }
     }
 
     Rectangle {

@@ -144,6 +144,21 @@ private Q_SLOTS:
         QTRY_VERIFY(button->hasActiveFocus());
     }
 
+    // As the sign-in does, which ends below the page that it has opened.
+    void findsTheFocusWhenAllThatHadItIsGone()
+    {
+        std::optional<QVariant> upper;
+        startFlow("Showing failed", keep(m_holders.pages.push(moduleFile(u"Ui", u"AppPage"))));
+        QQuickItem *lower = m_view->activeFocusItem();
+        startFlow("Showing failed",
+                  keepIn(&upper, m_holders.pages.push(moduleFile(u"Ui", u"AppPage"))));
+        QMetaObject::invokeMethod(lower, "finished", Q_ARG(QVariant, QVariant()));
+        QTRY_VERIFY(m_answer);
+        QTest::keyClick(m_view.get(), Qt::Key_Escape);
+        QTRY_VERIFY(upper);
+        QTRY_COMPARE(m_view->activeFocusItem(), m_base);
+    }
+
     void keepsTheMessageUnderTheMouse()
     {
         SnackBar &bar = m_holders.snackBar;
