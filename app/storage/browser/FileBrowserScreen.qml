@@ -23,6 +23,7 @@ FocusScope {
         return entryMenu;
     }
 
+    focus: true
     Keys.onPressed: event => {
         const control = event.modifiers & Qt.ControlModifier;
         if (!event.isAutoRepeat && (event.key === Qt.Key_F5 || control && event.key === Qt.Key_R))
