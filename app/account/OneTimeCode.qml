@@ -75,6 +75,7 @@ Column {
         focus: true
         readOnly: root.form.busy
         label: root.label
+        spokenName: label || Tr.text("otp_validator")
         onEdited: root.form.clearError()
         onCompleted: code => root.completed(code)
     }

@@ -63,9 +63,8 @@ ConfirmDialog {
             width: parent.width
             readOnly: true
             mono: true
-            label: ""
             text: check.groupSetupKey(root.secret)
-            Accessible.name: Tr.text("mfa_setup_key_manual")
+            spokenName: Tr.text("mfa_setup_key_manual")
             trailing: AppIconButton {
                 implicitWidth: 28
                 implicitHeight: 28

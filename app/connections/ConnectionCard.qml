@@ -14,7 +14,7 @@ AppCard {
     interactive: true
     selected: isActive
     Accessible.name: profile.name ?? ""
-    Accessible.description: [profile.type, profile.hostLine, profile.databaseLine].join(", ")
+    Accessible.description: [profile.type, profile.hostLine, profile.databaseLine].filter(Boolean).join(", ")
 
     Item {
         anchors.fill: parent

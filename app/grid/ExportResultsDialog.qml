@@ -125,7 +125,7 @@ ConfirmDialog {
                 visible: root.format === "csv"
                 implicitWidth: 90
                 enabled: !writer.running
-                Accessible.name: "Delimiter"
+                spokenName: "Delimiter"
                 model: [{text: ",", value: ","}, {text: ";", value: ";"}, {text: "Tab", value: "\t"},
                         {text: "|", value: "|"}]
                 currentValue: root.delimiter

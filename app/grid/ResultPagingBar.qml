@@ -49,6 +49,7 @@ Rectangle {
             boxHeight: 28
             enabled: root.model.pageCount > 1
             placeholderText: root.model.pageText(0)
+            spokenName: "Page"
             model: {
                 const entries = [];
                 for (let page = 0; page < root.model.pageCount; ++page)

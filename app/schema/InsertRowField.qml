@@ -70,7 +70,7 @@ FocusScope {
         label: root.isRaw ? "Raw SQL Expression" : ""
         placeholderText: root.isRaw ? root.rawHint : "Enter value (leave empty for NULL)"
         text: root.value
-        Accessible.name: root.name
+        spokenName: root.name
         onEdited: root.typed(text)
         trailing: [
             AppIconButton {

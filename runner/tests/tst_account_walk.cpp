@@ -245,7 +245,7 @@ void TestAccountWalk::guardsTheAccountWithASecondFactor()
     QVERIFY(program.click("ann.lee"));
     QVERIFY(program.click("Enable"));
     QVERIFY(program.shows("Enable Two-Factor Authentication"));
-    QVERIFY(program.focuses("000000"));
+    QVERIFY(program.focuses("Please enter the 6-digit code"));
     const QTemporaryDir folder;
     const QString picture = folder.filePath("screen.png");
     QString address;

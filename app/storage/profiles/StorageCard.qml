@@ -12,7 +12,7 @@ AppCard {
     interactive: true
     selected: profile.isActive ?? false
     Accessible.name: profile.name ?? ""
-    Accessible.description: [profile.protocol, profile.address].join(", ")
+    Accessible.description: [profile.protocol, profile.address].filter(Boolean).join(", ")
 
     Item {
         anchors.fill: parent

@@ -42,6 +42,7 @@ FieldFrame {
         }
     }
 
+    spokenName: label || placeholderText
     implicitWidth: 220
     input: button
 
@@ -55,7 +56,7 @@ FieldFrame {
         onClicked: root.open()
 
         Accessible.role: Accessible.ComboBox
-        Accessible.name: root.label || root.placeholderText
+        Accessible.name: root.spokenName
         Accessible.description: shown.text
 
         Keys.onPressed: event => {

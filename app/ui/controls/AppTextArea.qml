@@ -8,7 +8,6 @@ FieldFrame {
 
     property alias text: area.text
     property string placeholderText
-    property string spokenName: label || placeholderText
     property bool mono: false
     property alias readOnly: area.readOnly
     readonly property alias textDocument: area.textDocument
@@ -19,6 +18,7 @@ FieldFrame {
 
     function selectAll() { area.selectAll(); }
 
+    spokenName: label || placeholderText
     boxHeight: 108
     input: area
 

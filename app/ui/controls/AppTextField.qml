@@ -44,6 +44,7 @@ FieldFrame {
     }
     function select(start: int, end: int) { field.select(start, end); }
 
+    spokenName: label || placeholderText
     input: field
 
     T.TextField {
@@ -100,7 +101,7 @@ FieldFrame {
                 root.accepted();
         }
 
-        Accessible.name: root.label || root.placeholderText
+        Accessible.name: root.spokenName
         Accessible.description: root.errorText || root.supportingText
 
         AppText {
@@ -139,7 +140,7 @@ FieldFrame {
 
             SecretText {
                 input: field
-                name: root.label || root.placeholderText
+                name: root.spokenName
             }
         }
     }

@@ -8,6 +8,8 @@ FocusScope {
     property string label
     property string supportingText
     property string errorText
+    // For screen readers, where something beside the field says what it is for.
+    property string spokenName: label
     // The input inside the box; its focus colours the box.
     property Item input
     property real boxHeight: Theme.controlHeight
