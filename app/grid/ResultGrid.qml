@@ -192,6 +192,7 @@ FocusScope {
                                 sorted: root.model.sortColumn === place.index
                                 ascending: root.model.sortAscending
                                 onClicked: root.model.sortByColumn(place.index)
+                                onVisualFocusChanged: if (visualFocus) table.showPart(place.x, place.width)
                             }
                         }
                     }
@@ -272,6 +273,11 @@ FocusScope {
                     positionViewAtCell(at, TableView.Contain);
             }
 
+            // Scrolls sideways, as little as it takes.
+            function showPart(start: real, size: real) {
+                contentX = Math.min(start, Math.max(contentX, start + size - width));
+            }
+
             anchors { left: lead.right; right: parent.right; top: head.bottom; bottom: parent.bottom }
             clip: true
             focus: true
@@ -284,6 +290,11 @@ FocusScope {
             rowHeightProvider: () => root.rowHeight
             reuseItems: true
             Accessible.role: Accessible.Table
+            Accessible.name: "Result rows"
+            // The cells never have the keyboard: the table tells which one its keys have reached.
+            Accessible.description: root.model.shownCount === 0 ? ""
+                : (root.model.columnNames[at.x] ?? "") + ": "
+                    + (root.model.data(root.model.index(at.y, at.x), ResultModel.Text) ?? "")
 
             Keys.onPressed: event => {
                 const steps = {

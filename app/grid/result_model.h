@@ -40,6 +40,7 @@ public:
         Reason,
         Edited // this cell
     };
+    Q_ENUM(Role)
 
     enum RowState { ReceivedRow, EditedRow, FailedRow, SavedRow, DeletedRow };
     Q_ENUM(RowState)

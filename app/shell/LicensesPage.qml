@@ -46,6 +46,8 @@ AppPage {
             radius: Theme.radiusCard
             color: AppPalette.surface
             border.color: AppPalette.border
+            Accessible.role: Accessible.Grouping
+            Accessible.name: modelData.name
 
             Column {
                 id: column

@@ -15,6 +15,7 @@ Item {
     property real reservedWidth: trailing ? trailing.implicitWidth : 0
 
     readonly property int count: tabs.count
+    readonly property Item currentTab: count > 0 ? tabs.itemAt(currentIndex) : null
     readonly property bool overflowing: row.width + reservedWidth + gap > width
     readonly property int gap: 4
     readonly property bool atEnd: view.contentX >= view.contentWidth - view.width
@@ -55,6 +56,9 @@ Item {
     implicitHeight: Math.max(row.height, trailing ? trailing.implicitHeight : 0)
     activeFocusOnTab: true
     Accessible.role: Accessible.PageTabList
+    Accessible.name: "Tabs"
+    // The tabs never have the keyboard: the row tells which one its keys have reached.
+    Accessible.description: currentTab?.Accessible.name ?? ""
     onCurrentIndexChanged: soon.restart()
     onWidthChanged: soon.restart()
     onCountChanged: soon.restart()
@@ -123,11 +127,9 @@ Item {
             }
 
             Rectangle {
-                readonly property Item tab: root.count > 0 ? tabs.itemAt(root.currentIndex) : null
-
-                visible: root.activeFocus && tab !== null
-                x: tab ? tab.x : 0
-                width: tab ? tab.width : 0
+                visible: root.activeFocus && root.currentTab !== null
+                x: root.currentTab?.x ?? 0
+                width: root.currentTab?.width ?? 0
                 height: row.height
                 anchors.verticalCenter: parent.verticalCenter
                 radius: Theme.radiusControl
