@@ -107,6 +107,7 @@ ConfirmDialog {
             boundsBehavior: Flickable.StopAtBounds
             keyNavigationEnabled: false
             highlightFollowsCurrentItem: false
+            cacheBuffer: 0 // each letter may shorten the list
             model: root.lines.length // by number: what stays keeps the focus
 
             Connections {

@@ -157,6 +157,7 @@ void TestWorkspaceWalk::runsStatementsAndKeepsThem()
     program.press({"ctrl+z"});
     QVERIFY(program.holds(editor, lastWords));
     QCOMPARE(place.witness("SELECT balance FROM account"), "400");
+    QVERIFY2(program.closeWindow(), qPrintable(program.log()));
 }
 
 void TestWorkspaceWalk::runScript(ProgramProcess &program, const Shop &place)

@@ -85,7 +85,6 @@ AppPage {
         focus: true
         bottomMargin: Theme.spaceXl
         spacing: Theme.spaceS
-        cacheBuffer: 0 // cards made ahead are asked for when their transfers have moved on
         model: tabs.current === 0 ? waiting : ended
         delegate: TransferCard { width: list.width - Theme.spaceM }
     }

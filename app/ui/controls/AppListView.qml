@@ -22,6 +22,7 @@ ListView {
     boundsBehavior: Flickable.StopAtBounds
     highlightMoveDuration: 0
     highlightResizeDuration: 0
+    cacheBuffer: 0 // rows made ahead are asked for when the list may no longer have them
     currentIndex: -1
     Accessible.role: Accessible.List
 
