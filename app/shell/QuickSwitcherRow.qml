@@ -33,7 +33,7 @@ Pressable {
             anchors.rightMargin: Theme.spaceS
             anchors.verticalCenter: parent.verticalCenter
 
-            AppText {
+            HintedText {
                 width: parent.width
                 text: root.entry.title ?? ""
                 size: Theme.fontSmall

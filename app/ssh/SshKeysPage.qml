@@ -82,7 +82,7 @@ FocusScope {
                     anchors.verticalCenter: parent.verticalCenter
                     spacing: 2
 
-                    AppText {
+                    HintedText {
                         width: parent.width
                         text: card.key.name ?? ""
                         weight: Font.Bold

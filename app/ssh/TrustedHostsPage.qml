@@ -57,7 +57,7 @@ FocusScope {
                     anchors.verticalCenter: parent.verticalCenter
                     spacing: 2
 
-                    AppText {
+                    HintedText {
                         width: parent.width
                         text: card.host.address ?? ""
                         weight: Font.Bold

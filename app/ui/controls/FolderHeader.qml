@@ -36,7 +36,7 @@ Pressable {
             name: root.expanded ? "folder_open" : "folder"
             color: AppPalette.accentInk
         }
-        AppText {
+        HintedText {
             id: label
 
             anchors.left: picture.right

@@ -44,7 +44,7 @@ ConfirmDialog {
                 name: entry.iconName
                 color: AppPalette.accentInk
             }
-            AppText {
+            HintedText {
                 anchors.left: picture.right
                 anchors.leftMargin: Theme.spaceM
                 anchors.right: mark.left
