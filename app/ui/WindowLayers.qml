@@ -11,7 +11,7 @@ FocusScope {
     // What is closed gives the focus back to where it was before. That may have gone meanwhile, and
     // then nothing would hear the keys.
     function catchFocus() {
-        if (Window.activeFocusItem === root)
+        if ([root, Window.contentItem].includes(Window.activeFocusItem))
             (pages.visibleChildren[0] ?? base).forceActiveFocus(Qt.OtherFocusReason);
     }
 

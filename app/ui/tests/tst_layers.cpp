@@ -159,6 +159,17 @@ private Q_SLOTS:
         QTRY_COMPARE(m_view->activeFocusItem(), m_base);
     }
 
+    // As a button does that a spinner stands for while its dialog closes.
+    void findsTheFocusWhenWhatHadItIsHidden()
+    {
+        startFlow("Asking failed", keep(m_holders.dialogs.confirm("Sure?", "", "Yes")));
+        QTRY_VERIFY(m_view->activeFocusItem() != m_base);
+        m_base->setVisible(false);
+        QTest::keyClick(m_view.get(), Qt::Key_Escape);
+        QTRY_VERIFY(m_answer);
+        QTRY_COMPARE(m_view->activeFocusItem(), m_base);
+    }
+
     void keepsTheMessageUnderTheMouse()
     {
         SnackBar &bar = m_holders.snackBar;
