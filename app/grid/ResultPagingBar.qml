@@ -22,7 +22,12 @@ Rectangle {
         implicitWidth: 28
         implicitHeight: 28
         iconSize: 18
-        onClicked: root.model.page = page
+        onClicked: {
+            const hasKeyboard = visualFocus;
+            root.model.page = page;
+            if (hasKeyboard && !enabled) // there is no further page
+                pages.forceActiveFocus(Qt.TabFocusReason);
+        }
     }
 
     Row {
@@ -44,6 +49,8 @@ Rectangle {
             enabled: root.model.page > 0
         }
         AppComboBox {
+            id: pages
+
             anchors.verticalCenter: parent.verticalCenter
             implicitWidth: 118
             boxHeight: 28

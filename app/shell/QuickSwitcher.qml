@@ -49,8 +49,13 @@ ConfirmDialog {
         });
     }
 
-    function toggle(type: string) {
+    function toggle(type: string, hasKeyboard: bool) {
         collapsed = Object.assign({}, collapsed, {[type]: !collapsed[type]});
+        if (!hasKeyboard)
+            return;
+        list.forceLayout(); // another number of lines makes them all anew
+        const heading = list.itemAtIndex(lines.findIndex(line => line.type === type));
+        heading?.item.forceActiveFocus(Qt.TabFocusReason);
     }
 
     title: "Open New Connection"
@@ -156,7 +161,8 @@ ConfirmDialog {
                         implicitHeight: 32
                         leftPadding: Theme.spaceS
                         rightPadding: Theme.spaceS
-                        onClicked: root.toggle(line.entry.type)
+                        focusPolicy: Qt.TabFocus // a click leaves the keyboard in the search field
+                        onClicked: root.toggle(line.entry.type, visualFocus)
                         Accessible.name: title.text
                         Accessible.checkable: true
                         Accessible.checked: !isCollapsed

@@ -84,6 +84,22 @@ private Q_SLOTS:
         QCOMPARE(sessions.sessions.indexOfProfile("3"), 0);
     }
 
+    void foldsAGroupByKeyboard()
+    {
+        sessions.openers.openNewSession();
+        QTRY_VERIFY(window.shown("Notes"));
+        QQuickItem *heading = window.shown("DATABASES");
+        while (!heading->property("isTabStop").isValid())
+            heading = heading->parentItem();
+        heading->forceActiveFocus(Qt::TabFocusReason);
+        window.key(Qt::Key_Space);
+        QTRY_VERIFY(!window.shown("Notes"));
+        window.key(Qt::Key_Space);
+        QTRY_VERIFY(window.shown("Notes"));
+        window.key(Qt::Key_Escape);
+        QTRY_VERIFY(!window.shown("CREATE NEW"));
+    }
+
     void opensWhatWasJustMade()
     {
         sessions.openers.openNewSession();
