@@ -30,12 +30,24 @@ Item {
             parent.width - 2 * Theme.spaceXl - message.x - Theme.spaceL
                 - (action.visible ? action.width : 0))
 
+        readonly property bool isHeld: hover.hovered || action.activeFocus
+        property Item focusBefore // where Tab has come from to the button
+
+        function followFocus() {
+            if (!action.activeFocus)
+                focusBefore = Window.activeFocusItem;
+        }
+
+        onIsHeldChanged: SnackBar.setHeld(isHeld)
+        Component.onCompleted: followFocus()
         Accessible.role: Accessible.AlertMessage
         Accessible.name: SnackBar.text
         Accessible.description: SnackBar.detail
 
-        HoverHandler {
-            onHoveredChanged: SnackBar.setHeld(hovered)
+        HoverHandler { id: hover }
+        Connections {
+            target: root.Window.window
+            function onActiveFocusItemChanged() { root.followFocus(); }
         }
 
         AppIcon {
@@ -77,7 +89,12 @@ Item {
             anchors { right: parent.right; rightMargin: Theme.spaceS; verticalCenter: parent.verticalCenter }
             visible: SnackBar.actionText !== ""
             padding: Theme.spaceS
+            focusPolicy: Qt.TabFocus // a click leaves the keyboard where it was
             Accessible.name: SnackBar.actionText
+            onVisibleChanged: {
+                if (!visible && activeFocus)
+                    root.focusBefore?.forceActiveFocus(Qt.BacktabFocusReason);
+            }
             onClicked: SnackBar.act()
 
             contentItem: AppText {

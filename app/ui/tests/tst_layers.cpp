@@ -198,6 +198,31 @@ private Q_SLOTS:
         m_holders.snackBar.hide();
     }
 
+    void leavesTheKeyboardWhereItWas()
+    {
+        m_holders.snackBar.showWithAction("Saved.", "", "Open", {});
+        const auto shownButton = [this]() -> QQuickItem * {
+            for (QQuickItem *item : m_view->contentItem()->findChildren<QQuickItem *>()) {
+                if (item->property("text") == "Open" && item->isVisible())
+                    return item;
+            }
+            return nullptr;
+        };
+        QTRY_VERIFY(shownButton());
+        const QPointF place = shownButton()->mapToScene({2, 2});
+        QTest::mouseClick(m_view.get(), Qt::LeftButton, {}, place.toPoint());
+        QTRY_VERIFY(!m_holders.snackBar.isVisible());
+        QCOMPARE(m_view->activeFocusItem(), m_base);
+
+        m_holders.snackBar.showWithAction("Saved.", "", "Open", {});
+        QTRY_VERIFY(shownButton());
+        QTest::keyClick(m_view.get(), Qt::Key_Tab);
+        QVERIFY(m_view->activeFocusItem() != m_base);
+        QTest::keyClick(m_view.get(), Qt::Key_Return);
+        QVERIFY(!m_holders.snackBar.isVisible());
+        QTRY_COMPARE(m_view->activeFocusItem(), m_base);
+    }
+
     void opensOnlyWebAddresses_data()
     {
         QTest::addColumn<QString>("link");
