@@ -43,11 +43,13 @@ AppPage {
     // A dialog above the page has the focus, and keys of its own.
     Shortcut {
         sequence: "Ctrl+T"
+        autoRepeat: false
         enabled: root.activeFocus
         onActivated: root.test()
     }
     Shortcut {
         sequence: "Ctrl+S"
+        autoRepeat: false
         enabled: root.activeFocus
         onActivated: root.save()
     }

@@ -45,6 +45,7 @@ AppPage {
     }
     Shortcut {
         sequence: "Ctrl+S"
+        autoRepeat: false
         enabled: root.activeFocus
         onActivated: root.save()
     }
