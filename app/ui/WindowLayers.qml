@@ -10,21 +10,22 @@ FocusScope {
 
     // What is closed gives the focus back to where it was before. That may have gone meanwhile, and
     // then nothing would hear the keys.
+    readonly property bool isFocusLost: [root, Window.contentItem].includes(Window.activeFocusItem)
+
     function catchFocus() {
-        if ([root, Window.contentItem].includes(Window.activeFocusItem))
+        if (isFocusLost)
             (pages.visibleChildren[0] ?? base).forceActiveFocus(Qt.OtherFocusReason);
     }
 
     focus: true
+    onIsFocusLostChanged: soon.start()
     Component.onCompleted: {
         PageStack.setHost(pages);
         DialogService.setHost(root);
     }
 
-    Connections {
-        target: root.Window.window
-        function onActiveFocusItemChanged() { Qt.callLater(root.catchFocus); }
-    }
+    // Qt.callLater() would bring forward what others have called for later.
+    Timer { id: soon; interval: 0; onTriggered: root.catchFocus() }
 
     Rectangle {
         anchors.fill: parent
