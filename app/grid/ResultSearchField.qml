@@ -23,6 +23,7 @@ AppTextField {
         onClicked: {
             root.replaceText("");
             root.model.search = "";
+            root.focusText();
         }
     }
 }

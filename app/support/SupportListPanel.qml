@@ -157,7 +157,7 @@ FocusScope {
                 toolTip: "Clear search"
                 onClicked: {
                     SupportCenterState.searchText = "";
-                    search.forceActiveFocus();
+                    search.focusText();
                 }
             }
         }

@@ -36,6 +36,8 @@ FieldFrame {
         field.insert(0, newText);
         field.replacing = false;
     }
+    // For the buttons at the end of the field, which have the keyboard while they are pressed.
+    function focusText() { field.forceActiveFocus(Qt.OtherFocusReason); }
     function selectAll() { field.selectAll(); }
     function copyAll() {
         field.selectAll();

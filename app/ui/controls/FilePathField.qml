@@ -34,7 +34,7 @@ FocusScope {
     function clear() {
         field.replaceText("");
         picked("");
-        field.forceActiveFocus(Qt.OtherFocusReason);
+        field.focusText();
     }
 
     readonly property string cleanPath: path.trim()

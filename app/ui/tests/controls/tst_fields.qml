@@ -109,6 +109,12 @@ Item {
             verify(searchField.input.activeFocus);
         }
 
+        function test_aButtonOfTheFieldHandsTheKeyboardOn() {
+            clear.forceActiveFocus();
+            searchField.focusText();
+            verify(searchField.input.activeFocus);
+        }
+
         function test_tabGoesFromFieldToField() {
             field.forceActiveFocus();
             for (const next of [secretField, area, box, last]) {
