@@ -30,7 +30,14 @@ double TransferItem::progressFraction() const
 
 QString TransferItem::destination() const
 {
-    return isUpload() ? hostId + u'\n' + destPath : destPath;
+    if (isUpload())
+        return hostId + u'\n' + destPath;
+#ifdef Q_OS_MACOS
+    // To most disks of a Mac "README" and "Readme" are one file, however its accents are written.
+    return destPath.normalized(QString::NormalizationForm_D).toCaseFolded();
+#else
+    return destPath;
+#endif
 }
 
 QString TransferItem::transferKey() const
