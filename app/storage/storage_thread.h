@@ -42,6 +42,8 @@ public:
                     outcome.error.reset();
                 } catch (const StorageError &error) {
                     outcome.error = error;
+                } catch (const std::exception &error) {
+                    outcome.error = StorageError(QString::fromUtf8(error.what()));
                 }
             }
             answer.give(outcome);

@@ -406,6 +406,17 @@ private Q_SLOTS:
         QCOMPARE(names, QStringList({"c", "a", "b", "d", "e"}));
     }
 
+    // Else whoever asked would wait for ever.
+    void answersWhateverAStepThrows()
+    {
+        StoreConnection store(testStore("S3"));
+        QCOMPARE(failureOf([&] {
+                     store.run([](StorageAdapter &) { throw std::runtime_error("No memory"); });
+                 }),
+                 "No memory");
+        store.list("");
+    }
+
     void refusesWhatCannotWork_data()
     {
         QTest::addColumn<QString>("protocol");
