@@ -384,8 +384,10 @@ FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, con
 // What lies under the path itself. None also where the server does not say it as "ls -l" does.
 std::optional<FtpItem> FtpStorageAdapter::look(const QString &path)
 {
-    // Some servers put a blank before each line of a longer answer.
-    const QByteArray lines = command({"STAT " + bytesOfName(path)}).replies.replace("\n ", "\n");
+    const QByteArray name = bytesOfName(path);
+    // Most files are new: MDTM is refused at once then, while STAT looks through the whole folder.
+    QByteArray lines = command({"MDTM " + name, "STAT " + name}).replies;
+    lines.replace("\n ", "\n"); // some servers put a blank before each line of a longer answer
     for (const FtpItem &item : readList(lines, QDate::currentDate()).value_or(QList<FtpItem>())) {
         // Some take "a[1]" for a pattern, and answer for "a1".
         if (remoteNameOf(textOfName(item.name)) == remoteNameOf(path))
