@@ -370,7 +370,8 @@ FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, con
                                                         const QString &aside)
 {
     const Ending first = rename(part, path);
-    if (first.isOk() || isLost(first) || !rename(path, aside).isOk())
+    // A folder of that name is nothing that a file may replace.
+    if (first.isOk() || isLost(first) || !isFile(path) || !rename(path, aside).isOk())
         return first;
     // The server renames over no file. The one before is out of its place for a moment only.
     const Ending second = rename(part, path);

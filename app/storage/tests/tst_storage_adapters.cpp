@@ -227,6 +227,23 @@ private Q_SLOTS:
         QCOMPARE(now.st_mode & 07777, mode_t(02664));
     }
 
+    void putsNoFileInThePlaceOfAFolder_data()
+    {
+        addRows({"SFTP", "SFTP with small pieces", "FTP by MLSD", "FTP by LIST"});
+    }
+    void putsNoFileInThePlaceOfAFolder()
+    {
+        const StorageHost host = testStore(QTest::currentDataTag());
+        StoreConnection store(host);
+        const QString folder = testFolder(host);
+        store.createFolder(folder);
+        store.createFolder(folder + "/data");
+        store.upload(folder + "/data/a", "content");
+        QVERIFY(!failureOf([&] { store.upload(folder + "/data", "file"); }).isEmpty());
+        QCOMPARE(namesIn(store.list(folder)), QStringList("data"));
+        QCOMPARE(store.download(folder + "/data/a"), "content");
+    }
+
     void keepsThePermissionsOfAReplacedFile_data() { addRows({"FTP by MLSD", "FTP by LIST"}); }
     void keepsThePermissionsOfAReplacedFile()
     {
