@@ -27,7 +27,7 @@ public:
 class MySqlSession::BulkInsert : public RowInsert
 {
 public:
-    BulkInsert(const MySqlSession &session, const InsertTarget &target, const ResultTable &rows)
+    BulkInsert(MySqlSession &session, const InsertTarget &target, const ResultTable &rows)
         : m_session(session)
         , m_statement(mysql_stmt_init(session.m_link.get()), mysql_stmt_close)
         , m_isUpdate(modeOf(target) == InsertMode::Update)
@@ -47,12 +47,30 @@ public:
     {
         constexpr qint64 mostRows = 2000; // the server takes longer for each row of a larger packet
         qint64 written = 0;
-        for (const qint64 end = first + count; first < end; first += mostRows)
-            written += run(first, std::min(mostRows, end - first));
+        for (const qint64 end = first + count; first < end;) {
+            qint64 next = first;
+            qint64 size = 0;
+            do
+                size += sizeOf(next++);
+            while (next < end && next - first < mostRows && size + sizeOf(next) < everyServerTakes);
+            m_session.refuseTooLong(size);
+            written += run(first, next - first);
+            first = next;
+        }
         return written;
     }
 
 private:
+    // On its way to the server, at most.
+    qint64 sizeOf(qint64 row) const
+    {
+        constexpr qint64 mostAround = 10; // a mark and the length, or a whole number
+        qint64 size = 0;
+        for (const Column &column : m_columns)
+            size += mostAround + (column.lengths.empty() ? 0 : qint64(column.lengths[size_t(row)]));
+        return size;
+    }
+
     qint64 run(qint64 first, qint64 count)
     {
         std::vector<MYSQL_BIND> binds(m_columns.size());
@@ -149,7 +167,7 @@ private:
         throw EngineError(error);
     }
 
-    const MySqlSession &m_session;
+    MySqlSession &m_session;
     const std::unique_ptr<MYSQL_STMT, decltype(&mysql_stmt_close)> m_statement;
     const bool m_isUpdate;
     std::vector<Column> m_columns;
@@ -167,7 +185,7 @@ public:
 
     qint64 write(qint64 first, qint64 count) override
     {
-        constexpr qsizetype mostLength = 1 << 20;
+        constexpr qsizetype mostLength = everyServerTakes / 4; // in letters
         constexpr qint64 mostRows = 1000;
         qint64 written = 0;
         const qint64 end = first + count;

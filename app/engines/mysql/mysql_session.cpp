@@ -277,25 +277,24 @@ EngineError MySqlSession::lastError() const
 }
 
 // A server that is sent more than it takes ends the session, and the open transaction with it.
-void MySqlSession::refuseTooLong(QByteArrayView sql)
+void MySqlSession::refuseTooLong(qint64 size)
 {
-    constexpr qsizetype everyServerTakes = 1'000'000;
-    if (sql.size() < everyServerTakes)
+    if (size < everyServerTakes)
         return;
     if (m_longestStatement == 0)
         m_longestStatement = ask("SELECT @@max_allowed_packet").toLongLong();
-    if (sql.size() < m_longestStatement)
+    if (size < m_longestStatement)
         return;
     throw EngineError(EngineError::Server,
                       QStringLiteral("The statement has %1 bytes. This server takes %2 at most "
                                      "(max_allowed_packet).")
-                          .arg(sql.size())
+                          .arg(size)
                           .arg(m_longestStatement));
 }
 
 void MySqlSession::send(QByteArrayView sql)
 {
-    refuseTooLong(sql);
+    refuseTooLong(sql.size());
     if (mysql_real_query(m_link.get(), sql.data(), ulong(sql.size())) != 0)
         throw lastError();
 }

@@ -35,12 +35,14 @@ private:
     class BulkInsert;
     class TextInsert;
 
+    static constexpr qint64 everyServerTakes = 1'000'000; // bytes at once
+
     std::unique_ptr<RowInsert> insertInto(const InsertTarget &target, const ResultTable &rows);
     Link dial(const ServerLogin &login, const QString &database);
     int waitFor(st_mysql *link, int events);
     void limitSelects(const Statement &statement, const ResultSink &sink);
     QByteArray ask(QByteArrayView question);
-    void refuseTooLong(QByteArrayView sql);
+    void refuseTooLong(qint64 size);
     void restoreCharacterSet();
     void send(QByteArrayView sql);
     void readResults(const Statement &statement, ResultSink &sink);

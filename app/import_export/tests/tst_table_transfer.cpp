@@ -33,6 +33,7 @@ private Q_SLOTS:
     void cuts_no_text();
     void clears_a_table_by_the_rights_of_the_role();
     void names_the_line_where_nothing_rolls_back();
+    void sends_no_more_at_once_than_the_server_takes();
 
 private:
     QString write(const QByteArray &content)
@@ -546,6 +547,19 @@ void TestTableTransfer::names_the_line_where_nothing_rolls_back()
                  && end.text.endsWith("\nThe rows before it stay."),
              qPrintable(end.text));
     QCOMPARE(stored(server, "SELECT a FROM t"), "1/2/3");
+}
+
+void TestTableTransfer::sends_no_more_at_once_than_the_server_takes()
+{
+    const TestEngine server("mariadb");
+    server.look("CREATE TABLE t (a LONGTEXT); SET @@GLOBAL.max_allowed_packet = 1048576");
+    const auto adapter = server.connect();
+    const QByteArray rows = "a\n" + (QByteArray(2000, 'x') + '\n').repeated(600);
+    QCOMPARE(import(server, *adapter, write(rows)), "600");
+    const QString told = import(server, *adapter, write(rows + QByteArray(1'100'000, 'x')));
+    server.look("SET @@GLOBAL.max_allowed_packet = DEFAULT");
+    QVERIFY2(told.startsWith("Import failed: line 602: The statement has 1100010 bytes."),
+             qPrintable(told));
 }
 
 QTEST_GUILESS_MAIN(TestTableTransfer)
