@@ -161,7 +161,7 @@ void RowFileWriter::endInsert()
 
 bool RowFileWriter::addInsert(const ShownCells &cells, qint64 row)
 {
-    constexpr size_t mostBytes = 1 << 20;
+    constexpr size_t mostBytes = 1 << 19; // servers may refuse statements of 1 MB
     if (m_insertRows == m_options.rowsInInsert || m_insertBytes >= mostBytes)
         endInsert();
     const size_t start = m_buffer.size();

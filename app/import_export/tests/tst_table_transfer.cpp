@@ -557,9 +557,13 @@ void TestTableTransfer::sends_no_more_at_once_than_the_server_takes()
     const QByteArray rows = "a\n" + (QByteArray(2000, 'x') + '\n').repeated(600);
     QCOMPARE(import(server, *adapter, write(rows)), "600");
     const QString told = import(server, *adapter, write(rows + QByteArray(1'100'000, 'x')));
+    const QString script = m_folder.filePath("t.sql");
+    exportTo(script, *adapter, tableIn(server, "t"), true);
+    const TransferEnd end = importScript(script, *adapter, tableIn(server, "t"));
     server.look("SET @@GLOBAL.max_allowed_packet = DEFAULT");
     QVERIFY2(told.startsWith("Import failed: line 602: The statement has 1100010 bytes."),
              qPrintable(told));
+    QVERIFY2(end.kind == TransferEnd::Success, qPrintable(end.text));
 }
 
 QTEST_GUILESS_MAIN(TestTableTransfer)
