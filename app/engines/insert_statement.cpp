@@ -62,7 +62,9 @@ static QString conflictClause(const Dialect &dialect, const InsertTarget &target
 
 QString insertStatement(const Dialect &dialect, const InsertTarget &target, const QString &rows)
 {
-    return QStringLiteral("INSERT INTO ") + qualifyName(dialect, target.schema, target.table)
-        + QStringLiteral(" (") + quoteIdentifiers(dialect, target.columns)
-        + QStringLiteral(") VALUES ") + rows + conflictClause(dialect, target);
+    const bool isIgnore = isMySqlType(dialect) && modeOf(target) == InsertMode::Ignore;
+    return QLatin1String(isIgnore ? "INSERT IGNORE INTO " : "INSERT INTO ")
+        + qualifyName(dialect, target.schema, target.table) + QStringLiteral(" (")
+        + quoteIdentifiers(dialect, target.columns) + QStringLiteral(") VALUES ") + rows
+        + conflictClause(dialect, target);
 }

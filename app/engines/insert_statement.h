@@ -10,7 +10,7 @@ InsertMode modeOf(const InsertTarget &target);
 // would find others too.
 bool hasWholeKey(const InsertTarget &target);
 
-// An INSERT of the given row lists, with the clause for rows that are there already. MySQL has none
-// that passes over them; there a row that shares a unique key with another one than its own fails
-// as a subquery of two rows (ER_SUBQUERY_NO_1_ROW).
+// An INSERT of the given row lists, with the clause for rows that are there already. On MySQL an
+// Ignore makes warnings of all other faults too, and in an Update a row that shares a unique key
+// with another one than its own fails as a subquery of two rows (ER_SUBQUERY_NO_1_ROW).
 QString insertStatement(const Dialect &dialect, const InsertTarget &target, const QString &rows);

@@ -30,7 +30,7 @@ public:
     BulkInsert(MySqlSession &session, const InsertTarget &target, const ResultTable &rows)
         : m_session(session)
         , m_statement(mysql_stmt_init(session.m_link.get()), mysql_stmt_close)
-        , m_isUpdate(modeOf(target) == InsertMode::Update)
+        , m_mode(modeOf(target))
         , m_columns(size_t(target.columns.size()))
     {
         const QStringList marks(target.columns.size(), QStringLiteral("?"));
@@ -90,8 +90,10 @@ private:
         check(mysql_stmt_attr_set(m_statement.get(), STMT_ATTR_ARRAY_SIZE, &size));
         check(mysql_stmt_bind_param(m_statement.get(), binds.data()));
         check(mysql_stmt_execute(m_statement.get()));
-        // An updated row counts twice.
-        return m_isUpdate ? count : qint64(mysql_stmt_affected_rows(m_statement.get()));
+        const auto affected = qint64(mysql_stmt_affected_rows(m_statement.get()));
+        if (m_mode == InsertMode::Ignore)
+            m_session.refuseOtherWarnings();
+        return m_mode == InsertMode::Update ? count : affected; // an updated row counts twice
     }
 
     struct Column
@@ -169,7 +171,7 @@ private:
 
     MySqlSession &m_session;
     const std::unique_ptr<MYSQL_STMT, decltype(&mysql_stmt_close)> m_statement;
-    const bool m_isUpdate;
+    const InsertMode m_mode;
     std::vector<Column> m_columns;
 };
 
@@ -195,9 +197,10 @@ public:
             for (; row < end && row - first < mostRows && rows.size() < mostLength; ++row)
                 rows += QLatin1String(row > first ? ",\n(" : "(") + textOf(row) + QLatin1Char(')');
             m_session.send(insertStatement(m_session.dialect(), m_target, rows).toUtf8());
-            written += modeOf(m_target) == InsertMode::Update
-                ? row - first
-                : qint64(mysql_affected_rows(m_session.m_link.get()));
+            const auto affected = qint64(mysql_affected_rows(m_session.m_link.get()));
+            if (modeOf(m_target) == InsertMode::Ignore)
+                m_session.refuseOtherWarnings();
+            written += modeOf(m_target) == InsertMode::Update ? row - first : affected;
             first = row;
         }
         return written;
@@ -231,6 +234,22 @@ static QString refusedColumn(const QString &message, const QStringList &columns)
     return {};
 }
 
+// An INSERT IGNORE also cuts and guesses values where another one would fail.
+void MySqlSession::refuseOtherWarnings()
+{
+    const qint64 count = mysql_warning_count(m_link.get());
+    if (count == 0)
+        return;
+    send("SHOW WARNINGS");
+    const std::unique_ptr<MYSQL_RES, void (*)(MYSQL_RES *)> warnings(
+        mysql_store_result(m_link.get()), mysql_free_result);
+    qint64 passed = 0;
+    while (const MYSQL_ROW row = warnings ? mysql_fetch_row(warnings.get()) : nullptr)
+        passed += qstrcmp(row[0], "Note") == 0 || atoi(row[1]) == ER_DUP_ENTRY;
+    if (passed < count)
+        throw EngineError(EngineError::Server);
+}
+
 std::unique_ptr<MySqlSession::RowInsert> MySqlSession::insertInto(const InsertTarget &target,
                                                                   const ResultTable &rows)
 {
@@ -241,36 +260,47 @@ std::unique_ptr<MySqlSession::RowInsert> MySqlSession::insertInto(const InsertTa
     return std::make_unique<TextInsert>(*this, target, rows);
 }
 
+// None when one of the rows was refused: then all of them are taken back.
+std::optional<qint64> MySqlSession::writeAtOnce(const InsertTarget &target, const ResultTable &rows)
+{
+    if (modeOf(target) == InsertMode::Ignore)
+        send("SET max_error_count = 65535"); // all warnings of a statement are looked at
+    send(savepoint);
+    try {
+        const qint64 count = insertInto(target, rows)->write(0, rows.rowCount());
+        send(release);
+        return count;
+    } catch (const EngineError &error) {
+        if (error.kind != EngineError::Server)
+            throw;
+        // After a deadlock there is no transaction left.
+        if (mysql_query(m_link.get(), takeBack) != 0)
+            throw;
+    }
+    return std::nullopt;
+}
+
 qint64 MySqlSession::writeRows(const InsertTarget &target, const ResultTable &rows)
 {
-    const std::unique_ptr<RowInsert> insert = insertInto(target, rows);
     if (target.canRollBack) {
-        send(savepoint);
-        try {
-            const qint64 count = insert->write(0, rows.rowCount());
-            send(release);
-            return count;
-        } catch (const EngineError &error) {
-            if (error.kind != EngineError::Server)
-                throw;
-            // After a deadlock there is no transaction left.
-            if (mysql_query(m_link.get(), takeBack) != 0)
-                throw;
-        }
+        if (const auto written = writeAtOnce(target, rows))
+            return *written;
     }
+    // One by one: this tells the row that is refused, and passes over those that are there.
+    InsertTarget plain = target;
+    plain.mode = InsertMode::Append;
+    const bool isUpdate = modeOf(target) == InsertMode::Update;
+    const std::unique_ptr<RowInsert> insert = insertInto(isUpdate ? target : plain, rows);
     const auto writeAlone = [&](qint64 row) {
         try {
             return insert->write(row, 1);
         } catch (const EngineError &error) {
-            if (error.number != ER_SUBQUERY_NO_1_ROW || modeOf(target) != InsertMode::Update)
+            if (error.number != ER_SUBQUERY_NO_1_ROW || !isUpdate)
                 throw;
         }
         // To a plain INSERT the server says which value another row has.
-        InsertTarget plain = target;
-        plain.mode = InsertMode::Append;
         return insertInto(plain, rows)->write(row, 1);
     };
-    // One by one: this tells the row that is refused, and passes over those that are there.
     qint64 count = 0;
     for (qint64 row = 0; row < rows.rowCount(); ++row) {
         try {

@@ -38,6 +38,8 @@ private:
     static constexpr qint64 everyServerTakes = 1'000'000; // bytes at once
 
     std::unique_ptr<RowInsert> insertInto(const InsertTarget &target, const ResultTable &rows);
+    std::optional<qint64> writeAtOnce(const InsertTarget &target, const ResultTable &rows);
+    void refuseOtherWarnings();
     Link dial(const ServerLogin &login, const QString &database);
     int waitFor(st_mysql *link, int events);
     void limitSelects(const Statement &statement, const ResultSink &sink);
