@@ -9,10 +9,6 @@
 
 #include <deque>
 
-static constexpr char savepoint[] = "SAVEPOINT korvel_rows";
-static constexpr char release[] = "RELEASE SAVEPOINT korvel_rows";
-static constexpr char takeBack[] = "ROLLBACK TO SAVEPOINT korvel_rows";
-
 // Rows on their way into one table.
 class MySqlSession::RowInsert
 {
@@ -260,60 +256,121 @@ std::unique_ptr<MySqlSession::RowInsert> MySqlSession::insertInto(const InsertTa
     return std::make_unique<TextInsert>(*this, target, rows);
 }
 
-// None when one of the rows was refused: then all of them are taken back.
-std::optional<qint64> MySqlSession::writeAtOnce(const InsertTarget &target, const ResultTable &rows)
+// All rows of a batch or none, and the name of the one that is refused. That is found by halves: a
+// distant server would take minutes for one row after another.
+class MySqlSession::BatchInsert
 {
-    if (modeOf(target) == InsertMode::Ignore)
-        send("SET max_error_count = 65535"); // all warnings of a statement are looked at
-    send(savepoint);
-    try {
-        const qint64 count = insertInto(target, rows)->write(0, rows.rowCount());
-        send(release);
-        return count;
-    } catch (const EngineError &error) {
-        if (error.kind != EngineError::Server)
+public:
+    BatchInsert(MySqlSession &session, const InsertTarget &target, const ResultTable &rows)
+        : m_session(session)
+        , m_target(target)
+        , m_rows(rows)
+        , m_mode(modeOf(target))
+        , m_insert(session.insertInto(target, rows))
+    { }
+
+    qint64 write()
+    {
+        if (m_mode == InsertMode::Ignore)
+            m_session.send("SET max_error_count = 65535"); // all warnings of a statement are read
+        m_session.send("SAVEPOINT korvel_rows");
+        try {
+            const std::optional<qint64> all = tryRows(0, m_rows.rowCount(), "korvel_rows");
+            const qint64 written = all ? *all : writeHalves(0, m_rows.rowCount());
+            m_session.send("RELEASE SAVEPOINT korvel_rows");
+            return written;
+        } catch (const EngineError &error) {
+            if (error.kind == EngineError::Server)
+                takeBack("korvel_rows");
             throw;
-        // After a deadlock there is no transaction left.
-        if (mysql_query(m_link.get(), takeBack) != 0)
-            throw;
+        }
     }
-    return std::nullopt;
-}
+
+    // Nothing is taken back.
+    qint64 writeOneByOne()
+    {
+        qint64 written = 0;
+        for (qint64 row = 0; row < m_rows.rowCount(); ++row)
+            written += writeAlone(row);
+        return written;
+    }
+
+private:
+    bool takeBack(const QByteArray &savepoint)
+    {
+        const QByteArray statement = "ROLLBACK TO SAVEPOINT " + savepoint;
+        return mysql_query(m_session.m_link.get(), statement.constData()) == 0;
+    }
+
+    // None when one of them was refused: then all of them are taken back.
+    std::optional<qint64> tryRows(qint64 first, qint64 count, const char *savepoint)
+    {
+        try {
+            return m_insert->write(first, count);
+        } catch (const EngineError &error) {
+            // After a deadlock there is no transaction left.
+            if (error.kind != EngineError::Server || !takeBack(savepoint))
+                throw;
+            return std::nullopt;
+        }
+    }
+
+    qint64 writeHalves(qint64 first, qint64 count)
+    {
+        if (count == 1)
+            return writeAlone(first);
+        qint64 written = 0;
+        const qint64 half = count / 2;
+        for (const auto &[from, size] : {std::pair(first, half), {first + half, count - half}}) {
+            m_session.send("SAVEPOINT korvel_half");
+            const std::optional<qint64> all = tryRows(from, size, "korvel_half");
+            written += all ? *all : writeHalves(from, size);
+        }
+        return written;
+    }
+
+    qint64 writeAlone(qint64 row)
+    {
+        try {
+            if (m_mode == InsertMode::Update) {
+                try {
+                    return m_insert->write(row, 1);
+                } catch (const EngineError &error) {
+                    if (error.number != ER_SUBQUERY_NO_1_ROW)
+                        throw;
+                }
+            }
+            return plainInsert().write(row, 1); // which tells what another row has, and all faults
+        } catch (EngineError &error) {
+            if (error.number == ER_DUP_ENTRY && m_mode == InsertMode::Ignore)
+                return 0;
+            error.row = row;
+            error.column = refusedColumn(error.message, m_target.columns);
+            throw;
+        }
+    }
+
+    RowInsert &plainInsert()
+    {
+        if (!m_plainInsert) {
+            m_plainTarget = m_target;
+            m_plainTarget.mode = InsertMode::Append;
+            m_plainInsert = m_session.insertInto(m_plainTarget, m_rows);
+        }
+        return *m_plainInsert;
+    }
+
+    MySqlSession &m_session;
+    const InsertTarget &m_target;
+    const ResultTable &m_rows;
+    const InsertMode m_mode;
+    const std::unique_ptr<RowInsert> m_insert;
+    InsertTarget m_plainTarget;
+    std::unique_ptr<RowInsert> m_plainInsert;
+};
 
 qint64 MySqlSession::writeRows(const InsertTarget &target, const ResultTable &rows)
 {
-    if (target.canRollBack) {
-        if (const auto written = writeAtOnce(target, rows))
-            return *written;
-    }
-    // One by one: this tells the row that is refused, and passes over those that are there.
-    InsertTarget plain = target;
-    plain.mode = InsertMode::Append;
-    const bool isUpdate = modeOf(target) == InsertMode::Update;
-    const std::unique_ptr<RowInsert> insert = insertInto(isUpdate ? target : plain, rows);
-    const auto writeAlone = [&](qint64 row) {
-        try {
-            return insert->write(row, 1);
-        } catch (const EngineError &error) {
-            if (error.number != ER_SUBQUERY_NO_1_ROW || !isUpdate)
-                throw;
-        }
-        // To a plain INSERT the server says which value another row has.
-        return insertInto(plain, rows)->write(row, 1);
-    };
-    qint64 count = 0;
-    for (qint64 row = 0; row < rows.rowCount(); ++row) {
-        try {
-            count += writeAlone(row);
-        } catch (EngineError &error) {
-            if (error.number == ER_DUP_ENTRY && modeOf(target) == InsertMode::Ignore)
-                continue;
-            error.row = row;
-            error.column = refusedColumn(error.message, target.columns);
-            if (target.canRollBack && error.kind == EngineError::Server)
-                mysql_query(m_link.get(), takeBack);
-            throw;
-        }
-    }
-    return count;
+    BatchInsert batch(*this, target, rows);
+    return target.canRollBack ? batch.write() : batch.writeOneByOne();
 }

@@ -31,6 +31,7 @@ private:
         void operator()(st_mysql *link) const;
     };
     using Link = std::unique_ptr<st_mysql, Close>;
+    class BatchInsert;
     class RowInsert;
     class BulkInsert;
     class TextInsert;
@@ -38,7 +39,6 @@ private:
     static constexpr qint64 everyServerTakes = 1'000'000; // bytes at once
 
     std::unique_ptr<RowInsert> insertInto(const InsertTarget &target, const ResultTable &rows);
-    std::optional<qint64> writeAtOnce(const InsertTarget &target, const ResultTable &rows);
     void refuseOtherWarnings();
     Link dial(const ServerLogin &login, const QString &database);
     int waitFor(st_mysql *link, int events);
