@@ -199,15 +199,26 @@ static bool isHex(std::string_view text)
                        [](char digit) { return hexDigit(digit) >= 0; });
 }
 
+// Spreadsheets write these words in capitals.
+static std::optional<bool> truthOf(std::string_view text)
+{
+    const QLatin1String word(text.data(), qsizetype(text.size()));
+    const bool isTrue = word.compare(QLatin1String("true"), Qt::CaseInsensitive) == 0;
+    if (!isTrue && word.compare(QLatin1String("false"), Qt::CaseInsensitive) != 0)
+        return std::nullopt;
+    return isTrue;
+}
+
 // Byte by byte, as MySQL holds them: a text would be stored as the bits of its letters, and 64 bits
 // can be more than the largest number here.
 void CsvRows::addBits(int column, std::string_view text)
 {
-    quint64 bits = text == "true";
+    const std::optional<bool> truth = truthOf(text);
+    quint64 bits = truth.value_or(false);
     const char *const end = text.data() + text.size();
     const auto [rest, error] = std::from_chars(text.data(), end, bits);
     const bool isNumber = error == std::errc() && rest == end;
-    if (!isNumber && text != "true" && text != "false") {
+    if (!isNumber && !truth) {
         throw refusal(QStringLiteral("line %1, column %2: the bits have to be a number.")
                           .arg(QString::number(m_reader.line()), m_names.at(column)));
     }
@@ -257,8 +268,8 @@ void CsvRows::addValue(int column, const CsvReader::Field &field)
         const bool isBits = type == ColumnTypeClass::Bits;
         const bool holdsTruth
             = isBits || type == ColumnTypeClass::Boolean || type == ColumnTypeClass::Numeric;
-        if (holdsTruth && (text == "true" || text == "false")) {
-            m_batch->addInt(column, text == "true");
+        if (const auto truth = holdsTruth ? truthOf(text) : std::nullopt) {
+            m_batch->addInt(column, *truth);
             return;
         }
         // The text '5' would be stored as the bits of its letter.

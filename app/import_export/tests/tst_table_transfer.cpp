@@ -533,9 +533,9 @@ void TestTableTransfer::names_the_line_where_nothing_rolls_back()
     QCOMPARE(
         import(server, *server.connect(), write("a,b\n1,5\n2,x\n"), {.table = "flags"}),
         "Import failed: line 3, column b: the bits have to be a number.\nNothing was imported.");
-    QCOMPARE(import(server, *server.connect(), write("a,b\n1,5\n2.0,true\n"), {.table = "flags"}),
-             "2");
-    QCOMPARE(stored(server, "SELECT a, b + 0 FROM flags"), "1 5/2 1");
+    const QString flags = write("a,b\n1,5\n2.0,true\nFALSE,TRUE\n");
+    QCOMPARE(import(server, *server.connect(), flags, {.table = "flags"}), "3");
+    QCOMPARE(stored(server, "SELECT a, b + 0 FROM flags"), "1 5/2 1/0 1");
 
     // A file without rows takes none away.
     import(server, *server.connect(), write("a\n"), {.conflict = CsvImport::Replace});
