@@ -80,6 +80,24 @@ private:
     std::map<QString, std::shared_ptr<EngineSession>> m_sessions; // by their databases
 };
 
+// Who awaits a step hears of EngineErrors alone.
+static std::exception_ptr asEngineError(const std::exception_ptr &failure)
+{
+    try {
+        std::rethrow_exception(failure);
+    } catch (const EngineError &) {
+        return failure;
+    } catch (const std::bad_alloc &) {
+        return std::make_exception_ptr(
+            EngineError(EngineError::Server, QStringLiteral("There is not enough memory.")));
+    } catch (const std::exception &error) {
+        return std::make_exception_ptr(
+            EngineError(EngineError::Server, QString::fromUtf8(error.what())));
+    } catch (...) {
+        return failure;
+    }
+}
+
 // The half of a SessionThread that lives on the thread itself.
 class SessionWorker : public QObject
 {
@@ -120,7 +138,7 @@ public:
             if (step->work)
                 step->work(*m_session);
         } catch (...) {
-            error = std::current_exception();
+            error = asEngineError(std::current_exception());
         }
         const bool hasState = m_session && m_session->hasState();
         Q_EMIT ended(step, error, hasState ? m_session->state() : step->lastState);

@@ -116,6 +116,7 @@ private Q_SLOTS:
     void reads_large_results_in_batches();
     void survives_a_result_without_memory_for_it_data();
     void survives_a_result_without_memory_for_it();
+    void raises_errors_of_its_own_alone();
     void reads_texts_in_its_own_character_set_data();
     void reads_texts_in_its_own_character_set();
     void finds_the_table_behind_a_result_data();
@@ -464,6 +465,24 @@ void DatabaseAdapterTest::survives_a_result_without_memory_for_it_data()
             QTest::addRow("%s%s", engine, inTransaction ? ", in a transaction" : "")
                 << QString::fromLatin1(engine) << inTransaction;
     }
+}
+
+void DatabaseAdapterTest::raises_errors_of_its_own_alone()
+{
+    const TestEngine server(QStringLiteral("sqlite"));
+    const auto adapter = server.connect();
+    const auto messageOf = [&](const std::function<void(EngineSession &)> &work) {
+        try {
+            awaited(adapter->runExclusive(QString(), work));
+        } catch (const EngineError &error) {
+            return error.message;
+        }
+        return QString();
+    };
+    QCOMPARE(messageOf([](EngineSession &) { throw std::bad_alloc(); }),
+             QStringLiteral("There is not enough memory."));
+    QCOMPARE(messageOf([](EngineSession &) { throw std::runtime_error("é"); }),
+             QStringLiteral("é"));
 }
 
 void DatabaseAdapterTest::survives_a_result_without_memory_for_it()
