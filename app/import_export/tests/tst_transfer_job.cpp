@@ -120,7 +120,8 @@ void TestTransferJob::fills_a_table_whole_or_not_at_all()
         QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Imported 3 rows successfully.");
     }
     hints->setMouseDoubleClickInterval(interval);
-    QVERIFY(!m_jobs.jobOf(session)->isRunning());
+    const auto jobs = session->findChildren<TransferJob *>(); // jobOf() would end that of the page
+    QVERIFY(std::ranges::none_of(jobs, &TransferJob::isRunning));
     QTRY_COMPARE(m_workspace.editors.editorOf(session)->currentTab()->result().count(), 3);
     QVERIFY(m_window.press("Close"));
     QTRY_VERIFY(!m_window.shown("Import Data"));
