@@ -26,13 +26,15 @@ bool hasWholeKey(const InsertTarget &target)
 
 // MySQL updates whatever row shares any unique key with the new one, also where that has another
 // primary key. A query of two rows in the place of one value is an error that it raises only there.
+// It stands in a condition, so that the value keeps its type.
 static QString ownRowsOnly(const Dialect &dialect, const InsertTarget &target,
                            const QString &column)
 {
     QStringList sameKey;
     for (const QString &part : target.key)
         sameKey.append(QStringLiteral("%1 = VALUES(%1)").arg(quoteIdentifier(dialect, part)));
-    return QStringLiteral("%1 = IF(%2, VALUES(%1), (SELECT NULL UNION ALL SELECT NULL))")
+    return QStringLiteral(
+               "%1 = IF(IF(%2, 1, (SELECT 1 UNION ALL SELECT 2)), VALUES(%1), VALUES(%1))")
         .arg(quoteIdentifier(dialect, column), sameKey.join(QLatin1String(" AND ")));
 }
 
