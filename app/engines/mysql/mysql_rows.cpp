@@ -308,8 +308,10 @@ private:
         try {
             return m_insert->write(first, count);
         } catch (const EngineError &error) {
-            // After a deadlock there is no transaction left.
-            if (error.kind != EngineError::Server || !takeBack(savepoint))
+            // No row is to blame for a lock, and each half would wait for it again. After a
+            // deadlock there is no transaction left.
+            if (error.kind != EngineError::Server || error.number == ER_LOCK_WAIT_TIMEOUT
+                || !takeBack(savepoint))
                 throw;
             return std::nullopt;
         }

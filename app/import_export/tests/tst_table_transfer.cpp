@@ -27,6 +27,7 @@ private Q_SLOTS:
     void keeps_the_numbers_of_a_sql_server();
     void goes_by_the_rules_of_a_sqlite_table();
     void gives_up_behind_a_lock();
+    void waits_once_for_a_lock();
     void does_without_copy_where_the_server_refuses_it();
     void tells_what_a_csv_file_cannot_keep();
     void tells_of_columns_that_are_hidden();
@@ -432,6 +433,19 @@ void TestTableTransfer::gives_up_behind_a_lock()
     QCOMPARE(endOf(*adapter, import).text, "Cancelled. Nothing was imported.");
     awaited(adapter->run("COMMIT"));
     QCOMPARE(stored(server, "SELECT a FROM t"), "1");
+}
+
+void TestTableTransfer::waits_once_for_a_lock()
+{
+    const TestEngine server("mariadb");
+    server.look("CREATE TABLE t (a INT PRIMARY KEY); SET GLOBAL innodb_lock_wait_timeout = 1");
+    const auto adapter = server.connect();
+    awaited(adapter->run("BEGIN; INSERT INTO t VALUES (3)"));
+    const QString told = import(server, *adapter, write("a\n1\n2\n3\n4\n"));
+    server.look("SET GLOBAL innodb_lock_wait_timeout = DEFAULT");
+    QVERIFY2(told.startsWith("Import failed: lines 2 to 5: Lock wait timeout"), qPrintable(told));
+    awaited(adapter->run("ROLLBACK"));
+    QCOMPARE(stored(server, "SELECT a FROM t"), "");
 }
 
 void TestTableTransfer::does_without_copy_where_the_server_refuses_it()
