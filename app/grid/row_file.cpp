@@ -1,6 +1,7 @@
 #include "grid/row_file.h"
 
 #include "engines/cell_text.h"
+#include "engines/number_text.h"
 #include "grid/written_values.h"
 #include "platform/whole_file.h"
 #include "sql/literals.h"
@@ -127,9 +128,11 @@ bool RowFileWriter::addCsvRow(const ShownCells &cells, qint64 row)
     for (int column = 0; column < cells.columnCount(); ++column) {
         if (column > 0)
             m_buffer += m_options.delimiter;
-        const CellView cell = cells.cell(row, column);
+        CellView cell = cells.cell(row, column);
         if (cell.kind == ValueKind::Unread)
             return refuse(column, cell);
+        if (!m_options.floats.isEmpty() && m_options.floats.contains(column))
+            cell.real = widened(float(cell.real));
         addCsvField(cell);
     }
     m_buffer += '\n';

@@ -11,6 +11,7 @@ struct RowFileOptions
 {
     RowFileFormat format = RowFileFormat::Csv;
     char delimiter = ','; // CSV alone, as is the next
+    QList<int> floats = {}; // columns of four-byte numbers that come as doubles
     bool hasHeaders = true; // of INSERTs a comment
     Dialect dialect; // of the INSERTs, as is all below
     QString table = QStringLiteral("exported_table");

@@ -59,6 +59,13 @@ static bool isVariant(const Dialect &dialect, const ColumnSummary &column)
     return isSqlServerType(dialect) && column.fullType == QLatin1String("sql_variant");
 }
 
+// The server sends a FLOAT with six digits only, unless it is made a double.
+static bool isShortFloat(const Dialect &dialect, const ColumnSummary &column)
+{
+    return isMySqlType(dialect)
+        && baseTypeName(column.fullType).compare(QLatin1String("float"), Qt::CaseInsensitive) == 0;
+}
+
 QStringList ExportedTable::variants(const Dialect &dialect) const
 {
     QStringList names;
@@ -92,11 +99,7 @@ QString ExportedTable::select(const Dialect &dialect, bool only) const
     QStringList names;
     for (const ColumnSummary &column : columns) {
         const QString name = quoteIdentifier(dialect, column.name);
-        // The server sends a FLOAT with six digits only.
-        const bool isFloat = isMySqlType(dialect)
-            && baseTypeName(column.fullType).compare(QLatin1String("float"), Qt::CaseInsensitive)
-                == 0;
-        names.append(isFloat                          ? QStringLiteral("%1 + 0e0 AS %1").arg(name)
+        names.append(isShortFloat(dialect, column)    ? QStringLiteral("%1 + 0e0 AS %1").arg(name)
                          : isVariant(dialect, column) ? textOfVariant(name)
                                                       : name);
     }
@@ -122,6 +125,10 @@ RowFileOptions ExportedTable::insertOptions(const ScriptWords &words) const
     options.rowsInInsert = words.rowsInInsert;
     options.endsBatches = isSqlServerType(words.dialect);
     options.clause = hasIdentity ? QStringLiteral("OVERRIDING SYSTEM VALUE ") : QString();
+    for (int i = 0; i < int(columns.size()); ++i) {
+        if (isShortFloat(words.dialect, columns[i]))
+            options.floats.append(i);
+    }
     return options;
 }
 

@@ -294,8 +294,11 @@ void TestTableTransfer::comes_back()
         QCOMPARE(server.look("SELECT * FROM copy ORDER BY id"),
                  server.look("SELECT * FROM t ORDER BY id"));
     }
-    if (engine == "mariadb")
+    if (engine == "mariadb") {
         QCOMPARE(server.look("SELECT f + 0e0 FROM copy"), server.look("SELECT f + 0e0 FROM t"));
+        QFile file(m_folder.filePath("copy.csv"));
+        QVERIFY(file.open(QFile::ReadOnly) && file.readAll().contains("\t0.1\t"));
+    }
 }
 
 void TestTableTransfer::leaves_everything_after_a_lost_commit()
