@@ -366,14 +366,15 @@ QCoro::Task<void> QueryEditorState::run(QPointer<QueryTab> tab)
     QueryRequest request{.sql = tab->document()->text(),
                          .database = tab->database(),
                          .autoCommit = tab->autoCommit(),
-                         .format = m_services.settings.autoFormat()};
+                         .change = m_services.settings.autoFormat() ? QueryRequest::Format
+                                                                    : QueryRequest::None};
     co_await execute(tab, std::move(request));
     Q_EMIT ran();
 }
 
 QCoro::Task<void> QueryEditorState::execute(QPointer<QueryTab> tab, QueryRequest request)
 {
-    const QString typed = request.format ? request.sql : QString();
+    const QString typed = request.change == QueryRequest::Format ? request.sql : QString();
     const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
     // The tab may be closed, moved or no longer shown.
     if (!tab || state.isEmpty())
@@ -403,15 +404,18 @@ void QueryEditorState::explainActiveTab()
 
 QCoro::Task<void> QueryEditorState::explain(QPointer<QueryTab> tab)
 {
-    const QString script = explainSql(dialect(), tab->document()->text());
-    if (script.isEmpty()) {
+    QueryRequest request{.sql = tab->document()->text(),
+                         .database = tab->database(),
+                         .change = QueryRequest::Explain};
+    const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
+    if (state.isEmpty()) {
         m_services.snackBar.show(
             QStringLiteral("Explain failed: only one statement can be explained."),
             SnackBar::Danger);
         co_return;
     }
-    QueryRequest request{.sql = script, .database = tab->database(), .explains = true};
-    co_await execute(tab, std::move(request));
+    if (tab)
+        noteRun(*tab, state);
     Q_EMIT ran();
 }
 

@@ -269,15 +269,6 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::run(QString script, RunOpt
     return runScript(m_editor, std::move(database), std::move(script), std::move(options));
 }
 
-// Where the last piece begins when it only sets the session: what leads out of a plan mode.
-static qsizetype startOfWayBack(const Dialect &dialect, const QString &script)
-{
-    const QList<SqlPiece> pieces = splitScript(dialect, script);
-    const SqlPiece &last = pieces.last();
-    const QStringView text = QStringView(script).sliced(last.start, last.length);
-    return statementInfo(dialect, text).role == StatementRole::Session ? last.start : script.size();
-}
-
 static QCoro::Task<QList<StatementOutcome>> planOf(QCoro::Task<QList<StatementOutcome>> run)
 {
     QList<StatementOutcome> outcomes = co_await std::move(run);
@@ -288,12 +279,10 @@ static QCoro::Task<QList<StatementOutcome>> planOf(QCoro::Task<QList<StatementOu
 
 QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::explain(QString script, RunOptions options)
 {
-    const qsizetype end = startOfWayBack(dialect(), script);
-    if (end < script.size())
-        options.wayBack = {script.sliced(end)};
+    options.explains = true;
     const bool autoCommit = std::exchange(m_autoCommit, true); // a plan opens no transaction
     QCoro::Task<QList<StatementOutcome>> run
-        = runScript(m_editor, options.database, script.first(end), options);
+        = runScript(m_editor, options.database, std::move(script), options);
     m_autoCommit = autoCommit;
     return planOf(std::move(run));
 }

@@ -25,7 +25,9 @@ struct RunOptions
     bool writesRows = false;
     // Called once, before the first statement that may write. Its EngineError ends the run there.
     std::function<void(const EngineCatalog &, EngineSession &)> checkBeforeWriting;
-    QStringList wayBack = {}; // sent at the end of the same step, whatever came of the script
+    // The script is one of explainSql(): what leads out of a plan mode at its end is sent at the
+    // end of the same step, whatever came of the rest.
+    bool explains = false;
     std::shared_future<void> behind = {}; // the script waits a moment for it
     // Where run() and explain() do so: the session goes there first, in the same step, so that
     // nothing comes in between. Empty: where it stands.

@@ -59,12 +59,25 @@ void ScriptRun::operator()(EngineSession &session)
     constexpr std::chrono::milliseconds patience{500};
     if (options.behind.valid())
         options.behind.wait_for(patience);
-    const WayBack wayBack(session, options.wayBack);
+    const WayBack wayBack(session, options.explains ? takeWayBack(session) : QStringList());
     const WayBack ownModes(session,
                            options.definesTable     ? rules->prepareDefinition(session)
                                : options.writesRows ? rules->prepareRows(session)
                                                     : QStringList());
     runWhole(session);
+}
+
+// The last piece, when it only sets the session.
+QStringList ScriptRun::takeWayBack(const EngineSession &session)
+{
+    const Dialect dialect = dialectOf(session);
+    const SqlPiece last = splitScript(dialect, script).last();
+    const QStringView text = QStringView(script).sliced(last.start, last.length);
+    if (statementInfo(dialect, text).role != StatementRole::Session)
+        return {};
+    const QStringList wayBack{text.toString()};
+    script.truncate(last.start);
+    return wayBack;
 }
 
 void ScriptRun::runWhole(EngineSession &session)
@@ -207,7 +220,7 @@ Dialect ScriptRun::dialectOf(const EngineSession &session) const
 
 void ScriptRun::note(EngineSession &session, const StatementInfo &info)
 {
-    if (isUsers && info.marksSession && options.wayBack.isEmpty())
+    if (isUsers && info.marksSession && !options.explains)
         session.setMarked(true);
     const bool isOpen = session.state().transaction != TransactionState::None;
     if (info.role == StatementRole::Write || info.role == StatementRole::Alone)

@@ -49,6 +49,7 @@ struct ScriptRun
     void operator()(EngineSession &session);
 
 private:
+    QStringList takeWayBack(const EngineSession &session);
     void runWhole(EngineSession &session);
     void note(EngineSession &session, const StatementInfo &info);
     Dialect dialectOf(const EngineSession &session) const;

@@ -5,6 +5,7 @@
 #include "flow/on_worker.h"
 #include "sessions/database_session.h"
 #include "sql/format.h"
+#include "sql/statement.h"
 #include "store/history/query_history_notifier.h"
 #include "ui/settings_notifier.h"
 
@@ -91,11 +92,15 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         // at all.
         if (request.database.isEmpty())
             request.database = m_session.currentDatabase();
-        if (request.format) {
-            const auto format = [dialect = m_session.dialect(), sql = request.sql] {
-                return formatSql(dialect, sql);
-            };
-            request.sql = co_await whileAlive(this, onWorker(format));
+        if (request.change != QueryRequest::None) {
+            request.explains = request.change == QueryRequest::Explain;
+            const auto change
+                = [dialect = m_session.dialect(), sql = request.sql, explains = request.explains] {
+                      return explains ? explainSql(dialect, sql) : formatSql(dialect, sql);
+                  };
+            request.sql = co_await whileAlive(this, onWorker(change));
+            if (request.explains && request.sql.isEmpty())
+                co_return QueryResultState();
         }
         const DatabaseAdapter *adapter = m_session.adapter();
         const TransactionState before

@@ -15,7 +15,9 @@ struct QueryRequest
     QString sql; // untrimmed: error positions are places in it
     QString database; // empty: where the session stands
     bool autoCommit = true; // the tab's switch
-    bool format = false; // first; the state holds the text that was sent
+    // What becomes of the text first; the state holds the one that was sent.
+    enum Change { None, Format, Explain };
+    Change change = None;
     bool keepInHistory = true;
     bool explains = false; // the text is one of explainSql()
 };
@@ -53,7 +55,8 @@ public:
     // A dialog shows the wait: the page needs no other sign of it.
     bool isRunningInDialog() const { return m_running && m_runningInDialog; }
 
-    // Runs the text when all before it have ended. Never throws: failures are in the state.
+    // Runs the text when all before it have ended. Never throws: failures are in the state, which
+    // is empty where there is nothing to explain.
     QCoro::Task<QueryResultState> execute(QueryRequest request);
     // Writes all rows or none, in the editor's session and in its turn. Never throws either.
     QCoro::Task<RowsOutcome> changeRows(RowWrite write);

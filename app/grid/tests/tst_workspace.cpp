@@ -676,7 +676,7 @@ private Q_SLOTS:
         run(editor, "CREATE TABLE t (a); INSERT INTO t VALUES (1)");
         editor.currentTab()->document()->replaceText("SELECT 1; DELETE FROM t");
         editor.explainActiveTab();
-        QCOMPARE(m_ui.snackBar.text(), "Explain failed: only one statement can be explained.");
+        QTRY_COMPARE(m_ui.snackBar.text(), "Explain failed: only one statement can be explained.");
         QCOMPARE(run(editor, "SELECT a FROM t").count(), 1);
     }
 
