@@ -120,7 +120,8 @@ Item {
             waitForRendering(editor);
             verify(input.width < editor.width);
             editor.showPosition(sql.text().indexOf("xxx"));
-            wait(300); // scrolls
+            tryVerify(() => input.width > 500 * 7);
+            wait(50); // it stays so
             verify(input.width > 500 * 7);
             keyClick(Qt.Key_End);
             tryVerify(() => input.parent.parent.contentX > 1000);
@@ -132,8 +133,8 @@ Item {
         function test_drawsEachChange() {
             const input = page.Window.activeFocusItem;
             sql.replaceText(linesOfText(1000));
-            editor.showPosition(sql.text().indexOf("SELECT 500 "));
-            wait(300); // scrolls
+            const view = input.parent.parent;
+            view.contentY = 500 * editor.lineHeight;
             const line = number => sql.text().indexOf(`SELECT ${number} `);
             input.insert(line(501), "\n\n");
             waitForRendering(editor);
@@ -145,13 +146,12 @@ Item {
             input.insert(3, "\n");
             waitForRendering(editor);
             input.cursorVisible = false; // it blinks
-            waitForRendering(editor);
-            const changed = grabImage(input.parent.parent);
+            const changed = grabImage(view);
             input.font.pixelSize += 1; // draws everything
             waitForRendering(editor);
             input.font.pixelSize -= 1;
             waitForRendering(editor);
-            verify(changed.equals(grabImage(input.parent.parent)));
+            verify(changed.equals(grabImage(view)));
         }
 
         function test_placesInTheText_data() {
