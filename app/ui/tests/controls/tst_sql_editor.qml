@@ -129,6 +129,17 @@ Item {
             tryVerify(() => input.width < editor.width);
         }
 
+        function test_followsTheCursorIntoALineThatWasNotSeen() {
+            sql.replaceText(linesOfText(300) + "\n" + "x".repeat(500));
+            const input = page.Window.activeFocusItem;
+            const view = input.parent.parent;
+            keyClick(Qt.Key_End, Qt.ControlModifier);
+            tryVerify(() => {
+                const cursor = input.mapToItem(view, input.cursorRectangle);
+                return cursor.x > 0 && cursor.right < view.width && cursor.bottom < view.height;
+            });
+        }
+
         // Whatever was drawn before, the lines look as in a view that is made anew.
         function test_drawsEachChange() {
             const input = page.Window.activeFocusItem;
