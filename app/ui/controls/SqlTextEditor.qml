@@ -320,6 +320,7 @@ FocusScope {
 
             // Tab writes a tab, so another key must lead out of the text.
             Keys.onPressed: event => {
+                scrolling.stop(); // it would lead away from the cursor
                 hasFreshKey = hasFreshKey || !event.isAutoRepeat;
                 if (!hasFreshKey || copyByKey(event) || pasteByKey(event) || breakLineByKey(event)) {
                     event.accepted = true;

@@ -27,6 +27,7 @@ Item {
             failOnWarning(/.?/);
             sql.replaceText("");
             editor.focusText();
+            keyClick(Qt.Key_Home); // ends the scrolling of the test before
         }
 
         function cleanup() {
@@ -129,15 +130,23 @@ Item {
             tryVerify(() => input.width < editor.width);
         }
 
-        function test_followsTheCursorIntoALineThatWasNotSeen() {
-            sql.replaceText(linesOfText(300) + "\n" + "x".repeat(500));
+        function test_keepsTheCursorInSight() {
+            const before = linesOfText(300) + "\n" + "x".repeat(500);
+            sql.replaceText(before + "\n" + linesOfText(300));
             const input = page.Window.activeFocusItem;
             const view = input.parent.parent;
-            keyClick(Qt.Key_End, Qt.ControlModifier);
-            tryVerify(() => {
+            const isInSight = () => {
                 const cursor = input.mapToItem(view, input.cursorRectangle);
-                return cursor.x > 0 && cursor.right < view.width && cursor.bottom < view.height;
-            });
+                return cursor.x > 0 && cursor.right < view.width && cursor.y > 0
+                    && cursor.bottom < view.height;
+            };
+            verify(sql.widestLine < view.width); // the one with the cursor was not seen yet
+            editor.cursorPosition = before.length;
+            tryVerify(isInSight);
+            editor.scrollToLine(0);
+            keyClick(Qt.Key_Left);
+            wait(250); // longer than it scrolls
+            verify(isInSight());
         }
 
         // Whatever was drawn before, the lines look as in a view that is made anew.
