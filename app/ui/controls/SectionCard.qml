@@ -12,6 +12,14 @@ Rectangle {
     property alias expanded: fold.checked
     default property alias content: slot.data
 
+    // What opens at the lower edge of a form would not be seen.
+    function reveal() {
+        let above = parent;
+        while (above && !(above instanceof AppScrollView))
+            above = above.parent;
+        above?.reveal(root);
+    }
+
     implicitWidth: 480
     implicitHeight: header.height + (expanded ? slot.implicitHeight + Theme.spaceL : 0)
     radius: Theme.radiusCard
@@ -34,7 +42,11 @@ Rectangle {
         implicitHeight: 48
         leftPadding: Theme.spaceL
         rightPadding: Theme.spaceL
-        onClicked: fold.toggle()
+        onClicked: {
+            fold.toggle();
+            if (root.expanded)
+                root.reveal();
+        }
         Accessible.name: root.title
         Accessible.description: root.subtitle
         Accessible.checkable: true

@@ -33,7 +33,12 @@ Item {
                     title: "More"
                     expanded: root.open
 
-                    AppTextField { id: inner; width: parent.width; label: "Inner" }
+                    Column {
+                        width: parent.width
+
+                        AppTextField { id: inner; width: parent.width; label: "Inner" }
+                        Item { width: 1; height: 200 }
+                    }
                 }
                 Item { width: 1; height: 600 }
                 AppTextField { id: bottom; label: "Bottom"; errorText: "Wrong" }
@@ -86,6 +91,14 @@ Item {
             verify(!section.expanded);
             root.open = true;
             verify(section.expanded);
+        }
+
+        function test_whatASectionOpensComesIntoSight() {
+            view.contentItem.contentY = 0;
+            mouseClick(section, 50, 20);
+            tryVerify(() => view.contentItem.contentY > 0);
+            mouseClick(section, 50, 20);
+            verify(!section.expanded);
         }
 
         function test_escapeClosesThePage() {
