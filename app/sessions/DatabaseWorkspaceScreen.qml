@@ -255,6 +255,7 @@ FocusScope {
             Loader {
                 anchors.fill: parent
                 active: root.session.status === DatabaseSession.Error
+                focus: active // else keys go on into the text that it hides
                 sourceComponent: ConnectionFailurePage {
                     session: root.session
                     onBackWanted: SessionClosing.closeSession(root.tabId)

@@ -430,6 +430,18 @@ private Q_SLOTS:
         }
     }
 
+    void keepsKeysFromTheTextBehindAFailure()
+    {
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        ConnectionSettings profile = makeProfile("PostgreSQL");
+        profile.password = "wrong";
+        const DatabaseSession *session = m_workspace.open(profile);
+        QCOMPARE(session->status(), DatabaseSession::Error);
+        QTRY_COMPARE(window.focused(), "Try Again");
+    }
+
     void connectsAgainForTheNextRun()
     {
         const ConnectionSettings profile = makeProfile("PostgreSQL");
