@@ -6,6 +6,20 @@
 
 #include <QFileInfo>
 
+static QCoro::Task<bool> mayStop(TransferQueue *transfers, DialogService *dialogs)
+{
+    if (!transfers->hasPending())
+        co_return true;
+    DialogQuestion question;
+    question.title = QStringLiteral("Transfers Running");
+    question.text
+        = QStringLiteral("Closing stops the uploads and downloads that are not done yet.");
+    question.actions = {{QStringLiteral("Keep Running"), {}, DialogAction::Dismiss},
+                        {QStringLiteral("Stop"), true, DialogAction::Destructive}};
+    const QVariant answer = co_await dialogs->ask(std::move(question));
+    co_return answer.toBool();
+}
+
 StorageHolders::StorageHolders(StoreHolders &store, SshHolders &ssh, SessionHolders &sessions,
                                UiHolders &ui, UrlLauncher *launcher)
     : connector(store, ssh)
@@ -15,7 +29,10 @@ StorageHolders::StorageHolders(StoreHolders &store, SshHolders &ssh, SessionHold
     , browsers(sessions.sessions, connector, transfers, ui)
     , listPage(store.storageHosts, store.folders, sessions.sessions)
     , form(store, connector, sessions.openers, ui)
-{ }
+{
+    ui.closingSteps.addQuestion(
+        &transfers, [this, dialogs = &ui.dialogs] { return mayStop(&transfers, dialogs); });
+}
 
 void StorageHolders::giveTo(QJSEngine *engine)
 {

@@ -288,8 +288,10 @@ private Q_SLOTS:
     void endsWithTheProgram()
     {
         QueueFixture fixture;
+        QVERIFY(awaited(fixture.ui.closingSteps.askAll()));
         fixture.queue.enqueueAll(fixture.downloads(6));
         QTRY_COMPARE(fixture.begun, 5);
+        QVERIFY(!awaited(fixture.ui.closingSteps.askAll())); // nobody has agreed
         QTimer::singleShot(50, [&fixture] { fixture.gate.release(5); });
         awaited(fixture.ui.closingSteps.run(60s));
         QCOMPARE(fixture.begun, 5);
