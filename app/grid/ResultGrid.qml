@@ -217,6 +217,9 @@ FocusScope {
             cacheBuffer: 0 // its rows are made later, when another result may have come
             model: root.model
             contentY: table.contentY
+            // The view moves itself back to its end when it grows: were that another end than the
+            // values have, each mark would stand beside another row's values.
+            bottomMargin: table.bottomMargin
             delegate: Rectangle {
                 id: leadRow
 

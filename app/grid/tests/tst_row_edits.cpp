@@ -516,6 +516,29 @@ private Q_SLOTS:
         window.key(Qt::Key_Down);
     }
 
+    void keepsEachMarkBesideItsRow()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("many"));
+        run(editor, "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100) "
+                    "SELECT i FROM n");
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        QTRY_VERIFY(window.shownType("GridValueCell"));
+        auto *const values
+            = qobject_cast<QQuickItem *>(window.shownType("GridValueCell")->parentItem()->parent());
+        QVERIFY(values && values->inherits("QQuickTableView"));
+        const QList<QQuickItem *> beside = values->parentItem()->childItems();
+        const QQuickItem *marks = *std::ranges::find_if(
+            beside, [](const QQuickItem *item) { return item->inherits("QQuickListView"); });
+        const double height = values->height();
+        values->setProperty("contentY", 100 * 30 + 48 - height); // the end
+        window.view.resize(800, 900);
+        QTRY_VERIFY(values->height() > height);
+        QTest::qWait(50);
+        QCOMPARE(marks->property("contentY"), values->property("contentY"));
+    }
+
     void leavesTheKeyboardToTheDialogWhenNothingWasWritten()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("refused"));
