@@ -87,17 +87,24 @@ public:
             QTest::keyClick(&view, character.toLatin1());
     }
 
-    void click(const QString &text)
+    void click(const QString &text) { QTest::mouseClick(&view, Qt::LeftButton, {}, placeOf(text)); }
+
+    void doubleClick(const QString &text)
     {
-        const QQuickItem *item = shown(text);
-        QVERIFY2(item, qPrintable(text));
-        const QPointF centre = item->mapToScene({item->width() / 2, item->height() / 2});
-        QTest::mouseClick(&view, Qt::LeftButton, {}, centre.toPoint());
+        QTest::mouseDClick(&view, Qt::LeftButton, {}, placeOf(text));
     }
 
     QQuickView view;
 
 private:
+    QPoint placeOf(const QString &text) const
+    {
+        const QQuickItem *item = shown(text);
+        if (!item)
+            qFatal("Nothing says %s", qPrintable(text));
+        return item->mapToScene({item->width() / 2, item->height() / 2}).toPoint();
+    }
+
     void open(const QSize &size)
     {
         view.setResizeMode(QQuickView::SizeRootObjectToView);

@@ -1,5 +1,7 @@
 #include "ui/qml_view.h"
 
+#include "ui/second_click.h"
+
 #include <QJSValue>
 #include <QLoggingCategory>
 #include <QQmlComponent>
@@ -30,6 +32,7 @@ QmlView *QmlView::create(QQuickItem *host, const QUrl &file, QVariantMap propert
     auto *view = new QmlView(host);
     view->m_object = object;
     view->m_focusBefore = focusBefore;
+    SecondClick::dropFrom(*host->window());
     connect(object, answerSignal, view, SLOT(take(QVariant)));
     connect(object, &QObject::destroyed, view, &QmlView::dismiss);
     return view;
@@ -46,6 +49,8 @@ QmlView::~QmlView()
 
 void QmlView::take(const QVariant &value)
 {
+    if (const auto *host = qobject_cast<QQuickItem *>(parent()); host && host->window())
+        SecondClick::dropFrom(*host->window());
     const bool fromScript = value.metaType() == QMetaType::fromType<QJSValue>();
     m_answer.give(fromScript ? value.value<QJSValue>().toVariant() : value);
     // A page stays for a moment: a key that was pressed twice would save the same once more.

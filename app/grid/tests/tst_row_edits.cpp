@@ -559,6 +559,28 @@ private Q_SLOTS:
         QTRY_COMPARE(window.focused(), "Apply Changes");
     }
 
+    // The dialog comes beneath the mouse between the two clicks.
+    void replacesTheTextOfADoubleClickedCell()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        run(editor, "UPDATE people SET name = 'two words' WHERE id = 2");
+        run(editor, "SELECT name, id FROM people");
+        editsOf(editor); // so that the dialog opens at once
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        window.click("Switch to Results Standalone");
+        const auto isBeneathTheField = [&] {
+            return window.shown("two words") && window.shown("two words")->mapToScene({}).y() < 300;
+        };
+        QTRY_VERIFY(isBeneathTheField());
+        window.doubleClick("two words");
+        QTRY_VERIFY(window.shown("Edit name"));
+        window.type("new");
+        QTest::keyClick(&window.view, Qt::Key_Return, Qt::ControlModifier);
+        QTRY_VERIFY(window.shown("new"));
+    }
+
 private:
     QueryEditorState &openPeople(const ConnectionSettings &profile)
     {
