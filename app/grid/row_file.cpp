@@ -90,20 +90,20 @@ static bool hasCsvMark(std::string_view text, char delimiter)
 }
 
 // Without quotes an empty text is read as NULL, blanks around a text are dropped, and one that
-// begins like bytes may be taken for them. The first line tells the delimiter.
-static bool needsCsvQuotes(std::string_view text, char delimiter, bool isInFirstLine)
+// begins like bytes may be taken for them. The first line tells the delimiter, unless it has none.
+static bool needsCsvQuotes(std::string_view text, char delimiter, bool mayTellDelimiter)
 {
     const auto isBlank = [](char letter) { return letter == ' ' || letter == '\t'; };
     return text.empty() || isBlank(text.front()) || isBlank(text.back()) || text.starts_with("0x")
         || hasCsvMark(text, delimiter)
-        || (isInFirstLine && text.find_first_of("\t;,|") != text.npos);
+        || (mayTellDelimiter && text.find_first_of("\t;,|") != text.npos);
 }
 
 void RowFileWriter::addCsvField(const CellView &cell)
 {
     const std::string_view text = cellText(cell, m_space);
     const bool hasQuotes = cell.kind == ValueKind::Text
-        ? needsCsvQuotes(text, m_options.delimiter, m_rows == 0)
+        ? needsCsvQuotes(text, m_options.delimiter, m_rows == 0 || m_names.size() == 1)
         : cell.isNull() && m_names.size() == 1; // a line without anything would be skipped
     if (!hasQuotes) {
         m_buffer += text;

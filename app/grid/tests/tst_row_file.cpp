@@ -96,12 +96,15 @@ private Q_SLOTS:
         QVERIFY(!content.isTypable && !content.isNull);
         QVERIFY(content.extent.contains("DBMS_LOB.SUBSTR"));
     }
-    void keepsEmptyLinesOfOneColumn()
+    // No line tells the delimiter then.
+    void writesOneColumnForEveryReader()
     {
         ResultTableBuilder rows({{.name = "a"}});
         rows.addNull(0);
         rows.endRow();
-        QCOMPARE(written(rows.take(), {.hasHeaders = false}), "\"\"\n");
+        rows.addBytes(0, ValueKind::Text, "x,y");
+        rows.endRow();
+        QCOMPARE(written(rows.take(), {.delimiter = '\t', .hasHeaders = false}), "\"\"\n\"x,y\"\n");
     }
 
     // Readers guess the delimiter from the first line.
