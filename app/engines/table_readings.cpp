@@ -40,8 +40,11 @@ TableReadings::TableReadings(const Dialect &dialect, QStringView sql)
             beforeName = last;
         last = text;
         // FOR SYSTEM_TIME ..., AS OF SYSTEM TIME ...
-        m_readsPast |= (isOneOf(before, {"FOR"}) && isOneOf(text, {"SYSTEM_TIME"}))
+        m_hasOtherRows |= (isOneOf(before, {"FOR"}) && isOneOf(text, {"SYSTEM_TIME"}))
             || (isOneOf(before, {"OF"}) && isOneOf(text, {"SYSTEM"}));
+        // The NULLs of their sums may be the key of a row. GROUP BY a WITH ROLLUP, ROLLUP (a)
+        m_hasOtherRows |= (isOneOf(before, {"WITH"}) && isOneOf(text, {"ROLLUP", "CUBE"}))
+            || (isOneOf(before, {"ROLLUP", "CUBE", "SETS"}) && text == u"(");
         const bool isName = token.kind == TokenKind::Word || token.kind == TokenKind::QuotedName;
         if (!unnamed.isEmpty() && !isOneOf(text, {"AS"})) {
             const bool isAlias

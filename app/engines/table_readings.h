@@ -16,16 +16,16 @@ public:
     // Whether it is read in one place only, so that each result row is one of its present rows.
     bool isReadOnce(const QString &table) const
     {
-        return !m_readsPast && m_readings.value(table.toLower()).count == 1;
+        return !m_hasOtherRows && m_readings.value(table.toLower()).count == 1;
     }
     // For clients that name the table also for what a view or a subquery makes of it: whether that
     // one place is the statement's own, where the table is called by the given name.
     bool isReadOnceAs(const QString &table, const QString &name) const;
     // For clients that tell a table by its number: whether any name stands in two places, or a row
-    // may be one of the past.
+    // may be one of the past or a sum.
     bool hasRepeats() const
     {
-        return m_readsPast
+        return m_hasOtherRows
             || std::any_of(m_readings.begin(), m_readings.end(),
                            [](const Reading &reading) { return reading.count > 1; });
     }
@@ -42,5 +42,5 @@ private:
 
     QHash<QString, Reading> m_readings;
     QStringList m_subqueries; // the names that they have among the tables
-    bool m_readsPast = false;
+    bool m_hasOtherRows = false; // than the present ones of its tables
 };

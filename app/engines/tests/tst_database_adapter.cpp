@@ -606,6 +606,7 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
                  "taken back."});
             add({"SELECT * FROM items FOR UPDATE", noPlainRead});
             add({"SELECT * FROM kept FOR SYSTEM_TIME ALL", noTable});
+            add({"SELECT name, at FROM log GROUP BY name, at WITH ROLLUP", noTable});
         }
         if (type == QLatin1String(sqlite)) {
             add({"SELECT * FROM main.parts", "parts(id) id,label"});
@@ -614,6 +615,7 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
         }
         if (type == QLatin1String(postgres)) {
             add({"SELECT * FROM \"Mixed\"", "Mixed(Id) Id,name"});
+            add({"SELECT name, at FROM log GROUP BY GROUPING SETS ((name, at), (name))", noTable});
             add({"SELECT a.id, b.label FROM parts a JOIN ONLY parts b ON b.id <> a.id", noTable});
         }
     }
