@@ -87,7 +87,10 @@ public:
             QTest::keyClick(&view, character.toLatin1());
     }
 
-    void click(const QString &text) { QTest::mouseClick(&view, Qt::LeftButton, {}, placeOf(text)); }
+    void click(const QString &text, Qt::MouseButton button = Qt::LeftButton)
+    {
+        QTest::mouseClick(&view, button, {}, placeOf(text));
+    }
 
     void doubleClick(const QString &text)
     {

@@ -3,11 +3,13 @@
 #include "flow/cancel_token.h"
 #include "ui/engine_objects.h"
 #include "ui/qml_view.h"
+#include "ui/second_click.h"
 
 #include <QCoroTask>
 #include <QJSValue>
 #include <QPointer>
 #include <QQuickItem>
+#include <QQuickWindow>
 #include <QUrl>
 #include <QVariantMap>
 #include <QtQml/qqmlregistration.h>
@@ -72,6 +74,13 @@ public:
 
     // For views, see focusedItemIn().
     Q_INVOKABLE QQuickItem *focusedItem(QQuickItem *scope) const { return focusedItemIn(scope); }
+
+    // For popups that close by a click.
+    Q_INVOKABLE void dropSecondClick(QQuickItem *item) const
+    {
+        if (item && item->window())
+            SecondClick::dropFrom(*item->window());
+    }
 
     // Whether a dialog can be shown now.
     bool hasWindow() const { return m_host && m_host->window(); }

@@ -542,8 +542,9 @@ private Q_SLOTS:
     void leavesTheKeyboardToTheDialogWhenNothingWasWritten()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("refused"));
-        run(editor, "CREATE TRIGGER refusing BEFORE UPDATE ON people "
-                    "BEGIN SELECT RAISE(ABORT, 'refused'); END");
+        run(editor,
+            "CREATE TRIGGER refusing BEFORE UPDATE ON people "
+            "BEGIN SELECT RAISE(ABORT, 'refused'); END");
         run(editor, "SELECT * FROM people");
         RowEdits &edits = editsOf(editor);
         edits.setCell(edits.cellAt(0, 1), "x");
@@ -559,8 +560,8 @@ private Q_SLOTS:
         QTRY_COMPARE(window.focused(), "Apply Changes");
     }
 
-    // The dialog comes beneath the mouse between the two clicks.
-    void replacesTheTextOfADoubleClickedCell()
+    // Something else lies beneath the mouse at the second click.
+    void hearsTheFirstClickOfADoubleOne()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
         run(editor, "UPDATE people SET name = 'two words' WHERE id = 2");
@@ -579,6 +580,11 @@ private Q_SLOTS:
         window.type("new");
         QTest::keyClick(&window.view, Qt::Key_Return, Qt::ControlModifier);
         QTRY_VERIFY(window.shown("new"));
+
+        window.click("new", Qt::RightButton);
+        QTRY_VERIFY(window.shown("Copy"));
+        window.doubleClick("Copy"); // above the cells of the next rows
+        QTRY_VERIFY(!window.shown("Copy"));
     }
 
 private:

@@ -1,7 +1,8 @@
 import QtQuick
 import Korvel.Ui
 
-// Gives the focus back to where it was before a popup took it.
+// Gives the focus back to where it was before a popup took it, and keeps the second click of a double
+// one from what lies there.
 Connections {
     id: root
 
@@ -15,6 +16,7 @@ Connections {
 
     // What a closing popup has opened itself, a dialog for instance, keeps the focus.
     function onAboutToHide() {
+        DialogService.dropSecondClick(target.parent);
         const now = before ? before.Window.activeFocusItem : null;
         if (now && now !== before.Window.contentItem)
             before = null;
