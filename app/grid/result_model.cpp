@@ -290,8 +290,10 @@ int ResultModel::showRow(int tableRow)
 
 void ResultModel::copy(std::function<QString()> makeText) const
 {
-    QtConcurrent::run(std::move(makeText)).then(qApp, [](const QString &text) {
-        QGuiApplication::clipboard()->setText(text);
+    static int newest = 0; // in all tabs: a large text may be ready only behind a later one
+    QtConcurrent::run(std::move(makeText)).then(qApp, [own = ++newest](const QString &text) {
+        if (own == newest)
+            QGuiApplication::clipboard()->setText(text);
     });
 }
 

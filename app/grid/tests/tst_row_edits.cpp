@@ -7,9 +7,11 @@
 #include "testing/view_window.h"
 #include "testing/workspace_fixture.h"
 
+#include <QClipboard>
 #include <QProcess>
 #include <QSignalSpy>
 #include <QTest>
+#include <QThreadPool>
 
 // Edits rows of real tables, as the grid does.
 class TestRowEdits : public QObject
@@ -558,6 +560,21 @@ private Q_SLOTS:
         window.key(Qt::Key_Escape);
         QTRY_VERIFY(!window.shown("Apply"));
         QTRY_COMPARE(window.focused(), "Apply Changes");
+    }
+
+    void copiesWhatWasChosenLast()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        run(editor,
+            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
+            "WHERE i < 300000) SELECT * FROM n");
+        ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        model.setAllSelected(true);
+        model.copySelectedRows(); // takes longer than the next one
+        model.copyValue(ResultModels().editsOf(&editor, editor.currentTab())->cellAt(4, 0));
+        QThreadPool::globalInstance()->waitForDone();
+        QCoreApplication::processEvents();
+        QCOMPARE(QGuiApplication::clipboard()->text(), "5");
     }
 
     // Something else lies beneath the mouse at the second click.
