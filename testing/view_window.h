@@ -92,9 +92,14 @@ public:
         QTest::mouseClick(&view, button, {}, placeOf(text));
     }
 
+    // What the first click does is seen before the second one comes.
     void doubleClick(const QString &text)
     {
-        QTest::mouseDClick(&view, Qt::LeftButton, {}, placeOf(text));
+        const QPoint place = placeOf(text);
+        QTest::mouseClick(&view, Qt::LeftButton, {}, place);
+        QTest::qWait(50);
+        QTest::lastMouseTimestamp -= QTest::mouseDoubleClickInterval;
+        QTest::mouseClick(&view, Qt::LeftButton, {}, place);
     }
 
     QQuickView view;

@@ -131,6 +131,9 @@ FocusScope {
         iconName: "delete"
         toolTip: "Remove column"
         enabled: root.designer.columnCount > 1
-        onClicked: root.designer.removeColumn(root.row)
+        onClicked: {
+            DialogService.dropSecondClick(root); // the next card comes beneath the mouse
+            root.designer.removeColumn(root.row);
+        }
     }
 }

@@ -48,7 +48,10 @@ Rectangle {
             iconOnly: root.narrow
             iconName: "undo"
             text: "Revert"
-            onClicked: root.edits.revertAll()
+            onClicked: {
+                DialogService.dropSecondClick(root); // a cell comes beneath the mouse
+                root.edits.revertAll();
+            }
         }
         AppButton {
             implicitHeight: 28

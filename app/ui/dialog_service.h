@@ -75,7 +75,7 @@ public:
     // For views, see focusedItemIn().
     Q_INVOKABLE QQuickItem *focusedItem(QQuickItem *scope) const { return focusedItemIn(scope); }
 
-    // For popups that close by a click.
+    // For views where a click brings something else beneath the mouse.
     Q_INVOKABLE void dropSecondClick(QQuickItem *item) const
     {
         if (item && item->window())

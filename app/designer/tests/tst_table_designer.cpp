@@ -697,6 +697,9 @@ void TestTableDesigner::changes_columns_by_mouse_and_by_keys()
 
     m_tree.window.click("UQ");
     QTRY_VERIFY(m_tree.window.shown("UQ")->property("selected").toBool());
+
+    m_tree.window.doubleClick("Remove column");
+    QCOMPARE(names(), "id a");
 }
 
 QTEST_MAIN(TestTableDesigner)
