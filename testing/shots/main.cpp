@@ -178,6 +178,12 @@ int main(int argc, char *argv[])
         std::fprintf(stderr, "--size wants a width and a height: 1280x800\n");
         return 2;
     }
+    if (options.theme != QLatin1String("all") && themePreset(options.theme).id != options.theme) {
+        std::fprintf(stderr, "--theme wants \"all\" or one of these:\n");
+        for (const ThemePreset &theme : themePresets())
+            std::fprintf(stderr, "  %s\n", qPrintable(theme.id));
+        return 2;
+    }
 
     const QString folder = parser.value(QStringLiteral("all"));
     if (!folder.isEmpty()) {
