@@ -124,7 +124,9 @@ static std::optional<FtpItem> readUnixLine(const QString &line, const QDate &tod
         // The size of a link is the length of what it leads to, so that a name may hold an arrow.
         const qsizetype bySize = item.name.size() - item.size - 4;
         const bool fits = bySize > 0 && item.name.sliced(bySize).startsWith(" -> ");
-        item.name.truncate(fits ? bySize : std::max<qsizetype>(item.name.indexOf(" -> "), 0));
+        const qsizetype end = fits ? bySize : std::max<qsizetype>(item.name.indexOf(" -> "), 0);
+        item.target = item.name.mid(end + 4);
+        item.name.truncate(end);
     }
     return item;
 }
@@ -146,6 +148,7 @@ static std::optional<FtpItem> readDosLine(const QString &line)
                    match.captured(3).isEmpty() ? FtpItem::File : FtpItem::Folder,
                    match.captured(4).toLongLong(),
                    {date, QTime::fromString(time, time.size() == 7 ? u"hh:mmAP"_s : u"HH:mm"_s)},
+                   {},
                    {}};
 }
 

@@ -16,6 +16,7 @@ struct FtpItem
     qint64 size = 0;
     QDateTime modified; // invalid when the server does not say it
     std::optional<int> permissions; // only where they stand as "rwxr-xr-x"
+    QByteArray target; // of a link, in the same listings
 };
 
 // Each reads one form of listing, line by line, and passes over lines of another kind. No list: the

@@ -385,9 +385,7 @@ FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, con
 // What lies under the path itself. None also where the server does not say it as "ls -l" does.
 std::optional<FtpItem> FtpStorageAdapter::look(const QString &path)
 {
-    const QByteArray name = bytesOfName(path);
-    // Most files are new: MDTM is refused at once then, while STAT looks through the whole folder.
-    QByteArray lines = command({"MDTM " + name, "STAT " + name}).replies;
+    QByteArray lines = command({"STAT " + bytesOfName(path)}).replies;
     lines.replace("\n ", "\n"); // some servers put a blank before each line of a longer answer
     for (const FtpItem &item : readList(lines, QDate::currentDate()).value_or(QList<FtpItem>())) {
         // Some take "a[1]" for a pattern, and answer for "a1".
@@ -397,11 +395,32 @@ std::optional<FtpItem> FtpStorageAdapter::look(const QString &path)
     return std::nullopt;
 }
 
-// False when the server takes no such file or does not let it be renamed.
-bool FtpStorageAdapter::storeAside(const QString &path, const std::optional<FtpItem> &before,
-                                   QIODevice &from, const QString &id, TransferProgress &progress)
+// Where an upload goes: the new content belongs behind a link, and not in its place.
+struct FtpStorageAdapter::Place
 {
-    const QString folder = remoteFolderOf(path);
+    QString path;
+    std::optional<FtpItem> before; // the file that is replaced
+
+    QString folder() const { return remoteFolderOf(path); }
+};
+
+FtpStorageAdapter::Place FtpStorageAdapter::placeOf(const QString &path)
+{
+    static constexpr int mostLinks = 10; // they may lead in a circle
+    Place place{path, look(path)};
+    for (int i = 0; i < mostLinks && place.before && place.before->kind == FtpItem::Link; ++i) {
+        const QString target = textOfName(place.before->target);
+        place.path = target.startsWith(u'/') ? target : joinRemotePath(place.folder(), target);
+        place.before = look(place.path);
+    }
+    return place;
+}
+
+// False when the server takes no such file or does not let it be renamed.
+bool FtpStorageAdapter::storeAside(const Place &place, QIODevice &from, const QString &id,
+                                   TransferProgress &progress)
+{
+    const QString folder = place.folder();
     const QString part = joinRemotePath(folder, partNameOf(id));
     Ending ending;
     try {
@@ -411,10 +430,10 @@ bool FtpStorageAdapter::storeAside(const QString &path, const std::optional<FtpI
         if (ending.isOk()) {
             progress.throwIfStopped();
             // Else a script could not run any more, and everybody could read what was private.
-            if (before && before->permissions)
-                command({"SITE CHMOD " + QByteArray::number(*before->permissions, 8) + ' '
+            if (place.before && place.before->permissions)
+                command({"SITE CHMOD " + QByteArray::number(*place.before->permissions, 8) + ' '
                          + bytesOfName(part)});
-            ending = putInPlace(part, path, joinRemotePath(folder, asideNameOf(id)));
+            ending = putInPlace(part, place.path, joinRemotePath(folder, asideNameOf(id)));
         }
     } catch (const StorageError &error) {
         if (error.kind != StorageError::Lost && !m_link.closed.isCancelled())
@@ -426,7 +445,7 @@ bool FtpStorageAdapter::storeAside(const QString &path, const std::optional<FtpI
     if (!isLost(ending))
         command({"DELE " + bytesOfName(part)});
     if (!ending.isRefusal())
-        fail("FTP: Failed to upload to "_L1 + path, ending);
+        fail("FTP: Failed to upload to "_L1 + place.path, ending);
     return false;
 }
 
@@ -436,19 +455,18 @@ void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QStri
     if (!m_connection)
         throw StorageError(u"FTP: Not connected"_s);
     refuseLineBreaks(path);
-    const QString folder = remoteFolderOf(path);
-    const std::optional<FtpItem> before = look(path);
-    // The new content belongs behind a link, and not in its place.
-    const bool isLink = before && before->kind == FtpItem::Link;
-    if (!isLink && !m_dropBoxes.contains(folder)) {
-        if (storeAside(path, before, from, id, progress))
+    // Most files are new, and STAT would look for them in the whole folder.
+    const bool isNew = !command({"MDTM " + bytesOfName(path)}).isOk();
+    const Place place = isNew ? Place{path, {}} : placeOf(path);
+    if (!m_dropBoxes.contains(place.folder())) {
+        if (storeAside(place, from, id, progress))
             return;
         rewindLocalFile(from);
     }
     const QString incomplete = u" The file on the server is incomplete."_s;
     Ending ending;
     try {
-        ending = store(path, from, progress);
+        ending = store(place.path, from, progress);
     } catch (const StorageError &error) {
         throw StorageError(error.text() + u'.' + incomplete, error.kind);
     }
@@ -456,8 +474,7 @@ void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QStri
         ending.text += u'.' + incomplete;
     if (!ending.isOk())
         fail("FTP: Failed to upload to "_L1 + path, ending);
-    if (!isLink)
-        m_dropBoxes.insert(folder);
+    m_dropBoxes.insert(place.folder());
 }
 
 void FtpStorageAdapter::download(const QString &path, QIODevice &to, TransferProgress &progress)
@@ -482,13 +499,13 @@ void FtpStorageAdapter::download(const QString &path, QIODevice &to, TransferPro
 
 void FtpStorageAdapter::cleanUpAfter(const QString &path, const QString &id)
 {
-    const QString folder = remoteFolderOf(path);
-    const QString aside = joinRemotePath(folder, asideNameOf(id));
     try {
+        const Place place = placeOf(path);
+        const QString aside = joinRemotePath(place.folder(), asideNameOf(id));
         // Only a server that renames over no file has one, so this cannot replace the new file.
-        if (!rename(aside, path).isOk() && isFile(path))
+        if (!rename(aside, place.path).isOk() && isFile(place.path))
             command({"DELE " + bytesOfName(aside)});
-        command({"DELE " + bytesOfName(joinRemotePath(folder, partNameOf(id)))});
+        command({"DELE " + bytesOfName(joinRemotePath(place.folder(), partNameOf(id)))});
     } catch (const StorageError &) {
         // The next try writes over what is left.
     }

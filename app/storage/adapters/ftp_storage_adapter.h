@@ -21,6 +21,7 @@ public:
     void cleanUpAfter(const QString &path, const QString &id) override;
 
 private:
+    struct Place;
     // How a request ended.
     struct Ending
     {
@@ -45,12 +46,13 @@ private:
     bool isFile(const QString &path, qint64 *size = nullptr);
     void learnKind(const QString &path, RemoteEntry &entry);
     std::optional<FtpItem> look(const QString &path);
+    Place placeOf(const QString &path);
     Ending store(const QString &path, QIODevice &from, TransferProgress &progress);
     void waitForTicket(const CurlRequest &request);
     Ending rename(const QString &from, const QString &to);
     Ending putInPlace(const QString &part, const QString &path, const QString &aside);
-    bool storeAside(const QString &path, const std::optional<FtpItem> &before, QIODevice &from,
-                    const QString &id, TransferProgress &progress);
+    bool storeAside(const Place &place, QIODevice &from, const QString &id,
+                    TransferProgress &progress);
 
     struct Trust;
 
