@@ -7,7 +7,7 @@ class FtpServers
 {
 public:
     // List writes as "ls" does and takes TLS too; Names writes names alone; Implicit speaks TLS
-    // from the first byte; Mlsd writes for machines.
+    // from the first byte; Mlsd writes for machines, and overwrites no file.
     enum Server { List, Names, Implicit, Mlsd };
 
     // Started at the first call.
