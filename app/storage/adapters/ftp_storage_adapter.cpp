@@ -163,7 +163,8 @@ void FtpStorageAdapter::fail(const QString &text, const Ending &ending) const
     throw error;
 }
 
-// Commands that need no data connection. The first refusal ends them.
+// Commands that need no data connection. The first refusal ends them, and the connection, unless a
+// star stands before the command.
 FtpStorageAdapter::Ending FtpStorageAdapter::command(const QByteArrayList &commands)
 {
     if (!m_connection)
@@ -385,7 +386,7 @@ FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, con
 // What lies under the path itself. None also where the server does not say it as "ls -l" does.
 std::optional<FtpItem> FtpStorageAdapter::look(const QString &path)
 {
-    QByteArray lines = command({"STAT " + bytesOfName(path)}).replies;
+    QByteArray lines = command({"*STAT " + bytesOfName(path)}).replies;
     lines.replace("\n ", "\n"); // some servers put a blank before each line of a longer answer
     for (const FtpItem &item : readList(lines, QDate::currentDate()).value_or(QList<FtpItem>())) {
         // Some take "a[1]" for a pattern, and answer for "a1".
@@ -431,7 +432,7 @@ bool FtpStorageAdapter::storeAside(const Place &place, QIODevice &from, const QS
             progress.throwIfStopped();
             // Else a script could not run any more, and everybody could read what was private.
             if (place.before && place.before->permissions)
-                command({"SITE CHMOD " + QByteArray::number(*place.before->permissions, 8) + ' '
+                command({"*SITE CHMOD " + QByteArray::number(*place.before->permissions, 8) + ' '
                          + bytesOfName(part)});
             ending = putInPlace(part, place.path, joinRemotePath(folder, asideNameOf(id)));
         }
@@ -456,7 +457,8 @@ void FtpStorageAdapter::upload(const QString &path, QIODevice &from, const QStri
         throw StorageError(u"FTP: Not connected"_s);
     refuseLineBreaks(path);
     // Most files are new, and STAT would look for them in the whole folder.
-    const bool isNew = !command({"MDTM " + bytesOfName(path)}).isOk();
+    const QByteArray time = '\n' + command({"*MDTM " + bytesOfName(path)}).replies;
+    const bool isNew = !time.contains("\n213 ");
     const Place place = isNew ? Place{path, {}} : placeOf(path);
     if (!m_dropBoxes.contains(place.folder())) {
         if (storeAside(place, from, id, progress))
