@@ -171,15 +171,16 @@ void S3StorageAdapter::deletePath(const RemoteEntry &entry)
 }
 
 // The signature covers the content, so the file is read once before it goes out.
-static QByteArray hashOf(QIODevice &file, const TransferProgress &progress)
+static QByteArray hashOf(QIODevice &file, qint64 size, const TransferProgress &progress)
 {
     const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> hash(EVP_MD_CTX_new(),
                                                                        EVP_MD_CTX_free);
     EVP_DigestInit_ex(hash.get(), EVP_sha256(), nullptr);
     QByteArray piece(1024 * 1024, Qt::Uninitialized);
-    while (const qint64 size = readLocalFile(file, piece.data(), piece.size())) {
+    while (const qint64 got = readLocalFile(file, piece.data(), std::min(piece.size(), size))) {
         progress.throwIfStopped();
-        EVP_DigestUpdate(hash.get(), piece.constData(), size_t(size));
+        EVP_DigestUpdate(hash.get(), piece.constData(), size_t(got));
+        size -= got;
     }
     QByteArray result(EVP_MD_size(EVP_sha256()), '\0');
     EVP_DigestFinal_ex(hash.get(), reinterpret_cast<uchar *>(result.data()), nullptr);
@@ -190,12 +191,13 @@ void S3StorageAdapter::upload(const QString &path, QIODevice &from, const QStrin
                               TransferProgress &progress)
 {
     progress.bytes = 0;
-    const QByteArray hash = hashOf(from, progress);
+    const qint64 whole = from.size(); // a log may have grown when it is read again
+    const QByteArray hash = hashOf(from, whole, progress);
     rewindLocalFile(from);
     CurlRequest request(*m_connection);
     sign(request, "PUT", path, hash);
     // Asking first spares a refused file the journey, and a small one nothing.
-    if (from.size() < 1024 * 1024)
+    if (whole < 1024 * 1024)
         request.addHeader("Expect:");
     const auto read = [&](char *to, qint64 most) {
         progress.throwIfStopped();
@@ -207,7 +209,7 @@ void S3StorageAdapter::upload(const QString &path, QIODevice &from, const QStrin
         rewindLocalFile(from);
         progress.bytes = 0;
     };
-    request.upload(from.size(), read, rewind);
+    request.upload(whole, read, rewind);
     const long status = run(request, u"PutObject"_s);
     if (status != 200)
         fail("PutObject", status, request.body());

@@ -316,6 +316,7 @@ private Q_SLOTS:
         QCOMPARE(store.download(folder + "/a"), "content");
     }
 
+    void uploadsAFileThatGrows_data() { addRows({"FTP by MLSD", "S3 by path"}); }
     // As a log does.
     void uploadsAFileThatGrows()
     {
@@ -323,18 +324,19 @@ private Q_SLOTS:
         {
             qint64 size() const override { return 5; }
         };
-        const StorageHost host = testStore("FTP by MLSD");
+        const StorageHost host = testStore(QTest::currentDataTag());
         StoreConnection store(host);
         const QString folder = testFolder(host);
         store.createFolder(folder);
-        store.run([folder](StorageAdapter &adapter) {
+        const QString path = joinRemotePath(folder, "log");
+        store.run([path](StorageAdapter &adapter) {
             GrowingFile file;
             file.setData("first and more");
             file.open(QIODevice::ReadOnly);
             TransferProgress progress;
-            adapter.upload(folder + "/log", file, "12345678-a", progress);
+            adapter.upload(path, file, "12345678-a", progress);
         });
-        QCOMPARE(store.download(folder + "/log"), "first");
+        QCOMPARE(store.download(path), "first");
     }
 
     void downloadsAFileThatGrows()
