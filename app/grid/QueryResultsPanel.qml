@@ -29,12 +29,31 @@ FocusScope {
         return result.count + (result.moreRows ? " rows, more exist" : " rows");
     }
 
+    // The buttons for selected and edited rows go with their work, and the keyboard with them.
+    readonly property bool isFocusLost: {
+        const now = activeFocus ? Window.activeFocusItem : null;
+        return now !== null && (now === view || !now.visible);
+    }
+    onIsFocusLostChanged: soon.start()
+
+    Timer {
+        id: soon
+
+        interval: 0
+        onTriggered: {
+            if (root.isFocusLost)
+                view.item.grid?.focusRows();
+        }
+    }
+
     Rectangle {
         anchors.fill: parent
         color: AppPalette.background
     }
 
     Loader {
+        id: view
+
         anchors.fill: parent
         focus: true
         sourceComponent: root.result.failed ? errorCard
@@ -52,6 +71,8 @@ FocusScope {
         id: rowsView
 
         Item {
+            readonly property alias grid: grid
+
             AppText {
                 id: title
 
@@ -176,6 +197,8 @@ FocusScope {
                 color: AppPalette.border
             }
             ResultGrid {
+                id: grid
+
                 anchors { top: line.bottom; bottom: parent.bottom; left: parent.left; right: parent.right }
                 focus: true
                 model: root.model

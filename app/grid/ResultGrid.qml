@@ -21,6 +21,7 @@ FocusScope {
     readonly property real extra: wanted.length > 0
         ? Math.max(0, Math.floor((table.width - wantedTotal) / wanted.length)) : 0
 
+    function focusRows() { table.forceActiveFocus(Qt.OtherFocusReason); }
     // The last one ends where the table does.
     function widthOf(column: int): real {
         const width = (wanted[column] ?? 100) + extra;

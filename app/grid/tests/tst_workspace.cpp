@@ -649,6 +649,10 @@ private Q_SLOTS:
         window.key(Qt::Key_Up);
         window.key(Qt::Key_Space);
         QCOMPARE(copied(), "a\t0x89504e47\nb\t\n");
+        // The button goes with the selection, and the keys are for the rows again.
+        QVERIFY(window.press("Deselect"));
+        QTRY_VERIFY(window.view.activeFocusItem()->isVisible());
+        QCOMPARE(copied(), "0x89504e47");
 
         QVERIFY(window.shownType("ResultSearchField"));
         window.shownType("ResultSearchField")->forceActiveFocus();
