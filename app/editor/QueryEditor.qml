@@ -79,6 +79,7 @@ FocusScope {
             reservedWidth: 40
             onActivated: index => root.editor.selectTab(index)
             onMoved: (from, to) => root.editor.moveTab(from, to)
+            onCloseWanted: index => root.editor.closeTab(index)
             Keys.onMenuPressed: menu.openAt(currentIndex, this)
 
             trailing: AppIconButton {

@@ -33,6 +33,7 @@ Rectangle {
         onActivated: index => WorkspaceSessionsNotifier.activeSessionIndex = index
         // The list counts the new place before the tab is taken out.
         onMoved: (from, to) => WorkspaceSessionsNotifier.moveSession(from, to > from ? to + 1 : to)
+        onCloseWanted: SessionClosing.closeSession(currentTab.tabId)
 
         trailing: AppIconButton {
             objectName: "newSession"

@@ -4,7 +4,7 @@ import Korvel.Ui
 
 // A row of tabs and the control that opens the next one, which always stays in sight: when the
 // tabs need more room, they scroll beside it. Tabs are dragged to another place; the arrow keys go
-// from tab to tab and move the tab with Control and Shift.
+// from tab to tab and move the tab with Control and Shift, and Delete closes it.
 Item {
     id: root
 
@@ -24,6 +24,8 @@ Item {
     signal activated(int index)
     // `to` is the index that the tab has in the end.
     signal moved(int from, int to)
+    // Never of the last tab.
+    signal closeWanted(int index)
 
     // Asked by the cross of a tab: the second click of a double one would close the neighbour that
     // has come beneath the mouse.
@@ -70,6 +72,12 @@ Item {
     }
 
     Keys.onPressed: event => {
+        if (event.key === Qt.Key_Delete && activeFocus && count > 1) {
+            event.accepted = true;
+            if (!event.isAutoRepeat)
+                closeWanted(currentIndex);
+            return;
+        }
         const steps = {[Qt.Key_Left]: -1, [Qt.Key_Right]: 1, [Qt.Key_Home]: -count, [Qt.Key_End]: count};
         const step = steps[event.key];
         if (step === undefined || count === 0)

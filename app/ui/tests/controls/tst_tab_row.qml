@@ -27,6 +27,7 @@ Item {
             currentIndex = index;
             add.forceActiveFocus(); // as the page of a tab does
         }
+        onCloseWanted: index => names = names.filter((name, place) => place !== index)
         onMoved: (from, to) => {
             const changed = names.slice();
             changed.splice(to, 0, ...changed.splice(from, 1));
@@ -116,6 +117,11 @@ Item {
             keyClick(Qt.Key_Right, Qt.ControlModifier | Qt.ShiftModifier);
             compare(moves.count, 1);
             compare(row.names, ["t0", "t2", "t1"]);
+            keyClick(Qt.Key_Delete);
+            compare(row.names, ["t0", "t1"]);
+            add.forceActiveFocus();
+            keyClick(Qt.Key_Delete);
+            compare(row.names, ["t0", "t1"]);
         }
     }
 }
