@@ -34,6 +34,7 @@ AppCard {
             anchors.margins: -Theme.spaceS
             iconName: "more_vert"
             toolTip: Tr.text("more_actions")
+            Accessible.description: root.profile.name ?? ""
             onClicked: root.menuRequested(more)
         }
         Column {

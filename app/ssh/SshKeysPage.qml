@@ -102,6 +102,7 @@ FocusScope {
                     anchors.verticalCenter: parent.verticalCenter
                     iconName: "more_vert"
                     toolTip: Tr.text("more_actions")
+                    Accessible.description: card.key.name ?? ""
                     onClicked: menu.openBelow(more)
                 }
             }

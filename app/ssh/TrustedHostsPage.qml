@@ -77,6 +77,7 @@ FocusScope {
                     anchors.verticalCenter: parent.verticalCenter
                     iconName: "more_vert"
                     toolTip: Tr.text("more_actions")
+                    Accessible.description: card.host.address ?? ""
                     onClicked: menu.openBelow(more)
                 }
             }

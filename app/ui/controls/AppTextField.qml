@@ -138,6 +138,7 @@ FieldFrame {
             focusPolicy: Qt.NoFocus
             iconName: field.revealed ? "visibility_off" : "visibility"
             toolTip: field.revealed ? Tr.text("hide_secret") : Tr.text("show_secret")
+            Accessible.description: root.spokenName
             onClicked: field.revealed = !field.revealed
 
             SecretText {

@@ -63,6 +63,7 @@ Pressable {
             anchors.verticalCenter: parent.verticalCenter
             iconName: "more_vert"
             toolTip: Tr.text("more_actions")
+            Accessible.description: root.name
             onClicked: menu.openBelow(more)
         }
     }
