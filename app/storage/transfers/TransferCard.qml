@@ -24,12 +24,16 @@ Item {
         : status === 4 ? AppPalette.dangerInk : AppPalette.secondaryText
 
     implicitHeight: isActive ? 84 : 72
+    Accessible.role: Accessible.ListItem
+    Accessible.name: sourceName
+    Accessible.description: statusText
 
     Rectangle {
         anchors.fill: parent
         radius: Theme.radiusCard
         color: AppPalette.surface
-        border.color: AppPalette.border
+        border.width: root.activeFocus ? 2 : 1
+        border.color: root.activeFocus ? AppPalette.accent : AppPalette.border
     }
     AppIcon {
         id: icon
@@ -51,6 +55,7 @@ Item {
             width: parent.width
             text: root.sourceName
             weight: Font.Bold
+            Accessible.ignored: true
         }
         TransferTarget {
             maximumWidth: parent.width
@@ -112,6 +117,7 @@ Item {
         iconName: root.isPending ? "close" : root.isCompleted ? "check_circle" : "refresh"
         color: root.isCompleted ? AppPalette.green : AppPalette.secondaryText
         toolTip: root.isPending ? "Cancel Download" : root.isCompleted ? "Completed" : "Retry Download"
+        Accessible.description: root.sourceName
         onClicked: {
             if (root.isPending)
                 TransferQueue.cancel(root.itemId);
