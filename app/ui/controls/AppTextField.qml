@@ -97,7 +97,14 @@ FieldFrame {
             replacing = false;
             root.edited();
         }
-        Keys.onPressed: event => isHeld = event.isAutoRepeat
+        Keys.onPressed: event => {
+            isHeld = event.isAutoRepeat;
+            if (!root.secret || event.key !== Qt.Key_R || event.modifiers !== Qt.ControlModifier)
+                return;
+            event.accepted = true;
+            if (!isHeld)
+                revealed = !revealed;
+        }
         onAccepted: {
             if (!isHeld || root.repeats)
                 root.accepted();
@@ -135,9 +142,9 @@ FieldFrame {
         AppIconButton {
             implicitWidth: 28
             implicitHeight: 28
-            focusPolicy: Qt.NoFocus
+            focusPolicy: Qt.NoFocus // Tab leads from field to field
             iconName: field.revealed ? "visibility_off" : "visibility"
-            toolTip: field.revealed ? Tr.text("hide_secret") : Tr.text("show_secret")
+            toolTip: Tr.text(field.revealed ? "hide_secret" : "show_secret") + " (Ctrl+R)"
             Accessible.description: root.spokenName
             onClicked: field.revealed = !field.revealed
 

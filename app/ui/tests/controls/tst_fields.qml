@@ -115,6 +115,15 @@ Item {
             verify(searchField.input.activeFocus);
         }
 
+        function test_aKeyShowsAPassword() {
+            secretField.forceActiveFocus();
+            for (const echo of [TextInput.Normal, TextInput.Password]) {
+                keyClick(Qt.Key_R, Qt.ControlModifier);
+                compare(secretField.input.echoMode, echo);
+            }
+            compare(secretField.text, "s3cret ");
+        }
+
         function test_tabGoesFromFieldToField() {
             field.forceActiveFocus();
             for (const next of [secretField, area, box, last]) {
