@@ -14,7 +14,8 @@ AppCard {
     interactive: true
     selected: isActive
     Accessible.name: profile.name ?? ""
-    Accessible.description: [profile.type, profile.hostLine, profile.databaseLine].filter(Boolean).join(", ")
+    Accessible.description: [profile.type, profile.hostLine, profile.databaseLine]
+        .filter(Boolean).join(", ")
 
     Item {
         anchors.fill: parent

@@ -193,7 +193,10 @@ FocusScope {
                                 sorted: root.model.sortColumn === place.index
                                 ascending: root.model.sortAscending
                                 onClicked: root.model.sortByColumn(place.index)
-                                onVisualFocusChanged: if (visualFocus) table.showPart(place.x, place.width)
+                                onVisualFocusChanged: {
+                                    if (visualFocus)
+                                        table.showPart(place.x, place.width);
+                                }
                             }
                         }
                     }

@@ -624,6 +624,19 @@ private Q_SLOTS:
         QTRY_VERIFY(window.view.activeFocusItem()->inherits("QQuickTextEdit"));
     }
 
+    void closesASessionByKeyboard()
+    {
+        for (const char *name : {"first", "second"})
+            m_workspace.open(m_workspace.sqliteProfile(name));
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        window.shownType("OverflowTabRow")->forceActiveFocus(Qt::TabFocusReason);
+        window.key(Qt::Key_Delete);
+        QTRY_COMPARE(m_workspace.sessions.sessions.count(), 1);
+        QVERIFY(window.shown("first"));
+    }
+
     void copiesFromTheGrid()
     {
         DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("copies"));
