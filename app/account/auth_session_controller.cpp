@@ -404,6 +404,15 @@ QCoro::Task<void> AuthSessionController::notifyIfSignedOutRemotely()
     co_await whileAlive(this, checkDeviceSessionValid());
 }
 
+// What is saved of the session stays.
+void AuthSessionController::endHere(const QString &deviceRow)
+{
+    const std::shared_ptr<HeldSession> ended = holdAnother();
+    ended->session = m_session; // letting it go ends it
+    ended->deviceRow = deviceRow;
+    setSession({});
+}
+
 QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDeviceSessionValid()
 {
     if (!m_session)
@@ -414,10 +423,7 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
     const QString owner = dataOwner(m_store.preferences);
     if (!owner.isEmpty() && owner != user) {
         // Somebody else has signed in in another copy, and two accounts would share what is saved.
-        const std::shared_ptr<HeldSession> ended = holdAnother();
-        ended->session = m_session; // letting it go ends it
-        ended->deviceRow = m_devices.rowOf(user);
-        setSession({});
+        endHere(m_devices.rowOf(user));
         co_return DeviceState::Ended;
     }
     bool isLoggedIn = false;
@@ -435,9 +441,7 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
         setSession({});
         co_return DeviceState::Ended;
     }
-    const std::shared_ptr<HeldSession> ended = holdAnother();
-    ended->session = m_session; // letting it go ends it
-    setSession({});
+    endHere({});
     m_store.cloud.sync->setPassword({});
     co_await whileAlive(this, m_store.vault.lock());
     // Only now: another copy that misses it has to find the vault closed.

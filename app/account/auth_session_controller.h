@@ -135,6 +135,7 @@ private:
     void setSession(const std::optional<AuthSession> &session);
     void forgetSession();
     void endByService();
+    void endHere(const QString &deviceRow);
 
     StoreHolders &m_store;
     UiHolders &m_ui;
