@@ -8,9 +8,20 @@
 #include "testing/standins.h"
 
 #include <QDir>
+#include <QGuiApplication>
 #include <QProcess>
 
 #include <functional>
+
+// For walks that prepare the folders which the program finds.
+#define WALK_MAIN(Walk) \
+    int main(int argc, char *argv[]) \
+    { \
+        QCoreApplication::setApplicationName("korvel"); \
+        QGuiApplication application(argc, argv); \
+        Walk walk; \
+        return QTest::qExec(&walk, argc, argv); \
+    }
 
 // A server or file with a profile for it, and a second client that sees what is really stored.
 struct Place

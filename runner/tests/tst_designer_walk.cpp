@@ -1,7 +1,5 @@
 #include "database_steps.h"
 
-#include <QGuiApplication>
-
 static const QString editor("SQL EDITOR");
 static const QString search("Search tables or columns...");
 
@@ -256,11 +254,5 @@ void TestDesignerWalk::giveUpBehindTransaction(ProgramProcess &program, const Pl
     QCOMPARE(place.witness("SELECT count(*) FROM client WHERE birth IS NULL"), "2");
 }
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel"); // the program's own folders
-    QGuiApplication application(argc, argv);
-    TestDesignerWalk test;
-    return QTest::qExec(&test, argc, argv);
-}
+WALK_MAIN(TestDesignerWalk)
 #include "tst_designer_walk.moc"

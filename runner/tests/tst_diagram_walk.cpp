@@ -1,7 +1,6 @@
 #include "database_steps.h"
 #include "testing/relay.h"
 
-#include <QGuiApplication>
 #include <QImageReader>
 
 static const QString editor("SQL EDITOR");
@@ -192,11 +191,5 @@ void TestDiagramWalk::goBack(ProgramProcess &program, const Place &place)
     QCOMPARE(place.witness("SELECT count(*) FROM customer"), "1");
 }
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel"); // the program's own folders
-    QGuiApplication application(argc, argv);
-    TestDiagramWalk test;
-    return QTest::qExec(&test, argc, argv);
-}
+WALK_MAIN(TestDiagramWalk)
 #include "tst_diagram_walk.moc"

@@ -3,8 +3,6 @@
 #include "testing/oracle_server.h"
 #include "testing/ssh_servers.h"
 
-#include <QGuiApplication>
-
 static const QString editor("SQL EDITOR");
 
 // An Oracle server in the real program: a stand-in that speaks its protocol, whose tables a second
@@ -380,11 +378,5 @@ void TestOracleWalk::carriesRowsOver()
     QVERIFY2(program.closeWindow(), qPrintable(program.log()));
 }
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel"); // the program's own folders
-    QGuiApplication application(argc, argv);
-    TestOracleWalk test;
-    return QTest::qExec(&test, argc, argv);
-}
+WALK_MAIN(TestOracleWalk)
 #include "tst_oracle_walk.moc"

@@ -1,8 +1,6 @@
 #include "database_steps.h"
 #include "testing/oracle_server.h"
 
-#include <QGuiApplication>
-
 static const QString editor("SQL EDITOR");
 static const QString allNames("SELECT name FROM customer ORDER BY id");
 
@@ -329,11 +327,5 @@ void TestRowsWalk::exportRows(ProgramProcess &program)
     }
 }
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel"); // the program's own folders
-    QGuiApplication application(argc, argv);
-    TestRowsWalk test;
-    return QTest::qExec(&test, argc, argv);
-}
+WALK_MAIN(TestRowsWalk)
 #include "tst_rows_walk.moc"

@@ -1,7 +1,5 @@
 #include "database_steps.h"
 
-#include <QGuiApplication>
-
 #include <future>
 
 static const QString editor("SQL EDITOR");
@@ -232,11 +230,5 @@ void TestSchemaChangesWalk::dropDatabaseUnderfoot(ProgramProcess &program, const
     QVERIFY(program.shows("still here"));
 }
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel"); // the program's own folders
-    QGuiApplication application(argc, argv);
-    TestSchemaChangesWalk test;
-    return QTest::qExec(&test, argc, argv);
-}
+WALK_MAIN(TestSchemaChangesWalk)
 #include "tst_schema_changes_walk.moc"

@@ -1,8 +1,6 @@
 #include "database_steps.h"
 #include "testing/oracle_server.h"
 
-#include <QGuiApplication>
-
 static const QString search("Search tables or columns...");
 
 // Through the schema of a server in the real program, by keyboard; a second client is the witness.
@@ -190,11 +188,5 @@ void TestSchemaWalk::retryViews(ProgramProcess &program, const Place &place)
     QVERIFY(program.shows("No views"));
 }
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel"); // the program's own folders
-    QGuiApplication application(argc, argv);
-    TestSchemaWalk test;
-    return QTest::qExec(&test, argc, argv);
-}
+WALK_MAIN(TestSchemaWalk)
 #include "tst_schema_walk.moc"

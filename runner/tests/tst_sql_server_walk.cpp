@@ -2,8 +2,6 @@
 #include "database_steps.h"
 #include "testing/tds_server.h"
 
-#include <QGuiApplication>
-
 static const QString editor("SQL EDITOR");
 
 // A SQL Server in the real program, from the form to the rows: a stand-in that speaks its protocol.
@@ -142,11 +140,5 @@ void TestSqlServerWalk::carriesADatabaseOver()
     QVERIFY2(program.closeWindow(), qPrintable(program.log()));
 }
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel"); // the program's own folders
-    QGuiApplication application(argc, argv);
-    TestSqlServerWalk test;
-    return QTest::qExec(&test, argc, argv);
-}
+WALK_MAIN(TestSqlServerWalk)
 #include "tst_sql_server_walk.moc"

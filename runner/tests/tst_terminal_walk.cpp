@@ -3,7 +3,6 @@
 #include "program_process.h"
 #include "testing/ssh_servers.h"
 
-#include <QGuiApplication>
 #include <QTest>
 
 // An hour with a server, in the real program with mouse and keyboard. What a terminal shows is read
@@ -301,11 +300,5 @@ void TestTerminalWalk::deleteTheClient(ProgramProcess &program)
     QVERIFY(program.shows("CONNECTED"));
 }
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel"); // the program's own folders
-    QGuiApplication application(argc, argv);
-    TestTerminalWalk test;
-    return QTest::qExec(&test, argc, argv);
-}
+WALK_MAIN(TestTerminalWalk)
 #include "tst_terminal_walk.moc"

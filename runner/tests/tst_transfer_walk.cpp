@@ -1,7 +1,5 @@
 #include "database_steps.h"
 
-#include <QGuiApplication>
-
 static const QString search("Search tables or columns...");
 
 // Scripts, rows and whole databases, in and out of the real program; a second client is the
@@ -232,11 +230,5 @@ void TestTransferWalk::exportAndRestore(ProgramProcess &program, const Place &pl
     }
 }
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel"); // the program's own folders
-    QGuiApplication application(argc, argv);
-    TestTransferWalk test;
-    return QTest::qExec(&test, argc, argv);
-}
+WALK_MAIN(TestTransferWalk)
 #include "tst_transfer_walk.moc"

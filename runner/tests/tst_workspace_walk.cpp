@@ -1,6 +1,5 @@
 #include "database_steps.h"
 
-#include <QGuiApplication>
 #include <QStandardPaths>
 
 // What the statements of this walk look like on one server.
@@ -327,11 +326,5 @@ void TestWorkspaceWalk::keepsSessionsSideBySide()
     QTRY_COMPARE(busy.witness(busy.running), "0");
 }
 
-int main(int argc, char *argv[])
-{
-    QCoreApplication::setApplicationName("korvel"); // the program's own folders
-    QGuiApplication application(argc, argv);
-    TestWorkspaceWalk test;
-    return QTest::qExec(&test, argc, argv);
-}
+WALK_MAIN(TestWorkspaceWalk)
 #include "tst_workspace_walk.moc"
