@@ -124,7 +124,7 @@ QCoro::Task<void> VaultActions::openSetup()
 {
     const bool wasSignedIn = isSignedIn();
     for (;;) {
-        const std::optional<QVariantMap> step = co_await whileAlive(this, missingStep());
+        const std::optional<SetupStep> step = co_await whileAlive(this, missingStep());
         if (wasSignedIn && !isSignedIn())
             co_return; // the service has ended the session meanwhile
         if (!step) {
@@ -133,41 +133,31 @@ QCoro::Task<void> VaultActions::openSetup()
                 co_return;
             continue;
         }
-        if (step->isEmpty())
+        if (step->page.isEmpty())
             co_return;
-        const QString page = step->value(u"page"_s).toString();
-        QVariantMap properties = *step;
-        properties.remove(u"page"_s);
-        const QVariant isDone
-            = co_await whileAlive(this, m_ui.pages.push(moduleFile(u"Store", page), properties));
+        const QVariant isDone = co_await whileAlive(
+            this, m_ui.pages.push(moduleFile(u"Store", step->page), step->properties));
         if (!isDone.toBool())
             co_return;
         m_cloud.sync->switchOn();
     }
 }
 
-// The page that comes next; an empty map when nothing is missing, and nothing when the account
-// cannot be asked.
-QCoro::Task<std::optional<QVariantMap>> VaultActions::missingStep()
+// None when the account cannot be asked.
+QCoro::Task<std::optional<VaultActions::SetupStep>> VaultActions::missingStep()
 {
-    const auto step = [](const QString &page, const QString &mode = {}) {
-        QVariantMap map{{u"page"_s, page}};
-        if (!mode.isEmpty())
-            map.insert(mode, true);
-        return map;
-    };
     if (!m_service.isVaultEstablished()) {
         const std::optional<VaultSetupMode> mode
             = co_await whileAlive(this, m_vault.chooseVaultSetupMode());
         if (!mode)
             co_return std::nullopt;
-        const QString name = *mode == VaultSetupMode::LinkCloud ? u"links"_s
-            : *mode == VaultSetupMode::Migrate                  ? u"migrates"_s
-                                                                : QString();
-        co_return step(u"VaultSetupScreen"_s, name);
+        const SetupStep wizard{u"VaultSetupScreen"_s,
+                               {{u"links"_s, *mode == VaultSetupMode::LinkCloud},
+                                {u"migrates"_s, *mode == VaultSetupMode::Migrate}}};
+        co_return wizard;
     }
     if (!isSignedIn())
-        co_return QVariantMap();
+        co_return SetupStep();
     if (m_cloud.sync->password().isEmpty()) {
         const QString remembered
             = co_await whileAlive(this, m_service.loadRememberedMasterPassword());
@@ -176,15 +166,14 @@ QCoro::Task<std::optional<QVariantMap>> VaultActions::missingStep()
     }
     const QString password = m_cloud.sync->password();
     if (password.isEmpty())
-        co_return step(u"VaultUnlockScreen"_s);
+        co_return SetupStep{u"VaultUnlockScreen"_s};
     const OpenedCopy copy = co_await whileAlive(this, m_cloud.vault->opens(password));
     if (copy.answer == CloudData::Unreachable)
         co_return std::nullopt;
     if (copy.answer == CloudData::Yes)
-        co_return QVariantMap();
-    QVariantMap follow = step(u"VaultSetupScreen"_s, u"links"_s);
-    follow.insert(u"follows"_s, true);
-    co_return follow;
+        co_return SetupStep();
+    const SetupStep link{u"VaultSetupScreen"_s, {{u"links"_s, true}, {u"follows"_s, true}}};
+    co_return link;
 }
 
 // Throws StoreError when the account does not answer.

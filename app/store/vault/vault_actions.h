@@ -70,6 +70,12 @@ Q_SIGNALS:
 
 private:
     using Work = std::function<QCoro::Task<void>()>;
+    // A page on the way to a device that syncs.
+    struct SetupStep
+    {
+        QString page; // empty: nothing is missing
+        QVariantMap properties = {};
+    };
 
     // Runs the work with the form busy. What it throws becomes a message; a text may say first what
     // failed.
@@ -77,7 +83,7 @@ private:
     QCoro::Task<void> run(QPointer<VaultForm> form, Work work, QString failure);
     QCoro::Task<void> setUp();
     QCoro::Task<void> openSetup();
-    QCoro::Task<std::optional<QVariantMap>> missingStep();
+    QCoro::Task<std::optional<SetupStep>> missingStep();
     QCoro::Task<bool> retries();
     QCoro::Task<OpenedCopy> askAccount(QString masterPassword);
     QCoro::Task<bool> join(QString masterPassword, QString recoveryCode);
