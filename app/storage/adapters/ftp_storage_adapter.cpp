@@ -314,6 +314,19 @@ void FtpStorageAdapter::createFolder(const QString &path)
         fail("FTP: Failed to create directory "_L1 + path, ending);
 }
 
+void FtpStorageAdapter::createFolderIfMissing(const QString &path)
+{
+    try {
+        refuseLineBreaks(path);
+    } catch (const StorageError &) {
+        return;
+    }
+    // Without the star each folder that is there would cost a new log-in.
+    const Ending ending = command({"*MKD " + bytesOfName(path)});
+    if (isLost(ending))
+        fail("FTP: Failed to create directory "_L1 + path, ending);
+}
+
 void FtpStorageAdapter::deletePath(const RemoteEntry &entry)
 {
     refuseLineBreaks(entry.path);

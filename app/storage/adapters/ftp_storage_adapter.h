@@ -14,6 +14,7 @@ public:
     void connect(const StorageLink &link) override;
     QList<RemoteEntry> listFolder(const QString &path) override;
     void createFolder(const QString &path) override;
+    void createFolderIfMissing(const QString &path) override;
     void deletePath(const RemoteEntry &entry) override;
     void upload(const QString &path, QIODevice &from, const QString &id,
                 TransferProgress &progress) override;

@@ -3,6 +3,16 @@
 #include "platform/plugin.h"
 #include "storage/adapters/sftp_storage_adapter.h"
 
+void StorageAdapter::createFolderIfMissing(const QString &path)
+{
+    try {
+        createFolder(path);
+    } catch (const StorageError &error) {
+        if (error.kind != StorageError::Failed)
+            throw;
+    }
+}
+
 static std::unique_ptr<StorageAdapter> curlAdapter(const char *function, const StorageHost &host)
 {
     StorageAdapter *(*make)(const StorageHost &) = nullptr;

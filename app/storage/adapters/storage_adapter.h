@@ -101,6 +101,9 @@ public:
 
     virtual QList<RemoteEntry> listFolder(const QString &path) = 0;
     virtual void createFolder(const QString &path) = 0;
+    // For what is to be uploaded there: when there is neither such a folder nor a way to make it,
+    // each file will say so. Throws only when the connection is lost.
+    virtual void createFolderIfMissing(const QString &path);
     // A folder only when it is empty; of a link never what is behind it.
     virtual void deletePath(const RemoteEntry &entry) = 0;
 

@@ -200,13 +200,7 @@ QCoro::Task<void> FileBrowserActions::prepareFolderUpload(QString folder)
             [folders = walk.folders, stop = preparing.stop()](StorageAdapter &store) {
                 for (const QString &path : folders) {
                     throwIfCancelled(stop);
-                    try {
-                        store.createFolder(path);
-                    } catch (const StorageError &error) {
-                        // Mostly it is there already; else each file will say what is wrong.
-                        if (error.kind != StorageError::Failed)
-                            throw;
-                    }
+                    store.createFolderIfMissing(path);
                 }
             },
             preparing.stop());

@@ -106,6 +106,10 @@ public:
     {
         run([path](StorageAdapter &store) { store.createFolder(path); });
     }
+    void createFolderIfMissing(const QString &path)
+    {
+        run([path](StorageAdapter &store) { store.createFolderIfMissing(path); });
+    }
     void remove(const RemoteEntry &entry)
     {
         run([entry](StorageAdapter &store) { store.deletePath(entry); });

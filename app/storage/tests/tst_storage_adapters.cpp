@@ -53,7 +53,8 @@ private Q_SLOTS:
         store.createFolder(folder);
         QCOMPARE(store.list(folder).size(), 0);
         const QString inner = joinRemotePath(folder, "z");
-        store.createFolder(inner);
+        store.createFolderIfMissing(inner);
+        store.createFolderIfMissing(inner);
         const QByteArray large = randomBytes(3000001);
         const QString file = joinRemotePath(folder, "b.txt");
         store.upload(file, large);
@@ -133,6 +134,7 @@ private Q_SLOTS:
             const auto addIt = [&] { store.upload(path, name.toUtf8()); };
             if (refused.contains(name)) {
                 QCOMPARE(failureOf(addIt), "Names with line breaks cannot be sent to this server");
+                store.createFolderIfMissing(path);
                 continue;
             }
             addIt();
