@@ -213,6 +213,7 @@ void S3StorageAdapter::upload(const QString &path, QIODevice &from, const QStrin
     const long status = run(request, u"PutObject"_s);
     if (status != 200)
         fail("PutObject", status, request.body());
+    progress.bytes = whole; // the store has compared the content with its hash
 }
 
 void S3StorageAdapter::download(const QString &path, QIODevice &to, TransferProgress &progress)
