@@ -27,6 +27,12 @@ FocusScope {
     }
 
     implicitHeight: removed ? 48 : fields.height + 2 * Theme.spaceL
+    // One button takes the place of the other.
+    onRemovedChanged: {
+        const [gone, come] = removed ? [remove, back] : [back, remove];
+        if (gone.activeFocus)
+            come.forceActiveFocus(Qt.TabFocusReason);
+    }
     Accessible.role: Accessible.Grouping
     Accessible.name: values.name
     Keys.onPressed: event => {
