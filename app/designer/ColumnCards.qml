@@ -65,10 +65,14 @@ Column {
                     onImplicitHeightChanged: place.cardHeight = implicitHeight
                     Component.onCompleted: {
                         place.cardHeight = implicitHeight;
-                        if (root.wantedFocus === place.index) {
-                            root.wantedFocus = -1;
-                            Qt.callLater(focusName);
-                        }
+                        if (root.wantedFocus === place.index)
+                            Qt.callLater(takeFocus);
+                    }
+
+                    // The wish keeps the card there until it has the focus.
+                    function takeFocus() {
+                        focusName();
+                        root.wantedFocus = -1;
                     }
                 }
             }

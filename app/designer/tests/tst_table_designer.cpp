@@ -700,6 +700,14 @@ void TestTableDesigner::changes_columns_by_mouse_and_by_keys()
 
     m_tree.window.doubleClick("Remove column");
     QCOMPARE(names(), "id a");
+
+    // Cards out of sight are made only for the name that is typed next.
+    for (int row = table->rowCount(); row < 12; ++row) {
+        QVERIFY(m_tree.window.press("Add Column"));
+        QTRY_VERIFY(view.activeFocusItem()->inherits("QQuickTextField"));
+        m_tree.window.type("n");
+        QCOMPARE(table->writtenName(row), "n");
+    }
 }
 
 QTEST_MAIN(TestTableDesigner)
