@@ -72,6 +72,20 @@ T.ScrollView {
         Window.window.update();
     }
 
+    // The arrows only where nothing inside has the focus, which may mean something else by them.
+    function scrollBy(event: var) {
+        const distances = new Map([[Qt.Key_PageUp, -0.9 * height], [Qt.Key_PageDown, 0.9 * height]]);
+        if (Window.activeFocusItem === root)
+            distances.set(Qt.Key_Up, -60).set(Qt.Key_Down, 60);
+        if (!distances.has(event.key))
+            return;
+        const view = contentItem;
+        const wanted = view.contentY + distances.get(event.key);
+        const place = Math.max(0, Math.min(view.contentHeight - view.height, wanted));
+        event.accepted = place !== view.contentY; // else a view around this one may scroll
+        view.contentY = place;
+    }
+
     property Item revealed
     property int framesLeft: 0
 
@@ -90,6 +104,7 @@ T.ScrollView {
     contentWidth: availableWidth
     clip: true
     focus: true // the template is a focus scope: a child that wants the focus gets it through here
+    Keys.onPressed: event => scrollBy(event)
 
     // A call for later would come even when the view is gone by then.
     property Item focused

@@ -116,6 +116,7 @@ T.Popup {
 
         // Return in a field of the dialog presses the main action, never one that destroys.
         Keys.onPressed: event => {
+            body.scrollBy(event); // a button has the focus while a long text is read
             if (event.key === Qt.Key_Escape && root.busy) {
                 event.accepted = true;
                 root.cancelWanted();

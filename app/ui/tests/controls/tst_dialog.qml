@@ -103,6 +103,20 @@ Item {
             tryVerify(() => !dialog.visible);
         }
 
+        function test_aLongTextIsReadByKeys() {
+            const usual = dialog.text;
+            dialog.text = "A line of it.\n".repeat(60);
+            dialog.actions = [cancel];
+            dialog.open();
+            tryVerify(() => dialog.buttonOf("dismiss").activeFocus && dialog.height > 500);
+            const top = dialog.input.mapToItem(page, 0, 0).y;
+            keyClick(Qt.Key_PageDown);
+            verify(dialog.input.mapToItem(page, 0, 0).y < top);
+            keyClick(Qt.Key_PageUp);
+            compare(dialog.input.mapToItem(page, 0, 0).y, top);
+            dialog.text = usual;
+        }
+
         function test_aFieldCanHaveTheFocusFirst() {
             form.open();
             tryVerify(() => wanted.activeFocus);

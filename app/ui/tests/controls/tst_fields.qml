@@ -134,6 +134,18 @@ Item {
             verify(box.activeFocus);
         }
 
+        function test_keysScrollAForm() {
+            const view = createTemporaryObject(form, page);
+            view.forceActiveFocus();
+            keyClick(Qt.Key_Down);
+            compare(view.contentItem.contentY, 60);
+            keyClick(Qt.Key_PageDown);
+            compare(view.contentItem.contentY, 150);
+            keyClick(Qt.Key_PageUp);
+            keyClick(Qt.Key_PageUp);
+            compare(view.contentItem.contentY, 0);
+        }
+
         function test_theWheelPassesAShortText() {
             const view = createTemporaryObject(form, page);
             mouseWheel(view, 50, 50, 0, -120);
