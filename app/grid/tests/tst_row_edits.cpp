@@ -504,6 +504,7 @@ private Q_SLOTS:
         window.key(Qt::Key_Return);
         QTRY_VERIFY(!window.shown("2 rows edited"));
         QCOMPARE(names(editor), "a first second d e");
+        QTRY_VERIFY(window.shownType("ResultGrid")->hasActiveFocus());
 
         // The rows of another tab begin at their top.
         editor.newTab();
