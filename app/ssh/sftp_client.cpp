@@ -484,10 +484,10 @@ void SftpClient::rename(const QByteArray &from, const QByteArray &to)
 void SftpClient::write(const QByteArray &path, const std::optional<SftpAttributes> &before,
                        const Read &read, const Written &written)
 {
-    const std::optional<quint32> mode = before ? before->mode : std::nullopt;
+    const SftpAttributes kept = before.value_or(SftpAttributes());
     static constexpr quint32 writeCreateTruncate = 0x02 | 0x08 | 0x10;
     Request open(Open);
-    open.add(path).add(writeCreateTruncate).addMode(mode);
+    open.add(path).add(writeCreateTruncate).addMode(kept.mode);
     const QByteArray handle = this->open(open);
 
     struct Piece
@@ -502,15 +502,15 @@ void SftpClient::write(const QByteArray &path, const std::optional<SftpAttribute
             addTo(request.add(handle));
             inFlight.push_back({send(request), 0});
         };
-        if (before && before->owner) {
+        if (kept.owner) {
             // Only root may give a file away, but its user may choose among his groups.
             static constexpr quint32 sameUser = 0xffffffff;
-            set([&](Request &request) { request.addOwner({sameUser, before->owner->group}); });
-            set([&](Request &request) { request.addOwner(*before->owner); });
+            set([&](Request &request) { request.addOwner({sameUser, kept.owner->group}); });
+            set([&](Request &request) { request.addOwner(*kept.owner); });
         }
         // Last: a new owner takes bits from the mode, as the server's mask has done.
-        if (mode)
-            set([&](Request &request) { request.addMode(mode); });
+        if (kept.mode)
+            set([&](Request &request) { request.addMode(kept.mode); });
         const size_t mostPieces
             = size_t(std::clamp<qint64>(mostBytesInFlight / m_pieceSize, 1, mostRequests));
         quint64 offset = 0;
