@@ -1,6 +1,8 @@
 #include "ui/second_click.h"
 
+#include <QGuiApplication>
 #include <QMouseEvent>
+#include <QStyleHints>
 
 SecondClick::SecondClick(QWindow &window)
     : QObject(&window)
@@ -8,26 +10,37 @@ SecondClick::SecondClick(QWindow &window)
     window.installEventFilter(this);
 }
 
-bool SecondClick::eventFilter(QObject *window, QEvent *event)
+void SecondClick::dropFrom(QWindow &window)
 {
-    const bool drops = m_isDropping;
+    auto *click = window.findChild<SecondClick *>(QString(), Qt::FindDirectChildrenOnly);
+    if (!click)
+        click = new SecondClick(window);
+    click->m_isExpected = true;
+}
+
+// The flag alone also comes with a quick click elsewhere, when the mouse's way there was left out.
+bool SecondClick::isSecond(const QMouseEvent &press) const
+{
+    const int nearby = QGuiApplication::styleHints()->mouseDoubleClickDistance();
+    return press.flags() & Qt::MouseEventCreatedDoubleClick
+        && (!m_lastPress
+            || (press.globalPosition() - *m_lastPress).manhattanLength() <= 2 * nearby);
+}
+
+bool SecondClick::eventFilter(QObject *, QEvent *event)
+{
     switch (event->type()) {
-    case QEvent::MouseButtonPress:
-        m_isDropping
-            = static_cast<QMouseEvent *>(event)->flags() & Qt::MouseEventCreatedDoubleClick;
-        if (!m_isDropping)
-            break;
-        return true;
+    case QEvent::MouseButtonPress: {
+        const auto &press = static_cast<QMouseEvent &>(*event);
+        m_isDropping = std::exchange(m_isExpected, false) && isSecond(press);
+        m_lastPress = press.globalPosition();
+        return m_isDropping;
+    }
     case QEvent::MouseButtonDblClick:
-        return drops;
+        return m_isDropping;
     case QEvent::MouseButtonRelease:
-        if (!drops)
-            return false;
-        break;
+        return std::exchange(m_isDropping, false);
     default:
         return false;
     }
-    window->removeEventFilter(this);
-    deleteLater();
-    return drops;
 }
