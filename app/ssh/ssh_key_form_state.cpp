@@ -75,7 +75,8 @@ QVariantMap SshKeyFormState::findErrors() const
 void SshKeyFormState::forgetMendedErrors()
 {
     const QVariantMap found = findErrors();
-    const auto isMended = [&found](const auto &error) { return found.value(error.key()) != *error; };
+    const auto isMended
+        = [&found](const auto &error) { return found.value(error.key()) != *error; };
     if (m_errors.removeIf(isMended) > 0)
         Q_EMIT errorsChanged();
 }

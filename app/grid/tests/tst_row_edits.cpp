@@ -522,8 +522,9 @@ private Q_SLOTS:
     void keepsEachMarkBesideItsRow()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("many"));
-        run(editor, "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100) "
-                    "SELECT i FROM n");
+        run(editor,
+            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100) "
+            "SELECT i FROM n");
         ViewWindow window(m_workspace.ui);
         m_workspace.giveTo(window.view.engine());
         window.show("Korvel.Sessions", "WorkspaceHostScreen");
