@@ -10,6 +10,8 @@
 
 #include <QProcess>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int pairs = 5;
 static constexpr double bound = 1.5;
 static constexpr double frame = 16;
@@ -32,8 +34,8 @@ static void runDump(const QString &program, const QStringList &arguments, const 
 {
     QProcess process;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(QStringLiteral("PGPASSWORD"), password);
-    environment.insert(QStringLiteral("MYSQL_PWD"), password);
+    environment.insert(u"PGPASSWORD"_s, password);
+    environment.insert(u"MYSQL_PWD"_s, password);
     process.setProcessEnvironment(environment);
     process.setStandardOutputFile(QProcess::nullDevice());
     process.start(program, arguments);
@@ -62,40 +64,35 @@ static QList<Figure> figuresOf(const char *engine, const char *what, const Serve
         peer.append(millisecondsOf([&] { runDump(program, arguments, login.password); }));
     }
     const QString name = QString::fromLatin1(what);
-    return {{QStringLiteral("text of %1 (%2 ms)").arg(name).arg(median(ours), 0, 'f', 0),
-             median(ours) / median(peer), QStringLiteral("x"), bound},
-            {QStringLiteral("stand-still: text of ") + name, longest, QStringLiteral("ms"), frame}};
+    return {{u"text of %1 (%2 ms)"_s.arg(name).arg(median(ours), 0, 'f', 0),
+             median(ours) / median(peer), u"x"_s, bound},
+            {u"stand-still: text of "_s + name, longest, u"ms"_s, frame}};
 }
 
 static FigureSource figures("ddl", [] {
     PostgresServer &postgres = PostgresServer::instance();
     const auto large = newDatabaseOn<ServerLogin>(postgres);
     for (int part = 0; part < 10; ++part) { // one transaction would need too many locks
-        postgres.query(QStringLiteral("DO $$ BEGIN FOR i IN 1..1000 LOOP EXECUTE format("
-                                      "'CREATE TABLE t_%1_%s (id serial PRIMARY KEY, name text "
-                                      "NOT NULL, price numeric(10,2) DEFAULT 0, at timestamptz)', "
-                                      "i); END LOOP; END $$")
-                           .arg(part),
+        postgres.query(u"DO $$ BEGIN FOR i IN 1..1000 LOOP EXECUTE format("
+                       "'CREATE TABLE t_%1_%s (id serial PRIMARY KEY, name text "
+                       "NOT NULL, price numeric(10,2) DEFAULT 0, at timestamptz)', "
+                       "i); END LOOP; END $$"_s.arg(part),
                        large.database);
     }
-    QList<Figure> all
-        = figuresOf("postgresql", "10,000 tables on PostgreSQL", large, QStringLiteral("pg_dump"),
-                    {QStringLiteral("-s"), QStringLiteral("-h127.0.0.1"),
-                     QStringLiteral("-p%1").arg(large.port), QStringLiteral("-U"), large.username,
-                     large.database});
+    QList<Figure> all = figuresOf("postgresql", "10,000 tables on PostgreSQL", large, u"pg_dump"_s,
+                                  {u"-s"_s, u"-h127.0.0.1"_s, u"-p%1"_s.arg(large.port), u"-U"_s,
+                                   large.username, large.database});
 
     MariaDbServer &mariaDb = MariaDbServer::instance();
     const auto wide = newDatabaseOn<ServerLogin>(mariaDb);
     QString script;
     for (int i = 0; i < 2000; ++i) {
-        script += QStringLiteral("CREATE TABLE t_%1 (id INT AUTO_INCREMENT PRIMARY KEY, name TEXT "
-                                 "NOT NULL, price DECIMAL(10, 2) DEFAULT 0);")
-                      .arg(i);
+        script += u"CREATE TABLE t_%1 (id INT AUTO_INCREMENT PRIMARY KEY, name TEXT "
+                  "NOT NULL, price DECIMAL(10, 2) DEFAULT 0);"_s.arg(i);
     }
     mariaDb.query(script, wide.database);
-    all += figuresOf("mariadb", "2,000 tables on MariaDB", wide, QStringLiteral("mariadb-dump"),
-                     {QStringLiteral("--no-data"), QStringLiteral("--host=127.0.0.1"),
-                      QStringLiteral("--port=%1").arg(wide.port),
-                      QStringLiteral("--user=") + wide.username, wide.database});
+    all += figuresOf("mariadb", "2,000 tables on MariaDB", wide, u"mariadb-dump"_s,
+                     {u"--no-data"_s, u"--host=127.0.0.1"_s, u"--port=%1"_s.arg(wide.port),
+                      u"--user="_s + wide.username, wide.database});
     return all;
 });

@@ -14,6 +14,8 @@
 #include <QProcess>
 #include <QTemporaryDir>
 
+using namespace Qt::StringLiterals;
+
 static const LargeSchema size{.tables = 300, .relations = 600};
 
 static const ErdModel &schemaModel()
@@ -30,7 +32,7 @@ struct DiagramWindow
                     *window.workspace.explorers.explorerOf(
                         window.workspace.sessions.sessions.activeDatabase())))
     {
-        window.workspace.ui.pageRegistry.add(QStringLiteral("schema.diagram"),
+        window.workspace.ui.pageRegistry.add(u"schema.diagram"_s,
                                              moduleFile(u"Designer", u"ErDiagramScreen"));
         window.workspace.ui.pages.setHost(window.view->rootObject());
     }
@@ -81,17 +83,16 @@ struct DiagramWindow
 
 static void addFrames(QList<Figure> &figures, const QString &name, const QList<double> &times)
 {
-    const QString ms = QStringLiteral("ms");
-    figures.append({name + QStringLiteral(": median"), median(times), ms, 4});
-    figures.append({name + QStringLiteral(": longest"),
-                    *std::max_element(times.begin(), times.end()), ms, 16});
+    const QString ms = u"ms"_s;
+    figures.append({name + u": median"_s, median(times), ms, 4});
+    figures.append({name + u": longest"_s, *std::max_element(times.begin(), times.end()), ms, 16});
 }
 
 static FigureSource windowFigures("diagram", [] {
     PostgresServer &server = PostgresServer::instance();
     auto profile = newDatabaseOn<ConnectionSettings>(server);
-    profile.name = QStringLiteral("Large");
-    server.query(scriptOf(schemaModel()) + QStringLiteral("VACUUM ANALYZE"), profile.database);
+    profile.name = u"Large"_s;
+    server.query(scriptOf(schemaModel()) + u"VACUUM ANALYZE"_s, profile.database);
     server.logStatements(profile.database);
     DiagramWindow diagram(profile);
     const qsizetype known = server.loggedStatements(profile.database).size();
@@ -105,9 +106,9 @@ static FigureSource windowFigures("diagram", [] {
                              .username = profile.username,
                              .password = profile.password});
     const double reading = millisecondsOf([&] { peer.readAll(statements); });
-    const QString ms = QStringLiteral("ms");
+    const QString ms = u"ms"_s;
     QList<Figure> figures{
-        {QStringLiteral("menu entry to cards, less %1 ms of statements").arg(reading, 0, 'f', 0),
+        {u"menu entry to cards, less %1 ms of statements"_s.arg(reading, 0, 'f', 0),
          opening - reading, ms, 1000}};
 
     ErdView &view = *diagram.view;
@@ -116,20 +117,19 @@ static FigureSource windowFigures("diagram", [] {
     for (const double zoom : {2.0, 1.0, 0.5, whole}) {
         view.zoomBy(zoom / view.zoom(), view.middle());
         diagram.waitUntilSharp();
-        const QString scale = QStringLiteral(" at scale %1").arg(zoom, 0, 'f', 2);
-        addFrames(figures, QStringLiteral("frame while panning") + scale,
+        const QString scale = u" at scale %1"_s.arg(zoom, 0, 'f', 2);
+        addFrames(figures, u"frame while panning"_s + scale,
                   diagram.frames([&](int frame) { view.panBy(frame < 30 ? 23 : -23, 11); }));
         diagram.waitUntilSharp();
         const double step = zoom > whole ? 1 / 1.03 : 1.03;
-        addFrames(figures, QStringLiteral("frame while zooming") + scale,
-                  diagram.frames([&](int frame) {
-                      view.zoomBy(frame < 30 ? step : 1 / step, view.middle());
-                  }));
+        addFrames(figures, u"frame while zooming"_s + scale, diagram.frames([&](int frame) {
+            view.zoomBy(frame < 30 ? step : 1 / step, view.middle());
+        }));
         slowest = std::max(slowest, millisecondsOf([&] { diagram.waitUntilSharp(); }));
     }
-    figures.append({QStringLiteral("last step of a zoom to the sharp picture"), slowest, ms, 200});
-    figures.append({QStringLiteral("memory of the open diagram"),
-                    double(peakKilobytes() - memoryBefore) / 1024, QStringLiteral("MB"), 64});
+    figures.append({u"last step of a zoom to the sharp picture"_s, slowest, ms, 200});
+    figures.append({u"memory of the open diagram"_s, double(peakKilobytes() - memoryBefore) / 1024,
+                    u"MB"_s, 64});
     return figures;
 });
 
@@ -142,7 +142,7 @@ static ChildTask imageTask("diagram-image", [](const QStringList &arguments) {
         std::make_shared<const ErdPainter>(std::make_shared<const ErdModel>(model),
                                            std::make_shared<const ErdLayout>(layout), look),
         {},
-        QStringLiteral("png")};
+        u"png"_s};
     forgetPeak();
     const qint64 before = peakKilobytes();
     ErdFileGate gate;
@@ -156,11 +156,9 @@ static FigureSource imageFigures("diagram", [] {
     QProcess child;
     child.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     child.start(QCoreApplication::applicationFilePath(),
-                {QStringLiteral("--child"), QStringLiteral("diagram-image"),
-                 folder.filePath(QStringLiteral("diagram.png"))});
+                {u"--child"_s, u"diagram-image"_s, folder.filePath(u"diagram.png"_s)});
     if (!child.waitForFinished(600'000) || child.exitCode() != 0)
         throw std::runtime_error("the process that writes the image failed");
-    return QList<Figure>{{QStringLiteral("peak memory for a PNG of the whole"),
-                          child.readAllStandardOutput().trimmed().toDouble(), QStringLiteral("MB"),
-                          300}};
+    return QList<Figure>{{u"peak memory for a PNG of the whole"_s,
+                          child.readAllStandardOutput().trimmed().toDouble(), u"MB"_s, 300}};
 });

@@ -6,22 +6,22 @@
 #include "testing/new_database.h"
 #include "testing/postgres_server.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr int runs = 7;
 
 static ConnectionSettings serverProfile()
 {
     PostgresServer &server = PostgresServer::instance();
     auto profile = newDatabaseOn<ConnectionSettings>(server);
-    profile.name = QStringLiteral("Orders");
+    profile.name = u"Orders"_s;
     QString columns;
     for (int column = 0; column < 6; ++column)
-        columns += QStringLiteral(", i * %1 AS n%1, i / %1.5 AS d%1, 'customer ' || i * %2 % 99991 "
-                                  "AS t%1")
-                       .arg(column + 1)
+        columns += u", i * %1 AS n%1, i / %1.5 AS d%1, 'customer ' || i * %2 % 99991 "
+                   "AS t%1"_s.arg(column + 1)
                        .arg(7919 + column);
-    server.query(QStringLiteral("CREATE TABLE orders AS SELECT i AS id%1, '2000-01-01'::date + i % "
-                                "9000 AS day FROM generate_series(1, 100000) AS i")
-                     .arg(columns),
+    server.query(u"CREATE TABLE orders AS SELECT i AS id%1, '2000-01-01'::date + i % "
+                 "9000 AS day FROM generate_series(1, 100000) AS i"_s.arg(columns),
                  profile.database);
     return profile;
 }
@@ -64,7 +64,7 @@ static double standStill(const WorkspaceWindow &window, const ResultModel &model
 static FigureSource figures("grid", [] {
     WorkspaceWindow window;
     QueryEditorState &editor = window.open(serverProfile());
-    editor.currentTab()->document()->replaceText(QStringLiteral("SELECT * FROM orders"));
+    editor.currentTab()->document()->replaceText(u"SELECT * FROM orders"_s);
     QList<double> arrivals;
     for (int run = 0; run < runs; ++run)
         arrivals.append(arrivalToFrame(window, editor));
@@ -83,19 +83,17 @@ static FigureSource figures("grid", [] {
         return [&model, text] { model.setSearch(QString::fromLatin1(text)); };
     };
     const auto turnTo = [&model](int page) { return [&model, page] { model.setPage(page); }; };
-    const QString ms = QStringLiteral("ms");
+    const QString ms = u"ms"_s;
     return QList<Figure>{
-        {QStringLiteral("100,000 rows to first page: median"), arrivals[runs / 2], ms, 100},
-        {QStringLiteral("100,000 rows to first page: longest"), arrivals.last(), ms, 100},
-        {QStringLiteral("stand-still: sorted by a number"), longest({sortBy(1), sortBy(1)}), ms,
-         50},
-        {QStringLiteral("stand-still: sorted by a text"), longest({sortBy(3), sortBy(3)}), ms, 50},
-        {QStringLiteral("stand-still: paged"),
-         longest({turnTo(1), turnTo(2), turnTo(199), turnTo(0)}), ms, 50},
-        {QStringLiteral("stand-still: searched letter by letter"),
+        {u"100,000 rows to first page: median"_s, arrivals[runs / 2], ms, 100},
+        {u"100,000 rows to first page: longest"_s, arrivals.last(), ms, 100},
+        {u"stand-still: sorted by a number"_s, longest({sortBy(1), sortBy(1)}), ms, 50},
+        {u"stand-still: sorted by a text"_s, longest({sortBy(3), sortBy(3)}), ms, 50},
+        {u"stand-still: paged"_s, longest({turnTo(1), turnTo(2), turnTo(199), turnTo(0)}), ms, 50},
+        {u"stand-still: searched letter by letter"_s,
          longest({searchFor("c"), searchFor("cu"), searchFor("cus"), searchFor("customer 1"),
                   searchFor("customer 12"), searchFor("customer 123"), searchFor("customer 1234"),
                   searchFor("customer 12345"), searchFor("")}),
          ms, 50},
-        {QStringLiteral("stand-still: without work"), standStill(window, model, [] {}), ms}};
+        {u"stand-still: without work"_s, standStill(window, model, [] {}), ms}};
 });

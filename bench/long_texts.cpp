@@ -3,6 +3,8 @@
 #include "bench/stand_still.h"
 #include "bench/workspace_window.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr int runs = 5;
 
 // What a run came to that read one cell, or none.
@@ -10,12 +12,12 @@ static QueryResultState resultWith(const QString &sql, const QByteArray &cell)
 {
     StatementOutcome outcome{.count = 1};
     if (!cell.isNull()) {
-        ResultTableBuilder rows({{.name = QStringLiteral("document")}});
+        ResultTableBuilder rows({{.name = u"document"_s}});
         rows.addBytes(0, ValueKind::Text, {cell.constData(), size_t(cell.size())});
         rows.endRow();
         outcome.table = rows.take();
     }
-    return {*dialectFor(QStringLiteral("sqlite")), sql, {outcome}, 1, TransactionState::None};
+    return {*dialectFor(u"sqlite"_s), sql, {outcome}, 1, TransactionState::None};
 }
 
 static QQuickItem *findItem(QQuickItem *item, const QByteArray &type)
@@ -48,25 +50,23 @@ static Figure beyondTheFrame(const char *place, WorkspaceWindow &window,
         return times[runs / 2];
     };
     const double frame = longest("short");
-    const QString name = QStringLiteral("1 MB without a blank in the %1, beyond the frame");
-    return {name.arg(QLatin1String(place)), longest(QByteArray(1 << 20, 'x')) - frame,
-            QStringLiteral("ms"), 16};
+    const QString name = u"1 MB without a blank in the %1, beyond the frame"_s;
+    return {name.arg(QLatin1String(place)), longest(QByteArray(1 << 20, 'x')) - frame, u"ms"_s, 16};
 }
 
 static FigureSource figures("stand-still", [] {
     WorkspaceWindow window;
-    QueryEditorState &editor
-        = window.open(window.workspace.sqliteProfile(QStringLiteral("Orders")));
+    QueryEditorState &editor = window.open(window.workspace.sqliteProfile(u"Orders"_s));
     // A result is made beside the window's thread; showing it is what counts.
     QueryResultState next;
-    const QueryResultState empty = resultWith(QStringLiteral("DELETE"), {});
+    const QueryResultState empty = resultWith(u"DELETE"_s, {});
     const auto show = [&](const QByteArray &) { editor.currentTab()->setResult(next); };
     const auto prepareCard = [&](const QByteArray &text) {
         next = resultWith(QString::fromLatin1(text), {});
         editor.currentTab()->setResult(empty);
     };
     const auto prepareGrid = [&](const QByteArray &text) {
-        next = resultWith(QStringLiteral("SELECT"), text);
+        next = resultWith(u"SELECT"_s, text);
         editor.currentTab()->setResult(empty);
     };
     const auto prepareDialog = [&](const QByteArray &text) {

@@ -6,6 +6,8 @@
 #include <cstdio>
 #include <map>
 
+using namespace Qt::StringLiterals;
+
 // Several sources may share a name.
 static std::multimap<QString, Measurement> &measurements()
 {
@@ -63,7 +65,7 @@ int main(int argc, char *argv[])
         qputenv("QT_QPA_PLATFORM", "offscreen");
     QGuiApplication app(argc, argv);
     const QString wanted = app.arguments().value(1);
-    if (wanted == QLatin1String("--child"))
+    if (wanted == "--child"_L1)
         return runChildTask(app.arguments().mid(2));
     if (!wanted.isEmpty() && !measurements().contains(wanted)) {
         std::fprintf(stderr, "No figure is called %s. There are:\n", qPrintable(wanted));

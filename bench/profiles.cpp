@@ -4,6 +4,8 @@
 #include "bench/workspace_window.h"
 #include "connections/connections_page_state.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr int profileCount = 5000;
 static constexpr int peerCount = 10;
 static constexpr int rounds = 5;
@@ -16,7 +18,7 @@ public:
     {
         m_window.workspace.store.store.transaction([this, count] {
             for (int number = 0; number < count; ++number)
-                m_connections.insertConnection({{"name", QStringLiteral("Profile %1").arg(number)},
+                m_connections.insertConnection({{"name", u"Profile %1"_s.arg(number)},
                                                 {"type", "SQLite"},
                                                 {"host", "/nowhere"},
                                                 {"sqlitePath", "/nowhere"}});
@@ -83,14 +85,14 @@ static std::pair<double, double> bestOf(ProfilesWindow &many, ProfilesWindow &fe
 static const FigureSource figures("profiles", [] {
     ProfilesWindow many(profileCount);
     ProfilesWindow few(peerCount);
-    const QString ms = QStringLiteral("ms");
+    const QString ms = u"ms"_s;
     const auto page = bestOf(many, few, &ProfilesWindow::showPage);
     const auto tab = bestOf(many, few, &ProfilesWindow::openTab);
     return QList<Figure>{
-        {QStringLiteral("page of 5,000 connections, longest stand-still"), page.first, ms},
-        {QStringLiteral("beyond the same page with ten"), page.first - page.second, ms, 16},
-        {QStringLiteral("a tab opened from it, longest stand-still"), tab.first, ms},
-        {QStringLiteral("beyond the same with ten"), tab.first - tab.second, ms, 16},
-        {QStringLiteral("reading 5,000 connections anew"), many.readAgain(), ms},
+        {u"page of 5,000 connections, longest stand-still"_s, page.first, ms},
+        {u"beyond the same page with ten"_s, page.first - page.second, ms, 16},
+        {u"a tab opened from it, longest stand-still"_s, tab.first, ms},
+        {u"beyond the same with ten"_s, tab.first - tab.second, ms, 16},
+        {u"reading 5,000 connections anew"_s, many.readAgain(), ms},
     };
 });

@@ -10,6 +10,8 @@
 #include <QProcess>
 #include <QThread>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int pairs = 5;
 
 static std::unique_ptr<DatabaseAdapter> connected(const RowSource &source)
@@ -61,7 +63,7 @@ static ChildTask memoryTask("row-memory", [](const QStringList &arguments) {
                                      .username = arguments.value(4),
                                      .password = qEnvironmentVariable("KORVEL_BENCH_PASSWORD")}};
     const auto adapter = connected(source);
-    read(*adapter, QStringLiteral("SELECT 1"));
+    read(*adapter, u"SELECT 1"_s);
     forgetPeak();
     const qint64 before = peakKilobytes();
     const auto table = read(*adapter, arguments.value(5));
@@ -73,13 +75,13 @@ static double memoryRatio(const RowSource &source)
 {
     QProcess child;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(QStringLiteral("KORVEL_BENCH_PASSWORD"), source.login.password);
+    environment.insert(u"KORVEL_BENCH_PASSWORD"_s, source.login.password);
     child.setProcessEnvironment(environment);
     child.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     child.start(QCoreApplication::applicationFilePath(),
-                {QStringLiteral("--child"), QStringLiteral("row-memory"), source.engine,
-                 source.login.host, QString::number(source.login.port), source.login.database,
-                 source.login.username, source.statement});
+                {u"--child"_s, u"row-memory"_s, source.engine, source.login.host,
+                 QString::number(source.login.port), source.login.database, source.login.username,
+                 source.statement});
     if (!child.waitForFinished(600'000) || child.exitCode() != 0)
         throw std::runtime_error("the process that measures the memory failed");
     return child.readAllStandardOutput().trimmed().toDouble();
@@ -104,7 +106,7 @@ static double cancelMilliseconds(DatabaseAdapter &adapter, const QString &statem
 static Figure figureOf(const RowSource &source, const char *text, double value, const char *unit,
                        double bound)
 {
-    return {QStringLiteral("%1: %2").arg(source.engine, QString::fromLatin1(text)), value,
+    return {u"%1: %2"_s.arg(source.engine, QString::fromLatin1(text)), value,
             QString::fromLatin1(unit), bound};
 }
 
@@ -169,8 +171,7 @@ static const FigureSource standStill("stand-still", [] {
                                 longestStandStill(rows()), "ms", 16));
     idle->quit();
     idle->wait();
-    return figures << Figure{QStringLiteral("the same of an idle thread"), idleStandStill,
-                             QStringLiteral("ms")};
+    return figures << Figure{u"the same of an idle thread"_s, idleStandStill, u"ms"_s};
 });
 
 static const FigureSource cancelling("cancel", [] {

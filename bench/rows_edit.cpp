@@ -20,6 +20,8 @@
 #include <mysql.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int pairs = 5;
 static constexpr int changedRows = 1000;
 
@@ -55,8 +57,7 @@ static QList<RowChange> renameAll(const QString &name)
     for (int id = 1; id <= changedRows; ++id) {
         RowChange change;
         change.key = {{.kind = ValueKind::Int, .integer = id}};
-        change.values
-            = {{QStringLiteral("name"), {.kind = ValueKind::Text, .bytes = name.toUtf8()}}};
+        change.values = {{u"name"_s, {.kind = ValueKind::Text, .bytes = name.toUtf8()}}};
         changes.append(change);
     }
     return changes;
@@ -69,25 +70,24 @@ static QList<Figure> measureWrites(const QString &engine, const ServerLogin &log
     awaited(adapter->connect(login));
     QString values;
     for (int id = 1; id <= changedRows; ++id)
-        values += (id > 1 ? QStringLiteral(", (%1, 'a')") : QStringLiteral("(%1, 'a')")).arg(id);
-    awaited(adapter->execute(
-        QStringLiteral("CREATE TABLE people (id INT PRIMARY KEY, name VARCHAR(20));"
-                       "INSERT INTO people VALUES ")
-        + values));
-    const QString select = QStringLiteral("SELECT * FROM people");
+        values += (id > 1 ? u", (%1, 'a')"_s : u"(%1, 'a')"_s).arg(id);
+    awaited(adapter->execute(u"CREATE TABLE people (id INT PRIMARY KEY, name VARCHAR(20));"
+                             "INSERT INTO people VALUES "_s
+                             + values));
+    const QString select = u"SELECT * FROM people"_s;
     const auto outcomes = awaited(adapter->run(select));
     const EditSource source = awaited(adapter->editSource(outcomes.last(), select));
 
     QList<double> ratios;
     double standStill = 0;
     for (int pair = 0; pair < pairs; ++pair) {
-        QStringList statements{QStringLiteral("BEGIN")};
-        for (const RowChange &change : renameAll(QStringLiteral("bare %1").arg(pair)))
+        QStringList statements{u"BEGIN"_s};
+        for (const RowChange &change : renameAll(u"bare %1"_s.arg(pair)))
             statements.append(
                 rowChangeStatement(adapter->dialect(), source.rowTarget(), change).sql);
-        statements.append(QStringLiteral("COMMIT"));
+        statements.append(u"COMMIT"_s);
         const double bare = millisecondsOf([&] { sendAll(statements); });
-        const QList<RowChange> changes = renameAll(QStringLiteral("ours %1").arg(pair));
+        const QList<RowChange> changes = renameAll(u"ours %1"_s.arg(pair));
         const StandStill watch;
         ratios.append(millisecondsOf([&] {
                           if (awaited(adapter->changeRows(source, changes, {})).error)
@@ -96,17 +96,15 @@ static QList<Figure> measureWrites(const QString &engine, const ServerLogin &log
                       / bare);
         standStill = std::max(standStill, watch.milliseconds());
     }
-    return {{engine + QStringLiteral(": 1,000 edited rows by the bare client"), median(ratios),
-             QStringLiteral("x"), 1.5},
-            {engine + QStringLiteral(": longest stand-still of the window"), standStill,
-             QStringLiteral("ms"), 16}};
+    return {{engine + u": 1,000 edited rows by the bare client"_s, median(ratios), u"x"_s, 1.5},
+            {engine + u": longest stand-still of the window"_s, standStill, u"ms"_s, 16}};
 }
 
 static std::shared_ptr<const ResultTable> mixedRows(int count)
 {
     QList<ResultColumn> columns;
     for (int column = 0; column < 10; ++column)
-        columns.append({.name = QStringLiteral("column %1").arg(column)});
+        columns.append({.name = u"column %1"_s.arg(column)});
     ResultTableBuilder rows(columns);
     for (int row = 0; row < count; ++row) {
         const std::string number = std::to_string(row);
@@ -179,7 +177,7 @@ static ChildTask memoryTask("export-memory", [](const QStringList &arguments) {
     const auto table = mixedRows(arguments.value(0).toInt());
     forgetPeak();
     const qint64 before = peakKilobytes();
-    exportRows(table, folder.filePath(QStringLiteral("rows.csv")));
+    exportRows(table, folder.filePath(u"rows.csv"_s));
     std::printf("%f\n", double(peakKilobytes() - before) / 1024);
 });
 
@@ -187,13 +185,12 @@ static Figure memoryFigure(int rows)
 {
     QProcess child;
     child.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-    child.start(
-        QCoreApplication::applicationFilePath(),
-        {QStringLiteral("--child"), QStringLiteral("export-memory"), QString::number(rows)});
+    child.start(QCoreApplication::applicationFilePath(),
+                {u"--child"_s, u"export-memory"_s, QString::number(rows)});
     if (!child.waitForFinished(600'000) || child.exitCode() != 0)
         throw std::runtime_error("the process that measures the memory failed");
-    return {QStringLiteral("export of %1 rows: growth of the memory").arg(rows),
-            child.readAllStandardOutput().trimmed().toDouble(), QStringLiteral("MB"), 16};
+    return {u"export of %1 rows: growth of the memory"_s.arg(rows),
+            child.readAllStandardOutput().trimmed().toDouble(), u"MB"_s, 16};
 }
 
 static QList<Figure> measureExport()
@@ -202,22 +199,19 @@ static QList<Figure> measureExport()
     const auto table = mixedRows(500'000);
     QList<double> ratios;
     for (int pair = 0; pair < pairs; ++pair) {
-        const double bare = millisecondsOf(
-            [&] { exportBare(*table, folder.filePath(QStringLiteral("bare.csv"))); });
-        ratios.append(
-            millisecondsOf([&] { exportRows(table, folder.filePath(QStringLiteral("ours.csv"))); })
-            / bare);
+        const double bare
+            = millisecondsOf([&] { exportBare(*table, folder.filePath(u"bare.csv"_s)); });
+        ratios.append(millisecondsOf([&] { exportRows(table, folder.filePath(u"ours.csv"_s)); })
+                      / bare);
     }
     const StandStill watch;
-    const auto work = [table, path = folder.filePath(QStringLiteral("worker.csv"))] {
+    const auto work = [table, path = folder.filePath(u"worker.csv"_s)] {
         exportRows(table, path);
         return true;
     };
     awaited(onWorker(work));
-    return {{QStringLiteral("export of 500,000 rows by the bare loop"), median(ratios),
-             QStringLiteral("x"), 1.5},
-            {QStringLiteral("export: longest stand-still of the window"), watch.milliseconds(),
-             QStringLiteral("ms"), 16},
+    return {{u"export of 500,000 rows by the bare loop"_s, median(ratios), u"x"_s, 1.5},
+            {u"export: longest stand-still of the window"_s, watch.milliseconds(), u"ms"_s, 16},
             memoryFigure(50'000),
             memoryFigure(500'000)};
 }
@@ -225,6 +219,6 @@ static QList<Figure> measureExport()
 static const FigureSource figures("rows-edit", [] {
     const auto postgres = newDatabaseOn<ServerLogin>(PostgresServer::instance());
     const auto mariaDb = newDatabaseOn<ServerLogin>(MariaDbServer::instance());
-    return measureWrites(QStringLiteral("postgresql"), postgres, barePostgres(postgres))
-        + measureWrites(QStringLiteral("mariadb"), mariaDb, bareMariaDb(mariaDb)) + measureExport();
+    return measureWrites(u"postgresql"_s, postgres, barePostgres(postgres))
+        + measureWrites(u"mariadb"_s, mariaDb, bareMariaDb(mariaDb)) + measureExport();
 });

@@ -4,6 +4,8 @@
 
 #include <mysql.h>
 
+using namespace Qt::StringLiterals;
+
 static const char statement[] = "SELECT * FROM mixed";
 
 static void readBare(const ServerLogin &login)
@@ -32,7 +34,7 @@ static void readBare(const ServerLogin &login)
 static const RowFigures figures("rows-mariadb", [] {
     MariaDbServer &server = MariaDbServer::instance();
     const auto login = newDatabaseOn<ServerLogin>(server);
-    server.query(QStringLiteral(R"(
+    server.query(uR"(
         CREATE TABLE mixed (id INT PRIMARY KEY, large BIGINT, ratio DOUBLE, price DECIMAL(12, 2),
             flag TINYINT, name VARCHAR(40), note TEXT, day DATE, moment DATETIME(3),
             comment VARCHAR(80));
@@ -40,12 +42,12 @@ static const RowFigures figures("rows-mariadb", [] {
             CONCAT('customer ', seq), REPEAT('note ', seq % 20),
             '2000-01-01' + INTERVAL seq % 9000 DAY, '2000-01-01' + INTERVAL seq SECOND,
             IF(seq % 3, CONCAT('comment on ', seq), NULL)
-            FROM seq_1_to_500000)"),
+            FROM seq_1_to_500000)"_s,
                  login.database);
-    return RowSource{.engine = QStringLiteral("mariadb"),
+    return RowSource{.engine = u"mariadb"_s,
                      .login = login,
                      .statement = QString::fromLatin1(statement),
                      .readBare = [login] { readBare(login); },
-                     .endlessStatement = QStringLiteral(
-                         "SELECT COUNT(*) FROM mixed a, mixed b WHERE a.large + b.large = 1")};
+                     .endlessStatement
+                     = u"SELECT COUNT(*) FROM mixed a, mixed b WHERE a.large + b.large = 1"_s};
 });

@@ -5,6 +5,8 @@
 
 #include <sybdb.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int rowCount = 500'000;
 static constexpr char statement[] = "SELECT * FROM mixed";
 
@@ -37,21 +39,19 @@ static void readBare(const ServerLogin &login)
 static TdsTokens mixedRows()
 {
     TdsTokens rows;
-    rows.columns({QStringLiteral("int NOT NULL id"), QStringLiteral("bigint large"),
-                  QStringLiteral("float ratio"), QStringLiteral("decimal(12, 2) price"),
-                  QStringLiteral("bit flag"), QStringLiteral("nvarchar(40) name"),
-                  QStringLiteral("nvarchar(max) note"), QStringLiteral("date day"),
-                  QStringLiteral("datetime2(3) moment"), QStringLiteral("varchar(80) comment")});
+    rows.columns({u"int NOT NULL id"_s, u"bigint large"_s, u"float ratio"_s,
+                  u"decimal(12, 2) price"_s, u"bit flag"_s, u"nvarchar(40) name"_s,
+                  u"nvarchar(max) note"_s, u"date day"_s, u"datetime2(3) moment"_s,
+                  u"varchar(80) comment"_s});
     const QDate start(2000, 1, 1);
     for (int i = 1; i <= rowCount; ++i) {
         rows.row({i, qlonglong(i) * 1'000'003, i / 7.0, QString::number(i / 100.0, 'f', 2), i % 2,
-                  QStringLiteral("customer %1").arg(i), QStringLiteral("note ").repeated(i % 20),
+                  u"customer %1"_s.arg(i), u"note "_s.repeated(i % 20),
                   start.addDays(i % 9000).toString(Qt::ISODate),
-                  QStringLiteral("2000-01-01 %1:%2:%3")
-                      .arg(i / 3600 % 24, 2, 10, QLatin1Char('0'))
+                  u"2000-01-01 %1:%2:%3"_s.arg(i / 3600 % 24, 2, 10, QLatin1Char('0'))
                       .arg(i / 60 % 60, 2, 10, QLatin1Char('0'))
                       .arg(i % 60, 2, 10, QLatin1Char('0')),
-                  i % 3 ? QVariant(QStringLiteral("comment on %1").arg(i)) : QVariant()});
+                  i % 3 ? QVariant(u"comment on %1"_s.arg(i)) : QVariant()});
     }
     return rows.done(TdsTokens::Counted, rowCount);
 }
@@ -60,17 +60,17 @@ static const RowFigures figures("rows-mssql", [] {
     TdsServer &server = TdsServer::instance();
     // Ready packets, else the stand-in is what gets measured.
     server.answerReady(QString::fromLatin1(statement), mixedRows());
-    server.answer(QStringLiteral("endless"), {{TdsStep::Silence}});
+    server.answer(u"endless"_s, {{TdsStep::Silence}});
     ServerLogin login;
-    login.host = QStringLiteral("127.0.0.1");
+    login.host = u"127.0.0.1"_s;
     login.port = server.port();
     login.username = server.user();
     login.password = server.password();
-    login.database = QStringLiteral("master");
-    login.sslMode = QStringLiteral("disabled");
-    return RowSource{.engine = QStringLiteral("mssql"),
+    login.database = u"master"_s;
+    login.sslMode = u"disabled"_s;
+    return RowSource{.engine = u"mssql"_s,
                      .login = login,
                      .statement = QString::fromLatin1(statement),
                      .readBare = [login] { readBare(login); },
-                     .endlessStatement = QStringLiteral("SELECT 1 AS endless")};
+                     .endlessStatement = u"SELECT 1 AS endless"_s};
 });

@@ -7,6 +7,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int rowCount = 500'000;
 static constexpr int columnCount = 10;
 static constexpr char statement[] = "SELECT * FROM mixed";
@@ -16,8 +18,7 @@ static std::shared_ptr<const OracleReadyRows> mixedRows(const QList<OracleColumn
     const QDate start(2000, 1, 1);
     return std::make_shared<OracleReadyRows>(columns, rowCount, [start](int row) {
         const int i = row + 1;
-        const QString time = QStringLiteral("%1:%2:%3")
-                                 .arg(i / 3600 % 24, 2, 10, QLatin1Char('0'))
+        const QString time = u"%1:%2:%3"_s.arg(i / 3600 % 24, 2, 10, QLatin1Char('0'))
                                  .arg(i / 60 % 60, 2, 10, QLatin1Char('0'))
                                  .arg(i % 60, 2, 10, QLatin1Char('0'));
         return QVariantList{i,
@@ -25,12 +26,11 @@ static std::shared_ptr<const OracleReadyRows> mixedRows(const QList<OracleColumn
                             i / 7.0,
                             QString::number(i / 100.0, 'f', 2),
                             i % 2,
-                            QStringLiteral("customer %1").arg(i),
-                            QStringLiteral("note ").repeated(i % 20),
-                            start.addDays(i % 9000).toString(Qt::ISODate)
-                                + QStringLiteral(" 00:00:00"),
-                            QStringLiteral("2000-01-01 ") + time + QStringLiteral(".5"),
-                            i % 3 ? QVariant(QStringLiteral("comment on %1").arg(i)) : QVariant()};
+                            u"customer %1"_s.arg(i),
+                            u"note "_s.repeated(i % 20),
+                            start.addDays(i % 9000).toString(Qt::ISODate) + u" 00:00:00"_s,
+                            u"2000-01-01 "_s + time + u".5"_s,
+                            i % 3 ? QVariant(u"comment on %1"_s.arg(i)) : QVariant()};
     });
 }
 
@@ -135,19 +135,18 @@ static const RowFigures figures("rows-oracle", [] {
     const auto rows = mixedRows(columns);
     server.answer(QString::fromLatin1(statement),
                   OracleAnswer{.columns = columns, .readyRows = rows});
-    server.answer(QStringLiteral("endless"),
-                  {OracleServer::Step{.kind = OracleServer::Step::Silence}});
+    server.answer(u"endless"_s, {OracleServer::Step{.kind = OracleServer::Step::Silence}});
     static const QByteArray packets = packetsOf(rows->messages(0, rows->size()));
     static const ClientThreads bareServer([](int socket) { sendAll(socket, packets); });
     ServerLogin login;
-    login.host = QStringLiteral("127.0.0.1");
+    login.host = u"127.0.0.1"_s;
     login.port = server.port();
     login.username = server.user();
     login.password = server.password();
-    login.database = QStringLiteral("orcl");
-    return RowSource{.engine = QStringLiteral("oracle"),
+    login.database = u"orcl"_s;
+    return RowSource{.engine = u"oracle"_s,
                      .login = login,
                      .statement = QString::fromLatin1(statement),
                      .readBare = [port = bareServer.port()] { readBare(port); },
-                     .endlessStatement = QStringLiteral("SELECT endless FROM dual")};
+                     .endlessStatement = u"SELECT endless FROM dual"_s};
 });

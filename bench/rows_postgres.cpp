@@ -4,6 +4,8 @@
 #include "testing/new_database.h"
 #include "testing/postgres_server.h"
 
+using namespace Qt::StringLiterals;
+
 static const char statement[] = "SELECT * FROM mixed";
 
 static void readBare(const ServerLogin &login)
@@ -29,7 +31,7 @@ static void readBare(const ServerLogin &login)
 static const RowFigures figures("rows-postgres", [] {
     PostgresServer &server = PostgresServer::instance();
     const auto login = newDatabaseOn<ServerLogin>(server);
-    server.query(QStringLiteral(R"(
+    server.query(uR"(
         CREATE TABLE mixed (id INT PRIMARY KEY, large BIGINT, ratio DOUBLE PRECISION,
             price NUMERIC(12, 2), flag BOOLEAN, name VARCHAR(40), note TEXT, day DATE,
             moment TIMESTAMP(3), comment VARCHAR(80));
@@ -38,11 +40,11 @@ static const RowFigures figures("rows-postgres", [] {
             '2000-01-01'::timestamp + i * interval '1 second',
             CASE WHEN i % 3 > 0 THEN 'comment on ' || i END
             FROM generate_series(1, 500000) AS i;
-        VACUUM ANALYZE mixed)"),
+        VACUUM ANALYZE mixed)"_s,
                  login.database);
-    return RowSource{.engine = QStringLiteral("postgresql"),
+    return RowSource{.engine = u"postgresql"_s,
                      .login = login,
                      .statement = QString::fromLatin1(statement),
                      .readBare = [login] { readBare(login); },
-                     .endlessStatement = QStringLiteral("SELECT pg_sleep(600)")};
+                     .endlessStatement = u"SELECT pg_sleep(600)"_s};
 });

@@ -4,6 +4,8 @@
 
 #include <sqlite3.h>
 
+using namespace Qt::StringLiterals;
+
 static const char statement[] = "SELECT * FROM mixed";
 
 using Database = std::unique_ptr<sqlite3, int (*)(sqlite3 *)>;
@@ -47,7 +49,7 @@ static void readBare(const QString &path)
 
 static const RowFigures figures("rows-sqlite", [] {
     const auto folder = std::make_shared<QTemporaryDir>();
-    const QString path = folder->filePath(QStringLiteral("rows.db"));
+    const QString path = folder->filePath(u"rows.db"_s);
     const char *const make = R"(
         CREATE TABLE mixed (id INTEGER PRIMARY KEY, large INTEGER, ratio REAL, price NUMERIC,
             flag INTEGER, name TEXT, note TEXT, day TEXT, moment TEXT, comment TEXT);
@@ -60,10 +62,10 @@ static const RowFigures figures("rows-sqlite", [] {
         throw std::runtime_error("the rows cannot be made");
     ServerLogin login;
     login.database = path;
-    return RowSource{.engine = QStringLiteral("sqlite"),
+    return RowSource{.engine = u"sqlite"_s,
                      .login = login,
                      .statement = QString::fromLatin1(statement),
                      .readBare = [path, folder] { readBare(path); },
-                     .endlessStatement = QStringLiteral(
-                         "SELECT COUNT(*) FROM mixed a, mixed b WHERE a.large + b.large = 1")};
+                     .endlessStatement
+                     = u"SELECT COUNT(*) FROM mixed a, mixed b WHERE a.large + b.large = 1"_s};
 });

@@ -7,6 +7,8 @@
 #include "testing/new_database.h"
 #include "testing/postgres_server.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr int schemas = 20;
 static constexpr int refreshes = 7;
 static constexpr double frame = 16;
@@ -16,20 +18,20 @@ static ConnectionSettings serverProfile()
 {
     PostgresServer &server = PostgresServer::instance();
     auto profile = newDatabaseOn<ConnectionSettings>(server);
-    profile.name = QStringLiteral("Large");
-    QString script = QStringLiteral("CREATE ROLE looker LOGIN PASSWORD 'l';");
+    profile.name = u"Large"_s;
+    QString script = u"CREATE ROLE looker LOGIN PASSWORD 'l';"_s;
     for (int schema = 0; schema < schemas; ++schema) {
-        script += QStringLiteral(R"(
+        script += uR"(
             CREATE SCHEMA s%1; GRANT USAGE ON SCHEMA s%1 TO looker;
             DO $$ BEGIN FOR i IN 1..500 LOOP
                 EXECUTE format('CREATE TABLE s%1.customer_%s (id_%s int)', i, i);
             END LOOP; END $$;
-            GRANT SELECT ON ALL TABLES IN SCHEMA s%1 TO looker;)")
-                      .arg(schema, 2, 10, QLatin1Char('0'));
+            GRANT SELECT ON ALL TABLES IN SCHEMA s%1 TO looker;)"_s.arg(schema, 2, 10,
+                                                                        QLatin1Char('0'));
     }
-    server.query(script + QStringLiteral("VACUUM ANALYZE"), profile.database);
-    profile.username = QStringLiteral("looker");
-    profile.password = QStringLiteral("l");
+    server.query(script + u"VACUUM ANALYZE"_s, profile.database);
+    profile.username = u"looker"_s;
+    profile.password = u"l"_s;
     return profile;
 }
 
@@ -122,10 +124,9 @@ static Figure against(const char *name, const QList<double> &ours, const QList<d
                       double (*choose)(QList<double>), const char *which)
 {
     const double bound = 2 * choose(peer) + frame;
-    return {QStringLiteral("%1: %2 (peer %3 ms)")
-                .arg(QString::fromLatin1(name), QString::fromLatin1(which))
+    return {u"%1: %2 (peer %3 ms)"_s.arg(QString::fromLatin1(name), QString::fromLatin1(which))
                 .arg(choose(peer), 0, 'f', 1),
-            choose(ours), QStringLiteral("ms"), bound};
+            choose(ours), u"ms"_s, bound};
 }
 
 static double longest(QList<double> times)
@@ -153,8 +154,7 @@ static FigureSource figures("schema-tree", [] {
     QList<double> opening, openingPeer;
     QList<NodeKey> groups;
     for (int schema = 0; schema < schemas; ++schema) {
-        const NodeKey key
-            = database.toSchema(QStringLiteral("s%1").arg(schema, 2, 10, QLatin1Char('0')));
+        const NodeKey key = database.toSchema(u"s%1"_s.arg(schema, 2, 10, QLatin1Char('0')));
         const NodeKey tables = key.toGroup(ObjectKind::Table);
         groups.append(tables);
         explorer.activate(tree.rowOf(key));
@@ -175,9 +175,8 @@ static FigureSource figures("schema-tree", [] {
     double standStill = 0;
     for (int run = 0; run < refreshes; ++run) {
         const qsizetype before = explorer.rows()->rows().size();
-        server.query(QStringLiteral("CREATE TABLE s07.customer_x%1 (a int);"
-                                    "GRANT SELECT ON s07.customer_x%1 TO looker")
-                         .arg(run),
+        server.query(u"CREATE TABLE s07.customer_x%1 (a int);"
+                     "GRANT SELECT ON s07.customer_x%1 TO looker"_s.arg(run),
                      profile.database);
         newStatements(profile.database);
         const StandStill watch;
@@ -203,30 +202,29 @@ static FigureSource figures("schema-tree", [] {
 
     const qsizetype closed = explorer.rows()->rows().size();
     for (int table = 1; table <= 500; ++table)
-        explorer.activate(tree.rowOf(groups[0].toObject(QStringLiteral("customer_%1").arg(table))));
+        explorer.activate(tree.rowOf(groups[0].toObject(u"customer_%1"_s.arg(table))));
     tree.waitUntil([&] { return explorer.rows()->rows().size() >= closed + 500; });
     tree.focus("AppTextField");
     tree.window.letRun(1000);
     QList<double> typing;
-    for (const QChar letter : QStringLiteral("customer_123")) {
+    for (const QChar letter : u"customer_123"_s) {
         const double before = workedMilliseconds();
         tree.press(Qt::Key_A, letter);
         tree.window.waitForFrame();
         typing.append(workedMilliseconds() - before);
         tree.window.letRun(50);
     }
-    if (explorer.search() != QLatin1String("customer_123"))
+    if (explorer.search() != "customer_123"_L1)
         throw std::runtime_error("the keys did not reach the search");
 
-    const QString ms = QStringLiteral("ms");
+    const QString ms = u"ms"_s;
     return QList<Figure>{
         against("500 tables of one schema", opening, openingPeer, median, "median"),
         against("500 tables of one schema", opening, openingPeer, longest, "longest"),
         against("refresh of 10,000 tables", refreshing, refreshingPeer, median, "median"),
         against("refresh of 10,000 tables", refreshing, refreshingPeer, longest, "longest"),
-        {QStringLiteral("stand-still: refreshed"), standStill, ms, frame},
-        {QStringLiteral("stand-still: scrolled through all rows"), scrollStill, ms, frame},
-        {QStringLiteral("letter in the search over 10,000 tables: median"), median(typing), ms, 50},
-        {QStringLiteral("letter in the search over 10,000 tables: longest"), longest(typing), ms,
-         50}};
+        {u"stand-still: refreshed"_s, standStill, ms, frame},
+        {u"stand-still: scrolled through all rows"_s, scrollStill, ms, frame},
+        {u"letter in the search over 10,000 tables: median"_s, median(typing), ms, 50},
+        {u"letter in the search over 10,000 tables: longest"_s, longest(typing), ms, 50}};
 });

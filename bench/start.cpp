@@ -17,6 +17,8 @@
 #include <set>
 #include <stdexcept>
 
+using namespace Qt::StringLiterals;
+
 // How long the program takes from the start of its process to the first frame of its home screen,
 // against a bare window that is started in turn with it. The frame is seen where a user would see
 // it: in the memory of the display.
@@ -29,13 +31,13 @@ class Display
 public:
     Display()
     {
-        m_server.start(QStringLiteral("Xvfb"),
+        m_server.start(u"Xvfb"_s,
                        {"-displayfd", "1", "-screen", "0", "1280x800x24", "-nolisten", "tcp",
                         "-fbdir", m_folder.path()});
         if (!m_server.waitForReadyRead(20000))
             throw std::runtime_error("no virtual display: " + m_server.errorString().toStdString());
         m_name = ':' + m_server.readLine().trimmed();
-        m_file.setFileName(m_folder.filePath(QStringLiteral("Xvfb_screen0")));
+        m_file.setFileName(m_folder.filePath(u"Xvfb_screen0"_s));
         if (!m_file.open(QIODevice::ReadOnly))
             throw std::runtime_error("the display's picture cannot be read");
         m_dump = m_file.map(0, m_file.size());
@@ -114,7 +116,7 @@ public:
 
     double residentMegabytes() const
     {
-        QFile status(QStringLiteral("/proc/%1/status").arg(process.processId()));
+        QFile status(u"/proc/%1/status"_s.arg(process.processId()));
         if (!status.open(QIODevice::ReadOnly))
             throw std::runtime_error("its memory cannot be read");
         for (const QByteArray &line : status.readAll().split('\n')) {
@@ -173,8 +175,7 @@ static QList<Figure> measureStart()
     const QTemporaryDir home;
     // Signed in, at an account service that takes calls and never answers. Nor does the address of
     // the updates.
-    writeKnownUser(home.filePath(QStringLiteral("XDG_CONFIG_HOME")), QStringLiteral("korvel"),
-                   R"("auth_session": "sealed")");
+    writeKnownUser(home.filePath(u"XDG_CONFIG_HOME"_s), u"korvel"_s, R"("auth_session": "sealed")");
     QTcpServer silence;
     silence.listen(QHostAddress::LocalHost);
     qputenv("KORVEL_BACKEND_URL", "http://127.0.0.1:" + QByteArray::number(silence.serverPort()));

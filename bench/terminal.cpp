@@ -16,6 +16,8 @@
 #include <pty.h>
 #include <sys/wait.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int columns = 160;
 static constexpr int rows = 50;
 static constexpr int megabytes = 50;
@@ -35,10 +37,10 @@ public:
     {
         QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
         view = std::make_unique<QQuickView>();
-        view->engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
+        view->engine()->addImportPath(u"qrc:/qt/qml"_s);
         fixture.ui.giveTo(view->engine());
         fixture.giveTo(view->engine());
-        view->setInitialProperties({{QStringLiteral("session"), QVariant::fromValue(&m_session)}});
+        view->setInitialProperties({{u"session"_s, QVariant::fromValue(&m_session)}});
         view->setSource(moduleFile(u"Ssh", u"TerminalScreen"));
         view->setResizeMode(QQuickView::SizeRootObjectToView);
         const QSize cell = TerminalPicture(1).cellSize();
@@ -195,9 +197,8 @@ static double bareEcho(TerminalWindow &window, const QString &keyFile)
     HopLogin login;
     login.method = HopLogin::Key;
     login.keyFile = keyFile;
-    route.hops
-        = {{QStringLiteral("127.0.0.1"), SshServers::instance().port(SshServers::Interactive),
-            SshServers::user(), login}};
+    route.hops = {{u"127.0.0.1"_s, SshServers::instance().port(SshServers::Interactive),
+                   SshServers::user(), login}};
     const auto times = std::make_shared<QList<double>>();
     std::atomic_bool ended = false;
     const auto opened
@@ -212,7 +213,7 @@ static double bareEcho(TerminalWindow &window, const QString &keyFile)
 
 static double megabytesInMemory()
 {
-    QFile file(QStringLiteral("/proc/self/statm"));
+    QFile file(u"/proc/self/statm"_s);
     if (!file.open(QFile::ReadOnly))
         throw std::runtime_error("The size of the process cannot be read");
     return file.readAll().split(' ')[1].toDouble() * double(sysconf(_SC_PAGESIZE)) / 1e6;
@@ -252,7 +253,7 @@ static double idleStandStill()
 
 static FigureSource figures("terminal", [] {
     QList<Figure> figures{{"10000 lines in the scrollback", megabytesOfScrollback(), "MB", 20}};
-    QTemporaryFile text(QStringLiteral("/tmp/korvel-text-XXXXXX"));
+    QTemporaryFile text(u"/tmp/korvel-text-XXXXXX"_s);
     if (!text.open())
         throw std::runtime_error("no file for the text");
     writeText(text);
@@ -291,16 +292,16 @@ static FigureSource figures("terminal", [] {
     QList<double> times;
     for (int run = 0; run < 5; ++run) {
         window.type("yes\r");
-        window.waitFor([&] { return window.lines().value(rows / 2) == QLatin1String("y"); });
+        window.waitFor([&] { return window.lines().value(rows / 2) == "y"_L1; });
         QElapsedTimer timer;
         timer.start();
         window.type("\003");
-        window.waitFor([&] { return window.lines().filter(QStringLiteral("^C")).size() > 0; });
+        window.waitFor([&] { return window.lines().filter(u"^C"_s).size() > 0; });
         times << double(timer.nsecsElapsed()) / 1e6;
         // What is typed too soon goes with the interrupt.
         window.waitFor([&] { return window.lastLine().endsWith(QLatin1Char('$')); });
         window.type("clear\r");
-        window.waitFor([&] { return window.lines().filter(QStringLiteral("^C")).isEmpty(); });
+        window.waitFor([&] { return window.lines().filter(u"^C"_s).isEmpty(); });
     }
     figures << Figure{"Control+C during yes, longest of five",
                       *std::max_element(times.cbegin(), times.cend()), "ms", 100};
@@ -310,7 +311,7 @@ static FigureSource figures("terminal", [] {
         const QString before = window.lastLine();
         QElapsedTimer timer;
         timer.start();
-        QKeyEvent key(QEvent::KeyPress, Qt::Key_X, {}, QStringLiteral("x"));
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_X, {}, u"x"_s);
         QCoreApplication::sendEvent(window.view.get(), &key);
         window.waitFor([&] { return window.lastLine() != before; });
         times << double(timer.nsecsElapsed()) / 1e6;

@@ -14,6 +14,8 @@
 #include <QProcess>
 #include <QTemporaryDir>
 
+using namespace Qt::StringLiterals;
+
 static const char columns[]
     = "(id INT PRIMARY KEY, large BIGINT, ratio DOUBLE PRECISION, price DECIMAL(12, 2), flag INT, "
       "name VARCHAR(40), note TEXT, day DATE, moment TIMESTAMP, comment VARCHAR(80))";
@@ -47,8 +49,8 @@ struct Side
     {
         QProcess process;
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        environment.insert(QStringLiteral("PGPASSWORD"), login.password);
-        environment.insert(QStringLiteral("MYSQL_PWD"), login.password);
+        environment.insert(u"PGPASSWORD"_s, login.password);
+        environment.insert(u"MYSQL_PWD"_s, login.password);
         process.setProcessEnvironment(environment);
         process.setStandardInputFile(input.isEmpty() ? QProcess::nullDevice() : input);
         process.setStandardOutputFile(output.isEmpty() ? QProcess::nullDevice() : output);
@@ -59,17 +61,17 @@ struct Side
     void command(const QString &database, const QString &sql, const QString &output = {}) const
     {
         QStringList options = clientOptions + QStringList(database);
-        if (engine == QLatin1String("postgresql"))
-            options << QStringLiteral("-c") << sql;
-        else if (engine == QLatin1String("mariadb"))
-            options << QStringLiteral("-e") << sql;
+        if (engine == "postgresql"_L1)
+            options << u"-c"_s << sql;
+        else if (engine == "mariadb"_L1)
+            options << u"-e"_s << sql;
         else
             options << sql;
         run(client, options, {}, output);
     }
     TableName table(const QString &database) const
     {
-        return {schema.isEmpty() ? database : schema, QStringLiteral("mixed")};
+        return {schema.isEmpty() ? database : schema, u"mixed"_s};
     }
 };
 
@@ -155,8 +157,8 @@ static Figure importFigure(const Side &side, const QString &script, const char *
         const auto adapter = side.connect(side.newDatabase());
         ratios.append(ours(*adapter, importOf(*adapter, script), costs) / peer);
     }
-    return {side.engine + QLatin1Char(' ') + QString::fromUtf8(what), median(ratios),
-            QStringLiteral("x"), bound};
+    return {side.engine + QLatin1Char(' ') + QString::fromUtf8(what), median(ratios), u"x"_s,
+            bound};
 }
 
 static QList<Figure> measure(const Side &side, double scriptBound, double csvBound, double sqlBound,
@@ -166,12 +168,12 @@ static QList<Figure> measure(const Side &side, double scriptBound, double csvBou
     QList<Figure> figures;
     Costs costs;
     // As the server's own client writes it.
-    const QString script = side.engine == QLatin1String("sqlite")
+    const QString script = side.engine == "sqlite"_L1
         ? writeScript(folder, 500 * megabyte, 1, "PRAGMA foreign_keys=OFF;\nBEGIN TRANSACTION;\n",
                       "COMMIT;\n")
         : writeScript(folder, 500 * megabyte, 1000);
     figures << importFigure(side, script, "import of 500 MB", scriptBound, 1, costs);
-    if (side.engine == QLatin1String("postgresql")) {
+    if (side.engine == "postgresql"_L1) {
         figures << importFigure(side, writeScript(folder, 50 * megabyte, 1),
                                 "import of single rows", 0.4, 3, costs);
     }
@@ -181,14 +183,13 @@ static QList<Figure> measure(const Side &side, double scriptBound, double csvBou
         for (int id = 1; id <= csvRows; ++id)
             file.write(rowOf(id, '"') + '\n');
     });
-    const bool isPostgres = side.engine == QLatin1String("postgresql");
-    const bool isMariaDb = side.engine == QLatin1String("mariadb");
-    const QString create = QStringLiteral("CREATE TABLE mixed ") + QString::fromLatin1(columns);
-    const QString load = isPostgres ? QStringLiteral("\\copy mixed FROM '%1' CSV HEADER").arg(csv)
-        : isMariaDb ? QStringLiteral("LOAD DATA LOCAL INFILE '%1' INTO TABLE mixed FIELDS "
-                                     "TERMINATED BY ',' ENCLOSED BY '\"' IGNORE 1 LINES")
-                          .arg(csv)
-                    : QStringLiteral(".import --csv --skip 1 %1 mixed").arg(csv);
+    const bool isPostgres = side.engine == "postgresql"_L1;
+    const bool isMariaDb = side.engine == "mariadb"_L1;
+    const QString create = u"CREATE TABLE mixed "_s + QString::fromLatin1(columns);
+    const QString load = isPostgres ? u"\\copy mixed FROM '%1' CSV HEADER"_s.arg(csv)
+        : isMariaDb                 ? u"LOAD DATA LOCAL INFILE '%1' INTO TABLE mixed FIELDS "
+                      "TERMINATED BY ',' ENCLOSED BY '\"' IGNORE 1 LINES"_s.arg(csv)
+                    : u".import --csv --skip 1 %1 mixed"_s.arg(csv);
     QList<double> ratios;
     QString filled;
     for (int i = 0; i < 3; ++i) {
@@ -205,26 +206,25 @@ static QList<Figure> measure(const Side &side, double scriptBound, double csvBou
     }
     const auto add = [&](const char *what, double bound) {
         figures << Figure{side.engine + QLatin1Char(' ') + QString::fromUtf8(what), median(ratios),
-                          QStringLiteral("x"), bound};
+                          u"x"_s, bound};
         ratios.clear();
     };
     add("import of CSV rows", csvBound);
 
     const auto adapter = side.connect(filled);
-    const QString output = folder.filePath(QStringLiteral("theirs"));
-    const QString own = folder.filePath(QStringLiteral("ours"));
+    const QString output = folder.filePath(u"theirs"_s);
+    const QString own = folder.filePath(u"ours"_s);
     QStringList address = side.clientOptions;
-    address.removeAll(QStringLiteral("-Xq"));
+    address.removeAll(u"-Xq"_s);
     for (int i = 0; i < 3; ++i) {
         const double peer = millisecondsOf([&] {
             if (isPostgres) {
-                side.run(QStringLiteral("pg_dump"),
-                         address + QStringList{QStringLiteral("--inserts"), filled}, {}, output);
+                side.run(u"pg_dump"_s, address + QStringList{u"--inserts"_s, filled}, {}, output);
             } else if (isMariaDb) {
-                address.removeAll(QStringLiteral("--local-infile=1"));
-                side.run(QStringLiteral("mariadb-dump"), address + QStringList(filled), {}, output);
+                address.removeAll(u"--local-infile=1"_s);
+                side.run(u"mariadb-dump"_s, address + QStringList(filled), {}, output);
             } else {
-                side.command(filled, QStringLiteral(".dump"), output);
+                side.command(filled, u".dump"_s, output);
             }
         });
         const DatabaseDump dump{
@@ -237,18 +237,17 @@ static QList<Figure> measure(const Side &side, double scriptBound, double csvBou
     add("export as SQL", sqlBound);
 
     for (int i = 0; i < 3; ++i) {
-        const QString all = QStringLiteral("SELECT * FROM mixed");
+        const QString all = u"SELECT * FROM mixed"_s;
         const double peer = millisecondsOf([&] {
             if (isPostgres) {
-                side.command(filled, QStringLiteral("\\copy mixed TO '%1' CSV HEADER").arg(output));
+                side.command(filled, u"\\copy mixed TO '%1' CSV HEADER"_s.arg(output));
             } else if (isMariaDb) {
                 side.run(side.client,
                          side.clientOptions
-                             + QStringList{QStringLiteral("--batch"), QStringLiteral("--quick"),
-                                           filled, QStringLiteral("-e"), all},
+                             + QStringList{u"--batch"_s, u"--quick"_s, filled, u"-e"_s, all},
                          {}, output);
             } else {
-                side.run(side.client, {QStringLiteral("-csv"), filled, all}, {}, output);
+                side.run(side.client, {u"-csv"_s, filled, all}, {}, output);
             }
         });
         const TableExport rows{
@@ -258,10 +257,8 @@ static QList<Figure> measure(const Side &side, double scriptBound, double csvBou
     }
     add("export as CSV", rowsBound);
     // The longest statement of the script has some 200 KB.
-    figures << Figure{side.engine + QStringLiteral(" growth of the memory"), costs.megabytes,
-                      QStringLiteral("MB"), 41};
-    figures << Figure{side.engine + QStringLiteral(" longest stand-still"), costs.standStill,
-                      QStringLiteral("ms"), 16};
+    figures << Figure{side.engine + u" growth of the memory"_s, costs.megabytes, u"MB"_s, 41};
+    figures << Figure{side.engine + u" longest stand-still"_s, costs.standStill, u"ms"_s, 16};
     return figures;
 }
 
@@ -278,25 +275,23 @@ static Side sideOn(Server &server, const char *engine, const char *client)
 
 static const FigureSource postgres("transfer", [] {
     Side side = sideOn(PostgresServer::instance(), "postgresql", "psql");
-    side.schema = QStringLiteral("public");
-    side.clientOptions
-        = {QStringLiteral("-h127.0.0.1"), QStringLiteral("-p%1").arg(side.login.port),
-           QStringLiteral("-U") + side.login.username, QStringLiteral("-Xq")};
+    side.schema = u"public"_s;
+    side.clientOptions = {u"-h127.0.0.1"_s, u"-p%1"_s.arg(side.login.port),
+                          u"-U"_s + side.login.username, u"-Xq"_s};
     return measure(side, 1.0, 1.2, 0.8, 1.1);
 });
 
 static const FigureSource mariaDb("transfer", [] {
     Side side = sideOn(MariaDbServer::instance(), "mariadb", "mariadb");
-    side.clientOptions
-        = {QStringLiteral("--host=127.0.0.1"), QStringLiteral("--port=%1").arg(side.login.port),
-           QStringLiteral("--user=") + side.login.username, QStringLiteral("--local-infile=1")};
+    side.clientOptions = {u"--host=127.0.0.1"_s, u"--port=%1"_s.arg(side.login.port),
+                          u"--user="_s + side.login.username, u"--local-infile=1"_s};
     return measure(side, 1.0, 1.1, 1.2, 1.2);
 });
 
 static const FigureSource sqlite("transfer", [] {
     const auto folder = std::make_shared<QTemporaryDir>();
     Side side;
-    side.engine = QStringLiteral("sqlite");
+    side.engine = u"sqlite"_s;
     side.newDatabase = [folder, number = 0]() mutable {
         QFile file(folder->filePath(QString::number(++number)));
         if (!file.open(QFile::WriteOnly))
@@ -304,6 +299,6 @@ static const FigureSource sqlite("transfer", [] {
         return file.fileName();
     };
     side.login.database = side.newDatabase();
-    side.client = QStringLiteral("sqlite3");
+    side.client = u"sqlite3"_s;
     return measure(side, 0.9, 0.7, 0.7, 0.7);
 });

@@ -12,6 +12,8 @@
 
 #include <algorithm>
 
+using namespace Qt::StringLiterals;
+
 using Step = ScriptedServer::Step;
 
 static constexpr qsizetype amount = 200 * 1000 * 1000;
@@ -24,12 +26,12 @@ public:
     SshProcess(const QString &keyFile, quint16 target)
         : m_port(ServerSandbox::freePort())
     {
-        m_process.start(QStringLiteral("ssh"),
+        m_process.start(u"ssh"_s,
                         {"-N", "-F", "/dev/null", "-i", keyFile, "-o", "StrictHostKeyChecking=no",
                          "-o", "UserKnownHostsFile=/dev/null", "-o", "BatchMode=yes", "-L",
-                         QStringLiteral("127.0.0.1:%1:127.0.0.1:%2").arg(m_port).arg(target), "-p",
+                         u"127.0.0.1:%1:127.0.0.1:%2"_s.arg(m_port).arg(target), "-p",
                          QString::number(SshServers::instance().port(SshServers::Interactive)),
-                         SshServers::user() + QStringLiteral("@127.0.0.1")});
+                         SshServers::user() + u"@127.0.0.1"_s});
         for (;;) {
             try {
                 const Client client(address());
@@ -46,7 +48,7 @@ public:
         m_process.waitForFinished();
     }
 
-    DialAddress address() const { return {QStringLiteral("127.0.0.1"), m_port}; }
+    DialAddress address() const { return {u"127.0.0.1"_s, m_port}; }
 
 private:
     const quint16 m_port;
@@ -92,7 +94,7 @@ static double speed(const DialAddress &ours, const DialAddress &peer, Measure me
 
 static double megabytesInMemory()
 {
-    QFile file(QStringLiteral("/proc/self/statm"));
+    QFile file(u"/proc/self/statm"_s);
     if (!file.open(QFile::ReadOnly))
         throw std::runtime_error("The size of the process cannot be read");
     return file.readAll().split(' ')[1].toDouble() * double(sysconf(_SC_PAGESIZE)) / 1e6;
@@ -112,8 +114,7 @@ static std::shared_ptr<SshTunnel> openTunnel(RouteFixture &fixture, const QStrin
 {
     RouteSpec route;
     route.hops = {keyHop(SshServers::Interactive, keyFile)};
-    auto tunnel = fixture.service.openSshTunnel(QStringLiteral("bench"), route,
-                                                QStringLiteral("127.0.0.1"), server.port());
+    auto tunnel = fixture.service.openSshTunnel(u"bench"_s, route, u"127.0.0.1"_s, server.port());
     if (const auto error = QCoro::waitFor(tunnel->opened()))
         throw std::runtime_error(error->message.toStdString());
     return tunnel;

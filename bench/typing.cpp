@@ -3,6 +3,8 @@
 #include "bench/worked_time.h"
 #include "bench/workspace_window.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr int pressesAtPlace = 40;
 
 static void press(QQuickView &view, Qt::Key key, Qt::KeyboardModifiers modifiers = {},
@@ -28,14 +30,13 @@ static QString ordinarySql()
 {
     QString sql;
     for (int number = 0; sql.size() < 1 << 20; ++number)
-        sql += QStringLiteral("SELECT name, city FROM customers WHERE id = %1;\n").arg(number);
+        sql += u"SELECT name, city FROM customers WHERE id = %1;\n"_s.arg(number);
     return sql;
 }
 
 static FigureSource figures("typing", [] {
     WorkspaceWindow window;
-    QueryEditorState &editor
-        = window.open(window.workspace.sqliteProfile(QStringLiteral("Orders")));
+    QueryEditorState &editor = window.open(window.workspace.sqliteProfile(u"Orders"_s));
     QQuickView &view = *window.view;
     editor.addTab(ordinarySql(), {});
     window.letRun(1000);
@@ -44,7 +45,7 @@ static FigureSource figures("typing", [] {
     if (!input || !input->property("cursorPosition").isValid())
         throw std::runtime_error("the text has no focus");
     press(view, Qt::Key_F, Qt::ControlModifier);
-    for (const QChar letter : QStringLiteral("select"))
+    for (const QChar letter : u"select"_s)
         press(view, Qt::Key(letter.toUpper().unicode()), {}, letter);
     window.letRun(1000);
 
@@ -59,7 +60,7 @@ static FigureSource figures("typing", [] {
         QList<double> times;
         for (int number = 0; number < pressesAtPlace; ++number) {
             const double before = workedMilliseconds();
-            press(view, Qt::Key_X, {}, QStringLiteral("x"));
+            press(view, Qt::Key_X, {}, u"x"_s);
             window.waitForFrame();
             times.append(workedMilliseconds() - before);
         }
@@ -72,10 +73,10 @@ static FigureSource figures("typing", [] {
             press(view, Qt::Key_Backspace);
         std::sort(times.begin(), times.end());
         const auto title = [name = name](const char *what) {
-            return QStringLiteral("key press in 1 MB of SQL, %1: %2")
-                .arg(QString::fromLatin1(name), QString::fromLatin1(what));
+            return u"key press in 1 MB of SQL, %1: %2"_s.arg(QString::fromLatin1(name),
+                                                             QString::fromLatin1(what));
         };
-        const QString ms = QStringLiteral("ms");
+        const QString ms = u"ms"_s;
         figures += {{title("median"), times[times.size() / 2], ms, 50},
                     {title("longest"), times.last(), ms, 50},
                     {title("work of the second after it"), settling, ms}};

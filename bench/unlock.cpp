@@ -12,6 +12,8 @@
 
 #include <stdexcept>
 
+using namespace Qt::StringLiterals;
+
 // How long the UI thread does nothing else while a master password is turned into the key, which
 // takes half a second by design.
 static QList<Figure> measureUnlock()
@@ -21,7 +23,7 @@ static QList<Figure> measureUnlock()
     MemorySecretStore secrets;
     secrets.isMissing = true;
     StoreHolders store(folder.path(), &secrets, preferences);
-    const QString password = QStringLiteral("correct horse");
+    const QString password = u"correct horse"_s;
     const QString payload = sealVaultPayload(generateDeviceKeyMaterial(), password);
     store.store.database().run("INSERT INTO security_vault (id, encrypted_payload, updated_at,"
                                " recovery_encrypted_payload) VALUES (1, ?, '', NULL)",

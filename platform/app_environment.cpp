@@ -4,6 +4,8 @@
 
 #include <stdexcept>
 
+using namespace Qt::StringLiterals;
+
 static QString withoutQuotes(const QString &text)
 {
     const bool quoted = text.size() >= 2 && text.front() == text.back()
@@ -25,7 +27,7 @@ QString AppEnvironment::load(const QString &file)
             values.insert(key, withoutQuotes(line.mid(equals + 1).trimmed()));
     }
     if (values.isEmpty())
-        return QStringLiteral("it holds no values");
+        return u"it holds no values"_s;
     m_values = std::move(values);
     return {};
 }

@@ -14,6 +14,8 @@
 #include <dlfcn.h>
 #endif
 
+using namespace Qt::StringLiterals;
+
 // Of the first views. The engine would load them when it meets them, and the first frame waits for
 // the engine.
 static void loadViewLibraries()
@@ -28,8 +30,8 @@ static int runProgram(int argc, char *argv[])
 {
     // The folders of all stored files hang on this name, so it stands before the first path is
     // asked for. There is no organisation name.
-    QCoreApplication::setApplicationName(QStringLiteral("korvel"));
-    QGuiApplication::setDesktopFileName(QStringLiteral("korvel"));
+    QCoreApplication::setApplicationName(u"korvel"_s);
+    QGuiApplication::setDesktopFileName(u"korvel"_s);
     QApplication application(argc, argv);
     // The application object adopts the system's locale; a decimal comma would break every number
     // that C libraries write into SQL or files.

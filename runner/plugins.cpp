@@ -13,6 +13,8 @@
 #include <QDir>
 #include <QStandardPaths>
 
+using namespace Qt::StringLiterals;
+
 using Registration = void (*)(PlatformServices &services, QQuickWindow &window);
 
 static void fileDialogs(PlatformServices &services, QQuickWindow &window)
@@ -62,7 +64,7 @@ static void preferences(PlatformServices &services, QQuickWindow &)
 {
     const QDir folder(QStandardPaths::writableLocation(QStandardPaths::AppConfigLocation));
     services.add<PreferencesStore>(
-        std::make_unique<JsonPreferences>(folder.filePath(QStringLiteral("preferences.json"))));
+        std::make_unique<JsonPreferences>(folder.filePath(u"preferences.json"_s)));
 }
 
 static void urlLauncher(PlatformServices &services, QQuickWindow &)
@@ -108,5 +110,5 @@ void registerPlugins(PlatformServices &services, QQuickWindow &window)
         else
             missing.append(QString::fromLatin1(plugin.service));
     }
-    qInfo("Not available on this machine: %ls", qUtf16Printable(missing.join(QLatin1String(", "))));
+    qInfo("Not available on this machine: %ls", qUtf16Printable(missing.join(", "_L1)));
 }

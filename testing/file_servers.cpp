@@ -3,6 +3,8 @@
 #include "server_sandbox.h"
 #include "test_certificates.h"
 
+using namespace Qt::StringLiterals;
+
 FtpServers &FtpServers::instance()
 {
     return ServerSandbox::shared<FtpServers>([] { return new FtpServers; });
@@ -12,7 +14,7 @@ FtpServers &FtpServers::instance()
 static QString certificateFile()
 {
     static const QTemporaryDir folder;
-    QFile file(folder.filePath(QStringLiteral("ftp.pem")));
+    QFile file(folder.filePath(u"ftp.pem"_s));
     const TestCertificates &certificates = TestCertificates::instance();
     if (!file.open(QFile::WriteOnly)
         || file.write(certificates.serverKey() + certificates.serverCertificate()) <= 0)
@@ -21,8 +23,8 @@ static QString certificateFile()
 }
 
 FtpServers::FtpServers()
-    : m_script(QStringLiteral("ftp-servers"), ServerScript::Root,
-               {ServerScript::packages(), certificateFile()}, 4)
+    : m_script(u"ftp-servers"_s, ServerScript::Root, {ServerScript::packages(), certificateFile()},
+               4)
 { }
 
 S3Server &S3Server::instance()
@@ -31,5 +33,5 @@ S3Server &S3Server::instance()
 }
 
 S3Server::S3Server()
-    : m_script(QStringLiteral("s3-server"), ServerScript::Own, {}, 1)
+    : m_script(u"s3-server"_s, ServerScript::Own, {}, 1)
 { }

@@ -7,6 +7,8 @@
 
 #include <csignal>
 
+using namespace Qt::StringLiterals;
+
 MariaDbServer &MariaDbServer::instance()
 {
     return ServerSandbox::shared<MariaDbServer>([] { return new MariaDbServer; });
@@ -14,16 +16,16 @@ MariaDbServer &MariaDbServer::instance()
 
 MariaDbServer::MariaDbServer()
     : m_sandbox(ServerSandbox::withServer(
-        QStringLiteral("mariadb"), [this](ServerSandbox &sandbox) { start(sandbox); },
-        [this] { query(QStringLiteral("SELECT 1")); }))
+        u"mariadb"_s, [this](ServerSandbox &sandbox) { start(sandbox); },
+        [this] { query(u"SELECT 1"_s); }))
 { }
 
 MariaDbServer::~MariaDbServer() = default;
 
 QString MariaDbServer::createDatabase()
 {
-    const QString name = QStringLiteral("test_%1").arg(++m_databases);
-    query(QStringLiteral("CREATE DATABASE ") + name);
+    const QString name = u"test_%1"_s.arg(++m_databases);
+    query(u"CREATE DATABASE "_s + name);
     return name;
 }
 
@@ -31,14 +33,13 @@ QString MariaDbServer::query(const QString &sql, const QString &database) const
 {
     QProcess client;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(QStringLiteral("MYSQL_PWD"), password());
+    environment.insert(u"MYSQL_PWD"_s, password());
     client.setProcessEnvironment(environment);
-    client.start(QStringLiteral("mariadb"),
-                 {QStringLiteral("--no-defaults"), QStringLiteral("--host=127.0.0.1"),
-                  QStringLiteral("--port=%1").arg(m_port), QStringLiteral("--user=") + user(),
-                  QStringLiteral("--default-character-set=utf8mb4"), QStringLiteral("--batch"),
-                  QStringLiteral("--binary-mode"), // keeps "\r" in front of "\n"
-                  QStringLiteral("--raw"), QStringLiteral("--skip-column-names"), database});
+    client.start(u"mariadb"_s,
+                 {u"--no-defaults"_s, u"--host=127.0.0.1"_s, u"--port=%1"_s.arg(m_port),
+                  u"--user="_s + user(), u"--default-character-set=utf8mb4"_s, u"--batch"_s,
+                  u"--binary-mode"_s, // keeps "\r" in front of "\n"
+                  u"--raw"_s, u"--skip-column-names"_s, database});
     client.write(sql.toUtf8());
     client.closeWriteChannel();
     if (!client.waitForFinished(60'000) || client.exitCode() != 0)
@@ -53,35 +54,30 @@ QString MariaDbServer::filePath(const QString &name) const
 
 void MariaDbServer::start(ServerSandbox &sandbox)
 {
-    const QString data = QStringLiteral("--datadir=") + sandbox.filePath(QStringLiteral("data"));
-    sandbox.run(QStringLiteral("mariadb-install-db"),
-                {QStringLiteral("--no-defaults"), data, QStringLiteral("--skip-test-db"),
-                 QStringLiteral("--auth-root-authentication-method=normal")});
+    const QString data = u"--datadir="_s + sandbox.filePath(u"data"_s);
+    sandbox.run(u"mariadb-install-db"_s,
+                {u"--no-defaults"_s, data, u"--skip-test-db"_s,
+                 u"--auth-root-authentication-method=normal"_s});
 
     const TestCertificates &certificates = TestCertificates::instance();
-    sandbox.writeFile(QStringLiteral("server.pem"), certificates.serverCertificate());
-    sandbox.writeFile(QStringLiteral("server.key"), certificates.serverKey());
+    sandbox.writeFile(u"server.pem"_s, certificates.serverCertificate());
+    sandbox.writeFile(u"server.key"_s, certificates.serverKey());
     QString quotedPassword = password();
-    quotedPassword.replace(QLatin1Char('\''), QStringLiteral("''"));
-    sandbox.writeFile(QStringLiteral("init.sql"),
-                      QStringLiteral("GRANT ALL ON *.* TO %1@'%' IDENTIFIED BY '%2' "
-                                     "WITH GRANT OPTION;\n")
-                          .arg(user(), quotedPassword)
+    quotedPassword.replace(QLatin1Char('\''), u"''"_s);
+    sandbox.writeFile(u"init.sql"_s,
+                      u"GRANT ALL ON *.* TO %1@'%' IDENTIFIED BY '%2' "
+                      "WITH GRANT OPTION;\n"_s.arg(user(), quotedPassword)
                           .toUtf8());
 
     m_port = ServerSandbox::freePort();
     // The data may be lost with the machine: nothing waits for the disk.
     sandbox.startServer(
-        QStandardPaths::findExecutable(QStringLiteral("mariadbd"),
-                                       {QStringLiteral("/usr/sbin"), QStringLiteral("/usr/bin")}),
-        {QStringLiteral("--no-defaults"), data,
-         QStringLiteral("--init-file=") + sandbox.filePath(QStringLiteral("init.sql")),
-         QStringLiteral("--socket=") + sandbox.filePath(QStringLiteral("socket")),
-         QStringLiteral("--bind-address=127.0.0.1"), QStringLiteral("--port=%1").arg(m_port),
-         QStringLiteral("--ssl-cert=") + sandbox.filePath(QStringLiteral("server.pem")),
-         QStringLiteral("--ssl-key=") + sandbox.filePath(QStringLiteral("server.key")),
-         QStringLiteral("--skip-name-resolve"), QStringLiteral("--character-set-server=utf8mb4"),
-         QStringLiteral("--innodb-flush-log-at-trx-commit=0"),
-         QStringLiteral("--innodb-fast-shutdown=2")},
+        QStandardPaths::findExecutable(u"mariadbd"_s, {u"/usr/sbin"_s, u"/usr/bin"_s}),
+        {u"--no-defaults"_s, data, u"--init-file="_s + sandbox.filePath(u"init.sql"_s),
+         u"--socket="_s + sandbox.filePath(u"socket"_s), u"--bind-address=127.0.0.1"_s,
+         u"--port=%1"_s.arg(m_port), u"--ssl-cert="_s + sandbox.filePath(u"server.pem"_s),
+         u"--ssl-key="_s + sandbox.filePath(u"server.key"_s), u"--skip-name-resolve"_s,
+         u"--character-set-server=utf8mb4"_s, u"--innodb-flush-log-at-trx-commit=0"_s,
+         u"--innodb-fast-shutdown=2"_s},
         SIGKILL);
 }

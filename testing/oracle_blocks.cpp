@@ -2,6 +2,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 static QString codeOf(const QString &text)
 {
     return replacePieces(text, [](QString &result, const QString &piece, bool isCode) {
@@ -43,8 +45,8 @@ OracleAnswer OracleBlock::run()
     } catch (const Failure &failure) {
         const auto line = m_text.first(failure.place).count(QLatin1Char('\n')) + 1;
         return {.error = failure.number,
-                .message = QStringLiteral("%1\nORA-06512: at line %2")
-                               .arg(failure.message, QString::number(line))};
+                .message
+                = u"%1\nORA-06512: at line %2"_s.arg(failure.message, QString::number(line))};
     }
 }
 
@@ -63,10 +65,8 @@ static QRegularExpression formOf(const char *words)
     QStringList parts = QString::fromLatin1(words).split(QLatin1Char(' '));
     for (QString &part : parts)
         part = QRegularExpression::escape(part);
-    const QString form = parts.join(QLatin1String("\\s*"));
-    const auto edge = [](QChar letter) {
-        return letter.isLetterOrNumber() ? QStringLiteral("\\b") : QString();
-    };
+    const QString form = parts.join("\\s*"_L1);
+    const auto edge = [](QChar letter) { return letter.isLetterOrNumber() ? u"\\b"_s : QString(); };
     known = QRegularExpression(edge(QLatin1Char(words[0])) + form
                                + edge(QLatin1Char(words[strlen(words) - 1])));
     return known;
@@ -105,7 +105,7 @@ QString OracleBlock::takeUntil(const char *words)
 QString OracleBlock::name()
 {
     skipBlanks();
-    static const QRegularExpression word(QStringLiteral("[A-Z]\\w*"));
+    static const QRegularExpression word(u"[A-Z]\\w*"_s);
     const auto match = word.match(m_code, m_place, QRegularExpression::NormalMatch,
                                   QRegularExpression::AnchorAtOffsetMatchOption);
     if (!match.hasMatch())
@@ -121,7 +121,7 @@ void OracleBlock::declarations()
         const qsizetype place = m_place;
         const QString variable = name();
         const QString rest = takeUntil(";");
-        const qsizetype start = rest.indexOf(QLatin1String(":="));
+        const qsizetype start = rest.indexOf(":="_L1);
         m_values.insert(variable, start < 0 ? QVariant() : value(rest.mid(start + 2), place));
     }
 }
@@ -199,7 +199,7 @@ void OracleBlock::statement()
     if (take("DBMS_APPLICATION_INFO.SET_CLIENT_INFO (")) {
         const QString text = takeUntil(") ;");
         if (m_isLive)
-            m_run(QStringLiteral("SELECT SET_CLIENT_INFO(%1)").arg(withValues(text)));
+            m_run(u"SELECT SET_CLIENT_INFO(%1)"_s.arg(withValues(text)));
         return;
     }
     if (take("DBMS_METADATA.SET_TRANSFORM_PARAM (")) {
@@ -253,8 +253,8 @@ void OracleBlock::condition()
     const qsizetype place = m_place;
     const QString wanted = takeUntil("THEN");
     const bool wasLive = m_isLive;
-    const bool holds = wasLive
-        && value(QStringLiteral("CASE WHEN %1 THEN 1 ELSE 0 END").arg(wanted), place).toBool();
+    const bool holds
+        = wasLive && value(u"CASE WHEN %1 THEN 1 ELSE 0 END"_s.arg(wanted), place).toBool();
     m_isLive = wasLive && holds;
     statements();
     if (take("ELSE")) {
@@ -272,10 +272,9 @@ void OracleBlock::handlers(const std::optional<Failure> &failure)
     bool isHandled = !failure;
     while (take("WHEN")) {
         const QString kind = takeUntil("THEN").toUpper();
-        if (kind != QLatin1String("OTHERS") && kind != QLatin1String("DUP_VAL_ON_INDEX"))
+        if (kind != "OTHERS"_L1 && kind != "DUP_VAL_ON_INDEX"_L1)
             throw Unknown();
-        const bool takesIt
-            = !isHandled && (kind == QLatin1String("OTHERS") || failure->number == 1);
+        const bool takesIt = !isHandled && (kind == "OTHERS"_L1 || failure->number == 1);
         isHandled = isHandled || takesIt;
         m_isLive = wasLive && takesIt;
         const auto outer = std::exchange(m_handled, failure);
@@ -290,10 +289,10 @@ void OracleBlock::handlers(const std::optional<Failure> &failure)
 static QString literalOf(const QVariant &value)
 {
     if (value.isNull())
-        return QStringLiteral("NULL");
+        return u"NULL"_s;
     if (value.typeId() != QMetaType::QString)
         return value.toString();
-    return QLatin1Char('\'') + value.toString().replace(QLatin1Char('\''), QLatin1String("''"))
+    return QLatin1Char('\'') + value.toString().replace(QLatin1Char('\''), "''"_L1)
         + QLatin1Char('\'');
 }
 
@@ -305,21 +304,20 @@ QString OracleBlock::withValues(const QString &expression) const
             return;
         }
         QString code = piece.toUpper();
-        code.replace(QLatin1String("SQL%ROWCOUNT"), QString::number(m_changed));
+        code.replace("SQL%ROWCOUNT"_L1, QString::number(m_changed));
         if (m_handled) {
-            code.replace(QLatin1String("SQLCODE"), QString::number(-m_handled->number));
-            code.replace(
-                QLatin1String("SQLERRM"),
-                literalOf(QStringLiteral("ORA-%1: %2")
-                              .arg(QString::number(m_handled->number), m_handled->message)));
+            code.replace("SQLCODE"_L1, QString::number(-m_handled->number));
+            code.replace("SQLERRM"_L1,
+                         literalOf(u"ORA-%1: %2"_s.arg(QString::number(m_handled->number),
+                                                       m_handled->message)));
         }
-        code.replace(QLatin1String("SUBSTRB"), QLatin1String("SUBSTR"));
-        code.replace(QLatin1String("CHR("), QLatin1String("CHAR("));
+        code.replace("SUBSTRB"_L1, "SUBSTR"_L1);
+        code.replace("CHR("_L1, "CHAR("_L1);
         for (auto one = m_values.cbegin(); one != m_values.cend(); ++one) {
-            const QRegularExpression word(QStringLiteral("(?<![\\w.'])%1(?![\\w.'])")
-                                              .arg(QRegularExpression::escape(one.key())));
+            const QRegularExpression word(
+                u"(?<![\\w.'])%1(?![\\w.'])"_s.arg(QRegularExpression::escape(one.key())));
             QString literal = literalOf(one.value());
-            code.replace(word, literal.replace(QLatin1Char('\\'), QLatin1String("\\\\")));
+            code.replace(word, literal.replace(QLatin1Char('\\'), "\\\\"_L1));
         }
         result += code;
     });
@@ -330,9 +328,8 @@ QVariant OracleBlock::value(const QString &expression, qsizetype place)
     if (!m_isLive)
         return {};
     // A missing text is an empty one here.
-    const QString text
-        = withValues(expression).replace(QLatin1String("NULL ||"), QLatin1String("'' ||"));
-    const OracleAnswer answer = send(QStringLiteral("SELECT %1 FROM dual").arg(text), place);
+    const QString text = withValues(expression).replace("NULL ||"_L1, "'' ||"_L1);
+    const OracleAnswer answer = send(u"SELECT %1 FROM dual"_s.arg(text), place);
     return answer.rows.value(0).value(0);
 }
 

@@ -3,10 +3,11 @@
 #include <QFile>
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 static QByteArray bytesOf(const QString &notation)
 {
-    static const QRegularExpression piece(
-        QStringLiteral(R"re("([^"]*)"|([0-9A-F]{2})(?:\*(\d+))?)re"));
+    static const QRegularExpression piece(uR"re("([^"]*)"|([0-9A-F]{2})(?:\*(\d+))?)re"_s);
     QByteArray bytes;
     auto pieces = piece.globalMatch(notation);
     while (pieces.hasNext()) {

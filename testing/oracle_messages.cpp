@@ -7,6 +7,8 @@
 
 #include <cstring>
 
+using namespace Qt::StringLiterals;
+
 OracleWriter &OracleWriter::byte(int value)
 {
     m_bytes.append(char(value));
@@ -89,10 +91,10 @@ int oracleTypeNumber(const QString &declared)
         {"ROWID", 11},
     };
     const QString type = declared.toUpper();
-    if (type.startsWith(QLatin1String("TIMESTAMP"))) {
-        if (type.contains(QLatin1String("LOCAL")))
+    if (type.startsWith("TIMESTAMP"_L1)) {
+        if (type.contains("LOCAL"_L1))
             return 231;
-        return type.contains(QLatin1String("ZONE")) ? 181 : 180;
+        return type.contains("ZONE"_L1) ? 181 : 180;
     }
     for (const auto &[name, number] : types) {
         if (type.startsWith(QLatin1String(name)))
@@ -103,8 +105,8 @@ int oracleTypeNumber(const QString &declared)
 
 bool isNationalType(const QString &declared)
 {
-    return declared.startsWith(QLatin1String("NCHAR"), Qt::CaseInsensitive)
-        || declared.startsWith(QLatin1String("NVARCHAR2"), Qt::CaseInsensitive);
+    return declared.startsWith("NCHAR"_L1, Qt::CaseInsensitive)
+        || declared.startsWith("NVARCHAR2"_L1, Qt::CaseInsensitive);
 }
 
 QByteArray wideText(const QString &text)
@@ -117,12 +119,11 @@ QByteArray wideText(const QString &text)
 
 static QByteArray numberValue(const QString &text)
 {
-    static const QRegularExpression form(
-        QStringLiteral("^([+-]?)(\\d*)\\.?(\\d*)(?:[eE]([+-]?\\d+))?$"));
+    static const QRegularExpression form(u"^([+-]?)(\\d*)\\.?(\\d*)(?:[eE]([+-]?\\d+))?$"_s);
     const QRegularExpressionMatch match = form.match(text.trimmed());
     if (!match.hasMatch())
         qFatal("No number: %s", qPrintable(text));
-    const bool isNegative = match.captured(1) == QLatin1String("-");
+    const bool isNegative = match.captured(1) == "-"_L1;
     QByteArray digits = (match.captured(2) + match.captured(3)).toLatin1();
     int point = int(match.captured(2).size()) + match.captured(4).toInt();
     while (digits.startsWith('0')) {
@@ -161,14 +162,14 @@ static QByteArray nanosecondsOf(const QString &fraction)
 static QByteArray timeValue(int type, const QString &text)
 {
     static const QRegularExpression form(
-        QStringLiteral("^(\\d+)-(\\d+)-(\\d+)(?:[ T](\\d+):(\\d+)(?::(\\d+)(?:\\.(\\d+))?)?)?"
-                       "(?:\\s*([+-])(\\d+):(\\d+))?$"));
+        u"^(\\d+)-(\\d+)-(\\d+)(?:[ T](\\d+):(\\d+)(?::(\\d+)(?:\\.(\\d+))?)?)?"
+        "(?:\\s*([+-])(\\d+):(\\d+))?$"_s);
     const QRegularExpressionMatch match = form.match(text.trimmed());
     if (!match.hasMatch())
         qFatal("No time: %s", qPrintable(text));
     const auto part = [&match](int number) { return match.captured(number).toInt(); };
     QDateTime time(QDate(part(1), part(2), part(3)), QTime(part(4), part(5), part(6)), Qt::UTC);
-    const int sign = match.captured(8) == QLatin1String("-") ? -1 : 1;
+    const int sign = match.captured(8) == "-"_L1 ? -1 : 1;
     if (type == 181)
         time = time.addSecs(-sign * (part(9) * 3600 + part(10) * 60));
     const int year = time.date().year();
@@ -189,13 +190,12 @@ static QByteArray timeValue(int type, const QString &text)
 
 static QByteArray intervalValue(int type, const QString &text)
 {
-    static const QRegularExpression years(QStringLiteral("^([+-]?)(\\d+)-(\\d+)$"));
-    static const QRegularExpression days(
-        QStringLiteral("^([+-]?)(\\d+) (\\d+):(\\d+):(\\d+)(?:\\.(\\d+))?$"));
+    static const QRegularExpression years(u"^([+-]?)(\\d+)-(\\d+)$"_s);
+    static const QRegularExpression days(u"^([+-]?)(\\d+) (\\d+):(\\d+):(\\d+)(?:\\.(\\d+))?$"_s);
     const QRegularExpressionMatch match = (type == 182 ? years : days).match(text.trimmed());
     if (!match.hasMatch())
         qFatal("No interval: %s", qPrintable(text));
-    const int sign = match.captured(1) == QLatin1String("-") ? -1 : 1;
+    const int sign = match.captured(1) == "-"_L1 ? -1 : 1;
     const auto part = [&](int number) { return sign * match.captured(number).toInt(); };
     constexpr qint64 middle = 0x80000000;
     OracleWriter value;

@@ -6,6 +6,8 @@
 #include <QSet>
 #include <QtEndian>
 
+using namespace Qt::StringLiterals;
+
 OracleRequest::OracleRequest(const QString &name, std::function<QByteArray()> nextPart)
     : m_name(name)
     , m_nextPart(std::move(nextPart))
@@ -13,14 +15,13 @@ OracleRequest::OracleRequest(const QString &name, std::function<QByteArray()> ne
 
 void OracleRequest::fail(const char *field, const QString &what) const
 {
-    throw OracleFault(
-        QStringLiteral("%1, byte %2, %3: %4")
-            .arg(m_name, QString::number(m_before + m_place), QLatin1String(field), what));
+    throw OracleFault(u"%1, byte %2, %3: %4"_s.arg(m_name, QString::number(m_before + m_place),
+                                                   QLatin1String(field), what));
 }
 
 static QString inPlaceOf(const QString &found, const QString &expected)
 {
-    return QStringLiteral("%1 in place of %2").arg(found, expected);
+    return u"%1 in place of %2"_s.arg(found, expected);
 }
 
 QByteArray OracleRequest::raw(const char *field, qsizetype size)
@@ -30,7 +31,7 @@ QByteArray OracleRequest::raw(const char *field, qsizetype size)
         if (m_place == m_part.size()) {
             const QByteArray next = m_nextPart();
             if (next.isEmpty())
-                fail(field, QStringLiteral("the message ends"));
+                fail(field, u"the message ends"_s);
             m_before += m_part.size();
             m_part = next;
             m_place = 0;
@@ -72,13 +73,13 @@ quint32 OracleRequest::number(const char *field, int mostDigits)
 {
     const int size = byte(field);
     if (size > mostDigits || size == 3)
-        fail(field, QStringLiteral("a number with the size %1").arg(size));
+        fail(field, u"a number with the size %1"_s.arg(size));
     quint32 value = 0;
     for (const char digit : raw(field, size))
         value = value << 8 | quint8(digit);
     const int shortest = value == 0 ? 0 : value <= 0xFF ? 1 : value <= 0xFFFF ? 2 : 4;
     if (size != shortest)
-        fail(field, QStringLiteral("%1 in %2 digits").arg(value).arg(size));
+        fail(field, u"%1 in %2 digits"_s.arg(value).arg(size));
     return value;
 }
 
@@ -97,20 +98,19 @@ QByteArray OracleRequest::string(const char *field)
     if (size <= longestInOnePiece)
         return raw(field, size);
     if (size != 254)
-        fail(field, QStringLiteral("a string with the size %1").arg(size));
+        fail(field, u"a string with the size %1"_s.arg(size));
     QByteArray bytes;
     for (quint32 before = wholeChunk;;) {
         const quint32 chunk = number(field);
         if (chunk == 0)
             break;
         if (chunk > wholeChunk || before != wholeChunk)
-            fail(field,
-                 QStringLiteral("a chunk of %1 bytes behind one of %2").arg(chunk).arg(before));
+            fail(field, u"a chunk of %1 bytes behind one of %2"_s.arg(chunk).arg(before));
         bytes += raw(field, chunk);
         before = chunk;
     }
     if (bytes.size() <= longestInOnePiece)
-        fail(field, QStringLiteral("%1 bytes in chunks").arg(bytes.size()));
+        fail(field, u"%1 bytes in chunks"_s.arg(bytes.size()));
     return bytes;
 }
 
@@ -128,7 +128,7 @@ QByteArray OracleRequest::pair(const char *key, quint32 flags)
     const quint32 size = number(key);
     const QByteArray value = size > 0 ? string(key) : QByteArray();
     if (value.size() != size)
-        fail(key, QStringLiteral("%1 bytes are announced, %2 come").arg(size).arg(value.size()));
+        fail(key, u"%1 bytes are announced, %2 come"_s.arg(size).arg(value.size()));
     expectNumber(key, flags);
     return value;
 }
@@ -136,13 +136,13 @@ QByteArray OracleRequest::pair(const char *key, quint32 flags)
 void OracleRequest::end()
 {
     if (m_place < m_part.size())
-        fail("the end", QStringLiteral("%1 bytes are left").arg(m_part.size() - m_place));
+        fail("the end", u"%1 bytes are left"_s.arg(m_part.size() - m_place));
 }
 
 OracleConnect readOracleConnect(const QByteArray &packet)
 {
     QByteArray left = packet;
-    OracleRequest request(QStringLiteral("CONNECT"), [&left] { return std::exchange(left, {}); });
+    OracleRequest request(u"CONNECT"_s, [&left] { return std::exchange(left, {}); });
     const auto fixed = [&request](const char *field, int size, quint32 expected) {
         quint32 found = 0;
         for (const char digit : request.raw(field, size))
@@ -153,7 +153,7 @@ OracleConnect readOracleConnect(const QByteArray &packet)
     constexpr int head = 74;
     const int size = int(packet.size()) - head;
     if (size <= 0)
-        request.fail("connect data", QStringLiteral("there are none"));
+        request.fail("connect data", u"there are none"_s);
     fixed("length", 2, quint32(packet.size()));
     fixed("checksum", 2, 0);
     fixed("type", 1, 1);
@@ -178,9 +178,9 @@ OracleConnect readOracleConnect(const QByteArray &packet)
     fixed("TDU of 32 bits", 4, 32767);
     request.zeros("reserved", 8);
 
-    static const QRegularExpression form(QStringLiteral(
-        "^\\(DESCRIPTION=\\(ADDRESS=\\(PROTOCOL=(TCPS?)\\)\\(HOST=([^()]+)\\)\\(PORT=(\\d+)\\)\\)"
-        "\\(CONNECT_DATA=\\((?:SERVICE_NAME|SID)=([^()]+)\\)\\)\\)$"));
+    static const QRegularExpression form(
+        u"^\\(DESCRIPTION=\\(ADDRESS=\\(PROTOCOL=(TCPS?)\\)\\(HOST=([^()]+)\\)\\(PORT=(\\d+)\\)\\)"
+        "\\(CONNECT_DATA=\\((?:SERVICE_NAME|SID)=([^()]+)\\)\\)\\)$"_s);
     const QString text = QString::fromUtf8(request.raw("connect data", size));
     const QRegularExpressionMatch match = form.match(text);
     if (!match.hasMatch())
@@ -191,7 +191,7 @@ OracleConnect readOracleConnect(const QByteArray &packet)
 
 void readOracleProtocol(OracleRequest &request)
 {
-    request.rename(QStringLiteral("protocol request"));
+    request.rename(u"protocol request"_s);
     request.raw("the message", oracleBytes("protocol-request"));
     request.end();
 }
@@ -212,7 +212,7 @@ static QList<int> laterDataTypes()
 
 void readOracleDataTypes(OracleRequest &request, bool marksEnds)
 {
-    request.rename(QStringLiteral("data types"));
+    request.rename(u"data types"_s);
     request.byte("message type", 2);
     request.raw("character set", oracleBytes("charset-utf8"));
     request.raw("national character set", oracleBytes("charset-utf8"));
@@ -242,7 +242,7 @@ void readOracleDataTypes(OracleRequest &request, bool marksEnds)
     }
     for (const int type : laterDataTypes()) {
         if (!found.contains(type))
-            request.fail("the data types", QStringLiteral("%1 is missing").arg(type));
+            request.fail("the data types", u"%1 is missing"_s.arg(type));
     }
     request.zeros("end of the data types", 2);
     request.end();
@@ -259,7 +259,7 @@ static constexpr quint32 loginMode = 0x101;
 
 QString readOraclePhaseOne(OracleRequest &request, int sequence, int fieldVersion)
 {
-    request.rename(QStringLiteral("AUTH_PHASE_ONE"));
+    request.rename(u"AUTH_PHASE_ONE"_s);
     request.byte("message type", 3);
     request.byte("function", 118);
     request.byte("sequence number", sequence);
@@ -276,15 +276,15 @@ QString readOraclePhaseOne(OracleRequest &request, int sequence, int fieldVersio
     request.byte("fixed", 1);
     const QByteArray user = hasUser ? request.string("user") : QByteArray();
     if (user.size() != size)
-        request.fail("user", QStringLiteral("%1 bytes are announced").arg(size));
+        request.fail("user", u"%1 bytes are announced"_s.arg(size));
     for (const char *key : {"AUTH_TERMINAL", "AUTH_PROGRAM_NM", "AUTH_MACHINE"}) {
         if (request.pair(key).isEmpty())
-            request.fail(key, QStringLiteral("has no value"));
+            request.fail(key, u"has no value"_s);
     }
     bool isNumber = false;
     request.pair("AUTH_PID").toLongLong(&isNumber);
     if (!isNumber)
-        request.fail("AUTH_PID", QStringLiteral("is no number"));
+        request.fail("AUTH_PID", u"is no number"_s);
     request.pair("AUTH_SID");
     request.end();
     return QString::fromUtf8(user);
@@ -293,7 +293,7 @@ QString readOraclePhaseOne(OracleRequest &request, int sequence, int fieldVersio
 OraclePhaseTwo readOraclePhaseTwo(OracleRequest &request, int sequence, int fieldVersion,
                                   const QString &user, int verifier)
 {
-    request.rename(QStringLiteral("AUTH_PHASE_TWO"));
+    request.rename(u"AUTH_PHASE_TWO"_s);
     const bool hasSpeedyKey = verifier == 0x4815;
     const QByteArray name = user.toUtf8();
     request.byte("message type", 3);
@@ -310,11 +310,11 @@ OraclePhaseTwo readOraclePhaseTwo(OracleRequest &request, int sequence, int fiel
         request.text("user", name);
 
     const auto hex = [&request](const char *key, quint32 flags, qsizetype size) {
-        static const QRegularExpression digits(QStringLiteral("^(?:[0-9A-F]{32})+$"));
+        static const QRegularExpression digits(u"^(?:[0-9A-F]{32})+$"_s);
         const QByteArray value = request.pair(key, flags);
         if (!digits.match(QString::fromLatin1(value)).hasMatch()
             || (size > 0 && value.size() != size))
-            request.fail(key, QStringLiteral("%1 characters, or no hex digits").arg(value.size()));
+            request.fail(key, u"%1 characters, or no hex digits"_s.arg(value.size()));
         return value;
     };
     const auto form = [&request](const char *key, quint32 flags, const char *pattern) {
@@ -339,15 +339,14 @@ OraclePhaseTwo readOraclePhaseTwo(OracleRequest &request, int sequence, int fiel
 // Behind blanks, comments and opening parentheses.
 static QString withoutBeginning(const QString &sql)
 {
-    static const QRegularExpression beginning(
-        QStringLiteral("^(?:[\\t\\n\\r (]|/\\*.*?(?:\\*/|$)|--[^\\n]*)+"),
-        QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression beginning(u"^(?:[\\t\\n\\r (]|/\\*.*?(?:\\*/|$)|--[^\\n]*)+"_s,
+                                              QRegularExpression::DotMatchesEverythingOption);
     return QString(sql).remove(beginning);
 }
 
 bool isOracleQuery(const QString &sql)
 {
-    static const QRegularExpression query(QStringLiteral("^(?:SELECT|WITH[\\t\\n\\r ])"),
+    static const QRegularExpression query(u"^(?:SELECT|WITH[\\t\\n\\r ])"_s,
                                           QRegularExpression::CaseInsensitiveOption);
     return query.match(withoutBeginning(sql)).hasMatch();
 }
@@ -378,7 +377,7 @@ static void readExecute(OracleRequest &request, OracleCall &call, int fieldVersi
         request.fail("SQL length", inPlaceOf(QString::number(size), QString::number(text.size())));
     call.sql = isNew ? QString::fromUtf8(text) : statementOf(call.cursor);
     if (isNew && call.sql.toUtf8() != text)
-        request.fail("SQL", QStringLiteral("is no UTF-8"));
+        request.fail("SQL", u"is no UTF-8"_s);
 
     call.isQuery = isOracleQuery(call.sql);
     const quint32 expected = (isNew ? 0x21 : 0x20) | (call.isQuery ? 0x40 : 0x8000);
@@ -404,24 +403,23 @@ static void readExecute(OracleRequest &request, OracleCall &call, int fieldVersi
                                  0,
                                  0};
     for (int i = 0; i < 13; ++i)
-        request.expectNumber(qPrintable(QStringLiteral("execution array, entry %1").arg(i)),
-                             entries[i]);
+        request.expectNumber(qPrintable(u"execution array, entry %1"_s.arg(i)), entries[i]);
 }
 
 OracleCall readOracleCall(OracleRequest &request, int &sequence, int fieldVersion,
                           const std::function<QString(quint32 cursor)> &statementOf)
 {
     OracleCall call;
-    request.rename(QStringLiteral("request"));
+    request.rename(u"request"_s);
     int type = request.byte("message type");
     if (type == 17) {
-        request.rename(QStringLiteral("close cursors"));
+        request.rename(u"close cursors"_s);
         request.byte("function", 105);
         readFunction(request, sequence++, fieldVersion);
         request.byte("list present", 1);
         const quint32 count = request.number("count");
         if (count == 0)
-            request.fail("count", QStringLiteral("nothing to close"));
+            request.fail("count", u"nothing to close"_s);
         for (quint32 i = 0; i < count; ++i)
             call.closed.append(request.number("cursor"));
         type = request.byte("message type behind it");
@@ -432,7 +430,7 @@ OracleCall readOracleCall(OracleRequest &request, int &sequence, int fieldVersio
     call.isFetch = function == 5;
     if (!call.isFetch && function != 94)
         request.fail("function", QString::number(function));
-    request.rename(call.isFetch ? QStringLiteral("fetch") : QStringLiteral("execute"));
+    request.rename(call.isFetch ? u"fetch"_s : u"execute"_s);
     readFunction(request, sequence++, fieldVersion);
     if (call.isFetch) {
         constexpr int mostRows = 10'000;

@@ -19,6 +19,8 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int lookMilliseconds = 10;
 static constexpr int mostCursors = 300;
 
@@ -165,12 +167,12 @@ Packet OracleLink::readPacket()
     const bool isLarge = m_isAccepted && m_manner.protocol >= 315;
     const quint32 size = isLarge ? qFromBigEndian<quint32>(header.constData())
                                  : qFromBigEndian<quint16>(header.constData());
-    const QString place = QStringLiteral("packet header %1").arg(QLatin1String(header.toHex(' ')));
+    const QString place = u"packet header %1"_s.arg(QLatin1String(header.toHex(' ')));
     if (size < 8 || (m_isAccepted && size > quint32(m_manner.sdu)))
-        throw OracleFault(place + QStringLiteral(": a length of %1").arg(size));
+        throw OracleFault(place + u": a length of %1"_s.arg(size));
     if ((!isLarge && header.mid(2, 2) != QByteArray(2, '\0'))
         || header.mid(5) != QByteArray(3, '\0'))
-        throw OracleFault(place + QStringLiteral(": checksums and flags are not zero"));
+        throw OracleFault(place + u": checksums and flags are not zero"_s);
     const QByteArray payload = readBytes(qsizetype(size) - 8);
     if (!m_isAccepted)
         return {quint8(header[4]), header + payload};
@@ -192,13 +194,13 @@ QByteArray OracleLink::nextPart()
         return {}; // that was the last packet
     const Packet packet = readPacket();
     if (packet.type != Data)
-        throw OracleFault(QStringLiteral("a packet of type %1 in place of DATA").arg(packet.type));
+        throw OracleFault(u"a packet of type %1 in place of DATA"_s.arg(packet.type));
     if (packet.payload.size() < 3)
-        throw OracleFault(QStringLiteral("a DATA packet without a message"));
+        throw OracleFault(u"a DATA packet without a message"_s);
     m_flags = qFromBigEndian<quint16>(packet.payload.constData());
     if (m_flags != 0 && m_flags != m_endFlags)
-        throw OracleFault(QStringLiteral("data flags 0x%1 in place of 0x%2")
-                              .arg(QString::number(m_flags, 16), QString::number(m_endFlags, 16)));
+        throw OracleFault(u"data flags 0x%1 in place of 0x%2"_s.arg(
+            QString::number(m_flags, 16), QString::number(m_endFlags, 16)));
     return packet.payload.mid(2);
 }
 
@@ -212,8 +214,8 @@ OracleRequest OracleLink::request(int endFlags)
 void OracleLink::finishRequest()
 {
     if (m_flags != m_endFlags)
-        throw OracleFault(QStringLiteral("the last packet has no data flags 0x%1")
-                              .arg(QString::number(m_endFlags, 16)));
+        throw OracleFault(
+            u"the last packet has no data flags 0x%1"_s.arg(QString::number(m_endFlags, 16)));
 }
 
 bool OracleLink::sendMessage(QByteArray message, bool isWhole)
@@ -243,8 +245,7 @@ bool OracleLink::hasBreak(int milliseconds)
         return m_isBroken;
     const Packet packet = readPacket();
     if (packet.type != Marker || packet.payload != oracleBytes("marker-break"))
-        throw OracleFault(
-            QStringLiteral("a packet of type %1 while the server works").arg(packet.type));
+        throw OracleFault(u"a packet of type %1 while the server works"_s.arg(packet.type));
     ++m_server.m_breaks;
     m_isBroken = true;
     return true;
@@ -260,7 +261,7 @@ void OracleLink::exchangeMarkers()
         packet = readPacket();
     }
     if (packet.type != Marker || packet.payload != oracleBytes("marker-reset"))
-        throw OracleFault(QStringLiteral("%1 in place of a reset (packet type %2)")
+        throw OracleFault(u"%1 in place of a reset (packet type %2)"_s
                               .arg(QLatin1String(packet.payload.toHex(' ')))
                               .arg(packet.type));
     m_isBroken = false;
@@ -270,7 +271,7 @@ void OracleLink::exchangeMarkers()
 void OracleLink::confirmBreak(quint32 cursor)
 {
     exchangeMarkers();
-    sendError(cursor, 1013, QStringLiteral("user requested cancel of current operation"));
+    sendError(cursor, 1013, u"user requested cancel of current operation"_s);
 }
 
 void OracleLink::sendError(quint32 cursor, int error, const QString &message, int place)
@@ -279,7 +280,7 @@ void OracleLink::sendError(quint32 cursor, int error, const QString &message, in
     const QString number = QString::number(error).rightJustified(5, QLatin1Char('0'));
     messages.end({.cursor = cursor,
                   .error = error,
-                  .message = QStringLiteral("ORA-%1: %2").arg(number, message),
+                  .message = u"ORA-%1: %2"_s.arg(number, message),
                   .place = place});
     deliver(cursor, messages);
 }
@@ -295,11 +296,10 @@ bool OracleLink::greet()
     for (int resends = 0;; ++resends) {
         const Packet packet = readPacket();
         if (packet.type != Connect)
-            throw OracleFault(
-                QStringLiteral("a packet of type %1 in place of CONNECT").arg(packet.type));
+            throw OracleFault(u"a packet of type %1 in place of CONNECT"_s.arg(packet.type));
         const OracleConnect connect = readOracleConnect(packet.payload);
-        if ((connect.protocol == QLatin1String("TCPS")) != (m_tls != nullptr))
-            throw OracleFault(QStringLiteral("the descriptor says ") + connect.protocol);
+        if ((connect.protocol == "TCPS"_L1) != (m_tls != nullptr))
+            throw OracleFault(u"the descriptor says "_s + connect.protocol);
         m_service = connect.service;
         m_host = connect.host;
         if (resends == m_manner.resends)
@@ -342,8 +342,8 @@ bool OracleLink::greet()
 
 static int endFlagsFor(const QString &banner)
 {
-    static const QRegularExpression release(QStringLiteral("(?:Release|Version)\\s+(\\d+)\\."));
-    static const QRegularExpression number(QStringLiteral("\\b(\\d{2,})\\b"));
+    static const QRegularExpression release(u"(?:Release|Version)\\s+(\\d+)\\."_s);
+    static const QRegularExpression number(u"\\b(\\d{2,})\\b"_s);
     QRegularExpressionMatch match = release.match(banner);
     if (!match.hasMatch())
         match = number.match(banner);
@@ -381,7 +381,7 @@ bool OracleLink::logIn()
         m_server.m_logins.append({user, m_service, m_host, m_tls != nullptr});
     }
     if (m_manner.trouble == OracleServer::LockedAccount) {
-        sendError(0, 28000, QStringLiteral("The account is locked."));
+        sendError(0, 28000, u"The account is locked."_s);
         return false;
     }
 
@@ -434,12 +434,12 @@ bool OracleLink::logIn()
     const QByteArray sent = oracleDecrypted(QByteArray::fromHex(proof.password), key);
     const bool isKnown = user.compare(m_server.user(), Qt::CaseInsensitive) == 0;
     if (!isKnown || sent.mid(16) != oraclePadded(sent.first(16) + password).mid(16)) {
-        sendError(0, 1017, QStringLiteral("invalid username/password; logon denied"));
+        sendError(0, 1017, u"invalid username/password; logon denied"_s);
         return false;
     }
     if (isNewer
         && oracleDecrypted(QByteArray::fromHex(proof.speedyKey), key).mid(16) != passwordKey)
-        throw OracleFault(QStringLiteral("AUTH_PHASE_TWO, AUTH_PBKDF2_SPEEDY_KEY: another key"));
+        throw OracleFault(u"AUTH_PHASE_TWO, AUTH_PBKDF2_SPEEDY_KEY: another key"_s);
 
     OracleMessages welcome(m_manner.fieldVersion);
     if (m_manner.trouble == OracleServer::ExpiringPassword)
@@ -464,7 +464,7 @@ void OracleLink::serveCall()
     m_held = readPacket();
     if (m_held->type == Marker) {
         if (m_held->payload != oracleBytes("marker-break") || m_isBroken)
-            throw OracleFault(QStringLiteral("a marker between two requests: ")
+            throw OracleFault(u"a marker between two requests: "_s
                               + QLatin1String(m_held->payload.toHex(' ')));
         ++m_server.m_breaks;
         m_isBroken = true;
@@ -474,25 +474,25 @@ void OracleLink::serveCall()
     OracleRequest message = request(endFlagsFor(m_manner.banner));
     const auto statementOf = [this](quint32 cursor) {
         if (!m_cursors.contains(cursor))
-            throw OracleFault(QStringLiteral("execute: there is no cursor %1").arg(cursor));
+            throw OracleFault(u"execute: there is no cursor %1"_s.arg(cursor));
         return m_cursors[cursor].sql;
     };
     const OracleCall call = readOracleCall(message, m_sequence, m_manner.fieldVersion, statementOf);
     finishRequest();
     for (const quint32 cursor : call.closed) {
         if (!m_cursors.remove(cursor))
-            throw OracleFault(QStringLiteral("close cursors: there is no cursor %1").arg(cursor));
+            throw OracleFault(u"close cursors: there is no cursor %1"_s.arg(cursor));
         --m_server.m_openCursors;
     }
     if (!call.isFetch)
         return execute(call);
     ++m_server.m_fetches;
     if (!m_cursors.contains(call.cursor))
-        throw OracleFault(QStringLiteral("fetch: there is no cursor %1").arg(call.cursor));
+        throw OracleFault(u"fetch: there is no cursor %1"_s.arg(call.cursor));
     if (m_isBroken)
         return confirmBreak(call.cursor);
     if (m_cursors[call.cursor].isAtEnd)
-        return sendError(call.cursor, 1002, QStringLiteral("fetch out of sequence"));
+        return sendError(call.cursor, 1002, u"fetch out of sequence"_s);
     OracleMessages messages(m_manner.fieldVersion);
     sendRows(call.cursor, call.rows, messages);
 }
@@ -504,7 +504,7 @@ void OracleLink::execute(const OracleCall &call)
         ++m_server.m_openCursors;
     m_cursors[number] = {.sql = call.sql};
     if (m_cursors.size() > mostCursors)
-        throw OracleFault(QStringLiteral("execute: %1 cursors are open").arg(m_cursors.size()));
+        throw OracleFault(u"execute: %1 cursors are open"_s.arg(m_cursors.size()));
     {
         const QMutexLocker lock(&m_server.m_mutex);
         m_server.m_statements.append(call.sql);
@@ -514,7 +514,7 @@ void OracleLink::execute(const OracleCall &call)
     if (const auto steps = m_server.answerTo(call.sql))
         return follow(number, *steps, call.rows);
     if (OracleStatements::isBeyondSqlite(call.sql))
-        throw OracleFault(QStringLiteral("the test has no answer for: ") + call.sql);
+        throw OracleFault(u"the test has no answer for: "_s + call.sql);
 
     std::exception_ptr failure; // it may not pass through SQLite
     m_statements->setInterrupted([&] {
@@ -612,9 +612,8 @@ void OracleLink::sendRows(quint32 number, int rows, OracleMessages &messages)
         const bool hasFailed = cursor.answer.error != 0;
         last.error = hasFailed ? cursor.answer.error : 1403;
         last.message
-            = QStringLiteral("ORA-%1: %2")
-                  .arg(QString::number(last.error).rightJustified(5, QLatin1Char('0')),
-                       hasFailed ? cursor.answer.message : QStringLiteral("no data found"));
+            = u"ORA-%1: %2"_s.arg(QString::number(last.error).rightJustified(5, QLatin1Char('0')),
+                                  hasFailed ? cursor.answer.message : u"no data found"_s);
     }
     deliver(number, messages.end(last));
 }
@@ -658,7 +657,7 @@ OracleServer &OracleServer::instance()
 OracleServer::OracleServer()
     : m_databases({user()})
 {
-    m_databases.create(QStringLiteral("orcl"));
+    m_databases.create(u"orcl"_s);
     TestCertificates::instance();
     m_clients = std::make_unique<ClientThreads>(
         [this](int socket) { OracleLink(*this, socket, manner()).serve(); });
@@ -680,7 +679,7 @@ QString OracleServer::query(const QString &sql, const QString &service)
         for (const QVariantList &row : answer.rows) {
             QStringList cells;
             for (const QVariant &value : row)
-                cells.append(value.isNull() ? QStringLiteral("NULL") : value.toString());
+                cells.append(value.isNull() ? u"NULL"_s : value.toString());
             lines += cells.join(QLatin1Char('\t')) + QLatin1Char('\n');
         }
         text = text.mid(answer.length);

@@ -9,6 +9,8 @@
 
 #include <optional>
 
+using namespace Qt::StringLiterals;
+
 // With the columns that the public documentation gives them, as far as anybody asks.
 static const char catalogueTables[] = R"(
 CREATE TABLE SYS.DUAL (DUMMY VARCHAR2(1));
@@ -137,7 +139,7 @@ static QRegularExpression words(const char *pattern)
 
 static QString textLiteral(const QString &text)
 {
-    return QLatin1Char('\'') + QString(text).replace(QLatin1Char('\''), QLatin1String("''"))
+    return QLatin1Char('\'') + QString(text).replace(QLatin1Char('\''), "''"_L1)
         + QLatin1Char('\'');
 }
 
@@ -155,33 +157,29 @@ QString OracleStatements::translated(const QString &sql)
 {
     static const std::pair<QRegularExpression, QString> rules[] = {
         {words("\\bTIMESTAMP\\s*(?:\\(\\d\\))?\\s+WITH\\s+LOCAL\\s+TIME\\s+ZONE\\b"),
-         QStringLiteral("TIMESTAMP_LOCAL_ZONE")},
-        {words("\\bTIMESTAMP\\s*(?:\\(\\d\\))?\\s+WITH\\s+TIME\\s+ZONE\\b"),
-         QStringLiteral("TIMESTAMP_ZONE")},
-        {words("\\bINTERVAL\\s+YEAR\\s*(?:\\(\\d\\))?\\s+TO\\s+MONTH\\b"),
-         QStringLiteral("INTERVAL_YEAR")},
+         u"TIMESTAMP_LOCAL_ZONE"_s},
+        {words("\\bTIMESTAMP\\s*(?:\\(\\d\\))?\\s+WITH\\s+TIME\\s+ZONE\\b"), u"TIMESTAMP_ZONE"_s},
+        {words("\\bINTERVAL\\s+YEAR\\s*(?:\\(\\d\\))?\\s+TO\\s+MONTH\\b"), u"INTERVAL_YEAR"_s},
         {words("\\bINTERVAL\\s+DAY\\s*(?:\\(\\d\\))?\\s+TO\\s+SECOND\\s*(?:\\(\\d\\))?"),
-         QStringLiteral("INTERVAL_DAY")},
+         u"INTERVAL_DAY"_s},
         {words("^\\s*DAY\\(9\\)\\s+TO\\s+SECOND\\(9\\)"), QString()}, // behind an interval's text
-        {words("\\(\\s*(\\d+)\\s+(?:CHAR|BYTE)\\s*\\)"), QStringLiteral("(\\1)")},
+        {words("\\(\\s*(\\d+)\\s+(?:CHAR|BYTE)\\s*\\)"), u"(\\1)"_s},
         {words("\\bNUMBER\\s+GENERATED\\s+(?:ALWAYS|BY\\s+DEFAULT(?:\\s+ON\\s+NULL)?)\\s+AS\\s+"
                "IDENTITY\\s+PRIMARY\\s+KEY\\b(?:\\s+NOT\\s+NULL\\b)?"),
-         QStringLiteral("INTEGER PRIMARY KEY AUTOINCREMENT")},
-        {words("\\bNUMBER\\s*\\(\\s*\\*\\s*,"), QStringLiteral("NUMBER(38,")},
-        {words("\\b(\\d+(?:\\.\\d+)?E[+-]?\\d+)D\\b"), QStringLiteral("\\1")},
-        {words("\\bDBMS_TRANSACTION\\.LOCAL_TRANSACTION_ID\\b"),
-         QStringLiteral("LOCAL_TRANSACTION_ID()")},
-        {words("\\b(SYSDATE|SYSTIMESTAMP)\\b"), QStringLiteral("\\1()")},
-        {words("\\bSELECT\\s+USER\\b"), QStringLiteral("SELECT CURRENT_USER()")},
+         u"INTEGER PRIMARY KEY AUTOINCREMENT"_s},
+        {words("\\bNUMBER\\s*\\(\\s*\\*\\s*,"), u"NUMBER(38,"_s},
+        {words("\\b(\\d+(?:\\.\\d+)?E[+-]?\\d+)D\\b"), u"\\1"_s},
+        {words("\\bDBMS_TRANSACTION\\.LOCAL_TRANSACTION_ID\\b"), u"LOCAL_TRANSACTION_ID()"_s},
+        {words("\\b(SYSDATE|SYSTIMESTAMP)\\b"), u"\\1()"_s},
+        {words("\\bSELECT\\s+USER\\b"), u"SELECT CURRENT_USER()"_s},
         {words(
              "\\bOFFSET\\s+(\\d+)\\s+ROWS?\\s+FETCH\\s+(?:NEXT|FIRST)\\s+(\\d+)\\s+ROWS?\\s+ONLY"),
-         QStringLiteral("LIMIT \\2 OFFSET \\1")},
-        {words("\\bFETCH\\s+(?:NEXT|FIRST)\\s+(\\d+)\\s+ROWS?\\s+ONLY"),
-         QStringLiteral("LIMIT \\1")},
-        {words("\\bWHERE\\s+ROWNUM\\s*<=\\s*(\\d+)"), QStringLiteral("LIMIT \\1")},
+         u"LIMIT \\2 OFFSET \\1"_s},
+        {words("\\bFETCH\\s+(?:NEXT|FIRST)\\s+(\\d+)\\s+ROWS?\\s+ONLY"), u"LIMIT \\1"_s},
+        {words("\\bWHERE\\s+ROWNUM\\s*<=\\s*(\\d+)"), u"LIMIT \\1"_s},
         {words("\\bFOR\\s+UPDATE(?:\\s+NOWAIT)?\\s*$"), QString()},
         {words("\\s+CASCADE\\s+CONSTRAINTS\\b(?:\\s+PURGE\\b)?|\\s+PURGE\\s*$"), QString()},
-        {words("\\bMINUS\\b"), QStringLiteral("EXCEPT")},
+        {words("\\bMINUS\\b"), u"EXCEPT"_s},
     };
     return replacePieces(sql, [](QString &result, const QString &piece, bool isCode) {
         if (isCode) {
@@ -192,8 +190,7 @@ QString OracleStatements::translated(const QString &sql)
             return;
         }
         // A date is a text here, and texts are national ones already.
-        static const QRegularExpression prefix(
-            QStringLiteral("\\b(?:DATE|TIMESTAMP|INTERVAL|N)\\s*$"));
+        static const QRegularExpression prefix(u"\\b(?:DATE|TIMESTAMP|INTERVAL|N)\\s*$"_s);
         if (piece.startsWith(QLatin1Char('\'')))
             result.remove(prefix);
         result += piece;
@@ -203,42 +200,42 @@ QString OracleStatements::translated(const QString &sql)
 static QVariant typePart(const QString &declared, const QString &part)
 {
     static const QRegularExpression form(
-        QStringLiteral("^\\s*([\\w ]+?)\\s*(?:\\(\\s*(\\d+)\\s*(?:,\\s*(-?\\d+)\\s*)?\\))?\\s*$"));
+        u"^\\s*([\\w ]+?)\\s*(?:\\(\\s*(\\d+)\\s*(?:,\\s*(-?\\d+)\\s*)?\\))?\\s*$"_s);
     const QRegularExpressionMatch match = form.match(declared.toUpper());
     const int type = oracleTypeNumber(declared);
     const bool isCharacters = type == 1 || type == 96;
     const QVariant size = match.hasCaptured(2) ? match.captured(2).toLongLong() : QVariant();
-    if (part == QLatin1String("name")) {
-        if (type == 2 && match.captured(1).startsWith(QLatin1String("INT")))
-            return QStringLiteral("NUMBER");
-        if (match.captured(1) == QLatin1String("VARCHAR"))
-            return QStringLiteral("VARCHAR2");
+    if (part == "name"_L1) {
+        if (type == 2 && match.captured(1).startsWith("INT"_L1))
+            return u"NUMBER"_s;
+        if (match.captured(1) == "VARCHAR"_L1)
+            return u"VARCHAR2"_s;
         switch (type) {
         case 180:
-            return QStringLiteral("TIMESTAMP(6)");
+            return u"TIMESTAMP(6)"_s;
         case 181:
-            return QStringLiteral("TIMESTAMP(6) WITH TIME ZONE");
+            return u"TIMESTAMP(6) WITH TIME ZONE"_s;
         case 231:
-            return QStringLiteral("TIMESTAMP(6) WITH LOCAL TIME ZONE");
+            return u"TIMESTAMP(6) WITH LOCAL TIME ZONE"_s;
         case 182:
-            return QStringLiteral("INTERVAL YEAR(2) TO MONTH");
+            return u"INTERVAL YEAR(2) TO MONTH"_s;
         case 183:
-            return QStringLiteral("INTERVAL DAY(2) TO SECOND(6)");
+            return u"INTERVAL DAY(2) TO SECOND(6)"_s;
         default:
             return match.captured(1);
         }
     }
-    if (part == QLatin1String("length"))
+    if (part == "length"_L1)
         return isCharacters || type == 23 ? size : QVariant(type == 12 ? 7LL : 22LL);
-    if (part == QLatin1String("characters"))
+    if (part == "characters"_L1)
         return isCharacters ? size : QVariant(0LL);
-    if (part == QLatin1String("unit"))
-        return isCharacters ? QVariant(QStringLiteral("B")) : QVariant();
+    if (part == "unit"_L1)
+        return isCharacters ? QVariant(u"B"_s) : QVariant();
     if (type != 2)
         return {};
-    if (part == QLatin1String("precision"))
+    if (part == "precision"_L1)
         return size;
-    if (match.captured(1).startsWith(QLatin1String("INT")))
+    if (match.captured(1).startsWith("INT"_L1))
         return 0LL;
     return size.isNull() ? QVariant() : QVariant(match.captured(3).toLongLong());
 }
@@ -273,11 +270,11 @@ OracleStatements::OracleStatements(SqliteDatabases &databases, const QString &se
     , m_catalogueRows(catalogueRows)
     , m_answers(databases, service)
 {
-    m_answers.attachMemory(QStringLiteral("SYS"));
+    m_answers.attachMemory(u"SYS"_s);
     addFunctions();
     for (const QString &table : QString::fromLatin1(catalogueTables).split(QLatin1Char(';')))
         m_answers.run(table);
-    m_answers.run(QStringLiteral("INSERT INTO SYS.DUAL VALUES ('X')"));
+    m_answers.run(u"INSERT INTO SYS.DUAL VALUES ('X')"_s);
 }
 
 void OracleStatements::addFunctions()
@@ -286,17 +283,17 @@ void OracleStatements::addFunctions()
         m_answers.addFunction(name, std::move(function));
     };
     const auto now = [](const QVariantList &) {
-        return QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss"));
+        return QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss"_s);
     };
     add("SYSDATE", now);
     add("SYSTIMESTAMP", now);
     add("LOCAL_TRANSACTION_ID", [this](const QVariantList &) {
-        return isInTransaction() ? QVariant(QStringLiteral("1.2.345")) : QVariant();
+        return isInTransaction() ? QVariant(u"1.2.345"_s) : QVariant();
     });
     add("CURRENT_USER",
         [this](const QVariantList &) { return m_databases.schemas(m_service).first(); });
     add("SYS_CONTEXT", [this](const QVariantList &arguments) {
-        return arguments.value(1) == QLatin1String("CLIENT_INFO")
+        return arguments.value(1) == "CLIENT_INFO"_L1
             ? m_clientInfo
             : QVariant(m_databases.schemas(m_service).first());
     });
@@ -313,7 +310,7 @@ void OracleStatements::addFunctions()
     for (const char *name : {"TO_DATE", "TO_TIMESTAMP", "TO_TIMESTAMP_TZ", "TO_CLOB", "TO_NCLOB"})
         add(name, [](const QVariantList &arguments) { return arguments[0]; });
     add("UNISTR", [](const QVariantList &arguments) {
-        static const QRegularExpression escape(QStringLiteral("\\\\(?:(\\\\)|([0-9a-fA-F]{4}))"));
+        static const QRegularExpression escape(u"\\\\(?:(\\\\)|([0-9a-fA-F]{4}))"_s);
         const QString written = arguments[0].toString();
         QString text;
         qsizetype end = 0;
@@ -346,20 +343,20 @@ void OracleStatements::setInterrupted(std::function<bool()> isInterrupted)
 void OracleStatements::fillCatalogue()
 {
     QString script;
-    static const QRegularExpression table(QStringLiteral("TABLE (SYS\\.ALL_\\w+)"));
+    static const QRegularExpression table(u"TABLE (SYS\\.ALL_\\w+)"_s);
     auto tables = table.globalMatch(QString::fromLatin1(catalogueTables));
     while (tables.hasNext())
-        script += QStringLiteral("DELETE FROM %1;").arg(tables.next().captured(1));
+        script += u"DELETE FROM %1;"_s.arg(tables.next().captured(1));
     int number = 100;
     for (const QString &schema : m_databases.schemas(m_service)) {
-        const QString name = QLatin1Char('"')
-            + QString(schema).replace(QLatin1Char('"'), QLatin1String("\"\"")) + QLatin1Char('"');
+        const QString name = QLatin1Char('"') + QString(schema).replace(QLatin1Char('"'), "\"\""_L1)
+            + QLatin1Char('"');
         script += QString::fromLatin1(catalogueOfSchema)
-                      .replace(QLatin1String("%1"), textLiteral(schema))
-                      .replace(QLatin1String("%2"), QString::number(++number))
-                      .replace(QLatin1String("%3"), name);
+                      .replace("%1"_L1, textLiteral(schema))
+                      .replace("%2"_L1, QString::number(++number))
+                      .replace("%3"_L1, name);
     }
-    script += QStringLiteral("INSERT INTO SYS.ALL_USERS VALUES ('SYS', 0, NULL, 'Y');")
+    script += u"INSERT INTO SYS.ALL_USERS VALUES ('SYS', 0, NULL, 'Y');"_s
         + translated(m_catalogueRows);
     while (!script.trimmed().isEmpty()) {
         const SqliteAnswers::Answer answer = m_answers.run(script);
@@ -388,12 +385,11 @@ static QString withoutXmlTables(QString sql)
         QStringList columns;
         for (auto next = column.globalMatch(match.captured(2)); next.hasNext();) {
             const QRegularExpressionMatch one = next.next();
-            columns.append(one.captured(2) + QLatin1String(" AS ") + one.captured(1));
+            columns.append(one.captured(2) + " AS "_L1 + one.captured(1));
         }
-        const QString query = match.captured(1).replace(QLatin1String("''"), QLatin1String("'"));
-        sql.replace(
-            match.capturedStart(), match.capturedLength(),
-            QStringLiteral("(SELECT %1 FROM (%2))").arg(columns.join(QLatin1String(", ")), query));
+        const QString query = match.captured(1).replace("''"_L1, "'"_L1);
+        sql.replace(match.capturedStart(), match.capturedLength(),
+                    u"(SELECT %1 FROM (%2))"_s.arg(columns.join(", "_L1), query));
     }
     return sql;
 }
@@ -417,17 +413,16 @@ bool OracleStatements::isBeyondSqlite(const QString &statement)
 // A block is a statement: it does all of its work or none.
 OracleAnswer OracleStatements::runBlock(const QString &text)
 {
-    const QString savepoint = QStringLiteral("SAVEPOINT of_the_block");
+    const QString savepoint = u"SAVEPOINT of_the_block"_s;
     const bool wasOpen = isInTransaction();
     if (wasOpen)
         m_answers.run(savepoint);
     const OracleAnswer answer
         = OracleBlock(text, [this](const QString &sql) { return run(sql); }).run();
     if (answer.error != 0 && isInTransaction())
-        m_answers.run(wasOpen ? QStringLiteral("ROLLBACK TO ") + savepoint
-                              : QStringLiteral("ROLLBACK"));
+        m_answers.run(wasOpen ? u"ROLLBACK TO "_s + savepoint : u"ROLLBACK"_s);
     if (wasOpen && isInTransaction())
-        m_answers.run(QStringLiteral("RELEASE ") + savepoint);
+        m_answers.run(u"RELEASE "_s + savepoint);
     return answer;
 }
 
@@ -441,7 +436,7 @@ OracleAnswer OracleStatements::run(const QString &statement)
     if (keySwitch.match(statement).hasMatch())
         return {};
     static const QRegularExpression beginning = words("^(?:\\s|--[^\\n]*(?:\\n|$)|/\\*.*?\\*/)+");
-    if (statement.contains(QLatin1String("all_"), Qt::CaseInsensitive))
+    if (statement.contains("all_"_L1, Qt::CaseInsensitive))
         fillCatalogue();
     QString sql = translated(withoutXmlTables(statement)).remove(beginning);
     // SQLite looks for these tables in the schema of the new object alone.
@@ -450,9 +445,9 @@ OracleAnswer OracleStatements::run(const QString &statement)
     static const QRegularExpression otherTable
         = words("\\b(REFERENCES|ON)\\s+(?:\"(?:[^\"]|\"\")*\"|\\w+)\\.");
     if (creation.match(sql).hasMatch())
-        sql.replace(otherTable, QStringLiteral("\\1 "));
+        sql.replace(otherTable, u"\\1 "_s);
     if (sql.isEmpty())
-        return {.error = 900, .message = QStringLiteral("invalid SQL statement")};
+        return {.error = 900, .message = u"invalid SQL statement"_s};
     if (const std::optional<OracleAnswer> answer = runOwnWord(sql))
         return *answer;
     return runSqlite(sql, statement);
@@ -481,95 +476,91 @@ std::optional<OracleAnswer> OracleStatements::runOwnWord(const QString &statemen
 
     if (is(end)) {
         if (m_answers.isInTransaction())
-            return runSqlite(match.hasCaptured(2)
-                                 ? QStringLiteral("ROLLBACK TO ") + match.captured(2)
-                                 : match.captured(1),
+            return runSqlite(match.hasCaptured(2) ? u"ROLLBACK TO "_s + match.captured(2)
+                                                  : match.captured(1),
                              statement);
         return match.hasCaptured(2)
             ? OracleAnswer{.error = 1086,
-                           .message = QStringLiteral("savepoint '%1' never established in this "
-                                                     "session or is invalid")
-                                          .arg(match.captured(2))}
+                           .message = u"savepoint '%1' never established in this "
+                                      "session or is invalid"_s.arg(match.captured(2))}
             : OracleAnswer();
     }
     if (is(session))
         return OracleAnswer();
     const bool opens = is(write) || is(save) || is(transaction);
     if (opens && !m_answers.isInTransaction())
-        m_answers.run(QStringLiteral("BEGIN"));
+        m_answers.run(u"BEGIN"_s);
     if (is(transaction))
         return OracleAnswer();
     if (is(definition) && m_answers.isInTransaction())
-        m_answers.run(QStringLiteral("COMMIT"));
+        m_answers.run(u"COMMIT"_s);
     if (is(ignored))
         return OracleAnswer();
     if (is(truncate))
-        return runSqlite(QStringLiteral("DELETE FROM ") + match.captured(1), statement);
+        return runSqlite(u"DELETE FROM "_s + match.captured(1), statement);
     if (!is(user))
         return std::nullopt;
     QString name = match.captured(2);
     if (name.startsWith(QLatin1Char('"')))
-        name = name.mid(1, name.size() - 2).replace(QLatin1String("\"\""), QLatin1String("\""));
-    if (match.captured(1) == QLatin1String("CREATE")) {
+        name = name.mid(1, name.size() - 2).replace("\"\""_L1, "\""_L1);
+    if (match.captured(1) == "CREATE"_L1) {
         if (!m_databases.createSchema(m_service, name))
             return OracleAnswer{
                 .error = 1920,
-                .message = QStringLiteral("user name '%1' conflicts with another user or role name")
-                               .arg(name)};
+                .message = u"user name '%1' conflicts with another user or role name"_s.arg(name)};
         m_answers.attachSchema(name);
         return OracleAnswer();
     }
     m_answers.detach(name);
     if (!m_databases.dropSchema(m_service, name))
-        return OracleAnswer{.error = 1918,
-                            .message = QStringLiteral("user '%1' does not exist").arg(name)};
+        return OracleAnswer{.error = 1918, .message = u"user '%1' does not exist"_s.arg(name)};
     return OracleAnswer();
 }
 
 static OracleAnswer errorOf(const SqliteAnswers::Answer &answer, const QString &sql)
 {
-    const QString name = answer.message.section(QLatin1String(": "), 1);
+    const QString name = answer.message.section(": "_L1, 1);
     const auto error = [](int number, const QString &text) {
         return OracleAnswer{.error = number, .message = text};
     };
     if (answer.error == SQLITE_INTERRUPT)
-        return error(1013, QStringLiteral("user requested cancel of current operation"));
+        return error(1013, u"user requested cancel of current operation"_s);
     switch (answer.error) {
     case SQLITE_CONSTRAINT_NOTNULL:
-        return error(1400, QStringLiteral("cannot insert NULL into (%1)").arg(name));
+        return error(1400, u"cannot insert NULL into (%1)"_s.arg(name));
     case SQLITE_CONSTRAINT_UNIQUE:
     case SQLITE_CONSTRAINT_PRIMARYKEY:
     case SQLITE_CONSTRAINT_ROWID:
-        return error(1, QStringLiteral("unique constraint (%1) violated").arg(name));
+        return error(1, u"unique constraint (%1) violated"_s.arg(name));
     case SQLITE_CONSTRAINT_FOREIGNKEY:
-        return sql.startsWith(QLatin1String("DELETE"))
-            ? error(2292, QStringLiteral("integrity constraint violated - child record found"))
-            : error(2291, QStringLiteral("integrity constraint violated - parent key not found"));
+        return sql.startsWith("DELETE"_L1)
+            ? error(2292, u"integrity constraint violated - child record found"_s)
+            : error(2291, u"integrity constraint violated - parent key not found"_s);
     case SQLITE_CONSTRAINT_CHECK:
-        return error(2290, QStringLiteral("check constraint (%1) violated").arg(name));
+        return error(2290, u"check constraint (%1) violated"_s.arg(name));
     default:
         break;
     }
-    if (answer.message.startsWith(QLatin1String("no such column")))
-        return error(904, QStringLiteral("\"%1\": invalid identifier").arg(name));
-    if (answer.message.startsWith(QLatin1String("no such table")))
-        return error(942, QStringLiteral("table or view does not exist"));
-    if (answer.message.endsWith(QLatin1String("already exists")))
-        return error(955, QStringLiteral("name is already used by an existing object"));
-    return error(900, QStringLiteral("invalid SQL statement: %1").arg(answer.message));
+    if (answer.message.startsWith("no such column"_L1))
+        return error(904, u"\"%1\": invalid identifier"_s.arg(name));
+    if (answer.message.startsWith("no such table"_L1))
+        return error(942, u"table or view does not exist"_s);
+    if (answer.message.endsWith("already exists"_L1))
+        return error(955, u"name is already used by an existing object"_s);
+    return error(900, u"invalid SQL statement: %1"_s.arg(answer.message));
 }
 
 static QString typeOfValues(const SqliteAnswers::Answer &answer, qsizetype column)
 {
     for (const QVariantList &row : answer.rows) {
         if (row[column].typeId() == QMetaType::QByteArray)
-            return QStringLiteral("RAW(2000)");
+            return u"RAW(2000)"_s;
         if (row[column].typeId() == QMetaType::QString)
-            return QStringLiteral("VARCHAR2(4000)");
+            return u"VARCHAR2(4000)"_s;
         if (!row[column].isNull())
-            return QStringLiteral("NUMBER");
+            return u"NUMBER"_s;
     }
-    return QStringLiteral("VARCHAR2(4000)");
+    return u"VARCHAR2(4000)"_s;
 }
 
 OracleAnswer OracleStatements::runSqlite(const QString &statement, const QString &original)
@@ -585,13 +576,13 @@ OracleAnswer OracleStatements::runSqlite(const QString &statement, const QString
     }
     if (!statement.mid(answer.length).trimmed().isEmpty()
         || statement.trimmed().endsWith(QLatin1Char(';')))
-        return {.error = 911, .message = QStringLiteral("invalid character")};
+        return {.error = 911, .message = u"invalid character"_s};
     OracleAnswer result{.rows = answer.rows, .changed = answer.changed};
     for (qsizetype i = 0; i < answer.columns.size(); ++i) {
         const SqliteAnswers::Column &column = answer.columns[i];
         QString name = column.name;
         if (column.table.isEmpty())
-            name.remove(QLatin1String("()"));
+            name.remove("()"_L1);
         result.columns.append(
             {column.type.isEmpty() ? typeOfValues(answer, i) : column.type, name});
     }

@@ -9,6 +9,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr uid_t ordinaryUser = 65534; // "nobody" of every Linux
 
 static void giveToOrdinaryUser(const QString &path)
@@ -20,7 +22,7 @@ static void giveToOrdinaryUser(const QString &path)
 
 // Not below the temporary folder of the test: the ordinary user cannot enter that of root.
 ServerSandbox::ServerSandbox(const QString &name)
-    : m_folder(QStringLiteral("/tmp/korvel-%1-XXXXXX").arg(name))
+    : m_folder(u"/tmp/korvel-%1-XXXXXX"_s.arg(name))
 {
     if (!m_folder.isValid())
         throw std::runtime_error(m_folder.errorString().toStdString());
@@ -80,7 +82,7 @@ void ServerSandbox::run(const QString &program, const QStringList &arguments)
 void ServerSandbox::startServer(const QString &program, const QStringList &arguments, int endSignal)
 {
     // The guard's input closes when the test program ends, however that happens.
-    static const QString guard = QStringLiteral(R"(
+    static const QString guard = uR"(
         signal=$1 folder=$2
         shift 2
         exec 3<&0
@@ -90,13 +92,13 @@ void ServerSandbox::startServer(const QString &program, const QStringList &argum
         wait "$server"
         : >"$folder/ended"
         wait
-        rm -rf "$folder")");
+        rm -rf "$folder")"_s;
     prepare(m_guard);
     m_guard.setStandardOutputFile(QProcess::nullDevice());
     m_guard.setStandardErrorFile(QProcess::nullDevice());
-    m_guard.start(QStringLiteral("/bin/sh"),
-                  QStringList{QStringLiteral("-c"), guard, QStringLiteral("guard"),
-                              QString::number(endSignal), m_folder.path(), program}
+    m_guard.start(u"/bin/sh"_s,
+                  QStringList{u"-c"_s, guard, u"guard"_s, QString::number(endSignal),
+                              m_folder.path(), program}
                       + arguments);
     if (!m_guard.waitForStarted())
         throw std::runtime_error(m_guard.errorString().toStdString());
@@ -104,13 +106,12 @@ void ServerSandbox::startServer(const QString &program, const QStringList &argum
 
 bool ServerSandbox::isServerRunning() const
 {
-    return m_guard.state() == QProcess::Running
-        && !QFile::exists(filePath(QStringLiteral("ended")));
+    return m_guard.state() == QProcess::Running && !QFile::exists(filePath(u"ended"_s));
 }
 
 QByteArray ServerSandbox::serverLog() const
 {
-    QFile file(filePath(QStringLiteral("server.log")));
+    QFile file(filePath(u"server.log"_s));
     return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 

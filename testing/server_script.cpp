@@ -8,13 +8,15 @@
 
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 ServerScript::ServerScript(const QString &name, Account account, const QStringList &arguments,
                            int portCount)
     : m_name(name)
     , m_account(account)
     , m_arguments(arguments)
     , m_ports(portCount)
-    , m_folder(QStringLiteral("/tmp/korvel-%1-XXXXXX").arg(name))
+    , m_folder(u"/tmp/korvel-%1-XXXXXX"_s.arg(name))
 {
     // Another program may take a free port before the server does.
     for (int attempt = 0;; ++attempt) {
@@ -44,20 +46,20 @@ void ServerScript::start()
     m_process.closeWriteChannel();
     m_process.waitForFinished();
     QDir().mkpath(m_folder.path());
-    QStringList arguments{QStringLiteral("KORVEL_TEST_PASSWORD=") + password(),
+    QStringList arguments{u"KORVEL_TEST_PASSWORD="_s + password(),
                           QStringLiteral(KORVEL_TESTING_FOLDER "/") + m_name, m_folder.path()};
     arguments += m_arguments;
     for (quint16 &port : m_ports) {
         port = ServerSandbox::freePort();
         arguments << QString::number(port);
     }
-    QString program = QStringLiteral("env");
+    QString program = u"env"_s;
     if (m_account == Root && geteuid() != 0) {
         arguments.prepend(program);
-        arguments.prepend(QStringLiteral("-n"));
-        program = QStringLiteral("sudo");
+        arguments.prepend(u"-n"_s);
+        program = u"sudo"_s;
     }
-    m_process.setStandardErrorFile(m_folder.filePath(QStringLiteral("servers.err")));
+    m_process.setStandardErrorFile(m_folder.filePath(u"servers.err"_s));
     m_process.start(program, arguments);
     waitForPorts();
 }
@@ -68,12 +70,12 @@ void ServerScript::waitForPorts()
     for (const quint16 port : m_ports) {
         for (;;) {
             QTcpSocket socket;
-            socket.connectToHost(QStringLiteral("127.0.0.1"), port);
+            socket.connectToHost(u"127.0.0.1"_s, port);
             if (socket.waitForConnected())
                 break;
             if (end.hasExpired() || m_process.state() == QProcess::NotRunning
                 || m_process.waitForFinished(50)) {
-                QFile errors(m_folder.filePath(QStringLiteral("servers.err")));
+                QFile errors(m_folder.filePath(u"servers.err"_s));
                 errors.open(QFile::ReadOnly);
                 throw std::runtime_error(m_name.toStdString()
                                          + " does not start: " + errors.readAll().toStdString());

@@ -5,6 +5,8 @@
 
 #include <sqlite3.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int lockPauseMilliseconds = 10;
 
 static bool isSame(const QString &one, const QString &other)
@@ -14,8 +16,7 @@ static bool isSame(const QString &one, const QString &other)
 
 static QString quoted(const QString &name)
 {
-    return QLatin1Char('"') + QString(name).replace(QLatin1Char('"'), QLatin1String("\"\""))
-        + QLatin1Char('"');
+    return QLatin1Char('"') + QString(name).replace(QLatin1Char('"'), "\"\""_L1) + QLatin1Char('"');
 }
 
 SqliteDatabases::SqliteDatabases(QStringList schemas)
@@ -38,8 +39,7 @@ const SqliteDatabases::Database *SqliteDatabases::find(const QString &name) cons
 // Any name may be a file's in hex digits.
 QString SqliteDatabases::pathOf(const Database &database, const QString &schema) const
 {
-    return QStringLiteral("%1/%2.db")
-        .arg(database.folder, QString::fromLatin1(schema.toUtf8().toHex()));
+    return u"%1/%2.db"_s.arg(database.folder, QString::fromLatin1(schema.toUtf8().toHex()));
 }
 
 static void makeDatabaseFile(const QString &path)
@@ -58,7 +58,7 @@ QString SqliteDatabases::create()
     QString name;
     {
         const QMutexLocker lock(&m_mutex);
-        name = QStringLiteral("test_%1").arg(++m_made);
+        name = u"test_%1"_s.arg(++m_made);
     }
     create(name);
     return name;
@@ -69,7 +69,7 @@ bool SqliteDatabases::create(const QString &name)
     const QMutexLocker lock(&m_mutex);
     if (find(name))
         return false;
-    const QString folder = m_folder.filePath(QString::number(++m_made) + QLatin1String(".dir"));
+    const QString folder = m_folder.filePath(QString::number(++m_made) + ".dir"_L1);
     const Database database{.name = name, .folder = folder, .schemas = m_schemas};
     QDir().mkpath(database.folder);
     for (const QString &schema : m_schemas)
@@ -220,8 +220,8 @@ SqliteAnswers::SqliteAnswers(const SqliteDatabases &databases, const QString &da
         this);
     for (const QString &schema : schemas.sliced(1))
         attachSchema(schema);
-    run(QStringLiteral("PRAGMA foreign_keys = ON"));
-    run(QStringLiteral("PRAGMA synchronous = OFF"));
+    run(u"PRAGMA foreign_keys = ON"_s);
+    run(u"PRAGMA synchronous = OFF"_s);
 }
 
 SqliteAnswers::~SqliteAnswers() = default;
@@ -270,18 +270,18 @@ void SqliteAnswers::addCollation(const char *name)
 
 void SqliteAnswers::attachMemory(const QString &name)
 {
-    run(QStringLiteral("ATTACH ':memory:' AS ") + quoted(name));
+    run(u"ATTACH ':memory:' AS "_s + quoted(name));
 }
 
 void SqliteAnswers::attachSchema(const QString &schema)
 {
     const QString path = m_databases.filePath(m_database, schema);
-    run(QStringLiteral("ATTACH '%1' AS %2").arg(path, quoted(schema)));
+    run(u"ATTACH '%1' AS %2"_s.arg(path, quoted(schema)));
 }
 
 void SqliteAnswers::detach(const QString &schema)
 {
-    run(QStringLiteral("DETACH ") + quoted(schema));
+    run(u"DETACH "_s + quoted(schema));
 }
 
 void SqliteAnswers::setInterrupted(std::function<bool()> isInterrupted)
@@ -396,12 +396,12 @@ SqliteAnswers::Answer SqliteAnswers::run(const QString &sql)
 static qsizetype endOfQuoted(const QString &sql, qsizetype start)
 {
     const QChar open = sql[start];
-    if (sql.mid(start, 2) == QLatin1String("--")) {
+    if (sql.mid(start, 2) == "--"_L1) {
         const qsizetype end = sql.indexOf(QLatin1Char('\n'), start);
         return end < 0 ? sql.size() : end;
     }
-    if (sql.mid(start, 2) == QLatin1String("/*")) {
-        const qsizetype end = sql.indexOf(QLatin1String("*/"), start + 2);
+    if (sql.mid(start, 2) == "/*"_L1) {
+        const qsizetype end = sql.indexOf("*/"_L1, start + 2);
         return end < 0 ? sql.size() : end + 2;
     }
     const QChar close = open == QLatin1Char('[') ? QChar(QLatin1Char(']')) : open;
@@ -422,8 +422,8 @@ QString replacePieces(const QString &sql, const SqlPieceReplacer &replace)
     QString result;
     qsizetype start = 0;
     for (qsizetype i = 0; i < sql.size();) {
-        const bool opens = QStringLiteral("'\"[`").contains(sql[i])
-            || sql.mid(i, 2) == QLatin1String("--") || sql.mid(i, 2) == QLatin1String("/*");
+        const bool opens
+            = u"'\"[`"_s.contains(sql[i]) || sql.mid(i, 2) == "--"_L1 || sql.mid(i, 2) == "/*"_L1;
         if (!opens) {
             ++i;
             continue;

@@ -2,6 +2,8 @@
 
 #include "server_sandbox.h"
 
+using namespace Qt::StringLiterals;
+
 static const char *const serverNames[] = {"password", "interactive"};
 
 static QByteArray output(const QString &program, const QStringList &arguments)
@@ -20,16 +22,15 @@ SshServers &SshServers::instance()
 }
 
 SshServers::SshServers()
-    : m_script(QStringLiteral("ssh-servers"), ServerScript::Root, {ServerScript::packages()}, 4)
+    : m_script(u"ssh-servers"_s, ServerScript::Root, {ServerScript::packages()}, 4)
 { }
 
 QString SshServers::addKey(const QStringList &keygenArguments, const QByteArray &options)
 {
-    const QString path = m_script.filePath(QStringLiteral("key%1").arg(++m_keys));
-    output(QStringLiteral("ssh-keygen"),
-           QStringList{QStringLiteral("-q"), QStringLiteral("-f"), path} + keygenArguments);
-    QFile publicKey(path + QStringLiteral(".pub"));
-    QFile accepted(m_script.filePath(QStringLiteral("authorized_keys")));
+    const QString path = m_script.filePath(u"key%1"_s.arg(++m_keys));
+    output(u"ssh-keygen"_s, QStringList{u"-q"_s, u"-f"_s, path} + keygenArguments);
+    QFile publicKey(path + u".pub"_s);
+    QFile accepted(m_script.filePath(u"authorized_keys"_s));
     if (!publicKey.open(QFile::ReadOnly) || !accepted.open(QFile::Append)
         || accepted.write(options + publicKey.readAll()) <= 0)
         throw std::runtime_error("The key could not be added");
@@ -39,10 +40,9 @@ QString SshServers::addKey(const QStringList &keygenArguments, const QByteArray 
 QString SshServers::hostKeyFingerprint(Server server, const QString &type,
                                        const QString &hash) const
 {
-    const QString file = m_script.filePath(
-        QStringLiteral("%1-host-%2.pub").arg(QLatin1String(serverNames[server]), type));
-    return QString::fromUtf8(output(QStringLiteral("ssh-keygen"),
-                                    {QStringLiteral("-E"), hash, QStringLiteral("-lf"), file}));
+    const QString file
+        = m_script.filePath(u"%1-host-%2.pub"_s.arg(QLatin1String(serverNames[server]), type));
+    return QString::fromUtf8(output(u"ssh-keygen"_s, {u"-E"_s, hash, u"-lf"_s, file}));
 }
 
 void SshServers::replaceHostKeys(Server server)
@@ -58,6 +58,6 @@ void SshServers::endSessions(Server server)
 
 QByteArray SshServers::log(Server server) const
 {
-    QFile file(m_script.filePath(QLatin1String(serverNames[server]) + QStringLiteral(".log")));
+    QFile file(m_script.filePath(QLatin1String(serverNames[server]) + u".log"_s));
     return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }

@@ -6,6 +6,8 @@
 
 #include <sqlite3.h>
 
+using namespace Qt::StringLiterals;
+
 // Tables with the columns that SQL Server's documentation gives them, as far as anybody asks.
 static const char catalogueTables[] = R"(
 CREATE TABLE sys.databases (name sysname, database_id int, state int,
@@ -171,23 +173,23 @@ static constexpr SystemType systemTypes[] = {
 static int typePart(const QString &declared, const QString &part)
 {
     static const QRegularExpression form(
-        QStringLiteral("^\\s*(\\w+)\\s*(?:\\(\\s*(\\d+)\\s*(?:,\\s*(\\d+))?\\s*\\))?"));
+        u"^\\s*(\\w+)\\s*(?:\\(\\s*(\\d+)\\s*(?:,\\s*(\\d+))?\\s*\\))?"_s);
     const QRegularExpressionMatch match = form.match(declared);
     QString name = match.captured(1).toLower();
-    if (name == QLatin1String("integer"))
-        name = QStringLiteral("int");
-    if (name == QLatin1String("rowversion"))
-        name = QStringLiteral("timestamp");
+    if (name == "integer"_L1)
+        name = u"int"_s;
+    if (name == "rowversion"_L1)
+        name = u"timestamp"_s;
     SystemType type{"nvarchar", 231, 8000};
     for (const SystemType &one : systemTypes) {
         if (name == QLatin1String(one.name))
             type = one;
     }
-    if (part == QLatin1String("id"))
+    if (part == "id"_L1)
         return type.id;
     const bool hasSize = match.hasCaptured(2);
     const int size = match.captured(2).toInt();
-    if (part == QLatin1String("length")) {
+    if (part == "length"_L1) {
         const bool isSized = type.id == 165 || type.id == 167 || type.id == 173 || type.id == 175
             || type.id == 231 || type.id == 239;
         if (!isSized)
@@ -195,7 +197,7 @@ static int typePart(const QString &declared, const QString &part)
         return size > 8000 ? -1 : (hasSize ? size : 1) * (type.id == 231 || type.id == 239 ? 2 : 1);
     }
     const bool isDecimal = type.id == 106 || type.id == 108;
-    if (part == QLatin1String("precision"))
+    if (part == "precision"_L1)
         return isDecimal ? (hasSize ? size : 18) : type.precision;
     if (isDecimal)
         return match.captured(3).toInt();
@@ -205,14 +207,13 @@ static int typePart(const QString &declared, const QString &part)
 
 static QString textLiteral(const QString &text)
 {
-    return QLatin1Char('\'') + QString(text).replace(QLatin1Char('\''), QLatin1String("''"))
+    return QLatin1Char('\'') + QString(text).replace(QLatin1Char('\''), "''"_L1)
         + QLatin1Char('\'');
 }
 
 static QString sqliteName(const QString &name)
 {
-    return QLatin1Char('"') + QString(name).replace(QLatin1Char('"'), QLatin1String("\"\""))
-        + QLatin1Char('"');
+    return QLatin1Char('"') + QString(name).replace(QLatin1Char('"'), "\"\""_L1) + QLatin1Char('"');
 }
 
 // The name in brackets, quotes or neither.
@@ -220,13 +221,13 @@ static QString plainName(QString name)
 {
     name = name.trimmed();
     if (name.startsWith(QLatin1Char('"')))
-        return name.mid(1, name.size() - 2).replace(QLatin1String("\"\""), QLatin1String("\""));
+        return name.mid(1, name.size() - 2).replace("\"\""_L1, "\""_L1);
     return name;
 }
 
 static QStringList partsOfName(const QString &name)
 {
-    static const QRegularExpression part(QStringLiteral("\"(?:[^\"]|\"\")*\"|[^.]+"));
+    static const QRegularExpression part(u"\"(?:[^\"]|\"\")*\"|[^.]+"_s);
     QStringList parts;
     auto matches = part.globalMatch(name);
     while (matches.hasNext())
@@ -245,21 +246,20 @@ static QRegularExpression words(const char *pattern)
 static QString translated(const QString &sql)
 {
     static const std::pair<QRegularExpression, QString> rules[] = {
-        {words("\\b0x([0-9a-f]*)\\b"), QStringLiteral("X'\\1'")},
-        {words("@@(\\w+)"), QStringLiteral("global_\\1()")},
-        {words("\\(\\s*max\\s*\\)"), QStringLiteral("(2147483647)")},
+        {words("\\b0x([0-9a-f]*)\\b"), u"X'\\1'"_s},
+        {words("@@(\\w+)"), u"global_\\1()"_s},
+        {words("\\(\\s*max\\s*\\)"), u"(2147483647)"_s},
         {words("\\b(NON)?CLUSTERED\\b"), QString()},
         {words("\\b(?:big|small|tiny)?int\\s+(NOT\\s+NULL\\s+)?IDENTITY\\s*(\\([^)]*\\))?"),
-         QStringLiteral("INTEGER \\1")},
-        {words("\\bCONVERT\\s*\\(\\s*(\\w+\\s*(?:\\([\\d, ]+\\))?)\\s*,"),
-         QStringLiteral("CONVERT('\\1',")},
+         u"INTEGER \\1"_s},
+        {words("\\bCONVERT\\s*\\(\\s*(\\w+\\s*(?:\\([\\d, ]+\\))?)\\s*,"), u"CONVERT('\\1',"_s},
         {words("\\bTRY_CAST\\s*\\(([\\w.]+) AS (\\w+\\s*(?:\\([\\d, ]+\\))?)\\)"),
-         QStringLiteral("TRY_CAST(\\1, '\\2')")},
+         u"TRY_CAST(\\1, '\\2')"_s},
         {words("\\s+AS\\s+(\\w+\\s*(?:\\([\\d, ]+\\))?)\\s*\\)\\s+IS\\s+NULL\\b"),
-         QStringLiteral(", '\\1') IS NULL")},
+         u", '\\1') IS NULL"_s},
         {words("\\bWITH\\s*\\(\\s*(?:NOLOCK|HOLDLOCK|UPDLOCK)\\s*\\)"), QString()},
         {words("\\bOFFSET\\s+(\\d+)\\s+ROWS\\s+FETCH\\s+NEXT\\s+(\\d+)\\s+ROWS\\s+ONLY"),
-         QStringLiteral("LIMIT \\2 OFFSET \\1")},
+         u"LIMIT \\2 OFFSET \\1"_s},
     };
     return replacePieces(sql, [](QString &result, const QString &piece, bool isCode) {
         if (isCode) {
@@ -270,11 +270,10 @@ static QString translated(const QString &sql)
             return;
         }
         if (piece.startsWith(QLatin1Char('['))) {
-            result += sqliteName(
-                piece.mid(1, piece.size() - 2).replace(QLatin1String("]]"), QLatin1String("]")));
+            result += sqliteName(piece.mid(1, piece.size() - 2).replace("]]"_L1, "]"_L1));
             return;
         }
-        static const QRegularExpression prefix(QStringLiteral("(?<!\\w)[Nn]$"));
+        static const QRegularExpression prefix(u"(?<!\\w)[Nn]$"_s);
         if (piece.startsWith(QLatin1Char('\'')) && prefix.match(result).hasMatch())
             result.chop(1);
         result += piece;
@@ -323,7 +322,7 @@ void TdsBatches::useDatabase(const QString &name)
     m_presence = m_databases.enter(m_database);
     m_answers = std::make_unique<SqliteAnswers>(m_databases, m_database);
     m_answers->setInterrupted(m_isInterrupted);
-    m_answers->attachMemory(QStringLiteral("sys"));
+    m_answers->attachMemory(u"sys"_s);
     for (const QString &table : QString::fromLatin1(catalogueTables).split(QLatin1Char(';')))
         m_answers->run(translated(table));
     for (const char *name : {"ROWCOUNT", "ERROR", "TRANCOUNT", "OPTIONS", "SPID", "VERSION"}) {
@@ -338,11 +337,10 @@ void TdsBatches::useDatabase(const QString &name)
     add("type_part", [](const QVariantList &arguments) {
         return qlonglong(typePart(arguments[0].toString(), arguments[1].toString()));
     });
-    add("SERVERPROPERTY", [](const QVariantList &) { return QStringLiteral("16.0.1000.6"); });
-    add("DATABASEPROPERTYEX",
-        [](const QVariantList &) { return QStringLiteral("Latin1_General_CI_AS"); });
-    add("SQL_VARIANT_PROPERTY", [](const QVariantList &) { return QStringLiteral("int"); });
-    add("SCHEMA_NAME", [](const QVariantList &) { return QStringLiteral("dbo"); });
+    add("SERVERPROPERTY", [](const QVariantList &) { return u"16.0.1000.6"_s; });
+    add("DATABASEPROPERTYEX", [](const QVariantList &) { return u"Latin1_General_CI_AS"_s; });
+    add("SQL_VARIANT_PROPERTY", [](const QVariantList &) { return u"int"_s; });
+    add("SCHEMA_NAME", [](const QVariantList &) { return u"dbo"_s; });
     add("DB_NAME", [this](const QVariantList &) { return m_database; });
     add("DB_ID", [this](const QVariantList &arguments) {
         const QString name = arguments.isEmpty() ? m_database : arguments[0].toString();
@@ -355,12 +353,11 @@ void TdsBatches::useDatabase(const QString &name)
     });
     add("OBJECT_ID", [this](const QVariantList &arguments) {
         const QStringList parts = partsOfName(translated(arguments[0].toString()));
-        const QString schema = parts.size() > 1 ? plainName(parts[0]) : QStringLiteral("dbo");
+        const QString schema = parts.size() > 1 ? plainName(parts[0]) : u"dbo"_s;
         if (!m_databases.schemas(m_database).contains(schema))
             return QVariant();
-        return evaluate(
-            QStringLiteral("SELECT 1 FROM %1.sqlite_schema WHERE name = %2 COLLATE NOCASE")
-                .arg(sqliteName(schema), textLiteral(plainName(parts.last()))));
+        return evaluate(u"SELECT 1 FROM %1.sqlite_schema WHERE name = %2 COLLATE NOCASE"_s.arg(
+            sqliteName(schema), textLiteral(plainName(parts.last()))));
     });
     add("DATALENGTH", [](const QVariantList &arguments) {
         const QVariant &value = arguments[0];
@@ -375,9 +372,9 @@ void TdsBatches::useDatabase(const QString &name)
     });
     const auto converted = [](const QString &type, const QVariant &value) {
         bool isNumber = true;
-        if (type.contains(QLatin1String("char"), Qt::CaseInsensitive) && !value.isNull())
+        if (type.contains("char"_L1, Qt::CaseInsensitive) && !value.isNull())
             return QVariant(value.toString());
-        if (!type.contains(QLatin1String("int"), Qt::CaseInsensitive))
+        if (!type.contains("int"_L1, Qt::CaseInsensitive))
             return value;
         const qlonglong number = value.toLongLong(&isNumber);
         return value.isNull() || !isNumber ? QVariant() : QVariant(number);
@@ -391,7 +388,7 @@ void TdsBatches::useDatabase(const QString &name)
     });
     for (const char *name : {"GETDATE", "SYSDATETIME"}) {
         add(name, [](const QVariantList &) {
-            return QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd hh:mm:ss.zzz"));
+            return QDateTime::currentDateTime().toString(u"yyyy-MM-dd hh:mm:ss.zzz"_s);
         });
     }
     for (const char *name : {"Latin1_General_BIN2", "Latin1_General_100_BIN2"})
@@ -400,17 +397,17 @@ void TdsBatches::useDatabase(const QString &name)
 
 QVariant TdsBatches::global(const QString &name) const
 {
-    if (name == QLatin1String("ROWCOUNT"))
+    if (name == "ROWCOUNT"_L1)
         return m_rowCount;
-    if (name == QLatin1String("ERROR"))
+    if (name == "ERROR"_L1)
         return qlonglong(m_lastError);
-    if (name == QLatin1String("TRANCOUNT"))
+    if (name == "TRANCOUNT"_L1)
         return qlonglong(m_depth);
-    if (name == QLatin1String("OPTIONS"))
+    if (name == "OPTIONS"_L1)
         return qlonglong(m_isImplicit ? 5498 : 5496);
-    if (name == QLatin1String("SPID"))
+    if (name == "SPID"_L1)
         return qlonglong(51);
-    return QStringLiteral("Stand-in 16.0");
+    return u"Stand-in 16.0"_s;
 }
 
 QVariant TdsBatches::evaluate(const QString &expression)
@@ -426,38 +423,35 @@ QVariant TdsBatches::evaluate(const QString &expression)
 void TdsBatches::fillCatalogue()
 {
     QString script;
-    static const QRegularExpression table(QStringLiteral("TABLE (sys\\.\\w+)"));
+    static const QRegularExpression table(u"TABLE (sys\\.\\w+)"_s);
     auto tables = table.globalMatch(QString::fromLatin1(catalogueTables));
     while (tables.hasNext()) {
         const QString name = tables.next().captured(1);
-        if (name != QLatin1String("sys.described"))
-            script += QStringLiteral("DELETE FROM %1;").arg(name);
+        if (name != "sys.described"_L1)
+            script += u"DELETE FROM %1;"_s.arg(name);
     }
     int number = 0;
     for (const QString &name : m_databases.names())
-        script += QStringLiteral("INSERT INTO sys.databases VALUES (%1, %2, 0, 0);")
-                      .arg(textLiteral(name))
+        script += u"INSERT INTO sys.databases VALUES (%1, %2, 0, 0);"_s.arg(textLiteral(name))
                       .arg(++number);
     for (const SystemType &type : systemTypes) {
-        script
-            += QStringLiteral("INSERT INTO sys.types VALUES ('%1', %2, %2, 4, %3, %4, %5, 1, 0, 0, "
-                              "0);")
-                   .arg(QLatin1String(type.name))
-                   .arg(type.id)
-                   .arg(type.length)
-                   .arg(type.precision)
-                   .arg(type.scale);
+        script += u"INSERT INTO sys.types VALUES ('%1', %2, %2, 4, %3, %4, %5, 1, 0, 0, "
+                  "0);"_s.arg(QLatin1String(type.name))
+                      .arg(type.id)
+                      .arg(type.length)
+                      .arg(type.precision)
+                      .arg(type.scale);
     }
     number = 0;
     for (const QString &schema : m_databases.schemas(m_database)) {
         number = number == 0 ? 1 : std::max(number, 4) + 1; // sys has number 4
         script += QString::fromLatin1(catalogueOfSchema)
-                      .replace(QLatin1String("%1"), textLiteral(schema))
-                      .replace(QLatin1String("%2"), QString::number(number))
-                      .replace(QLatin1String("%3"), sqliteName(schema));
+                      .replace("%1"_L1, textLiteral(schema))
+                      .replace("%2"_L1, QString::number(number))
+                      .replace("%3"_L1, sqliteName(schema));
     }
-    script += QStringLiteral("INSERT INTO sys.schemas VALUES ('sys', 4, 1), ('guest', 91, 1), "
-                             "('INFORMATION_SCHEMA', 92, 1), ('db_owner', 93, 1);")
+    script += u"INSERT INTO sys.schemas VALUES ('sys', 4, 1), ('guest', 91, 1), "
+              "('INFORMATION_SCHEMA', 92, 1), ('db_owner', 93, 1);"_s
         + translated(m_catalogueRows());
     while (!script.trimmed().isEmpty()) {
         const SqliteAnswers::Answer answer = m_answers->run(script);
@@ -476,21 +470,20 @@ QString TdsBatches::describe(const QString &batch)
     const QRegularExpressionMatch match = call.match(batch);
     if (!match.hasMatch())
         return batch;
-    const QString inner = match.captured(1).replace(QLatin1String("''"), QLatin1String("'"));
-    m_answers->run(QStringLiteral("DELETE FROM sys.described"));
+    const QString inner = match.captured(1).replace("''"_L1, "'"_L1);
+    m_answers->run(u"DELETE FROM sys.described"_s);
     int number = 0;
     for (const SqliteAnswers::Column &column : m_answers->describe(translated(inner)).columns) {
         const auto orNull = [&column](const QString &text) {
-            return column.table.isEmpty() ? QStringLiteral("NULL") : textLiteral(text);
+            return column.table.isEmpty() ? u"NULL"_s : textLiteral(text);
         };
-        m_answers->run(
-            QStringLiteral("INSERT INTO sys.described VALUES (%1, 0, %2, %3, %4, %5, %6, %7)")
-                .arg(QString::number(++number), textLiteral(column.name), orNull(m_database),
-                     orNull(column.schema), orNull(column.table), orNull(column.origin),
-                     textLiteral(column.type.toLower())));
+        m_answers->run(u"INSERT INTO sys.described VALUES (%1, 0, %2, %3, %4, %5, %6, %7)"_s.arg(
+            QString::number(++number), textLiteral(column.name), orNull(m_database),
+            orNull(column.schema), orNull(column.table), orNull(column.origin),
+            textLiteral(column.type.toLower())));
     }
     return QString(batch).replace(match.capturedStart(), match.capturedLength(),
-                                  QStringLiteral("sys.described"));
+                                  u"sys.described"_s);
 }
 
 TdsTokens TdsBatches::run(const QString &batch)
@@ -500,7 +493,7 @@ TdsTokens TdsBatches::run(const QString &batch)
     m_ends = false;
     m_line = 1;
     QString text = translated(describe(batch));
-    if (batch.contains(QLatin1String("sys."), Qt::CaseInsensitive))
+    if (batch.contains("sys."_L1, Qt::CaseInsensitive))
         fillCatalogue();
     static const QRegularExpression nothing = words("^(?:\\s|;|--[^\\n]*(?:\\n|$)|/\\*.*?\\*/)+");
     for (;;) {
@@ -543,53 +536,51 @@ void TdsBatches::fail(int number, const QString &text, int line)
 void TdsBatches::fail(const SqliteAnswers::Answer &answer)
 {
     const QString &text = answer.message;
-    const QString name = text.section(QLatin1String(": "), 1);
+    const QString name = text.section(": "_L1, 1);
     if (answer.error == SQLITE_INTERRUPT) {
         m_ends = true;
-        m_firstError = QStringLiteral("interrupted");
+        m_firstError = u"interrupted"_s;
         return;
     }
     // Somebody else has written since this transaction began to read.
     if (answer.error == SQLITE_BUSY_SNAPSHOT) {
         endTransaction(10);
         fail(1205,
-             QStringLiteral("Transaction (Process ID 51) was deadlocked on lock resources with "
-                            "another process and has been chosen as the deadlock victim. Rerun the "
-                            "transaction."));
+             u"Transaction (Process ID 51) was deadlocked on lock resources with "
+             "another process and has been chosen as the deadlock victim. Rerun the "
+             "transaction."_s);
         return;
     }
     if ((answer.error & 0xff) == SQLITE_CONSTRAINT) {
         const int kind = answer.error;
         if (kind == SQLITE_CONSTRAINT_NOTNULL) {
             fail(515,
-                 QStringLiteral("Cannot insert the value NULL into column '%1'; column does not "
-                                "allow nulls.")
-                     .arg(name.section(QLatin1Char('.'), -1)));
+                 u"Cannot insert the value NULL into column '%1'; column does not "
+                 "allow nulls."_s.arg(name.section(QLatin1Char('.'), -1)));
         } else if (kind == SQLITE_CONSTRAINT_UNIQUE || kind == SQLITE_CONSTRAINT_PRIMARYKEY
                    || kind == SQLITE_CONSTRAINT_ROWID) {
             fail(2627,
-                 QStringLiteral("Violation of a unique key: cannot insert duplicate key in %1.")
-                     .arg(name));
+                 u"Violation of a unique key: cannot insert duplicate key in %1."_s.arg(name));
         } else {
-            fail(547, QStringLiteral("The statement conflicted with a constraint: %1.").arg(text));
+            fail(547, u"The statement conflicted with a constraint: %1."_s.arg(text));
         }
         return;
     }
-    if (text.startsWith(QLatin1String("no such column")))
-        fail(207, QStringLiteral("Invalid column name '%1'.").arg(name));
-    else if (text.startsWith(QLatin1String("no such table")))
-        fail(208, QStringLiteral("Invalid object name '%1'.").arg(name));
-    else if (text.endsWith(QLatin1String("already exists")))
-        fail(2714, QStringLiteral("There is already an object: %1.").arg(text));
+    if (text.startsWith("no such column"_L1))
+        fail(207, u"Invalid column name '%1'."_s.arg(name));
+    else if (text.startsWith("no such table"_L1))
+        fail(208, u"Invalid object name '%1'."_s.arg(name));
+    else if (text.endsWith("already exists"_L1))
+        fail(2714, u"There is already an object: %1."_s.arg(text));
     else
-        fail(102, QStringLiteral("Incorrect syntax: %1.").arg(text));
+        fail(102, u"Incorrect syntax: %1."_s.arg(text));
 }
 
 void TdsBatches::begin()
 {
     if (++m_depth > 1)
         return;
-    m_answers->run(QStringLiteral("BEGIN"));
+    m_answers->run(u"BEGIN"_s);
     m_transaction.clear();
     appendNumber(m_transaction, ++m_transactions, 8);
     m_tokens.environment(8, m_transaction, QByteArray());
@@ -598,8 +589,7 @@ void TdsBatches::begin()
 void TdsBatches::endTransaction(int kind)
 {
     m_depth = 0;
-    const SqliteAnswers::Answer answer
-        = m_answers->run(kind == 9 ? QStringLiteral("COMMIT") : QStringLiteral("ROLLBACK"));
+    const SqliteAnswers::Answer answer = m_answers->run(kind == 9 ? u"COMMIT"_s : u"ROLLBACK"_s);
     if (answer.error != 0)
         fail(answer);
     m_tokens.environment(kind, QByteArray(), m_transaction);
@@ -613,11 +603,9 @@ void TdsBatches::dropDatabase(const QString &name)
     for (int waited = 0; waited < patience && m_databases.isInUse(name); waited += 5)
         QThread::msleep(5);
     if (m_databases.isInUse(name)) {
-        fail(3702,
-             QStringLiteral("Cannot drop database \"%1\" because it is currently in use.")
-                 .arg(name));
+        fail(3702, u"Cannot drop database \"%1\" because it is currently in use."_s.arg(name));
     } else if (!m_databases.drop(name)) {
-        fail(3701, QStringLiteral("Cannot drop the database '%1'.").arg(name));
+        fail(3701, u"Cannot drop the database '%1'."_s.arg(name));
     } else {
         finish();
     }
@@ -671,13 +659,13 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
         return left;
     Statement statement(text.left(end));
     if (statement.is(plan)) {
-        m_showsPlan = statement.part(1).toUpper() == QLatin1String("ON");
+        m_showsPlan = statement.part(1).toUpper() == "ON"_L1;
         finish();
         return rest;
     }
     if (m_showsPlan) {
-        m_tokens.columns({QStringLiteral("nvarchar(max) StmtText")});
-        m_tokens.row({text.left(end)}).row({QStringLiteral("  |--Stand-in plan")});
+        m_tokens.columns({u"nvarchar(max) StmtText"_s});
+        m_tokens.row({text.left(end)}).row({u"  |--Stand-in plan"_s});
         finish(2);
         return rest;
     }
@@ -690,12 +678,12 @@ std::optional<QString> TdsBatches::runOwnWord(const QString &text)
             return rest;
     }
     if (statement.is(execute)) {
-        const QString inner = statement.part(1).replace(QLatin1String("''"), QLatin1String("'"));
+        const QString inner = statement.part(1).replace("''"_L1, "'"_L1);
         return translated(inner) + QLatin1Char(';') + rest;
     }
     if (!statement.is(call))
         return std::nullopt;
-    fail(2812, QStringLiteral("Could not find stored procedure '%1'.").arg(statement.part(1)));
+    fail(2812, u"Could not find stored procedure '%1'."_s.arg(statement.part(1)));
     return rest;
 }
 
@@ -711,7 +699,7 @@ std::optional<QString> TdsBatches::runControlWord(const QString &text, qsizetype
 
     Statement statement(text.left(end));
     if (statement.is(condition)) {
-        m_heldCondition = evaluate(QStringLiteral("SELECT ") + statement.part(1)).toBool();
+        m_heldCondition = evaluate(u"SELECT "_s + statement.part(1)).toBool();
         return text.mid(m_heldCondition ? statement.end() : end);
     }
     if (statement.is(otherwise))
@@ -741,26 +729,26 @@ TdsBatches::Ran TdsBatches::runTransactionWord(const QString &text)
     } else if (statement.is(commitWords)) {
         if (m_depth == 0) {
             return refuse(3902,
-                          QStringLiteral("The COMMIT TRANSACTION request has no corresponding "
-                                         "BEGIN TRANSACTION."));
+                          u"The COMMIT TRANSACTION request has no corresponding "
+                          "BEGIN TRANSACTION."_s);
         }
         if (--m_depth == 0)
             endTransaction(9);
     } else if (statement.is(rollbackWords)) {
         if (m_depth == 0) {
             return refuse(3903,
-                          QStringLiteral("The ROLLBACK TRANSACTION request has no corresponding "
-                                         "BEGIN TRANSACTION."));
+                          u"The ROLLBACK TRANSACTION request has no corresponding "
+                          "BEGIN TRANSACTION."_s);
         }
         if (statement.part(1).isEmpty()) {
             endTransaction(10);
             return Ran::Unfinished;
         }
-        const auto answer = m_answers->run(QStringLiteral("ROLLBACK TO ") + statement.part(1));
+        const auto answer = m_answers->run(u"ROLLBACK TO "_s + statement.part(1));
         if (answer.error != 0)
             return refuse(6401, answer.message);
     } else if (statement.is(saveWords)) {
-        m_answers->run(QStringLiteral("SAVEPOINT ") + statement.part(1));
+        m_answers->run(u"SAVEPOINT "_s + statement.part(1));
     } else {
         return Ran::Not;
     }
@@ -782,12 +770,11 @@ TdsBatches::Ran TdsBatches::runSessionWord(const QString &text)
     Statement statement(text);
     if (statement.is(variable)) {
         if (!statement.part(2).isEmpty())
-            m_answers->setVariable(statement.part(1),
-                                   evaluate(QStringLiteral("SELECT ") + statement.part(2)));
+            m_answers->setVariable(statement.part(1), evaluate(u"SELECT "_s + statement.part(2)));
         return Ran::Finished;
     }
     if (statement.is(implicit)) {
-        m_isImplicit = statement.part(1).toUpper() == QLatin1String("ON");
+        m_isImplicit = statement.part(1).toUpper() == "ON"_L1;
         return Ran::Unfinished;
     }
     if (statement.is(set)) // every other option is as it should be
@@ -810,11 +797,11 @@ TdsBatches::Ran TdsBatches::runSessionWord(const QString &text)
 TdsBatches::Ran TdsBatches::goTo(const QString &database)
 {
     if (m_databases.schemas(database).isEmpty())
-        return refuse(911, QStringLiteral("Database '%1' does not exist.").arg(database));
+        return refuse(911, u"Database '%1' does not exist."_s.arg(database));
     const QString before = m_database;
     useDatabase(database);
     m_tokens.environment(1, m_database, before);
-    m_tokens.info(5701, QStringLiteral("Changed database context to '%1'.").arg(m_database));
+    m_tokens.info(5701, u"Changed database context to '%1'."_s.arg(m_database));
     return Ran::Unfinished;
 }
 
@@ -839,18 +826,18 @@ TdsBatches::Ran TdsBatches::runDefinition(const QString &text)
     Statement statement(text);
     if (statement.is(database)) {
         const QString name = plainName(statement.part(2));
-        if (statement.part(1).toUpper() == QLatin1String("DROP")) {
+        if (statement.part(1).toUpper() == "DROP"_L1) {
             dropDatabase(name);
             return Ran::Finished;
         }
         if (!m_databases.create(name))
-            return refuse(1801, QStringLiteral("Database '%1' already exists.").arg(name));
+            return refuse(1801, u"Database '%1' already exists."_s.arg(name));
     } else if (statement.is(alterDatabase)) {
         if (!statement.part(2).isEmpty())
             m_databases.rename(plainName(statement.part(1)), plainName(statement.part(2)));
     } else if (statement.is(schema)) {
         const QString name = plainName(statement.part(2));
-        if (statement.part(1).toUpper() == QLatin1String("CREATE")) {
+        if (statement.part(1).toUpper() == "CREATE"_L1) {
             m_databases.createSchema(m_database, name);
             m_answers->attachSchema(name);
         } else {
@@ -863,9 +850,8 @@ TdsBatches::Ran TdsBatches::runDefinition(const QString &text)
         QStringList parts = partsOfName(translated(statement.part(1)));
         const QString column
             = statement.hasPart(3) ? parts.takeLast() + QLatin1Char(' ') : QString();
-        return runQuietly(
-            QStringLiteral("ALTER TABLE %1 RENAME %2TO %3")
-                .arg(parts.join(QLatin1Char('.')), column, sqliteName(statement.part(2))));
+        return runQuietly(u"ALTER TABLE %1 RENAME %2TO %3"_s.arg(
+            parts.join(QLatin1Char('.')), column, sqliteName(statement.part(2))));
     } else if (!statement.is(constraint)) {
         return Ran::Not;
     }
@@ -876,17 +862,15 @@ TdsBatches::Ran TdsBatches::truncate(const QString &table)
 {
     const QString name = plainName(partsOfName(table).last());
     const bool isNeeded
-        = evaluate(QStringLiteral("SELECT COUNT(*) FROM dbo.sqlite_schema s, "
-                                  "pragma_foreign_key_list(s.name, 'dbo') k "
-                                  "WHERE s.type = 'table' AND k.\"table\" = %1 COLLATE NOCASE")
-                       .arg(textLiteral(name)))
+        = evaluate(
+              u"SELECT COUNT(*) FROM dbo.sqlite_schema s, "
+              "pragma_foreign_key_list(s.name, 'dbo') k "
+              "WHERE s.type = 'table' AND k.\"table\" = %1 COLLATE NOCASE"_s.arg(textLiteral(name)))
               .toBool();
     if (isNeeded) {
-        return refuse(
-            4712,
-            QStringLiteral("Cannot truncate table '%1': a FOREIGN KEY refers to it.").arg(name));
+        return refuse(4712, u"Cannot truncate table '%1': a FOREIGN KEY refers to it."_s.arg(name));
     }
-    return runQuietly(QStringLiteral("DELETE FROM ") + table);
+    return runQuietly(u"DELETE FROM "_s + table);
 }
 
 TdsBatches::Ran TdsBatches::runQuietly(const QString &sql)
@@ -927,13 +911,13 @@ QString TdsBatches::runSqlite(const QString &text)
         statement = match.captured(1) + statement.mid(match.capturedEnd());
         if (statement.endsWith(QLatin1Char(';')))
             statement.chop(1);
-        statement += QStringLiteral(" LIMIT ") + match.captured(2);
+        statement += u" LIMIT "_s + match.captured(2);
     } else if (const QRegularExpressionMatch match = into.match(statement); match.hasMatch()) {
-        statement = QStringLiteral("CREATE TABLE %1 AS %2 %3")
-                        .arg(match.captured(2), match.captured(1), match.captured(3));
+        statement = u"CREATE TABLE %1 AS %2 %3"_s.arg(match.captured(2), match.captured(1),
+                                                      match.captured(3));
     } else if (const QRegularExpressionMatch match = output.match(statement); match.hasMatch()) {
-        statement = QStringLiteral("%1%3 RETURNING %2")
-                        .arg(match.captured(1), match.captured(2), match.captured(3));
+        statement
+            = u"%1%3 RETURNING %2"_s.arg(match.captured(1), match.captured(2), match.captured(3));
     } else {
         statement = text; // a trigger's body holds ";"
     }
@@ -960,17 +944,17 @@ QString TdsBatches::runSqlite(const QString &text)
 
 static QString typeOfValues(const SqliteAnswers::Answer &answer, qsizetype column)
 {
-    QString type = QStringLiteral("int");
+    QString type = u"int"_s;
     for (const QVariantList &row : answer.rows) {
         const QVariant &value = row[column];
         if (value.typeId() == QMetaType::QByteArray)
-            return QStringLiteral("varbinary(max)");
+            return u"varbinary(max)"_s;
         if (value.typeId() == QMetaType::QString)
-            return QStringLiteral("nvarchar(max)");
+            return u"nvarchar(max)"_s;
         if (value.typeId() == QMetaType::Double)
-            type = QStringLiteral("float");
-        else if (type == QLatin1String("int") && value.toLongLong() != int(value.toLongLong()))
-            type = QStringLiteral("bigint");
+            type = u"float"_s;
+        else if (type == "int"_L1 && value.toLongLong() != int(value.toLongLong()))
+            type = u"bigint"_s;
     }
     return type;
 }
@@ -984,19 +968,19 @@ void TdsBatches::add(const SqliteAnswers::Answer &answer)
         const SqliteAnswers::Column &column = answer.columns[i];
         QString type = column.type.isEmpty() ? typeOfValues(answer, i) : column.type;
         // SQLite stores what it likes.
-        if (type.contains(QLatin1String("int"), Qt::CaseInsensitive))
-            type = column.type.compare(QLatin1String("INTEGER"), Qt::CaseInsensitive) == 0
+        if (type.contains("int"_L1, Qt::CaseInsensitive))
+            type = column.type.compare("INTEGER"_L1, Qt::CaseInsensitive) == 0
                 ? typeOfValues(answer, i)
                 : type;
-        columns.append(QStringLiteral("%1%2 %3").arg(
-            type, column.isNullable ? QString() : QStringLiteral(" NOT NULL"), column.name));
+        columns.append(
+            u"%1%2 %3"_s.arg(type, column.isNullable ? QString() : u" NOT NULL"_s, column.name));
     }
     m_tokens.columns(columns);
     for (const QVariantList &row : answer.rows) {
         QVariantList values = row;
         for (qsizetype i = 0; i < values.size(); ++i) {
-            if (!values[i].isNull() && columns[i].startsWith(QLatin1String("sql_variant")))
-                values[i] = QStringLiteral("int ") + values[i].toString();
+            if (!values[i].isNull() && columns[i].startsWith("sql_variant"_L1))
+                values[i] = u"int "_s + values[i].toString();
         }
         m_tokens.row(values);
     }

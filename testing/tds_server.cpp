@@ -14,6 +14,8 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int packetSize = 4096;
 static constexpr int lookMilliseconds = 10;
 static constexpr qsizetype keptBytes = 1 << 16;
@@ -281,24 +283,22 @@ bool TdsLink::logIn()
 
     TdsTokens tokens;
     if (login.user != m_server.user() || password != m_server.password()) {
-        tokens.error(18456, QStringLiteral("Login failed for user '%1'.").arg(login.user), 14);
+        tokens.error(18456, u"Login failed for user '%1'."_s.arg(login.user), 14);
         send(Answer, tokens.done(TdsTokens::Failed).bytes());
         return false;
     }
-    const QString database = login.database.isEmpty() ? QStringLiteral("master") : login.database;
+    const QString database = login.database.isEmpty() ? u"master"_s : login.database;
     if (m_server.m_databases.schemas(database).isEmpty()) {
         tokens.error(4060,
-                     QStringLiteral("Cannot open database \"%1\" requested by the login. The login "
-                                    "failed.")
-                         .arg(database),
+                     u"Cannot open database \"%1\" requested by the login. The login "
+                     "failed."_s.arg(database),
                      11);
         send(Answer, tokens.done(TdsTokens::Failed).bytes());
         return false;
     }
     m_batches = m_server.batchesIn(database);
-    tokens.environment(1, m_batches->database(), QStringLiteral("master"));
-    tokens.info(5701,
-                QStringLiteral("Changed database context to '%1'.").arg(m_batches->database()));
+    tokens.environment(1, m_batches->database(), u"master"_s);
+    tokens.info(5701, u"Changed database context to '%1'."_s.arg(m_batches->database()));
     send(Answer, tokens.loginAccepted().done().bytes());
     return true;
 }
@@ -312,7 +312,7 @@ bool TdsLink::isAttentionThere(int milliseconds)
     if (!isThere)
         return false;
     if (read().type != Attention)
-        fault(QStringLiteral("a message while a batch runs"));
+        fault(u"a message while a batch runs"_s);
     const QMutexLocker lock(&m_server.m_mutex);
     ++m_server.m_attentions;
     return true;
@@ -366,14 +366,14 @@ void TdsLink::runBatch(const QByteArray &body)
 {
     const auto headers = qFromLittleEndian<quint32>(body.constData());
     if (headers < 22 || body.mid(10, 8) != m_batches->transaction())
-        fault(QStringLiteral("a batch with another transaction's number"));
+        fault(u"a batch with another transaction's number"_s);
     QString batch;
     for (qsizetype i = headers; i + 1 < body.size(); i += 2)
         batch += QChar(qFromLittleEndian<quint16>(body.constData() + i));
     {
         const QMutexLocker lock(&m_server.m_mutex);
         m_server.m_batches.append(batch);
-        m_server.m_running[this] = batch.section(QRegularExpression(QStringLiteral("\\W")), 0, 0);
+        m_server.m_running[this] = batch.section(QRegularExpression(u"\\W"_s), 0, 0);
     }
     const auto end = qScopeGuard([this] {
         const QMutexLocker lock(&m_server.m_mutex);
@@ -432,9 +432,9 @@ TdsServer &TdsServer::instance()
 
 TdsServer::TdsServer(Encryption encryption)
     : m_encryption(encryption)
-    , m_databases({QStringLiteral("dbo")})
+    , m_databases({u"dbo"_s})
 {
-    m_databases.create(QStringLiteral("master"));
+    m_databases.create(u"master"_s);
     TestCertificates::instance();
     m_clients
         = std::make_unique<ClientThreads>([this](int socket) { TdsLink(*this, socket).serve(); });
@@ -449,9 +449,9 @@ TdsServer::~TdsServer()
 static QString textOf(const QVariant &value)
 {
     if (value.isNull())
-        return QStringLiteral("NULL");
+        return u"NULL"_s;
     return value.typeId() == QMetaType::QByteArray
-        ? QLatin1String("0x") + QString::fromLatin1(value.toByteArray().toHex())
+        ? "0x"_L1 + QString::fromLatin1(value.toByteArray().toHex())
         : value.toString();
 }
 
@@ -461,7 +461,7 @@ std::unique_ptr<TdsBatches> TdsServer::batchesIn(const QString &database)
         const QMutexLocker lock(&m_mutex);
         QString sql = m_catalogueRows;
         for (const QString &command : m_running)
-            sql += QStringLiteral(";INSERT INTO sys.dm_exec_requests VALUES ('%1')").arg(command);
+            sql += u";INSERT INTO sys.dm_exec_requests VALUES ('%1')"_s.arg(command);
         return sql;
     };
     return std::make_unique<TdsBatches>(m_databases, database, rows);
@@ -488,7 +488,7 @@ QString TdsServer::query(const QString &sql, const QString &database)
 std::unique_ptr<TdsBatches> TdsServer::lock(const QString &database)
 {
     auto batches = batchesIn(database);
-    batches->run(QStringLiteral("BEGIN TRANSACTION; CREATE TABLE [a lock] (a int)"));
+    batches->run(u"BEGIN TRANSACTION; CREATE TABLE [a lock] (a int)"_s);
     return batches;
 }
 

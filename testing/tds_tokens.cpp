@@ -6,6 +6,8 @@
 
 #include <cmath>
 
+using namespace Qt::StringLiterals;
+
 static constexpr char collation[] = "\x09\x04\xD0\x00\x34"; // Latin letters, code page 1252
 
 void appendNumber(QByteArray &bytes, quint64 number, int size)
@@ -29,14 +31,14 @@ struct Declared
     explicit Declared(const QString &text)
     {
         static const QRegularExpression form(
-            QStringLiteral("^\\s*(\\w+)\\s*(?:\\(\\s*(\\w+)\\s*(?:,\\s*(\\d+)\\s*)?\\))?"));
+            u"^\\s*(\\w+)\\s*(?:\\(\\s*(\\w+)\\s*(?:,\\s*(\\d+)\\s*)?\\))?"_s);
         const QRegularExpressionMatch match = form.match(text);
         name = match.captured(1).toLower();
-        isMax = match.captured(2).toLower() == QLatin1String("max");
+        isMax = match.captured(2).toLower() == "max"_L1;
         size = match.captured(2).toInt();
         hasSize = match.hasCaptured(2);
         scale = match.captured(3).toInt();
-        isNullable = !text.contains(QLatin1String("NOT NULL"), Qt::CaseInsensitive);
+        isNullable = !text.contains("NOT NULL"_L1, Qt::CaseInsensitive);
         isMax |= size > 8000;
     }
 
@@ -59,10 +61,10 @@ static bool isOneOf(const QString &name, std::initializer_list<const char *> nam
 
 static int intSize(const QString &name)
 {
-    return name == QLatin1String("tinyint") ? 1
-        : name == QLatin1String("smallint") ? 2
+    return name == "tinyint"_L1             ? 1
+        : name == "smallint"_L1             ? 2
         : isOneOf(name, {"int", "integer"}) ? 4
-        : name == QLatin1String("bigint")   ? 8
+        : name == "bigint"_L1               ? 8
                                             : 0;
 }
 
@@ -79,7 +81,7 @@ static void appendLongText(QByteArray &meta, quint8 token, bool isText)
         meta.append(collation, 5);
     meta.append('\1'); // the table's name has one part
     appendNumber(meta, 1, 2);
-    meta.append(utf16(QStringLiteral("t")));
+    meta.append(utf16(u"t"_s));
 }
 
 static void appendSized(QByteArray &meta, quint8 token, int size, bool isMax, bool isText)
@@ -97,57 +99,53 @@ static QByteArray typeBytes(const Declared &type)
     const int length = type.hasSize ? type.size : 1;
     if (const int size = intSize(name)) {
         meta.append('\x26').append(char(size));
-    } else if (name == QLatin1String("bit")) {
+    } else if (name == "bit"_L1) {
         meta.append('\x68').append('\1');
     } else if (isOneOf(name, {"real", "float"})) {
-        const bool isSmall = name == QLatin1String("real") || (type.hasSize && type.size <= 24);
+        const bool isSmall = name == "real"_L1 || (type.hasSize && type.size <= 24);
         meta.append('\x6D').append(isSmall ? '\4' : '\x08');
     } else if (isOneOf(name, {"money", "smallmoney"})) {
-        meta.append('\x6E').append(name == QLatin1String("money") ? '\x08' : '\4');
+        meta.append('\x6E').append(name == "money"_L1 ? '\x08' : '\4');
     } else if (isOneOf(name, {"datetime", "smalldatetime"})) {
-        meta.append('\x6F').append(name == QLatin1String("datetime") ? '\x08' : '\4');
+        meta.append('\x6F').append(name == "datetime"_L1 ? '\x08' : '\4');
     } else if (isOneOf(name, {"decimal", "numeric"})) {
-        meta.append(name == QLatin1String("decimal") ? '\x6A' : '\x6C')
+        meta.append(name == "decimal"_L1 ? '\x6A' : '\x6C')
             .append('\x11')
             .append(char(type.hasSize ? type.size : 18));
         meta.append(char(type.scale));
-    } else if (name == QLatin1String("date")) {
+    } else if (name == "date"_L1) {
         meta.append('\x28');
     } else if (isOneOf(name, {"time", "datetime2", "datetimeoffset"})) {
-        meta.append(name == QLatin1String("time")            ? '\x29'
-                        : name == QLatin1String("datetime2") ? '\x2A'
-                                                             : '\x2B');
+        meta.append(name == "time"_L1 ? '\x29' : name == "datetime2"_L1 ? '\x2A' : '\x2B');
         meta.append(char(type.digits()));
-    } else if (name == QLatin1String("uniqueidentifier")) {
+    } else if (name == "uniqueidentifier"_L1) {
         meta.append('\x24').append('\x10');
     } else if (isOneOf(name, {"varchar", "char"})) {
-        appendSized(meta, name == QLatin1String("char") ? 0xAF : 0xA7, length, type.isMax, true);
+        appendSized(meta, name == "char"_L1 ? 0xAF : 0xA7, length, type.isMax, true);
     } else if (isOneOf(name, {"varbinary", "binary"})) {
-        appendSized(meta, name == QLatin1String("binary") ? 0xAD : 0xA5, length, type.isMax, false);
+        appendSized(meta, name == "binary"_L1 ? 0xAD : 0xA5, length, type.isMax, false);
     } else if (isOneOf(name, {"timestamp", "rowversion"})) {
         appendSized(meta, 0xAD, 8, false, false);
-    } else if (name == QLatin1String("xml")) {
+    } else if (name == "xml"_L1) {
         meta.append('\xF1').append('\0');
-    } else if (name == QLatin1String("sql_variant")) {
+    } else if (name == "sql_variant"_L1) {
         meta.append('\x62');
         appendNumber(meta, 8009, 4);
-    } else if (name == QLatin1String("text")) {
+    } else if (name == "text"_L1) {
         appendLongText(meta, 0x23, true);
-    } else if (name == QLatin1String("ntext")) {
+    } else if (name == "ntext"_L1) {
         appendLongText(meta, 0x63, true);
-    } else if (name == QLatin1String("image")) {
+    } else if (name == "image"_L1) {
         appendLongText(meta, 0x22, false);
     } else if (isOneOf(name, {"geometry", "geography", "hierarchyid"})) {
         meta.append('\xF0');
         appendNumber(meta, 0xFFFF, 2);
-        for (const QString &part : {QString(), QStringLiteral("sys"), name})
+        for (const QString &part : {QString(), u"sys"_s, name})
             meta.append(char(part.size())).append(utf16(part));
         appendNumber(meta, 0, 2);
     } else {
-        const int letters = name == QLatin1String("sysname") ? 128
-            : type.hasSize                                   ? type.size
-                                                             : 4000;
-        const bool isFixed = name == QLatin1String("nchar");
+        const int letters = name == "sysname"_L1 ? 128 : type.hasSize ? type.size : 4000;
+        const bool isFixed = name == "nchar"_L1;
         appendSized(meta, isFixed ? 0xEF : 0xE7, 2 * std::min(letters, 4000),
                     type.isMax || letters > 4000, true);
     }
@@ -178,9 +176,9 @@ struct Moment
 {
     explicit Moment(const QString &text)
     {
-        static const QRegularExpression form(QStringLiteral(
-            "^(?:(\\d{4}-\\d\\d-\\d\\d)[ T]?)?"
-            "(?:(\\d\\d):(\\d\\d)(?::(\\d\\d)(?:\\.(\\d+))?)?)?(?: ?([+-])(\\d\\d):(\\d\\d))?$"));
+        static const QRegularExpression form(
+            u"^(?:(\\d{4}-\\d\\d-\\d\\d)[ T]?)?"
+            "(?:(\\d\\d):(\\d\\d)(?::(\\d\\d)(?:\\.(\\d+))?)?)?(?: ?([+-])(\\d\\d):(\\d\\d))?$"_s);
         const QRegularExpressionMatch match = form.match(text.trimmed());
         const QDate date = QDate::fromString(match.captured(1), Qt::ISODate);
         days = date.isValid() ? QDate(1, 1, 1).daysTo(date) : QDate(1, 1, 1).daysTo({1900, 1, 1});
@@ -188,7 +186,7 @@ struct Moment
         ticks = (number(2) * 3600 + number(3) * 60 + number(4)) * 10'000'000
             + match.captured(5).leftJustified(7, QLatin1Char('0'), true).toLongLong();
         offset = int(number(7) * 60 + number(8));
-        if (match.captured(6) == QLatin1String("-"))
+        if (match.captured(6) == "-"_L1)
             offset = -offset;
     }
 
@@ -202,24 +200,24 @@ static QByteArray momentBytes(const Declared &type, Moment moment)
 {
     QByteArray bytes;
     const qint64 daysOf1900 = QDate(1, 1, 1).daysTo({1900, 1, 1});
-    if (type.name == QLatin1String("datetime")) {
+    if (type.name == "datetime"_L1) {
         appendNumber(bytes, quint64(moment.days - daysOf1900), 4);
         appendNumber(bytes, quint64(std::llround(double(moment.ticks) * 300 / 1e7)), 4);
         return bytes;
     }
-    if (type.name == QLatin1String("smalldatetime")) {
+    if (type.name == "smalldatetime"_L1) {
         appendNumber(bytes, quint64(moment.days - daysOf1900), 2);
         appendNumber(bytes, quint64(moment.ticks / 600'000'000), 2);
         return bytes;
     }
-    const bool hasOffset = type.name == QLatin1String("datetimeoffset");
+    const bool hasOffset = type.name == "datetimeoffset"_L1;
     if (hasOffset) { // it travels in UTC
         constexpr qint64 day = 864'000'000'000;
         moment.ticks -= qint64(moment.offset) * 600'000'000;
         moment.days += moment.ticks < 0 ? -1 : moment.ticks >= day ? 1 : 0;
         moment.ticks = (moment.ticks + day) % day;
     }
-    if (type.name != QLatin1String("date")) {
+    if (type.name != "date"_L1) {
         const int digits = type.digits();
         const auto units = quint64(double(moment.ticks) / std::pow(10, 7 - digits));
         appendNumber(bytes, digits == 7 ? quint64(moment.ticks) : units,
@@ -227,7 +225,7 @@ static QByteArray momentBytes(const Declared &type, Moment moment)
                          : digits < 5 ? 4
                                       : 5);
     }
-    if (type.name != QLatin1String("time"))
+    if (type.name != "time"_L1)
         appendNumber(bytes, quint64(moment.days), 3);
     if (hasOffset)
         appendNumber(bytes, quint64(moment.offset), 2);
@@ -241,7 +239,7 @@ static QByteArray plainBytes(const Declared &type, const QVariant &value)
     const QString text = value.toString();
     if (const int size = intSize(name)) {
         appendNumber(bytes, quint64(value.toLongLong()), size);
-    } else if (name == QLatin1String("bit")) {
+    } else if (name == "bit"_L1) {
         bytes.append(value.toLongLong() ? '\1' : '\0');
     } else if (isOneOf(name, {"real", "float"})) {
         if (typeBytes(type)[1] == '\4') {
@@ -257,7 +255,7 @@ static QByteArray plainBytes(const Declared &type, const QVariant &value)
         memcpy(&amount, units.constData() + 1, sizeof amount);
         if (units[0] == 0)
             amount = 0 - amount;
-        if (name == QLatin1String("money"))
+        if (name == "money"_L1)
             appendNumber(bytes, amount >> 32, 4);
         appendNumber(bytes, amount, 4);
     } else if (isOneOf(name, {"decimal", "numeric"})) {
@@ -266,13 +264,13 @@ static QByteArray plainBytes(const Declared &type, const QVariant &value)
         const bool isNumber = value.typeId() == QMetaType::Double;
         bytes = decimalBytes(isNumber ? QString::number(value.toDouble(), 'f', type.scale) : text,
                              type.scale, size);
-    } else if (name == QLatin1String("uniqueidentifier")) {
+    } else if (name == "uniqueidentifier"_L1) {
         const QUuid id = QUuid::fromString(text);
         appendNumber(bytes, id.data1, 4);
         appendNumber(bytes, id.data2, 2);
         appendNumber(bytes, id.data3, 2);
         bytes.append(reinterpret_cast<const char *>(id.data4), 8);
-    } else if (name.contains(QLatin1String("date")) || name == QLatin1String("time")) {
+    } else if (name.contains("date"_L1) || name == "time"_L1) {
         bytes = momentBytes(type, Moment(text));
     } else if (value.typeId() == QMetaType::QByteArray) {
         bytes = value.toByteArray();
@@ -281,13 +279,12 @@ static QByteArray plainBytes(const Declared &type, const QVariant &value)
     } else {
         bytes = utf16(text);
     }
-    const int fixed = name == QLatin1String("nchar")       ? 2 * type.size
+    const int fixed = name == "nchar"_L1                   ? 2 * type.size
         : isOneOf(name, {"char", "binary"}) && !type.isMax ? type.size
                                                            : 0;
     while (bytes.size() < fixed)
-        bytes.append(holdsWideText(type)
-                         ? QByteArray(" \0", 2)
-                         : QByteArray(1, name == QLatin1String("char") ? ' ' : '\0'));
+        bytes.append(holdsWideText(type) ? QByteArray(" \0", 2)
+                                         : QByteArray(1, name == "char"_L1 ? ' ' : '\0'));
     return bytes;
 }
 
@@ -302,7 +299,7 @@ static void appendVariant(QByteArray &row, const QVariant &value)
     const QByteArray bytes = plainBytes(type, text.section(QLatin1Char(' '), 1));
     QByteArray properties;
     char token = '\x38'; // int
-    if (holdsWideText(type) || type.name == QLatin1String("varchar")) {
+    if (holdsWideText(type) || type.name == "varchar"_L1) {
         token = holdsWideText(type) ? '\xE7' : '\xA7';
         properties = QByteArray(collation, 5);
         appendNumber(properties, 8000, 2);
@@ -313,7 +310,7 @@ static void appendVariant(QByteArray &row, const QVariant &value)
 
 static void appendValue(QByteArray &row, const Declared &type, const QVariant &value)
 {
-    if (type.name == QLatin1String("sql_variant"))
+    if (type.name == "sql_variant"_L1)
         return appendVariant(row, value);
     const QByteArray bytes = value.isNull() ? QByteArray() : plainBytes(type, value);
     if (isOneOf(type.name, {"text", "ntext", "image"})) {
@@ -355,9 +352,8 @@ TdsTokens &TdsTokens::columns(const QStringList &columns)
     m_bytes.append('\x81');
     appendNumber(m_bytes, quint64(columns.size()), 2);
     for (const QString &column : columns) {
-        static const QRegularExpression parts(
-            QStringLiteral("^(\\w+(?:\\s*\\([^)]*\\))?(?: NOT NULL)?) (.*)$"),
-            QRegularExpression::DotMatchesEverythingOption);
+        static const QRegularExpression parts(u"^(\\w+(?:\\s*\\([^)]*\\))?(?: NOT NULL)?) (.*)$"_s,
+                                              QRegularExpression::DotMatchesEverythingOption);
         const QRegularExpressionMatch match = parts.match(column);
         m_types.append(match.captured(1));
         const Declared type(m_types.last());
@@ -444,7 +440,7 @@ void TdsTokens::message(quint8 token, int number, const QString &text, int sever
     body.append('\1').append(char(severity));
     appendNumber(body, quint64(text.size()), 2);
     body.append(utf16(text));
-    for (const QString &name : {QStringLiteral("STANDIN"), procedure})
+    for (const QString &name : {u"STANDIN"_s, procedure})
         body.append(char(name.size())).append(utf16(name));
     appendNumber(body, quint64(line), 4);
     m_bytes.append(char(token));
@@ -488,9 +484,9 @@ TdsTokens &TdsTokens::environment(int kind, const QString &now, const QString &b
 
 TdsTokens &TdsTokens::loginAccepted()
 {
-    const QString name = QStringLiteral("Stand-in");
+    const QString name = u"Stand-in"_s;
     environment(7, QByteArray(collation, 5), QByteArray());
-    environment(4, QStringLiteral("4096"), QStringLiteral("4096"));
+    environment(4, u"4096"_s, u"4096"_s);
     m_bytes.append('\xAD');
     appendNumber(m_bytes, quint64(10 + 2 * name.size()), 2);
     m_bytes.append("\x01\x74\x00\x00\x04", 5);

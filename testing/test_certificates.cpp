@@ -2,6 +2,8 @@
 
 #include <QProcess>
 
+using namespace Qt::StringLiterals;
+
 const TestCertificates &TestCertificates::instance()
 {
     static const TestCertificates certificates;
@@ -10,15 +12,13 @@ const TestCertificates &TestCertificates::instance()
 
 TestCertificates::TestCertificates()
 {
-    const QStringList authority{QStringLiteral("-addext"),
-                                QStringLiteral("keyUsage=critical,keyCertSign,cRLSign")};
-    make(QStringLiteral("ca"), QStringLiteral("/CN=KORVEL test authority"), authority);
-    make(QStringLiteral("other"), QStringLiteral("/CN=KORVEL foreign authority"), authority);
-    make(QStringLiteral("server"), QStringLiteral("/CN=KORVEL test server"),
-         {QStringLiteral("-CA"), authorityFile(), QStringLiteral("-CAkey"),
-          m_folder.filePath(QStringLiteral("ca.key")), QStringLiteral("-addext"),
-          QStringLiteral("basicConstraints=critical,CA:FALSE"), QStringLiteral("-addext"),
-          QStringLiteral("subjectAltName=DNS:localhost,DNS:db.test")});
+    const QStringList authority{u"-addext"_s, u"keyUsage=critical,keyCertSign,cRLSign"_s};
+    make(u"ca"_s, u"/CN=KORVEL test authority"_s, authority);
+    make(u"other"_s, u"/CN=KORVEL foreign authority"_s, authority);
+    make(u"server"_s, u"/CN=KORVEL test server"_s,
+         {u"-CA"_s, authorityFile(), u"-CAkey"_s, m_folder.filePath(u"ca.key"_s), u"-addext"_s,
+          u"basicConstraints=critical,CA:FALSE"_s, u"-addext"_s,
+          u"subjectAltName=DNS:localhost,DNS:db.test"_s});
 }
 
 QByteArray TestCertificates::read(const QString &name) const
@@ -32,15 +32,13 @@ void TestCertificates::make(const QString &name, const QString &subject,
 {
     QProcess openssl;
     openssl.setProcessChannelMode(QProcess::MergedChannels);
-    openssl.start(
-        QStringLiteral("openssl"),
-        QStringList{QStringLiteral("req"), QStringLiteral("-x509"), QStringLiteral("-newkey"),
-                    QStringLiteral("ec"), QStringLiteral("-pkeyopt"),
-                    QStringLiteral("ec_paramgen_curve:P-256"), QStringLiteral("-nodes"),
-                    QStringLiteral("-days"), QStringLiteral("2"), QStringLiteral("-subj"), subject,
-                    QStringLiteral("-keyout"), m_folder.filePath(name + QStringLiteral(".key")),
-                    QStringLiteral("-out"), m_folder.filePath(name + QStringLiteral(".pem"))}
-            + options);
+    openssl.start(u"openssl"_s,
+                  QStringList{u"req"_s, u"-x509"_s, u"-newkey"_s, u"ec"_s, u"-pkeyopt"_s,
+                              u"ec_paramgen_curve:P-256"_s, u"-nodes"_s, u"-days"_s, u"2"_s,
+                              u"-subj"_s, subject, u"-keyout"_s,
+                              m_folder.filePath(name + u".key"_s), u"-out"_s,
+                              m_folder.filePath(name + u".pem"_s)}
+                      + options);
     if (!openssl.waitForFinished() || openssl.exitCode() != 0)
         throw std::runtime_error("openssl: " + openssl.readAll().toStdString());
 }

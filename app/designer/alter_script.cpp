@@ -2,6 +2,8 @@
 
 #include "sql/literals.h"
 
+using namespace Qt::StringLiterals;
+
 QString AlterScript::text()
 {
     dropKeys();
@@ -28,22 +30,22 @@ QString AlterScript::literal(const QString &text) const
 
 void AlterScript::dropColumn(const ColumnDefinition &column)
 {
-    alter(QStringLiteral("DROP COLUMN ") + quoted(column.name));
+    alter(u"DROP COLUMN "_s + quoted(column.name));
 }
 
 void AlterScript::renameColumn(const QString &before, const QString &now)
 {
-    alter(QStringLiteral("RENAME COLUMN ") + quoted(before) + QStringLiteral(" TO ") + quoted(now));
+    alter(u"RENAME COLUMN "_s + quoted(before) + u" TO "_s + quoted(now));
 }
 
 void AlterScript::changeComment()
 {
     const bool isNull = m_changes.comment.isEmpty() && !isOracleType(m_changes.dialect);
-    add(QStringLiteral("COMMENT ON TABLE ") + m_table + QStringLiteral(" IS ")
-        + (isNull ? QStringLiteral("NULL") : literal(m_changes.comment)));
+    add(u"COMMENT ON TABLE "_s + m_table + u" IS "_s
+        + (isNull ? u"NULL"_s : literal(m_changes.comment)));
 }
 
 void AlterScript::renameTable(const QString &name)
 {
-    alter(QStringLiteral("RENAME TO ") + quoted(name));
+    alter(u"RENAME TO "_s + quoted(name));
 }

@@ -3,6 +3,8 @@
 #include "sql/names.h"
 #include "sql/types.h"
 
+using namespace Qt::StringLiterals;
+
 const ColumnDefinition *ColumnEdits::definitionOf(const ColumnDraft &column) const
 {
     const auto found
@@ -27,10 +29,9 @@ QString ColumnEdits::keyWithOthers(const ColumnDraft &column, ColumnFlag flag) c
 {
     const auto told = [&column](const QString &name, const QStringList &columns) {
         const bool isLong = columns.size() > 1 && columns.contains(column.existingName);
-        return isLong
-            ? QStringLiteral(" %1(%2)").arg(name.isEmpty() ? name : name + QLatin1Char(' '),
-                                            columns.join(QLatin1String(", ")))
-            : QString();
+        return isLong ? u" %1(%2)"_s.arg(name.isEmpty() ? name : name + QLatin1Char(' '),
+                                         columns.join(", "_L1))
+                      : QString();
     };
     if (column.existingName.isEmpty())
         return {};
@@ -53,51 +54,51 @@ FlagState ColumnEdits::flag(const ColumnDraft &column, ColumnFlag flag) const
 {
     const ColumnDefinition *definition = definitionOf(column);
     const bool isComputed = definition && !definition->generatedAs.isEmpty();
-    const QString computed = QStringLiteral(" (the column is computed)");
+    const QString computed = u" (the column is computed)"_s;
     switch (flag) {
     case ColumnFlag::PrimaryKey:
-        return {column.isPrimaryKey, true, QStringLiteral("Primary Key")};
+        return {column.isPrimaryKey, true, u"Primary Key"_s};
     case ColumnFlag::NotNull: {
         if (column.defaultsToNull())
-            return {false, false, QStringLiteral("NOT NULL (Disabled when default is NULL)")};
+            return {false, false, u"NOT NULL (Disabled when default is NULL)"_s};
         // The server sets it for these columns, and keeps it there.
         const bool isStored = definition && column.notNull && !isSqliteType(m_server.dialect);
         const bool isNumbered = isStored && column.autoIncrement && definition->isAutoIncrement
             && (!isPostgresFamilyType(m_server.dialect) || !definition->identity.isEmpty());
         const QString reason = isStored && column.isPrimaryKey
-            ? QStringLiteral(" (the column is in the primary key)")
-            : isNumbered ? QStringLiteral(" (the server numbers the column)")
+            ? u" (the column is in the primary key)"_s
+            : isNumbered ? u" (the server numbers the column)"_s
                          : QString();
-        return {column.notNull, reason.isEmpty(), QStringLiteral("NOT NULL") + reason};
+        return {column.notNull, reason.isEmpty(), u"NOT NULL"_s + reason};
     }
     case ColumnFlag::Unique: {
         const QString others = keyWithOthers(column, flag);
-        return {column.unique, others.isEmpty(), QStringLiteral("UNIQUE") + others};
+        return {column.unique, others.isEmpty(), u"UNIQUE"_s + others};
     }
     case ColumnFlag::AutoIncrement: {
         const bool can = canCount(column) && !isComputed;
         if (definition && (isSqlServerType(m_server.dialect) || isOracleType(m_server.dialect)))
             return {column.autoIncrement, false,
-                    QStringLiteral("Auto Increment (new columns only on this server)")};
+                    u"Auto Increment (new columns only on this server)"_s};
         return {column.autoIncrement, can || column.autoIncrement,
-                can ? QStringLiteral("Auto Increment")
-                    : QStringLiteral("Auto Increment (not available for %1)").arg(column.type)};
+                can ? u"Auto Increment"_s
+                    : u"Auto Increment (not available for %1)"_s.arg(column.type)};
     }
     case ColumnFlag::Uuid: {
         const bool can = m_server.canMakeUuid(column.type) && !isComputed;
         return {column.uuidDefault, can || column.uuidDefault,
-                can ? QStringLiteral("Auto-generate UUID")
-                    : QStringLiteral("UUID generation (not available for %1)").arg(column.type)};
+                can ? u"Auto-generate UUID"_s
+                    : u"UUID generation (not available for %1)"_s.arg(column.type)};
     }
     case ColumnFlag::ForeignKey: {
         const QString others = keyWithOthers(column, flag);
-        return {column.isForeignKey, others.isEmpty(), QStringLiteral("Foreign Key") + others};
+        return {column.isForeignKey, others.isEmpty(), u"Foreign Key"_s + others};
     }
     case ColumnFlag::Default:
         return {column.hasDefault, !isComputed,
-                QStringLiteral("Default value") + (isComputed ? computed : QString())};
+                u"Default value"_s + (isComputed ? computed : QString())};
     case ColumnFlag::Check:
-        return {column.hasCheck, true, QStringLiteral("CHECK constraint")};
+        return {column.hasCheck, true, u"CHECK constraint"_s};
     }
     return {};
 }
@@ -149,8 +150,7 @@ QStringList ColumnEdits::typeChoices(const ColumnDraft &column) const
     QStringList choices = columnTypeChoices(m_server.dialect);
     // Names for a new column only: they stand for an integer and its counter.
     if (!column.existingName.isEmpty() && isPostgresFamilyType(m_server.dialect)) {
-        choices.removeIf(
-            [](const QString &type) { return type.endsWith(QLatin1String("serial")); });
+        choices.removeIf([](const QString &type) { return type.endsWith("serial"_L1); });
     }
     const QString marked = markedType(column);
     if (!choices.contains(marked, Qt::CaseInsensitive))

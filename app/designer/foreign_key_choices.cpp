@@ -4,6 +4,8 @@
 #include "flow/flow.h"
 #include "sql/columndefinition.h"
 
+using namespace Qt::StringLiterals;
+
 void ForeignKeyChoices::componentComplete()
 {
     m_isComplete = true;
@@ -12,7 +14,7 @@ void ForeignKeyChoices::componentComplete()
 
 static QVariantMap entry(const QString &text, const QString &value)
 {
-    return {{QStringLiteral("text"), text}, {QStringLiteral("value"), value}};
+    return {{u"text"_s, text}, {u"value"_s, value}};
 }
 
 QVariantList ForeignKeyChoices::tables() const
@@ -27,8 +29,8 @@ QVariantList ForeignKeyChoices::columns() const
 {
     QVariantList entries;
     for (const ColumnSummary &column : m_columns)
-        entries.append(entry(
-            column.name + QStringLiteral(" (") + column.dataType + QLatin1Char(')'), column.name));
+        entries.append(
+            entry(column.name + u" ("_s + column.dataType + QLatin1Char(')'), column.name));
     return entries;
 }
 
@@ -45,7 +47,7 @@ QString ForeignKeyChoices::schemaToRead() const
 {
     if (!m_schema.isEmpty())
         return m_schema;
-    return hasSchemas(m_session->dialect()) ? QStringLiteral("public") : m_database;
+    return hasSchemas(m_session->dialect()) ? u"public"_s : m_database;
 }
 
 // What a key leads to stays its choice, also where it is not listed: SQLite answers a name as the
@@ -73,7 +75,7 @@ QCoro::Task<void> ForeignKeyChoices::loadTables()
             throw notConnectedError();
         m_tables = co_await whileAlive(this, adapter->listTables(m_database, schemaToRead()));
         if (m_tables.isEmpty())
-            m_errorText = QStringLiteral("No tables found in this schema to reference.");
+            m_errorText = u"No tables found in this schema to reference."_s;
         else if (m_table.isEmpty())
             m_table = m_tables.first();
         else

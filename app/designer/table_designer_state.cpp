@@ -6,6 +6,8 @@
 #include "sql/script.h"
 #include "sql/types.h"
 
+using namespace Qt::StringLiterals;
+
 TableDesignerState::~TableDesignerState()
 {
     m_cancel.cancel();
@@ -67,13 +69,13 @@ QCoro::Task<void> TableDesignerState::read()
             Reading reading = readTable(catalog, session, name);
             if (!isSqlite)
                 return reading;
-            reading.checksForeignKeys = isSet(session, QStringLiteral("PRAGMA foreign_keys"));
+            reading.checksForeignKeys = isSet(session, u"PRAGMA foreign_keys"_s);
             const QString statistics
-                = QStringLiteral("SELECT count(*) FROM sqlite_master WHERE name = 'sqlite_stat1'");
+                = u"SELECT count(*) FROM sqlite_master WHERE name = 'sqlite_stat1'"_s;
             reading.hasStatistics = isSet(session, statistics)
                 && isSet(session,
-                         QStringLiteral("SELECT count(*) FROM sqlite_stat1 WHERE tbl = %1")
-                             .arg(textLiteral({EngineId::Sqlite}, reading.table.name)));
+                         u"SELECT count(*) FROM sqlite_stat1 WHERE tbl = %1"_s.arg(
+                             textLiteral({EngineId::Sqlite}, reading.table.name)));
             return reading;
         };
         m_cancel = CancelToken();
@@ -89,8 +91,7 @@ QCoro::Task<void> TableDesignerState::read()
 
 [[noreturn]] static void throwNoColumn(const QString &name)
 {
-    throw EngineError(EngineError::Server,
-                      QStringLiteral("The table has no column \"%1\" any more.").arg(name));
+    throw EngineError(EngineError::Server, u"The table has no column \"%1\" any more."_s.arg(name));
 }
 
 void TableDesignerState::take(const Reading &reading)
@@ -99,8 +100,7 @@ void TableDesignerState::take(const Reading &reading)
     m_server.checksForeignKeys = reading.checksForeignKeys;
     m_server.hasStatistics = reading.hasStatistics;
     if (!canModifyTable(m_server.dialect, reading.table)) {
-        throw EngineError(EngineError::NotSupported,
-                          QStringLiteral("This definition cannot be changed here."));
+        throw EngineError(EngineError::NotSupported, u"This definition cannot be changed here."_s);
     }
     if (m_first.columns.isEmpty()) {
         m_definition = reading.table;
@@ -143,8 +143,8 @@ void TableDesignerState::begin()
     } else if (m_task == DuplicateColumn) {
         ColumnDraft copy{.sourceName = m_column,
                          .copiesRows = true,
-                         .nameWhenEmpty = m_column + QStringLiteral("_copy"),
-                         .name = m_column + QStringLiteral("_copy")};
+                         .nameWhenEmpty = m_column + u"_copy"_s,
+                         .name = m_column + u"_copy"_s};
         for (const ColumnDefinition &column : std::as_const(m_definition.columns)) {
             if (column.name == m_column)
                 copy.type = column.type;
@@ -249,8 +249,8 @@ static QString referenceText(const ColumnDraft &column)
     const QString schema = column.referencedSchema.isEmpty()
         ? QString()
         : column.referencedSchema + QLatin1Char('.');
-    return schema + column.referencedTable + QLatin1Char('(') + column.referencedColumn
-        + QStringLiteral(") [") + column.onDeleteAction + QLatin1Char(']');
+    return schema + column.referencedTable + QLatin1Char('(') + column.referencedColumn + u") ["_s
+        + column.onDeleteAction + QLatin1Char(']');
 }
 
 QString TableDesignerState::columnReference() const
@@ -329,11 +329,10 @@ void TableDesignerState::pickType(int row, const QString &type)
 QVariantMap TableDesignerState::reference(int row) const
 {
     const ColumnDraft &column = columnAt(row);
-    return {{QStringLiteral("schema"),
-             column.referencedSchema.isEmpty() ? m_schema : column.referencedSchema},
-            {QStringLiteral("table"), column.referencedTable},
-            {QStringLiteral("column"), column.referencedColumn},
-            {QStringLiteral("action"), column.onDeleteAction}};
+    return {{u"schema"_s, column.referencedSchema.isEmpty() ? m_schema : column.referencedSchema},
+            {u"table"_s, column.referencedTable},
+            {u"column"_s, column.referencedColumn},
+            {u"action"_s, column.onDeleteAction}};
 }
 
 void TableDesignerState::setReference(int row, const QVariantMap &reference)
@@ -354,7 +353,7 @@ int TableDesignerState::addColumn()
     beginInsertRows({}, row, row);
     ColumnDraft column = newColumnDraft(m_server.dialect);
     if (m_task == ModifyTable)
-        column.nameWhenEmpty = QStringLiteral("new_col");
+        column.nameWhenEmpty = u"new_col"_s;
     m_draft.columns.append(column);
     endInsertRows();
     noteChange();
@@ -409,10 +408,9 @@ QCoro::Task<void> TableDesignerState::countNulls(QPointer<SchemaChange> change, 
     const QPointer<DatabaseAdapter> adapter = m_session ? m_session->adapter() : nullptr;
     qint64 count = 0;
     if (adapter) {
-        const QString sql = QStringLiteral("SELECT COUNT(*) FROM ")
-            + qualifyName(m_server.dialect, m_schema, m_definition.name) + QStringLiteral(" WHERE ")
-            + quoteIdentifier(m_server.dialect, columnAt(0).existingName)
-            + QStringLiteral(" IS NULL");
+        const QString sql = u"SELECT COUNT(*) FROM "_s
+            + qualifyName(m_server.dialect, m_schema, m_definition.name) + u" WHERE "_s
+            + quoteIdentifier(m_server.dialect, columnAt(0).existingName) + u" IS NULL"_s;
         m_cancel = CancelToken();
         const CancelToken cancel = m_cancel;
         m_isCounting = true;
@@ -455,7 +453,7 @@ void TableDesignerState::run(SchemaChange *change, const QString &text)
         if (now == before)
             return;
         *isOutdated = true;
-        throw EngineError(EngineError::Server, QStringLiteral("The table was changed meanwhile."));
+        throw EngineError(EngineError::Server, u"The table was changed meanwhile."_s);
     };
     // Either way the table is another one than the form knows.
     const auto readAgain = [this](bool isHalfDone) {

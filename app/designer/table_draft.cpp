@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+using namespace Qt::StringLiterals;
+
 // A name that nobody touched stays byte for byte: blanks around it are its own.
 static QString writtenName(const QString &name, const QString &existing, const QString &whenEmpty)
 {
@@ -18,7 +20,7 @@ QString ColumnDraft::writtenName() const
 
 QString TableDraft::writtenName() const
 {
-    return ::writtenName(name, existingName, QStringLiteral("new_table"));
+    return ::writtenName(name, existingName, u"new_table"_s);
 }
 
 QString ColumnDraft::writtenDefault() const

@@ -7,25 +7,27 @@
 
 #include <QSet>
 
+using namespace Qt::StringLiterals;
+
 TableDraft newTableDraft(const DesignedServer &server, const QString &schema)
 {
     const auto idType = [&server]() -> QString {
         switch (server.dialect.engine) {
         case EngineId::Sqlite:
-            return QStringLiteral("integer");
+            return u"integer"_s;
         case EngineId::MySql:
         case EngineId::SqlServer:
-            return QStringLiteral("int");
+            return u"int"_s;
         case EngineId::Oracle:
-            return QStringLiteral("NUMBER");
+            return u"NUMBER"_s;
         case EngineId::Postgres:
         case EngineId::CockroachDb:
         case EngineId::YugabyteDb:
             break;
         }
-        return server.makesUuids ? QStringLiteral("uuid") : QStringLiteral("bigint");
+        return server.makesUuids ? u"uuid"_s : u"bigint"_s;
     };
-    ColumnDraft id{.name = QStringLiteral("id"), .type = idType()};
+    ColumnDraft id{.name = u"id"_s, .type = idType()};
     id.isPrimaryKey = true;
     id.notNull = true;
     id.uuidDefault = server.canMakeUuid(id.type);
@@ -38,14 +40,14 @@ TableDraft newTableDraft(const DesignedServer &server, const QString &schema)
 
 ColumnDraft newColumnDraft(const Dialect &dialect)
 {
-    return {.type = isSqliteType(dialect) ? QStringLiteral("text")
-                : isOracleType(dialect)   ? QStringLiteral("VARCHAR2(255)")
-                                          : QStringLiteral("varchar(255)")};
+    return {.type = isSqliteType(dialect) ? u"text"_s
+                : isOracleType(dialect)   ? u"VARCHAR2(255)"_s
+                                          : u"varchar(255)"_s};
 }
 
 QString noChanges()
 {
-    return QStringLiteral("-- No changes");
+    return u"-- No changes"_s;
 }
 
 bool KeptColumn::changesType() const
@@ -75,8 +77,7 @@ static ForeignKey foreignKeyOf(const ColumnDraft &column, const QString &table,
                                    [&name](const ForeignKey &one) { return one.name == name; });
     };
     if (old == present.end()) {
-        const QString name
-            = QStringLiteral("fk_") + table + QLatin1Char('_') + column.writtenName();
+        const QString name = u"fk_"_s + table + QLatin1Char('_') + column.writtenName();
         key.name = name;
         for (int number = 2; isTaken(key.name); ++number)
             key.name = name + QLatin1Char('_') + QString::number(number);
@@ -170,7 +171,7 @@ void TableChanges::comparePrimaryKey(const TableDraft &draft)
     }
     primaryKeyName = table.primaryKeyName;
     if (primaryKeyName.isEmpty()) {
-        primaryKeyName = QStringLiteral("pk_") + table.name;
+        primaryKeyName = u"pk_"_s + table.name;
         if (primaryKey.size() == 1)
             primaryKeyName += QLatin1Char('_') + primaryKey.first();
     }
@@ -211,7 +212,7 @@ QString TableChanges::definitionOf(const ColumnDraft &column) const
 QString TableChanges::defaultOf(const ColumnDraft &column) const
 {
     if (column.uuidDefault)
-        return QStringLiteral("DEFAULT ") + uuidDefaultExpression(dialect);
+        return u"DEFAULT "_s + uuidDefaultExpression(dialect);
     const QString text = column.defaultsToNull() ? QString() : column.writtenDefault();
     return text.isEmpty() ? QString() : defaultClause(dialect, text);
 }
@@ -242,7 +243,7 @@ QList<std::pair<QString, QString>> TableChanges::renames() const
             if (next == waiting.end()) // two columns of one name: for the server to refuse
                 return steps + waiting;
             // In a circle one has to stand aside for a moment.
-            const QString aside = QStringLiteral("_temp_") + next->first;
+            const QString aside = u"_temp_"_s + next->first;
             steps.append({next->first, aside});
             taken.remove(next->first.toLower());
             next->first = aside;
@@ -259,25 +260,23 @@ QList<std::pair<QString, QString>> TableChanges::renames() const
 
 QString TableChanges::alter(const QString &action) const
 {
-    return QStringLiteral("ALTER TABLE ") + qualifiedTable() + QLatin1Char(' ') + action
-        + QLatin1Char(';');
+    return u"ALTER TABLE "_s + qualifiedTable() + QLatin1Char(' ') + action + QLatin1Char(';');
 }
 
 QStringList TableChanges::addedKeys() const
 {
     QStringList statements;
     const auto add = [&](const QString &name, const QString &key) {
-        const QString constraint
-            = name.isEmpty() ? name : QStringLiteral("CONSTRAINT ") + quoted(name) + u' ';
-        statements.append(alter(QStringLiteral("ADD ") + constraint + key));
+        const QString constraint = name.isEmpty() ? name : u"CONSTRAINT "_s + quoted(name) + u' ';
+        statements.append(alter(u"ADD "_s + constraint + key));
     };
     if (changesPrimaryKey && !primaryKey.isEmpty()) {
         add(isOracleType(dialect) ? table.primaryKeyName : primaryKeyName,
-            QStringLiteral("PRIMARY KEY (") + quotedList(primaryKey) + QLatin1Char(')'));
+            u"PRIMARY KEY ("_s + quotedList(primaryKey) + QLatin1Char(')'));
     }
     for (const QString &column : newUniqueColumns) {
-        add(QStringLiteral("uq_") + table.name + QLatin1Char('_') + column,
-            QStringLiteral("UNIQUE (") + quoted(column) + QLatin1Char(')'));
+        add(u"uq_"_s + table.name + QLatin1Char('_') + column,
+            u"UNIQUE ("_s + quoted(column) + QLatin1Char(')'));
     }
     for (const ForeignKey &key : newForeignKeys)
         add(key.name, foreignKeyClause(dialect, table.schema, key));
@@ -338,22 +337,19 @@ QString buildCreateTableSql(const DesignedServer &server, const TableDraft &draf
     if (key.size() > 1) {
         const bool isNamed = isPostgresFamilyType(dialect) || isSqlServerType(dialect);
         const QString constraint = isNamed
-            ? QStringLiteral("CONSTRAINT %1 ")
-                  .arg(quoteIdentifier(dialect, QStringLiteral("pk_") + name))
+            ? u"CONSTRAINT %1 "_s.arg(quoteIdentifier(dialect, u"pk_"_s + name))
             : QString();
-        lines.append(constraint + QStringLiteral("PRIMARY KEY (") + key.join(QLatin1String(", "))
-                     + QLatin1Char(')'));
+        lines.append(constraint + u"PRIMARY KEY ("_s + key.join(", "_L1) + QLatin1Char(')'));
     }
     for (const ColumnDraft &column : draft.columns) {
         if (!column.hasReference())
             continue;
         const ForeignKey foreignKey = foreignKeyOf(column, name, {});
-        lines.append(QStringLiteral("CONSTRAINT ") + quoteIdentifier(dialect, foreignKey.name)
-                     + QLatin1Char(' ') + foreignKeyClause(dialect, draft.schema, foreignKey));
+        lines.append(u"CONSTRAINT "_s + quoteIdentifier(dialect, foreignKey.name) + QLatin1Char(' ')
+                     + foreignKeyClause(dialect, draft.schema, foreignKey));
     }
-    const QString schema = draft.schema.isEmpty() && isPostgresFamilyType(dialect)
-        ? QStringLiteral("public")
-        : draft.schema;
-    return QStringLiteral("CREATE TABLE ") + qualifyName(dialect, schema, name)
-        + QStringLiteral(" (\n  ") + lines.join(QLatin1String(",\n  ")) + QStringLiteral("\n);");
+    const QString schema
+        = draft.schema.isEmpty() && isPostgresFamilyType(dialect) ? u"public"_s : draft.schema;
+    return u"CREATE TABLE "_s + qualifyName(dialect, schema, name) + u" (\n  "_s
+        + lines.join(",\n  "_L1) + u"\n);"_s;
 }

@@ -5,17 +5,19 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 static bool hasCharacterSet(const QString &type)
 {
-    static const QRegularExpression texts(QStringLiteral("char|text|^\\s*(enum|set)\\b"),
+    static const QRegularExpression texts(u"char|text|^\\s*(enum|set)\\b"_s,
                                           QRegularExpression::CaseInsensitiveOption);
     return texts.match(type).hasMatch();
 }
 
 static bool isMoment(const QString &type)
 {
-    return type.contains(QLatin1String("timestamp"), Qt::CaseInsensitive)
-        || type.contains(QLatin1String("datetime"), Qt::CaseInsensitive);
+    return type.contains("timestamp"_L1, Qt::CaseInsensitive)
+        || type.contains("datetime"_L1, Qt::CaseInsensitive);
 }
 
 namespace {
@@ -33,19 +35,18 @@ public:
     {
         dropKeys();
         for (const ColumnDefinition &column : m_changes.removed)
-            m_actions.append(QStringLiteral("DROP COLUMN ") + quoted(column.name));
+            m_actions.append(u"DROP COLUMN "_s + quoted(column.name));
         for (const KeptColumn &column : m_changes.kept)
             changeColumn(column);
         for (const ColumnDraft &column : m_changes.added)
             addColumn(column);
         addKeys();
         if (m_changes.changesComment) {
-            m_actions.append(QStringLiteral("COMMENT = ")
-                             + textLiteral(m_changes.dialect, m_changes.comment));
+            m_actions.append(u"COMMENT = "_s + textLiteral(m_changes.dialect, m_changes.comment));
         }
         if (!m_changes.newName.isEmpty()) {
             m_actions.append(
-                QStringLiteral("RENAME TO ")
+                u"RENAME TO "_s
                 + qualifyName(m_changes.dialect, m_changes.table.schema, m_changes.newName));
         }
         if (!m_actions.isEmpty())
@@ -56,48 +57,48 @@ public:
 private:
     QString alter(const QStringList &actions) const
     {
-        return QStringLiteral("ALTER TABLE ") + m_changes.qualifiedTable() + QStringLiteral("\n  ")
-            + actions.join(QLatin1String(",\n  ")) + QLatin1Char(';');
+        return u"ALTER TABLE "_s + m_changes.qualifiedTable() + u"\n  "_s + actions.join(",\n  "_L1)
+            + QLatin1Char(';');
     }
     QString quoted(const QString &name) const { return m_changes.quoted(name); }
 
     void dropKeys()
     {
         for (const ForeignKey &key : m_changes.lostForeignKeys)
-            m_actions.append(QStringLiteral("DROP FOREIGN KEY ") + quoted(key.name));
+            m_actions.append(u"DROP FOREIGN KEY "_s + quoted(key.name));
         for (const ForeignKey &key : m_changes.table.foreignKeys) {
             const bool goes
                 = std::ranges::any_of(m_changes.removed, [&key](const ColumnDefinition &column) {
                       return key.columns.contains(column.name, Qt::CaseInsensitive);
                   });
             if (goes && !m_changes.lostForeignKeys.contains(key))
-                m_actions.append(QStringLiteral("DROP FOREIGN KEY ") + quoted(key.name));
+                m_actions.append(u"DROP FOREIGN KEY "_s + quoted(key.name));
         }
         for (const UniqueKey &key : m_changes.table.uniqueKeys) {
             // Without its column a key over several would be refused, or forbid more than before.
             const bool goes = key.columns.size() > 1 && m_changes.losesOneOf(key.columns);
             if (goes || m_changes.lostUniqueKeys.contains(key))
-                m_actions.append(QStringLiteral("DROP INDEX ") + quoted(key.name));
+                m_actions.append(u"DROP INDEX "_s + quoted(key.name));
         }
         if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
-            m_actions.append(QStringLiteral("DROP PRIMARY KEY"));
+            m_actions.append(u"DROP PRIMARY KEY"_s);
     }
 
     void addKeys()
     {
         if (m_changes.changesPrimaryKey && !m_changes.primaryKey.isEmpty()) {
-            m_actions.append(QStringLiteral("ADD PRIMARY KEY (")
-                             + m_changes.quotedList(m_changes.primaryKey) + QLatin1Char(')'));
+            m_actions.append(u"ADD PRIMARY KEY ("_s + m_changes.quotedList(m_changes.primaryKey)
+                             + QLatin1Char(')'));
         }
         for (const QString &column : m_changes.newUniqueColumns)
-            m_actions.append(QStringLiteral("ADD UNIQUE (") + quoted(column) + QLatin1Char(')'));
+            m_actions.append(u"ADD UNIQUE ("_s + quoted(column) + QLatin1Char(')'));
         for (ForeignKey key : m_changes.newForeignKeys) {
             // The name of a key that goes is free only after the statement. A refused key leaves
             // the old one standing.
             const QString name = key.name;
             for (int number = 2; isTaken(key.name); ++number)
                 key.name = name + QLatin1Char('_') + QString::number(number);
-            m_actions.append(QStringLiteral("ADD CONSTRAINT ") + quoted(key.name) + QLatin1Char(' ')
+            m_actions.append(u"ADD CONSTRAINT "_s + quoted(key.name) + QLatin1Char(' ')
                              + foreignKeyClause(m_changes.dialect, m_changes.table.schema, key));
         }
     }
@@ -147,10 +148,10 @@ private:
                 if (clause.kind == ClauseKind::Check)
                     clause.text.replace(quoted(column.definition.name), quoted(name));
             }
-            m_actions.append(QStringLiteral("CHANGE COLUMN ") + quoted(column.definition.name)
-                             + QLatin1Char(' ') + line.text());
+            m_actions.append(u"CHANGE COLUMN "_s + quoted(column.definition.name) + QLatin1Char(' ')
+                             + line.text());
         } else if (line.text() != stored->text()) {
-            m_actions.append(QStringLiteral("MODIFY COLUMN ") + line.text());
+            m_actions.append(u"MODIFY COLUMN "_s + line.text());
         }
     }
 
@@ -168,7 +169,7 @@ private:
     void addColumn(const ColumnDraft &column)
     {
         if (column.sourceName.isEmpty()) {
-            m_actions.append(QStringLiteral("ADD COLUMN ") + m_changes.definitionOf(column));
+            m_actions.append(u"ADD COLUMN "_s + m_changes.definitionOf(column));
             return;
         }
         const TableTextColumn *source = m_text.column(column.sourceName);
@@ -176,14 +177,12 @@ private:
             && !source->has(ClauseKind::AutoIncrement) && !source->has(ClauseKind::Generated);
         if (copiesByItself) {
             // Without an UPDATE, which would fire triggers and set every ON UPDATE column to now.
-            m_actions.append(QStringLiteral("ADD COLUMN ") + lineOfCopy(column)
-                             + QStringLiteral(" AS (") + quoted(column.sourceName)
-                             + QStringLiteral(") STORED"));
+            m_actions.append(u"ADD COLUMN "_s + lineOfCopy(column) + u" AS ("_s
+                             + quoted(column.sourceName) + u") STORED"_s);
             m_statements.append(plainCopy(column));
             return;
         }
-        m_actions.append(QStringLiteral("ADD COLUMN ") + lineOfCopy(column)
-                         + QStringLiteral(" NULL"));
+        m_actions.append(u"ADD COLUMN "_s + lineOfCopy(column) + u" NULL"_s);
         if (column.copiesRows)
             m_statements.append(updateOfCopy(column));
     }
@@ -202,20 +201,18 @@ private:
 
     QString plainCopy(const ColumnDraft &column) const
     {
-        return alter(
-            {QStringLiteral("MODIFY COLUMN ") + lineOfCopy(column) + QStringLiteral(" NULL")});
+        return alter({u"MODIFY COLUMN "_s + lineOfCopy(column) + u" NULL"_s});
     }
 
     QString updateOfCopy(const ColumnDraft &column) const
     {
-        QStringList values{quoted(column.writtenName()) + QStringLiteral(" = ")
-                           + quoted(column.sourceName)};
+        QStringList values{quoted(column.writtenName()) + u" = "_s + quoted(column.sourceName)};
         for (const TableTextColumn &other : m_text.columns) {
             if (other.has(ClauseKind::OnUpdate)) // else it becomes now
-                values.append(quoted(other.name) + QStringLiteral(" = ") + quoted(other.name));
+                values.append(quoted(other.name) + u" = "_s + quoted(other.name));
         }
-        return QStringLiteral("UPDATE ") + m_changes.qualifiedTable() + QStringLiteral(" SET ")
-            + values.join(QLatin1String(", ")) + QLatin1Char(';');
+        return u"UPDATE "_s + m_changes.qualifiedTable() + u" SET "_s + values.join(", "_L1)
+            + QLatin1Char(';');
     }
 
     const TableChanges &m_changes;

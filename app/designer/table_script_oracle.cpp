@@ -2,6 +2,8 @@
 #include "sql/plsql.h"
 #include "sql/types.h"
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 // One statement for each change: the server keeps each of them, whatever becomes of the next.
@@ -15,7 +17,7 @@ public:
 private:
     void modify(const QString &column, const QString &clause)
     {
-        alter(QStringLiteral("MODIFY ") + quoted(column) + QLatin1Char(' ') + clause);
+        alter(u"MODIFY "_s + quoted(column) + QLatin1Char(' ') + clause);
     }
 
     // A key over one column goes with it, one over several holds it.
@@ -26,7 +28,7 @@ private:
 
     void dropKeys() override
     {
-        const QString drop = QStringLiteral("DROP CONSTRAINT ");
+        const QString drop = u"DROP CONSTRAINT "_s;
         for (const ForeignKey &key : m_changes.table.foreignKeys) {
             if (m_changes.lostForeignKeys.contains(key) || holdsLostColumn(key.columns))
                 alter(drop + quoted(key.name));
@@ -36,7 +38,7 @@ private:
                 alter(drop + quoted(key.name));
         }
         if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
-            alter(QStringLiteral("DROP PRIMARY KEY"));
+            alter(u"DROP PRIMARY KEY"_s);
     }
 
     void changeColumn(const KeptColumn &column) override
@@ -50,7 +52,7 @@ private:
         const bool hadDefault = !column.definition.defaultValue.isEmpty();
         // An old default may not fit the new type.
         if (column.changesDefault() && hadDefault && (newDefault.isEmpty() || column.changesType()))
-            modify(name, QStringLiteral("DEFAULT NULL"));
+            modify(name, u"DEFAULT NULL"_s);
         if (column.changesType())
             modify(name, oracleTypeFor(column.now.type));
         if (column.changesDefault() && !newDefault.isEmpty())
@@ -66,20 +68,20 @@ private:
     // refuses to set what holds already.
     void modifyUnlessSo(const QString &column, const QString &nullability)
     {
-        addBlock(tolerantBlock(QStringLiteral("ALTER TABLE ") + m_table + QStringLiteral(" MODIFY ")
-                                   + quoted(column) + QLatin1Char(' ') + nullability,
+        addBlock(tolerantBlock(u"ALTER TABLE "_s + m_table + u" MODIFY "_s + quoted(column)
+                                   + QLatin1Char(' ') + nullability,
                                {1442, 1451}));
     }
 
-    void addBlock(const QString &block) { m_statements.append(block + QStringLiteral("\n/")); }
+    void addBlock(const QString &block) { m_statements.append(block + u"\n/"_s); }
 
     void addColumn(const ColumnDraft &column) override
     {
         QString definition = m_changes.definitionOf(column);
         if (!column.sourceName.isEmpty() && !column.notNull)
-            definition += QStringLiteral(" NULL");
-        m_statements.append(QStringLiteral("ALTER TABLE ") + m_table + QStringLiteral("\n  ADD ")
-                            + definition + QLatin1Char(';'));
+            definition += u" NULL"_s;
+        m_statements.append(u"ALTER TABLE "_s + m_table + u"\n  ADD "_s + definition
+                            + QLatin1Char(';'));
         if (!column.sourceName.isEmpty())
             copyRows(column);
     }
@@ -89,23 +91,22 @@ private:
     {
         if (!column.copiesRows || !m_changes.sourceOf(column))
             return;
-        const QString update = QStringLiteral("UPDATE ") + m_table + QStringLiteral(" SET ")
-            + quoted(column.writtenName()) + QStringLiteral(" = ") + quoted(column.sourceName)
-            + QLatin1Char(';');
+        const QString update = u"UPDATE "_s + m_table + u" SET "_s + quoted(column.writtenName())
+            + u" = "_s + quoted(column.sourceName) + QLatin1Char(';');
         if (m_changes.table.activeTriggers.isEmpty()) {
             m_statements.append(update);
             return;
         }
-        QStringList lines{QStringLiteral("DECLARE\n  PROCEDURE turn_triggers(way VARCHAR2) IS\n"
-                                         "  BEGIN")};
+        QStringList lines{u"DECLARE\n  PROCEDURE turn_triggers(way VARCHAR2) IS\n"
+                          "  BEGIN"_s};
         for (const QString &trigger : m_changes.table.activeTriggers) {
-            lines.append(QStringLiteral("    EXECUTE IMMEDIATE ")
-                         + literal(QStringLiteral("ALTER TRIGGER ") + trigger + QLatin1Char(' '))
-                         + QStringLiteral(" || way;"));
+            lines.append(u"    EXECUTE IMMEDIATE "_s
+                         + literal(u"ALTER TRIGGER "_s + trigger + QLatin1Char(' '))
+                         + u" || way;"_s);
         }
-        lines.append(QStringLiteral("  END;\nBEGIN\n  turn_triggers('DISABLE');\n  ") + update);
-        lines.append(QStringLiteral("  turn_triggers('ENABLE');\nEXCEPTION\n  WHEN OTHERS THEN\n"
-                                    "    turn_triggers('ENABLE');\n    RAISE;\nEND;"));
+        lines.append(u"  END;\nBEGIN\n  turn_triggers('DISABLE');\n  "_s + update);
+        lines.append(u"  turn_triggers('ENABLE');\nEXCEPTION\n  WHEN OTHERS THEN\n"
+                     "    turn_triggers('ENABLE');\n    RAISE;\nEND;"_s);
         addBlock(lines.join(QLatin1Char('\n')));
     }
 };

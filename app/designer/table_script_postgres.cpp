@@ -4,10 +4,12 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 static bool isCharacterType(const QString &type)
 {
     static const QRegularExpression characters(
-        QStringLiteral("^\\s*(char|character|varchar|bpchar|text|citext|name)\\b"),
+        u"^\\s*(char|character|varchar|bpchar|text|citext|name)\\b"_s,
         QRegularExpression::CaseInsensitiveOption);
     return characters.match(type).hasMatch();
 }
@@ -16,7 +18,7 @@ static bool isCharacterType(const QString &type)
 static bool isLongType(const QString &type)
 {
     static const QRegularExpression longOnes(
-        QStringLiteral("^\\s*(bytea|json|jsonb|xml|numeric|decimal|tsvector|bit varying)\\b|\\]$"),
+        u"^\\s*(bytea|json|jsonb|xml|numeric|decimal|tsvector|bit varying)\\b|\\]$"_s,
         QRegularExpression::CaseInsensitiveOption);
     return isCharacterType(type) || longOnes.match(type).hasMatch();
 }
@@ -34,12 +36,12 @@ public:
 private:
     void alterColumn(const QString &column, const QString &action)
     {
-        alter(QStringLiteral("ALTER COLUMN ") + quoted(column) + QLatin1Char(' ') + action);
+        alter(u"ALTER COLUMN "_s + quoted(column) + QLatin1Char(' ') + action);
     }
 
     void dropKeys() override
     {
-        const QString drop = QStringLiteral("DROP CONSTRAINT ");
+        const QString drop = u"DROP CONSTRAINT "_s;
         for (const ForeignKey &key : m_changes.lostForeignKeys)
             alter(drop + quoted(key.name));
         for (const UniqueKey &key : m_changes.lostUniqueKeys) {
@@ -47,7 +49,7 @@ private:
                 alter(drop + quoted(key.name));
             } else {
                 m_statements.append(
-                    QStringLiteral("DROP INDEX ")
+                    u"DROP INDEX "_s
                     + qualifyName(m_changes.dialect, m_changes.table.schema, key.name)
                     + QLatin1Char(';'));
             }
@@ -59,10 +61,10 @@ private:
     // A new type takes all of them away. `source` is an expression.
     QString typeAction(const ColumnDefinition &column, const QString &type, const QString &source)
     {
-        QString action = QStringLiteral("TYPE ") + type;
+        QString action = u"TYPE "_s + type;
         if (!column.collation.isEmpty() && isCharacterType(type))
-            action += QStringLiteral(" COLLATE ") + column.collation;
-        return source.isEmpty() ? action : action + QStringLiteral(" USING ") + source;
+            action += u" COLLATE "_s + column.collation;
+        return source.isEmpty() ? action : action + u" USING "_s + source;
     }
 
     void changeType(const KeptColumn &column, const QString &name)
@@ -75,21 +77,19 @@ private:
             = !isSameBase && !isCharacterType(type) && column.definition.generatedAs.isEmpty();
         alterColumn(name,
                     typeAction(column.definition, type,
-                               needsCast ? quoted(name) + QStringLiteral("::") + type : QString()));
+                               needsCast ? quoted(name) + u"::"_s + type : QString()));
         if (isLongType(type)) {
             if (!column.definition.storage.isEmpty())
-                alterColumn(name, QStringLiteral("SET STORAGE ") + column.definition.storage);
+                alterColumn(name, u"SET STORAGE "_s + column.definition.storage);
             if (!column.definition.compression.isEmpty())
-                alterColumn(name,
-                            QStringLiteral("SET COMPRESSION ") + column.definition.compression);
+                alterColumn(name, u"SET COMPRESSION "_s + column.definition.compression);
         }
         // That of an identity follows by itself.
-        static const QStringList numbers{QStringLiteral("smallint"), QStringLiteral("integer"),
-                                         QStringLiteral("int"), QStringLiteral("bigint")};
+        static const QStringList numbers{u"smallint"_s, u"integer"_s, u"int"_s, u"bigint"_s};
         if (column.now.autoIncrement && column.definition.identity.isEmpty()
             && !column.definition.sequence.isEmpty() && numbers.contains(type.toLower())) {
-            m_statements.append(QStringLiteral("ALTER SEQUENCE ") + column.definition.sequence
-                                + QStringLiteral(" AS ") + type + QLatin1Char(';'));
+            m_statements.append(u"ALTER SEQUENCE "_s + column.definition.sequence + u" AS "_s + type
+                                + QLatin1Char(';'));
         }
     }
 
@@ -108,14 +108,14 @@ private:
         if (hadDefault
             && (column.changesNumbering()
                 || (column.changesDefault() && (newDefault.isEmpty() || column.changesType()))))
-            alterColumn(name, QStringLiteral("DROP DEFAULT"));
+            alterColumn(name, u"DROP DEFAULT"_s);
         if (endsNumbering && !column.definition.identity.isEmpty())
-            alterColumn(name, QStringLiteral("DROP IDENTITY"));
+            alterColumn(name, u"DROP IDENTITY"_s);
         if (column.changesType())
             changeType(column, name);
         if ((column.changesDefault() || endsNumbering) && !newDefault.isEmpty()
             && !column.now.autoIncrement)
-            alterColumn(name, QStringLiteral("SET ") + newDefault);
+            alterColumn(name, u"SET "_s + newDefault);
         if (column.changesNullability() || (beginsNumbering && column.definition.isNullable)) {
             const bool isSet = column.now.notNull || beginsNumbering;
             alterColumn(name, QLatin1String(isSet ? "SET NOT NULL" : "DROP NOT NULL"));
@@ -127,21 +127,20 @@ private:
     // Goes on behind the largest number that is there.
     void beginNumbering(const QString &column)
     {
-        alterColumn(column, QStringLiteral("ADD GENERATED BY DEFAULT AS IDENTITY"));
-        const QString largest = QStringLiteral("max(") + quoted(column) + QLatin1Char(')');
-        m_statements.append(QStringLiteral("SELECT setval(pg_get_serial_sequence(")
-                            + literal(m_table) + QStringLiteral(", ") + literal(column)
-                            + QStringLiteral("), greatest(") + largest + QStringLiteral(", 1), ")
-                            + largest + QStringLiteral(" > 0) FROM ") + m_table + QLatin1Char(';'));
+        alterColumn(column, u"ADD GENERATED BY DEFAULT AS IDENTITY"_s);
+        const QString largest = u"max("_s + quoted(column) + QLatin1Char(')');
+        m_statements.append(u"SELECT setval(pg_get_serial_sequence("_s + literal(m_table) + u", "_s
+                            + literal(column) + u"), greatest("_s + largest + u", 1), "_s + largest
+                            + u" > 0) FROM "_s + m_table + QLatin1Char(';'));
     }
 
     void addColumn(const ColumnDraft &column) override
     {
         QString definition = m_changes.definitionOf(column);
         if (!column.sourceName.isEmpty())
-            definition += QStringLiteral(" NULL");
-        m_statements.append(QStringLiteral("ALTER TABLE ") + m_table
-                            + QStringLiteral("\n  ADD COLUMN ") + definition + QLatin1Char(';'));
+            definition += u" NULL"_s;
+        m_statements.append(u"ALTER TABLE "_s + m_table + u"\n  ADD COLUMN "_s + definition
+                            + QLatin1Char(';'));
         if (!column.sourceName.isEmpty())
             copyRows(column);
     }

@@ -4,6 +4,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 // SQLite's own ALTER TABLE wherever it does it: it carries views, triggers and keys along. For all
@@ -37,10 +39,10 @@ public:
 
         checkReferences();
         if (m_changes.server.hasStatistics)
-            add(QStringLiteral("ANALYZE ") + quoted(finalName()));
-        add(QStringLiteral("COMMIT"));
+            add(u"ANALYZE "_s + quoted(finalName()));
+        add(u"COMMIT"_s);
         if (m_changes.server.checksForeignKeys)
-            add(QStringLiteral("PRAGMA foreign_keys = ON"));
+            add(u"PRAGMA foreign_keys = ON"_s);
         return m_statements.join(QLatin1Char('\n'));
     }
 
@@ -121,7 +123,7 @@ private:
     {
         const QString name = key.name.isEmpty()
             ? QString()
-            : QStringLiteral("CONSTRAINT ") + quoted(key.name) + QLatin1Char(' ');
+            : u"CONSTRAINT "_s + quoted(key.name) + QLatin1Char(' ');
         return name + referencesClause(m_changes.dialect, {}, key);
     }
 
@@ -151,7 +153,7 @@ private:
                 continue;
             if (m_changes.changesPrimaryKey
                 && m_changes.primaryKey == QStringList{column.now.writtenName()})
-                line->setClause(ClauseKind::PrimaryKey, QStringLiteral("PRIMARY KEY"));
+                line->setClause(ClauseKind::PrimaryKey, u"PRIMARY KEY"_s);
             if (const QString key = line->clause(ClauseKind::PrimaryKey); !key.isEmpty()) {
                 line->setClause(ClauseKind::PrimaryKey,
                                 numbered(key, key.size(), column.now.autoIncrement));
@@ -168,12 +170,11 @@ private:
     // The key of one column, in whose text a new AUTOINCREMENT stands at this end.
     static QString numbered(QString key, qsizetype end, bool counts)
     {
-        static const QRegularExpression counting(
-            QStringLiteral("\\s*\\bAUTOINCREMENT(?=\\s*(\\)|$))"),
-            QRegularExpression::CaseInsensitiveOption);
+        static const QRegularExpression counting(u"\\s*\\bAUTOINCREMENT(?=\\s*(\\)|$))"_s,
+                                                 QRegularExpression::CaseInsensitiveOption);
         if (key.contains(counting) == counts)
             return key;
-        return counts ? key.insert(end, QStringLiteral(" AUTOINCREMENT")) : key.remove(counting);
+        return counts ? key.insert(end, u" AUTOINCREMENT"_s) : key.remove(counting);
     }
 
     // ADD COLUMN takes no keys and, in a filled table, no default that is worked out.
@@ -181,8 +182,8 @@ private:
     {
         const QString value = m_changes.defaultOf(column);
         return column.unique || column.isPrimaryKey || !column.sourceName.isEmpty()
-            || value.startsWith(QLatin1String("DEFAULT ("))
-            || value.startsWith(QLatin1String("DEFAULT CURRENT_"), Qt::CaseInsensitive)
+            || value.startsWith("DEFAULT ("_L1)
+            || value.startsWith("DEFAULT CURRENT_"_L1, Qt::CaseInsensitive)
             || (column.hasReference() && !value.isEmpty());
     }
 
@@ -207,15 +208,15 @@ private:
         }
         QString name = own;
         if (m_text.column(own)) { // the name of a column that goes or gets another
-            name = QStringLiteral("_temp_") + own;
+            name = u"_temp_"_s + own;
             m_namesAside.insert(own, name);
             m_renames.append({name, own});
         }
         const bool isKey = column.isPrimaryKey && m_changes.primaryKey.size() == 1;
         QString definition = definitionOf(column, name);
         if (isKey) {
-            definition += QStringLiteral(" PRIMARY KEY")
-                + QLatin1String(column.autoIncrement ? " AUTOINCREMENT" : "");
+            definition
+                += u" PRIMARY KEY"_s + QLatin1String(column.autoIncrement ? " AUTOINCREMENT" : "");
         }
         m_text.addColumn(name, definition);
         if (!column.sourceName.isEmpty() && column.copiesRows)
@@ -230,13 +231,12 @@ private:
                 key.append(nameBefore(column));
             const QString named = m_changes.table.primaryKeyName.isEmpty()
                 ? QString()
-                : QStringLiteral("CONSTRAINT ") + quoted(m_changes.table.primaryKeyName)
-                    + QLatin1Char(' ');
-            m_text.addConstraint(named + QStringLiteral("PRIMARY KEY (") + m_changes.quotedList(key)
+                : u"CONSTRAINT "_s + quoted(m_changes.table.primaryKeyName) + QLatin1Char(' ');
+            m_text.addConstraint(named + u"PRIMARY KEY ("_s + m_changes.quotedList(key)
                                  + QLatin1Char(')'));
         }
-        const QString temporary = QStringLiteral("_temp_migration_") + name();
-        m_text.beginning = QStringLiteral("CREATE TABLE ") + quoted(temporary) + QLatin1Char(' ');
+        const QString temporary = u"_temp_migration_"_s + name();
+        m_text.beginning = u"CREATE TABLE "_s + quoted(temporary) + QLatin1Char(' ');
 
         QStringList columns;
         QStringList sources;
@@ -251,51 +251,46 @@ private:
         }
 
         // While they are on, DROP TABLE deletes the rows of others that refer to it.
-        add(QStringLiteral("PRAGMA foreign_keys = OFF"));
-        add(QStringLiteral("BEGIN IMMEDIATE"));
+        add(u"PRAGMA foreign_keys = OFF"_s);
+        add(u"BEGIN IMMEDIATE"_s);
         // Else a view on the table makes its RENAME fail.
-        add(QStringLiteral("PRAGMA legacy_alter_table = ON"));
+        add(u"PRAGMA legacy_alter_table = ON"_s);
         add(m_text.text());
-        add(QStringLiteral("INSERT INTO ") + quoted(temporary) + QStringLiteral(" (")
-            + m_changes.quotedList(columns) + QStringLiteral(") SELECT ")
-            + m_changes.quotedList(sources) + QStringLiteral(" FROM ") + quoted(name()));
+        add(u"INSERT INTO "_s + quoted(temporary) + u" ("_s + m_changes.quotedList(columns)
+            + u") SELECT "_s + m_changes.quotedList(sources) + u" FROM "_s + quoted(name()));
         const auto counts = [](const QString &text) {
-            return text.contains(QLatin1String("AUTOINCREMENT"), Qt::CaseInsensitive);
+            return text.contains("AUTOINCREMENT"_L1, Qt::CaseInsensitive);
         };
         if (counts(stored) && counts(m_text.text())) { // else numbers of deleted rows come back
-            add(QStringLiteral("DELETE FROM sqlite_sequence WHERE name = ") + literal(temporary));
-            add(QStringLiteral("INSERT INTO sqlite_sequence SELECT ") + literal(temporary)
-                + QStringLiteral(", seq FROM sqlite_sequence WHERE name = ") + literal(name()));
+            add(u"DELETE FROM sqlite_sequence WHERE name = "_s + literal(temporary));
+            add(u"INSERT INTO sqlite_sequence SELECT "_s + literal(temporary)
+                + u", seq FROM sqlite_sequence WHERE name = "_s + literal(name()));
         }
-        add(QStringLiteral("DROP TABLE ") + quoted(name()));
-        add(QStringLiteral("ALTER TABLE ") + quoted(temporary) + QStringLiteral(" RENAME TO ")
-            + quoted(name()));
+        add(u"DROP TABLE "_s + quoted(name()));
+        add(u"ALTER TABLE "_s + quoted(temporary) + u" RENAME TO "_s + quoted(name()));
         for (const QString &text : m_changes.table.texts.mid(1))
             add(text);
-        add(QStringLiteral("PRAGMA legacy_alter_table = OFF"));
+        add(u"PRAGMA legacy_alter_table = OFF"_s);
     }
 
     void alterTable()
     {
-        const QString alter = QStringLiteral("ALTER TABLE ") + quoted(name()) + QLatin1Char(' ');
+        const QString alter = u"ALTER TABLE "_s + quoted(name()) + QLatin1Char(' ');
         for (const QString &index : m_lostIndexes)
-            add(QStringLiteral("DROP INDEX ") + quoted(index));
+            add(u"DROP INDEX "_s + quoted(index));
         for (const ColumnDefinition &column : m_changes.removed)
-            add(alter + QStringLiteral("DROP COLUMN ") + quoted(column.name));
+            add(alter + u"DROP COLUMN "_s + quoted(column.name));
         for (const auto &[before, now] : m_renames) {
-            add(alter + QStringLiteral("RENAME COLUMN ") + quoted(before) + QStringLiteral(" TO ")
-                + quoted(now));
+            add(alter + u"RENAME COLUMN "_s + quoted(before) + u" TO "_s + quoted(now));
         }
         for (const QString &definition : m_later)
-            add(alter + QStringLiteral("ADD COLUMN ") + definition);
+            add(alter + u"ADD COLUMN "_s + definition);
         for (const QString &column : m_changes.newUniqueColumns) {
-            add(QStringLiteral("CREATE UNIQUE INDEX ")
-                + quoted(QStringLiteral("uq_") + name() + QLatin1Char('_') + column)
-                + QStringLiteral(" ON ") + quoted(name()) + QStringLiteral(" (") + quoted(column)
-                + QLatin1Char(')'));
+            add(u"CREATE UNIQUE INDEX "_s + quoted(u"uq_"_s + name() + QLatin1Char('_') + column)
+                + u" ON "_s + quoted(name()) + u" ("_s + quoted(column) + QLatin1Char(')'));
         }
         if (!m_changes.newName.isEmpty())
-            add(alter + QStringLiteral("RENAME TO ") + quoted(m_changes.newName));
+            add(alter + u"RENAME TO "_s + quoted(m_changes.newName));
     }
 
     // A new key over rows that refer to nothing is taken silently. The failed check names it.
@@ -306,18 +301,17 @@ private:
         QStringList columns;
         for (const ForeignKey &key : m_changes.newForeignKeys)
             columns.append(literal(key.columns.first()));
-        const QString check = QStringLiteral("temp.\"_temp_key_check\"");
-        add(QStringLiteral("CREATE TABLE ") + check
-            + QStringLiteral(" (n INT CONSTRAINT \"the foreign key: rows refer to nothing\" "
-                             "CHECK (n = 0))"));
-        add(QStringLiteral("INSERT INTO ") + check
-            + QStringLiteral(" SELECT count(*) FROM pragma_foreign_key_check(")
+        const QString check = u"temp.\"_temp_key_check\""_s;
+        add(u"CREATE TABLE "_s + check
+            + u" (n INT CONSTRAINT \"the foreign key: rows refer to nothing\" "
+              "CHECK (n = 0))"_s);
+        add(u"INSERT INTO "_s + check + u" SELECT count(*) FROM pragma_foreign_key_check("_s
             + literal(finalName())
-            + QStringLiteral(") WHERE fkid IN (SELECT id FROM "
-                             "pragma_foreign_key_list(")
-            + literal(finalName()) + QStringLiteral(") WHERE \"from\" COLLATE NOCASE IN (")
-            + columns.join(QLatin1String(", ")) + QStringLiteral("))"));
-        add(QStringLiteral("DROP TABLE ") + check);
+            + u") WHERE fkid IN (SELECT id FROM "
+              "pragma_foreign_key_list("_s
+            + literal(finalName()) + u") WHERE \"from\" COLLATE NOCASE IN ("_s
+            + columns.join(", "_L1) + u"))"_s);
+        add(u"DROP TABLE "_s + check);
     }
 
     const TableChanges &m_changes;

@@ -1,6 +1,8 @@
 #include "designer/alter_script.h"
 #include "sql/schemastatements.h"
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 // One statement for each change: the engine takes them back together.
@@ -15,12 +17,12 @@ private:
     // The old name is read as a statement's, the new one as it stands.
     void rename(const QString &before, const QString &now, const QString &type)
     {
-        add(QStringLiteral("EXEC sp_rename %1, %2%3").arg(literal(before), literal(now), type));
+        add(u"EXEC sp_rename %1, %2%3"_s.arg(literal(before), literal(now), type));
     }
 
     void renameColumn(const QString &before, const QString &now) override
     {
-        rename(m_table + QLatin1Char('.') + quoted(before), now, QStringLiteral(", N'COLUMN'"));
+        rename(m_table + QLatin1Char('.') + quoted(before), now, u", N'COLUMN'"_s);
     }
     void renameTable(const QString &name) override { rename(m_table, name, {}); }
 
@@ -33,7 +35,7 @@ private:
     // The server drops no column that a key still holds.
     void dropKeys() override
     {
-        const QString drop = QStringLiteral("DROP CONSTRAINT ");
+        const QString drop = u"DROP CONSTRAINT "_s;
         for (const ForeignKey &key : m_changes.table.foreignKeys) {
             if (m_changes.lostForeignKeys.contains(key) || m_changes.losesOneOf(key.columns))
                 alter(drop + quoted(key.name));
@@ -44,7 +46,7 @@ private:
             if (key.isConstraint)
                 alter(drop + quoted(key.name));
             else
-                add(QStringLiteral("DROP INDEX %1 ON %2").arg(quoted(key.name), m_table));
+                add(u"DROP INDEX %1 ON %2"_s.arg(quoted(key.name), m_table));
         }
         if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
             alter(drop + quoted(m_changes.primaryKeyName));
@@ -53,7 +55,7 @@ private:
     void dropDefault(const ColumnDefinition &column)
     {
         if (!column.defaultName.isEmpty())
-            alter(QStringLiteral("DROP CONSTRAINT ") + quoted(column.defaultName));
+            alter(u"DROP CONSTRAINT "_s + quoted(column.defaultName));
     }
 
     void changeColumn(const KeptColumn &column) override
@@ -70,31 +72,28 @@ private:
         if (replacesDefault)
             dropDefault(column.definition);
         if (changesLine) {
-            alter(
-                QStringLiteral("ALTER COLUMN %1 %2 %3")
-                    .arg(quoted(name), withCollation(column.now.type, column.definition),
-                         column.now.notNull ? QStringLiteral("NOT NULL") : QStringLiteral("NULL")));
+            alter(u"ALTER COLUMN %1 %2 %3"_s.arg(quoted(name),
+                                                 withCollation(column.now.type, column.definition),
+                                                 column.now.notNull ? u"NOT NULL"_s : u"NULL"_s));
         }
         const QString now = changesDefault || column.definition.defaultValue.isEmpty()
             ? m_changes.defaultOf(column.now)
-            : QStringLiteral("DEFAULT ") + column.definition.defaultValue;
+            : u"DEFAULT "_s + column.definition.defaultValue;
         if (!replacesDefault || now.isEmpty())
             return;
         const QString constraint = column.definition.defaultName.isEmpty()
-            ? QStringLiteral("DF_%1_%2").arg(m_changes.table.name, name)
+            ? u"DF_%1_%2"_s.arg(m_changes.table.name, name)
             : column.definition.defaultName;
-        alter(QStringLiteral("ADD CONSTRAINT %1 %2 FOR %3")
-                  .arg(quoted(constraint), now, quoted(name)));
+        alter(u"ADD CONSTRAINT %1 %2 FOR %3"_s.arg(quoted(constraint), now, quoted(name)));
     }
 
     // Without it, that of the database would take its place.
     static QString withCollation(const QString &type, const ColumnDefinition &column)
     {
-        const bool holdsText = type.contains(QLatin1String("char"), Qt::CaseInsensitive)
-            || type.contains(QLatin1String("text"), Qt::CaseInsensitive);
-        return holdsText && !column.collation.isEmpty()
-            ? type + QStringLiteral(" COLLATE ") + column.collation
-            : type;
+        const bool holdsText = type.contains("char"_L1, Qt::CaseInsensitive)
+            || type.contains("text"_L1, Qt::CaseInsensitive);
+        return holdsText && !column.collation.isEmpty() ? type + u" COLLATE "_s + column.collation
+                                                        : type;
     }
 
     void addColumn(const ColumnDraft &column) override
@@ -105,8 +104,8 @@ private:
             written.type = withCollation(column.type, *source);
         QString definition = m_changes.definitionOf(written);
         if (source && !column.notNull)
-            definition += QStringLiteral(" NULL");
-        add(QStringLiteral("ALTER TABLE ") + m_table + QStringLiteral("\n  ADD ") + definition);
+            definition += u" NULL"_s;
+        add(u"ALTER TABLE "_s + m_table + u"\n  ADD "_s + definition);
         if (source)
             copyRows(column);
     }
@@ -117,16 +116,15 @@ private:
     {
         if (!column.copiesRows || !m_changes.sourceOf(column))
             return;
-        m_statements.append(QStringLiteral("GO"));
+        m_statements.append(u"GO"_s);
         const QString triggers = m_changes.quotedList(m_changes.table.activeTriggers);
         const auto turnTriggers = [&](const char *way) {
             if (!triggers.isEmpty())
-                add(QStringLiteral("ALTER TABLE %1 %2 TRIGGER %3")
-                        .arg(m_table, QLatin1String(way), triggers));
+                add(u"ALTER TABLE %1 %2 TRIGGER %3"_s.arg(m_table, QLatin1String(way), triggers));
         };
         turnTriggers("DISABLE");
-        add(QStringLiteral("UPDATE %1 SET %2 = %3")
-                .arg(m_table, quoted(column.writtenName()), quoted(column.sourceName)));
+        add(u"UPDATE %1 SET %2 = %3"_s.arg(m_table, quoted(column.writtenName()),
+                                           quoted(column.sourceName)));
         turnTriggers("ENABLE");
     }
 

@@ -7,6 +7,8 @@
 #include <QGuiApplication>
 #include <QSet>
 
+using namespace Qt::StringLiterals;
+
 // A key press has time for fifty texts of this length.
 static constexpr qsizetype mostSearchedAtOnce = 100'000;
 
@@ -17,24 +19,23 @@ QString relativeTimeText(const QString &executedAt, const QDateTime &now)
         return executedAt;
     const qint64 minutes = time.secsTo(now) / 60;
     if (minutes < 1)
-        return QStringLiteral("Just now");
+        return u"Just now"_s;
     if (minutes < 60)
-        return QStringLiteral("%1 min ago").arg(minutes);
+        return u"%1 min ago"_s.arg(minutes);
     if (minutes < 24 * 60)
-        return QStringLiteral("%1h ago").arg(minutes / 60);
+        return u"%1h ago"_s.arg(minutes / 60);
     if (minutes < 7 * 24 * 60)
-        return QStringLiteral("%1d ago").arg(minutes / (24 * 60));
-    return time.toString(QStringLiteral("d/M/yyyy"));
+        return u"%1d ago"_s.arg(minutes / (24 * 60));
+    return time.toString(u"d/M/yyyy"_s);
 }
 
 // "12ms · 3 rows · 5 min ago"
 static QString summaryOf(const HistoryEntry &entry)
 {
-    return QStringLiteral("%1ms · %2 · %3")
-        .arg(QString::number(entry.milliseconds),
-             entry.succeeded ? QStringLiteral("%1 rows").arg(entry.rowCount)
-                             : QStringLiteral("Error"),
-             relativeTimeText(entry.executedAt, QDateTime::currentDateTime()));
+    return u"%1ms · %2 · %3"_s.arg(
+        QString::number(entry.milliseconds),
+        entry.succeeded ? u"%1 rows"_s.arg(entry.rowCount) : u"Error"_s,
+        relativeTimeText(entry.executedAt, QDateTime::currentDateTime()));
 }
 
 // A label lays out all that it is given, and a script may have megabytes. This is more than a row

@@ -10,6 +10,8 @@
 #include "ui/settings_notifier.h"
 #include "ui/snack_bar.h"
 
+using namespace Qt::StringLiterals;
+
 QueryEditorState::QueryEditorState(DatabaseSession &session, QueryResultsNotifier &results,
                                    EditorServices services)
     : QAbstractListModel(&session)
@@ -23,9 +25,8 @@ QueryEditorState::QueryEditorState(DatabaseSession &session, QueryResultsNotifie
     connect(&m_saveDelay, &QTimer::timeout, this, &QueryEditorState::saveBeside);
     connect(&session, &DatabaseSession::stateChanged, this, &QueryEditorState::noteSessionState);
     connect(&session, &DatabaseSession::statusChanged, this, &QueryEditorState::noteSessionState);
-    connect(&results, &QueryResultsNotifier::transactionEndedByStatement, this, [this] {
-        m_services.snackBar.show(QStringLiteral("The statement ended the open transaction."));
-    });
+    connect(&results, &QueryResultsNotifier::transactionEndedByStatement, this,
+            [this] { m_services.snackBar.show(u"The statement ended the open transaction."_s); });
     services.closingSteps.add(this, [this]() -> QCoro::Task<void> {
         save();
         co_return;
@@ -42,8 +43,8 @@ void QueryEditorState::restoreTabs()
 {
     const auto stored = m_store.load();
     if (!stored) {
-        m_services.snackBar.show(QStringLiteral("Your saved tabs could not be read. They are kept "
-                                                "and come back as soon as they can be."),
+        m_services.snackBar.show(u"Your saved tabs could not be read. They are kept "
+                                 "and come back as soon as they can be."_s,
                                  SnackBar::Danger);
     }
     for (const StoredQueryTab &tab : stored.value_or(QList<StoredQueryTab>()))
@@ -99,7 +100,7 @@ QString QueryEditorState::initialDatabase() const
 
 QString QueryEditorState::freshTitle() const
 {
-    return QStringLiteral("Query %1").arg(count() + 1);
+    return u"Query %1"_s.arg(count() + 1);
 }
 
 Dialect QueryEditorState::dialect() const
@@ -232,16 +233,14 @@ QCoro::Task<bool> QueryEditorState::mayForget(QList<QPointer<QueryTab>> tabs)
         if (!tab || tab->unappliedRows() == 0)
             continue;
         const int rows = tab->unappliedRows();
-        lines.append(QStringLiteral("%1 edited %2 of %3 %4 not applied.")
-                         .arg(rows)
-                         .arg(rows == 1 ? QStringLiteral("row") : QStringLiteral("rows"),
-                              tab->unappliedTable(),
-                              rows == 1 ? QStringLiteral("is") : QStringLiteral("are")));
+        lines.append(u"%1 edited %2 of %3 %4 not applied."_s.arg(rows).arg(
+            rows == 1 ? u"row"_s : u"rows"_s, tab->unappliedTable(),
+            rows == 1 ? u"is"_s : u"are"_s));
     }
     if (lines.isEmpty())
         co_return true;
-    const QString title = QStringLiteral("Unapplied Edits");
-    const QString discard = QStringLiteral("Discard");
+    const QString title = u"Unapplied Edits"_s;
+    const QString discard = u"Discard"_s;
     co_return co_await m_services.dialogs.confirm(title, lines.join(QLatin1Char('\n')), discard,
                                                   DialogAction::Destructive);
 }
@@ -249,12 +248,11 @@ QCoro::Task<bool> QueryEditorState::mayForget(QList<QPointer<QueryTab>> tabs)
 QCoro::Task<bool> QueryEditorState::mayForgetAll()
 {
     if (!save()) {
-        const QString title = QStringLiteral("Tabs Not Saved");
+        const QString title = u"Tabs Not Saved"_s;
         const QString text
-            = QStringLiteral("The SQL in the tabs of %1 could not be saved. Closing loses what was "
-                             "typed since the last save.")
-                  .arg(m_session.name());
-        const QString discard = QStringLiteral("Discard");
+            = u"The SQL in the tabs of %1 could not be saved. Closing loses what was "
+              "typed since the last save."_s.arg(m_session.name());
+        const QString discard = u"Discard"_s;
         const bool agreed = co_await whileAlive(
             this, m_services.dialogs.confirm(title, text, discard, DialogAction::Destructive));
         if (!agreed)
@@ -333,7 +331,7 @@ void QueryEditorState::renameTab(int index)
 
 QCoro::Task<void> QueryEditorState::askForTitle(QPointer<QueryTab> tab)
 {
-    const QVariantMap properties{{QStringLiteral("currentTitle"), tab->title()}};
+    const QVariantMap properties{{u"currentTitle"_s, tab->title()}};
     const QVariant title = co_await whileAlive(
         this, m_services.dialogs.open(moduleFile(u"Editor", u"RenameTabDialog"), properties));
     if (tab && !title.toString().trimmed().isEmpty())
@@ -409,9 +407,8 @@ QCoro::Task<void> QueryEditorState::explain(QPointer<QueryTab> tab)
                          .change = QueryRequest::Explain};
     const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
     if (state.isEmpty()) {
-        m_services.snackBar.show(
-            QStringLiteral("Explain failed: only one statement can be explained."),
-            SnackBar::Danger);
+        m_services.snackBar.show(u"Explain failed: only one statement can be explained."_s,
+                                 SnackBar::Danger);
         co_return;
     }
     if (tab)
@@ -423,7 +420,7 @@ void QueryEditorState::executeAgain()
 {
     QueryTab *tab = currentTab();
     if (!tab || tab->result().sql().isEmpty()) {
-        m_services.snackBar.show(QStringLiteral("No previous query to refresh"));
+        m_services.snackBar.show(u"No previous query to refresh"_s);
         return;
     }
     if (!m_results.isRunning()) {
@@ -463,9 +460,7 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
     const QString failure = co_await whileAlive(this, std::move(end));
     if (!failure.isEmpty()) {
         m_services.snackBar.show(
-            (commits ? QStringLiteral("Commit failed: ") : QStringLiteral("Rollback failed: "))
-                + failure,
-            SnackBar::Danger);
+            (commits ? u"Commit failed: "_s : u"Rollback failed: "_s) + failure, SnackBar::Danger);
         co_return;
     }
     if (commits)
@@ -473,13 +468,13 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
     else
         Q_EMIT rolledBack();
     if (commits) {
-        m_services.snackBar.show(QStringLiteral("Transaction committed successfully"),
-                                 SnackBar::Success);
+        m_services.snackBar.show(u"Transaction committed successfully"_s, SnackBar::Success);
     } else {
-        const QString title = QStringLiteral("Transaction Rolled Back");
-        const QString text = QStringLiteral(
-            "The transaction has been successfully rolled back. All uncommitted changes have been "
-            "discarded, and the table data has been reverted to its original state.");
+        const QString title = u"Transaction Rolled Back"_s;
+        const QString text
+            = u"The transaction has been successfully rolled back. All uncommitted changes have "
+              u"been "
+              "discarded, and the table data has been reverted to its original state."_s;
         co_await whileAlive(this, m_services.dialogs.tell(title, text));
     }
     // The rows on the screen may be those of before.
@@ -506,8 +501,7 @@ QCoro::Task<bool> QueryEditorState::readAgain(QPointer<QueryTab> tab)
     if (!tab || state.isEmpty())
         co_return false;
     if (state.failed()) {
-        m_services.snackBar.show(QStringLiteral("Reading the rows again failed: ")
-                                     + state.error()->message,
+        m_services.snackBar.show(u"Reading the rows again failed: "_s + state.error()->message,
                                  SnackBar::Danger);
         co_return false;
     }

@@ -4,6 +4,8 @@
 
 #include <QStringList>
 
+using namespace Qt::StringLiterals;
+
 // One token of code. The keyword is empty for all that can be none.
 struct CodeToken
 {
@@ -58,11 +60,9 @@ static QString nameBehind(const QList<CodeToken> &tokens, QStringView keyword)
 
 static QString changedObject(const QList<CodeToken> &tokens)
 {
-    static const QStringList kinds{QStringLiteral("TABLE"), QStringLiteral("VIEW"),
-                                   QStringLiteral("INDEX")};
-    static const QStringList between{QStringLiteral("IF"), QStringLiteral("NOT"),
-                                     QStringLiteral("EXISTS")};
-    const QString plain = QStringLiteral("DDL");
+    static const QStringList kinds{u"TABLE"_s, u"VIEW"_s, u"INDEX"_s};
+    static const QStringList between{u"IF"_s, u"NOT"_s, u"EXISTS"_s};
+    const QString plain = u"DDL"_s;
     if (tokens.size() < 3 || !kinds.contains(tokens.at(1).keyword))
         return plain;
     qsizetype place = 2;
@@ -86,10 +86,9 @@ static QString targetTableOf(const QList<CodeToken> &tokens)
 
 QString suggestTabTitle(const Dialect &dialect, QStringView sql, int number)
 {
-    static const QStringList changing{QStringLiteral("CREATE"), QStringLiteral("DROP"),
-                                      QStringLiteral("ALTER"),  QStringLiteral("TRUNCATE"),
-                                      QStringLiteral("RENAME"), QStringLiteral("COMMENT")};
-    const QString numbered = QStringLiteral("Query %1").arg(number);
+    static const QStringList changing{u"CREATE"_s,   u"DROP"_s,   u"ALTER"_s,
+                                      u"TRUNCATE"_s, u"RENAME"_s, u"COMMENT"_s};
+    const QString numbered = u"Query %1"_s.arg(number);
     const QList<CodeToken> tokens = firstStatement(dialect, sql);
     if (tokens.isEmpty())
         return numbered;

@@ -5,6 +5,8 @@
 #include <QSslCertificate>
 #include <QSslConfiguration>
 
+using namespace Qt::StringLiterals;
+
 static QByteArray systemAuthorities()
 {
     QByteArray pem;
@@ -19,7 +21,7 @@ AuthorityFile::AuthorityFile(const ServerLogin &login)
         const QString path = typedPath(typed);
         if (!QFile::exists(path)) {
             throw EngineError(EngineError::ConnectFailed,
-                              QStringLiteral("CA Certificate file not found at path: ") + path);
+                              u"CA Certificate file not found at path: "_s + path);
         }
         m_path = QFile::encodeName(path);
         return;

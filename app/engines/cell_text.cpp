@@ -3,6 +3,8 @@
 #include <charconv>
 #include <cmath>
 
+using namespace Qt::StringLiterals;
+
 static std::string_view numberText(double number, std::string &space)
 {
     if (std::isnan(number))
@@ -63,16 +65,16 @@ QString cellText(const CellView &cell)
 QString howToReadUnread(const CellView &cell)
 {
     static const QHash<QString, QString> functions{
-        {QStringLiteral("CLOB"), QStringLiteral("DBMS_LOB.SUBSTR(..., 1000)")},
-        {QStringLiteral("BLOB"), QStringLiteral("DBMS_LOB.SUBSTR(..., 1000)")},
-        {QStringLiteral("ROWID"), QStringLiteral("ROWIDTOCHAR(...)")},
-        {QStringLiteral("UROWID"), QStringLiteral("ROWIDTOCHAR(...)")},
-        {QStringLiteral("OBJECT"), QStringLiteral("XMLSERIALIZE(CONTENT ... AS VARCHAR2(4000))")},
-        {QStringLiteral("JSON"), QStringLiteral("JSON_SERIALIZE(...)")},
-        {QStringLiteral("VECTOR"), QStringLiteral("FROM_VECTOR(...)")}};
+        {u"CLOB"_s, u"DBMS_LOB.SUBSTR(..., 1000)"_s},
+        {u"BLOB"_s, u"DBMS_LOB.SUBSTR(..., 1000)"_s},
+        {u"ROWID"_s, u"ROWIDTOCHAR(...)"_s},
+        {u"UROWID"_s, u"ROWIDTOCHAR(...)"_s},
+        {u"OBJECT"_s, u"XMLSERIALIZE(CONTENT ... AS VARCHAR2(4000))"_s},
+        {u"JSON"_s, u"JSON_SERIALIZE(...)"_s},
+        {u"VECTOR"_s, u"FROM_VECTOR(...)"_s}};
     const QString type = cellText(cell);
-    return QStringLiteral("A value of the type %1 is not read here. Select it as text: %2")
-        .arg(type, functions.value(type, QStringLiteral("TO_CHAR(...)")));
+    return u"A value of the type %1 is not read here. Select it as text: %2"_s.arg(
+        type, functions.value(type, u"TO_CHAR(...)"_s));
 }
 
 QString beginningOfCellText(const CellView &cell, qsizetype length)

@@ -5,6 +5,8 @@
 #include "platform/plugin.h"
 #include "sql/script.h"
 
+using namespace Qt::StringLiterals;
+
 std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type)
 {
     const EngineRow &row = EngineType::fromText(type.toString()).row();
@@ -17,10 +19,9 @@ std::shared_ptr<EngineSession> sessionFromPlugin(const char *plugin, const Engin
     try {
         make = fromPlugin<EngineSession *(const EngineRow &)>(plugin, "makeSession");
     } catch (const std::runtime_error &error) {
-        throw EngineError(
-            EngineError::ConnectFailed,
-            QStringLiteral("The client library for %1 cannot be loaded: %2")
-                .arg(QString::fromLatin1(row.name), QString::fromLocal8Bit(error.what())));
+        throw EngineError(EngineError::ConnectFailed,
+                          u"The client library for %1 cannot be loaded: %2"_s.arg(
+                              QString::fromLatin1(row.name), QString::fromLocal8Bit(error.what())));
     }
     return std::shared_ptr<EngineSession>(make(row));
 }
@@ -48,9 +49,8 @@ bool EngineRules::wantsFreeDatabases(QStringView) const
 // Many engines commit by themselves before all other kinds.
 bool EngineRules::isUndoneWithTransaction(const StatementInfo &info) const
 {
-    static const QStringList plainVerbs{QStringLiteral("SELECT"), QStringLiteral("INSERT"),
-                                        QStringLiteral("UPDATE"), QStringLiteral("DELETE"),
-                                        QStringLiteral("REPLACE")};
+    static const QStringList plainVerbs{u"SELECT"_s, u"INSERT"_s, u"UPDATE"_s, u"DELETE"_s,
+                                        u"REPLACE"_s};
     return plainVerbs.contains(info.verb);
 }
 
@@ -311,7 +311,7 @@ static void leave(EngineSession &session, const QString &name, const QStringList
     if (session.state().database != name)
         return;
     EngineError refusal(EngineError::Server,
-                        QStringLiteral("There is no other database that this login can use."));
+                        u"There is no other database that this login can use."_s);
     for (const QString &other : others) {
         try {
             session.moveTo(other);
@@ -328,8 +328,7 @@ static void leave(EngineSession &session, const QString &name, const QStringList
 QCoro::Task<void> DatabaseAdapter::leaveDatabase(QString name, QStringList others)
 {
     if (currentDatabase() == name && transactionState() != TransactionState::None) {
-        throw EngineError(EngineError::TransactionOpen,
-                          QStringLiteral("Commit or roll back first."));
+        throw EngineError(EngineError::TransactionOpen, u"Commit or roll back first."_s);
     }
     const auto work = [name = std::move(name), others = std::move(others)](EngineSession &session) {
         leave(session, name, others);
@@ -404,8 +403,7 @@ QCoro::Task<EditSource> DatabaseAdapter::editSource(StatementOutcome outcome, QS
     const auto work = [rules = m_rules, catalog = m_catalog, outcome = std::move(outcome),
                        statement = std::move(statement)](EngineSession &session) {
         if (!outcome.database.isEmpty() && outcome.database != session.state().database) {
-            throw EngineError(EngineError::Server,
-                              QStringLiteral("The session has gone to another database."));
+            throw EngineError(EngineError::Server, u"The session has gone to another database."_s);
         }
         if (outcome.isPlan
             || statementInfo(outcome.dialect, statement).role != StatementRole::PlainRead)

@@ -5,20 +5,21 @@
 
 #include <QPointer>
 
+using namespace Qt::StringLiterals;
+
 static qint64 endPostgresSessions(EngineSession &session, const Dialect &dialect,
                                   const QString &name, qint64 editor)
 {
     // The server's own work, such as a vacuum, has no user. Ordinary roles may not end it.
     const QString statement
         = forServer(session,
-                    QStringLiteral("SELECT a.pid FROM pg_stat_activity a WHERE a.datname = %1 "
-                                   "AND a.pid <> pg_backend_pid() AND a.pid <> %2 "
-                                   "AND a.usename IS NOT NULL"));
+                    u"SELECT a.pid FROM pg_stat_activity a WHERE a.datname = %1 "
+                    "AND a.pid <> pg_backend_pid() AND a.pid <> %2 "
+                    "AND a.usename IS NOT NULL"_s);
     const auto others
         = session.query(statement.arg(textLiteral(dialect, name), QString::number(editor)));
     for (qint64 row = 0; row < others->rowCount(); ++row) {
-        session.query(
-            QStringLiteral("SELECT pg_terminate_backend(%1)").arg(others->cell(row, 0).toText()));
+        session.query(u"SELECT pg_terminate_backend(%1)"_s.arg(others->cell(row, 0).toText()));
     }
     return others->rowCount();
 }
@@ -27,14 +28,14 @@ static qint64 endMySqlSessions(EngineSession &session, const Dialect &dialect, c
                                qint64 editor)
 {
     // As texts "Shop" and "shop" are equal, also where they are two databases.
-    const auto others = session.query(
-        QStringLiteral("SELECT ID FROM information_schema.PROCESSLIST "
-                       "WHERE IF(@@lower_case_table_names = 0, BINARY DB = %1, DB = %1) "
-                       "AND ID <> CONNECTION_ID() AND ID <> %2")
-            .arg(textLiteral(dialect, name), QString::number(editor)));
+    const auto others
+        = session.query(u"SELECT ID FROM information_schema.PROCESSLIST "
+                        "WHERE IF(@@lower_case_table_names = 0, BINARY DB = %1, DB = %1) "
+                        "AND ID <> CONNECTION_ID() AND ID <> %2"_s.arg(textLiteral(dialect, name),
+                                                                       QString::number(editor)));
     for (qint64 row = 0; row < others->rowCount(); ++row) {
         try {
-            session.execute(QStringLiteral("KILL %1").arg(others->cell(row, 0).toText()));
+            session.execute(u"KILL %1"_s.arg(others->cell(row, 0).toText()));
         } catch (const EngineError &error) {
             constexpr int isGoneAlready = 1094;
             if (error.number != isGoneAlready)
@@ -47,13 +48,12 @@ static qint64 endMySqlSessions(EngineSession &session, const Dialect &dialect, c
 // Who sees no session of others cannot say that there is none.
 static void checkSightOfSessions(EngineSession &session)
 {
-    const auto rights
-        = session.query(QStringLiteral("SELECT count(*) FROM information_schema.USER_PRIVILEGES "
-                                       "WHERE PRIVILEGE_TYPE = 'PROCESS'"));
-    if (rights->cell(0, 0).toText() == QLatin1String("0")) {
+    const auto rights = session.query(u"SELECT count(*) FROM information_schema.USER_PRIVILEGES "
+                                      "WHERE PRIVILEGE_TYPE = 'PROCESS'"_s);
+    if (rights->cell(0, 0).toText() == "0"_L1) {
         throw EngineError(EngineError::Server,
-                          QStringLiteral("No session was ended. Without the PROCESS privilege a "
-                                         "login sees only those of its own."));
+                          u"No session was ended. Without the PROCESS privilege a "
+                          "login sees only those of its own."_s);
     }
 }
 
@@ -61,28 +61,26 @@ static void checkSightOfSessions(EngineSession &session)
 // that waits would take it, and let nobody else in.
 static QString enterAlone(const QString &name)
 {
-    return QStringLiteral("USE %1;\nALTER DATABASE %1 SET SINGLE_USER WITH ROLLBACK IMMEDIATE;\n")
-        .arg(name);
+    return u"USE %1;\nALTER DATABASE %1 SET SINGLE_USER WITH ROLLBACK IMMEDIATE;\n"_s.arg(name);
 }
 
 static void endSqlServerSessions(EngineSession &session, const QString &name)
 {
     session.execute(enterAlone(name)
-                    + QStringLiteral("ALTER DATABASE %1 SET MULTI_USER;\nUSE [master];").arg(name));
+                    + u"ALTER DATABASE %1 SET MULTI_USER;\nUSE [master];"_s.arg(name));
 }
 
 static void dropSqlServerDatabase(EngineSession &session, const QString &name)
 {
     session.execute(enterAlone(name)
-                    + QStringLiteral("USE [master];\n"
-                                     "BEGIN TRY\n"
-                                     "  DROP DATABASE %1;\n"
-                                     "END TRY\n"
-                                     "BEGIN CATCH\n"
-                                     "  ALTER DATABASE %1 SET MULTI_USER;\n"
-                                     "  THROW;\n"
-                                     "END CATCH")
-                          .arg(name));
+                    + u"USE [master];\n"
+                      "BEGIN TRY\n"
+                      "  DROP DATABASE %1;\n"
+                      "END TRY\n"
+                      "BEGIN CATCH\n"
+                      "  ALTER DATABASE %1 SET MULTI_USER;\n"
+                      "  THROW;\n"
+                      "END CATCH"_s.arg(name));
 }
 
 static qint64 endSessions(EngineSession &session, const Dialect &dialect, const QString &name,
@@ -98,7 +96,7 @@ static qint64 endSessions(EngineSession &session, const Dialect &dialect, const 
 
 static void drop(EngineSession &session, const Dialect &dialect, const QString &name, qint64 editor)
 {
-    const QString statement = QStringLiteral("DROP DATABASE ") + quoteIdentifier(dialect, name);
+    const QString statement = u"DROP DATABASE "_s + quoteIdentifier(dialect, name);
     if (isMySqlType(dialect)) {
         endSessions(session, dialect, name, editor);
         session.execute(statement);
@@ -109,9 +107,9 @@ static void drop(EngineSession &session, const Dialect &dialect, const QString &
         return;
     }
     try {
-        session.execute(statement + QStringLiteral(" WITH (FORCE)"));
+        session.execute(statement + u" WITH (FORCE)"_s);
     } catch (const EngineError &error) {
-        if (error.sqlState != QLatin1String("42601")) // a server that does not know the option
+        if (error.sqlState != "42601"_L1) // a server that does not know the option
             throw;
         endSessions(session, dialect, name, editor);
         session.execute(statement);

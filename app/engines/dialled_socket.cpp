@@ -5,10 +5,12 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+using namespace Qt::StringLiterals;
+
 DialError::DialError(const DialAddress &address, int systemError, const QString &reason)
     : EngineError(ConnectFailed,
-                  QStringLiteral("Failed to connect to %1:%2: %3")
-                      .arg(address.host, QString::number(address.port), reason))
+                  u"Failed to connect to %1:%2: %3"_s.arg(address.host,
+                                                          QString::number(address.port), reason))
     , systemError(systemError)
     , reason(reason)
 { }

@@ -1,5 +1,7 @@
 #include "engines/edit_source.h"
 
+using namespace Qt::StringLiterals;
+
 bool EditSource::isSameTable(const EditSource &other) const
 {
     return std::tie(database, schema, table) == std::tie(other.database, other.schema, other.table);
@@ -39,12 +41,12 @@ EditSource readOnlySource(const QString &reason)
 
 QString noSingleTableReason()
 {
-    return QStringLiteral("Inline editing is not available for JOIN, UNION, or aggregate queries.");
+    return u"Inline editing is not available for JOIN, UNION, or aggregate queries."_s;
 }
 
 QString noPlainReadReason()
 {
-    return QStringLiteral("Read-only: run a plain SELECT to edit these rows.");
+    return u"Read-only: run a plain SELECT to edit these rows."_s;
 }
 
 static std::optional<QStringList> realKey(const SourceTable &table, const EditSource &source)
@@ -70,8 +72,8 @@ EditSource editSourceOf(const SourceTable &table, const QList<ColumnSummary> &ta
                       .tableColumns = tableColumns};
     if (!table.isTable || tableColumns.isEmpty()) {
         source.readOnlyReason
-            = QStringLiteral("Read-only: %1 is a view, or new or temporary in this session.")
-                  .arg(table.table.isEmpty() ? QStringLiteral("this table") : table.table);
+            = u"Read-only: %1 is a view, or new or temporary in this session."_s.arg(
+                table.table.isEmpty() ? u"this table"_s : table.table);
         return source;
     }
     const std::optional<QStringList> key = realKey(table, source);
@@ -86,16 +88,16 @@ EditSource editSourceOf(const SourceTable &table, const QList<ColumnSummary> &ta
         = std::all_of(source.key.begin(), source.key.end(),
                       [&source](const QString &column) { return source.columns.contains(column); });
     if (!showsKey && source.hasRealKey) {
-        source.readOnlyReason = QStringLiteral("Read-only: add the key to the query (%1).")
-                                    .arg(source.key.join(QLatin1String(", ")));
+        source.readOnlyReason
+            = u"Read-only: add the key to the query (%1)."_s.arg(source.key.join(", "_L1));
     } else if (!showsKey) {
         source.readOnlyReason
-            = QStringLiteral("Read-only: %1 has no key, so the query must show all its columns.")
-                  .arg(source.table);
+            = u"Read-only: %1 has no key, so the query must show all its columns."_s.arg(
+                source.table);
     } else if (!source.hasRealKey && !source.canRollBack) {
         source.readOnlyReason
-            = QStringLiteral("Read-only: %1 has no key, and changes to it cannot be taken back.")
-                  .arg(source.table);
+            = u"Read-only: %1 has no key, and changes to it cannot be taken back."_s.arg(
+                source.table);
     }
     return source;
 }

@@ -3,13 +3,15 @@
 #include "sql/lexer.h"
 #include "sql/names.h"
 
+using namespace Qt::StringLiterals;
+
 QString titleOf(const SchemaObject &object)
 {
     QString kind = object.routineType.toLower();
     if (kind.isEmpty()) {
-        kind = object.kind == ObjectKind::View    ? QStringLiteral("view")
-            : object.kind == ObjectKind::Sequence ? QStringLiteral("sequence")
-                                                  : QStringLiteral("table");
+        kind = object.kind == ObjectKind::View    ? u"view"_s
+            : object.kind == ObjectKind::Sequence ? u"sequence"_s
+                                                  : u"table"_s;
     }
     kind[0] = kind[0].toUpper();
     const QString place = object.schema.isEmpty() ? QString() : object.schema + QLatin1Char('.');
@@ -35,25 +37,24 @@ QString closedBehindComment(const Dialect &dialect, const QString &statement)
     if (last.kind != TokenKind::Comment)
         return closed(statement);
     const QStringView comment = QStringView(statement).mid(last.start, last.length);
-    const bool isOpen = comment.startsWith(QLatin1String("/*"))
-        && (comment.size() < 4 || !comment.endsWith(QLatin1String("*/")));
+    const bool isOpen
+        = comment.startsWith("/*"_L1) && (comment.size() < 4 || !comment.endsWith("*/"_L1));
     return statement + QLatin1String(isOpen ? "*/\n;" : "\n;");
 }
 
 void throwNotFound(const SchemaObject &object)
 {
     throw EngineError(EngineError::Server,
-                      titleOf(object)
-                          + QStringLiteral(" is not there, or its text is hidden from this user."));
+                      titleOf(object) + u" is not there, or its text is hidden from this user."_s);
 }
 
 QString DdlText::missingText() const
 {
     QString text;
     if (!missing.isEmpty())
-        text += QStringLiteral("-- This script does not bring back:\n");
+        text += u"-- This script does not bring back:\n"_s;
     for (const QString &line : missing)
-        text += commentLine(QStringLiteral("  ") + line) + QLatin1Char('\n');
+        text += commentLine(u"  "_s + line) + QLatin1Char('\n');
     return text;
 }
 

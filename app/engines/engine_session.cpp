@@ -8,6 +8,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 // How long a server may take to confirm that a statement has ended before its link is cut.
 static constexpr std::chrono::seconds stopPatience{5};
 
@@ -108,8 +110,7 @@ void EngineSession::moveTo(const QString &database)
     if (database == m_state.database)
         return;
     if (m_state.transaction != TransactionState::None) {
-        throw EngineError(EngineError::TransactionOpen,
-                          QStringLiteral("Commit or roll back first."));
+        throw EngineError(EngineError::TransactionOpen, u"Commit or roll back first."_s);
     }
     try {
         useDatabase(database);
@@ -126,7 +127,7 @@ void EngineSession::run(const Statement &statement, ResultSink &sink)
     if (statement.text.contains(QChar::Null) || statement.bytes.contains('\0')) {
         // Client libraries end there: a DELETE would lose its WHERE.
         throw EngineError(EngineError::NotSupported,
-                          QStringLiteral("The statement contains a character U+0000."));
+                          u"The statement contains a character U+0000."_s);
     }
     perform(statement.plainRead, [&] { runStatement(statement, sink); });
 }
@@ -140,8 +141,7 @@ qint64 EngineSession::insertRows(const InsertTarget &target, const ResultTable &
 
 qint64 EngineSession::writeRows(const InsertTarget &, const ResultTable &)
 {
-    throw EngineError(EngineError::NotSupported,
-                      QStringLiteral("This engine does not import rows yet."));
+    throw EngineError(EngineError::NotSupported, u"This engine does not import rows yet."_s);
 }
 
 void EngineSession::perform(bool plainRead, const std::function<void()> &work)
@@ -155,8 +155,8 @@ void EngineSession::perform(bool plainRead, const std::function<void()> &work)
     } catch (const EngineError &error) {
         failure = error;
     } catch (const std::bad_alloc &) {
-        failure = EngineError(EngineError::Server,
-                              QStringLiteral("The result needs more memory than there is."));
+        failure
+            = EngineError(EngineError::Server, u"The result needs more memory than there is."_s);
         failure->mayHaveRun = !plainRead;
     }
     const bool severed = leave();
@@ -261,10 +261,9 @@ EngineError EngineSession::explain(const EngineError &error, bool severed) const
         EngineError reason = *m_interruption;
         reason.mayHaveRun = severed;
         if (severed) {
-            reason.detail
-                = QStringLiteral("The server did not confirm the end of the statement, so "
-                                 "the connection was closed. The statement may have been "
-                                 "carried out.");
+            reason.detail = u"The server did not confirm the end of the statement, so "
+                            "the connection was closed. The statement may have been "
+                            "carried out."_s;
         }
         return reason;
     }

@@ -7,6 +7,8 @@
 #include "engines/sqlserver/sqlserver_adapter.h"
 #include "platform/app_environment.h"
 
+using namespace Qt::StringLiterals;
+
 template <class Adapter> static std::unique_ptr<DatabaseAdapter> create(const EngineRow &row)
 {
     return std::make_unique<Adapter>(row);
@@ -199,10 +201,10 @@ bool isEngineShown(const EngineType &candidate, const EngineType &current,
 {
     if (candidate == current || !environment.isLoaded())
         return true;
-    QString key = QStringLiteral("SHOW_") + candidate.text().toUpper();
+    QString key = u"SHOW_"_s + candidate.text().toUpper();
     key.replace(QLatin1Char(' '), QLatin1Char('_')).replace(QLatin1Char('-'), QLatin1Char('_'));
     const std::optional<QString> value = environment.value(key);
-    return !value || value->toLower() == QLatin1String("true");
+    return !value || value->toLower() == "true"_L1;
 }
 
 int defaultPortForEngine(const EngineType &engine)
@@ -234,8 +236,8 @@ QStringList sslModesWhileOn(const EngineType &engine)
 {
     QStringList modes = sslModesForEngine(engine);
     if (modes.size() > 1) {
-        modes.removeAll(QStringLiteral("disable"));
-        modes.removeAll(QStringLiteral("disabled"));
+        modes.removeAll(u"disable"_s);
+        modes.removeAll(u"disabled"_s);
     }
     return modes;
 }
@@ -253,7 +255,7 @@ QString sslModeWhileOn(const EngineType &engine, const QString &mode)
         if (mode == QLatin1String(other) && modes.contains(QLatin1String(one)))
             return QString::fromLatin1(one);
     }
-    for (const QString &plain : {QStringLiteral("require"), QStringLiteral("required")}) {
+    for (const QString &plain : {u"require"_s, u"required"_s}) {
         if (modes.contains(plain))
             return plain;
     }
@@ -273,7 +275,7 @@ QString sslModeInUse(const EngineType &engine, const QString &host, bool useSSL,
         = std::any_of(endings.begin(), endings.end(), [&host](const QString &ending) {
               return host.trimmed().contains(ending, Qt::CaseInsensitive);
           });
-    const bool isAsked = mode == QLatin1String("require") || mode == QLatin1String("required");
+    const bool isAsked = mode == "require"_L1 || mode == "required"_L1;
     return isAlways || isAsked ? sslModeWhileOn(engine, mode) : QString();
 }
 

@@ -2,6 +2,8 @@
 
 #include "sql/names.h"
 
+using namespace Qt::StringLiterals;
+
 static QStringList updatedColumns(const InsertTarget &target)
 {
     QStringList columns = target.columns;
@@ -32,10 +34,9 @@ static QString ownRowsOnly(const Dialect &dialect, const InsertTarget &target,
 {
     QStringList sameKey;
     for (const QString &part : target.key)
-        sameKey.append(QStringLiteral("%1 = VALUES(%1)").arg(quoteIdentifier(dialect, part)));
-    return QStringLiteral(
-               "%1 = IF(IF(%2, 1, (SELECT 1 UNION ALL SELECT 2)), VALUES(%1), VALUES(%1))")
-        .arg(quoteIdentifier(dialect, column), sameKey.join(QLatin1String(" AND ")));
+        sameKey.append(u"%1 = VALUES(%1)"_s.arg(quoteIdentifier(dialect, part)));
+    return u"%1 = IF(IF(%2, 1, (SELECT 1 UNION ALL SELECT 2)), VALUES(%1), VALUES(%1))"_s.arg(
+        quoteIdentifier(dialect, column), sameKey.join(" AND "_L1));
 }
 
 static QString conflictClause(const Dialect &dialect, const InsertTarget &target)
@@ -45,28 +46,26 @@ static QString conflictClause(const Dialect &dialect, const InsertTarget &target
     if (mode == InsertMode::Append || (isMySql && mode == InsertMode::Ignore))
         return {};
     if (mode == InsertMode::Ignore)
-        return QStringLiteral(" ON CONFLICT DO NOTHING");
+        return u" ON CONFLICT DO NOTHING"_s;
     const QStringList updated = updatedColumns(target);
     QStringList changes;
     if (isMySql)
         changes.append(ownRowsOnly(dialect, target, updated.first()));
     for (const QString &column : updated) {
         const QString name = quoteIdentifier(dialect, column);
-        changes.append(name
-                       + (isMySql ? QStringLiteral(" = VALUES(%1)").arg(name)
-                                  : QStringLiteral(" = excluded.") + name));
+        changes.append(name + (isMySql ? u" = VALUES(%1)"_s.arg(name) : u" = excluded."_s + name));
     }
-    return (isMySql ? QStringLiteral(" ON DUPLICATE KEY UPDATE ")
-                    : QStringLiteral(" ON CONFLICT (%1) DO UPDATE SET ")
-                          .arg(quoteIdentifiers(dialect, target.key)))
-        + changes.join(QLatin1String(", "));
+    return (isMySql
+                ? u" ON DUPLICATE KEY UPDATE "_s
+                : u" ON CONFLICT (%1) DO UPDATE SET "_s.arg(quoteIdentifiers(dialect, target.key)))
+        + changes.join(", "_L1);
 }
 
 QString insertStatement(const Dialect &dialect, const InsertTarget &target, const QString &rows)
 {
     const bool isIgnore = isMySqlType(dialect) && modeOf(target) == InsertMode::Ignore;
     return QLatin1String(isIgnore ? "INSERT IGNORE INTO " : "INSERT INTO ")
-        + qualifyName(dialect, target.schema, target.table) + QStringLiteral(" (")
-        + quoteIdentifiers(dialect, target.columns) + QStringLiteral(") VALUES ") + rows
+        + qualifyName(dialect, target.schema, target.table) + u" ("_s
+        + quoteIdentifiers(dialect, target.columns) + u") VALUES "_s + rows
         + conflictClause(dialect, target);
 }

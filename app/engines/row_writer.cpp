@@ -3,6 +3,8 @@
 #include "engines/engine_type.h"
 #include "sql/plsql.h"
 
+using namespace Qt::StringLiterals;
+
 RowWriter::RowWriter(const EngineRow &row, EditSource source, bool autoCommit)
     : m_row(row)
     , m_source(std::move(source))
@@ -83,8 +85,8 @@ void RowWriter::writeAll(EngineSession &session, const QList<RowChange> &changes
         const RowStatement statement = rowChangeStatement(dialect, target, changes[i]);
         if (statement.sql.isEmpty()) {
             throw EngineError(EngineError::NotSupported,
-                              QStringLiteral("%1 holds a value that this server cannot store.")
-                                  .arg(statement.unwritableColumn));
+                              u"%1 holds a value that this server cannot store."_s.arg(
+                                  statement.unwritableColumn));
         }
         outcome.matches = 1;
         const QString batch = countingBatch(dialect, target, changes[i], statement.sql);
@@ -103,8 +105,7 @@ RowsOutcome RowWriter::write(EngineSession &session, const QList<RowChange> &cha
     const TransactionState before = session.state().transaction;
     const bool isOpen = before == TransactionState::Open;
     if (before == TransactionState::Failed || (isOpen && !m_row.transaction.savepoint)) {
-        throw EngineError(EngineError::TransactionOpen,
-                          QStringLiteral("Commit or roll back first."));
+        throw EngineError(EngineError::TransactionOpen, u"Commit or roll back first."_s);
     }
     RowsOutcome outcome;
     bool isFinishing = false;

@@ -5,6 +5,8 @@
 
 #include <QElapsedTimer>
 
+using namespace Qt::StringLiterals;
+
 void OutcomeLog::begin(const StatementOutcome &place, bool dropTables)
 {
     const std::lock_guard lock(m_mutex);
@@ -51,7 +53,7 @@ QList<StatementOutcome> OutcomeLog::takeFailed(const EngineError &error)
 static bool mayEndEarly(const StatementInfo &info)
 {
     return info.role == StatementRole::PlainRead && !info.callsFunction
-        && info.verb != QLatin1String("EXPLAIN");
+        && info.verb != "EXPLAIN"_L1;
 }
 
 void ScriptRun::operator()(EngineSession &session)
@@ -84,8 +86,7 @@ void ScriptRun::runWhole(EngineSession &session)
 {
     const bool wasIdle = session.state().transaction == TransactionState::None;
     if (!wasIdle && options.definesTable && hasAny(session, {StatementRole::Transaction})) {
-        throw EngineError(EngineError::TransactionOpen,
-                          QStringLiteral("Commit or roll back first."));
+        throw EngineError(EngineError::TransactionOpen, u"Commit or roll back first."_s);
     }
     if (!options.undoesOnFailure || !wasIdle || !row.transaction.begin) {
         runAndCommit(session);
@@ -185,8 +186,7 @@ bool ScriptRun::runPieces(EngineSession &session)
 {
     // Client libraries end there: a DELETE would lose its WHERE.
     if (script.contains(QChar::Null)) {
-        throw EngineError(EngineError::NotSupported,
-                          QStringLiteral("The script contains a character U+0000."));
+        throw EngineError(EngineError::NotSupported, u"The script contains a character U+0000."_s);
     }
     SqlScriptReader pieces(dialectOf(session), script);
     StatementOutcome place;
@@ -204,9 +204,9 @@ bool ScriptRun::runPieces(EngineSession &session)
         if (piece->kind != PieceKind::Statement) {
             throw EngineError(EngineError::NotSupported,
                               piece->kind == PieceKind::CopyFromStdin
-                                  ? QStringLiteral("COPY FROM STDIN is not supported here.")
-                                  : QStringLiteral("Commands of the server's own command-line "
-                                                   "client are not supported here."));
+                                  ? u"COPY FROM STDIN is not supported here."_s
+                                  : u"Commands of the server's own command-line "
+                                    "client are not supported here."_s);
         }
         if (!runPiece(session, place))
             return false;
@@ -227,7 +227,7 @@ void ScriptRun::note(EngineSession &session, const StatementInfo &info)
         (isOpen ? progress.writesInTransaction : progress.hasWritten) = true;
     if (!isOpen) {
         progress.isInUsersTransaction = false;
-        const bool isRolledBack = info.verb == QLatin1String("ROLLBACK");
+        const bool isRolledBack = info.verb == "ROLLBACK"_L1;
         progress.hasWritten
             = progress.hasWritten || (progress.writesInTransaction && !isRolledBack);
         progress.writesInTransaction = false;
@@ -320,8 +320,7 @@ void ScriptRun::send(EngineSession &session, const EngineSession::Statement &sta
     const std::optional<QString> created = row.isFile
         ? std::nullopt
         : extractCreatedDatabaseName(dialectOf(session), statement.text);
-    const bool wasThere = created
-        && statement.text.contains(QLatin1String("EXISTS"), Qt::CaseInsensitive)
+    const bool wasThere = created && statement.text.contains("EXISTS"_L1, Qt::CaseInsensitive)
         && rules->hasDatabase(session, *created);
     session.run(statement, sink);
     // CockroachDB creates one in a transaction, which a new link would lose.

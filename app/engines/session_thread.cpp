@@ -6,6 +6,8 @@
 #include <QCoreApplication>
 #include <QThread>
 
+using namespace Qt::StringLiterals;
+
 static constexpr std::chrono::milliseconds closePatience{500};
 
 // One call into the queue, from the moment it is made until its caller goes on.
@@ -89,7 +91,7 @@ static std::exception_ptr asEngineError(const std::exception_ptr &failure)
         return failure;
     } catch (const std::bad_alloc &) {
         return std::make_exception_ptr(
-            EngineError(EngineError::Server, QStringLiteral("There is not enough memory.")));
+            EngineError(EngineError::Server, u"There is not enough memory."_s));
     } catch (const std::exception &error) {
         return std::make_exception_ptr(
             EngineError(EngineError::Server, QString::fromUtf8(error.what())));
@@ -284,7 +286,7 @@ SessionThread::SessionThread(SessionFactory factory, QObject *parent)
         const auto seconds = m_running->options.timeout.count();
         interrupt(m_running,
                   EngineError(EngineError::TimedOut,
-                              QStringLiteral("Query timed out after %1 seconds.").arg(seconds)));
+                              u"Query timed out after %1 seconds."_s.arg(seconds)));
     });
 }
 
@@ -336,8 +338,7 @@ QCoro::Task<void> SessionThread::perform(Work work, StepOptions options)
 
 void SessionThread::enqueue(const std::shared_ptr<SessionStep> &step)
 {
-    const EngineError cancelled(EngineError::Cancelled,
-                                QStringLiteral("The statement was cancelled."));
+    const EngineError cancelled(EngineError::Cancelled, u"The statement was cancelled."_s);
     if (!m_login)
         return finish(step, notConnectedError());
     if (step->options.cancel.isCancelled())
@@ -363,7 +364,7 @@ void SessionThread::startNext()
     if (!m_worker) {
         m_worker = new SessionWorker(m_factory, m_kept);
         auto *thread = new QThread;
-        thread->setObjectName(QStringLiteral("session"));
+        thread->setObjectName(u"session"_s);
         m_worker->moveToThread(thread);
         connect(m_worker, &SessionWorker::ended, this, &SessionThread::stepEnded);
         connect(thread, &QThread::finished, m_worker, &QObject::deleteLater);
@@ -461,7 +462,7 @@ void SessionThread::shutDown()
     m_kept = std::make_shared<KeptSessions>();
     if (!m_worker)
         return;
-    EngineError closed(EngineError::Cancelled, QStringLiteral("The connection was closed."));
+    EngineError closed(EngineError::Cancelled, u"The connection was closed."_s);
     m_worker->interrupt(closed);
     if (m_running) {
         closed.mayHaveRun = true;

@@ -3,6 +3,8 @@
 #include "engines/cell_text.h"
 #include "grid/text_beginning.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr size_t longestText = 1 << 20;
 static constexpr size_t longestBytes = 64 << 10;
 static constexpr qsizetype longestLine = 10'000; // a longer one is laid out anew at every key press
@@ -46,10 +48,9 @@ CellContent contentOf(const CellView &cell)
             || content.text.toUtf8()
                 == QByteArrayView(cell.bytes.data(), qsizetype(cell.bytes.size()));
         const qsizetype lineEnds = content.text.count(u'\n');
-        content.endsLinesWithCrLf
-            = lineEnds > 0 && content.text.count(QLatin1String("\r\n")) == lineEnds;
+        content.endsLinesWithCrLf = lineEnds > 0 && content.text.count("\r\n"_L1) == lineEnds;
         if (content.endsLinesWithCrLf)
-            content.text.replace(QLatin1String("\r\n"), QLatin1String("\n"));
+            content.text.replace("\r\n"_L1, "\n"_L1);
         if (isWhole && (isBytes || !hasLongLine(content.text)) && !hasForeignMarks(content.text))
             return content;
     }

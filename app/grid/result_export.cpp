@@ -14,6 +14,8 @@
 #include <QQmlEngine>
 #include <QStandardPaths>
 
+using namespace Qt::StringLiterals;
+
 // What went wrong; empty when all went well, none when the user stopped it.
 static std::optional<QString> writeFile(const QString &path, const RowFileOptions &options,
                                         const ShownCells &cells, const RowOrder &rows,
@@ -21,7 +23,7 @@ static std::optional<QString> writeFile(const QString &path, const RowFileOption
 {
     const QString folder = QFileInfo(path).absolutePath();
     if (!QDir().mkpath(folder))
-        return QStringLiteral("%1 cannot be made.").arg(folder);
+        return u"%1 cannot be made."_s.arg(folder);
     // The file of before stays as it is until the new one is whole.
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly))
@@ -52,8 +54,8 @@ QString ResultExport::freshPath(const QString &format)
     const QString folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     if (folder.isEmpty())
         return {};
-    return QStringLiteral("%1/korvel_export_%2.%3")
-        .arg(folder, QString::number(QDateTime::currentMSecsSinceEpoch()), format);
+    return u"%1/korvel_export_%2.%3"_s.arg(
+        folder, QString::number(QDateTime::currentMSecsSinceEpoch()), format);
 }
 
 QString ResultExport::withFormat(const QString &path, const QString &format)
@@ -92,17 +94,16 @@ void ResultExport::setRows(ResultModel *rows)
 
 QString ResultExport::countText(bool moreExist) const
 {
-    return QStringLiteral("%1 rows will be exported").arg(m_exported.size())
-        + (m_isAll && moreExist ? QStringLiteral(", more exist") : QString());
+    return u"%1 rows will be exported"_s.arg(m_exported.size())
+        + (m_isAll && moreExist ? u", more exist"_s : QString());
 }
 
 QString ResultExport::editsText() const
 {
     if (m_editedRows == 0)
         return {};
-    return m_editedRows == 1
-        ? QStringLiteral("Includes 1 edited row that is not applied.")
-        : QStringLiteral("Includes %1 edited rows that are not applied.").arg(m_editedRows);
+    return m_editedRows == 1 ? u"Includes 1 edited row that is not applied."_s
+                             : u"Includes %1 edited rows that are not applied."_s.arg(m_editedRows);
 }
 
 void ResultExport::start(const QString &path, const QString &askedFor, const QString &format,
@@ -111,17 +112,17 @@ void ResultExport::start(const QString &path, const QString &askedFor, const QSt
     if (isRunning())
         return;
     if (m_exported.empty()) {
-        Q_EMIT failed(QStringLiteral("No data to export"));
+        Q_EMIT failed(u"No data to export"_s);
         return;
     }
     if (path.trimmed().isEmpty()) {
-        Q_EMIT failed(QStringLiteral("Please select or enter a save path"));
+        Q_EMIT failed(u"Please select or enter a save path"_s);
         return;
     }
     RowFileOptions options;
-    options.format = format == QLatin1String("json") ? RowFileFormat::Json
-        : format == QLatin1String("sql")             ? RowFileFormat::Sql
-                                                     : RowFileFormat::Csv;
+    options.format = format == "json"_L1 ? RowFileFormat::Json
+        : format == "sql"_L1             ? RowFileFormat::Sql
+                                         : RowFileFormat::Csv;
     options.delimiter = delimiter.isEmpty() ? ',' : delimiter.front().toLatin1();
     options.hasHeaders = hasHeaders;
     options.dialect = m_dialect;
@@ -152,7 +153,7 @@ QCoro::Task<void> ResultExport::run(QString path, QString askedFor, RowFileOptio
     if (isStopped)
         Q_EMIT cancelled();
     else if (mayWrite && !error->isEmpty())
-        Q_EMIT failed(QStringLiteral("Export failed: ") + *error);
+        Q_EMIT failed(u"Export failed: "_s + *error);
     else if (mayWrite)
         Q_EMIT finished(qint64(m_exported.size()), path);
 }

@@ -7,6 +7,8 @@
 #include <QGuiApplication>
 #include <QtConcurrent>
 
+using namespace Qt::StringLiterals;
+
 // Text lays out all it is given, and one value may have megabytes.
 static constexpr qsizetype longestCell = 300;
 
@@ -238,9 +240,8 @@ void ResultModel::showPage(int page)
 QString ResultModel::pageText(int page) const
 {
     if (shownCount() == 0)
-        return QStringLiteral("0-0");
-    return QStringLiteral("%1-%2")
-        .arg(page * m_rowsPerPage + 1)
+        return u"0-0"_s;
+    return u"%1-%2"_s.arg(page * m_rowsPerPage + 1)
         .arg(qMin((page + 1) * m_rowsPerPage, shownCount()));
 }
 
@@ -404,7 +405,7 @@ QVariant ResultModel::data(const QModelIndex &index, int role) const
     const CellView cell = m_cells.cell(row, index.column());
     switch (role) {
     case Text:
-        return cell.isNull() ? QStringLiteral("NULL") : shortText(cell);
+        return cell.isNull() ? u"NULL"_s : shortText(cell);
     case IsNull:
         return cell.isNull() || cell.kind == ValueKind::Unread;
     case IsNumber:

@@ -10,6 +10,8 @@
 
 #include <QTimer>
 
+using namespace Qt::StringLiterals;
+
 // Tells the views that rows are being written, and keeps a second press from writing them twice.
 class RowEdits::Writing
 {
@@ -75,9 +77,7 @@ int RowEdits::count() const
 QString RowEdits::summary() const
 {
     const int edited = count();
-    QString text = QStringLiteral("%1 %2 edited")
-                       .arg(edited)
-                       .arg(edited == 1 ? QStringLiteral("row") : QStringLiteral("rows"));
+    QString text = u"%1 %2 edited"_s.arg(edited).arg(edited == 1 ? u"row"_s : u"rows"_s);
     QSet<int> inSight;
     for (const int number : m_places)
         inSight.insert(number);
@@ -85,7 +85,7 @@ QString RowEdits::summary() const
         return row.second.state == State::Pending && !inSight.contains(row.first);
     });
     if (missing > 0)
-        text += QStringLiteral(", %1 not in this result").arg(missing);
+        text += u", %1 not in this result"_s.arg(missing);
     return text;
 }
 
@@ -99,20 +99,19 @@ QString RowEdits::server() const
     const ConnectionSettings &profile = session->profile();
     if (profile.engine.isFile())
         return profile.database;
-    return QStringLiteral("%1 %2 %3")
-        .arg(profile.host, QString::number(profile.port),
-             profile.useSSH ? profile.route.server.host : QString());
+    return u"%1 %2 %3"_s.arg(profile.host, QString::number(profile.port),
+                             profile.useSSH ? profile.route.server.host : QString());
 }
 
 static QString leadsElsewhere()
 {
-    return QStringLiteral("the connection leads elsewhere since these rows were read.");
+    return u"the connection leads elsewhere since these rows were read."_s;
 }
 
 QString RowEdits::readOnlyReason() const
 {
     if (m_model.cells().table() && m_shownServer != server())
-        return QStringLiteral("Read-only: ") + leadsElsewhere();
+        return u"Read-only: "_s + leadsElsewhere();
     return m_shown ? m_shown->readOnlyReason : m_questionError;
 }
 
@@ -164,7 +163,7 @@ QCoro::Task<void> RowEdits::ask()
     try {
         source = co_await whileAlive(this, m_editor.results()->editSource(m_tab.result()));
     } catch (const EngineError &failure) {
-        error = QStringLiteral("Read-only: the key could not be read. ") + failure.message;
+        error = u"Read-only: the key could not be read. "_s + failure.message;
     }
     m_asking = false;
     if (table == m_model.cells().table()) {
@@ -340,9 +339,9 @@ QString RowEdits::lockReason(const GridCell &cell) const
 {
     const std::optional<EditSource> source = sourceOf(cell);
     if (cell.isValid() && cell.server != server())
-        return QStringLiteral("Read-only: ") + leadsElsewhere();
+        return u"Read-only: "_s + leadsElsewhere();
     if (!cell.isValid() || (!source && (!isShown(cell) || m_questionError.isEmpty())))
-        return QStringLiteral("Read-only: the key has not been read yet.");
+        return u"Read-only: the key has not been read yet."_s;
     if (!source)
         return m_questionError;
     if (source->isReadOnly())
@@ -353,15 +352,15 @@ QString RowEdits::lockReason(const GridCell &cell) const
             return deleted.rows.testBit(cell.row);
         });
         if (isDeleted || (number && m_rows.at(*number).state != State::Pending))
-            return QStringLiteral("Saved. Run the query again to edit this row.");
+            return u"Saved. Run the query again to edit this row."_s;
     }
     const ColumnSummary *target = source->tableColumn(source->columns.value(cell.column));
     if (!target || target->isGenerated)
-        return QStringLiteral("This value is computed.");
+        return u"This value is computed."_s;
     if (count() > 0
         && (!source->isSameTable(m_source) || source->key != m_source.key
             || cell.server != m_editedServer)) {
-        return QStringLiteral("Apply or revert the edits in %1 first.").arg(m_source.table);
+        return u"Apply or revert the edits in %1 first."_s.arg(m_source.table);
     }
     return {};
 }
@@ -385,13 +384,13 @@ QString RowEdits::setCell(const GridCell &cell, const QString &text)
     }
     QString typed = text;
     if (before.endsLinesWithCrLf)
-        typed.replace(QLatin1Char('\n'), QLatin1String("\r\n"));
+        typed.replace(QLatin1Char('\n'), "\r\n"_L1);
     const EditSource source = *sourceOf(cell);
     const ColumnSummary *target = source.tableColumn(source.columns.value(cell.column));
     const std::optional<SqlValue> value
         = typedCellValue(m_editor.dialect(), target->fullType, received.kind, typed);
     if (!value)
-        return QStringLiteral("Enter the bytes as 0x and hex digits.");
+        return u"Enter the bytes as 0x and hex digits."_s;
     setCellValue(cell, *value);
     return {};
 }
@@ -487,7 +486,7 @@ QString RowEdits::statements() const
                      + QLatin1Char(';'));
     }
     if (count() > most)
-        lines.append(QStringLiteral("-- and %1 more").arg(count() - most));
+        lines.append(u"-- and %1 more"_s.arg(count() - most));
     return lines.join(QLatin1Char('\n'));
 }
 
@@ -527,7 +526,7 @@ QCoro::Task<void> RowEdits::applyAll()
 {
     m_errorText.clear();
     if (m_editedServer != server()) {
-        m_errorText = QStringLiteral("Apply changes failed: ") + leadsElsewhere();
+        m_errorText = u"Apply changes failed: "_s + leadsElsewhere();
         Q_EMIT changed();
         co_return;
     }
@@ -564,9 +563,9 @@ QCoro::Task<void> RowEdits::applyAll()
     if (EditedRow *row = rowOf(outcome.failedRow)) {
         failedRow = tableRowOf(numbers.at(outcome.failedRow));
         row->failure = rowsFailure(m_source, outcome, nameOf(failedRow, row->key));
-        m_errorText = QStringLiteral("Apply changes failed: ") + row->failure;
+        m_errorText = u"Apply changes failed: "_s + row->failure;
     } else if (outcome.error) {
-        m_errorText = QStringLiteral("Apply changes failed: ") + rowsFailure(m_source, outcome, {});
+        m_errorText = u"Apply changes failed: "_s + rowsFailure(m_source, outcome, {});
     }
     writing.reset();
     publish();
@@ -629,8 +628,7 @@ void RowEdits::noteDeletion(const QList<quint32> &rows)
 QCoro::Task<void> RowEdits::changeSelected(RowChange::Kind kind)
 {
     const bool deletes = kind == RowChange::Delete;
-    const QString prefix
-        = deletes ? QStringLiteral("Delete failed: ") : QStringLiteral("Duplicate failed: ");
+    const QString prefix = deletes ? u"Delete failed: "_s : u"Duplicate failed: "_s;
     std::optional<Writing> writing(*this);
     SelectedRows selected = selectedRows();
     co_await whileAlive(this, ask());
@@ -641,7 +639,7 @@ QCoro::Task<void> RowEdits::changeSelected(RowChange::Kind kind)
     }
     // Nobody had seen the new rows when the question was answered.
     if (!m_shown || selected.table != m_model.cells().table() || selected.rows.isEmpty()) {
-        Q_EMIT failed(prefix + QStringLiteral("The rows were read again. Select them anew."));
+        Q_EMIT failed(prefix + u"The rows were read again. Select them anew."_s);
         co_return;
     }
     const EditSource source = *m_shown;
@@ -666,9 +664,8 @@ QCoro::Task<void> RowEdits::changeSelected(RowChange::Kind kind)
         m_model.clearSelection();
     }
     selected = {}; // nobody needs the old rows while new ones come
-    const QString hint = deletes
-        ? QString()
-        : QStringLiteral("Duplicated. Run the query again to see the copies.");
+    const QString hint
+        = deletes ? QString() : u"Duplicated. Run the query again to see the copies."_s;
     if (outcome.written > 0)
         co_await whileAlive(this, readAgain(hint));
 }

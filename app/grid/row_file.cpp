@@ -9,6 +9,8 @@
 
 #include <QDateTime>
 
+using namespace Qt::StringLiterals;
+
 static constexpr size_t bufferSize = 1 << 20;
 
 // Readers of JSON keep one of two equal names, and an INSERT refuses them.
@@ -20,7 +22,7 @@ static QStringList uniqueNames(const QStringList &names)
     for (const QString &name : names) {
         QString own = name;
         for (int number = 2; used.contains(own); ++number) {
-            const QString next = QStringLiteral("%1_%2").arg(name, QString::number(number));
+            const QString next = u"%1_%2"_s.arg(name, QString::number(number));
             if (!taken.contains(next))
                 own = next;
         }
@@ -66,15 +68,13 @@ bool RowFileWriter::begin(const QList<ResultColumn> &columns)
         return true;
     }
     m_insert
-        = QStringLiteral("INSERT INTO %1 (%2) %3VALUES (")
+        = u"INSERT INTO %1 (%2) %3VALUES ("_s
               .arg(m_options.table, quoteIdentifiers(m_options.dialect, m_names), m_options.clause)
               .toStdString();
     if (!m_options.hasHeaders)
         return true;
     m_buffer += "-- SQL INSERT export\n-- Generated at: "
-        + QDateTime::currentDateTime()
-              .toString(QStringLiteral("yyyy-MM-ddTHH:mm:ss.zzz"))
-              .toStdString()
+        + QDateTime::currentDateTime().toString(u"yyyy-MM-ddTHH:mm:ss.zzz"_s).toStdString()
         + "\n\n";
     return true;
 }
@@ -118,8 +118,8 @@ void RowFileWriter::addCsvField(const CellView &cell)
 // A file must not pass the name of a type for the value.
 bool RowFileWriter::refuse(int column, const CellView &cell)
 {
-    m_errorText = QStringLiteral("row %1, column %2: %3")
-                      .arg(QString::number(m_rows + 1), m_names.at(column), howToReadUnread(cell));
+    m_errorText = u"row %1, column %2: %3"_s.arg(QString::number(m_rows + 1), m_names.at(column),
+                                                 howToReadUnread(cell));
     return false;
 }
 
@@ -181,9 +181,9 @@ bool RowFileWriter::addInsert(const ShownCells &cells, qint64 row)
             return refuse(column, cell);
         const QString literal = sqlValueLiteral(m_options.dialect, cell.toValue(), m_types[column]);
         if (literal.isEmpty()) {
-            m_errorText = QStringLiteral("row %1, column %2 holds a value that SQL cannot write.")
-                              .arg(m_rows + 1)
-                              .arg(m_names.at(column));
+            m_errorText
+                = u"row %1, column %2 holds a value that SQL cannot write."_s.arg(m_rows + 1)
+                      .arg(m_names.at(column));
             return false;
         }
         m_buffer += literal.toStdString();

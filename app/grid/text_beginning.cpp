@@ -4,12 +4,13 @@
 
 #include <QLocale>
 
+using namespace Qt::StringLiterals;
+
 static QString extentOf(qsizetype shown, qsizetype whole, const char *unit)
 {
     const QLocale english(QLocale::English);
     const QString size = english.toString(whole) + QLatin1Char(' ') + QLatin1String(unit);
-    return shown < whole ? QStringLiteral("The first %1 of %2").arg(english.toString(shown), size)
-                         : size;
+    return shown < whole ? u"The first %1 of %2"_s.arg(english.toString(shown), size) : size;
 }
 
 // As a QString counts them, but without making one: a value may have a gigabyte.

@@ -2,6 +2,8 @@
 
 #include "sql/names.h"
 
+using namespace Qt::StringLiterals;
+
 BorrowedSession::BorrowedSession(const EngineRow &row, EngineSession &session)
     : m_session(session)
     , m_database(session.state().database)
@@ -10,11 +12,9 @@ BorrowedSession::BorrowedSession(const EngineRow &row, EngineSession &session)
     if (!m_isShared)
         return;
     if (session.state().transaction != TransactionState::None) {
-        throw EngineError(EngineError::TransactionOpen,
-                          QStringLiteral("Commit or roll back first."));
+        throw EngineError(EngineError::TransactionOpen, u"Commit or roll back first."_s);
     }
-    m_hadForeignKeys
-        = session.query(QStringLiteral("PRAGMA foreign_keys"))->cell(0, 0).integer != 0;
+    m_hadForeignKeys = session.query(u"PRAGMA foreign_keys"_s)->cell(0, 0).integer != 0;
 }
 
 BorrowedSession::~BorrowedSession()
@@ -26,8 +26,8 @@ BorrowedSession::~BorrowedSession()
     try {
         m_session.goOnToCleanUp();
         if (m_session.state().transaction != TransactionState::None)
-            m_session.execute(QStringLiteral("ROLLBACK"));
-        m_session.execute(QStringLiteral("PRAGMA foreign_keys = %1").arg(int(m_hadForeignKeys)));
+            m_session.execute(u"ROLLBACK"_s);
+        m_session.execute(u"PRAGMA foreign_keys = %1"_s.arg(int(m_hadForeignKeys)));
     } catch (const EngineError &) {
         // Interrupted a second time: the user closes the tab, and the database is gone with it.
     }
@@ -37,11 +37,11 @@ bool canRollBack(EngineSession &session, const Dialect &dialect, const TableName
 {
     if (!isMySqlType(dialect))
         return true;
-    const auto engines = session.query(
-        QStringLiteral("SELECT e.TRANSACTIONS = 'YES' FROM information_schema.TABLES t "
-                       "JOIN information_schema.ENGINES e ON e.ENGINE = t.ENGINE "
-                       "WHERE t.TABLE_SCHEMA = %1 AND t.TABLE_NAME = %2")
-            .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+    const auto engines
+        = session.query(u"SELECT e.TRANSACTIONS = 'YES' FROM information_schema.TABLES t "
+                        "JOIN information_schema.ENGINES e ON e.ENGINE = t.ENGINE "
+                        "WHERE t.TABLE_SCHEMA = %1 AND t.TABLE_NAME = %2"_s.arg(
+                            textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
     return engines->rowCount() == 0 || engines->cell(0, 0).integer != 0;
 }
 
@@ -58,19 +58,17 @@ TransferEnd inOneTransaction(const EngineRow &row, EngineSession &session,
         return end;
     } catch (const EngineError &error) {
         // Who leaves the session takes back what is open.
-        const QString rest = canRollBack ? QStringLiteral("Nothing was imported.")
-                                         : QStringLiteral("The rows before it stay.");
+        const QString rest
+            = canRollBack ? u"Nothing was imported."_s : u"The rows before it stay."_s;
         if (isCommitting && (error.kind == EngineError::LinkLost || error.mayHaveRun)) {
             return {.kind = TransferEnd::Failure,
-                    .text = QStringLiteral("Connection lost. The rows may have been imported.")};
+                    .text = u"Connection lost. The rows may have been imported."_s};
         }
         if (error.kind == EngineError::Cancelled)
-            return {.kind = TransferEnd::Cancelled, .text = QStringLiteral("Cancelled. ") + rest};
-        const QString reason = error.kind == EngineError::LinkLost
-            ? QStringLiteral("Connection lost.")
-            : error.message;
-        return {.kind = TransferEnd::Failure,
-                .text = QStringLiteral("Import failed: %1\n%2").arg(reason, rest)};
+            return {.kind = TransferEnd::Cancelled, .text = u"Cancelled. "_s + rest};
+        const QString reason
+            = error.kind == EngineError::LinkLost ? u"Connection lost."_s : error.message;
+        return {.kind = TransferEnd::Failure, .text = u"Import failed: %1\n%2"_s.arg(reason, rest)};
     }
 }
 

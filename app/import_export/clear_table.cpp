@@ -4,12 +4,13 @@
 #include "import_export/import_file.h"
 #include "sql/names.h"
 
+using namespace Qt::StringLiterals;
+
 // False for a role that may delete rows, but not the whole table's at once.
 static bool truncate(const EngineRow &row, EngineSession &session, const QString &table)
 {
     try {
-        inSavepoint(row, session,
-                    [&] { session.execute(QStringLiteral("TRUNCATE TABLE ") + table); });
+        inSavepoint(row, session, [&] { session.execute(u"TRUNCATE TABLE "_s + table); });
         return true;
     } catch (const EngineError &error) {
         constexpr int unknownOrForbidden = 1088; // SQL Server tells them not apart
@@ -69,17 +70,17 @@ static void refuseFollowers(const EngineRow &row, EngineSession &session, const 
         textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
     if (found->rowCount() == 0)
         return;
-    throw refusal(QStringLiteral("The table cannot be cleared: table %1.%2 refers to its rows.")
-                      .arg(found->cell(0, 0).toText(), found->cell(0, 1).toText()));
+    throw refusal(u"The table cannot be cleared: table %1.%2 refers to its rows."_s.arg(
+        found->cell(0, 0).toText(), found->cell(0, 1).toText()));
 }
 
 static void restartSqliteCounter(EngineSession &session, const Dialect &dialect,
                                  const TableName &table)
 {
-    const auto counters = session.query(
-        QStringLiteral("SELECT 1 FROM sqlite_master WHERE name = 'sqlite_sequence'"));
+    const auto counters
+        = session.query(u"SELECT 1 FROM sqlite_master WHERE name = 'sqlite_sequence'"_s);
     if (counters->rowCount() > 0) {
-        session.execute(QStringLiteral("DELETE FROM sqlite_sequence WHERE name = ")
+        session.execute(u"DELETE FROM sqlite_sequence WHERE name = "_s
                         + textLiteral(dialect, table.name));
     }
 }
@@ -95,7 +96,7 @@ void clearTable(const EngineRow &row, EngineSession &session, const TableName &t
     if (canTakeBack && truncate(row, session, name))
         return;
     refuseFollowers(row, session, dialect, table);
-    session.execute(QStringLiteral("DELETE FROM ") + name);
+    session.execute(u"DELETE FROM "_s + name);
     if (isSqliteType(dialect))
         restartSqliteCounter(session, dialect, table);
 }

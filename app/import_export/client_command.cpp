@@ -3,6 +3,8 @@
 #include <QRegularExpression>
 #include <QStringList>
 
+using namespace Qt::StringLiterals;
+
 // The words of a line, without the quotes around and in them.
 static QStringList wordsOf(const QString &line)
 {
@@ -40,30 +42,29 @@ static QStringList wordsOf(const QString &line)
 static std::optional<QString> databaseOf(const QString &settings)
 {
     static const QRegularExpression form(
-        QRegularExpression::anchoredPattern(QStringLiteral("\\s*dbname\\s*=\\s*(?:'((?:[^'\\\\]|"
-                                                           "\\\\.)*)'|([^'\\s]+))\\s*")));
-    static const QRegularExpression escaped(QStringLiteral("\\\\(.)"));
+        QRegularExpression::anchoredPattern(u"\\s*dbname\\s*=\\s*(?:'((?:[^'\\\\]|"
+                                            "\\\\.)*)'|([^'\\s]+))\\s*"_s));
+    static const QRegularExpression escaped(u"\\\\(.)"_s);
     const QRegularExpressionMatch match = form.match(settings);
     if (!match.hasMatch())
         return std::nullopt;
-    return match.captured(match.hasCaptured(2) ? 2 : 1).replace(escaped, QStringLiteral("\\1"));
+    return match.captured(match.hasCaptured(2) ? 2 : 1).replace(escaped, u"\\1"_s);
 }
 
 static ClientCommand connectCommand(QStringList words)
 {
-    words.removeIf(
-        [](const QString &word) { return word.startsWith(QLatin1String("-reuse-previous")); });
+    words.removeIf([](const QString &word) { return word.startsWith("-reuse-previous"_L1); });
     // Another user, host or port is another server's business.
-    while (words.size() > 1 && words.last() == QLatin1String("-"))
+    while (words.size() > 1 && words.last() == "-"_L1)
         words.removeLast();
     if (words.size() > 1)
         return {};
     const QString name = words.value(0);
-    if (name.isEmpty() || name == QLatin1String("-"))
+    if (name.isEmpty() || name == "-"_L1)
         return {ClientCommand::Nothing, {}};
     if (!name.contains(QLatin1Char('=')))
-        return name.contains(QLatin1String("://")) ? ClientCommand()
-                                                   : ClientCommand{ClientCommand::Connect, name};
+        return name.contains("://"_L1) ? ClientCommand()
+                                       : ClientCommand{ClientCommand::Connect, name};
     const std::optional<QString> database = databaseOf(name);
     return database ? ClientCommand{ClientCommand::Connect, *database} : ClientCommand();
 }
@@ -72,21 +73,18 @@ ClientCommand clientCommand(QByteArrayView line)
 {
     QStringList words = wordsOf(QString::fromUtf8(line));
     const QString name = words.isEmpty() ? QString() : words.takeFirst();
-    if (name == QLatin1String("\\connect") || name == QLatin1String("\\c"))
+    if (name == "\\connect"_L1 || name == "\\c"_L1)
         return connectCommand(words);
-    if (name == QLatin1String("\\encoding")) {
-        static const QRegularExpression plain(
-            QRegularExpression::anchoredPattern(QStringLiteral("[\\w-]+")));
+    if (name == "\\encoding"_L1) {
+        static const QRegularExpression plain(QRegularExpression::anchoredPattern(u"[\\w-]+"_s));
         return plain.match(words.value(0)).hasMatch()
             ? ClientCommand{ClientCommand::Encoding, words.value(0)}
             : ClientCommand();
     }
-    if (name == QLatin1String("\\restrict") || name == QLatin1String("\\unrestrict")
-        || name == QLatin1String("\\echo"))
+    if (name == "\\restrict"_L1 || name == "\\unrestrict"_L1 || name == "\\echo"_L1)
         return {ClientCommand::Nothing, {}};
-    if (name == QLatin1String("\\set") && words.value(0) == QLatin1String("ON_ERROR_STOP")) {
-        static const QStringList off{QStringLiteral("0"), QStringLiteral("off"),
-                                     QStringLiteral("false"), QStringLiteral("no")};
+    if (name == "\\set"_L1 && words.value(0) == "ON_ERROR_STOP"_L1) {
+        static const QStringList off{u"0"_s, u"off"_s, u"false"_s, u"no"_s};
         return {off.contains(words.value(1).toLower()) ? ClientCommand::GoOnAfterError
                                                        : ClientCommand::StopOnError,
                 {}};

@@ -10,6 +10,8 @@
 
 #include <future>
 
+using namespace Qt::StringLiterals;
+
 class CsvImportRun
 {
 public:
@@ -53,12 +55,12 @@ QList<ColumnSummary> CsvImportRun::writtenTypes() const
 {
     if (!isWholePostgres(m_import.row))
         return m_columns;
-    const auto found = m_session.query(
-        QStringLiteral("SELECT a.attname, pg_catalog.format_type(t.typbasetype, NULL) "
-                       "FROM pg_catalog.pg_attribute a "
-                       "JOIN pg_catalog.pg_type t ON t.oid = a.atttypid "
-                       "WHERE a.attrelid = %1::regclass AND t.typtype = 'd'")
-            .arg(textLiteral(m_dialect, m_name)));
+    const auto found
+        = m_session.query(u"SELECT a.attname, pg_catalog.format_type(t.typbasetype, NULL) "
+                          "FROM pg_catalog.pg_attribute a "
+                          "JOIN pg_catalog.pg_type t ON t.oid = a.atttypid "
+                          "WHERE a.attrelid = %1::regclass AND t.typtype = 'd'"_s.arg(
+                              textLiteral(m_dialect, m_name)));
     QHash<QString, QString> domains;
     for (qint64 row = 0; row < found->rowCount(); ++row)
         domains.insert(found->cell(row, 0).toText(), found->cell(row, 1).toText());
@@ -72,7 +74,7 @@ void CsvImportRun::write(const CsvBatch &batch)
 {
     // Not before there is something in its place: some tables cannot take that back.
     if (m_import.conflict == CsvImport::Replace && !std::exchange(m_isCleared, true)) {
-        m_notes.log(QStringLiteral("Clearing existing data from %1...").arg(m_name));
+        m_notes.log(u"Clearing existing data from %1..."_s.arg(m_name));
         clearTable(m_import.row, m_session, m_import.table);
     }
     try {
@@ -83,18 +85,16 @@ void CsvImportRun::write(const CsvBatch &batch)
         if (error.kind == EngineError::Server) {
             const bool isOne = error.row >= 0 || batch.lines.size() == 1;
             const QString place = isOne
-                ? QStringLiteral("line %1").arg(batch.lines.value(std::max(qint64(0), error.row)))
-                : QStringLiteral("lines %1 to %2").arg(batch.lines.first()).arg(batch.lines.last());
+                ? u"line %1"_s.arg(batch.lines.value(std::max(qint64(0), error.row)))
+                : u"lines %1 to %2"_s.arg(batch.lines.first()).arg(batch.lines.last());
             const QString column
-                = error.column.isEmpty() ? QString() : QStringLiteral(", column ") + error.column;
-            error.message = place + column + QStringLiteral(": ") + error.message;
+                = error.column.isEmpty() ? QString() : u", column "_s + error.column;
+            error.message = place + column + u": "_s + error.message;
         }
         throw;
     }
     m_notes.setDone(batch.position);
-    m_notes.logUnder(
-        QStringLiteral("rows"),
-        QStringLiteral("Importing %1 rows to %2...").arg(countText(m_written), m_name));
+    m_notes.logUnder(u"rows"_s, u"Importing %1 rows to %2..."_s.arg(countText(m_written), m_name));
 }
 
 TableCounters CsvImportRun::counters() const
@@ -108,16 +108,16 @@ TableCounters CsvImportRun::counters() const
 TransferEnd CsvImportRun::run()
 {
     m_notes.setTotal(m_file.size());
-    m_notes.log(QStringLiteral("Fetching target table columns..."));
+    m_notes.log(u"Fetching target table columns..."_s);
     m_columns = m_import.catalog->columns(m_session, {m_import.table}).value(0);
     if (m_columns.isEmpty())
-        throw refusal(QStringLiteral("%1 is not there.").arg(m_name));
+        throw refusal(u"%1 is not there."_s.arg(m_name));
     for (const ColumnSummary &column : std::as_const(m_columns)) {
         if (column.isPrimaryKey)
             m_target.key.append(column.name);
     }
     const QList<ColumnSummary> types = writtenTypes();
-    m_notes.log(QStringLiteral("Parsing and importing CSV file..."));
+    m_notes.log(u"Parsing and importing CSV file..."_s);
     CsvRows rows(m_dialect, m_name, types, m_file, m_import.hasHeader, m_notes, m_import.cancel);
     std::optional<CsvBatch> batch = rows.next();
     m_target.columns = rows.columns();
@@ -128,25 +128,23 @@ TransferEnd CsvImportRun::run()
         batch = next.get();
     }
     if (rows.emptyLinesAtEnd() > 0) {
-        m_notes.log(
-            QStringLiteral("%1 empty lines at the end are left out.").arg(rows.emptyLinesAtEnd()));
+        m_notes.log(u"%1 empty lines at the end are left out."_s.arg(rows.emptyLinesAtEnd()));
     }
     if (m_written == 0)
-        throw refusal(QStringLiteral("No data rows found or imported"));
+        throw refusal(u"No data rows found or imported"_s);
     counters().move(m_session, m_notes);
-    return {.key = QStringLiteral("imported_rows_success"),
-            .values = {{QStringLiteral("count"), m_written}}};
+    return {.key = u"imported_rows_success"_s, .values = {{u"count"_s, m_written}}};
 }
 
 TransferEnd CsvImport::operator()(EngineSession &session) const
 {
     const BorrowedSession borrowed(row, session);
     const Dialect dialect = session.state().dialect(row.dialect().engine);
-    notes->log(QStringLiteral("Checking file: %1...").arg(path));
+    notes->log(u"Checking file: %1..."_s.arg(path));
     const bool rollsBack = canRollBack(session, dialect, table);
     // Else values are cut in silence, and the number 0 becomes the next one.
     if (isMySqlType(dialect))
-        session.execute(QStringLiteral("SET sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO'"));
+        session.execute(u"SET sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO'"_s);
     std::optional<CsvImportRun> run;
     const TransferEnd end = inOneTransaction(
         row, session, [&] { return run.emplace(*this, session, rollsBack).run(); }, rollsBack);

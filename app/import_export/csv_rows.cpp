@@ -8,6 +8,8 @@
 
 #include <charconv>
 
+using namespace Qt::StringLiterals;
+
 static constexpr qint64 mostRows = 10000;
 static constexpr qint64 mostBytes = 4 << 20;
 
@@ -15,18 +17,16 @@ static constexpr qint64 mostBytes = 4 << 20;
 static bool isGeometry(const Dialect &dialect, const QString &type)
 {
     static const QStringList names{
-        QStringLiteral("geometry"),      QStringLiteral("point"),
-        QStringLiteral("linestring"),    QStringLiteral("polygon"),
-        QStringLiteral("multipoint"),    QStringLiteral("multilinestring"),
-        QStringLiteral("multipolygon"),  QStringLiteral("geometrycollection"),
-        QStringLiteral("geomcollection")};
+        u"geometry"_s,      u"point"_s,           u"linestring"_s,   u"polygon"_s,
+        u"multipoint"_s,    u"multilinestring"_s, u"multipolygon"_s, u"geometrycollection"_s,
+        u"geomcollection"_s};
     return isMySqlType(dialect) && names.contains(type);
 }
 
 // To set('a') and enum('','a') an empty text is a value, not a missing one.
 static bool takesEmpty(const QString &type)
 {
-    static const QRegularExpression form(QStringLiteral("^(set\\b|enum\\(.*(?<=[(,])''[,)])"),
+    static const QRegularExpression form(u"^(set\\b|enum\\(.*(?<=[(,])''[,)])"_s,
                                          QRegularExpression::CaseInsensitiveOption
                                              | QRegularExpression::DotMatchesEverythingOption);
     return form.match(type).hasMatch();
@@ -62,8 +62,7 @@ void CsvRows::fill(const ColumnSummary &column, int field)
         m_known.resize(size_t(field) + 1);
     m_known[size_t(field)] = true;
     if (column.isGenerated) {
-        m_notes.log(
-            QStringLiteral("Column %1 is left out: the server computes it.").arg(column.name));
+        m_notes.log(u"Column %1 is left out: the server computes it."_s.arg(column.name));
         return;
     }
     const QString type = baseTypeName(column.fullType).toLower();
@@ -71,11 +70,9 @@ void CsvRows::fill(const ColumnSummary &column, int field)
                         .type = classifyColumnType(m_dialect, column.fullType),
                         .isGeometry = isGeometry(m_dialect, type),
                         .takesEmpty = takesEmpty(column.fullType),
-                        .isWholeNumber
-                        = isMySqlType(m_dialect) && type.endsWith(QLatin1String("int"))};
+                        .isWholeNumber = isMySqlType(m_dialect) && type.endsWith("int"_L1)};
     if (const qsizetype place = m_names.indexOf(column.name); place >= 0) {
-        m_notes.log(
-            QStringLiteral("Column %1 stands there twice: the last one counts.").arg(column.name));
+        m_notes.log(u"Column %1 stands there twice: the last one counts."_s.arg(column.name));
         m_filled[size_t(place)] = filled;
         return;
     }
@@ -103,9 +100,8 @@ void CsvRows::readHeader()
     QStringList names;
     for (const ColumnSummary &column : m_columns)
         names.append(column.name);
-    throw refusal(
-        QStringLiteral("%1 has no column %2. Its columns are %3.")
-            .arg(m_table, unknown.join(QLatin1String(", ")), names.join(QLatin1String(", "))));
+    throw refusal(u"%1 has no column %2. Its columns are %3."_s.arg(m_table, unknown.join(", "_L1),
+                                                                    names.join(", "_L1)));
 }
 
 // Without a header the number of fields tells whether computed or key columns are left out.
@@ -141,7 +137,7 @@ void CsvRows::chooseColumns()
     else
         matchByPlace();
     if (m_filled.empty())
-        throw refusal(QStringLiteral("No data rows found or imported"));
+        throw refusal(u"No data rows found or imported"_s);
     QList<ResultColumn> columns;
     for (const QString &name : std::as_const(m_names))
         columns.append({.name = name});
@@ -153,8 +149,7 @@ void CsvRows::checkSurplus() const
     const auto &fields = m_reader.fields();
     for (size_t i = 0; i < fields.size(); ++i) {
         if (!(i < m_known.size() && m_known[i]) && !fields[i].text.empty()) {
-            throw refusal(QStringLiteral("line %1: there are more fields than columns.")
-                              .arg(m_reader.line()));
+            throw refusal(u"line %1: there are more fields than columns."_s.arg(m_reader.line()));
         }
     }
 }
@@ -203,8 +198,8 @@ static bool isHex(std::string_view text)
 static std::optional<bool> truthOf(std::string_view text)
 {
     const QLatin1String word(text.data(), qsizetype(text.size()));
-    const bool isTrue = word.compare(QLatin1String("true"), Qt::CaseInsensitive) == 0;
-    if (!isTrue && word.compare(QLatin1String("false"), Qt::CaseInsensitive) != 0)
+    const bool isTrue = word.compare("true"_L1, Qt::CaseInsensitive) == 0;
+    if (!isTrue && word.compare("false"_L1, Qt::CaseInsensitive) != 0)
         return std::nullopt;
     return isTrue;
 }
@@ -219,8 +214,8 @@ void CsvRows::addBits(int column, std::string_view text)
     const auto [rest, error] = std::from_chars(text.data(), end, bits);
     const bool isNumber = error == std::errc() && rest == end;
     if (!isNumber && !truth) {
-        throw refusal(QStringLiteral("line %1, column %2: the bits have to be a number.")
-                          .arg(QString::number(m_reader.line()), m_names.at(column)));
+        throw refusal(u"line %1, column %2: the bits have to be a number."_s.arg(
+            QString::number(m_reader.line()), m_names.at(column)));
     }
     qToBigEndian(bits, m_batch->addSpace(column, ValueKind::Bytes, sizeof bits));
 }

@@ -8,6 +8,8 @@
 
 #include <QDateTime>
 
+using namespace Qt::StringLiterals;
+
 // One run on its way through the script.
 class DatabaseDumpRun
 {
@@ -54,36 +56,35 @@ private:
 // All tables at one moment, where the database allows it.
 void DatabaseDumpRun::askForSnapshot()
 {
-    const auto allows = m_session.query(QStringLiteral(
-        "SELECT snapshot_isolation_state FROM sys.databases WHERE name = DB_NAME()"));
+    const auto allows = m_session.query(
+        u"SELECT snapshot_isolation_state FROM sys.databases WHERE name = DB_NAME()"_s);
     if (allows->rowCount() == 1 && allows->cell(0, 0).integer == 1) {
-        m_session.execute(QStringLiteral("SET TRANSACTION ISOLATION LEVEL SNAPSHOT"));
+        m_session.execute(u"SET TRANSACTION ISOLATION LEVEL SNAPSHOT"_s);
         return;
     }
-    m_notes.log(QStringLiteral("This database allows no snapshots: its tables are read one after "
-                               "another, each as it is by then."));
+    m_notes.log(u"This database allows no snapshots: its tables are read one after "
+                "another, each as it is by then."_s);
 }
 
 void DatabaseDumpRun::readObjects()
 {
-    m_notes.log(QStringLiteral("Exporting schema (DDL)..."));
+    m_notes.log(u"Exporting schema (DDL)..."_s);
     const bool isWhole = m_dump.schema.isEmpty() || !m_words.namesSchemas;
     m_ddl = m_dump.ddl->read(m_session, {.schema = isWhole ? QString() : m_dump.schema});
 }
 
 void DatabaseDumpRun::writeHead()
 {
-    const QString what = m_dump.schema.isEmpty()
-        ? QStringLiteral("Export of database: ") + m_dump.database
-        : QStringLiteral("Export of schema: ") + m_dump.schema;
-    m_file.writeLines({commentLine(what),
-                       QStringLiteral("-- Generated at: ")
-                           + QDateTime::currentDateTime().toString(Qt::ISODateWithMs),
-                       QString()});
+    const QString what = m_dump.schema.isEmpty() ? u"Export of database: "_s + m_dump.database
+                                                 : u"Export of schema: "_s + m_dump.schema;
+    m_file.writeLines(
+        {commentLine(what),
+         u"-- Generated at: "_s + QDateTime::currentDateTime().toString(Qt::ISODateWithMs),
+         QString()});
     if (const QString missing = m_ddl.missingText(); !missing.isEmpty())
         m_file.write(missing + QLatin1Char('\n'));
     m_file.writeLines(m_words.before);
-    m_file.write(QStringLiteral("\n"));
+    m_file.write(u"\n"_s);
 }
 
 // In reverse order, but tables first: triggers, indexes and policies hold on to the functions that
@@ -98,14 +99,14 @@ void DatabaseDumpRun::writeDrops()
                 .append(statement->drop);
     }
     if (isPostgres() && !m_dump.schema.isEmpty() && !tables.isEmpty()) {
-        m_file.writeLines({QStringLiteral("-- Keys and views of other schemas go with the tables "
-                                          "that they need.")});
+        m_file.writeLines({u"-- Keys and views of other schemas go with the tables "
+                           "that they need."_s});
     } else if (isOracle() && !m_dump.schema.isEmpty() && !tables.isEmpty()) {
-        m_file.writeLines({QStringLiteral("-- Foreign keys of other schemas go with the tables "
-                                          "that they refer to.")});
+        m_file.writeLines({u"-- Foreign keys of other schemas go with the tables "
+                           "that they refer to."_s});
     }
     m_file.writeLines(tables + others);
-    m_file.write(QStringLiteral("\n"));
+    m_file.write(u"\n"_s);
 }
 
 void DatabaseDumpRun::writeStatements(const QList<DdlStatement> &statements)
@@ -113,7 +114,7 @@ void DatabaseDumpRun::writeStatements(const QList<DdlStatement> &statements)
     for (const DdlStatement &statement : statements) {
         const bool isOfDatabase = statement.object.name.isEmpty() && m_words.makesItsDatabase;
         if (!isOfDatabase)
-            m_file.write(statement.sql + QStringLiteral("\n\n"));
+            m_file.write(statement.sql + u"\n\n"_s);
     }
 }
 
@@ -131,13 +132,12 @@ QList<ExportedTable> DatabaseDumpRun::tables()
         rows.columns.removeIf([](const ColumnSummary &column) { return column.isGenerated; });
         rows.isEmptiedFirst = shadows.contains(names[i].name);
         for (const QString &column : rows.variants(dialect())) {
-            m_ddl.missing.append(QStringLiteral("the types of the values in column %1 of table %2: "
-                                                "they come back as text")
-                                     .arg(column, names[i].name));
+            m_ddl.missing.append(u"the types of the values in column %1 of table %2: "
+                                 "they come back as text"_s.arg(column, names[i].name));
         }
         rows.refuseHidden(m_session, dialect());
         if (rows.columns.isEmpty())
-            m_ddl.missing.append(QStringLiteral("rows of table %1").arg(names[i].name));
+            m_ddl.missing.append(u"rows of table %1"_s.arg(names[i].name));
         else
             tables.append(rows);
     }
@@ -183,7 +183,7 @@ qint64 DatabaseDumpRun::writeRowsOf(const ExportedTable &rows, const RowFileOpti
                          m_dump.cancel, tell);
     } catch (EngineError &error) {
         if (error.kind == EngineError::NotSupported)
-            error.message.prepend(QStringLiteral("table %1: ").arg(rows.table.name));
+            error.message.prepend(u"table %1: "_s.arg(rows.table.name));
         throw;
     }
 }
@@ -201,21 +201,21 @@ void DatabaseDumpRun::writeTables()
     for (const ExportedTable &rows : std::as_const(tables)) {
         const RowFileOptions options = rows.insertOptions(m_words);
         if (rows.isEmptiedFirst)
-            m_file.writeLines({QStringLiteral("DELETE FROM %1;").arg(options.table)});
+            m_file.writeLines({u"DELETE FROM %1;"_s.arg(options.table)});
         m_file.writeLines(rows.takeNumbers(m_words, true));
         const qint64 before = m_rows;
         const auto tell = [&](qint64 count) {
             m_rows = before + count;
             m_notes.setDone(m_rows);
-            m_notes.logUnder(options.table,
-                             QStringLiteral("Exporting data (DML) for %1: %2 rows...")
-                                 .arg(options.table, countText(count)));
+            m_notes.logUnder(
+                options.table,
+                u"Exporting data (DML) for %1: %2 rows..."_s.arg(options.table, countText(count)));
         };
         const qint64 count = writeRowsOf(rows, options, tell);
         m_file.writeLines(rows.takeNumbers(m_words, false));
         m_file.writeLines(m_reading.identityLines(rows.table, options.table, count > 0));
         if (count > 0)
-            m_file.write(QStringLiteral("\n"));
+            m_file.write(u"\n"_s);
     }
     if (!m_dump.withObjects) {
         m_file.writeLines(m_reading.foreignKeyLines(schemasOf(tables), true));
@@ -247,26 +247,23 @@ TransferEnd DatabaseDumpRun::run()
     m_file.writeLines(m_words.after);
     // What only the rows have shown stands at the end.
     for (const QString &line : m_ddl.missing.mid(known))
-        m_file.writeLines({commentLine(QStringLiteral("Missing: ") + line)});
-    m_notes.log(QStringLiteral("Writing export to file..."));
+        m_file.writeLines({commentLine(u"Missing: "_s + line)});
+    m_notes.log(u"Writing export to file..."_s);
     m_file.commit();
 
     if (!m_ddl.missing.isEmpty()) {
         for (const QString &line : std::as_const(m_ddl.missing))
-            m_notes.log(QStringLiteral("Missing: ") + line);
-        return {.kind = TransferEnd::Incomplete,
-                .text = QStringLiteral("Exported with %1 missing, see the log")
-                            .arg(m_ddl.missing.size() == 1
-                                     ? QStringLiteral("1 part")
-                                     : QStringLiteral("%1 parts").arg(m_ddl.missing.size()))};
+            m_notes.log(u"Missing: "_s + line);
+        return {
+            .kind = TransferEnd::Incomplete,
+            .text = u"Exported with %1 missing, see the log"_s.arg(
+                m_ddl.missing.size() == 1 ? u"1 part"_s : u"%1 parts"_s.arg(m_ddl.missing.size()))};
     }
     if (m_dump.schema.isEmpty()) {
-        return {.key = QStringLiteral("database_exported_success"),
-                .values = {{QStringLiteral("path"), m_dump.path}}};
+        return {.key = u"database_exported_success"_s, .values = {{u"path"_s, m_dump.path}}};
     }
-    return {.key = QStringLiteral("schema_exported_success"),
-            .values
-            = {{QStringLiteral("path"), m_dump.path}, {QStringLiteral("schema"), m_dump.schema}}};
+    return {.key = u"schema_exported_success"_s,
+            .values = {{u"path"_s, m_dump.path}, {u"schema"_s, m_dump.schema}}};
 }
 
 TransferEnd DatabaseDump::operator()(EngineSession &session) const

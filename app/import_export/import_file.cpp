@@ -2,6 +2,8 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 static constexpr qint64 chunkSize = 1 << 20;
 
 EngineError refusal(const QString &text)
@@ -14,14 +16,14 @@ ImportFile::ImportFile(const QString &path)
 {
     const QFileInfo info(path);
     if (!info.exists())
-        throw refusal(QStringLiteral("File not found: %1").arg(path));
+        throw refusal(u"File not found: %1"_s.arg(path));
     if (info.isDir())
-        throw refusal(QStringLiteral("%1 is a folder.").arg(path));
+        throw refusal(u"%1 is a folder."_s.arg(path));
     if (!m_file.open(QFile::ReadOnly))
-        throw refusal(QStringLiteral("%1 cannot be read: %2").arg(path, m_file.errorString()));
+        throw refusal(u"%1 cannot be read: %2"_s.arg(path, m_file.errorString()));
     m_size = m_file.size();
     if (m_size == 0)
-        throw refusal(QStringLiteral("%1 is empty.").arg(path));
+        throw refusal(u"%1 is empty."_s.arg(path));
     m_chunk.resize(chunkSize);
 }
 
@@ -29,13 +31,12 @@ QByteArrayView ImportFile::read()
 {
     const qint64 length = m_file.read(m_chunk.data(), std::min(chunkSize, m_size - m_position));
     if (length < 0) {
-        throw refusal(
-            QStringLiteral("%1 cannot be read: %2").arg(m_file.fileName(), m_file.errorString()));
+        throw refusal(u"%1 cannot be read: %2"_s.arg(m_file.fileName(), m_file.errorString()));
     }
     m_position += length;
     // Its last statement could lack its end, such as the WHERE of a DELETE.
     if (length == 0 || (atEnd() && m_file.size() != m_size)) {
-        throw refusal(QStringLiteral("%1 has changed while it was read.").arg(m_file.fileName()));
+        throw refusal(u"%1 has changed while it was read."_s.arg(m_file.fileName()));
     }
     return QByteArrayView(m_chunk).first(length);
 }

@@ -16,6 +16,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 // Servers run short row lists fastest. Longer statements pass unread.
 static constexpr qsizetype joinedBytes = 32 << 10;
 
@@ -28,7 +30,7 @@ static QString beginningOf(const Dialect &dialect, QByteArrayView statement)
     constexpr qsizetype enough = 4 * shownLength;
     const QString text
         = QString::fromUtf8(statement.first(std::min(statement.size(), enough))).simplified();
-    return text.size() > shownLength ? text.left(shownLength) + QStringLiteral("...") : text;
+    return text.size() > shownLength ? text.left(shownLength) + u"..."_s : text;
 }
 
 // Statements about owners, rights and settings: a script does its work without them.
@@ -48,7 +50,7 @@ static bool isAboutRights(const Dialect &dialect, QByteArrayView statement)
         if (verb == "COMMENT" && before == "ON")
             return word == "EXTENSION";
         if (verb == "SELECT" && code.kind() == TokenKind::Word
-            && toString(code.text()).compare(QLatin1String("set_config"), Qt::CaseInsensitive) == 0)
+            && toString(code.text()).compare("set_config"_L1, Qt::CaseInsensitive) == 0)
             return true;
         before = word;
     }
@@ -67,7 +69,7 @@ static bool endsScript(const Dialect &dialect, const EngineError &error)
         static const QList<int> fullNumbers{257, 1536, 1652, 1653, 1654, 1658, 1688, 1691, 30036};
         return fullNumbers.contains(error.number);
     }
-    static const QStringList states{QStringLiteral("53100")}; // PostgreSQL: the disk is full
+    static const QStringList states{u"53100"_s}; // PostgreSQL: the disk is full
     static const QList<int> mySqlNumbers{1021, 1114}; // the disk or the table is full
     constexpr int busy = 5, locked = 6, ioError = 10, full = 13; // of SQLite
     const int sqliteCode = error.sqlState.isEmpty() ? error.number & 0xff : 0;
@@ -94,9 +96,9 @@ static void switchChecksOff(const EngineRow &row, EngineSession &session, Transf
         return; // an ordinary role may not: its checks stay on
     }
     const QString text = isPostgresFamilyType(dialect)
-        ? QStringLiteral("Foreign keys and triggers are off during this import.")
-        : QStringLiteral("Foreign keys are not checked during this import.");
-    notes.logUnder(QStringLiteral("checks"), text);
+        ? u"Foreign keys and triggers are off during this import."_s
+        : u"Foreign keys are not checked during this import."_s;
+    notes.logUnder(u"checks"_s, text);
 }
 
 // One run and what it has come to.
@@ -174,19 +176,17 @@ void ScriptImportRun::checkTables(const ScriptLook &look) const
         return;
     if (look.crowdedLine > 0) { // the rows of the second one would go where it says
         throw EngineError(EngineError::NotSupported,
-                          QStringLiteral("Line %1 begins several statements without anything "
-                                         "between them. Write \";\" or GO behind each, or import "
-                                         "the script into the database.")
-                              .arg(look.crowdedLine));
+                          u"Line %1 begins several statements without anything "
+                          "between them. Write \";\" or GO behind each, or import "
+                          "the script into the database."_s.arg(look.crowdedLine));
     }
     if (look.filledTables.size() == 1)
         return;
     throw EngineError(EngineError::NotSupported,
                       look.filledTables.isEmpty()
-                          ? QStringLiteral("This script holds no rows.")
-                          : QStringLiteral("This script fills %1 tables. Import it into the "
-                                           "database.")
-                                .arg(look.filledTables.size()));
+                          ? u"This script holds no rows."_s
+                          : u"This script fills %1 tables. Import it into the "
+                            "database."_s.arg(look.filledTables.size()));
 }
 
 // SQL Server looks for all names without a schema in that of the login.
@@ -194,21 +194,20 @@ void ScriptImportRun::checkSchema(const ScriptLook &look) const
 {
     if (look.bareName.isEmpty() || m_import.schema.isEmpty() || fillsTable())
         return;
-    const QString own
-        = m_session.query(QStringLiteral("SELECT SCHEMA_NAME()"))->cell(0, 0).toText();
+    const QString own = m_session.query(u"SELECT SCHEMA_NAME()"_s)->cell(0, 0).toText();
     if (m_import.schema.compare(own, Qt::CaseInsensitive) == 0)
         return;
     throw EngineError(EngineError::NotSupported,
-                      QStringLiteral("Line %1 names %2 without a schema, so it would go to %3. "
-                                     "Write the schema before such names.")
-                          .arg(QString::number(look.bareLine), look.bareName, own));
+                      u"Line %1 names %2 without a schema, so it would go to %3. "
+                      "Write the schema before such names."_s.arg(QString::number(look.bareLine),
+                                                                  look.bareName, own));
 }
 
 // Where the checks stay on, keys that allow it are looked at only when all rows are there.
 void ScriptImportRun::deferChecks()
 {
     if (dialect().engine == EngineId::Postgres && isWholePostgres(m_import.row))
-        m_session.execute(QStringLiteral("SET CONSTRAINTS ALL DEFERRED"));
+        m_session.execute(u"SET CONSTRAINTS ALL DEFERRED"_s);
 }
 
 void ScriptImportRun::setPath()
@@ -217,20 +216,20 @@ void ScriptImportRun::setPath()
         return;
     const QString schema = quoteIdentifier(dialect(), m_import.schema);
     if (isPostgresFamilyType(dialect()))
-        m_session.execute(QStringLiteral("SET search_path TO %1, public").arg(schema));
+        m_session.execute(u"SET search_path TO %1, public"_s.arg(schema));
     else if (isOracleType(dialect()))
-        m_session.execute(QStringLiteral("ALTER SESSION SET CURRENT_SCHEMA = ") + schema);
+        m_session.execute(u"ALTER SESSION SET CURRENT_SCHEMA = "_s + schema);
 }
 
 TransferEnd ScriptImportRun::run()
 {
-    m_notes.log(QStringLiteral("Checking file: %1...").arg(m_import.path));
+    m_notes.log(u"Checking file: %1..."_s.arg(m_import.path));
     const ScriptLook look
         = lookAtScript(m_import.path, m_import.row, dialect(), m_notes, m_import.cancel);
     checkTables(look);
     checkSchema(look);
     m_notes.setChecked(0);
-    m_notes.log(QStringLiteral("Executing SQL script..."));
+    m_notes.log(u"Executing SQL script..."_s);
     if (fillsTable())
         deferChecks();
     else
@@ -375,12 +374,12 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
     // the mode is strict.
     const bool isStrict = isMySqlType(dialect()) && sql.toUpper().contains("NULL");
     if (isStrict) {
-        m_session.execute(QStringLiteral("SET @korvel_mode = @@sql_mode, "
-                                         "sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')"));
+        m_session.execute(u"SET @korvel_mode = @@sql_mode, "
+                          "sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')"_s);
     }
     const auto restoreMode = [&] {
         if (isStrict)
-            m_session.execute(QStringLiteral("SET sql_mode = @korvel_mode"));
+            m_session.execute(u"SET sql_mode = @korvel_mode"_s);
     };
     m_notes.beginStatement(beginningOf(dialect(), sql));
     try {
@@ -422,14 +421,14 @@ QByteArray ScriptImportRun::intoTable(QByteArrayView statement) const
 // The one setting that names its table.
 QByteArray ScriptImportRun::settingForTable(QByteArrayView statement) const
 {
-    static const QRegularExpression numbers(
-        QStringLiteral("^SET\\s+IDENTITY_INSERT\\s.*\\s(ON|OFF)\\s*;?$"),
-        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression numbers(u"^SET\\s+IDENTITY_INSERT\\s.*\\s(ON|OFF)\\s*;?$"_s,
+                                            QRegularExpression::CaseInsensitiveOption
+                                                | QRegularExpression::DotMatchesEverythingOption);
     const auto match = isSqlServerType(dialect()) ? numbers.match(QString::fromUtf8(statement))
                                                   : QRegularExpressionMatch();
     if (!match.hasMatch())
         return statement.toByteArray();
-    return QStringLiteral("SET IDENTITY_INSERT %1 %2")
+    return u"SET IDENTITY_INSERT %1 %2"_s
         .arg(qualifyName(dialect(), m_import.schema, m_import.table), match.captured(1))
         .toUtf8();
 }
@@ -502,10 +501,10 @@ void ScriptImportRun::runPlain(const Statement &statement)
     if (fillsTable()) {
         const bool fills = filledTable(dialect, statement.text).has_value();
         // SET autocommit and SET PASSWORD would end the transaction around the rows.
-        const bool isSetting = info.verb == QLatin1String("SET") && !info.setsPassword
+        const bool isSetting = info.verb == "SET"_L1 && !info.setsPassword
             && !statement.text.toByteArray().toLower().contains("autocommit");
         if (!fills && !isSetting) {
-            m_notes.log(QStringLiteral("Left out: ") + beginning);
+            m_notes.log(u"Left out: "_s + beginning);
             return;
         }
         if (fills)
@@ -514,7 +513,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
             runSetting(statement);
         return;
     }
-    m_notes.log(QStringLiteral("Executing: ") + beginning);
+    m_notes.log(u"Executing: "_s + beginning);
     m_notes.beginStatement(beginning);
     const std::optional<QString> created
         = m_import.row.isFile ? std::nullopt : extractCreatedDatabaseName(dialect, statement.text);
@@ -531,11 +530,11 @@ void ScriptImportRun::runPlain(const Statement &statement)
             m_tally.isUndone = m_tally.transactionLine > 0 && isUndone;
             fail(error, statement.text, statement.line);
             // What follows is meant for that database.
-            if (!m_tally.isStopped() && (created || info.verb == QLatin1String("USE")))
+            if (!m_tally.isStopped() && (created || info.verb == "USE"_L1))
                 m_tally.stop = ScriptTally::Error;
             return;
         }
-        m_notes.log(QStringLiteral("%1 is there already.").arg(*created));
+        m_notes.log(u"%1 is there already."_s.arg(*created));
     }
     m_notes.endStatement();
     noteWarning(text, info);
@@ -552,7 +551,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
 void ScriptImportRun::runSetting(const Statement &statement)
 {
     const QByteArray setting = settingForTable(statement.text);
-    m_notes.log(QStringLiteral("Executing: ") + beginningOf(dialect(), setting));
+    m_notes.log(u"Executing: "_s + beginningOf(dialect(), setting));
     ++m_tally.ran;
     try {
         inSavepoint(m_import.row, m_session, [&] {
@@ -582,7 +581,7 @@ void ScriptImportRun::runCommand(const Statement &statement)
     if (command.kind != ClientCommand::Connect)
         return;
     if (fillsTable()) {
-        m_notes.log(QStringLiteral("Left out: ") + beginningOf(dialect(), statement.text));
+        m_notes.log(u"Left out: "_s + beginningOf(dialect(), statement.text));
         return;
     }
     m_tally.line = statement.line;
@@ -602,7 +601,7 @@ void ScriptImportRun::enter(const QString &database, qint64 line)
             m_tally.stop = ScriptTally::Error;
         return;
     }
-    m_notes.log(QStringLiteral("Now in database %1.").arg(database));
+    m_notes.log(u"Now in database %1."_s.arg(database));
     m_tally.transactionLine = 0;
     m_canRollBack.clear();
     switchChecksOff(m_import.row, m_session, m_notes);
@@ -616,7 +615,7 @@ bool ScriptImportRun::canRollBack(const QString &table)
         return *known;
     bool can = false;
     try {
-        const QString look = QStringLiteral("SELECT * FROM %1 WHERE 1 = 0").arg(table);
+        const QString look = u"SELECT * FROM %1 WHERE 1 = 0"_s.arg(table);
         const auto source = m_import.rules->sourceTable(m_session, *m_session.query(look), look);
         can = source && source->isTable && source->canRollBack;
     } catch (const EngineError &error) {
@@ -637,8 +636,7 @@ void ScriptImportRun::noteRows(QByteArrayView statement, qint64 rows)
     qint64 &count = m_rows[name];
     count += rows;
     m_notes.addRows(rows);
-    m_notes.logUnder(QStringLiteral("rows ") + name,
-                     QStringLiteral("Inserting %1 rows into %2...").arg(count).arg(name));
+    m_notes.logUnder(u"rows "_s + name, u"Inserting %1 rows into %2..."_s.arg(count).arg(name));
 }
 
 void ScriptImportRun::noteTransaction(qint64 line)
@@ -674,7 +672,7 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
     if (fillsTable()) {
         EngineError whole = error;
         if (error.kind == EngineError::Server)
-            whole.message = QStringLiteral("line %1: %2").arg(line).arg(error.message);
+            whole.message = u"line %1: %2"_s.arg(line).arg(error.message);
         throw EngineError(whole);
     }
     if (error.kind == EngineError::Cancelled || error.kind == EngineError::LinkLost) {
@@ -691,13 +689,12 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
     else
         m_tally.failed += count;
     // Its words may repeat the password.
-    const QString reason
-        = info.setsPassword ? QStringLiteral("%1 was refused.").arg(info.verb) : error.message;
+    const QString reason = info.setsPassword ? u"%1 was refused."_s.arg(info.verb) : error.message;
     m_notes.logError(line, reason);
     const qint64 begun = m_tally.transactionLine;
     noteTransaction(line);
     if (begun > 0 && m_tally.transactionLine == 0)
-        m_notes.log(QStringLiteral("The changes since line %1 were rolled back.").arg(begun));
+        m_notes.log(u"The changes since line %1 were rolled back."_s.arg(begun));
     if (m_stopsOnError || endsScript(dialect(), error))
         m_tally.stop = ScriptTally::Error;
 }
@@ -709,15 +706,14 @@ void ScriptImportRun::checkForeignKeys()
         return;
     QStringList tables;
     try {
-        tables = firstColumn(*m_session.query(
-            QStringLiteral("SELECT DISTINCT \"table\" FROM pragma_foreign_key_check")));
+        tables = firstColumn(
+            *m_session.query(u"SELECT DISTINCT \"table\" FROM pragma_foreign_key_check"_s));
     } catch (const EngineError &error) {
         // A key that leads to no key cannot be checked; and the script itself has run by now.
-        m_notes.log(QStringLiteral("The foreign keys were not checked: ") + error.message);
+        m_notes.log(u"The foreign keys were not checked: "_s + error.message);
     }
     if (!tables.isEmpty()) {
-        m_notes.log(QStringLiteral("These tables have rows without a parent: %1")
-                        .arg(tables.join(QLatin1String(", "))));
+        m_notes.log(u"These tables have rows without a parent: %1"_s.arg(tables.join(", "_L1)));
     }
 }
 

@@ -10,21 +10,22 @@
 #include "sql/lexer.h"
 #include "sql/script.h"
 
+using namespace Qt::StringLiterals;
+
 // Where the server takes none.
 static QString copyRefusal()
 {
-    return QStringLiteral("This SQL dump file contains 'COPY FROM stdin' statements. Please export "
-                          "your PostgreSQL dump using the '--inserts' flag (e.g., pg_dump "
-                          "--inserts) to ensure compatibility with KORVEL.");
+    return u"This SQL dump file contains 'COPY FROM stdin' statements. Please export "
+           "your PostgreSQL dump using the '--inserts' flag (e.g., pg_dump "
+           "--inserts) to ensure compatibility with KORVEL."_s;
 }
 
 // Files that are often taken for scripts, and scripts that their maker wrote for another server.
 static void checkHead(QByteArrayView head, const Dialect &dialect)
 {
     if (head.startsWith("PGDMP")) {
-        throw refusal(
-            QStringLiteral("This is an archive for pg_restore, not a SQL script. Dump the "
-                           "database again as plain text."));
+        throw refusal(u"This is an archive for pg_restore, not a SQL script. Dump the "
+                      "database again as plain text."_s);
     }
     for (const QByteArrayView packed :
          {QByteArrayView("\x1f\x8b"), QByteArrayView("PK\x03\x04"), QByteArrayView("BZh"),
@@ -32,7 +33,7 @@ static void checkHead(QByteArrayView head, const Dialect &dialect)
                          "7zXZ"),
           QByteArrayView("\x28\xb5\x2f\xfd")}) {
         if (head.startsWith(packed))
-            throw refusal(QStringLiteral("This file is packed. Unpack it first."));
+            throw refusal(u"This file is packed. Unpack it first."_s);
     }
     const QByteArray start = head.first(std::min(head.size(), qsizetype(400))).toByteArray();
     struct Maker
@@ -49,8 +50,7 @@ static void checkHead(QByteArrayView head, const Dialect &dialect)
     };
     for (const Maker &maker : makers) {
         if (!maker.fits && start.contains(maker.mark)) {
-            throw refusal(
-                QStringLiteral("This script was written for %1.").arg(QLatin1String(maker.name)));
+            throw refusal(u"This script was written for %1."_s.arg(QLatin1String(maker.name)));
         }
     }
 }
@@ -237,10 +237,8 @@ bool ScriptReading::readMore()
     if (m_file.atEnd()) {
         // Half a row would pass for a whole one.
         if (m_splitter.isCutOff()) {
-            throw refusal(
-                QStringLiteral("The data of the COPY in line %1 has no end. The file may be cut "
-                               "off; else write \\. in a line behind the last row.")
-                    .arg(m_copyLine));
+            throw refusal(u"The data of the COPY in line %1 has no end. The file may be cut "
+                          "off; else write \\. in a line behind the last row."_s.arg(m_copyLine));
         }
         return false;
     }
@@ -251,8 +249,8 @@ bool ScriptReading::readMore()
         checkHead(bytes, m_dialect);
     const QByteArrayView chunk = m_text.take(bytes, m_file.atEnd());
     if (const qsizetype zero = chunk.indexOf('\0'); zero >= 0) {
-        throw refusal(QStringLiteral("Line %1 holds a 0 byte: this is no SQL script.")
-                          .arg(m_lines + std::count(chunk.begin(), chunk.begin() + zero, '\n')));
+        throw refusal(u"Line %1 holds a 0 byte: this is no SQL script."_s.arg(
+            m_lines + std::count(chunk.begin(), chunk.begin() + zero, '\n')));
     }
     m_lines += countLineFeeds({chunk.data(), size_t(chunk.size())});
     m_splitter.add(chunk, m_file.atEnd());
@@ -268,9 +266,8 @@ void ScriptReading::take(const SqlPiece &piece)
     const qint64 line = m_splitter.line(piece);
     if (piece.kind == PieceKind::ClientCommand
         && clientCommand(statement).kind == ClientCommand::Unknown) {
-        throw refusal(QStringLiteral("Line %1: %2 is a command of the server's own command-line "
-                                     "client that cannot be followed here.")
-                          .arg(line)
+        throw refusal(u"Line %1: %2 is a command of the server's own command-line "
+                      "client that cannot be followed here."_s.arg(line)
                           .arg(QString::fromUtf8(statement).section(u' ', 0, 0)));
     }
     if (piece.kind == PieceKind::CopyFromStdin) {
@@ -286,9 +283,8 @@ void ScriptReading::take(const SqlPiece &piece)
         return;
     }
     if (hasInlineCommand(m_reading, statement)) {
-        throw refusal(QStringLiteral("Line %1 holds a command of the server's own command-line "
-                                     "client that cannot be followed here.")
-                          .arg(line));
+        throw refusal(u"Line %1 holds a command of the server's own command-line "
+                      "client that cannot be followed here."_s.arg(line));
     }
     m_reading = behind(m_dialect, m_reading, statement);
     if (isMySqlType(m_dialect))
@@ -299,16 +295,15 @@ void ScriptReading::checkEncoding(QByteArrayView statement, qint64 line) const
 {
     // Their clients take no other encoding, and would store question marks.
     if ((isSqlServerType(m_dialect) || isOracleType(m_dialect)) && !statement.isValidUtf8()) {
-        throw refusal(QStringLiteral("The statement in line %1 is neither UTF-8 nor UTF-16. "
-                                     "Save the script in one of them.")
-                          .arg(line));
+        throw refusal(u"The statement in line %1 is neither UTF-8 nor UTF-16. "
+                      "Save the script in one of them."_s.arg(line));
     }
     if (!m_deceptive.isEmpty() && hasDeceptiveLetter(m_deceptive, statement)) {
-        throw refusal(QStringLiteral("Line %1 holds a letter of %2 that looks like the beginning "
-                                     "of an escape, so texts could be taken for statements. "
-                                     "Dump the database again with "
-                                     "--default-character-set=utf8mb4.")
-                          .arg(QString::number(line), QString::fromLatin1(m_deceptive)));
+        throw refusal(u"Line %1 holds a letter of %2 that looks like the beginning "
+                      "of an escape, so texts could be taken for statements. "
+                      "Dump the database again with "
+                      "--default-character-set=utf8mb4."_s.arg(QString::number(line),
+                                                               QString::fromLatin1(m_deceptive)));
     }
 }
 

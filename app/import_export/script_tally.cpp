@@ -1,29 +1,26 @@
 #include "import_export/script_tally.h"
 
+using namespace Qt::StringLiterals;
+
 TransferEnd ScriptTally::end() const
 {
     QStringList parts;
-    const QString undone
-        = QStringLiteral("Its changes since line %1 were rolled back.").arg(transactionLine);
-    const auto failures = [this](qint64 count) {
-        return QStringLiteral("%1 of %2 statements failed.").arg(count).arg(ran);
-    };
+    const QString undone = u"Its changes since line %1 were rolled back."_s.arg(transactionLine);
+    const auto failures
+        = [this](qint64 count) { return u"%1 of %2 statements failed."_s.arg(count).arg(ran); };
     TransferEnd end{.kind = TransferEnd::Failure};
     switch (stop) {
     case Cancelled:
         end.kind = TransferEnd::Cancelled;
-        parts.append(QStringLiteral("Cancelled at line %1.").arg(line));
-        parts.append(transactionLine > 0 ? undone
-                                         : QStringLiteral("What ran before it stays done."));
+        parts.append(u"Cancelled at line %1."_s.arg(line));
+        parts.append(transactionLine > 0 ? undone : u"What ran before it stays done."_s);
         break;
     case LinkLost:
-        parts.append(QStringLiteral("Connection lost at line %1.").arg(line));
-        parts.append(isUndone ? undone
-                              : QStringLiteral("That statement may have been carried out."));
+        parts.append(u"Connection lost at line %1."_s.arg(line));
+        parts.append(isUndone ? undone : u"That statement may have been carried out."_s);
         break;
     case Error:
-        parts.append(
-            QStringLiteral("%1 Stopped at line %2.").arg(failures(failed + refused)).arg(line));
+        parts.append(u"%1 Stopped at line %2."_s.arg(failures(failed + refused)).arg(line));
         if (transactionLine > 0)
             parts.append(undone);
         break;
@@ -31,19 +28,17 @@ TransferEnd ScriptTally::end() const
         if (failed > 0)
             parts.append(failures(failed));
         if (transactionLine > 0) {
-            parts.append(QStringLiteral("The script did not end its transaction."));
+            parts.append(u"The script did not end its transaction."_s);
             parts.append(undone);
         } else if (failed == 0) {
             end.kind = TransferEnd::Success;
-            end.key = QStringLiteral("sql_file_executed_success");
+            end.key = u"sql_file_executed_success"_s;
         }
         if (failed == 0 && refused > 0) {
-            parts.append(refused == 1
-                             ? QStringLiteral("1 statement about owners, rights or settings was "
-                                              "refused.")
-                             : QStringLiteral("%1 statements about owners, rights or settings were "
-                                              "refused.")
-                                   .arg(refused));
+            parts.append(refused == 1 ? u"1 statement about owners, rights or settings was "
+                                        "refused."_s
+                                      : u"%1 statements about owners, rights or settings were "
+                                        "refused."_s.arg(refused));
         }
         break;
     }

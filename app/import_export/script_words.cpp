@@ -1,5 +1,7 @@
 #include "import_export/script_words.h"
 
+using namespace Qt::StringLiterals;
+
 bool isWholePostgres(const EngineRow &row)
 {
     return isPostgresFamilyType(row.dialect()) && row.takesCopyData && !row.skipsReplicationRole;
@@ -8,15 +10,11 @@ bool isWholePostgres(const EngineRow &row)
 static ScriptWords postgresWords(const EngineRow &row, const SessionState &state)
 {
     ScriptWords words;
-    words.reading = {QStringLiteral("SET row_security TO off"),
-                     QStringLiteral("SET synchronize_seqscans TO off"),
-                     QStringLiteral("SET intervalstyle TO postgres"),
-                     QStringLiteral("SET statement_timeout TO 0")};
-    words.beginReading = QStringLiteral("BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY");
-    words.before = {QStringLiteral("SET client_encoding = 'UTF8';"),
-                    QStringLiteral("SET standard_conforming_strings = on;")};
-    words.after = {QStringLiteral("RESET standard_conforming_strings;"),
-                   QStringLiteral("RESET client_encoding;")};
+    words.reading = {u"SET row_security TO off"_s, u"SET synchronize_seqscans TO off"_s,
+                     u"SET intervalstyle TO postgres"_s, u"SET statement_timeout TO 0"_s};
+    words.beginReading = u"BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY"_s;
+    words.before = {u"SET client_encoding = 'UTF8';"_s, u"SET standard_conforming_strings = on;"_s};
+    words.after = {u"RESET standard_conforming_strings;"_s, u"RESET client_encoding;"_s};
     words.dialect = row.dialect();
     if (!row.takesCopyData) {
         // Redshift reads texts in a way of its own, which no setting changes.
@@ -25,11 +23,10 @@ static ScriptWords postgresWords(const EngineRow &row, const SessionState &state
         words.after.removeFirst();
     }
     if (isWholePostgres(row)) {
-        const QString role
-            = QStringLiteral("SELECT set_config('session_replication_role', '%1', false) "
-                             "WHERE current_setting('is_superuser') = 'on';");
-        words.beforeRowsAlone = {role.arg(QStringLiteral("replica"))};
-        words.afterRowsAlone = {role.arg(QStringLiteral("origin"))};
+        const QString role = u"SELECT set_config('session_replication_role', '%1', false) "
+                             "WHERE current_setting('is_superuser') = 'on';"_s;
+        words.beforeRowsAlone = {role.arg(u"replica"_s)};
+        words.afterRowsAlone = {role.arg(u"origin"_s)};
     }
     return words;
 }
@@ -38,28 +35,25 @@ static ScriptWords mySqlWords()
 {
     ScriptWords words;
     // The modes of the script: routines of other modes then say so themselves.
-    words.reading = {QStringLiteral("SET time_zone = '+00:00'"),
-                     QStringLiteral("SET sql_mode = 'NO_AUTO_VALUE_ON_ZERO'"),
-                     QStringLiteral("SET SESSION TRANSACTION ISOLATION LEVEL REPEATABLE READ"),
-                     // Each server knows one of them. A large table takes its time.
-                     QStringLiteral("SET SESSION max_statement_time = 0"),
-                     QStringLiteral("SET SESSION max_execution_time = 0")};
-    words.beginReading = QStringLiteral("START TRANSACTION WITH CONSISTENT SNAPSHOT");
+    words.reading
+        = {u"SET time_zone = '+00:00'"_s, u"SET sql_mode = 'NO_AUTO_VALUE_ON_ZERO'"_s,
+           u"SET SESSION TRANSACTION ISOLATION LEVEL REPEATABLE READ"_s,
+           // Each server knows one of them. A large table takes its time.
+           u"SET SESSION max_statement_time = 0"_s, u"SET SESSION max_execution_time = 0"_s};
+    words.beginReading = u"START TRANSACTION WITH CONSISTENT SNAPSHOT"_s;
     words.before
-        = {QStringLiteral("/*!40014 SET @OLD_FOREIGN_KEY_CHECKS=@@FOREIGN_KEY_CHECKS, "
-                          "FOREIGN_KEY_CHECKS=0 */;"),
-           QStringLiteral("SET @OLD_CHARACTER_SET_CLIENT=@@CHARACTER_SET_CLIENT, "
-                          "@OLD_CHARACTER_SET_RESULTS=@@CHARACTER_SET_RESULTS, "
-                          "@OLD_COLLATION_CONNECTION=@@COLLATION_CONNECTION;"),
-           QStringLiteral("SET NAMES utf8mb4;"),
-           QStringLiteral("SET @OLD_TIME_ZONE=@@TIME_ZONE, TIME_ZONE='+00:00';"),
-           QStringLiteral("SET @OLD_SQL_MODE=@@SQL_MODE, SQL_MODE='NO_AUTO_VALUE_ON_ZERO';")};
-    words.after = {QStringLiteral("SET SQL_MODE=@OLD_SQL_MODE;"),
-                   QStringLiteral("SET TIME_ZONE=@OLD_TIME_ZONE;"),
-                   QStringLiteral("SET CHARACTER_SET_CLIENT=@OLD_CHARACTER_SET_CLIENT, "
-                                  "CHARACTER_SET_RESULTS=@OLD_CHARACTER_SET_RESULTS, "
-                                  "COLLATION_CONNECTION=@OLD_COLLATION_CONNECTION;"),
-                   QStringLiteral("/*!40014 SET FOREIGN_KEY_CHECKS=@OLD_FOREIGN_KEY_CHECKS */;")};
+        = {u"/*!40014 SET @OLD_FOREIGN_KEY_CHECKS=@@FOREIGN_KEY_CHECKS, "
+           "FOREIGN_KEY_CHECKS=0 */;"_s,
+           u"SET @OLD_CHARACTER_SET_CLIENT=@@CHARACTER_SET_CLIENT, "
+           "@OLD_CHARACTER_SET_RESULTS=@@CHARACTER_SET_RESULTS, "
+           "@OLD_COLLATION_CONNECTION=@@COLLATION_CONNECTION;"_s,
+           u"SET NAMES utf8mb4;"_s, u"SET @OLD_TIME_ZONE=@@TIME_ZONE, TIME_ZONE='+00:00';"_s,
+           u"SET @OLD_SQL_MODE=@@SQL_MODE, SQL_MODE='NO_AUTO_VALUE_ON_ZERO';"_s};
+    words.after = {u"SET SQL_MODE=@OLD_SQL_MODE;"_s, u"SET TIME_ZONE=@OLD_TIME_ZONE;"_s,
+                   u"SET CHARACTER_SET_CLIENT=@OLD_CHARACTER_SET_CLIENT, "
+                   "CHARACTER_SET_RESULTS=@OLD_CHARACTER_SET_RESULTS, "
+                   "COLLATION_CONNECTION=@OLD_COLLATION_CONNECTION;"_s,
+                   u"/*!40014 SET FOREIGN_KEY_CHECKS=@OLD_FOREIGN_KEY_CHECKS */;"_s};
     words.namesSchemas = false;
     words.makesItsDatabase = true;
     words.dialect = {EngineId::MySql, true};
@@ -69,9 +63,9 @@ static ScriptWords mySqlWords()
 static ScriptWords sqliteWords()
 {
     ScriptWords words;
-    words.beginReading = QStringLiteral("BEGIN");
-    words.before = {QStringLiteral("PRAGMA foreign_keys = OFF;"), QStringLiteral("BEGIN;")};
-    words.after = {QStringLiteral("COMMIT;"), QStringLiteral("PRAGMA foreign_keys = ON;")};
+    words.beginReading = u"BEGIN"_s;
+    words.before = {u"PRAGMA foreign_keys = OFF;"_s, u"BEGIN;"_s};
+    words.after = {u"COMMIT;"_s, u"PRAGMA foreign_keys = ON;"_s};
     words.namesSchemas = false;
     words.dialect = {EngineId::Sqlite};
     return words;
@@ -80,8 +74,8 @@ static ScriptWords sqliteWords()
 static ScriptWords oracleWords()
 {
     ScriptWords words;
-    words.reading = {QStringLiteral("ROLLBACK")}; // the next one has to be the first of its own
-    words.beginReading = QStringLiteral("SET TRANSACTION READ ONLY");
+    words.reading = {u"ROLLBACK"_s}; // the next one has to be the first of its own
+    words.beginReading = u"SET TRANSACTION READ ONLY"_s;
     words.rowsInInsert = 1; // the server takes no more
     words.dialect = {EngineId::Oracle};
     return words;
@@ -90,9 +84,8 @@ static ScriptWords oracleWords()
 static ScriptWords sqlServerWords()
 {
     ScriptWords words;
-    words.beginReading = QStringLiteral("BEGIN TRANSACTION");
-    words.before = {QStringLiteral("SET ANSI_NULLS ON;"),
-                    QStringLiteral("SET QUOTED_IDENTIFIER ON;"), QStringLiteral("GO")};
+    words.beginReading = u"BEGIN TRANSACTION"_s;
+    words.before = {u"SET ANSI_NULLS ON;"_s, u"SET QUOTED_IDENTIFIER ON;"_s, u"GO"_s};
     words.makesItsDatabase = true;
     words.dialect = {EngineId::SqlServer};
     return words;

@@ -4,6 +4,8 @@
 #include "import_export/table_rows.h"
 #include "sql/names.h"
 
+using namespace Qt::StringLiterals;
+
 void TableCounters::move(EngineSession &session, TransferNotes &notes) const
 {
     if (!isWholePostgres(row))
@@ -16,8 +18,8 @@ void TableCounters::move(EngineSession &session, TransferNotes &notes) const
         } catch (const EngineError &error) {
             if (error.kind != EngineError::Server)
                 throw;
-            notes.log(QStringLiteral("The counter of column %1 stays where it was: %2")
-                          .arg(column.name, error.message));
+            notes.log(u"The counter of column %1 stays where it was: %2"_s.arg(column.name,
+                                                                               error.message));
         }
     }
 }
@@ -26,19 +28,18 @@ void TableCounters::moveOne(EngineSession &session, const QString &column) const
 {
     const Dialect dialect = session.state().dialect(row.dialect().engine);
     const QString name = qualifyName(dialect, table.schema, table.name);
-    const QString sequence
-        = session
-              .query(QStringLiteral("SELECT pg_get_serial_sequence(%1, %2)")
-                         .arg(textLiteral(dialect, name), textLiteral(dialect, column)))
-              ->cell(0, 0)
-              .toText();
+    const QString sequence = session
+                                 .query(u"SELECT pg_get_serial_sequence(%1, %2)"_s.arg(
+                                     textLiteral(dialect, name), textLiteral(dialect, column)))
+                                 ->cell(0, 0)
+                                 .toText();
     if (sequence.isEmpty())
         return;
-    session.query(
-        QStringLiteral("SELECT setval(%1, m.most) FROM (SELECT max(%2) AS most FROM %3) "
-                       "m WHERE m.most > (SELECT CASE WHEN is_called THEN last_value "
-                       "ELSE last_value - 1 END FROM %4)")
-            .arg(textLiteral(dialect, sequence), quoteIdentifier(dialect, column), name, sequence));
+    session.query(u"SELECT setval(%1, m.most) FROM (SELECT max(%2) AS most FROM %3) "
+                  "m WHERE m.most > (SELECT CASE WHEN is_called THEN last_value "
+                  "ELSE last_value - 1 END FROM %4)"_s.arg(textLiteral(dialect, sequence),
+                                                           quoteIdentifier(dialect, column), name,
+                                                           sequence));
 }
 
 void TableCounters::define(EngineSession &session, const EngineCatalog &catalog,
@@ -53,7 +54,6 @@ void TableCounters::define(EngineSession &session, const EngineCatalog &catalog,
         for (const QString &line : counted.takeNumbers(words, false))
             session.execute(line.chopped(1)); // its ";"
     } catch (const EngineError &error) {
-        notes.log(
-            QStringLiteral("The counter of this table stays where it was: %1").arg(error.message));
+        notes.log(u"The counter of this table stays where it was: %1"_s.arg(error.message));
     }
 }

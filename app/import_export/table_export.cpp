@@ -5,27 +5,29 @@
 #include "import_export/transfer_meter.h"
 #include "sql/names.h"
 
+using namespace Qt::StringLiterals;
+
 // Counting would take half as long as the export itself.
 static qint64 estimatedRows(EngineSession &session, const Dialect &dialect, const TableName &table)
 {
     const QString name = qualifyName(dialect, table.schema, table.name);
-    QString statement = QStringLiteral("SELECT greatest(reltuples, 0)::bigint FROM "
-                                       "pg_catalog.pg_class WHERE oid = %1::regclass")
-                            .arg(textLiteral(dialect, name));
+    QString statement
+        = u"SELECT greatest(reltuples, 0)::bigint FROM "
+          "pg_catalog.pg_class WHERE oid = %1::regclass"_s.arg(textLiteral(dialect, name));
     if (isMySqlType(dialect)) {
-        statement = QStringLiteral("SELECT TABLE_ROWS FROM information_schema.TABLES "
-                                   "WHERE TABLE_SCHEMA = %1 AND TABLE_NAME = %2")
-                        .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
+        statement = u"SELECT TABLE_ROWS FROM information_schema.TABLES "
+                    "WHERE TABLE_SCHEMA = %1 AND TABLE_NAME = %2"_s.arg(
+                        textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
     } else if (isSqliteType(dialect)) {
-        statement = QStringLiteral("SELECT max(rowid) FROM ") + name;
+        statement = u"SELECT max(rowid) FROM "_s + name;
     } else if (isSqlServerType(dialect)) {
-        statement = QStringLiteral("SELECT SUM(rows) FROM sys.partitions "
-                                   "WHERE index_id IN (0, 1) AND object_id = OBJECT_ID(%1)")
-                        .arg(textLiteral(dialect, name));
+        statement = u"SELECT SUM(rows) FROM sys.partitions "
+                    "WHERE index_id IN (0, 1) AND object_id = OBJECT_ID(%1)"_s.arg(
+                        textLiteral(dialect, name));
     } else if (isOracleType(dialect)) {
-        statement = QStringLiteral("SELECT num_rows FROM all_tables WHERE owner = %1 "
-                                   "AND table_name = %2")
-                        .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
+        statement = u"SELECT num_rows FROM all_tables WHERE owner = %1 "
+                    "AND table_name = %2"_s.arg(textLiteral(dialect, table.schema),
+                                                textLiteral(dialect, table.name));
     }
     try {
         const auto rows = session.query(statement);
@@ -47,11 +49,11 @@ static QStringList counterLines(const EngineRow &row, const ExportedTable &rows,
     for (const ColumnSummary &column : rows.columns) {
         if (!column.isAutomatic)
             continue;
-        lines.append(QStringLiteral("SELECT setval(s, greatest(max(%1), nextval(s))) FROM %2, "
-                                    "pg_get_serial_sequence(%3, %4) s GROUP BY s;")
-                         .arg(quoteIdentifier(row.dialect(), column.name), name,
-                              textLiteral(row.dialect(), name),
-                              textLiteral(row.dialect(), column.name)));
+        lines.append(u"SELECT setval(s, greatest(max(%1), nextval(s))) FROM %2, "
+                     "pg_get_serial_sequence(%3, %4) s GROUP BY s;"_s.arg(
+                         quoteIdentifier(row.dialect(), column.name), name,
+                         textLiteral(row.dialect(), name),
+                         textLiteral(row.dialect(), column.name)));
     }
     return lines;
 }
@@ -63,10 +65,10 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     // People read the times of a CSV file, and an import takes them for those of its session.
     if (!asSql) {
         words.reading.removeIf(
-            [](const QString &setting) { return setting.contains(QLatin1String("time_zone")); });
+            [](const QString &setting) { return setting.contains("time_zone"_L1); });
     }
     const Dialect dialect = session.state().dialect(row.dialect().engine);
-    notes->log(QStringLiteral("Fetching table metadata..."));
+    notes->log(u"Fetching table metadata..."_s);
     notes->setTotal(estimatedRows(session, dialect, table));
     ExportedTable rows{.table = table};
     bool isWhole = true;
@@ -88,7 +90,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     });
     if (rows.columns.isEmpty()
         || session.query(buildLimitedSelect(dialect, u"1", 1, name))->rowCount() == 0) {
-        throw EngineError(EngineError::NotSupported, QStringLiteral("Table has no data to export"));
+        throw EngineError(EngineError::NotSupported, u"Table has no data to export"_s);
     }
 
     ExportFile file(path);
@@ -103,8 +105,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     }
     const auto tell = [&](qint64 count) {
         notes->setDone(count);
-        notes->logUnder(name,
-                        QStringLiteral("Exported %1 rows from %2...").arg(countText(count), name));
+        notes->logUnder(name, u"Exported %1 rows from %2..."_s.arg(countText(count), name));
     };
     const qint64 count
         = writeRows(session, rows.select(dialect, false), file, options, *notes, cancel, tell);
@@ -113,8 +114,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
                         + words.after);
     file.commit();
     return {.kind = isWhole ? TransferEnd::Success : TransferEnd::Incomplete,
-            .key = QStringLiteral("table_exported_success"),
-            .values = {{QStringLiteral("count"), count}, {QStringLiteral("path"), path}},
-            .text = isWhole ? QString()
-                            : QStringLiteral("Columns that this role may not read are missing.")};
+            .key = u"table_exported_success"_s,
+            .values = {{u"count"_s, count}, {u"path"_s, path}},
+            .text = isWhole ? QString() : u"Columns that this role may not read are missing."_s};
 }

@@ -6,28 +6,27 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 ExportFile::ExportFile(const QString &path)
     : m_file(path)
 {
     const QFileInfo info(path);
     if (info.isDir())
-        throw EngineError(EngineError::NotSupported, QStringLiteral("%1 is a folder.").arg(path));
+        throw EngineError(EngineError::NotSupported, u"%1 is a folder."_s.arg(path));
     // Its place would be taken by a file.
     if (info.exists() && !info.isFile()) {
-        throw EngineError(EngineError::NotSupported,
-                          QStringLiteral("%1 is no ordinary file.").arg(path));
+        throw EngineError(EngineError::NotSupported, u"%1 is no ordinary file."_s.arg(path));
     }
     const QString folder = info.absolutePath();
     if (!QFileInfo(folder).isDir()) {
-        throw EngineError(EngineError::NotSupported,
-                          QStringLiteral("There is no folder %1.").arg(folder));
+        throw EngineError(EngineError::NotSupported, u"There is no folder %1."_s.arg(folder));
     }
     if (!m_file.open(QIODevice::WriteOnly)) {
-        throw EngineError(
-            EngineError::NotSupported,
-            QFileInfo(folder).isWritable()
-                ? m_file.errorString()
-                : QStringLiteral("Permission denied. Choose another folder than %1.").arg(folder));
+        throw EngineError(EngineError::NotSupported,
+                          QFileInfo(folder).isWritable()
+                              ? m_file.errorString()
+                              : u"Permission denied. Choose another folder than %1."_s.arg(folder));
     }
 }
 
@@ -56,14 +55,14 @@ void ExportFile::commit()
 
 static bool isVariant(const Dialect &dialect, const ColumnSummary &column)
 {
-    return isSqlServerType(dialect) && column.fullType == QLatin1String("sql_variant");
+    return isSqlServerType(dialect) && column.fullType == "sql_variant"_L1;
 }
 
 // The server sends a FLOAT with six digits only, unless it is made a double.
 static bool isShortFloat(const Dialect &dialect, const ColumnSummary &column)
 {
     return isMySqlType(dialect)
-        && baseTypeName(column.fullType).compare(QLatin1String("float"), Qt::CaseInsensitive) == 0;
+        && baseTypeName(column.fullType).compare("float"_L1, Qt::CaseInsensitive) == 0;
 }
 
 QStringList ExportedTable::variants(const Dialect &dialect) const
@@ -80,18 +79,17 @@ QStringList ExportedTable::variants(const Dialect &dialect) const
 // value has: dates in the order of ours, and numbers behind the point too.
 static QString textOfVariant(const QString &name)
 {
-    return QStringLiteral("CONVERT(nvarchar(4000), %1, "
-                          "CASE CAST(SQL_VARIANT_PROPERTY(%1, 'BaseType') AS nvarchar(128)) "
-                          "WHEN 'binary' THEN 1 WHEN 'varbinary' THEN 1 "
-                          "WHEN 'float' THEN 2 WHEN 'real' THEN 2 "
-                          "WHEN 'money' THEN 2 WHEN 'smallmoney' THEN 2 ELSE 121 END) AS %1")
-        .arg(name);
+    return u"CONVERT(nvarchar(4000), %1, "
+           "CASE CAST(SQL_VARIANT_PROPERTY(%1, 'BaseType') AS nvarchar(128)) "
+           "WHEN 'binary' THEN 1 WHEN 'varbinary' THEN 1 "
+           "WHEN 'float' THEN 2 WHEN 'real' THEN 2 "
+           "WHEN 'money' THEN 2 WHEN 'smallmoney' THEN 2 ELSE 121 END) AS %1"_s.arg(name);
 }
 
 void ExportedTable::refuseHidden(EngineSession &session, const Dialect &dialect) const
 {
-    session.query(QStringLiteral("SELECT * FROM %1 WHERE 1 = 0")
-                      .arg(qualifyName(dialect, table.schema, table.name)));
+    session.query(
+        u"SELECT * FROM %1 WHERE 1 = 0"_s.arg(qualifyName(dialect, table.schema, table.name)));
 }
 
 QString ExportedTable::select(const Dialect &dialect, bool only) const
@@ -99,13 +97,12 @@ QString ExportedTable::select(const Dialect &dialect, bool only) const
     QStringList names;
     for (const ColumnSummary &column : columns) {
         const QString name = quoteIdentifier(dialect, column.name);
-        names.append(isShortFloat(dialect, column)    ? QStringLiteral("%1 + 0e0 AS %1").arg(name)
+        names.append(isShortFloat(dialect, column)    ? u"%1 + 0e0 AS %1"_s.arg(name)
                          : isVariant(dialect, column) ? textOfVariant(name)
                                                       : name);
     }
-    return QStringLiteral("SELECT %1 FROM %2%3")
-        .arg(names.join(QLatin1String(", ")), only ? QStringLiteral("ONLY ") : QString(),
-             qualifyName(dialect, table.schema, table.name));
+    return u"SELECT %1 FROM %2%3"_s.arg(names.join(", "_L1), only ? u"ONLY "_s : QString(),
+                                        qualifyName(dialect, table.schema, table.name));
 }
 
 RowFileOptions ExportedTable::insertOptions(const ScriptWords &words) const
@@ -124,7 +121,7 @@ RowFileOptions ExportedTable::insertOptions(const ScriptWords &words) const
         = qualifyName(words.dialect, words.namesSchemas ? table.schema : QString(), table.name);
     options.rowsInInsert = words.rowsInInsert;
     options.endsBatches = isSqlServerType(words.dialect);
-    options.clause = hasIdentity ? QStringLiteral("OVERRIDING SYSTEM VALUE ") : QString();
+    options.clause = hasIdentity ? u"OVERRIDING SYSTEM VALUE "_s : QString();
     for (int i = 0; i < int(columns.size()); ++i) {
         if (isShortFloat(words.dialect, columns[i]))
             options.floats.append(i);
@@ -148,11 +145,11 @@ static QStringList oracleNumbering(const ExportedTable &rows, const QString &tab
     QStringList lines;
     for (auto column = rows.numbering.cbegin(); column != rows.numbering.cend(); ++column) {
         const QString name = quoteIdentifier({EngineId::Oracle}, column.key());
-        if (on && column.value() != QLatin1String("ALWAYS"))
+        if (on && column.value() != "ALWAYS"_L1)
             continue;
-        lines.append(QStringLiteral("ALTER TABLE %1 MODIFY %2 GENERATED %3 AS IDENTITY%4;")
-                         .arg(table, name, on ? QStringLiteral("BY DEFAULT") : column.value(),
-                              on ? QString() : QStringLiteral(" (START WITH LIMIT VALUE)")));
+        lines.append(u"ALTER TABLE %1 MODIFY %2 GENERATED %3 AS IDENTITY%4;"_s.arg(
+            table, name, on ? u"BY DEFAULT"_s : column.value(),
+            on ? QString() : u" (START WITH LIMIT VALUE)"_s));
     }
     return lines;
 }
@@ -164,9 +161,9 @@ QStringList ExportedTable::takeNumbers(const ScriptWords &words, bool on) const
     if (!isSqlServerType(words.dialect)
         || std::ranges::none_of(columns, &ColumnSummary::isAutomatic))
         return {};
-    return {QStringLiteral("SET IDENTITY_INSERT %1 %2;")
-                .arg(insertOptions(words).table, QLatin1String(on ? "ON" : "OFF")),
-            QStringLiteral("GO")};
+    return {u"SET IDENTITY_INSERT %1 %2;"_s.arg(insertOptions(words).table,
+                                                QLatin1String(on ? "ON" : "OFF")),
+            u"GO"_s};
 }
 
 // A text column of SQLite may hold bytes, which a CSV file cannot tell from a text.
@@ -179,10 +176,9 @@ static void tellOfBytes(const Dialect &dialect, const ResultTable &rows, Transfe
         for (qint64 row = 0; row < rows.rowCount(); ++row) {
             if (rows.cell(row, column).kind != ValueKind::Bytes)
                 continue;
-            notes.logUnder(QStringLiteral("bytes ") + own.name,
-                           QStringLiteral("Column %1 holds bytes. A CSV file brings them back as "
-                                          "text, a SQL file as they are.")
-                               .arg(own.name));
+            notes.logUnder(u"bytes "_s + own.name,
+                           u"Column %1 holds bytes. A CSV file brings them back as "
+                           "text, a SQL file as they are."_s.arg(own.name));
             break;
         }
     }

@@ -12,6 +12,8 @@
 #include "ui/file_paths.h"
 #include "ui/ui_holders.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr std::chrono::milliseconds lookPause{100};
 
 TransferJob::TransferJob(DatabaseSession &session, WorkspaceParts &parts, UiHolders &ui)
@@ -38,10 +40,9 @@ QString TransferJob::waitingNote() const
 {
     if (!m_running || !m_session.hasOpenTransaction())
         return {};
-    const QString note = QStringLiteral("This tab has changes that are not committed. ");
+    const QString note = u"This tab has changes that are not committed. "_s;
     return note
-        + (m_isExport ? QStringLiteral("They are not in this file.")
-                      : QStringLiteral("The server may be waiting for them."));
+        + (m_isExport ? u"They are not in this file."_s : u"The server may be waiting for them."_s);
 }
 
 void TransferJob::lookAtTable(const QString &database, const QString &schema, const QString &table)
@@ -82,10 +83,9 @@ TransferTask TransferJob::task(const QString &path) const
 void TransferJob::importRows(const QString &path, const QString &database, const QString &schema,
                              const QString &table, bool hasHeader, const QString &conflict)
 {
-    static const QHash<QString, CsvImport::Conflict> conflicts{
-        {QStringLiteral("ignore"), CsvImport::Ignore},
-        {QStringLiteral("update"), CsvImport::Update},
-        {QStringLiteral("replace"), CsvImport::Replace}};
+    static const QHash<QString, CsvImport::Conflict> conflicts{{u"ignore"_s, CsvImport::Ignore},
+                                                               {u"update"_s, CsvImport::Update},
+                                                               {u"replace"_s, CsvImport::Replace}};
     if (!begin(false, table))
         return;
     const CsvImport import{task(typedPath(path.trimmed())),
@@ -102,7 +102,7 @@ void TransferJob::exportRows(const QString &path, const QString &askedFor, const
     const auto makeWork = [=, this](const QString &file) -> Work {
         return TableExport{task(file),
                            {schema, table},
-                           format == QLatin1String("sql"),
+                           format == "sql"_L1,
                            delimiter.isEmpty() ? ',' : delimiter.front().toLatin1(),
                            hasHeaders};
     };
@@ -192,18 +192,16 @@ QCoro::Task<void> TransferJob::run(QString database, Work work)
                                     adapter->runExclusive(std::move(database), std::move(work),
                                                           std::chrono::seconds(0), m_cancel));
     } catch (const EngineError &error) {
-        const QString what
-            = m_isExport ? QStringLiteral("Export failed: ") : QStringLiteral("Import failed: ");
+        const QString what = m_isExport ? u"Export failed: "_s : u"Import failed: "_s;
         // An export only reads: there is no statement that may have been carried out.
         const bool isLostExport = m_isExport && error.kind == EngineError::LinkLost;
         m_end = {.kind = TransferEnd::Failure,
                  .text = what
-                     + (isLostExport ? QStringLiteral("Connection lost. No file was written.")
-                                     : error.message)};
+                     + (isLostExport ? u"Connection lost. No file was written."_s : error.message)};
         if (error.kind == EngineError::Cancelled) {
             m_end = {.kind = TransferEnd::Cancelled,
-                     .text = m_isExport ? QStringLiteral("Cancelled. No file was written.")
-                                        : QStringLiteral("Cancelled. Nothing was imported.")};
+                     .text = m_isExport ? u"Cancelled. No file was written."_s
+                                        : u"Cancelled. Nothing was imported."_s};
         }
     }
     finish();
@@ -212,7 +210,7 @@ QCoro::Task<void> TransferJob::run(QString database, Work work)
 void TransferJob::finish()
 {
     if (!m_isExport) {
-        m_notes->log(QStringLiteral("Refreshing schemas..."));
+        m_notes->log(u"Refreshing schemas..."_s);
         m_parts.databasesOf(&m_session)->refreshSchema();
     }
     QStringList lines;

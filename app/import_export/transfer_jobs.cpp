@@ -3,6 +3,8 @@
 #include "sessions/session_closing.h"
 #include "ui/ui_holders.h"
 
+using namespace Qt::StringLiterals;
+
 static TransferJob *runningJob(DatabaseSession *session)
 {
     const auto jobs = session->findChildren<TransferJob *>(QString(), Qt::FindDirectChildrenOnly);
@@ -41,12 +43,12 @@ QCoro::Task<bool> TransferJobs::mayStop(QPointer<TransferJob> job)
 {
     const bool isExport = job->isExport();
     DialogQuestion question;
-    question.title = isExport ? QStringLiteral("Export Running") : QStringLiteral("Import Running");
-    question.text = (isExport ? QStringLiteral("Closing stops the export of %1.")
-                              : QStringLiteral("Closing stops the import into %1."))
-                        .arg(job->place());
-    question.actions = {{QStringLiteral("Keep Running"), {}, DialogAction::Dismiss},
-                        {QStringLiteral("Stop"), true, DialogAction::Destructive}};
+    question.title = isExport ? u"Export Running"_s : u"Import Running"_s;
+    question.text
+        = (isExport ? u"Closing stops the export of %1."_s : u"Closing stops the import into %1."_s)
+              .arg(job->place());
+    question.actions = {{u"Keep Running"_s, {}, DialogAction::Dismiss},
+                        {u"Stop"_s, true, DialogAction::Destructive}};
     const QVariant answer = co_await m_ui.dialogs.ask(std::move(question));
     co_return answer.toBool();
 }

@@ -2,6 +2,8 @@
 
 #include <QLocale>
 
+using namespace Qt::StringLiterals;
+
 static constexpr qint64 rateMilliseconds = 5000;
 static constexpr qint64 patienceMilliseconds = 3000; // before a guess is worth something
 static constexpr qint64 stillMilliseconds = 1000; // without a step on, a guess is worth nothing
@@ -44,10 +46,10 @@ static QString restText(double seconds)
 {
     const auto whole = qint64(std::ceil(seconds));
     if (whole < 60)
-        return QStringLiteral("%1 s left").arg(whole);
+        return u"%1 s left"_s.arg(whole);
     if (whole < 3600)
-        return QStringLiteral("%1 min left").arg((whole + 59) / 60);
-    return QStringLiteral("%1 h %2 min left").arg(whole / 3600).arg(whole % 3600 / 60);
+        return u"%1 min left"_s.arg((whole + 59) / 60);
+    return u"%1 h %2 min left"_s.arg(whole / 3600).arg(whole % 3600 / 60);
 }
 
 void TransferMeter::note(qint64 time, const TransferFigures &figures)
@@ -76,43 +78,42 @@ QString TransferMeter::text() const
     QStringList parts;
     if (figures.checked > 0) {
         const SizeUnit unit = unitFor(double(figures.total));
-        return QStringLiteral("Checking %1 of %2 %3")
-            .arg(sizeIn(unit, double(figures.checked)), sizeIn(unit, double(figures.total)),
-                 QLatin1String(unit.name));
+        return u"Checking %1 of %2 %3"_s.arg(sizeIn(unit, double(figures.checked)),
+                                             sizeIn(unit, double(figures.total)),
+                                             QLatin1String(unit.name));
     }
     if (figures.bytes < 0) {
         const SizeUnit unit = unitFor(double(figures.total));
-        parts.append(QStringLiteral("%1 of %2 %3")
-                         .arg(sizeIn(unit, double(figures.done)),
-                              sizeIn(unit, double(figures.total)), QLatin1String(unit.name)));
+        parts.append(u"%1 of %2 %3"_s.arg(sizeIn(unit, double(figures.done)),
+                                          sizeIn(unit, double(figures.total)),
+                                          QLatin1String(unit.name)));
         if (figures.rows > 0)
-            parts.append(QStringLiteral("%1 rows").arg(countText(figures.rows)));
+            parts.append(u"%1 rows"_s.arg(countText(figures.rows)));
     } else {
-        parts.append(figures.total > figures.done
-                         ? QStringLiteral("%1 of about %2 rows")
-                               .arg(countText(figures.done), countText(figures.total))
-                         : QStringLiteral("%1 rows").arg(countText(figures.done)));
+        parts.append(figures.total > figures.done ? u"%1 of about %2 rows"_s.arg(
+                         countText(figures.done), countText(figures.total))
+                                                  : u"%1 rows"_s.arg(countText(figures.done)));
         parts.append(sizeText(double(figures.bytes)));
     }
 
     if (m_samples.empty())
-        return parts.join(QStringLiteral(" · "));
+        return parts.join(u" · "_s);
     const bool isStill = m_samples.back().time - m_lastStep >= stillMilliseconds;
     if (isStill && !figures.statement.isEmpty() && figures.statementTime >= patienceMilliseconds) {
         const qint64 seconds = figures.statementTime / 1000;
-        parts.append(QStringLiteral("%1 … %2:%3")
-                         .arg(figures.statement, QString::number(seconds / 60),
-                              QString::number(seconds % 60).rightJustified(2, QLatin1Char('0'))));
-        return parts.join(QStringLiteral(" · "));
+        parts.append(
+            u"%1 … %2:%3"_s.arg(figures.statement, QString::number(seconds / 60),
+                                QString::number(seconds % 60).rightJustified(2, QLatin1Char('0'))));
+        return parts.join(u" · "_s);
     }
     if (isStill || m_samples.back().time - m_samples.front().time < patienceMilliseconds)
-        return parts.join(QStringLiteral(" · "));
+        return parts.join(u" · "_s);
     const double seconds = double(m_samples.back().time - m_samples.front().time) / 1000;
     const double bytes = double(m_samples.back().bytes - m_samples.front().bytes);
     const double done = double(m_samples.back().done - m_samples.front().done);
     if (seconds > 0 && bytes > 0)
-        parts.append(sizeText(bytes / seconds) + QStringLiteral("/s"));
+        parts.append(sizeText(bytes / seconds) + u"/s"_s);
     if (seconds > 0 && done > 0 && figures.total > figures.done)
         parts.append(restText(double(figures.total - figures.done) * seconds / done));
-    return parts.join(QStringLiteral(" · "));
+    return parts.join(u" · "_s);
 }

@@ -2,9 +2,11 @@
 
 #include <QTime>
 
+using namespace Qt::StringLiterals;
+
 void TransferNotes::append(const QString &text)
 {
-    const QString time = QTime::currentTime().toString(QStringLiteral("[HH:mm:ss] "));
+    const QString time = QTime::currentTime().toString(u"[HH:mm:ss] "_s);
     m_changed.insert(int(m_lines.size()));
     m_lines.append(time + text);
 }
@@ -47,11 +49,10 @@ void TransferNotes::logError(qint64 line, const QString &reason)
     if (isAgain) {
         ++m_lastErrorCount;
         change(m_lastErrorLine,
-               QStringLiteral("%1 (%2 times)")
-                   .arg(m_lastErrorText, QString::number(m_lastErrorCount)));
+               u"%1 (%2 times)"_s.arg(m_lastErrorText, QString::number(m_lastErrorCount)));
     } else if (m_lines.size() < mostLines) {
         m_lastError = reason;
-        m_lastErrorText = QStringLiteral("[Warning] SQL Error: line %1: %2").arg(line).arg(reason);
+        m_lastErrorText = u"[Warning] SQL Error: line %1: %2"_s.arg(line).arg(reason);
         m_lastErrorLine = int(m_lines.size());
         m_lastErrorCount = 1;
         append(m_lastErrorText);

@@ -9,6 +9,8 @@
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
+using namespace Qt::StringLiterals;
+
 DatabaseChanges::DatabaseChanges(const Holders &holders)
     : m_holders(holders)
 {
@@ -33,7 +35,7 @@ void DatabaseChanges::handleSchemaChange(DatabaseSession *session, const QString
         QString now = newName;
         if (now.isEmpty() && session->currentDatabase() != oldName)
             now = session->currentDatabase();
-        changeProfile(profile.id, {{QStringLiteral("dbName"), now}});
+        changeProfile(profile.id, {{u"dbName"_s, now}});
     }
     m_holders.parts.databasesOf(session)->refreshSchema();
 }
@@ -50,8 +52,8 @@ void DatabaseChanges::changeProfile(const QString &id, const QJsonObject &change
 {
     const WriteResult result = m_holders.connections.changeKeys(id, changes);
     if (result.outcome == WriteResult::Failed) {
-        m_holders.ui.snackBar.show(
-            QStringLiteral("The connection was not saved: ") + result.errorText, SnackBar::Danger);
+        m_holders.ui.snackBar.show(u"The connection was not saved: "_s + result.errorText,
+                                   SnackBar::Danger);
     }
 }
 
@@ -59,22 +61,21 @@ QCoro::Task<void> DatabaseChanges::tellOfCreated(QPointer<DatabaseSession> sessi
 {
     UiHolders &ui = m_holders.ui;
     if (session->profile().allDatabases) {
-        ui.snackBar.show(ui.translator.translate(QStringLiteral("db_created_title"))
-                         + QStringLiteral(": \"%1\"").arg(name));
+        ui.snackBar.show(ui.translator.translate(u"db_created_title"_s) + u": \"%1\""_s.arg(name));
         co_return;
     }
-    const QVariantMap properties{{QStringLiteral("database"), name}};
+    const QVariantMap properties{{u"database"_s, name}};
     const QVariant answer = co_await whileAlive(
         this, ui.dialogs.open(moduleFile(u"Schema", u"CreatedDatabaseDialog"), properties));
     if (!session)
         co_return;
     const QString id = session->profileId();
-    if (answer == QStringLiteral("all")) {
-        changeProfile(id, {{QStringLiteral("allDatabases"), true}});
-    } else if (answer == QStringLiteral("switch")) {
+    if (answer == u"all"_s) {
+        changeProfile(id, {{u"allDatabases"_s, true}});
+    } else if (answer == u"switch"_s) {
         // Else the next CREATE TABLE would land in the old one.
         m_holders.editors.editorOf(session)->setActiveTabDatabase(name);
-        changeProfile(id, {{QStringLiteral("dbName"), name}});
+        changeProfile(id, {{u"dbName"_s, name}});
         m_holders.closing.reconnect(session);
     }
 }

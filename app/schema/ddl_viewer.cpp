@@ -9,6 +9,8 @@
 #include <QGuiApplication>
 #include <QQmlEngine>
 
+using namespace Qt::StringLiterals;
+
 DdlViewer::~DdlViewer()
 {
     m_cancel.cancel();
@@ -23,23 +25,21 @@ void DdlViewer::load()
 static DdlScope scopeOf(const QString &kind, const QString &schema, const QString &name,
                         const QString &routineType)
 {
-    if (kind == QLatin1String("Database"))
+    if (kind == "Database"_L1)
         return {};
-    if (kind == QLatin1String("Schema"))
+    if (kind == "Schema"_L1)
         return {.schema = name};
     static const QHash<QString, ObjectKind> kinds{
-        {QStringLiteral("Table"), ObjectKind::Table},
-        {QStringLiteral("View"), ObjectKind::View},
-        {QStringLiteral("Sequence"), ObjectKind::Sequence},
-        {QStringLiteral("Routine"), ObjectKind::Routine},
+        {u"Table"_s, ObjectKind::Table},
+        {u"View"_s, ObjectKind::View},
+        {u"Sequence"_s, ObjectKind::Sequence},
+        {u"Routine"_s, ObjectKind::Routine},
     };
     const auto found = kinds.constFind(kind);
     if (found == kinds.constEnd())
-        throw EngineError(EngineError::NotSupported,
-                          QStringLiteral("Unknown object type: ") + kind);
+        throw EngineError(EngineError::NotSupported, u"Unknown object type: "_s + kind);
     const bool isUntyped = *found == ObjectKind::Routine && routineType.isEmpty();
-    return {.object = SchemaObject{*found, schema, name,
-                                   isUntyped ? QStringLiteral("FUNCTION") : routineType}};
+    return {.object = SchemaObject{*found, schema, name, isUntyped ? u"FUNCTION"_s : routineType}};
 }
 
 QCoro::Task<void> DdlViewer::read()
@@ -67,11 +67,9 @@ QCoro::Task<void> DdlViewer::read()
         Q_EMIT changed();
         co_return;
     }
-    if (m_kind == QLatin1String("Database")) {
-        m_text.prepend(commentLine(QStringLiteral("DDL for database: ") + m_name)
-                       + QStringLiteral("\n-- Generated at: ")
-                       + QDateTime::currentDateTime().toString(Qt::ISODate)
-                       + QStringLiteral("\n\n"));
+    if (m_kind == "Database"_L1) {
+        m_text.prepend(commentLine(u"DDL for database: "_s + m_name) + u"\n-- Generated at: "_s
+                       + QDateTime::currentDateTime().toString(Qt::ISODate) + u"\n\n"_s);
     }
     m_isCut = m_text.size() > shownLength;
     Q_EMIT changed();

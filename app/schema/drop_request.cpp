@@ -5,6 +5,8 @@
 
 #include <array>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 struct DropTexts
@@ -93,12 +95,11 @@ QVariantMap DropRequest::dialogProperties() const
     QString message
         = node.kind == NodeKey::Column ? wording.arg(name, node.detail) : wording.arg(name);
     if (mustBeEmpty) {
-        message = QStringLiteral("Schema %1 will be permanently dropped. It must be empty: the "
-                                 "server keeps a schema that still holds anything.")
-                      .arg(name);
+        message = u"Schema %1 will be permanently dropped. It must be empty: the "
+                  "server keeps a schema that still holds anything."_s.arg(name);
     }
     if (!overloads.isEmpty()) {
-        message += QStringLiteral("\n\nThere are %1 of that name, and all will be dropped:\n%2")
+        message += u"\n\nThere are %1 of that name, and all will be dropped:\n%2"_s
                        .arg(overloads.size())
                        .arg(overloads.join(QLatin1Char('\n')));
     }
@@ -111,9 +112,9 @@ QVariantMap DropRequest::dialogProperties() const
 
     QVariantList chips;
     const auto addChip = [&chips](const char *icon, const char *label, const QString &value) {
-        chips.append(QVariantMap{{QStringLiteral("icon"), QString::fromLatin1(icon)},
-                                 {QStringLiteral("label"), QString::fromLatin1(label)},
-                                 {QStringLiteral("value"), value}});
+        chips.append(QVariantMap{{u"icon"_s, QString::fromLatin1(icon)},
+                                 {u"label"_s, QString::fromLatin1(label)},
+                                 {u"value"_s, value}});
     };
     const bool isDatabase = kind == SchemaConfirmType::DeleteDatabase;
     addChip("storage", isDatabase ? "" : "Database", databaseLabel(node.database));
@@ -123,67 +124,63 @@ QVariantMap DropRequest::dialogProperties() const
     if (node.kind == NodeKey::Column)
         addChip("view_column", "Column", node.detail);
 
-    return {{QStringLiteral("title"), QString::fromLatin1(texts.title)},
-            {QStringLiteral("text"), message},
-            {QStringLiteral("confirmText"), QString::fromLatin1(texts.button)},
-            {QStringLiteral("busyText"),
-             kind == SchemaConfirmType::TruncateTable ? QStringLiteral("Truncating...")
-                                                      : QStringLiteral("Dropping...")},
-            {QStringLiteral("confirmationName"), bareName()},
-            {QStringLiteral("acceptedNames"), accepted},
-            {QStringLiteral("chips"), chips}};
+    return {{u"title"_s, QString::fromLatin1(texts.title)},
+            {u"text"_s, message},
+            {u"confirmText"_s, QString::fromLatin1(texts.button)},
+            {u"busyText"_s,
+             kind == SchemaConfirmType::TruncateTable ? u"Truncating..."_s : u"Dropping..."_s},
+            {u"confirmationName"_s, bareName()},
+            {u"acceptedNames"_s, accepted},
+            {u"chips"_s, chips}};
 }
 
 DropRequest dropRequest(const Dialect &dialect, const NodeKey &node, bool truncates)
 {
     DropRequest request{.kind = kindOf(node, truncates), .node = node};
     const auto drop = [&request](const QString &type, const QString &ending = {}) {
-        request.statement
-            = QStringLiteral("DROP ") + type + QLatin1Char(' ') + request.name + ending + u';';
+        request.statement = u"DROP "_s + type + QLatin1Char(' ') + request.name + ending + u';';
     };
     request.name = qualifyName(dialect, node.schema, node.name);
-    QString shown = QStringLiteral("Table ") + request.name;
-    QString done = QStringLiteral(" dropped successfully");
+    QString shown = u"Table "_s + request.name;
+    QString done = u" dropped successfully"_s;
     switch (request.kind) {
     case SchemaConfirmType::TruncateTable:
-        request.statement = (isSqliteType(dialect) ? QStringLiteral("DELETE FROM ")
-                                                   : QStringLiteral("TRUNCATE TABLE "))
+        request.statement = (isSqliteType(dialect) ? u"DELETE FROM "_s : u"TRUNCATE TABLE "_s)
             + request.name + u';';
-        done = QStringLiteral(" truncated successfully");
+        done = u" truncated successfully"_s;
         break;
     case SchemaConfirmType::DeleteTable:
-        drop(QStringLiteral("TABLE"));
+        drop(u"TABLE"_s);
         break;
     case SchemaConfirmType::DropColumn:
-        request.statement = QStringLiteral("ALTER TABLE ") + request.name
-            + QStringLiteral(" DROP COLUMN ") + quoteIdentifier(dialect, node.detail) + u';';
-        shown = QStringLiteral("Column ") + node.detail;
-        done = QStringLiteral(" dropped from ") + request.name;
+        request.statement = u"ALTER TABLE "_s + request.name + u" DROP COLUMN "_s
+            + quoteIdentifier(dialect, node.detail) + u';';
+        shown = u"Column "_s + node.detail;
+        done = u" dropped from "_s + request.name;
         break;
     case SchemaConfirmType::DeleteView:
-        drop(QStringLiteral("VIEW"));
-        shown = QStringLiteral("View ") + request.name;
+        drop(u"VIEW"_s);
+        shown = u"View "_s + request.name;
         break;
     case SchemaConfirmType::DeleteSequence:
-        drop(QStringLiteral("SEQUENCE"));
-        shown = QStringLiteral("Sequence ") + request.name;
+        drop(u"SEQUENCE"_s);
+        shown = u"Sequence "_s + request.name;
         break;
     case SchemaConfirmType::DeleteRoutine:
-        drop(node.detail == QLatin1String("FUNCTION") ? QStringLiteral("FUNCTION")
-                                                      : QStringLiteral("PROCEDURE"));
+        drop(node.detail == "FUNCTION"_L1 ? u"FUNCTION"_s : u"PROCEDURE"_s);
         shown = node.detail + QLatin1Char(' ') + request.name;
         break;
     case SchemaConfirmType::DeleteSchema:
         request.name = quoteIdentifier(dialect, node.schema);
         request.mustBeEmpty = isSqlServerType(dialect);
-        drop(isOracleType(dialect) ? QStringLiteral("USER") : QStringLiteral("SCHEMA"),
-             request.mustBeEmpty ? QString() : QStringLiteral(" CASCADE"));
-        shown = QStringLiteral("Schema ") + node.schema;
+        drop(isOracleType(dialect) ? u"USER"_s : u"SCHEMA"_s,
+             request.mustBeEmpty ? QString() : u" CASCADE"_s);
+        shown = u"Schema "_s + node.schema;
         break;
     case SchemaConfirmType::DeleteDatabase:
         request.name = quoteIdentifier(dialect, node.database);
         // It takes more than a statement.
-        shown = QStringLiteral("Database \"") + node.database + u'"';
+        shown = u"Database \""_s + node.database + u'"';
         break;
     }
     request.successText = shown + done;

@@ -2,6 +2,8 @@
 
 #include "sql/schemastatements.h"
 
+using namespace Qt::StringLiterals;
+
 QString FormStatements::createSchema(DatabaseSession *session, const QString &name) const
 {
     return session ? buildCreateSchemaSql(session->dialect(), name.trimmed()) : QString();
@@ -47,8 +49,7 @@ bool FormStatements::takesOwner(DatabaseSession *session) const
 
 QString FormStatements::usualOwner(DatabaseSession *session) const
 {
-    return session && isSqlServerType(session->dialect()) ? QStringLiteral("dbo")
-                                                          : QStringLiteral("postgres");
+    return session && isSqlServerType(session->dialect()) ? u"dbo"_s : u"postgres"_s;
 }
 
 bool FormStatements::isOneOf(const QString &typed, const QStringList &names) const
@@ -64,8 +65,7 @@ QString FormStatements::nameProblem(DatabaseSession *session, const QString &nam
     if (!session || !isNameTooLong(session->dialect(), name.trimmed()))
         return {};
     if (isSqlServerType(session->dialect()))
-        return QStringLiteral("The server keeps 128 characters of a name");
-    return isMySqlType(session->dialect())
-        ? QStringLiteral("The server keeps 64 characters of a name")
-        : QStringLiteral("The server keeps 63 bytes of a name");
+        return u"The server keeps 128 characters of a name"_s;
+    return isMySqlType(session->dialect()) ? u"The server keeps 64 characters of a name"_s
+                                           : u"The server keeps 63 bytes of a name"_s;
 }

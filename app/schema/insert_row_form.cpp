@@ -8,6 +8,8 @@
 
 #include <QRandomGenerator>
 
+using namespace Qt::StringLiterals;
+
 void InsertRowForm::componentComplete()
 {
     startFlow("Reading the columns of a form failed", load());
@@ -17,7 +19,7 @@ void InsertRowForm::componentComplete()
 static bool startsIncluded(const ColumnSummary &column)
 {
     return !column.isPrimaryKey && !column.isAutomatic && !column.isGenerated
-        && column.name.compare(QLatin1String("id"), Qt::CaseInsensitive) != 0;
+        && column.name.compare("id"_L1, Qt::CaseInsensitive) != 0;
 }
 
 QCoro::Task<void> InsertRowForm::load()
@@ -33,9 +35,9 @@ QCoro::Task<void> InsertRowForm::load()
             m_fields.append({.column = column, .isIncluded = startsIncluded(column)});
         endResetModel();
         if (columns.isEmpty())
-            m_errorText = QStringLiteral("No columns found for this table.");
+            m_errorText = u"No columns found for this table."_s;
     } catch (const EngineError &error) {
-        m_errorText = QStringLiteral("Failed to load columns: ") + error.message;
+        m_errorText = u"Failed to load columns: "_s + error.message;
     }
     m_isLoading = false;
     Q_EMIT changed();
@@ -53,15 +55,15 @@ bool InsertRowForm::isReady() const
 
 static bool isDefault(const QString &literal, bool isRaw)
 {
-    return isRaw && literal.compare(QLatin1String("DEFAULT"), Qt::CaseInsensitive) == 0;
+    return isRaw && literal.compare("DEFAULT"_L1, Qt::CaseInsensitive) == 0;
 }
 
 QString InsertRowForm::statement() const
 {
     if (m_fields.isEmpty())
-        return m_isLoading ? QStringLiteral("-- Loading columns...") : QString();
+        return m_isLoading ? u"-- Loading columns..."_s : QString();
     if (!isReady())
-        return QStringLiteral("-- No columns selected for insert");
+        return u"-- No columns selected for insert"_s;
     const Dialect dialect = this->dialect();
     QStringList names;
     QStringList literals;
@@ -76,11 +78,11 @@ QString InsertRowForm::statement() const
         names.append(quoteIdentifier(dialect, field.column.name));
         literals.append(literal);
     }
-    const QString insert = QStringLiteral("INSERT INTO ") + qualifyName(dialect, m_schema, m_table);
+    const QString insert = u"INSERT INTO "_s + qualifyName(dialect, m_schema, m_table);
     if (names.isEmpty())
-        return insert + QStringLiteral(" DEFAULT VALUES;");
-    return insert + QStringLiteral(" (") + names.join(QLatin1String(", "))
-        + QStringLiteral(")\nVALUES (") + literals.join(QLatin1String(", ")) + QStringLiteral(");");
+        return insert + u" DEFAULT VALUES;"_s;
+    return insert + u" ("_s + names.join(", "_L1) + u")\nVALUES ("_s + literals.join(", "_L1)
+        + u");"_s;
 }
 
 QString InsertRowForm::firstRowsStatement() const
@@ -137,13 +139,13 @@ void InsertRowForm::applyPreset(int row, int preset)
     field.isRaw = true;
     switch (presetChoices(dialect(), field.column.fullType).at(preset)) {
     case ValuePreset::ServerUuid:
-        field.text = QStringLiteral("SYS_GUID()");
+        field.text = u"SYS_GUID()"_s;
         break;
     case ValuePreset::NextNumber:
-        field.text = m_table.toUpper() + QStringLiteral("_SEQ.NEXTVAL");
+        field.text = m_table.toUpper() + u"_SEQ.NEXTVAL"_s;
         break;
     case ValuePreset::ServerDate:
-        field.text = QStringLiteral("SYSDATE");
+        field.text = u"SYSDATE"_s;
         break;
     case ValuePreset::Uuid:
         field.text = generateUuidV4();
@@ -154,13 +156,13 @@ void InsertRowForm::applyPreset(int row, int preset)
         field.isRaw = false;
         break;
     case ValuePreset::CurrentTimestamp:
-        field.text = QStringLiteral("CURRENT_TIMESTAMP");
+        field.text = u"CURRENT_TIMESTAMP"_s;
         break;
     case ValuePreset::Default:
-        field.text = QStringLiteral("DEFAULT");
+        field.text = u"DEFAULT"_s;
         break;
     case ValuePreset::Null:
-        field.text = QStringLiteral("NULL");
+        field.text = u"NULL"_s;
         break;
     }
     noteChange(row);

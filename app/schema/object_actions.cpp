@@ -10,10 +10,12 @@
 
 #include <QScopeGuard>
 
+using namespace Qt::StringLiterals;
+
 void ObjectActions::openObjectDialog(DatabaseSession *session, const QUrl &page,
                                      QVariantMap properties)
 {
-    properties.insert(QStringLiteral("session"), QVariant::fromValue(session));
+    properties.insert(u"session"_s, QVariant::fromValue(session));
     startFlow("Showing a form failed", open(session, page, std::move(properties)));
 }
 
@@ -22,7 +24,7 @@ QCoro::Task<void> ObjectActions::open(QPointer<DatabaseSession> session, QUrl pa
 {
     const QVariant result = co_await whileAlive(this, m_ui.pages.push(page, properties));
     const QVariantMap values = result.toMap();
-    const QVariant text = values.value(QStringLiteral("text"), result); // or nothing but the text
+    const QVariant text = values.value(u"text"_s, result); // or nothing but the text
     tell(session, text.toString(), values);
 }
 
@@ -31,8 +33,8 @@ void ObjectActions::tell(DatabaseSession *session, const QString &text, const QV
 {
     if (!text.isEmpty())
         m_ui.snackBar.show(text, SnackBar::Success);
-    const QString oldName = result.value(QStringLiteral("oldDatabase")).toString();
-    const QString newName = result.value(QStringLiteral("newDatabase")).toString();
+    const QString oldName = result.value(u"oldDatabase"_s).toString();
+    const QString newName = result.value(u"newDatabase"_s).toString();
     if (session && oldName != newName)
         Q_EMIT m_parts.databaseChanged(session, oldName, newName);
 }
@@ -47,35 +49,31 @@ QCoro::Task<void> ObjectActions::disconnect(QPointer<DatabaseSession> session, Q
     const QString quoted = QLatin1Char('"') + database + QLatin1Char('"');
     const bool isSqlServer = isSqlServerType(session->dialect());
     const QString what = isSqlServer
-        ? QStringLiteral("This will set %1 to SINGLE_USER mode and roll back all other active "
-                         "connections. Your current session stays connected via the admin "
-                         "database.")
+        ? u"This will set %1 to SINGLE_USER mode and roll back all other active "
+          "connections. Your current session stays connected via the admin "
+          "database."_s
         : isMySqlType(session->dialect())
-        ? QStringLiteral(
-            "This will KILL all other MySQL sessions using %1. Your current session is "
-            "preserved.")
-        : QStringLiteral("This will terminate all other active connections to %1. Your current "
-                         "session is preserved.");
+        ? u"This will KILL all other MySQL sessions using %1. Your current session is "
+          "preserved."_s
+        : u"This will terminate all other active connections to %1. Your current "
+          "session is preserved."_s;
     const QVariantMap properties{
-        {QStringLiteral("session"), QVariant::fromValue(session.data())},
-        {QStringLiteral("database"), database},
-        {QStringLiteral("text"),
+        {u"session"_s, QVariant::fromValue(session.data())},
+        {u"database"_s, database},
+        {u"text"_s,
          what.arg(quoted)
-             + QStringLiteral(
-                 "\n\nUse this before dropping a database that is currently in use.")}};
+             + u"\n\nUse this before dropping a database that is currently in use."_s}};
     const QVariant answer = co_await whileAlive(
         this, m_ui.dialogs.open(moduleFile(u"Schema", u"DisconnectSessionsDialog"), properties));
     if (!answer.isValid())
         co_return;
     if (isSqlServer) { // it counts none
-        m_ui.snackBar.show(QStringLiteral("All other sessions disconnected from ") + quoted,
-                           SnackBar::Success);
+        m_ui.snackBar.show(u"All other sessions disconnected from "_s + quoted, SnackBar::Success);
         co_return;
     }
-    const qint64 count = answer.toMap().value(QStringLiteral("count")).toLongLong();
-    m_ui.snackBar.show(count < 1
-                           ? QStringLiteral("No other active sessions on ") + quoted
-                           : QStringLiteral("Disconnected %1 session(s) from ").arg(count) + quoted,
+    const qint64 count = answer.toMap().value(u"count"_s).toLongLong();
+    m_ui.snackBar.show(count < 1 ? u"No other active sessions on "_s + quoted
+                                 : u"Disconnected %1 session(s) from "_s.arg(count) + quoted,
                        SnackBar::Success);
 }
 
@@ -92,26 +90,24 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
     const Dialect dialect = adapter.dialect();
     const NodeKey node = request.node;
     if (request.kind == SchemaConfirmType::TruncateTable && isSqliteType(dialect)) {
-        const QString read
-            = QStringLiteral("SELECT 1 FROM sqlite_master WHERE name = 'sqlite_sequence'");
+        const QString read = u"SELECT 1 FROM sqlite_master WHERE name = 'sqlite_sequence'"_s;
         const auto counters = co_await adapter.queryIn(QString(), read, cancel);
         if (counters->rowCount() > 0) {
-            request.statement += QStringLiteral("\nDELETE FROM sqlite_sequence WHERE name = %1;")
-                                     .arg(textLiteral(dialect, node.name));
+            request.statement += u"\nDELETE FROM sqlite_sequence WHERE name = %1;"_s.arg(
+                textLiteral(dialect, node.name));
         }
     }
     if (request.kind == SchemaConfirmType::DropColumn && isSqlServerType(dialect)) {
         // The server drops no column that has a default.
         const QString read
-            = QStringLiteral("SELECT d.name FROM sys.default_constraints d "
-                             "JOIN sys.columns c ON c.default_object_id = d.object_id "
-                             "WHERE c.object_id = OBJECT_ID(%1) AND c.name = %2")
-                  .arg(textLiteral(dialect, request.name), textLiteral(dialect, node.detail));
+            = u"SELECT d.name FROM sys.default_constraints d "
+              "JOIN sys.columns c ON c.default_object_id = d.object_id "
+              "WHERE c.object_id = OBJECT_ID(%1) AND c.name = %2"_s.arg(
+                  textLiteral(dialect, request.name), textLiteral(dialect, node.detail));
         const auto defaults = co_await adapter.queryIn(node.database, read, cancel);
         if (defaults->rowCount() > 0) {
-            request.statement.prepend(
-                QStringLiteral("ALTER TABLE %1 DROP CONSTRAINT %2;\n")
-                    .arg(request.name, quoteIdentifier(dialect, defaults->cell(0, 0).toText())));
+            request.statement.prepend(u"ALTER TABLE %1 DROP CONSTRAINT %2;\n"_s.arg(
+                request.name, quoteIdentifier(dialect, defaults->cell(0, 0).toText())));
         }
     }
     if (request.kind == SchemaConfirmType::DeleteRoutine) {
@@ -121,7 +117,7 @@ static QCoro::Task<DropRequest> completed(DatabaseAdapter &adapter, DropRequest 
         };
         const QStringList overloads = co_await adapter.readCatalog(node.database, read, cancel);
         if (!overloads.isEmpty()) {
-            request.statement.replace(request.name, overloads.join(QStringLiteral(", ")));
+            request.statement.replace(request.name, overloads.join(u", "_s));
             if (overloads.size() > 1)
                 request.overloads = overloads;
         }
@@ -156,10 +152,10 @@ QCoro::Task<void> ObjectActions::drop(QPointer<DatabaseSession> session, DropReq
     if (!session)
         co_return;
     QVariantMap properties = request.dialogProperties();
-    properties.insert(QStringLiteral("session"), QVariant::fromValue(session.data()));
-    properties.insert(QStringLiteral("statement"), request.statement);
+    properties.insert(u"session"_s, QVariant::fromValue(session.data()));
+    properties.insert(u"statement"_s, request.statement);
     if (!session->profile().engine.isFile())
-        properties.insert(QStringLiteral("database"), request.node.database);
+        properties.insert(u"database"_s, request.node.database);
     const QVariant answer = co_await whileAlive(
         this, m_ui.dialogs.open(moduleFile(u"Schema", u"DropDatabaseDialog"), properties));
     if (answer.isValid())

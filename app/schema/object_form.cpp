@@ -5,6 +5,8 @@
 #include "ui/module_file.h"
 #include "ui/page_registry.h"
 
+using namespace Qt::StringLiterals;
+
 static QString columnOf(const NodeKey &node)
 {
     return node.kind == NodeKey::Column ? node.detail : QString();
@@ -17,22 +19,20 @@ static QString placeOf(const NodeKey &node, const QString &schema)
     QString place = connectionTarget(node.database);
     for (const QString &part : {schema, node.name, columnOf(node)}) {
         if (!part.isEmpty())
-            place += QStringLiteral(" · ") + part;
+            place += u" · "_s + part;
     }
     return place;
 }
 
 static QVariantMap tableProperties(const NodeKey &node, const QString &subtitle)
 {
-    return {{QStringLiteral("subtitle"), subtitle},
-            {QStringLiteral("schema"), node.schema},
-            {QStringLiteral("table"), node.name}};
+    return {{u"subtitle"_s, subtitle}, {u"schema"_s, node.schema}, {u"table"_s, node.name}};
 }
 
 static QVariantMap designerProperties(const NodeKey &node, const QString &subtitle)
 {
     QVariantMap properties = tableProperties(node, subtitle);
-    properties.insert(QStringLiteral("column"), columnOf(node));
+    properties.insert(u"column"_s, columnOf(node));
     return properties;
 }
 
@@ -41,31 +41,31 @@ static QString exportSubtitle(const NodeKey &node, const QString &schema)
     if (node.kind == NodeKey::Object)
         return placeOf(node, schema);
     const QString database = connectionTarget(node.database);
-    return schema.isEmpty() ? QStringLiteral("Database: ") + database
-                            : QStringLiteral("Schema: %1 (%2)").arg(schema, database);
+    return schema.isEmpty() ? u"Database: "_s + database
+                            : u"Schema: %1 (%2)"_s.arg(schema, database);
 }
 
 static QVariantMap ddlProperties(const NodeKey &node)
 {
     static const QHash<ObjectKind, QString> objectKinds{
-        {ObjectKind::Table, QStringLiteral("Table")},
-        {ObjectKind::View, QStringLiteral("View")},
-        {ObjectKind::Sequence, QStringLiteral("Sequence")},
-        {ObjectKind::Routine, QStringLiteral("Routine")},
+        {ObjectKind::Table, u"Table"_s},
+        {ObjectKind::View, u"View"_s},
+        {ObjectKind::Sequence, u"Sequence"_s},
+        {ObjectKind::Routine, u"Routine"_s},
     };
     QString kind = objectKinds.value(node.objects);
     QString name = node.name;
     if (node.kind == NodeKey::Database) {
-        kind = QStringLiteral("Database");
+        kind = u"Database"_s;
         name = databaseLabel(node.database);
     } else if (node.kind == NodeKey::Schema) {
-        kind = QStringLiteral("Schema");
+        kind = u"Schema"_s;
         name = node.schema;
     }
-    return {{QStringLiteral("schema"), node.schema},
-            {QStringLiteral("kind"), kind},
-            {QStringLiteral("name"), name},
-            {QStringLiteral("routineType"), node.detail}};
+    return {{u"schema"_s, node.schema},
+            {u"kind"_s, kind},
+            {u"name"_s, name},
+            {u"routineType"_s, node.detail}};
 }
 
 std::optional<ObjectForm> objectForm(const SchemaMenuEntry &entry, const Dialect &dialect,
@@ -96,14 +96,13 @@ std::optional<ObjectForm> objectForm(const SchemaMenuEntry &entry, const Dialect
     case SchemaAction::CreateDatabase:
         return ObjectForm{own(u"CreateDatabaseDialog"), {}};
     case SchemaAction::ModifyDatabase:
-        return ObjectForm{own(u"ModifyDatabaseDialog"), {{QStringLiteral("name"), node.database}}};
+        return ObjectForm{own(u"ModifyDatabaseDialog"), {{u"name"_s, node.database}}};
     case SchemaAction::CreateSchema:
         return ObjectForm{own(u"CreateSchemaDialog"),
-                          {{QStringLiteral("subtitle"),
-                            QStringLiteral("Database: ") + connectionTarget(node.database)}}};
+                          {{u"subtitle"_s, u"Database: "_s + connectionTarget(node.database)}}};
     case SchemaAction::Import:
         return ObjectForm{ofRoomAbove("importExport.import"),
-                          tableProperties(node, QStringLiteral("Target: ") + place), true};
+                          tableProperties(node, u"Target: "_s + place), true};
     case SchemaAction::Export:
         return ObjectForm{ofRoomAbove(node.kind == NodeKey::Object ? "importExport.exportRows"
                                                                    : "importExport.exportDatabase"),
@@ -111,7 +110,7 @@ std::optional<ObjectForm> objectForm(const SchemaMenuEntry &entry, const Dialect
     case SchemaAction::GenerateDdl:
         return ObjectForm{own(u"DdlViewerDialog"), ddlProperties(node)};
     case SchemaAction::ViewDiagram:
-        return ObjectForm{ofRoomAbove("schema.diagram"), {{QStringLiteral("schema"), schema}}};
+        return ObjectForm{ofRoomAbove("schema.diagram"), {{u"schema"_s, schema}}};
     case SchemaAction::Refresh:
     case SchemaAction::Disconnect:
     case SchemaAction::Truncate:

@@ -12,6 +12,8 @@
 #include <QClipboard>
 #include <QGuiApplication>
 
+using namespace Qt::StringLiterals;
+
 SchemaExplorerState::SchemaExplorerState(DatabaseSession &session, DatabaseNames &databases,
                                          QueryEditorState &editor, ObjectActions &actions,
                                          UiHolders &ui)
@@ -34,9 +36,8 @@ SchemaExplorerState::SchemaExplorerState(DatabaseSession &session, DatabaseNames
 
 QString SchemaExplorerState::summary() const
 {
-    const QString databases = QStringLiteral("%1 databases").arg(m_databaseCount);
-    return m_tableCount < 1 ? databases
-                            : databases + QStringLiteral(" · %1 tables").arg(m_tableCount);
+    const QString databases = u"%1 databases"_s.arg(m_databaseCount);
+    return m_tableCount < 1 ? databases : databases + u" · %1 tables"_s.arg(m_tableCount);
 }
 
 bool SchemaExplorerState::canRefresh() const
@@ -86,7 +87,7 @@ void SchemaExplorerState::openFirstDatabase()
         return;
     m_hasOpenedFirst = true;
     const NodeKey first = NodeKey::ofDatabase(m_databases.names().first());
-    m_open << first << first.toSchema(QStringLiteral("public"));
+    m_open << first << first.toSchema(u"public"_s);
 }
 
 // After every reading of the names: what is open is read anew, with the closed lists in it, which
@@ -118,7 +119,7 @@ QCoro::Task<void> SchemaExplorerState::finishRefresh(QList<NodeKey> nodes)
     const bool wereRead = co_await whileAlive(this, m_loaded.reload(std::move(nodes)));
     m_refreshing = false;
     if (wereRead && m_databases.errorText().isEmpty())
-        m_ui.snackBar.show(QStringLiteral("Schema tree refreshed"), SnackBar::Success);
+        m_ui.snackBar.show(u"Schema tree refreshed"_s, SnackBar::Success);
     Q_EMIT rowsChanged();
 }
 
@@ -222,7 +223,7 @@ void SchemaExplorerState::activate(int index)
         setOpen(chosen.key, !chosen.isOpen);
     } else if (chosen.type == SchemaRow::Node && chosen.key.kind == NodeKey::Column) {
         QGuiApplication::clipboard()->setText(chosen.text);
-        m_ui.snackBar.show(QStringLiteral("Copied: ") + chosen.text);
+        m_ui.snackBar.show(u"Copied: "_s + chosen.text);
     } else if (chosen.type == SchemaRow::Node && !m_textsUnderWay.contains(chosen.key)) {
         startFlow("Opening the text of an object failed", openText(chosen.key));
     }
@@ -242,10 +243,9 @@ QCoro::Task<void> SchemaExplorerState::openText(NodeKey node)
             = co_await whileAlive(this, answerInSight(m_ui.dialogs, std::move(asked), cancel));
         m_editor.addTab(ddl.text(), node.database, node.name);
     } catch (const EngineError &error) {
-        const QString kind = node.objects == ObjectKind::Routine ? QStringLiteral("routine")
-                                                                 : QStringLiteral("sequence");
+        const QString kind = node.objects == ObjectKind::Routine ? u"routine"_s : u"sequence"_s;
         if (!cancel.isCancelled())
-            m_ui.snackBar.show(QStringLiteral("Failed to fetch %1 DDL: ").arg(kind) + error.message,
+            m_ui.snackBar.show(u"Failed to fetch %1 DDL: "_s.arg(kind) + error.message,
                                SnackBar::Danger);
     }
     m_textsUnderWay.remove(node);
@@ -336,14 +336,14 @@ void SchemaExplorerState::refresh(NodeKey node)
         ? node.database + QLatin1Char('.') + node.schema
         : node.database;
     const QString object = schema + QLatin1Char('.') + node.name;
-    QString message = QStringLiteral("Refreshed ") + schema;
+    QString message = u"Refreshed "_s + schema;
     if (node.kind == NodeKey::Column) {
-        message = QStringLiteral("Refreshed columns for ") + object;
+        message = u"Refreshed columns for "_s + object;
         node = node.parent();
     } else if (node.kind == NodeKey::Object) {
-        message = QStringLiteral("Refreshed ") + object;
+        message = u"Refreshed "_s + object;
     } else if (node.kind == NodeKey::Database) {
-        message = QStringLiteral("Schema refreshed for ") + node.database;
+        message = u"Schema refreshed for "_s + node.database;
     }
     // What was never read is read when it is opened.
     startFlow("Refreshing the schema failed", reload(listsWithin(node), message));
@@ -414,10 +414,9 @@ void SchemaExplorerState::choose(const SchemaMenuEntry &entry)
 
 void SchemaExplorerState::openForm(const NodeKey &node, ObjectForm form)
 {
-    form.properties.insert(QStringLiteral("database"),
-                           m_databases.hasServerLevel() ? node.database : QString());
+    form.properties.insert(u"database"_s, m_databases.hasServerLevel() ? node.database : QString());
     if (form.leadsBackToTree)
-        form.properties.insert(QStringLiteral("explorer"), QVariant::fromValue(this));
+        form.properties.insert(u"explorer"_s, QVariant::fromValue(this));
     m_actions.openObjectDialog(&m_session, form.page, std::move(form.properties));
 }
 

@@ -2,6 +2,8 @@
 
 #include "sql/schemastatements.h"
 
+using namespace Qt::StringLiterals;
+
 bool canSelectAll(const NodeKey &node)
 {
     return node.kind == NodeKey::Object
@@ -28,23 +30,12 @@ struct MenuBuilder
     }
     void addTransfers(const char *what)
     {
-        add(SchemaAction::Import, QStringLiteral("Import %1...").arg(QLatin1String(what)),
-            "file_upload");
-        add(SchemaAction::Export, QStringLiteral("Export %1...").arg(QLatin1String(what)),
-            "file_download");
+        add(SchemaAction::Import, u"Import %1..."_s.arg(QLatin1String(what)), "file_upload");
+        add(SchemaAction::Export, u"Export %1..."_s.arg(QLatin1String(what)), "file_download");
     }
-    void addGenerateDdl()
-    {
-        add(SchemaAction::GenerateDdl, QStringLiteral("Generate DDL..."), "code");
-    }
-    void addViewDiagram()
-    {
-        add(SchemaAction::ViewDiagram, QStringLiteral("View Diagram..."), "account_tree");
-    }
-    void addCreateTable()
-    {
-        add(SchemaAction::CreateTable, QStringLiteral("Create Table..."), "table_chart");
-    }
+    void addGenerateDdl() { add(SchemaAction::GenerateDdl, u"Generate DDL..."_s, "code"); }
+    void addViewDiagram() { add(SchemaAction::ViewDiagram, u"View Diagram..."_s, "account_tree"); }
+    void addCreateTable() { add(SchemaAction::CreateTable, u"Create Table..."_s, "table_chart"); }
     void endPart() { m_partEnded = true; }
 
 private:
@@ -56,43 +47,42 @@ private:
 
 static void addTableEntries(MenuBuilder &menu)
 {
-    menu.add(SchemaAction::OpenQueryOptions, QStringLiteral("SELECT * ..."), "play_arrow");
-    menu.add(SchemaAction::InsertRow, QStringLiteral("Insert Data..."), "add");
-    menu.add(SchemaAction::ModifyTable, QStringLiteral("Modify Table/Column..."), "edit");
-    menu.add(SchemaAction::CreateColumn, QStringLiteral("Create Column..."), "add_circle");
-    menu.add(SchemaAction::DuplicateTable, QStringLiteral("Duplicate Table..."), "content_copy");
+    menu.add(SchemaAction::OpenQueryOptions, u"SELECT * ..."_s, "play_arrow");
+    menu.add(SchemaAction::InsertRow, u"Insert Data..."_s, "add");
+    menu.add(SchemaAction::ModifyTable, u"Modify Table/Column..."_s, "edit");
+    menu.add(SchemaAction::CreateColumn, u"Create Column..."_s, "add_circle");
+    menu.add(SchemaAction::DuplicateTable, u"Duplicate Table..."_s, "content_copy");
     menu.endPart();
     menu.addTransfers("Data");
     menu.addGenerateDdl();
     menu.endPart();
-    menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
+    menu.add(SchemaAction::Refresh, u"Refresh"_s, "refresh");
     menu.endPart();
-    menu.add(SchemaAction::Truncate, QStringLiteral("Truncate"), "delete_sweep");
-    menu.add(SchemaAction::Drop, QStringLiteral("Drop Table"), "delete");
+    menu.add(SchemaAction::Truncate, u"Truncate"_s, "delete_sweep");
+    menu.add(SchemaAction::Drop, u"Drop Table"_s, "delete");
 }
 
 static void addDatabaseEntries(MenuBuilder &menu, const QString &database, const Dialect &dialect)
 {
     if (supportsDropDatabase(dialect))
-        menu.add(SchemaAction::CreateDatabase, QStringLiteral("Create Database..."), "add");
+        menu.add(SchemaAction::CreateDatabase, u"Create Database..."_s, "add");
     if (hasSchemas(dialect)) {
-        menu.add(SchemaAction::CreateSchema, QStringLiteral("Create Schema..."),
-                 "create_new_folder");
+        menu.add(SchemaAction::CreateSchema, u"Create Schema..."_s, "create_new_folder");
     } else {
         menu.addCreateTable();
     }
-    menu.add(SchemaAction::ModifyDatabase, QStringLiteral("Modify Database..."), "edit");
+    menu.add(SchemaAction::ModifyDatabase, u"Modify Database..."_s, "edit");
     if (!isOracleType(dialect)) // there it would be every user of the server
         menu.addTransfers("Database");
     menu.addGenerateDdl();
     menu.addViewDiagram();
     menu.endPart();
     if (supportsDropDatabase(dialect) && !isProtectedSystemDatabase(dialect, database)) {
-        menu.add(SchemaAction::Disconnect, QStringLiteral("Disconnect"), "link_off");
-        menu.add(SchemaAction::Drop, QStringLiteral("Drop Database"), "delete");
+        menu.add(SchemaAction::Disconnect, u"Disconnect"_s, "link_off");
+        menu.add(SchemaAction::Drop, u"Drop Database"_s, "delete");
         menu.endPart();
     }
-    menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
+    menu.add(SchemaAction::Refresh, u"Refresh"_s, "refresh");
 }
 
 static void addObjectEntries(MenuBuilder &menu, const NodeKey &node)
@@ -102,18 +92,18 @@ static void addObjectEntries(MenuBuilder &menu, const NodeKey &node)
         addTableEntries(menu);
         break;
     case ObjectKind::View:
-        menu.add(SchemaAction::OpenQueryOptions, QStringLiteral("SELECT * ..."), "play_arrow");
+        menu.add(SchemaAction::OpenQueryOptions, u"SELECT * ..."_s, "play_arrow");
         menu.addGenerateDdl();
         menu.endPart();
-        menu.add(SchemaAction::Drop, QStringLiteral("Drop View"), "delete");
+        menu.add(SchemaAction::Drop, u"Drop View"_s, "delete");
         break;
     case ObjectKind::Sequence:
         menu.addGenerateDdl();
-        menu.add(SchemaAction::Drop, QStringLiteral("Drop Sequence"), "delete");
+        menu.add(SchemaAction::Drop, u"Drop Sequence"_s, "delete");
         break;
     case ObjectKind::Routine:
         menu.addGenerateDdl();
-        menu.add(SchemaAction::Drop, QStringLiteral("Drop ") + node.detail, "delete");
+        menu.add(SchemaAction::Drop, u"Drop "_s + node.detail, "delete");
         break;
     case ObjectKind::Other: // no row of the tree
         break;
@@ -134,25 +124,22 @@ QList<SchemaMenuEntry> schemaMenu(const NodeKey &node, const Dialect &dialect)
         menu.addGenerateDdl();
         menu.addViewDiagram();
         menu.endPart();
-        menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
+        menu.add(SchemaAction::Refresh, u"Refresh"_s, "refresh");
         menu.endPart();
         if (hasSchemas(dialect))
-            menu.add(SchemaAction::Drop,
-                     isOracleType(dialect) ? QStringLiteral("Drop User")
-                                           : QStringLiteral("Drop Schema"),
+            menu.add(SchemaAction::Drop, isOracleType(dialect) ? u"Drop User"_s : u"Drop Schema"_s,
                      "delete");
         break;
     case NodeKey::Column:
         if (node.objects == ObjectKind::Table) {
-            menu.add(SchemaAction::ModifyColumn, QStringLiteral("Modify Column..."), "edit");
-            menu.add(SchemaAction::DuplicateColumn, QStringLiteral("Duplicate Column..."),
-                     "content_copy");
+            menu.add(SchemaAction::ModifyColumn, u"Modify Column..."_s, "edit");
+            menu.add(SchemaAction::DuplicateColumn, u"Duplicate Column..."_s, "content_copy");
             menu.endPart();
         }
-        menu.add(SchemaAction::Refresh, QStringLiteral("Refresh"), "refresh");
+        menu.add(SchemaAction::Refresh, u"Refresh"_s, "refresh");
         menu.endPart();
         if (node.objects == ObjectKind::Table)
-            menu.add(SchemaAction::Drop, QStringLiteral("Drop Column"), "delete");
+            menu.add(SchemaAction::Drop, u"Drop Column"_s, "delete");
         break;
     case NodeKey::Object:
         addObjectEntries(menu, node);

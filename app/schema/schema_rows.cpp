@@ -2,17 +2,19 @@
 
 #include "sql/connect_descriptor.h"
 
+using namespace Qt::StringLiterals;
+
 static QString pluralOf(ObjectKind kind)
 {
     switch (kind) {
     case ObjectKind::Table:
-        return QStringLiteral("tables");
+        return u"tables"_s;
     case ObjectKind::View:
-        return QStringLiteral("views");
+        return u"views"_s;
     case ObjectKind::Sequence:
-        return QStringLiteral("sequences");
+        return u"sequences"_s;
     case ObjectKind::Routine:
-        return QStringLiteral("routines");
+        return u"routines"_s;
     case ObjectKind::Other:
         break;
     }
@@ -26,10 +28,10 @@ static bool hasColumns(ObjectKind kind)
 
 static QString failureText(const NodeKey &node)
 {
-    const QString what = node.kind == NodeKey::Database ? QStringLiteral("schemas")
+    const QString what = node.kind == NodeKey::Database ? u"schemas"_s
         : node.kind == NodeKey::Group                   ? pluralOf(node.objects)
-                                                        : QStringLiteral("columns");
-    return QStringLiteral("Failed to load %1: ").arg(what);
+                                                        : u"columns"_s;
+    return u"Failed to load %1: "_s.arg(what);
 }
 
 class SchemaRowWriter
@@ -45,7 +47,7 @@ public:
     {
         if (!m_sight.databasesError.isEmpty() && m_sight.isConnected) {
             addNote(SchemaRow::Failed, {}, 0,
-                    QStringLiteral("Failed to fetch schema: ") + m_sight.databasesError);
+                    u"Failed to fetch schema: "_s + m_sight.databasesError);
         } else if (m_sight.databases.isEmpty() && !m_sight.isConnected) {
             addNote(SchemaRow::Empty, {}, 0, notConnected());
         } else if (m_sight.databases.isEmpty() && m_sight.databasesAreSlow) {
@@ -61,7 +63,7 @@ private:
     // does not.
     enum Filter { All, Matches };
 
-    static QString notConnected() { return QStringLiteral("Not connected"); }
+    static QString notConnected() { return u"Not connected"_s; }
     bool matches(const QString &folded) const { return folded.contains(m_sight.search); }
     bool isSearching() const { return !m_sight.search.isEmpty(); }
 
@@ -176,7 +178,7 @@ private:
         if (!opens)
             return true;
         if (filter == All)
-            addNotes(key, list, depth + 1, QStringLiteral("No ") + pluralOf(key.objects));
+            addNotes(key, list, depth + 1, u"No "_s + pluralOf(key.objects));
         for (const LoadedEntry *entry : std::as_const(shown))
             addObject(key, *entry, depth + 1, filter, columns, open);
         return true;

@@ -5,6 +5,8 @@
 
 #include <unordered_set>
 
+using namespace Qt::StringLiterals;
+
 // One step for the view.
 void SchemaTreeModel::replace(qsizetype first, qsizetype count, const QList<SchemaRow> &rows)
 {
@@ -111,9 +113,9 @@ static QString iconOf(const NodeKey &key, const QString &routineType)
 {
     switch (key.kind) {
     case NodeKey::Database:
-        return QStringLiteral("storage");
+        return u"storage"_s;
     case NodeKey::Schema:
-        return QStringLiteral("device_hub");
+        return u"device_hub"_s;
     case NodeKey::Column:
         return {};
     case NodeKey::Group:
@@ -123,14 +125,13 @@ static QString iconOf(const NodeKey &key, const QString &routineType)
     const bool isGroup = key.kind == NodeKey::Group;
     switch (key.objects) {
     case ObjectKind::Table:
-        return isGroup ? QStringLiteral("table_chart") : QStringLiteral("view_headline");
+        return isGroup ? u"table_chart"_s : u"view_headline"_s;
     case ObjectKind::View:
-        return QStringLiteral("visibility");
+        return u"visibility"_s;
     case ObjectKind::Sequence:
-        return QStringLiteral("format_list_numbered");
+        return u"format_list_numbered"_s;
     case ObjectKind::Routine:
-        return routineType == QLatin1String("PROCEDURE") ? QStringLiteral("settings")
-                                                         : QStringLiteral("functions");
+        return routineType == "PROCEDURE"_L1 ? u"settings"_s : u"functions"_s;
     case ObjectKind::Other:
         break;
     }
@@ -142,15 +143,15 @@ static QString kindOf(const NodeKey &key)
     static const char *const objects[] = {"table", "view", "sequence", "routine"};
     switch (key.kind) {
     case NodeKey::Database:
-        return QStringLiteral("database");
+        return u"database"_s;
     case NodeKey::Schema:
-        return QStringLiteral("schema");
+        return u"schema"_s;
     case NodeKey::Group:
         return {};
     case NodeKey::Object:
         return QString::fromLatin1(objects[int(key.objects)]);
     case NodeKey::Column:
-        return QStringLiteral("column");
+        return u"column"_s;
     }
     return {};
 }
@@ -161,11 +162,11 @@ static QString descriptionOf(const SchemaRow &row)
         return {};
     QStringList words{kindOf(row.key)};
     if (row.canOpen)
-        words.append(row.isOpen ? QStringLiteral("open") : QStringLiteral("closed"));
+        words.append(row.isOpen ? u"open"_s : u"closed"_s);
     if (row.isPrimaryKey)
-        words.append(QStringLiteral("primary key"));
+        words.append(u"primary key"_s);
     if (row.isForeignKey)
-        words.append(QStringLiteral("foreign key"));
+        words.append(u"foreign key"_s);
     if (!row.detail.isEmpty()) {
         const char *unit = !row.canOpen         ? "%1"
             : row.key.kind == NodeKey::Database ? "%1 schema(s)"
@@ -174,7 +175,7 @@ static QString descriptionOf(const SchemaRow &row)
         words.append(QString::fromLatin1(unit).arg(row.detail));
     }
     words.removeAll(QString());
-    return words.join(QStringLiteral(", "));
+    return words.join(u", "_s);
 }
 
 QVariant SchemaTreeModel::data(const QModelIndex &index, int role) const

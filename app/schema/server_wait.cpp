@@ -5,6 +5,8 @@
 
 #include <QTimer>
 
+using namespace Qt::StringLiterals;
+
 QCoro::Task<void> offerCancel(DialogService &dialogs, CancelToken answered, CancelToken cancel)
 {
     // Over a slow link some answers take more than a second: those must not flash a dialog.
@@ -15,11 +17,10 @@ QCoro::Task<void> offerCancel(DialogService &dialogs, CancelToken answered, Canc
     const bool tells = co_await isSlow.wait();
     if (!tells || !dialogs.hasWindow())
         co_return;
-    const DialogQuestion question{
-        .title = QStringLiteral("Waiting for the Server"),
-        .text = QStringLiteral("There is no answer yet. An import or export of this "
-                               "tab may have to end first."),
-        .actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss}}};
+    const DialogQuestion question{.title = u"Waiting for the Server"_s,
+                                  .text = u"There is no answer yet. An import or export of this "
+                                          "tab may have to end first."_s,
+                                  .actions = {{u"Cancel"_s, {}, DialogAction::Dismiss}}};
     co_await dialogs.ask(question, answered);
     if (!answered.isCancelled())
         cancel.cancel();

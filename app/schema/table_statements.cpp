@@ -5,6 +5,8 @@
 #include "sql/names.h"
 #include "sql/schemastatements.h"
 
+using namespace Qt::StringLiterals;
+
 void TableStatements::componentComplete()
 {
     startFlow("Reading the columns of a form failed", load());
@@ -14,23 +16,23 @@ QCoro::Task<void> TableStatements::load()
 {
     const QPointer<DatabaseAdapter> adapter = m_session ? m_session->adapter() : nullptr;
     if (!adapter) {
-        m_errorText = QStringLiteral("Not connected");
+        m_errorText = u"Not connected"_s;
         Q_EMIT loadedChanged();
         co_return;
     }
     try {
         m_columns = co_await whileAlive(this, adapter->listColumns(m_database, m_schema, m_table));
         if (adapter && isSqliteType(adapter->dialect())) {
-            const QString read = QStringLiteral("SELECT sql FROM sqlite_master "
-                                                "WHERE type = 'table' AND name = %1")
-                                     .arg(textLiteral(adapter->dialect(), m_table));
+            const QString read = u"SELECT sql FROM sqlite_master "
+                                 "WHERE type = 'table' AND name = %1"_s.arg(
+                                     textLiteral(adapter->dialect(), m_table));
             const auto texts = co_await whileAlive(this, adapter->queryIn(QString(), read));
             if (texts->rowCount() > 0)
                 m_storedText = texts->cell(0, 0).toText();
         }
         m_isLoaded = true;
     } catch (const EngineError &error) {
-        m_errorText = QStringLiteral("Failed to load columns: ") + error.message;
+        m_errorText = u"Failed to load columns: "_s + error.message;
     }
     Q_EMIT loadedChanged();
 }
@@ -48,8 +50,7 @@ QString TableStatements::select(const QString &limit, bool distinct, const QStri
     const Dialect dialect = m_session->dialect();
     bool isNumber = false;
     const qint64 typed = limit.trimmed().toLongLong(&isNumber);
-    const QString columns
-        = column.isEmpty() ? QStringLiteral("*") : quoteIdentifier(dialect, column);
+    const QString columns = column.isEmpty() ? u"*"_s : quoteIdentifier(dialect, column);
     return buildLimitedSelect(dialect, columns, isNumber ? typed : 100,
                               qualifyName(dialect, m_schema, m_table), distinct)
         + QLatin1Char(';');
@@ -62,7 +63,7 @@ static CopiedColumn::Kind kindOf(const ColumnSummary &column)
     if (!column.isAutomatic)
         return CopiedColumn::Plain;
     const QString number = column.defaultValue.value_or(QString());
-    if (number.startsWith(QLatin1String("nextval(")))
+    if (number.startsWith("nextval("_L1))
         return CopiedColumn::Serial;
     // What another expression numbers goes on by itself.
     return number.isEmpty() ? CopiedColumn::Numbered : CopiedColumn::Plain;

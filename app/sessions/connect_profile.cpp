@@ -3,6 +3,8 @@
 #include "store/file/local_store.h"
 #include "store/profiles/profile_repositories.h"
 
+using namespace Qt::StringLiterals;
+
 ConnectedProfile &ConnectedProfile::operator=(ConnectedProfile &&other) noexcept
 {
     std::swap(adapter, other.adapter);
@@ -28,7 +30,7 @@ struct ConnectRefused
 static void readCertificate(ServerLogin &login, const ConnectionSettings &profile,
                             const QList<SshKeyRecord> &savedKeys)
 {
-    if (profile.caCertSource != QLatin1String("saved")) {
+    if (profile.caCertSource != "saved"_L1) {
         if (!profile.caCertPath.isEmpty())
             login.caCertPath = profile.caCertPath;
         return;
@@ -42,8 +44,7 @@ static void readCertificate(ServerLogin &login, const ConnectionSettings &profil
         }
     }
     // Without it the server could be anybody whom this machine trusts.
-    throw ConnectRefused{ConnectProgress::Database,
-                         QStringLiteral("Selected certificate not found")};
+    throw ConnectRefused{ConnectProgress::Database, u"Selected certificate not found"_s};
 }
 
 static ServerLogin serverLogin(const ConnectionSettings &profile,
@@ -55,9 +56,8 @@ static ServerLogin serverLogin(const ConnectionSettings &profile,
         return login;
     }
     if (profile.port < 1 || profile.port > 65535)
-        throw ConnectRefused{ConnectProgress::Database,
-                             QStringLiteral("Invalid port number (1-65535)")};
-    login.host = profile.host.isEmpty() ? QStringLiteral("localhost") : profile.host;
+        throw ConnectRefused{ConnectProgress::Database, u"Invalid port number (1-65535)"_s};
+    login.host = profile.host.isEmpty() ? u"localhost"_s : profile.host;
     login.port = quint16(profile.port);
     login.database = profile.database.trimmed();
     login.username = profile.username;
@@ -87,7 +87,7 @@ static std::shared_ptr<SshTunnel> openRoute(const ConnectionSettings &profile,
 static QString withForwardError(QString text, const std::shared_ptr<SshTunnel> &tunnel)
 {
     if (tunnel && !tunnel->lastForwardError().isEmpty())
-        text += QStringLiteral("\n\nSSH Forwarding Error: ") + tunnel->lastForwardError();
+        text += u"\n\nSSH Forwarding Error: "_s + tunnel->lastForwardError();
     return text;
 }
 
@@ -99,9 +99,8 @@ static QCoro::Task<ConnectedProfile> open(ConnectionSettings profile, ConnectSer
     ConnectedProfile connected;
     connected.adapter = createDatabaseAdapter(profile.engine.text());
     if (!connected.adapter) {
-        throw ConnectRefused{
-            ConnectProgress::Database,
-            QStringLiteral("%1 connections are not supported.").arg(profile.engine.text())};
+        throw ConnectRefused{ConnectProgress::Database,
+                             u"%1 connections are not supported."_s.arg(profile.engine.text())};
     }
     const QList<SshKeyRecord> savedKeys = services.savedKeys.loadAllDecrypted().rows;
     ServerLogin login = serverLogin(profile, savedKeys);

@@ -4,6 +4,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 DatabaseSession::DatabaseSession(const ConnectionSettings &profile, ConnectServices services,
                                  QObject *parent)
     : QObject(parent)
@@ -36,7 +38,7 @@ QString DatabaseSession::serverVersion() const
 QString DatabaseSession::engineLine() const
 {
     // The build and the package that some servers add say nothing to the user.
-    static const QRegularExpression number(QStringLiteral("^[0-9.]+"));
+    static const QRegularExpression number(u"^[0-9.]+"_s);
     return (engineName() + QLatin1Char(' ') + number.match(serverVersion()).captured()).trimmed();
 }
 
@@ -72,16 +74,13 @@ QVariantMap DatabaseSession::details() const
     const bool isFile = m_profile.engine.isFile();
     const QString sslMode
         = sslModeInUse(m_profile.engine, m_profile.host, m_profile.useSSL, m_profile.sslMode);
-    return {
-        {QStringLiteral("type"), m_profile.engine.text()},
-        {QStringLiteral("host"), m_profile.host},
-        {QStringLiteral("port"), isFile ? QString() : QString::number(m_profile.port)},
-        {QStringLiteral("database"), m_profile.database},
-        {QStringLiteral("username"), m_profile.username},
-        {QStringLiteral("ssl"),
-         sslMode.isEmpty() ? QStringLiteral("Disabled")
-                           : QStringLiteral("Enabled (%1)").arg(sslMode)},
-        {QStringLiteral("sshHost"), m_profile.useSSH ? m_profile.route.server.host : QString()}};
+    return {{u"type"_s, m_profile.engine.text()},
+            {u"host"_s, m_profile.host},
+            {u"port"_s, isFile ? QString() : QString::number(m_profile.port)},
+            {u"database"_s, m_profile.database},
+            {u"username"_s, m_profile.username},
+            {u"ssl"_s, sslMode.isEmpty() ? u"Disabled"_s : u"Enabled (%1)"_s.arg(sslMode)},
+            {u"sshHost"_s, m_profile.useSSH ? m_profile.route.server.host : QString()}};
 }
 
 // Where the server no longer lets it in, the session stays where the profile leads, and shows it.

@@ -2,6 +2,8 @@
 
 #include "sql/script.h"
 
+using namespace Qt::StringLiterals;
+
 // Where the statement begins for its reader: behind the comments above it.
 static qsizetype placeOfCode(const Dialect &dialect, const QString &sql,
                              const StatementOutcome &outcome)
@@ -39,8 +41,8 @@ static QString placeInText(QStringView text, qsizetype position, bool withColumn
     const QStringView before = text.left(position);
     const qsizetype line = before.count(u'\n') + 1;
     if (!withColumn)
-        return QStringLiteral("Line %1").arg(line);
-    return QStringLiteral("Line %1, column %2").arg(line).arg(position - before.lastIndexOf(u'\n'));
+        return u"Line %1"_s.arg(line);
+    return u"Line %1, column %2"_s.arg(line).arg(position - before.lastIndexOf(u'\n'));
 }
 
 QString QueryResultState::errorText() const

@@ -11,6 +11,8 @@
 
 #include <QElapsedTimer>
 
+using namespace Qt::StringLiterals;
+
 // More than anybody reads; what lies behind it would only fill the memory.
 static constexpr qint64 mostRows = 1'000'000;
 static constexpr qint64 mostBytes = qint64(1) << 30;
@@ -142,7 +144,7 @@ QCoro::Task<void> QueryResultsNotifier::connectIfNeeded()
     const CancelToken cancel = m_cancel;
     co_await whileAlive(this, m_session.connectToDatabase());
     if (cancel.isCancelled()) {
-        throw EngineError(EngineError::Cancelled, QStringLiteral("The statement was cancelled."));
+        throw EngineError(EngineError::Cancelled, u"The statement was cancelled."_s);
     }
     if (m_session.status() == DatabaseSession::Error) {
         const EngineError error(EngineError::ConnectFailed, m_session.errorText());
@@ -184,8 +186,7 @@ QCoro::Task<RowsOutcome> QueryResultsNotifier::changeRows(RowWrite write)
             co_await whileAlive(this, nextSignal(this, &QueryResultsNotifier::runningChanged));
         if (cancel.isCancelled()) {
             RowsOutcome givenUp;
-            givenUp.error = EngineError(EngineError::Cancelled,
-                                        QStringLiteral("The statement was cancelled."));
+            givenUp.error = EngineError(EngineError::Cancelled, u"The statement was cancelled."_s);
             co_return givenUp;
         }
         const Turn turn(*this, write.inDialog);

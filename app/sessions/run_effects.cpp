@@ -2,6 +2,8 @@
 
 #include "sql/script.h"
 
+using namespace Qt::StringLiterals;
+
 // The session ended, and its transaction with it: no statement's doing.
 static bool lostLink(const StatementOutcome &outcome)
 {
@@ -58,7 +60,7 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
             continue;
         effects.mayHaveWritten
             = effects.mayHaveWritten || info.role == StatementRole::Write || info.callsFunction;
-        effects.usedDatabase = effects.usedDatabase || info.verb == QLatin1String("USE");
+        effects.usedDatabase = effects.usedDatabase || info.verb == "USE"_L1;
         // What came before a failure stays done.
         if (succeeded)
             noteSuccess(effects, *std::prev(outcome), text, info);

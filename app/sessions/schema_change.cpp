@@ -9,6 +9,8 @@
 
 #include <QQmlEngine>
 
+using namespace Qt::StringLiterals;
+
 SchemaChange::~SchemaChange()
 {
     m_cancel.cancel();
@@ -16,8 +18,8 @@ SchemaChange::~SchemaChange()
 
 static QString openChangesNote()
 {
-    return QStringLiteral("This tab has changes that are not committed. "
-                          "The server may be waiting for them.");
+    return u"This tab has changes that are not committed. "
+           "The server may be waiting for them."_s;
 }
 
 QString SchemaChange::waitingNote() const
@@ -62,7 +64,7 @@ static QCoro::Task<QList<StatementOutcome>> withFailure(QCoro::Task<QList<Statem
 
 static QVariantMap databaseChange(const QString &oldName, const QString &newName)
 {
-    return {{QStringLiteral("oldDatabase"), oldName}, {QStringLiteral("newDatabase"), newName}};
+    return {{u"oldDatabase"_s, oldName}, {u"newDatabase"_s, newName}};
 }
 
 // What holds for the text of every form.
@@ -78,7 +80,7 @@ bool SchemaChange::hasStatement(const QString &sql)
 {
     if (!m_session || !isCommentOnly(m_session->serviceDialect(), sql))
         return true;
-    m_note = QStringLiteral("There is no statement to run.");
+    m_note = u"There is no statement to run."_s;
     Q_EMIT changed();
     return false;
 }
@@ -156,7 +158,7 @@ void SchemaChange::cancel()
 static QString textOf(const EngineError &error)
 {
     if (error.mayHaveRun)
-        return QStringLiteral("The link was lost. The statement may have been carried out.");
+        return u"The link was lost. The statement may have been carried out."_s;
     QStringList lines{error.message, error.detail, error.hint};
     lines.removeAll(QString());
     return lines.join(QLatin1Char('\n'));
@@ -183,7 +185,7 @@ QCoro::Task<void> SchemaChange::perform(QString sql, QVariantMap result, Work wo
         if (!effects.createdDatabase.isEmpty())
             m_result = databaseChange({}, effects.createdDatabase);
         if (!outcomes.isEmpty())
-            m_result.insert(QStringLiteral("count"), outcomes.last().count);
+            m_result.insert(u"count"_s, outcomes.last().count);
         Q_EMIT changed();
         const bool isOpen
             = !outcomes.isEmpty() && outcomes.last().error && outcomes.last().error->mayHaveRun;
@@ -214,10 +216,9 @@ void SchemaChange::noteRest(const QString &sql, const QList<StatementOutcome> &o
     int count = 0;
     for (const SqlPiece &piece : splitScript(m_session->serviceDialect(), sql))
         count += piece.kind == PieceKind::Comment ? 0 : 1;
-    m_note = QStringLiteral("%1 of %2 statements %3 done. The rest is below.")
-                 .arg(last.statement)
+    m_note = u"%1 of %2 statements %3 done. The rest is below."_s.arg(last.statement)
                  .arg(count)
-                 .arg(last.statement == 1 ? QStringLiteral("is") : QStringLiteral("are"));
+                 .arg(last.statement == 1 ? u"is"_s : u"are"_s);
     Q_EMIT changed();
     Q_EMIT restLeft(withoutPassword(sql.mid(last.start), m_password));
 }

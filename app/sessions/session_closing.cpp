@@ -86,10 +86,10 @@ QCoro::Task<bool> SessionClosing::askForWork(QPointer<DatabaseSession> session)
 QCoro::Task<bool> SessionClosing::mayStop(QPointer<QueryResultsNotifier> results, QString name)
 {
     DialogQuestion question;
-    question.title = QStringLiteral("Query Running");
-    question.text = QStringLiteral("Closing stops the query that runs in %1.").arg(name);
-    question.actions = {{QStringLiteral("Keep Running"), {}, DialogAction::Dismiss},
-                        {QStringLiteral("Stop"), true, DialogAction::Destructive}};
+    question.title = u"Query Running"_s;
+    question.text = u"Closing stops the query that runs in %1."_s.arg(name);
+    question.actions = {{u"Keep Running"_s, {}, DialogAction::Dismiss},
+                        {u"Stop"_s, true, DialogAction::Destructive}};
     const QVariant answer = co_await m_dialogs.ask(std::move(question));
     if (answer.toBool() && results)
         results->cancel();
@@ -104,12 +104,12 @@ QCoro::Task<bool> SessionClosing::mayEndTransaction(QPointer<DatabaseSession> se
 
     enum Choice { Commit = 1, Rollback };
     DialogQuestion question;
-    question.title = QStringLiteral("Open Transaction");
-    question.text = QStringLiteral("%1 has changes that are not committed.").arg(session->name());
+    question.title = u"Open Transaction"_s;
+    question.text = u"%1 has changes that are not committed."_s.arg(session->name());
     // The roles give Cancel the focus.
-    question.actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss},
-                        {QStringLiteral("Rollback"), Rollback, DialogAction::Destructive},
-                        {QStringLiteral("Commit"), Commit, DialogAction::Plain}};
+    question.actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
+                        {u"Rollback"_s, Rollback, DialogAction::Destructive},
+                        {u"Commit"_s, Commit, DialogAction::Plain}};
     const QVariant choice = co_await whileAlive(this, m_dialogs.ask(std::move(question)));
     if (!choice.isValid() || !results)
         co_return !results;
@@ -118,7 +118,7 @@ QCoro::Task<bool> SessionClosing::mayEndTransaction(QPointer<DatabaseSession> se
     const QString failure = co_await results->commit();
     if (failure.isEmpty())
         co_return true;
-    m_snackBar.show(QStringLiteral("Commit failed: ") + failure, SnackBar::Danger);
+    m_snackBar.show(u"Commit failed: "_s + failure, SnackBar::Danger);
     co_return false;
 }
 
@@ -131,12 +131,11 @@ QCoro::Task<bool> SessionClosing::mayEndProgram(QPointer<TerminalSession> termin
         co_return false;
     m_asked.insert(asked);
     DialogQuestion question;
-    question.title = QStringLiteral("Program Running");
-    question.text = QStringLiteral("Closing ends the program that runs in %1. What was not saved "
-                                   "there is lost.")
-                        .arg(name);
-    question.actions = {{QStringLiteral("Keep Running"), {}, DialogAction::Dismiss},
-                        {QStringLiteral("Close"), true, DialogAction::Destructive}};
+    question.title = u"Program Running"_s;
+    question.text = u"Closing ends the program that runs in %1. What was not saved "
+                    "there is lost."_s.arg(name);
+    question.actions = {{u"Keep Running"_s, {}, DialogAction::Dismiss},
+                        {u"Close"_s, true, DialogAction::Destructive}};
     const QVariant answer = co_await whileAlive(this, m_dialogs.ask(std::move(question)));
     m_asked.remove(asked);
     co_return answer.toBool();
@@ -190,10 +189,10 @@ QCoro::Task<void> SessionClosing::close(QString tabId, bool ask)
 {
     if (ask) {
         DialogQuestion question;
-        question.title = QStringLiteral("Close Connection?");
-        question.text = QStringLiteral("Are you sure you want to close this database connection?");
-        question.actions = {{QStringLiteral("No"), {}, DialogAction::Dismiss},
-                            {QStringLiteral("Yes"), true, DialogAction::Destructive}};
+        question.title = u"Close Connection?"_s;
+        question.text = u"Are you sure you want to close this database connection?"_s;
+        question.actions
+            = {{u"No"_s, {}, DialogAction::Dismiss}, {u"Yes"_s, true, DialogAction::Destructive}};
         const QVariant answer = co_await whileAlive(this, m_dialogs.ask(std::move(question)));
         if (!answer.toBool())
             co_return;
@@ -214,16 +213,15 @@ QCoro::Task<void> SessionClosing::closeAll()
 {
     const bool several = m_sessions.count() > 1;
     DialogQuestion question;
-    question.title
-        = several ? QStringLiteral("Close All Sessions?") : QStringLiteral("Close Connection?");
+    question.title = several ? u"Close All Sessions?"_s : u"Close Connection?"_s;
     question.text = several
-        ? QStringLiteral("Are you sure you want to close all database and SSH sessions and return "
-                         "to the home screen?")
-        : QStringLiteral("Are you sure you want to close this database/SSH session and return to "
-                         "the home screen?");
-    question.actions = {{QStringLiteral("No"), {}, DialogAction::Dismiss},
-                        {several ? QStringLiteral("Yes, close all") : QStringLiteral("Yes, close"),
-                         true, DialogAction::Destructive}};
+        ? u"Are you sure you want to close all database and SSH sessions and return "
+          "to the home screen?"_s
+        : u"Are you sure you want to close this database/SSH session and return to "
+          "the home screen?"_s;
+    question.actions
+        = {{u"No"_s, {}, DialogAction::Dismiss},
+           {several ? u"Yes, close all"_s : u"Yes, close"_s, true, DialogAction::Destructive}};
     const QVariant answer = co_await whileAlive(this, m_dialogs.ask(std::move(question)));
     if (!answer.toBool())
         co_return;

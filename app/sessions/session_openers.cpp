@@ -6,6 +6,8 @@
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
+using namespace Qt::StringLiterals;
+
 SessionOpeners::SessionOpeners(WorkspaceSessionsNotifier &sessions, StoreHolders &store,
                                UiHolders &ui)
     : m_sessions(sessions)
@@ -31,7 +33,7 @@ void SessionOpeners::openSavedConnectionSession(const QJsonObject &profile)
 static QJsonObject tabProfile(const StorageHost &host)
 {
     QJsonObject profile = host.toMap();
-    profile[QLatin1String("name")] = host.displayName; // the title of the tab
+    profile["name"_L1] = host.displayName; // the title of the tab
     return profile;
 }
 
@@ -83,11 +85,11 @@ void SessionOpeners::openNewSession()
 
 QCoro::Task<void> SessionOpeners::chooseSession()
 {
-    const QUrl switcher = m_ui.pageRegistry.file(QStringLiteral("quickSwitcher"));
+    const QUrl switcher = m_ui.pageRegistry.file(u"quickSwitcher"_s);
     if (switcher.isEmpty())
         co_return;
     const QVariant answer = co_await whileAlive(this, m_ui.dialogs.open(switcher));
-    const QString id = answer.toMap().value(QStringLiteral("id")).toString();
+    const QString id = answer.toMap().value(u"id"_s).toString();
     if (const ConnectionProfile *profile = m_store.connections.find(id))
         m_sessions.setActiveSessionIndex(m_sessions.openSession(profile->map(), false));
     else if (!showSshTerminal(id) && !openStorageTab(id))
@@ -110,14 +112,13 @@ static DatabaseSession *sessionOf(const WorkspaceSessionsNotifier &sessions,
 QCoro::Task<void> SessionOpeners::edit(QString profileId)
 {
     if (!m_store.connections.find(profileId)) { // the form would be that of a new connection
-        m_ui.snackBar.show(QStringLiteral("This connection was deleted or cannot be read."),
-                           SnackBar::Danger);
+        m_ui.snackBar.show(u"This connection was deleted or cannot be read."_s, SnackBar::Danger);
         co_return;
     }
     const DatabaseSession *edited = sessionOf(m_sessions, profileId);
     const ConnectionSettings before = edited ? edited->profile() : ConnectionSettings();
-    const QUrl form = m_ui.pageRegistry.file(QStringLiteral("connection.form"));
-    const QVariantMap properties{{QStringLiteral("profileId"), profileId}};
+    const QUrl form = m_ui.pageRegistry.file(u"connection.form"_s);
+    const QVariantMap properties{{u"profileId"_s, profileId}};
     co_await whileAlive(this, m_ui.pages.push(form, properties));
     DatabaseSession *session = sessionOf(m_sessions, profileId);
     if (!session || session->status() == DatabaseSession::Connected)

@@ -1,5 +1,7 @@
 #include "shell/about.h"
 
+using namespace Qt::StringLiterals;
+
 About::About(const PackageInformation *package, QObject *parent)
     : QObject(parent)
 {
@@ -11,5 +13,5 @@ About::About(const PackageInformation *package, QObject *parent)
 
 QList<LicensePackage> About::licenses() const
 {
-    return loadLicenses(QStringLiteral(":/qt/qml/Korvel/Shell/licenses"));
+    return loadLicenses(u":/qt/qml/Korvel/Shell/licenses"_s);
 }

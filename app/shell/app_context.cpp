@@ -12,6 +12,8 @@
 
 #include <QGuiApplication>
 
+using namespace Qt::StringLiterals;
+
 AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     : m_services(std::move(platformServices))
     , services(*m_services)
@@ -126,36 +128,28 @@ QCoro::Task<bool> AppContext::endWork()
 // What rooms show of rooms that they do not know.
 void AppContext::registerPages()
 {
-    ui.pageRegistry.add(QStringLiteral("connection.form"),
-                        moduleFile(u"Connections", u"ConnectionFormPage"));
-    ui.pageRegistry.add(QStringLiteral("sshClient.form"), moduleFile(u"Ssh", u"SshClientFormPage"));
-    ui.pageRegistry.add(QStringLiteral("workspace.editor"), moduleFile(u"Editor", u"QueryEditor"));
-    ui.pageRegistry.add(QStringLiteral("workspace.schema"),
-                        moduleFile(u"Schema", u"SchemaExplorer"));
-    ui.pageRegistry.add(QStringLiteral("workspace.results"),
-                        moduleFile(u"Grid", u"QueryResultsPanel"));
-    ui.pageRegistry.add(QStringLiteral("schema.diagram"),
-                        moduleFile(u"Designer", u"ErDiagramScreen"));
-    ui.pageRegistry.add(QStringLiteral("importExport.import"),
-                        moduleFile(u"ImportExport", u"ImportDialog"));
-    ui.pageRegistry.add(QStringLiteral("importExport.exportDatabase"),
+    ui.pageRegistry.add(u"connection.form"_s, moduleFile(u"Connections", u"ConnectionFormPage"));
+    ui.pageRegistry.add(u"sshClient.form"_s, moduleFile(u"Ssh", u"SshClientFormPage"));
+    ui.pageRegistry.add(u"workspace.editor"_s, moduleFile(u"Editor", u"QueryEditor"));
+    ui.pageRegistry.add(u"workspace.schema"_s, moduleFile(u"Schema", u"SchemaExplorer"));
+    ui.pageRegistry.add(u"workspace.results"_s, moduleFile(u"Grid", u"QueryResultsPanel"));
+    ui.pageRegistry.add(u"schema.diagram"_s, moduleFile(u"Designer", u"ErDiagramScreen"));
+    ui.pageRegistry.add(u"importExport.import"_s, moduleFile(u"ImportExport", u"ImportDialog"));
+    ui.pageRegistry.add(u"importExport.exportDatabase"_s,
                         moduleFile(u"ImportExport", u"ExportDatabaseDialog"));
     for (const auto &[name, type] : {std::pair("createTable", u"CreateTableDialog"),
                                      std::pair("modifyTable", u"ModifyTableDialog"),
                                      std::pair("addColumn", u"AddColumnDialog"),
                                      std::pair("modifyColumn", u"ModifyColumnDialog"),
                                      std::pair("duplicateColumn", u"DuplicateColumnDialog")}) {
-        ui.pageRegistry.add(QStringLiteral("schema.") + QLatin1String(name),
-                            moduleFile(u"Designer", type));
+        ui.pageRegistry.add(u"schema."_s + QLatin1String(name), moduleFile(u"Designer", type));
     }
-    ui.pageRegistry.add(QStringLiteral("importExport.exportRows"),
+    ui.pageRegistry.add(u"importExport.exportRows"_s,
                         moduleFile(u"ImportExport", u"ExportTableDataDialog"));
-    ui.pageRegistry.add(QStringLiteral("workspace.ssh"), moduleFile(u"Ssh", u"TerminalScreen"));
-    ui.pageRegistry.add(QStringLiteral("workspace.storage"),
-                        moduleFile(u"Storage", u"FileBrowserScreen"));
-    ui.pageRegistry.add(QStringLiteral("storage.picker"),
-                        moduleFile(u"Storage", u"StorageTypePicker"));
-    ui.pageRegistry.add(QStringLiteral("quickSwitcher"), moduleFile(u"Shell", u"QuickSwitcher"));
+    ui.pageRegistry.add(u"workspace.ssh"_s, moduleFile(u"Ssh", u"TerminalScreen"));
+    ui.pageRegistry.add(u"workspace.storage"_s, moduleFile(u"Storage", u"FileBrowserScreen"));
+    ui.pageRegistry.add(u"storage.picker"_s, moduleFile(u"Storage", u"StorageTypePicker"));
+    ui.pageRegistry.add(u"quickSwitcher"_s, moduleFile(u"Shell", u"QuickSwitcher"));
 }
 
 void AppContext::giveTo(QJSEngine *engine)

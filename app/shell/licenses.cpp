@@ -8,6 +8,8 @@
 
 #include <map>
 
+using namespace Qt::StringLiterals;
+
 Q_LOGGING_CATEGORY(licensesLog, "korvel.licenses")
 
 static constexpr qsizetype spacesPerLevel = 3;
@@ -49,8 +51,7 @@ static QByteArray contentOf(const QString &file)
 QList<LicensePackage> loadLicenses(const QString &folder)
 {
     std::map<QString, LicensePackage> packages;
-    const auto entries
-        = QJsonDocument::fromJson(contentOf(folder + QLatin1String("/licenses.json"))).array();
+    const auto entries = QJsonDocument::fromJson(contentOf(folder + "/licenses.json"_L1)).array();
     for (const QJsonValue &entry : entries) {
         QList<LicenseParagraph> paragraphs{{.text = entry[u"notice"].toString()}};
         for (const QJsonValue &text : entry[u"texts"].toArray())

@@ -20,6 +20,8 @@
 
 #include <stdexcept>
 
+using namespace Qt::StringLiterals;
+
 Q_LOGGING_CATEGORY(startUpLog, "korvel.startup")
 
 QRect mainWindowPlace(const QRect &visibleArea)
@@ -33,7 +35,7 @@ QRect mainWindowPlace(const QRect &visibleArea)
 static void setUpMainWindow(WindowManager &manager, const Displays *displays,
                             const QColor &background)
 {
-    manager.setTitle(QStringLiteral("KORVEL"));
+    manager.setTitle(u"KORVEL"_s);
     manager.hideTitleBar();
     manager.restoreToNormal();
     if (displays)
@@ -44,7 +46,7 @@ static void setUpMainWindow(WindowManager &manager, const Displays *displays,
 
 static void loadEnvironment(AppEnvironment &environment)
 {
-    const QString error = environment.load(QStringLiteral(":/korvel/.env"));
+    const QString error = environment.load(u":/korvel/.env"_s);
     if (!error.isEmpty())
         qCWarning(startUpLog, "Failed to load .env file: %ls", qUtf16Printable(error));
 }
@@ -76,7 +78,7 @@ void pushMessageBackgroundHandler(PushMessaging &platform, const PushMessagingOp
 {
     initMessagingApp(platform, options);
     qCInfo(startUpLog, "Background push message: %ls — %ls", qUtf16Printable(message.id),
-           qUtf16Printable(message.title.value_or(QStringLiteral("null"))));
+           qUtf16Printable(message.title.value_or(u"null"_s)));
 }
 
 // What the first frame asks for besides its views: the fonts of the system, the texts, and the
@@ -92,7 +94,7 @@ void startUp(QQuickView &window, AppContext &context)
 {
     QThreadPool::globalInstance()->start(
         [language = context.ui.translator.languageCode()] { readAhead(language); });
-    window.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
+    window.engine()->addImportPath(u"qrc:/qt/qml"_s);
     // This thread waits here: the one that reads the views needs it to set up Qt's own modules.
     const QQmlComponent modulesAhead(window.engine(), moduleFile(u"Ui", u"Pressable"));
     // From here on it needs nobody.

@@ -5,7 +5,9 @@
 #include "shell/lock/security_provider.h"
 #include "store/vault/vault_notifier.h"
 
-static const QString onboardingKey = QStringLiteral("onboarding_completed");
+using namespace Qt::StringLiterals;
+
+static const QString onboardingKey = u"onboarding_completed"_s;
 
 StartupGateState::StartupGateState(PreferencesStore &preferences, VaultNotifier &vault,
                                    const SecurityProvider &security)

@@ -2,9 +2,11 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 static QString valueOf(QStringView text, QLatin1StringView key)
 {
-    const QRegularExpression pattern(key + QStringLiteral(R"(\s*=\s*([^)\s]+))"),
+    const QRegularExpression pattern(key + uR"(\s*=\s*([^)\s]+))"_s,
                                      QRegularExpression::CaseInsensitiveOption);
     return pattern.match(text.toString())
         .captured(1)
@@ -14,31 +16,27 @@ static QString valueOf(QStringView text, QLatin1StringView key)
 
 ConnectDescriptor ConnectDescriptor::partsOf(QStringView text)
 {
-    return {.host = valueOf(text, QLatin1String("HOST")),
-            .port = valueOf(text, QLatin1String("PORT")),
-            .service = valueOf(text, QLatin1String("SERVICE_NAME")),
-            .sid = valueOf(text, QLatin1String(R"(\bSID)")),
-            .usesTls = valueOf(text, QLatin1String("PROTOCOL"))
-                           .compare(QLatin1String("tcps"), Qt::CaseInsensitive)
-                == 0};
+    return {.host = valueOf(text, "HOST"_L1),
+            .port = valueOf(text, "PORT"_L1),
+            .service = valueOf(text, "SERVICE_NAME"_L1),
+            .sid = valueOf(text, R"(\bSID)"_L1),
+            .usesTls = valueOf(text, "PROTOCOL"_L1).compare("tcps"_L1, Qt::CaseInsensitive) == 0};
 }
 
 std::optional<ConnectDescriptor> ConnectDescriptor::fromText(QStringView text)
 {
     const QStringView trimmed = text.trimmed();
     if (!trimmed.startsWith(QLatin1Char('('))
-        || !trimmed.contains(QLatin1String("description"), Qt::CaseInsensitive))
+        || !trimmed.contains("description"_L1, Qt::CaseInsensitive))
         return std::nullopt;
     return partsOf(trimmed);
 }
 
 QString ConnectDescriptor::text() const
 {
-    const QString target = service.isEmpty() ? QStringLiteral("SID=") + sid
-                                             : QStringLiteral("SERVICE_NAME=") + service;
-    return QStringLiteral(
-               "(DESCRIPTION=(ADDRESS=(PROTOCOL=%1)(HOST=%2)(PORT=%3))(CONNECT_DATA=(%4)))")
-        .arg(usesTls ? QStringLiteral("TCPS") : QStringLiteral("TCP"), host, portOrUsual(), target);
+    const QString target = service.isEmpty() ? u"SID="_s + sid : u"SERVICE_NAME="_s + service;
+    return u"(DESCRIPTION=(ADDRESS=(PROTOCOL=%1)(HOST=%2)(PORT=%3))(CONNECT_DATA=(%4)))"_s.arg(
+        usesTls ? u"TCPS"_s : u"TCP"_s, host, portOrUsual(), target);
 }
 
 static QString shortForm(const QString &database, bool showsPort)
@@ -49,7 +47,7 @@ static QString shortForm(const QString &database, bool showsPort)
     if (!descriptor->service.isEmpty())
         return descriptor->service;
     if (descriptor->host.isEmpty())
-        return QStringLiteral("TNS Connection");
+        return u"TNS Connection"_s;
     return showsPort ? descriptor->host + QLatin1Char(':') + descriptor->portOrUsual()
                      : descriptor->host;
 }

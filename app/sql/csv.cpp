@@ -2,6 +2,8 @@
 
 #include <array>
 
+using namespace Qt::StringLiterals;
+
 static constexpr std::string_view delimiters = "\t;,|";
 static constexpr size_t longestHead = 64 << 10; // of a record that has to tell the delimiter
 
@@ -143,8 +145,8 @@ bool CsvReader::read()
             m_text.append(at, stop);
             at = stop;
             if (m_text.size() - m_fieldStart > longestField)
-                throw CsvError{QStringLiteral("The quote that opens in line %1 is not closed.")
-                                   .arg(m_quoteLine)};
+                throw CsvError{
+                    u"The quote that opens in line %1 is not closed."_s.arg(m_quoteLine)};
             if (!quote)
                 break;
             if (quote + 1 == end && !m_isLast)
@@ -164,8 +166,7 @@ bool CsvReader::read()
     if (!m_isLast)
         return false;
     if (m_state == State::Quoted) {
-        throw CsvError{
-            QStringLiteral("The quote that opens in line %1 is not closed.").arg(m_quoteLine)};
+        throw CsvError{u"The quote that opens in line %1 is not closed."_s.arg(m_quoteLine)};
     }
     if (m_state == State::FieldStart && m_places.empty())
         return false; // the end of the file
@@ -221,9 +222,8 @@ bool CsvReader::finishRecord()
         return false;
     }
     if (!QByteArrayView(text.data(), qsizetype(text.size())).isValidUtf8()) {
-        throw CsvError{QStringLiteral("Line %1 is not UTF-8. Save the file as UTF-8 and import it "
-                                      "again.")
-                           .arg(m_recordLine)};
+        throw CsvError{u"Line %1 is not UTF-8. Save the file as UTF-8 and import it "
+                       "again."_s.arg(m_recordLine)};
     }
     m_isComplete = true;
     return true;

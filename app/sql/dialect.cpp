@@ -1,5 +1,7 @@
 #include "sql/dialect.h"
 
+using namespace Qt::StringLiterals;
+
 std::optional<Dialect> dialectFor(QStringView engineType)
 {
     struct Row
@@ -8,13 +10,13 @@ std::optional<Dialect> dialectFor(QStringView engineType)
         Dialect dialect;
     };
     static constexpr Row rows[] = {
-        {QLatin1StringView("postgres"), {EngineId::Postgres, false}},
-        {QLatin1StringView("cockroachdb"), {EngineId::CockroachDb, false}},
-        {QLatin1StringView("yugabytedb"), {EngineId::YugabyteDb, false}},
-        {QLatin1StringView("mysql"), {EngineId::MySql, true}},
-        {QLatin1StringView("mssql"), {EngineId::SqlServer, false}},
-        {QLatin1StringView("oracle"), {EngineId::Oracle, false}},
-        {QLatin1StringView("sqlite"), {EngineId::Sqlite, false}},
+        {"postgres"_L1, {EngineId::Postgres, false}},
+        {"cockroachdb"_L1, {EngineId::CockroachDb, false}},
+        {"yugabytedb"_L1, {EngineId::YugabyteDb, false}},
+        {"mysql"_L1, {EngineId::MySql, true}},
+        {"mssql"_L1, {EngineId::SqlServer, false}},
+        {"oracle"_L1, {EngineId::Oracle, false}},
+        {"sqlite"_L1, {EngineId::Sqlite, false}},
     };
     for (const Row &row : rows) {
         if (engineType == row.type)

@@ -10,6 +10,8 @@
 
 #include <cmath>
 
+using namespace Qt::StringLiterals;
+
 static QString quoted(const Dialect &dialect, QStringView text)
 {
     QString literal;
@@ -67,7 +69,7 @@ static bool isAscii(const QString &text)
 static QString sqlServerText(const Dialect &dialect, const QString &text)
 {
     const bool ascii = isAscii(text);
-    const QString prefix = ascii ? QString() : u"N"_qs;
+    const QString prefix = ascii ? QString() : u"N"_s;
     QStringList pieces;
     qsizetype start = 0;
     for (qsizetype i = 1; i < text.size(); ++i) {
@@ -80,7 +82,7 @@ static QString sqlServerText(const Dialect &dialect, const QString &text)
     pieces += prefix % quoted(dialect, QStringView(text).sliced(start));
     if (pieces.size() == 1)
         return pieces.first();
-    const QString type = ascii ? u"varchar(max)"_qs : u"nvarchar(max)"_qs;
+    const QString type = ascii ? u"varchar(max)"_s : u"nvarchar(max)"_s;
     pieces.first() = u"CAST(" % pieces.first() % u" AS " % type % u')';
     return u'(' % pieces.join(u" + ") % u')';
 }
@@ -134,11 +136,11 @@ static QString bytesLiteral(const Dialect &dialect, const QByteArray &bytes)
 static QString notFiniteLiteral(const Dialect &dialect, double value)
 {
     const bool nan = std::isnan(value);
-    const QString sign = !nan && value < 0 ? u"-"_qs : QString();
+    const QString sign = !nan && value < 0 ? u"-"_s : QString();
     if (isPostgresFamilyType(dialect))
         return u'\'' % sign % (nan ? u"NaN'" : u"Infinity'");
     if (isSqliteType(dialect))
-        return nan ? u"NULL"_qs : sign % u"9e999";
+        return nan ? u"NULL"_s : sign % u"9e999";
     if (isOracleType(dialect))
         return sign % (nan ? u"BINARY_DOUBLE_NAN" : u"BINARY_DOUBLE_INFINITY");
     return {};
@@ -163,7 +165,7 @@ static QString doubleLiteral(const Dialect &dialect, double value)
     if (!std::isfinite(value))
         return notFiniteLiteral(dialect, value);
     if (value == 0 && std::signbit(value) && isPostgresFamilyType(dialect))
-        return u"'-0'"_qs; // as a number it would lose its sign
+        return u"'-0'"_s; // as a number it would lose its sign
 
     const double size = std::abs(value);
     const bool isPlain = size == 0 || (size >= 1e-4 && size < 1e15);
@@ -185,7 +187,7 @@ static QString doubleLiteral(const Dialect &dialect, double value)
 static QString decimalLiteral(const Dialect &dialect, const QByteArray &digits)
 {
     static const QRegularExpression number(
-        QRegularExpression::anchoredPattern(u"[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d+)?"_qs));
+        QRegularExpression::anchoredPattern(u"[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d+)?"_s));
     const QString text = QString::fromLatin1(digits);
     if (number.match(text).hasMatch())
         return text;
@@ -210,7 +212,7 @@ static std::optional<Moment> momentOf(QStringView text, QStringView columnType)
 {
     static const QRegularExpression form(QRegularExpression::anchoredPattern(
         u"(\\d{4}-\\d{2}-\\d{2})"
-        "(?:[ T](\\d{2}:\\d{2}:\\d{2})(?:\\.(\\d+))?(?: ?(?:(Z)|([+-]\\d{2})(?::?(\\d{2}))?))?)?"_qs));
+        "(?:[ T](\\d{2}:\\d{2}:\\d{2})(?:\\.(\\d+))?(?: ?(?:(Z)|([+-]\\d{2})(?::?(\\d{2}))?))?)?"_s));
     const QRegularExpressionMatch match = form.match(text.toString());
     if (!match.hasMatch())
         return std::nullopt;
@@ -220,9 +222,9 @@ static std::optional<Moment> momentOf(QStringView text, QStringView columnType)
         || columnType.contains(u"datetimeoffset", Qt::CaseInsensitive);
     if (match.hasCaptured(5))
         moment.offset
-            = match.captured(5) % u':' % (match.hasCaptured(6) ? match.captured(6) : u"00"_qs);
+            = match.captured(5) % u':' % (match.hasCaptured(6) ? match.captured(6) : u"00"_s);
     else if (match.hasCaptured(4) && keepsOffset)
-        moment.offset = u"+00:00"_qs;
+        moment.offset = u"+00:00"_s;
     return moment;
 }
 
@@ -238,7 +240,7 @@ static QString oracleMoment(const Moment &moment, QStringView columnType)
     const QString fraction = moment.fraction.isEmpty()
         ? QString()
         : u'.' % moment.fraction.first(qMin(mostDigits, moment.fraction.size()));
-    const QString fractionForm = fraction.isEmpty() ? QString() : u".FF"_qs;
+    const QString fractionForm = fraction.isEmpty() ? QString() : u".FF"_s;
     if (moment.offset.isEmpty())
         return u"TO_TIMESTAMP('" % text % fraction % u"', 'YYYY-MM-DD HH24:MI:SS" % fractionForm
             % u"')";
@@ -282,7 +284,7 @@ static QString sqlServerMoment(const Moment &moment, QStringView columnType)
 static QString withPlainDate(const QString &typed)
 {
     static const QRegularExpression form(
-        u"^(\\d{4})([-/.])(\\d{1,2})\\2(\\d{1,2})(?:$|[T ]\\s*(?=\\d))"_qs);
+        u"^(\\d{4})([-/.])(\\d{1,2})\\2(\\d{1,2})(?:$|[T ]\\s*(?=\\d))"_s);
     const QRegularExpressionMatch match = form.match(typed);
     if (!match.hasMatch())
         return typed;
@@ -336,7 +338,7 @@ static QString oracleNationalText(QStringView text)
             if (letter.unicode() >= 0x80)
                 plain += u'\\' % QString::number(letter.unicode(), 16).rightJustified(4, u'0');
             else
-                plain += letter == u'\\' ? u"\\\\"_qs : QString(letter);
+                plain += letter == u'\\' ? u"\\\\"_s : QString(letter);
         }
         literals += u"UNISTR(" % quoted({EngineId::Oracle}, plain) % u')';
     }
@@ -350,7 +352,7 @@ static QString oracleNationalText(QStringView text)
 static QString oracleTypedText(const Dialect &dialect, const QByteArray &utf8, QStringView type)
 {
     static const QRegularExpression interval(
-        QRegularExpression::anchoredPattern(u"\\+?(-?\\d+ \\d+:\\d+:\\d+\\.\\d+)"_qs));
+        QRegularExpression::anchoredPattern(u"\\+?(-?\\d+ \\d+:\\d+:\\d+\\.\\d+)"_s));
     const QString base = baseTypeName(type).toLower();
     if (classifyColumnType(dialect, type) == ColumnTypeClass::Numeric) {
         const QByteArray digits = utf8.trimmed();
@@ -393,7 +395,7 @@ QString sqlValueLiteral(const Dialect &dialect, const SqlValue &value, QStringVi
 {
     switch (value.kind) {
     case ValueKind::Null:
-        return isSqlServerType(dialect) ? typedNullLiteral(columnType) : u"NULL"_qs;
+        return isSqlServerType(dialect) ? typedNullLiteral(columnType) : u"NULL"_s;
     case ValueKind::Bool:
         return booleanLiteral(dialect, value.integer != 0);
     case ValueKind::Int:
@@ -434,8 +436,8 @@ QString isAnyOf(const Dialect &dialect, const QString &column, const QStringList
     constexpr qsizetype longestList = 1000;
     QStringList lists;
     for (qsizetype start = 0; start == 0 || start < texts.size(); start += longestList) {
-        lists.append(QStringLiteral("%1 IN (%2)")
-                         .arg(column, textLiterals(dialect, texts.mid(start, longestList))));
+        lists.append(
+            u"%1 IN (%2)"_s.arg(column, textLiterals(dialect, texts.mid(start, longestList))));
     }
     return lists.size() == 1 ? lists.first()
                              : QLatin1Char('(') + lists.join(u" OR ") + QLatin1Char(')');
@@ -444,14 +446,14 @@ QString isAnyOf(const Dialect &dialect, const QString &column, const QStringList
 QString booleanLiteral(const Dialect &dialect, bool value)
 {
     if (isPostgresFamilyType(dialect) || isSqliteType(dialect))
-        return value ? u"TRUE"_qs : u"FALSE"_qs;
-    return value ? u"1"_qs : u"0"_qs;
+        return value ? u"TRUE"_s : u"FALSE"_s;
+    return value ? u"1"_s : u"0"_s;
 }
 
 QString typedNullLiteral(QStringView columnType)
 {
     if (columnType.isEmpty())
-        return u"NULL"_qs;
+        return u"NULL"_s;
     if (columnType.contains(u'('))
         return u"CAST(NULL AS " % columnType % u')';
     QString type = columnType.toString().toLower();

@@ -2,6 +2,8 @@
 
 #include <QStringBuilder>
 
+using namespace Qt::StringLiterals;
+
 static QString quoted(QStringView name, QChar open, QChar close)
 {
     QString text;
@@ -53,7 +55,7 @@ QString qualifyName(const Dialect &dialect, QStringView schema, QStringView name
 QString buildLimitedSelect(const Dialect &dialect, QStringView columns, qint64 limit,
                            QStringView table, bool distinct)
 {
-    const QString select = distinct ? u"SELECT DISTINCT "_qs : u"SELECT "_qs;
+    const QString select = distinct ? u"SELECT DISTINCT "_s : u"SELECT "_s;
     const QString count = QString::number(limit);
     if (isOracleType(dialect))
         return select % columns % u" FROM " % table % u" FETCH FIRST " % count % u" ROWS ONLY";
@@ -64,7 +66,7 @@ QString buildLimitedSelect(const Dialect &dialect, QStringView columns, qint64 l
 
 QString commentLine(QStringView text)
 {
-    QString line = u"-- "_qs % text;
+    QString line = u"-- "_s % text;
     for (QChar &letter : line) {
         const char16_t code = letter.unicode();
         const bool breaksLine

@@ -8,6 +8,8 @@
 #include <QLocale>
 #include <QStringBuilder>
 
+using namespace Qt::StringLiterals;
+
 static bool isNumber(ValueKind kind)
 {
     return kind == ValueKind::Int || kind == ValueKind::Double || kind == ValueKind::Decimal;
@@ -77,13 +79,13 @@ static QString sqlServerCondition(const Dialect &dialect, const RowTarget::KeyCo
         return name % u" = " % literal;
     const auto sized = [&](const QString &compared, const QString &wanted) -> QString {
         return compared % u" = " % wanted % u" AND DATALENGTH("
-            % compared.section(u" COLLATE "_qs, 0, 0) % u") = DATALENGTH(" % wanted % u')';
+            % compared.section(u" COLLATE "_s, 0, 0) % u") = DATALENGTH(" % wanted % u')';
     };
     if (value.kind == ValueKind::Bytes)
-        return sized(u"CAST("_qs % name % u" AS varbinary(max))", literal);
+        return sized(u"CAST("_s % name % u" AS varbinary(max))", literal);
     if (value.kind == ValueKind::Text) {
-        return sized(u"CAST("_qs % name % u" AS nvarchar(max)) COLLATE Latin1_General_100_BIN2",
-                     u"CAST("_qs % literal % u" AS nvarchar(max))");
+        return sized(u"CAST("_s % name % u" AS nvarchar(max)) COLLATE Latin1_General_100_BIN2",
+                     u"CAST("_s % literal % u" AS nvarchar(max))");
     }
     return name % u" = " % literal;
 }
@@ -110,7 +112,7 @@ static QString condition(const Dialect &dialect, const RowTarget::KeyColumn &col
     const bool comparesLetters
         = isSqliteType(dialect) && !isRealKey && value.kind == ValueKind::Text;
     return quoteIdentifier(dialect, column.name) % u" = " % literal
-        % (comparesLetters ? u" COLLATE BINARY"_qs : QString());
+        % (comparesLetters ? u" COLLATE BINARY"_s : QString());
 }
 
 QString keyCondition(const Dialect &dialect, const RowTarget::KeyColumn &column,
@@ -178,7 +180,7 @@ RowStatement rowChangeStatement(const Dialect &dialect, const RowTarget &target,
             = condition(dialect, target.key[i], target.hasRealKey, change.key.value(i));
         if (part.isEmpty())
             return {.unwritableColumn = target.key[i].name};
-        where += (i > 0 ? u" AND "_qs : QString()) % part;
+        where += (i > 0 ? u" AND "_s : QString()) % part;
     }
     QStringList literals;
     for (const ColumnValue &one : change.values) {
@@ -214,9 +216,9 @@ static QString conversionCheck(const Dialect &dialect, const RowTarget &target,
     if (typed.value.kind != ValueKind::Text || !converts)
         return {};
     // As money, '1,5' is 15.
-    const QString checked = isOneOf(type, {"money", "smallmoney"}) ? u"decimal(19, 4)"_qs : type;
+    const QString checked = isOneOf(type, {"money", "smallmoney"}) ? u"decimal(19, 4)"_s : type;
     // Databases of an old compatibility level know no TRY_CONVERT.
-    return u"TRY_CAST("_qs % literalOf(dialect, target, typed) % u" AS " % checked % u") IS NULL";
+    return u"TRY_CAST("_s % literalOf(dialect, target, typed) % u" AS " % checked % u") IS NULL";
 }
 
 QString countingBatch(const Dialect &dialect, const RowTarget &target, const RowChange &change,
@@ -230,9 +232,9 @@ QString countingBatch(const Dialect &dialect, const RowTarget &target, const Row
         if (check.isEmpty())
             continue;
         QString text
-            = u"The value for %1 is no %2."_qs.arg(one.column, target.types.value(one.column));
-        const QString message = textLiteral(dialect, text.replace(u'%', u"%%"_qs));
-        batch += u"IF "_qs % check % u" RAISERROR(" % message % u", 16, 1); ELSE ";
+            = u"The value for %1 is no %2."_s.arg(one.column, target.types.value(one.column));
+        const QString message = textLiteral(dialect, text.replace(u'%', u"%%"_s));
+        batch += u"IF "_s % check % u" RAISERROR(" % message % u", 16, 1); ELSE ";
     }
     return batch % statement % u"; SELECT @@ROWCOUNT";
 }

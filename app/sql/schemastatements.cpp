@@ -7,7 +7,9 @@
 #include <QStringBuilder>
 #include <QStringList>
 
-static const QString passwordPlaceholder = u"\"<password>\""_qs;
+using namespace Qt::StringLiterals;
+
+static const QString passwordPlaceholder = u"\"<password>\""_s;
 
 QString withPassword(QString sql, const QString &password)
 {
@@ -23,24 +25,24 @@ QString buildCreateSchemaSql(const Dialect &dialect, QStringView name)
 {
     if (isOracleType(dialect)) {
         const QString user = quoteIdentifier(dialect, name.toString().toUpper());
-        return u"CREATE USER "_qs % user % u" IDENTIFIED BY " % passwordPlaceholder
+        return u"CREATE USER "_s % user % u" IDENTIFIED BY " % passwordPlaceholder
             % u";\nGRANT CONNECT, RESOURCE, CREATE SESSION TO " % user % u";\nALTER USER " % user
             % u" QUOTA UNLIMITED ON USERS;";
     }
-    return u"CREATE SCHEMA "_qs % quoteIdentifier(dialect, name) % u';';
+    return u"CREATE SCHEMA "_s % quoteIdentifier(dialect, name) % u';';
 }
 
 static QString sqlServerOwnerSql(const Dialect &dialect, QStringView database, QStringView owner)
 {
-    return u"ALTER AUTHORIZATION ON DATABASE::"_qs % quoteIdentifier(dialect, database) % u" TO "
+    return u"ALTER AUTHORIZATION ON DATABASE::"_s % quoteIdentifier(dialect, database) % u" TO "
         % quoteIdentifier(dialect, owner) % u';';
 }
 
 QString buildCreateDatabaseSql(const Dialect &dialect, QStringView name, QStringView owner)
 {
-    QString sql = u"CREATE DATABASE "_qs % quoteIdentifier(dialect, name);
+    QString sql = u"CREATE DATABASE "_s % quoteIdentifier(dialect, name);
     if (!owner.isEmpty() && isPostgresFamilyType(dialect))
-        sql += u" OWNER "_qs % quoteIdentifier(dialect, owner);
+        sql += u" OWNER "_s % quoteIdentifier(dialect, owner);
     sql += u';';
     if (!owner.isEmpty() && isSqlServerType(dialect))
         sql += u'\n' % sqlServerOwnerSql(dialect, name, owner);
@@ -52,7 +54,7 @@ QString buildModifyDatabaseSql(const Dialect &dialect, QStringView database, QSt
 {
     QStringList statements;
     const bool renames = !newName.isEmpty() && newName != database;
-    const QString alter = u"ALTER DATABASE "_qs;
+    const QString alter = u"ALTER DATABASE "_s;
     if (isSqlServerType(dialect)) {
         if (renames) {
             statements << alter % quoteIdentifier(dialect, database) % u" MODIFY NAME = "
@@ -70,13 +72,13 @@ QString buildModifyDatabaseSql(const Dialect &dialect, QStringView database, QSt
                     % u" OWNER TO " % quoteIdentifier(dialect, owner) % u';';
         }
     }
-    return statements.isEmpty() ? u"-- No changes"_qs : statements.join(u'\n');
+    return statements.isEmpty() ? u"-- No changes"_s : statements.join(u'\n');
 }
 
 // "customers_copy_id_seq", as the server would call it, within its 63 bytes.
 static QString sequenceName(const QString &table, const QString &column)
 {
-    const QString ending = u'_' % column.left(20) % u"_seq"_qs;
+    const QString ending = u'_' % column.left(20) % u"_seq"_s;
     QString start = table;
     while (!start.isEmpty() && (start + ending).toUtf8().size() > 63)
         start.chop(1);
@@ -85,10 +87,10 @@ static QString sequenceName(const QString &table, const QString &column)
 
 static QString withName(const QString &storedText, const QString &newName)
 {
-    static const QRegularExpression beginning(QStringLiteral(
-        R"(^CREATE TABLE\s+("(?:[^"]|"")*"|`(?:[^`]|``)*`|'(?:[^']|'')*'|\[[^\]]*\]|[^\s(/]+))"));
+    static const QRegularExpression beginning(
+        uR"(^CREATE TABLE\s+("(?:[^"]|"")*"|`(?:[^`]|``)*`|'(?:[^']|'')*'|\[[^\]]*\]|[^\s(/]+))"_s);
     const QRegularExpressionMatch match = beginning.match(storedText);
-    return match.hasMatch() ? u"CREATE TABLE "_qs % newName % storedText.mid(match.capturedEnd())
+    return match.hasMatch() ? u"CREATE TABLE "_s % newName % storedText.mid(match.capturedEnd())
                             : QString();
 }
 
@@ -137,7 +139,7 @@ private:
     {
         m_generatedStay = m_copy.withIndexes;
         if (m_copy.withIndexes)
-            m_statements << u"CREATE TABLE "_qs % m_target % u" LIKE " % m_source % u';';
+            m_statements << u"CREATE TABLE "_s % m_target % u" LIKE " % m_source % u';';
         else
             addEmptyTable();
         if (!m_copy.withRows)
@@ -147,17 +149,17 @@ private:
         if (isNumbered) {
             m_statements << u"SET @old_mode = @@SESSION.sql_mode, "
                             "SESSION sql_mode = CONCAT(@@SESSION.sql_mode, "
-                            "',NO_AUTO_VALUE_ON_ZERO');"_qs;
+                            "',NO_AUTO_VALUE_ON_ZERO');"_s;
         }
         addRows({});
         if (isNumbered)
-            m_statements << u"SET SESSION sql_mode = @old_mode;"_qs;
+            m_statements << u"SET SESSION sql_mode = @old_mode;"_s;
     }
 
     void onSqlServer()
     {
-        m_statements << u"SELECT * INTO "_qs % m_target % u" FROM " % m_source
-                % (m_copy.withRows ? u";"_qs : u" WHERE 1=0;"_qs);
+        m_statements << u"SELECT * INTO "_s % m_target % u" FROM " % m_source
+                % (m_copy.withRows ? u";"_s : u" WHERE 1=0;"_s);
         addKey();
     }
 
@@ -165,9 +167,9 @@ private:
     {
         m_generatedStay = false;
         // "*" leaves out invisible columns.
-        const QString listed = m_copy.columns.isEmpty() ? u"*"_qs : columns();
-        m_statements << u"CREATE TABLE "_qs % m_target % u" AS SELECT " % listed % u" FROM "
-                % m_source % (m_copy.withRows ? u";"_qs : u" WHERE 1=0;"_qs);
+        const QString listed = m_copy.columns.isEmpty() ? u"*"_s : columns();
+        m_statements << u"CREATE TABLE "_s % m_target % u" AS SELECT " % listed % u" FROM "
+                % m_source % (m_copy.withRows ? u";"_s : u" WHERE 1=0;"_s);
         addKey();
     }
 
@@ -180,8 +182,8 @@ private:
                 key << quoteIdentifier(m_dialect, column.name);
         }
         if (m_copy.withIndexes && !key.isEmpty()) {
-            m_statements << u"ALTER TABLE "_qs % m_target % u" ADD PRIMARY KEY ("
-                    % key.join(u", "_qs) % u");";
+            m_statements << u"ALTER TABLE "_s % m_target % u" ADD PRIMARY KEY (" % key.join(u", "_s)
+                    % u");";
         }
     }
 
@@ -189,14 +191,14 @@ private:
     {
         const bool isWhole = m_copy.withIndexes && !m_copy.likeOnly;
         m_generatedStay = isWhole;
-        m_statements << u"CREATE TABLE "_qs % m_target % u" (LIKE " % m_source
-                % (isWhole ? u" INCLUDING ALL);"_qs : u");"_qs);
+        m_statements << u"CREATE TABLE "_s % m_target % u" (LIKE " % m_source
+                % (isWhole ? u" INCLUDING ALL);"_s : u");"_s);
         if (isWhole)
             addSequences();
         if (!m_copy.withRows)
             return;
         const bool isNumbered = isWhole && has(CopiedColumn::Numbered);
-        addRows(isNumbered ? u" OVERRIDING SYSTEM VALUE"_qs : QString());
+        addRows(isNumbered ? u" OVERRIDING SYSTEM VALUE"_s : QString());
         if (isWhole)
             countOn();
     }
@@ -210,9 +212,9 @@ private:
             const QString name = quoteIdentifier(m_dialect, column.name);
             const QString sequence
                 = qualifyName(m_dialect, m_copy.schema, sequenceName(m_copy.newName, column.name));
-            m_statements << u"CREATE SEQUENCE "_qs % sequence % u" OWNED BY " % m_target % u'.'
+            m_statements << u"CREATE SEQUENCE "_s % sequence % u" OWNED BY " % m_target % u'.'
                     % name % u';';
-            m_statements << u"ALTER TABLE "_qs % m_target % u" ALTER COLUMN " % name
+            m_statements << u"ALTER TABLE "_s % m_target % u" ALTER COLUMN " % name
                     % u" SET DEFAULT nextval(" % textLiteral(m_dialect, sequence) % u");";
         }
     }
@@ -224,7 +226,7 @@ private:
             if (column.kind != CopiedColumn::Serial && column.kind != CopiedColumn::Numbered)
                 continue;
             const QString name = quoteIdentifier(m_dialect, column.name);
-            m_statements << u"SELECT setval(pg_get_serial_sequence("_qs
+            m_statements << u"SELECT setval(pg_get_serial_sequence("_s
                     % textLiteral(m_dialect, m_target) % u", " % textLiteral(m_dialect, column.name)
                     % u"), greatest(max(" % name % u"), 1), max(" % name % u") > 0) FROM "
                     % m_target % u';';
@@ -233,13 +235,13 @@ private:
 
     void addEmptyTable()
     {
-        m_statements << u"CREATE TABLE "_qs % m_target % u" AS SELECT " % columns() % u" FROM "
+        m_statements << u"CREATE TABLE "_s % m_target % u" AS SELECT " % columns() % u" FROM "
                 % m_source % u" WHERE 1 = 0;";
     }
 
     void addRows(const QString &option)
     {
-        m_statements << u"INSERT INTO "_qs % m_target % u" (" % columns() % u')' % option
+        m_statements << u"INSERT INTO "_s % m_target % u" (" % columns() % u')' % option
                 % u" SELECT " % columns() % u" FROM " % m_source % u';';
     }
 
@@ -257,7 +259,7 @@ private:
             if (column.kind != CopiedColumn::Generated || !m_generatedStay)
                 names << quoteIdentifier(m_dialect, column.name);
         }
-        return names.join(u", "_qs);
+        return names.join(u", "_s);
     }
 
     const Dialect m_dialect;
@@ -281,18 +283,17 @@ QString buildPropertySql(const QString &way, const SqlServerProperty &property)
     QString value = way == u"drop" ? QString() : textLiteral(dialect, property.value);
     QString sql;
     if (value.startsWith(u'(')) { // a call takes no expression, which some texts have to be
-        sql = u"DECLARE @text nvarchar(4000) = "_qs % value % u";\n";
-        value = u"@text"_qs;
+        sql = u"DECLARE @text nvarchar(4000) = "_s % value % u";\n";
+        value = u"@text"_s;
     }
-    sql += u"EXEC sp_"_qs % way % u"extendedproperty @name = "
-        % textLiteral(dialect, property.name);
+    sql += u"EXEC sp_"_s % way % u"extendedproperty @name = " % textLiteral(dialect, property.name);
     if (!value.isEmpty())
-        sql += u", @value = "_qs % value;
-    sql += u", @level0type = N'SCHEMA', @level0name = "_qs % textLiteral(dialect, property.schema)
+        sql += u", @value = "_s % value;
+    sql += u", @level0type = N'SCHEMA', @level0name = "_s % textLiteral(dialect, property.schema)
         % u", @level1type = N'" % property.type % u"', @level1name = "
         % textLiteral(dialect, property.object);
     if (!property.column.isEmpty())
-        sql += u", @level2type = N'COLUMN', @level2name = "_qs
+        sql += u", @level2type = N'COLUMN', @level2name = "_s
             % textLiteral(dialect, property.column);
     return sql;
 }
@@ -303,16 +304,15 @@ bool isProtectedSystemDatabase(const Dialect &dialect, const QString &name)
         return names.contains(known);
     };
     if (isSqlServerType(dialect))
-        return isOneOf({u"master"_qs, u"model"_qs, u"msdb"_qs, u"tempdb"_qs});
+        return isOneOf({u"master"_s, u"model"_s, u"msdb"_s, u"tempdb"_s});
     if (isMySqlType(dialect)) {
-        return isOneOf(
-            {u"mysql"_qs, u"information_schema"_qs, u"performance_schema"_qs, u"sys"_qs});
+        return isOneOf({u"mysql"_s, u"information_schema"_s, u"performance_schema"_s, u"sys"_s});
     }
     if (isCockroachType(dialect))
-        return isOneOf({u"defaultdb"_qs, u"postgres"_qs, u"system"_qs});
-    if (isYugabyteType(dialect) && isOneOf({u"yugabyte"_qs}))
+        return isOneOf({u"defaultdb"_s, u"postgres"_s, u"system"_s});
+    if (isYugabyteType(dialect) && isOneOf({u"yugabyte"_s}))
         return true;
-    return isOneOf({u"postgres"_qs, u"template0"_qs, u"template1"_qs});
+    return isOneOf({u"postgres"_s, u"template0"_s, u"template1"_s});
 }
 
 bool isNameTooLong(const Dialect &dialect, const QString &name)

@@ -4,6 +4,8 @@
 #include "sql/names.h"
 #include "sql/script.h"
 
+using namespace Qt::StringLiterals;
+
 // Words that make a SELECT, a SET or a BEGIN write when they stand anywhere behind it.
 static bool isWriting(const Dialect &dialect, std::string_view keyword)
 {
@@ -405,10 +407,10 @@ QString explainSql(const Dialect &dialect, QStringView script)
     if (statement.isEmpty() || isExplainOption(dialect, statement))
         return {};
     if (isSqlServerType(dialect))
-        return u"SET SHOWPLAN_TEXT ON\nGO\n"_qs + statement + u"\nGO\nSET SHOWPLAN_TEXT OFF"_qs;
+        return u"SET SHOWPLAN_TEXT ON\nGO\n"_s + statement + u"\nGO\nSET SHOWPLAN_TEXT OFF"_s;
     if (isOracleType(dialect)) {
-        return u"EXPLAIN PLAN FOR "_qs + statement
-            + u"\n;\nSELECT * FROM TABLE(DBMS_XPLAN.DISPLAY)"_qs;
+        return u"EXPLAIN PLAN FOR "_s + statement
+            + u"\n;\nSELECT * FROM TABLE(DBMS_XPLAN.DISPLAY)"_s;
     }
-    return u"EXPLAIN "_qs + statement;
+    return u"EXPLAIN "_s + statement;
 }

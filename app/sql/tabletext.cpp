@@ -5,6 +5,8 @@
 
 #include <QStringBuilder>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 struct Token
@@ -173,7 +175,7 @@ void TableTextColumn::setClause(ClauseKind kind, const QString &text)
     const auto next = std::ranges::find_if(clauses, [kind](const ColumnClause &clause) {
         return clause.kind != ClauseKind::Other && clause.kind > kind;
     });
-    clauses.insert(next, {kind, u" "_qs, text});
+    clauses.insert(next, {kind, u" "_s, text});
 }
 
 QString TableTextColumn::text() const
@@ -377,7 +379,7 @@ static bool isConstraintWord(const Dialect &dialect, const Tokens &tokens, qsize
     const QString word = tokens.word(place);
     return isMySqlType(dialect)
         ? !word.isEmpty()
-        : QStringList{u"CONSTRAINT"_qs, u"PRIMARY"_qs, u"UNIQUE"_qs, u"FOREIGN"_qs, u"CHECK"_qs}
+        : QStringList{u"CONSTRAINT"_s, u"PRIMARY"_s, u"UNIQUE"_s, u"FOREIGN"_s, u"CHECK"_s}
               .contains(word);
 }
 
@@ -480,13 +482,13 @@ const TableTextColumn *TableText::column(const QString &name) const
 // Blanks in front of a new line, like those of its neighbour but without its comments.
 static QString blanksOf(const QString &gap)
 {
-    return gap.trimmed().isEmpty() ? gap : u"\n  "_qs;
+    return gap.trimmed().isEmpty() ? gap : u"\n  "_s;
 }
 
 // The last line's break stands before the closing parenthesis, whichever line is the last.
 static QString takeEnd(QString &after)
 {
-    return after.trimmed().isEmpty() ? std::exchange(after, QString()) : u"\n"_qs;
+    return after.trimmed().isEmpty() ? std::exchange(after, QString()) : u"\n"_s;
 }
 
 void TableText::addColumn(const QString &name, const QString &definition)

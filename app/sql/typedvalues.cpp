@@ -6,6 +6,8 @@
 #include <QHash>
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 ColumnTypeClass classifyColumnType(const Dialect &dialect, QStringView type)
 {
     static const QHash<QString, ColumnTypeClass> classes = [] {
@@ -44,7 +46,7 @@ ColumnTypeClass classifyColumnType(const Dialect &dialect, QStringView type)
 static std::optional<SqlValue> bytesFromHex(const QString &text)
 {
     static const QRegularExpression form(
-        QRegularExpression::anchoredPattern(QStringLiteral("0[xX]((?:[0-9a-fA-F]{2})*)")));
+        QRegularExpression::anchoredPattern(u"0[xX]((?:[0-9a-fA-F]{2})*)"_s));
     const QRegularExpressionMatch match = form.match(text.trimmed());
     if (!match.hasMatch())
         return std::nullopt;
@@ -54,8 +56,8 @@ static std::optional<SqlValue> bytesFromHex(const QString &text)
 
 static bool isNumber(const QString &text)
 {
-    static const QRegularExpression form(QRegularExpression::anchoredPattern(
-        QStringLiteral("[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d+)?")));
+    static const QRegularExpression form(
+        QRegularExpression::anchoredPattern(u"[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d+)?"_s));
     return form.match(text).hasMatch();
 }
 
@@ -102,21 +104,21 @@ QString insertValueLiteral(const Dialect &dialect, const QString &text, QStringV
 {
     const QString trimmed = text.trimmed();
     if (isRaw)
-        return trimmed.isEmpty() ? QStringLiteral("NULL") : trimmed;
+        return trimmed.isEmpty() ? u"NULL"_s : trimmed;
     if (text.isEmpty())
-        return QStringLiteral("NULL");
+        return u"NULL"_s;
     const ColumnTypeClass group = classifyColumnType(dialect, columnType);
     // A surname may be "Null", and blanks may be meant.
     if (group == ColumnTypeClass::Text || group == ColumnTypeClass::Other)
         return quotedText(dialect, text, isOracleType(dialect) ? columnType : QStringView());
     if (trimmed.isEmpty() || trimmed.compare(u"NULL", Qt::CaseInsensitive) == 0)
-        return QStringLiteral("NULL");
+        return u"NULL"_s;
 
     const std::optional<bool> truth = truthOf(trimmed);
     if (group == ColumnTypeClass::Boolean && truth)
         return booleanLiteral(dialect, *truth);
     if (group == ColumnTypeClass::Numeric && truth)
-        return *truth ? QStringLiteral("1") : QStringLiteral("0");
+        return *truth ? u"1"_s : u"0"_s;
     const bool takesNumber = group == ColumnTypeClass::Numeric
         || (group == ColumnTypeClass::Bits && isMySqlType(dialect));
     if (takesNumber && isNumber(trimmed))
@@ -127,7 +129,7 @@ QString insertValueLiteral(const Dialect &dialect, const QString &text, QStringV
     }
     // SQL Server reads '1,5' as 15, unless it is told what number it has to be.
     if (isSqlServerType(dialect) && group == ColumnTypeClass::Numeric && trimmed.contains(u','))
-        return QStringLiteral("CAST(%1 AS decimal(19, 4))").arg(quotedText(dialect, trimmed));
+        return u"CAST(%1 AS decimal(19, 4))"_s.arg(quotedText(dialect, trimmed));
     // Whether it fits is for the server to judge. On some its session decides what a text means as
     // a date, so the statement says it.
     return quotedText(dialect, trimmed, columnType);
@@ -163,22 +165,21 @@ QString presetLabel(const Dialect &dialect, ValuePreset preset)
 {
     switch (preset) {
     case ValuePreset::ServerUuid:
-        return QStringLiteral("SYS_GUID() (Oracle UUID)");
+        return u"SYS_GUID() (Oracle UUID)"_s;
     case ValuePreset::NextNumber:
-        return QStringLiteral("Sequence NEXTVAL");
+        return u"Sequence NEXTVAL"_s;
     case ValuePreset::ServerDate:
-        return QStringLiteral("SYSDATE (Oracle Date)");
+        return u"SYSDATE (Oracle Date)"_s;
     case ValuePreset::Uuid:
-        return QStringLiteral("Generate UUID v4");
+        return u"Generate UUID v4"_s;
     case ValuePreset::RandomInt:
-        return QStringLiteral("Random ID/Int");
+        return u"Random ID/Int"_s;
     case ValuePreset::CurrentTimestamp:
-        return QStringLiteral("CURRENT_TIMESTAMP");
+        return u"CURRENT_TIMESTAMP"_s;
     case ValuePreset::Default:
-        return isSqliteType(dialect) ? QStringLiteral("Use column default")
-                                     : QStringLiteral("DEFAULT keyword");
+        return isSqliteType(dialect) ? u"Use column default"_s : u"DEFAULT keyword"_s;
     case ValuePreset::Null:
-        return QStringLiteral("NULL keyword");
+        return u"NULL keyword"_s;
     }
     return {};
 }
@@ -193,6 +194,6 @@ QString rawSqlHint(const Dialect &dialect, QStringView columnType)
             : group == ColumnTypeClass::Text || group == ColumnTypeClass::Bytes ? "SYS_GUID()"
                                                                                 : nullptr;
     }
-    return example ? QStringLiteral("Enter raw SQL (e.g. %1)").arg(QLatin1String(example))
-                   : QStringLiteral("Enter raw SQL expression");
+    return example ? u"Enter raw SQL (e.g. %1)"_s.arg(QLatin1String(example))
+                   : u"Enter raw SQL expression"_s;
 }

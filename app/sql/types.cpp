@@ -7,163 +7,165 @@
 
 #include <algorithm>
 
+using namespace Qt::StringLiterals;
+
 static const QStringList &mySqlTypes()
 {
     static const QStringList types
-        = {u"tinyint"_qs,        u"smallint"_qs,    u"mediumint"_qs,     u"int"_qs,
-           u"integer"_qs,        u"bigint"_qs,      u"decimal(10,2)"_qs, u"numeric(10,2)"_qs,
-           u"float"_qs,          u"double"_qs,      u"real"_qs,          u"bit(1)"_qs,
-           u"boolean"_qs,        u"char(255)"_qs,   u"varchar(255)"_qs,  u"tinytext"_qs,
-           u"text"_qs,           u"mediumtext"_qs,  u"longtext"_qs,      u"binary(255)"_qs,
-           u"varbinary(255)"_qs, u"tinyblob"_qs,    u"blob"_qs,          u"mediumblob"_qs,
-           u"longblob"_qs,       u"date"_qs,        u"time"_qs,          u"datetime"_qs,
-           u"timestamp"_qs,      u"year"_qs,        u"json"_qs,          u"geometry"_qs,
-           u"point"_qs,          u"linestring"_qs,  u"polygon"_qs,       u"enum('a','b')"_qs,
-           u"set('a','b')"_qs,   u"varchar(36)"_qs, u"char(36)"_qs};
+        = {u"tinyint"_s,        u"smallint"_s,    u"mediumint"_s,     u"int"_s,
+           u"integer"_s,        u"bigint"_s,      u"decimal(10,2)"_s, u"numeric(10,2)"_s,
+           u"float"_s,          u"double"_s,      u"real"_s,          u"bit(1)"_s,
+           u"boolean"_s,        u"char(255)"_s,   u"varchar(255)"_s,  u"tinytext"_s,
+           u"text"_s,           u"mediumtext"_s,  u"longtext"_s,      u"binary(255)"_s,
+           u"varbinary(255)"_s, u"tinyblob"_s,    u"blob"_s,          u"mediumblob"_s,
+           u"longblob"_s,       u"date"_s,        u"time"_s,          u"datetime"_s,
+           u"timestamp"_s,      u"year"_s,        u"json"_s,          u"geometry"_s,
+           u"point"_s,          u"linestring"_s,  u"polygon"_s,       u"enum('a','b')"_s,
+           u"set('a','b')"_s,   u"varchar(36)"_s, u"char(36)"_s};
     return types;
 }
 
 static const QStringList &sqliteTypes()
 {
     static const QStringList types
-        = {u"integer"_qs, u"text"_qs, u"real"_qs, u"blob"_qs, u"numeric"_qs, u"boolean"_qs};
+        = {u"integer"_s, u"text"_s, u"real"_s, u"blob"_s, u"numeric"_s, u"boolean"_s};
     return types;
 }
 
 static const QStringList &sqlServerTypes()
 {
-    static const QStringList types = {u"tinyint"_qs,
-                                      u"smallint"_qs,
-                                      u"int"_qs,
-                                      u"bigint"_qs,
-                                      u"decimal(18,2)"_qs,
-                                      u"numeric(18,2)"_qs,
-                                      u"float"_qs,
-                                      u"real"_qs,
-                                      u"money"_qs,
-                                      u"smallmoney"_qs,
-                                      u"bit"_qs,
-                                      u"char(255)"_qs,
-                                      u"varchar(255)"_qs,
-                                      u"varchar(max)"_qs,
-                                      u"nchar(255)"_qs,
-                                      u"nvarchar(255)"_qs,
-                                      u"nvarchar(max)"_qs,
-                                      u"text"_qs,
-                                      u"ntext"_qs,
-                                      u"binary(255)"_qs,
-                                      u"varbinary(255)"_qs,
-                                      u"varbinary(max)"_qs,
-                                      u"image"_qs,
-                                      u"date"_qs,
-                                      u"time"_qs,
-                                      u"datetime"_qs,
-                                      u"datetime2"_qs,
-                                      u"datetimeoffset"_qs,
-                                      u"smalldatetime"_qs,
-                                      u"uniqueidentifier"_qs,
-                                      u"xml"_qs,
-                                      u"geometry"_qs,
-                                      u"geography"_qs,
-                                      u"hierarchyid"_qs,
-                                      u"sql_variant"_qs,
-                                      u"rowversion"_qs};
+    static const QStringList types = {u"tinyint"_s,
+                                      u"smallint"_s,
+                                      u"int"_s,
+                                      u"bigint"_s,
+                                      u"decimal(18,2)"_s,
+                                      u"numeric(18,2)"_s,
+                                      u"float"_s,
+                                      u"real"_s,
+                                      u"money"_s,
+                                      u"smallmoney"_s,
+                                      u"bit"_s,
+                                      u"char(255)"_s,
+                                      u"varchar(255)"_s,
+                                      u"varchar(max)"_s,
+                                      u"nchar(255)"_s,
+                                      u"nvarchar(255)"_s,
+                                      u"nvarchar(max)"_s,
+                                      u"text"_s,
+                                      u"ntext"_s,
+                                      u"binary(255)"_s,
+                                      u"varbinary(255)"_s,
+                                      u"varbinary(max)"_s,
+                                      u"image"_s,
+                                      u"date"_s,
+                                      u"time"_s,
+                                      u"datetime"_s,
+                                      u"datetime2"_s,
+                                      u"datetimeoffset"_s,
+                                      u"smalldatetime"_s,
+                                      u"uniqueidentifier"_s,
+                                      u"xml"_s,
+                                      u"geometry"_s,
+                                      u"geography"_s,
+                                      u"hierarchyid"_s,
+                                      u"sql_variant"_s,
+                                      u"rowversion"_s};
     return types;
 }
 
 static const QStringList &oracleTypes()
 {
-    static const QStringList types = {u"VARCHAR2(255)"_qs,
-                                      u"VARCHAR2(4000)"_qs,
-                                      u"NVARCHAR2(255)"_qs,
-                                      u"CHAR(255)"_qs,
-                                      u"NCHAR(255)"_qs,
-                                      u"NUMBER"_qs,
-                                      u"NUMBER(10)"_qs,
-                                      u"NUMBER(10,2)"_qs,
-                                      u"NUMBER(19)"_qs,
-                                      u"NUMBER(1)"_qs,
-                                      u"FLOAT"_qs,
-                                      u"BINARY_FLOAT"_qs,
-                                      u"BINARY_DOUBLE"_qs,
-                                      u"INTEGER"_qs,
-                                      u"CLOB"_qs,
-                                      u"NCLOB"_qs,
-                                      u"BLOB"_qs,
-                                      u"BFILE"_qs,
-                                      u"DATE"_qs,
-                                      u"TIMESTAMP"_qs,
-                                      u"TIMESTAMP(6)"_qs,
-                                      u"TIMESTAMP WITH TIME ZONE"_qs,
-                                      u"TIMESTAMP WITH LOCAL TIME ZONE"_qs,
-                                      u"INTERVAL YEAR TO MONTH"_qs,
-                                      u"INTERVAL DAY TO SECOND"_qs,
-                                      u"RAW(16)"_qs,
-                                      u"RAW(2000)"_qs,
-                                      u"LONG RAW"_qs,
-                                      u"LONG"_qs,
-                                      u"ROWID"_qs,
-                                      u"UROWID"_qs,
-                                      u"XMLTYPE"_qs,
-                                      u"JSON"_qs,
-                                      u"VARCHAR2(36)"_qs};
+    static const QStringList types = {u"VARCHAR2(255)"_s,
+                                      u"VARCHAR2(4000)"_s,
+                                      u"NVARCHAR2(255)"_s,
+                                      u"CHAR(255)"_s,
+                                      u"NCHAR(255)"_s,
+                                      u"NUMBER"_s,
+                                      u"NUMBER(10)"_s,
+                                      u"NUMBER(10,2)"_s,
+                                      u"NUMBER(19)"_s,
+                                      u"NUMBER(1)"_s,
+                                      u"FLOAT"_s,
+                                      u"BINARY_FLOAT"_s,
+                                      u"BINARY_DOUBLE"_s,
+                                      u"INTEGER"_s,
+                                      u"CLOB"_s,
+                                      u"NCLOB"_s,
+                                      u"BLOB"_s,
+                                      u"BFILE"_s,
+                                      u"DATE"_s,
+                                      u"TIMESTAMP"_s,
+                                      u"TIMESTAMP(6)"_s,
+                                      u"TIMESTAMP WITH TIME ZONE"_s,
+                                      u"TIMESTAMP WITH LOCAL TIME ZONE"_s,
+                                      u"INTERVAL YEAR TO MONTH"_s,
+                                      u"INTERVAL DAY TO SECOND"_s,
+                                      u"RAW(16)"_s,
+                                      u"RAW(2000)"_s,
+                                      u"LONG RAW"_s,
+                                      u"LONG"_s,
+                                      u"ROWID"_s,
+                                      u"UROWID"_s,
+                                      u"XMLTYPE"_s,
+                                      u"JSON"_s,
+                                      u"VARCHAR2(36)"_s};
     return types;
 }
 
 static const QStringList &postgresTypes()
 {
-    static const QStringList types = {u"smallint"_qs,
-                                      u"integer"_qs,
-                                      u"bigint"_qs,
-                                      u"smallserial"_qs,
-                                      u"serial"_qs,
-                                      u"bigserial"_qs,
-                                      u"numeric(10,2)"_qs,
-                                      u"decimal(10,2)"_qs,
-                                      u"real"_qs,
-                                      u"double precision"_qs,
-                                      u"money"_qs,
-                                      u"character(255)"_qs,
-                                      u"character varying(255)"_qs,
-                                      u"char(255)"_qs,
-                                      u"varchar(255)"_qs,
-                                      u"text"_qs,
-                                      u"bytea"_qs,
-                                      u"boolean"_qs,
-                                      u"date"_qs,
-                                      u"time"_qs,
-                                      u"time with time zone"_qs,
-                                      u"timestamp"_qs,
-                                      u"timestamp with time zone"_qs,
-                                      u"interval"_qs,
-                                      u"uuid"_qs,
-                                      u"json"_qs,
-                                      u"jsonb"_qs,
-                                      u"cidr"_qs,
-                                      u"inet"_qs,
-                                      u"macaddr"_qs,
-                                      u"macaddr8"_qs,
-                                      u"point"_qs,
-                                      u"line"_qs,
-                                      u"lseg"_qs,
-                                      u"box"_qs,
-                                      u"path"_qs,
-                                      u"polygon"_qs,
-                                      u"circle"_qs,
-                                      u"integer[]"_qs,
-                                      u"text[]"_qs,
-                                      u"xml"_qs,
-                                      u"int4range"_qs,
-                                      u"int8range"_qs,
-                                      u"numrange"_qs,
-                                      u"tsrange"_qs,
-                                      u"tstzrange"_qs,
-                                      u"daterange"_qs,
-                                      u"tsvector"_qs,
-                                      u"tsquery"_qs,
-                                      u"bit(1)"_qs,
-                                      u"bit varying(255)"_qs,
-                                      u"oid"_qs};
+    static const QStringList types = {u"smallint"_s,
+                                      u"integer"_s,
+                                      u"bigint"_s,
+                                      u"smallserial"_s,
+                                      u"serial"_s,
+                                      u"bigserial"_s,
+                                      u"numeric(10,2)"_s,
+                                      u"decimal(10,2)"_s,
+                                      u"real"_s,
+                                      u"double precision"_s,
+                                      u"money"_s,
+                                      u"character(255)"_s,
+                                      u"character varying(255)"_s,
+                                      u"char(255)"_s,
+                                      u"varchar(255)"_s,
+                                      u"text"_s,
+                                      u"bytea"_s,
+                                      u"boolean"_s,
+                                      u"date"_s,
+                                      u"time"_s,
+                                      u"time with time zone"_s,
+                                      u"timestamp"_s,
+                                      u"timestamp with time zone"_s,
+                                      u"interval"_s,
+                                      u"uuid"_s,
+                                      u"json"_s,
+                                      u"jsonb"_s,
+                                      u"cidr"_s,
+                                      u"inet"_s,
+                                      u"macaddr"_s,
+                                      u"macaddr8"_s,
+                                      u"point"_s,
+                                      u"line"_s,
+                                      u"lseg"_s,
+                                      u"box"_s,
+                                      u"path"_s,
+                                      u"polygon"_s,
+                                      u"circle"_s,
+                                      u"integer[]"_s,
+                                      u"text[]"_s,
+                                      u"xml"_s,
+                                      u"int4range"_s,
+                                      u"int8range"_s,
+                                      u"numrange"_s,
+                                      u"tsrange"_s,
+                                      u"tstzrange"_s,
+                                      u"daterange"_s,
+                                      u"tsvector"_s,
+                                      u"tsquery"_s,
+                                      u"bit(1)"_s,
+                                      u"bit varying(255)"_s,
+                                      u"oid"_s};
     return types;
 }
 
@@ -316,7 +318,7 @@ static qsizetype suffixStart(QStringView type)
 // "INTERVAL DAY(2) TO SECOND(6)" has two that no field shows.
 static QString plainInterval(QStringView type)
 {
-    static const QRegularExpression number(u"\\(\\d+\\)"_qs);
+    static const QRegularExpression number(u"\\(\\d+\\)"_s);
     return type.toString().remove(number);
 }
 
@@ -336,16 +338,16 @@ QString withTypeParameter(QStringView type, QStringView parameter)
 QString typeParameterLabel(QStringView baseName)
 {
     static const QStringList withPrecision
-        = {u"decimal"_qs,   u"numeric"_qs, u"number"_qs,    u"float"_qs,         u"money"_qs,
-           u"timestamp"_qs, u"time"_qs,    u"datetime2"_qs, u"datetimeoffset"_qs};
+        = {u"decimal"_s,   u"numeric"_s, u"number"_s,    u"float"_s,         u"money"_s,
+           u"timestamp"_s, u"time"_s,    u"datetime2"_s, u"datetimeoffset"_s};
     const QString name = baseName.trimmed().toString().toLower();
     if (withPrecision.contains(name))
-        return u"Precision"_qs;
+        return u"Precision"_s;
     if (name == u"bit" || name == u"raw")
-        return u"Size"_qs;
+        return u"Size"_s;
     if (name == u"enum" || name == u"set")
-        return u"Values"_qs;
-    return u"Length"_qs;
+        return u"Values"_s;
+    return u"Length"_s;
 }
 
 QString normalizeTypeName(const Dialect &dialect, QStringView type)
@@ -356,19 +358,19 @@ QString normalizeTypeName(const Dialect &dialect, QStringView type)
         return std::find(names.begin(), names.end(), base) != names.end();
     };
     if (isOneOf({u"integer", u"int4", u"int", u"mediumint", u"smallint", u"tinyint"}))
-        return isSqliteType(dialect) ? u"integer"_qs : u"int"_qs;
+        return isSqliteType(dialect) ? u"integer"_s : u"int"_s;
     if (isOneOf({u"character varying", u"nvarchar", u"varchar", u"varchar2"}))
-        return u"varchar(255)"_qs;
+        return u"varchar(255)"_s;
     if (base == u"text")
-        return u"text"_qs;
+        return u"text"_s;
     if (isOneOf({u"double", u"double precision", u"float", u"float8", u"real"}))
-        return isSqliteType(dialect) ? u"real"_qs : u"float"_qs;
+        return isSqliteType(dialect) ? u"real"_s : u"float"_s;
     if (isOneOf({u"bool", u"boolean", u"bit"}))
-        return u"boolean"_qs;
+        return u"boolean"_s;
     if (isOneOf({u"datetime", u"datetime2", u"timestamp", u"timestamptz"}))
-        return u"timestamp"_qs;
+        return u"timestamp"_s;
     if (isOneOf({u"numeric", u"decimal"}))
-        return u"numeric"_qs;
+        return u"numeric"_s;
     return text;
 }
 
@@ -377,7 +379,7 @@ static QString oracleNumberText(const OracleColumnType &type)
     const int scale = type.scale.value_or(0);
     if (!type.precision && !type.scale)
         return type.name;
-    const QString precision = type.precision ? QString::number(*type.precision) : u"*"_qs;
+    const QString precision = type.precision ? QString::number(*type.precision) : u"*"_s;
     // Without its 0 the whole number of any length would take fractions.
     return scale == 0 && type.precision
         ? QString(type.name % u'(' % precision % u')')
@@ -419,19 +421,19 @@ QString oracleTypeFor(QStringView type)
         return std::find(names.begin(), names.end(), name) != names.end();
     };
     if (name == u"uuid")
-        return u"VARCHAR2(36)"_qs;
+        return u"VARCHAR2(36)"_s;
     if (isOneOf({u"varchar", u"character varying", u"varchar2", u"nvarchar", u"nvarchar2", u"char",
                  u"nchar"}))
-        return u"VARCHAR2(255)"_qs;
+        return u"VARCHAR2(255)"_s;
     if (name.startsWith(u"varchar("))
-        return type.toString().replace(u"varchar"_qs, u"VARCHAR2"_qs, Qt::CaseInsensitive);
+        return type.toString().replace(u"varchar"_s, u"VARCHAR2"_s, Qt::CaseInsensitive);
     if (isOneOf({u"text", u"json", u"jsonb"}))
-        return u"CLOB"_qs;
+        return u"CLOB"_s;
     if (isOneOf({u"boolean", u"bool"}))
-        return u"NUMBER(1)"_qs;
+        return u"NUMBER(1)"_s;
     if (isOneOf({u"integer", u"int", u"bigint", u"smallint", u"tinyint"}))
-        return u"NUMBER(*,0)"_qs; // a bare NUMBER takes fractions
+        return u"NUMBER(*,0)"_s; // a bare NUMBER takes fractions
     if (isOneOf({u"double", u"real", u"float"}))
-        return u"NUMBER"_qs;
+        return u"NUMBER"_s;
     return type.toString();
 }

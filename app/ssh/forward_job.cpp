@@ -12,6 +12,7 @@
 
 #include <mutex>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 class SocketEnd : public StreamEnd
@@ -337,7 +338,7 @@ void ForwardJob::tryProxy(const CancelToken &cancel) const
             throw;
         const QString text = QString::fromUtf8(failure.what());
         m_reports.refused(text);
-        throw RouteFailure(RouteError::Failed, QLatin1String("Proxy preflight failed: ") + text);
+        throw RouteFailure(RouteError::Failed, "Proxy preflight failed: "_L1 + text);
     }
 }
 

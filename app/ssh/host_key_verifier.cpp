@@ -7,6 +7,8 @@
 
 #include <QCoroFuture>
 
+using namespace Qt::StringLiterals;
+
 Q_LOGGING_CATEGORY(sshLog, "korvel.ssh")
 
 // The question about one host and port; who meets the same server meanwhile waits for its end, and
@@ -97,8 +99,7 @@ QCoro::Task<HostKeyVerdict> HostKeyVerifier::verify(HostKey key, CancelToken can
 // Log lines name the server and the key that it showed.
 static QByteArray describe(const HostKey &key)
 {
-    return (hostAndPort(key.host, key.port) + QLatin1String(" (") + key.fingerprintSha256
-            + QLatin1Char(')'))
+    return (hostAndPort(key.host, key.port) + " ("_L1 + key.fingerprintSha256 + QLatin1Char(')'))
         .toUtf8();
 }
 
@@ -129,7 +130,7 @@ QCoro::Task<HostKeyVerdict> HostKeyVerifier::askAndSave(HostKey key,
     if (!answer) {
         qCWarning(sshLog, "HostKeyVerifier: [Headless] Securely rejected %s host key for %s", state,
                   qUtf8Printable(hostAndPort(key.host, key.port)));
-        co_return HostKeyVerdict{false, QStringLiteral("No window could show the question")};
+        co_return HostKeyVerdict{false, u"No window could show the question"_s};
     }
     if (*answer == SSHFingerprintResult::cancel && cancel.isCancelled())
         co_return HostKeyVerdict{}; // closed because nobody waits for it, not by the user

@@ -10,6 +10,7 @@
 
 #include <mutex>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 QString plainText(const QString &text)
@@ -31,7 +32,7 @@ QString hostAndPort(const QString &host, quint16 port)
 
 QString proxyName(const ProxySpec &proxy)
 {
-    return QLatin1String("Proxy ") + hostAndPort(proxy.host, proxy.port);
+    return "Proxy "_L1 + hostAndPort(proxy.host, proxy.port);
 }
 
 RouteWait::RouteWait(QString name, std::chrono::milliseconds limit, const CancelToken &cancel)
@@ -51,13 +52,13 @@ std::chrono::milliseconds RouteWait::timeLeft() const
 void RouteWait::fail(const QString &text) const
 {
     throwIfCancelled();
-    throw RouteFailure(RouteError::Failed, m_name + QLatin1String(": ") + plainText(text));
+    throw RouteFailure(RouteError::Failed, m_name + ": "_L1 + plainText(text));
 }
 
 void RouteWait::failWithTimeout() const
 {
     const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(m_limit).count();
-    fail(QStringLiteral("No answer within %1 seconds").arg(seconds));
+    fail(u"No answer within %1 seconds"_s.arg(seconds));
 }
 
 void RouteWait::failWithSystemError(int number) const
@@ -68,7 +69,7 @@ void RouteWait::failWithSystemError(int number) const
 void RouteWait::throwIfCancelled() const
 {
     if (m_cancel.isCancelled())
-        throw RouteFailure(RouteError::Cancelled, QStringLiteral("Cancelled"));
+        throw RouteFailure(RouteError::Cancelled, u"Cancelled"_s);
 }
 
 bool RouteWait::forWriting(int descriptor, std::chrono::milliseconds atMost)
@@ -246,8 +247,8 @@ public:
                 return header;
         }
         throw RouteFailure(RouteError::Failed,
-                           QStringLiteral("HTTP Proxy connection failed:\n"
-                                          "the reply's header has no end"));
+                           u"HTTP Proxy connection failed:\n"
+                           "the reply's header has no end"_s);
     }
 
 private:
@@ -259,8 +260,7 @@ private:
             if (got > 0)
                 return int(got);
             if (got == 0) {
-                throw RouteFailure(RouteError::Failed,
-                                   QStringLiteral("Socket closed during proxy handshake"));
+                throw RouteFailure(RouteError::Failed, u"Socket closed during proxy handshake"_s);
             }
             if (errno != EAGAIN && errno != EINTR)
                 m_wait.failWithSystemError(errno);
@@ -304,7 +304,7 @@ static QByteArray socksAddress(const QString &host)
     if (inet_pton(AF_INET6, name.constData(), address) == 1)
         return '\x04' + QByteArray(address, 16);
     if (name.size() > 255)
-        failHandshake(QStringLiteral("Host name is too long: ") + host);
+        failHandshake(u"Host name is too long: "_s + host);
     return '\x03' + withLength(name);
 }
 
@@ -312,12 +312,12 @@ static void authenticate(int socket, const ProxySpec &proxy, ProxyHandshakeReade
                          RouteWait &wait)
 {
     if (proxy.user.isEmpty())
-        failHandshake(QStringLiteral("SOCKS5 server requires authentication but none provided"));
+        failHandshake(u"SOCKS5 server requires authentication but none provided"_s);
     sendAll(socket, '\x01' + withLength(proxy.user.toUtf8()) + withLength(proxy.password.toUtf8()),
             wait);
     const quint8 status = quint8(reader.readExactly(2)[1]);
     if (status != 0)
-        failHandshake(QStringLiteral("SOCKS5 authentication failed (status: %1)").arg(status));
+        failHandshake(u"SOCKS5 authentication failed (status: %1)"_s.arg(status));
 }
 
 static void shakeHandsSocks5(int socket, const ProxySpec &proxy, const QString &targetHost,
@@ -325,7 +325,7 @@ static void shakeHandsSocks5(int socket, const ProxySpec &proxy, const QString &
 {
     const QByteArray target = socksAddress(targetHost);
     if (proxy.user.toUtf8().size() > 255 || proxy.password.toUtf8().size() > 255)
-        failHandshake(QStringLiteral("SOCKS5 user name or password is longer than 255 bytes"));
+        failHandshake(u"SOCKS5 user name or password is longer than 255 bytes"_s);
 
     ProxyHandshakeReader reader(socket, wait);
     sendAll(socket,
@@ -334,27 +334,24 @@ static void shakeHandsSocks5(int socket, const ProxySpec &proxy, const QString &
             wait);
     const QByteArray greeting = reader.readExactly(2);
     if (greeting[0] != 5) {
-        failHandshake(
-            QStringLiteral("Invalid SOCKS5 version in greeting: %1").arg(quint8(greeting[0])));
+        failHandshake(u"Invalid SOCKS5 version in greeting: %1"_s.arg(quint8(greeting[0])));
     }
     const quint8 method = quint8(greeting[1]);
     if (method == 2)
         authenticate(socket, proxy, reader, wait);
     else if (method == 255)
-        failHandshake(QStringLiteral("SOCKS5 server rejected all authentication methods"));
+        failHandshake(u"SOCKS5 server rejected all authentication methods"_s);
     else if (method != 0)
-        failHandshake(QStringLiteral("Unsupported SOCKS5 authentication method: %1").arg(method));
+        failHandshake(u"Unsupported SOCKS5 authentication method: %1"_s.arg(method));
 
     const char port[] = {char(targetPort >> 8), char(targetPort & 0xff)};
     sendAll(socket, QByteArray("\x05\x01\x00", 3) + target + QByteArray(port, 2), wait);
     const QByteArray reply = reader.readExactly(4);
     if (reply[0] != 5) {
-        failHandshake(
-            QStringLiteral("Invalid SOCKS5 version in connect response: %1").arg(quint8(reply[0])));
+        failHandshake(u"Invalid SOCKS5 version in connect response: %1"_s.arg(quint8(reply[0])));
     }
     if (reply[1] != 0) {
-        failHandshake(
-            QStringLiteral("SOCKS5 connection failed (status: %1)").arg(quint8(reply[1])));
+        failHandshake(u"SOCKS5 connection failed (status: %1)"_s.arg(quint8(reply[1])));
     }
     const quint8 addressType = quint8(reply[3]);
     if (addressType == 1)
@@ -364,8 +361,7 @@ static void shakeHandsSocks5(int socket, const ProxySpec &proxy, const QString &
     else if (addressType == 4)
         reader.readExactly(16 + 2);
     else {
-        failHandshake(
-            QStringLiteral("Unsupported address type in SOCKS5 response: %1").arg(addressType));
+        failHandshake(u"Unsupported address type in SOCKS5 response: %1"_s.arg(addressType));
     }
 }
 
@@ -392,7 +388,7 @@ static void shakeHandsHttp(int socket, const ProxySpec &proxy, const QString &ta
     sendAll(socket, request + "\r\n", wait);
     const QByteArray header = ProxyHandshakeReader(socket, wait).readHeader();
     if (!isHttpSuccess(header)) {
-        failHandshake(QStringLiteral("HTTP Proxy connection failed:\n")
+        failHandshake(u"HTTP Proxy connection failed:\n"_s
                       + plainText(QString::fromLatin1(header)));
     }
 }
@@ -403,7 +399,7 @@ Descriptor connectThroughProxy(const ProxySpec &proxy, const QString &targetHost
     // In an HTTP request a line break in the host would begin a header of its own.
     for (const QChar c : targetHost) {
         if (c.category() == QChar::Other_Control || c.isSpace())
-            failHandshake(QStringLiteral("Invalid host name: ") + plainText(targetHost));
+            failHandshake(u"Invalid host name: "_s + plainText(targetHost));
     }
     Descriptor socket = connectSshSocket(proxy.host, proxy.port, wait);
     if (proxy.type == ProxySpec::Http)

@@ -4,6 +4,8 @@
 
 #include <stdexcept>
 
+using namespace Qt::StringLiterals;
+
 // Ends the making of a route with the text for the user.
 struct RouteRefused
 {
@@ -13,7 +15,7 @@ struct RouteRefused
 static quint16 checkedPort(int port)
 {
     if (port < 1 || port > 65535)
-        throw RouteRefused{QStringLiteral("Invalid port number (1-65535)")};
+        throw RouteRefused{u"Invalid port number (1-65535)"_s};
     return quint16(port);
 }
 
@@ -38,7 +40,7 @@ static HopLogin makeLogin(const SshLoginSettings &settings, const QList<SshKeyRe
     if (!settings.usesSavedKey()) {
         login.keyFile = settings.privateKeyPath.trimmed();
         if (login.keyFile.isEmpty())
-            throw RouteRefused{QStringLiteral("Private key file path is required")};
+            throw RouteRefused{u"Private key file path is required"_s};
         return login;
     }
     const auto key
@@ -46,10 +48,10 @@ static HopLogin makeLogin(const SshLoginSettings &settings, const QList<SshKeyRe
               return !record.id.isEmpty() && record.id == settings.privateKeyId;
           });
     if (key == savedKeys.cend())
-        throw RouteRefused{QStringLiteral("Selected SSH key not found")};
+        throw RouteRefused{u"Selected SSH key not found"_s};
     login.keyText = key->privateKey.toUtf8();
     if (login.keyText.trimmed().isEmpty())
-        throw RouteRefused{QStringLiteral("Private key is empty")};
+        throw RouteRefused{u"Private key is empty"_s};
     if (!key->passphrase.isEmpty())
         login.passphrases << key->passphrase;
     return login;
@@ -69,13 +71,13 @@ static ProxySpec makeProxy(const ProxySettings &settings)
 {
     ProxySpec proxy;
     const QString type = settings.type.toLower();
-    if (type == QLatin1String("http"))
+    if (type == "http"_L1)
         proxy.type = ProxySpec::Http;
-    else if (type != QLatin1String("socks5"))
-        throw RouteRefused{QStringLiteral("Unsupported proxy type: ") + settings.type};
+    else if (type != "socks5"_L1)
+        throw RouteRefused{u"Unsupported proxy type: "_s + settings.type};
     proxy.host = bareHost(settings.host);
     if (proxy.host.isEmpty())
-        throw RouteRefused{QStringLiteral("Proxy Host is required when proxy is enabled")};
+        throw RouteRefused{u"Proxy Host is required when proxy is enabled"_s};
     proxy.port = checkedPort(settings.port);
     proxy.user = settings.username.trimmed();
     proxy.password = settings.password;

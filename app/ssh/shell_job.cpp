@@ -5,6 +5,7 @@
 
 #include <poll.h>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 static constexpr size_t mostWaiting = 1 << 20; // for a server that asks and never listens
@@ -121,7 +122,7 @@ static ssh_channel openShell(ssh_session session, TerminalSize size)
     const auto check = [session](int result, const char *what) {
         if (result != SSH_OK) {
             throw RouteFailure(RouteError::Failed,
-                               QLatin1String(what) + QLatin1String(": ") + sessionError(session));
+                               QLatin1String(what) + ": "_L1 + sessionError(session));
         }
     };
     std::unique_ptr<ssh_channel_struct, decltype(&ssh_channel_free)> channel(

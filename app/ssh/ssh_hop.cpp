@@ -6,6 +6,7 @@
 
 #include <sys/socket.h>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 static bool isJumpHost(const RouteSpec &route, int hop)
@@ -32,8 +33,7 @@ static QByteArray textOfKeyFile(const RouteSpec &route, int hop)
     }
     const KeyFileText file = readKeyFile(path);
     if (!file.error.isEmpty())
-        throw RouteFailure(RouteError::Failed,
-                           QStringLiteral("Failed to read key file: ") + file.error);
+        throw RouteFailure(RouteError::Failed, u"Failed to read key file: "_s + file.error);
     return file.text.toUtf8();
 }
 
@@ -44,14 +44,14 @@ SshKey loadPrivateKey(const RouteSpec &route, int hop)
         return {};
     const QByteArray text = login.keyText.isEmpty() ? textOfKeyFile(route, hop) : login.keyText;
     if (text.trimmed().isEmpty())
-        throw RouteFailure(RouteError::Failed, QStringLiteral("Private key is empty"));
+        throw RouteFailure(RouteError::Failed, u"Private key is empty"_s);
     for (const QString &passphrase : login.passphrases + QStringList{QString()}) {
         if (SshKey key = parsePrivateKey(text, passphrase))
             return key;
     }
     throw RouteFailure(
         RouteError::Failed,
-        hopName(route, hop) + QLatin1String(": ")
+        hopName(route, hop) + ": "_L1
             + QLatin1String(text.contains("PRIVATE KEY")
                                 ? "The private key cannot be opened: its passphrase is wrong or "
                                   "missing, or its format is not supported"
@@ -85,33 +85,32 @@ void SshHop::beginStep()
 void SshHop::fail(const QString &text, RouteError::Kind kind) const
 {
     if (m_cancel.isCancelled())
-        throw RouteFailure(RouteError::Cancelled, QStringLiteral("Cancelled"));
-    throw RouteFailure(kind, m_name + QLatin1String(": ") + plainText(text));
+        throw RouteFailure(RouteError::Cancelled, u"Cancelled"_s);
+    throw RouteFailure(kind, m_name + ": "_L1 + plainText(text));
 }
 
 void SshHop::failWithSessionError(RouteError::Kind kind) const
 {
     if (std::chrono::steady_clock::now() >= m_stepEnd - 100ms) {
         const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(m_limit).count();
-        fail(QStringLiteral("No answer within %1 seconds").arg(seconds));
+        fail(u"No answer within %1 seconds"_s.arg(seconds));
     }
     const QString text = QString::fromUtf8(ssh_get_error(m_session));
     if (!ssh_get_serverbanner(m_session))
-        fail(QStringLiteral("No SSH server answered there. ") + text);
-    if (!ssh_is_connected(m_session) && !text.contains(QLatin1String("denied")))
-        fail(QStringLiteral("The server closed the connection. ") + text);
+        fail(u"No SSH server answered there. "_s + text);
+    if (!ssh_is_connected(m_session) && !text.contains("denied"_L1))
+        fail(u"The server closed the connection. "_s + text);
     fail(text, kind);
 }
 
 // All key types that the library knows, the stored one first: the option replaces the whole list.
 static QByteArray keyTypesFrom(const QString &storedType)
 {
-    QStringList types{QStringLiteral("ssh-ed25519"),         QStringLiteral("ecdsa-sha2-nistp521"),
-                      QStringLiteral("ecdsa-sha2-nistp384"), QStringLiteral("ecdsa-sha2-nistp256"),
-                      QStringLiteral("rsa-sha2-512"),        QStringLiteral("rsa-sha2-256")};
-    const bool isRsa = storedType.contains(QLatin1String("rsa"));
+    QStringList types{u"ssh-ed25519"_s,         u"ecdsa-sha2-nistp521"_s, u"ecdsa-sha2-nistp384"_s,
+                      u"ecdsa-sha2-nistp256"_s, u"rsa-sha2-512"_s,        u"rsa-sha2-256"_s};
+    const bool isRsa = storedType.contains("rsa"_L1);
     std::stable_partition(types.begin(), types.end(), [&](const QString &type) {
-        return isRsa ? type.startsWith(QLatin1String("rsa")) : type == storedType;
+        return isRsa ? type.startsWith("rsa"_L1) : type == storedType;
     });
     return types.join(QLatin1Char(',')).toLatin1();
 }
@@ -166,14 +165,13 @@ HostKey SshHop::hostKey() const
             QString::fromLatin1(isEcdsa ? ssh_pki_key_ecdsa_name(key.get())
                                         : ssh_key_type_to_char(type)),
             QString::fromLatin1(hashOf(key.get(), SSH_PUBLICKEY_HASH_MD5).toHex(':')),
-            QLatin1String("SHA256:") + QString::fromLatin1(sha256)};
+            "SHA256:"_L1 + QString::fromLatin1(sha256)};
 }
 
 void SshHop::checkLogin(int result, const char *method) const
 {
     if (result == SSH_AUTH_PARTIAL) {
-        fail(QLatin1String("The server wants a second log-in method besides the ")
-                 + QLatin1String(method),
+        fail("The server wants a second log-in method besides the "_L1 + QLatin1String(method),
              RouteError::LoginRefused);
     }
     if (result != SSH_AUTH_SUCCESS)
@@ -222,7 +220,7 @@ int SshHop::answerQuestions()
         char echo = 1;
         ssh_userauth_kbdint_getprompt(m_session, 0, &echo);
         if (prompts > 1 || echo || answered)
-            fail(QStringLiteral("The server asks for more than a password"));
+            fail(u"The server asks for more than a password"_s);
         answered = true;
         if (ssh_userauth_kbdint_setanswer(m_session, 0, m_hop.login.password.toUtf8().constData())
             != 0)

@@ -14,6 +14,8 @@
 
 #include <mutex>
 
+using namespace Qt::StringLiterals;
+
 // What the threads of one route share. The last of them ends the route.
 struct RouteRun
 {
@@ -44,7 +46,7 @@ struct RouteRun
             m_error = error;
             // Only the owner can have cancelled before the first end.
             if (cancel.isCancelled())
-                m_error = RouteError{RouteError::Cancelled, {}, QStringLiteral("Cancelled")};
+                m_error = RouteError{RouteError::Cancelled, {}, u"Cancelled"_s};
         }
         cancel.cancel();
     }
@@ -102,7 +104,7 @@ static Value askUi(const CancelToken &cancel, std::function<QCoro::Task<Value>()
         Qt::QueuedConnection);
     const Value value = answer.waitBlocking();
     if (cancel.isCancelled())
-        throw RouteFailure(RouteError::Cancelled, QStringLiteral("Cancelled"));
+        throw RouteFailure(RouteError::Cancelled, u"Cancelled"_s);
     return value;
 }
 
@@ -129,9 +131,9 @@ static void checkHostKey(const RouteRunPtr &run, int hop, const HostKey &key)
     const auto verdict = askUi<HostKeyVerdict>(run->cancel, question);
     if (verdict.trusted)
         return;
-    QString text = hopName(run->route, hop) + QLatin1String(": Host key not trusted");
+    QString text = hopName(run->route, hop) + ": Host key not trusted"_L1;
     if (!verdict.reason.isEmpty())
-        text += QLatin1String(". ") + verdict.reason;
+        text += ". "_L1 + verdict.reason;
     throw RouteFailure(RouteError::HostKeyRefused, text);
 }
 
@@ -159,11 +161,11 @@ static void leadOn(const RouteRunPtr &run, int hop, SshHop &server, RouteStep &s
         = carryOneStream(server.session(), channel, std::move(ours), run->cancel);
     // When only the stream has ended, the next hop knows better why.
     if (!streamEnded) {
-        run->end(run->jobBegan ? std::nullopt
-                               : std::optional(RouteError{
-                                   RouteError::Failed, step,
-                                   hopName(run->route, hop)
-                                       + QLatin1String(": The server closed the connection")}));
+        run->end(run->jobBegan
+                     ? std::nullopt
+                     : std::optional(RouteError{RouteError::Failed, step,
+                                                hopName(run->route, hop)
+                                                    + ": The server closed the connection"_L1}));
     }
 }
 

@@ -10,6 +10,7 @@
 #include <condition_variable>
 #include <mutex>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 // What the tunnel, its waiting callers and the threads of its routes share.
@@ -55,7 +56,7 @@ struct SshTunnel::State : std::enable_shared_from_this<SshTunnel::State>
 
 static QString serverAndUser(const RouteHop &hop)
 {
-    return hostAndPort(hop.host, hop.port) + QLatin1String(" as ") + hop.user;
+    return hostAndPort(hop.host, hop.port) + " as "_L1 + hop.user;
 }
 
 void SshTunnel::State::logStep(RouteStep step) const
@@ -135,9 +136,8 @@ void SshTunnel::State::becameOpen(int which, quint16 localPort)
     status = Open;
     port = localPort;
     const QString via = route.hops.isEmpty()
-        ? QLatin1String(route.proxy->type == ProxySpec::Http ? "http" : "socks5")
-            + QLatin1String(" proxy")
-        : QStringLiteral("SSH");
+        ? QLatin1String(route.proxy->type == ProxySpec::Http ? "http" : "socks5") + " proxy"_L1
+        : u"SSH"_s;
     qCInfo(sshLog, "%s: Listening locally on port %d -> forwarding to %s via %s", logName(),
            localPort, qUtf8Printable(hostAndPort(targetHost, targetPort)), qUtf8Printable(via));
     endFirstOpening(std::nullopt);
@@ -156,7 +156,7 @@ void SshTunnel::State::ended(int which, const std::optional<RouteError> &reason)
     }
     status = Failed;
     const RouteError failure = reason.value_or(
-        RouteError{RouteError::Failed, {}, QStringLiteral("The server closed the connection")});
+        RouteError{RouteError::Failed, {}, u"The server closed the connection"_s});
     error = failure.message;
     errorTold = false;
     endFirstOpening(failure);
@@ -178,7 +178,7 @@ void SshTunnel::State::close()
     }
     status = Closed;
     closing = std::move(sshRoute);
-    endFirstOpening(RouteError{RouteError::Cancelled, {}, QStringLiteral("Cancelled")});
+    endFirstOpening(RouteError{RouteError::Cancelled, {}, u"Cancelled"_s});
 }
 
 SshTunnel::SshTunnel(std::shared_ptr<State> state)
@@ -202,7 +202,7 @@ DialAddress SshTunnel::dial()
     for (;;) {
         switch (state.status) {
         case State::Open:
-            return {QStringLiteral("127.0.0.1"), state.port};
+            return {u"127.0.0.1"_s, state.port};
         case State::Closed:
             throw std::runtime_error("Cancelled");
         case State::Failed:

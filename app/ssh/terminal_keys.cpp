@@ -4,6 +4,8 @@
 
 #include <optional>
 
+using namespace Qt::StringLiterals;
+
 // On macOS the Control key is Meta, and Option writes characters.
 #ifdef Q_OS_MACOS
 static constexpr Qt::KeyboardModifier controlKey = Qt::MetaModifier;
@@ -128,7 +130,7 @@ QByteArray mapTerminalKey(const QKeyEvent &event, bool hasApplicationCursorKeys)
 QByteArray pastedText(const QString &text, bool isBracketed)
 {
     QString kept = text;
-    kept.replace(QLatin1String("\r\n"), QLatin1String("\r")).replace(u'\n', u'\r');
+    kept.replace("\r\n"_L1, "\r"_L1).replace(u'\n', u'\r');
     // "\033[201~" in the text would end the brackets early.
     kept.removeIf([](QChar character) {
         return character.category() == QChar::Other_Control && character != u'\r'

@@ -5,6 +5,8 @@
 
 #include <cmath>
 
+using namespace Qt::StringLiterals;
+
 static constexpr QRgb ordinaryText = 0xffcccccc;
 static constexpr QRgb markColor = 0xffaeafad; // of cursor and selection
 static constexpr int markAlpha = 170;
@@ -211,8 +213,7 @@ TerminalPicture::Glyph TerminalPicture::drawGlyph(const QString &text, const Ter
     const double room = drawn.width();
     if (const int step = scanLineStep(text)) {
         // Hardly any font has these lines: they are the one in the middle, higher or lower.
-        painter.drawText(QPointF(0, m_baseline + step * m_cellSize.height() / 5.0),
-                         QStringLiteral("─"));
+        painter.drawText(QPointF(0, m_baseline + step * m_cellSize.height() / 5.0), u"─"_s);
     } else if (needed > room + m_ratio) {
         painter.translate(0, m_baseline);
         painter.scale(room / needed, room / needed);

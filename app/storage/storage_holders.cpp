@@ -6,16 +6,17 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 static QCoro::Task<bool> mayStop(TransferQueue *transfers, DialogService *dialogs)
 {
     if (!transfers->hasPending())
         co_return true;
     DialogQuestion question;
-    question.title = QStringLiteral("Transfers Running");
-    question.text
-        = QStringLiteral("Closing stops the uploads and downloads that are not done yet.");
-    question.actions = {{QStringLiteral("Keep Running"), {}, DialogAction::Dismiss},
-                        {QStringLiteral("Stop"), true, DialogAction::Destructive}};
+    question.title = u"Transfers Running"_s;
+    question.text = u"Closing stops the uploads and downloads that are not done yet."_s;
+    question.actions = {{u"Keep Running"_s, {}, DialogAction::Dismiss},
+                        {u"Stop"_s, true, DialogAction::Destructive}};
     const QVariant answer = co_await dialogs->ask(std::move(question));
     co_return answer.toBool();
 }

@@ -6,6 +6,7 @@
 #include <deque>
 #include <mutex>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 // What the UI thread and the thread of the connection share.
@@ -79,7 +80,7 @@ private:
             if (!work)
                 adapter.keepAlive();
             else if (!work(&adapter, none))
-                throw StorageError(QStringLiteral("The connection was lost"), StorageError::Lost);
+                throw StorageError(u"The connection was lost"_s, StorageError::Lost);
         }
     }
 
@@ -92,7 +93,7 @@ private:
 static StorageError endOf(const std::optional<RouteError> &error)
 {
     if (!error)
-        return StorageError(QStringLiteral("The connection was closed"), StorageError::Lost);
+        return StorageError(u"The connection was closed"_s, StorageError::Lost);
     switch (error->kind) {
     case RouteError::Cancelled:
         return StorageError(error->message, StorageError::Cancelled);

@@ -5,7 +5,9 @@
 
 #include <openssl/hmac.h>
 
-static const QString unknown = QStringLiteral("-");
+using namespace Qt::StringLiterals;
+
+static const QString unknown = u"-"_s;
 
 Fingerprints::Fingerprints(const QString &stored)
     : sent(stored.split(QLatin1Char(' '), Qt::SkipEmptyParts))

@@ -6,6 +6,8 @@
 #include <QQmlEngine>
 #include <QQuickWindow>
 
+using namespace Qt::StringLiterals;
+
 DialogService::DialogService(QObject *parent)
     : QObject(parent)
 { }
@@ -14,36 +16,33 @@ static QString roleName(DialogAction::Role role)
 {
     switch (role) {
     case DialogAction::Dismiss:
-        return QStringLiteral("dismiss");
+        return u"dismiss"_s;
     case DialogAction::Main:
-        return QStringLiteral("main");
+        return u"main"_s;
     case DialogAction::Destructive:
-        return QStringLiteral("destructive");
+        return u"destructive"_s;
     case DialogAction::Plain:
         break;
     }
-    return QStringLiteral("plain");
+    return u"plain"_s;
 }
 
 QCoro::Task<QVariant> DialogService::ask(DialogQuestion question, CancelToken closeWhen)
 {
     QVariantList actions;
     for (const DialogAction &action : question.actions)
-        actions.append(QVariantMap{{QStringLiteral("text"), action.text},
-                                   {QStringLiteral("value"), action.value},
-                                   {QStringLiteral("role"), roleName(action.role)}});
+        actions.append(QVariantMap{{u"text"_s, action.text},
+                                   {u"value"_s, action.value},
+                                   {u"role"_s, roleName(action.role)}});
     return open(moduleFile(u"Ui", u"ConfirmDialog"),
-                {{QStringLiteral("title"), question.title},
-                 {QStringLiteral("text"), question.text},
-                 {QStringLiteral("actions"), actions}},
+                {{u"title"_s, question.title}, {u"text"_s, question.text}, {u"actions"_s, actions}},
                 std::move(closeWhen));
 }
 
 QCoro::Task<void> DialogService::tell(QString title, QString text)
 {
-    const DialogQuestion message{.title = title,
-                                 .text = text,
-                                 .actions = {{QStringLiteral("OK"), true, DialogAction::Main}}};
+    const DialogQuestion message{
+        .title = title, .text = text, .actions = {{u"OK"_s, true, DialogAction::Main}}};
     co_await ask(message);
 }
 
@@ -58,14 +57,13 @@ QCoro::Task<bool> DialogService::confirm(QString title, QString text, QString co
 {
     return isYes(ask({.title = std::move(title),
                       .text = std::move(text),
-                      .actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss},
+                      .actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
                                   {std::move(confirmText), true, role}}}));
 }
 
 QCoro::Task<bool> DialogService::mayDiscard()
 {
-    return confirm(QStringLiteral("Discard Changes?"),
-                   QStringLiteral("What you entered is not saved."), QStringLiteral("Discard"),
+    return confirm(u"Discard Changes?"_s, u"What you entered is not saved."_s, u"Discard"_s,
                    DialogAction::Destructive);
 }
 

@@ -6,6 +6,8 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 ExternalLinks::ExternalLinks(UrlLauncher *launcher, SnackBar &snackBar,
                              const Translator &translator, QObject *parent)
     : QObject(parent)
@@ -17,13 +19,11 @@ ExternalLinks::ExternalLinks(UrlLauncher *launcher, SnackBar &snackBar,
 void ExternalLinks::openExternalUrl(const QString &link)
 {
     const QUrl address(link, QUrl::StrictMode);
-    const bool isWeb
-        = address.scheme() == QLatin1String("http") || address.scheme() == QLatin1String("https");
+    const bool isWeb = address.scheme() == "http"_L1 || address.scheme() == "https"_L1;
     if (isWeb && !address.host().isEmpty() && m_launcher && m_launcher->open(address))
         return;
-    m_snackBar.show(
-        m_translator.translate(QStringLiteral("link_not_opened"), {{QStringLiteral("link"), link}}),
-        SnackBar::Danger);
+    m_snackBar.show(m_translator.translate(u"link_not_opened"_s, {{u"link"_s, link}}),
+                    SnackBar::Danger);
 }
 
 void ExternalLinks::openFolderOf(const QString &path)
@@ -31,7 +31,6 @@ void ExternalLinks::openFolderOf(const QString &path)
     const QString folder = QFileInfo(path).absolutePath();
     if (m_launcher && m_launcher->open(QUrl::fromLocalFile(folder)))
         return;
-    m_snackBar.show(m_translator.translate(QStringLiteral("link_not_opened"),
-                                           {{QStringLiteral("link"), folder}}),
+    m_snackBar.show(m_translator.translate(u"link_not_opened"_s, {{u"link"_s, folder}}),
                     SnackBar::Danger);
 }

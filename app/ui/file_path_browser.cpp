@@ -10,6 +10,8 @@
 
 #include <QQmlEngine>
 
+using namespace Qt::StringLiterals;
+
 QString FilePathBrowser::fileName(const QString &path)
 {
     return fileNameOfPath(path);
@@ -27,14 +29,13 @@ QString FilePathBrowser::suggestedName(const QString &currentPath) const
         return name;
     if (!m_defaultName.isEmpty())
         return m_defaultName;
-    return QStringLiteral("export.") + m_extensions.value(0, QStringLiteral("sql"));
+    return u"export."_s + m_extensions.value(0, u"sql"_s);
 }
 
 static QString wrongFormatText(const Translator &texts, QStringList extensions)
 {
     extensions.removeAll(QString());
-    return texts.translate(QStringLiteral("invalid_file_format"),
-                           {{QStringLiteral("formats"), extensions.join(QStringLiteral(", "))}});
+    return texts.translate(u"invalid_file_format"_s, {{u"formats"_s, extensions.join(u", "_s)}});
 }
 
 FileDialogRequest FilePathBrowser::request(const QString &currentPath) const

@@ -6,6 +6,8 @@
 
 #include <QFileInfo>
 
+using namespace Qt::StringLiterals;
+
 QString fileNameOfPath(const QString &path)
 {
     return path.mid(qMax(path.lastIndexOf(u'/'), path.lastIndexOf(u'\\')) + 1);
@@ -38,20 +40,19 @@ QCoro::Task<bool> mayReplaceFile(DialogService *dialogs, const Translator *texts
     if (!isThere)
         co_return true;
     QVariantMap values;
-    values.insert(QStringLiteral("path"), path);
+    values.insert(u"path"_s, path);
     const DialogQuestion question{
-        .title = texts->translate(QStringLiteral("replace_file_title")),
-        .text = texts->translate(QStringLiteral("replace_file_text"), values),
-        .actions
-        = {{texts->translate(QStringLiteral("cancel")), {}, DialogAction::Dismiss},
-           {texts->translate(QStringLiteral("replace")), true, DialogAction::Destructive}}};
+        .title = texts->translate(u"replace_file_title"_s),
+        .text = texts->translate(u"replace_file_text"_s, values),
+        .actions = {{texts->translate(u"cancel"_s), {}, DialogAction::Dismiss},
+                    {texts->translate(u"replace"_s), true, DialogAction::Destructive}}};
     const QVariant answer = co_await dialogs->ask(question);
     co_return answer.toBool();
 }
 
 DialogQuestion fileDialogFailure(const Translator &texts, const QString &error)
 {
-    return {.title = texts.translate(QStringLiteral("file_dialog_failed")),
+    return {.title = texts.translate(u"file_dialog_failed"_s),
             .text = error,
-            .actions = {{texts.translate(QStringLiteral("ok")), {}, DialogAction::Main}}};
+            .actions = {{texts.translate(u"ok"_s), {}, DialogAction::Main}}};
 }

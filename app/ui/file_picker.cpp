@@ -2,6 +2,8 @@
 
 #include "flow/answer.h"
 
+using namespace Qt::StringLiterals;
+
 FilePicker::FilePicker(FileDialogs *dialogs, QObject *parent)
     : QObject(parent)
     , m_dialogs(dialogs)
@@ -13,6 +15,6 @@ QCoro::Task<FileDialogAnswer> FilePicker::pick(FileDialogRequest request)
     if (m_dialogs)
         m_dialogs->show(request, [answer](const FileDialogAnswer &given) { answer.give(given); });
     else
-        answer.give({.error = QStringLiteral("This machine offers no file dialog.")});
+        answer.give({.error = u"This machine offers no file dialog."_s});
     return answer.wait();
 }

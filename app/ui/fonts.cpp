@@ -8,9 +8,11 @@
 
 #include <utility>
 
+using namespace Qt::StringLiterals;
+
 static void addFont(const char *file)
 {
-    const QResource font(QStringLiteral("/qt/qml/Korvel/Ui/fonts/") + QLatin1String(file));
+    const QResource font(u"/qt/qml/Korvel/Ui/fonts/"_s + QLatin1String(file));
     if (QFontDatabase::addApplicationFontFromData(font.uncompressedData()) < 0)
         qWarning("The font %s cannot be read", file);
 }
@@ -36,8 +38,8 @@ void loadFonts()
           "JetBrainsMono-Regular.ttf", "JetBrainsMono-Bold.ttf", "MaterialIcons-Regular.ttf"})
         addFont(file);
     // Qt asks for the default font here and there; this one is open anyway.
-    const QString uiFont = QStringLiteral("Korvel Inter");
-    const QString iconFont = QStringLiteral("Korvel Icons");
+    const QString uiFont = u"Korvel Inter"_s;
+    const QString iconFont = u"Korvel Icons"_s;
     QGuiApplication::setFont(fontOf(uiFont, 14));
     // Each size and weight takes half a millisecond to open. The home screen's are opened now,
     // while the engine reads its files in another thread, and not at the first text.

@@ -7,6 +7,7 @@
 
 #include <QQuickWindow>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 GuidedTours::GuidedTours(PreferencesStore &preferences, DialogService &dialogs, QObject *parent)
@@ -56,7 +57,7 @@ void GuidedTours::begin()
 QCoro::Task<void> GuidedTours::lead(Tour tour)
 {
     const QUrl overlay = moduleFile(u"Ui", u"TutorialOverlay");
-    const QVariantMap properties{{QStringLiteral("steps"), tour.steps}};
+    const QVariantMap properties{{u"steps"_s, tour.steps}};
     const QVariant isSeen = co_await whileAlive(this, m_dialogs.open(overlay, properties));
     if (!isSeen.toBool())
         co_return; // the program ends

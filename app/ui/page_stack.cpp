@@ -5,6 +5,8 @@
 
 #include <QQmlProperty>
 
+using namespace Qt::StringLiterals;
+
 PageStack::PageStack(QObject *parent)
     : QObject(parent)
 { }
@@ -18,7 +20,7 @@ QCoro::Task<QVariant> PageStack::push(QUrl file, QVariantMap properties)
     if (!page)
         co_return QVariant();
     auto *item = qobject_cast<QQuickItem *>(page->object());
-    QQmlProperty::write(item, QStringLiteral("anchors.fill"), QVariant::fromValue(m_host.data()));
+    QQmlProperty::write(item, u"anchors.fill"_s, QVariant::fromValue(m_host.data()));
     m_pages.append(page);
     showTopOnly();
     item->forceActiveFocus(Qt::OtherFocusReason);

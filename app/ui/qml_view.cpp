@@ -8,6 +8,8 @@
 #include <QQmlEngine>
 #include <QQuickWindow>
 
+using namespace Qt::StringLiterals;
+
 Q_LOGGING_CATEGORY(viewLog, "korvel.view")
 
 QmlView *QmlView::create(QQuickItem *host, const QUrl &file, QVariantMap properties,
@@ -18,7 +20,7 @@ QmlView *QmlView::create(QQuickItem *host, const QUrl &file, QVariantMap propert
         qCWarning(viewLog, "%ls", qUtf16Printable(component.errorString()));
         return nullptr;
     }
-    properties.insert(QStringLiteral("parent"), QVariant::fromValue(host));
+    properties.insert(u"parent"_s, QVariant::fromValue(host));
     // Some views take the focus as soon as they are made.
     QQuickItem *const focusBefore = focusedItemIn(host->window()->contentItem());
     QObject *object = component.createWithInitialProperties(properties, qmlContext(host));

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+using namespace Qt::StringLiterals;
+
 Q_LOGGING_CATEGORY(settingsLog, "korvel.settings")
 
 static constexpr double shortestTimeout = 10;
@@ -58,7 +60,7 @@ void SettingsNotifier::loadSettings()
     });
     m_stored = m_settings;
     // An early release sold a theme that no longer exists.
-    if (m_settings.activeThemeId == QLatin1String("retired_theme")) {
+    if (m_settings.activeThemeId == "retired_theme"_L1) {
         m_settings.activeThemeId = themePresets().first().id;
         m_saveDelay.start();
     }

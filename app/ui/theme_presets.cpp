@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+using namespace Qt::StringLiterals;
+
 const QList<ThemePreset> &themePresets()
 {
     // clang-format off
@@ -41,7 +43,7 @@ std::optional<QColor> parseHexColor(const QString &text)
     QString digits = text;
     digits.remove(u'#');
     if (digits.size() == 6)
-        digits.prepend(QLatin1String("FF"));
+        digits.prepend("FF"_L1);
     const bool allHex = std::ranges::all_of(digits, [](QChar digit) {
         return digit.unicode() < 128 && std::isxdigit(digit.unicode());
     });

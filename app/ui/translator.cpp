@@ -8,15 +8,16 @@
 #include <QJsonObject>
 #include <QLoggingCategory>
 
+using namespace Qt::StringLiterals;
+
 Q_LOGGING_CATEGORY(translatorLog, "korvel.translator")
 
 static Translator::Table readTables(const QString &languageCode)
 {
     Translator::Table all;
-    const QDir modules(QStringLiteral(":/qt/qml/Korvel"));
+    const QDir modules(u":/qt/qml/Korvel"_s);
     for (const QString &module : modules.entryList(QDir::Dirs)) {
-        QFile file(
-            modules.filePath(QStringLiteral("%1/translations/%2.json").arg(module, languageCode)));
+        QFile file(modules.filePath(u"%1/translations/%2.json"_s.arg(module, languageCode)));
         if (!file.open(QIODevice::ReadOnly))
             continue;
         const QJsonObject texts = QJsonDocument::fromJson(file.readAll()).object();
@@ -28,9 +29,9 @@ static Translator::Table readTables(const QString &languageCode)
 
 const Translator::Table &Translator::table(const QString &languageCode)
 {
-    static const Table english = readTables(QStringLiteral("en"));
-    static const Table indonesian = readTables(QStringLiteral("id"));
-    return languageCode == QLatin1String("id") ? indonesian : english;
+    static const Table english = readTables(u"en"_s);
+    static const Table indonesian = readTables(u"id"_s);
+    return languageCode == "id"_L1 ? indonesian : english;
 }
 
 Translator::Translator(const SettingsNotifier &settings, QObject *parent)
@@ -66,7 +67,7 @@ static QString filled(const QString &text, const QVariantMap &values)
 
 QString Translator::translate(const QString &key, const QVariantMap &values) const
 {
-    for (const QString &language : {m_languageCode, QStringLiteral("en")}) {
+    for (const QString &language : {m_languageCode, u"en"_s}) {
         const auto text = table(language).constFind(key);
         if (text != table(language).cend())
             return filled(*text, values);

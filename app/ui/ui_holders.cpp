@@ -2,6 +2,8 @@
 
 #include "ui/fonts.h"
 
+using namespace Qt::StringLiterals;
+
 #ifdef KORVEL_VIEWS_FROM_SOURCE
 // Qt keeps what it has compiled of the views, also when a view that they build on has changed: the
 // first start of a new build would crash.
@@ -46,11 +48,11 @@ UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
 QCoro::Task<bool> UiHolders::confirm(QString titleKey, QString textKey, QString agreeKey,
                                      DialogAction::Role role)
 {
-    const DialogQuestion question{
-        .title = translator.translate(titleKey),
-        .text = translator.translate(textKey),
-        .actions = {{translator.translate(QStringLiteral("cancel")), {}, DialogAction::Dismiss},
-                    {translator.translate(agreeKey), true, role}}};
+    const DialogQuestion question{.title = translator.translate(titleKey),
+                                  .text = translator.translate(textKey),
+                                  .actions
+                                  = {{translator.translate(u"cancel"_s), {}, DialogAction::Dismiss},
+                                     {translator.translate(agreeKey), true, role}}};
     const QVariant answer = co_await dialogs.ask(question);
     co_return answer.toBool();
 }

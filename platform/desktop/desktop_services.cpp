@@ -12,18 +12,19 @@
 #include <unistd.h>
 #endif
 
+using namespace Qt::StringLiterals;
+
 static QStringList nameFilters(const QStringList &extensions)
 {
-    const QString allFiles = QStringLiteral("All files (*)");
+    const QString allFiles = u"All files (*)"_s;
     QStringList patterns;
     for (const QString &extension : extensions) {
         if (!extension.isEmpty())
-            patterns.append(QLatin1String("*.") + extension);
+            patterns.append("*."_L1 + extension);
     }
     if (patterns.isEmpty())
         return {allFiles};
-    const QString allowed
-        = QStringLiteral("%1 (%2)").arg(patterns.join(QLatin1String(", ")), patterns.join(u' '));
+    const QString allowed = u"%1 (%2)"_s.arg(patterns.join(", "_L1), patterns.join(u' '));
     // No pattern stands for "without extension": such files only show among all.
     return extensions.contains(QString()) ? QStringList{allFiles, allowed}
                                           : QStringList{allowed, allFiles};
@@ -93,9 +94,9 @@ QString DesktopPackageInformation::buildNumber() const
 QString DesktopDeviceInformation::systemName() const
 {
 #ifdef Q_OS_MACOS
-    return QStringLiteral("macOS");
+    return u"macOS"_s;
 #else
-    return QStringLiteral("Linux");
+    return u"Linux"_s;
 #endif
 }
 QString DesktopDeviceInformation::computerName() const

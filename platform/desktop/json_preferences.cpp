@@ -11,6 +11,8 @@
 #include <QLockFile>
 #include <QLoggingCategory>
 
+using namespace Qt::StringLiterals;
+
 Q_LOGGING_CATEGORY(preferencesLog, "korvel.preferences")
 
 JsonPreferences::JsonPreferences(const QString &file)
@@ -47,9 +49,8 @@ void JsonPreferences::setValue(const QString &name, const QVariant &value)
 // Out of the way, but never lost: a user may still want to read it.
 static bool setAside(const QString &file)
 {
-    const QString stamp
-        = QDateTime::currentDateTimeUtc().toString(QStringLiteral("yyyyMMddTHHmmsszzz"));
-    const QString name = QStringLiteral("%1.damaged-%2").arg(file, stamp);
+    const QString stamp = QDateTime::currentDateTimeUtc().toString(u"yyyyMMddTHHmmsszzz"_s);
+    const QString name = u"%1.damaged-%2"_s.arg(file, stamp);
     if (!QFile::rename(file, name))
         return false;
     qCWarning(preferencesLog, "The preferences were damaged and are kept as %ls",
@@ -64,16 +65,16 @@ JsonPreferences::Content JsonPreferences::read() const
         return {};
     QFile source(m_file);
     if (!source.open(QIODevice::ReadOnly))
-        return {.error = QStringLiteral("%1 cannot be read: %2").arg(m_file, source.errorString())};
+        return {.error = u"%1 cannot be read: %2"_s.arg(m_file, source.errorString())};
     const QByteArray text = source.readAll();
     if (source.error() != QFileDevice::NoError)
-        return {.error = QStringLiteral("%1 cannot be read: %2").arg(m_file, source.errorString())};
+        return {.error = u"%1 cannot be read: %2"_s.arg(m_file, source.errorString())};
     source.close();
     const QJsonDocument document = QJsonDocument::fromJson(text);
     if (document.isObject())
         return {.values = document.object()};
     if (!setAside(m_file))
-        return {.error = QStringLiteral("%1 is damaged and cannot be set aside").arg(m_file)};
+        return {.error = u"%1 is damaged and cannot be set aside"_s.arg(m_file)};
     return {.damaged = true};
 }
 
@@ -107,10 +108,10 @@ QString JsonPreferences::save()
         return {};
     const QString folder = QFileInfo(m_file).path();
     if (!QDir().mkpath(folder))
-        return QStringLiteral("%1 cannot be created").arg(folder);
-    QLockFile lock(m_file + QLatin1String(".lock"));
+        return u"%1 cannot be created"_s.arg(folder);
+    QLockFile lock(m_file + ".lock"_L1);
     if (!lock.tryLock(500))
-        return QStringLiteral("%1 is locked by another program").arg(m_file);
+        return u"%1 is locked by another program"_s.arg(m_file);
 
     Content content = read();
     if (!content.error.isEmpty())
@@ -120,10 +121,10 @@ QString JsonPreferences::save()
     content.values = overlaid(content.values);
     QSaveFile target(m_file);
     if (!target.open(QIODevice::WriteOnly))
-        return QStringLiteral("%1 cannot be written: %2").arg(m_file, target.errorString());
+        return u"%1 cannot be written: %2"_s.arg(m_file, target.errorString());
     target.write(QJsonDocument(content.values).toJson());
     if (!commitWhole(target))
-        return QStringLiteral("%1 cannot be written: %2").arg(m_file, target.errorString());
+        return u"%1 cannot be written: %2"_s.arg(m_file, target.errorString());
     m_values = content.values;
     m_changed.clear();
     return {};

@@ -17,7 +17,9 @@
 #include <memory>
 #endif
 
-static const QString service = QStringLiteral("KORVEL Secure Storage");
+using namespace Qt::StringLiterals;
+
+static const QString service = u"KORVEL Secure Storage"_s;
 
 // The keychain library talks to a keyring through libsecret, whose connection keeps its session
 // when the keyring was restarted: every later call would fail until the program ends.
@@ -26,7 +28,7 @@ static void forgetConnection()
 #ifdef Q_OS_LINUX
     using Disconnect = void (*)();
     static const auto disconnect = reinterpret_cast<Disconnect>(
-        QLibrary::resolve(QStringLiteral("secret-1"), 0, "secret_service_disconnect"));
+        QLibrary::resolve(u"secret-1"_s, 0, "secret_service_disconnect"));
     if (disconnect)
         disconnect();
 #endif
@@ -36,8 +38,7 @@ static void forgetConnection()
 static bool hasKeyring(const QStringList &namesOnBus)
 {
     return std::ranges::any_of(namesOnBus, [](const QString &name) {
-        return name == QLatin1String("org.freedesktop.secrets")
-            || name.startsWith(QLatin1String("org.kde.kwalletd"));
+        return name == "org.freedesktop.secrets"_L1 || name.startsWith("org.kde.kwalletd"_L1);
     });
 }
 
@@ -53,8 +54,8 @@ static void findKeyring(std::function<void(bool isThere)> found)
     auto open = std::make_shared<int>(2);
     for (const char *method : {"ListNames", "ListActivatableNames"}) {
         const QDBusMessage ask = QDBusMessage::createMethodCall(
-            QStringLiteral("org.freedesktop.DBus"), QStringLiteral("/org/freedesktop/DBus"),
-            QStringLiteral("org.freedesktop.DBus"), QString::fromLatin1(method));
+            u"org.freedesktop.DBus"_s, u"/org/freedesktop/DBus"_s, u"org.freedesktop.DBus"_s,
+            QString::fromLatin1(method));
         auto *watcher = new QDBusPendingCallWatcher(bus.asyncCall(ask));
         QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher,
                          [watcher, names, open, found] {
@@ -135,9 +136,9 @@ public:
 private:
     void ask()
     {
-        const QDBusMessage question = QDBusMessage::createMethodCall(
-            QStringLiteral("org.freedesktop.DBus"), QStringLiteral("/org/freedesktop/DBus"),
-            QStringLiteral("org.freedesktop.DBus"), QStringLiteral("ListNames"));
+        const QDBusMessage question
+            = QDBusMessage::createMethodCall(u"org.freedesktop.DBus"_s, u"/org/freedesktop/DBus"_s,
+                                             u"org.freedesktop.DBus"_s, u"ListNames"_s);
         auto *watcher
             = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(question), this);
         connect(watcher, &QDBusPendingCallWatcher::finished, this, [this, watcher] {
@@ -157,7 +158,7 @@ private:
             return;
         m_timer.stop();
         forgetConnection();
-        m_call->answer({SecretAnswer::Failed, QStringLiteral("The keyring has ended")});
+        m_call->answer({SecretAnswer::Failed, u"The keyring has ended"_s});
         // The library runs one job at a time. It may still use this one, so that it stays.
         Q_EMIT m_job->finished(m_job);
     }
@@ -176,10 +177,10 @@ static void confirmAbsence(const QString &name, const SecretStore::Answered &ans
     using Paths = QList<QDBusObjectPath>;
     qDBusRegisterMetaType<Attributes>();
     QDBusMessage search = QDBusMessage::createMethodCall(
-        QStringLiteral("org.freedesktop.secrets"), QStringLiteral("/org/freedesktop/secrets"),
-        QStringLiteral("org.freedesktop.Secret.Service"), QStringLiteral("SearchItems"));
-    search.setArguments({QVariant::fromValue(
-        Attributes{{QStringLiteral("server"), service}, {QStringLiteral("user"), name}})});
+        u"org.freedesktop.secrets"_s, u"/org/freedesktop/secrets"_s,
+        u"org.freedesktop.Secret.Service"_s, u"SearchItems"_s);
+    search.setArguments(
+        {QVariant::fromValue(Attributes{{u"server"_s, service}, {u"user"_s, name}})});
     auto *watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(search));
     QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [watcher, answered] {
         watcher->deleteLater();
@@ -189,9 +190,9 @@ static void confirmAbsence(const QString &name, const SecretStore::Answered &ans
         if (found.isError() && !noSuchService)
             answered({SecretAnswer::Failed, found.error().message()});
         else if (!found.isError() && !found.argumentAt<1>().isEmpty())
-            answered({SecretAnswer::Locked, QStringLiteral("The keyring is locked")});
+            answered({SecretAnswer::Locked, u"The keyring is locked"_s});
         else if (!found.isError() && !found.argumentAt<0>().isEmpty())
-            answered({SecretAnswer::Failed, QStringLiteral("The keyring does not give its entry")});
+            answered({SecretAnswer::Failed, u"The keyring does not give its entry"_s});
         else
             answered({SecretAnswer::Absent, {}});
     });

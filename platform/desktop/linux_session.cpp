@@ -7,6 +7,8 @@
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 
+using namespace Qt::StringLiterals;
+
 void LinuxSession::watchLocks(std::function<void()> locked)
 {
     m_locked = std::move(locked);
@@ -21,16 +23,16 @@ void LinuxSession::connectToBuses()
     // Desktops differ in the name and the path of their screen saver, not in the signal.
     QDBusConnection session = QDBusConnection::sessionBus();
     for (const char *interface : {"org.freedesktop.ScreenSaver", "org.gnome.ScreenSaver"})
-        session.connect({}, {}, QString::fromLatin1(interface), QStringLiteral("ActiveChanged"),
-                        this, SLOT(onActiveChanged(bool)));
+        session.connect({}, {}, QString::fromLatin1(interface), u"ActiveChanged"_s, this,
+                        SLOT(onActiveChanged(bool)));
     connectToLogin();
 }
 
 void LinuxSession::connectToLogin()
 {
-    QDBusMessage ask = QDBusMessage::createMethodCall(
-        QStringLiteral("org.freedesktop.login1"), QStringLiteral("/org/freedesktop/login1"),
-        QStringLiteral("org.freedesktop.login1.Manager"), QStringLiteral("GetSessionByPID"));
+    QDBusMessage ask
+        = QDBusMessage::createMethodCall(u"org.freedesktop.login1"_s, u"/org/freedesktop/login1"_s,
+                                         u"org.freedesktop.login1.Manager"_s, u"GetSessionByPID"_s);
     ask.setArguments({uint(QCoreApplication::applicationPid())});
     ask.setAutoStartService(false);
     auto *watcher = new QDBusPendingCallWatcher(QDBusConnection::systemBus().asyncCall(ask), this);
@@ -40,8 +42,8 @@ void LinuxSession::connectToLogin()
         if (own.isError())
             return; // no logind, or a program outside of every session
         QDBusConnection::systemBus().connect(own.reply().service(), own.value().path(),
-                                             QStringLiteral("org.freedesktop.login1.Session"),
-                                             QStringLiteral("Lock"), this, SLOT(onLock()));
+                                             u"org.freedesktop.login1.Session"_s, u"Lock"_s, this,
+                                             SLOT(onLock()));
     });
 }
 

@@ -8,25 +8,26 @@
 
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 // For those who try the support centre out: something to read, and a store for attachments. Answers
 // the settings of that store.
 static QString addSupport(PostgresServer &postgres, const QString &database)
 {
     postgres.query(
-        QStringLiteral(
-            "INSERT INTO product_roadmap (title, description, type, status, target_version) VALUES"
-            " ('Search in all open tabs', 'One search field for all that you have open.',"
-            " 'new_feature', 'in_progress', '1.1'),"
-            " ('Shorter waits on slow links', 'Large results come in smaller pieces.',"
-            " 'improvement', 'waiting_list', NULL),"
-            " ('Lost focus after a dialog', 'The keyboard goes back to where it was.',"
-            " 'bug_fix', 'completed', '1.0')"),
+        u"INSERT INTO product_roadmap (title, description, type, status, target_version) VALUES"
+        " ('Search in all open tabs', 'One search field for all that you have open.',"
+        " 'new_feature', 'in_progress', '1.1'),"
+        " ('Shorter waits on slow links', 'Large results come in smaller pieces.',"
+        " 'improvement', 'waiting_list', NULL),"
+        " ('Lost focus after a dialog', 'The keyboard goes back to where it was.',"
+        " 'bug_fix', 'completed', '1.0')"_s,
         database);
-    return QStringLiteral("KORVEL_SUPPORT_STORE_HOST=http://127.0.0.1:%1 "
-                          "KORVEL_SUPPORT_STORE_BUCKET=%2 KORVEL_SUPPORT_STORE_REGION=us-east-1 "
-                          "KORVEL_SUPPORT_STORE_KEY_ID=%3 KORVEL_SUPPORT_STORE_SECRET='%4' ")
-        .arg(S3Server::instance().port())
-        .arg(S3Server::bucket(), S3Server::accessKey(), S3Server::secretKey());
+    return u"KORVEL_SUPPORT_STORE_HOST=http://127.0.0.1:%1 "
+           "KORVEL_SUPPORT_STORE_BUCKET=%2 KORVEL_SUPPORT_STORE_REGION=us-east-1 "
+           "KORVEL_SUPPORT_STORE_KEY_ID=%3 KORVEL_SUPPORT_STORE_SECRET='%4' "_s
+               .arg(S3Server::instance().port())
+               .arg(S3Server::bucket(), S3Server::accessKey(), S3Server::secretKey());
 }
 
 // A whole account service for this machine. Everything that it holds ends with it, and it ends with
@@ -53,7 +54,7 @@ int main(int argc, char *argv[])
     const quint16 ownPort = server.listen(QHostAddress::LocalHost);
     if (ownPort == 0)
         qFatal("There is no free port");
-    const bool hasSupport = QCoreApplication::arguments().contains(QStringLiteral("--support"));
+    const bool hasSupport = QCoreApplication::arguments().contains(u"--support"_s);
     const QString supportSettings = hasSupport ? addSupport(postgres, database) : QString();
     // TestBackend reads these two lines.
     std::printf("KORVEL_BACKEND_URL=http://127.0.0.1:%d KORVEL_BACKEND_KEY=%s %s./dev run\n",

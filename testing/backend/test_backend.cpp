@@ -6,6 +6,8 @@
 #include <QRegularExpression>
 #include <QTcpSocket>
 
+using namespace Qt::StringLiterals;
+
 TestBackend &TestBackend::instance()
 {
     return ServerSandbox::shared<TestBackend>([] { return new TestBackend; });
@@ -62,14 +64,13 @@ QJsonObject TestBackend::control(const QString &what, const QJsonObject &body)
 
 static QJsonObject forUser(const QString &email)
 {
-    return {{QStringLiteral("email"), email}};
+    return {{u"email"_s, email}};
 }
 
 QStringList TestBackend::codes(const QString &email)
 {
     QStringList codes;
-    for (const QJsonValue &code :
-         control(QStringLiteral("codes"), forUser(email)).value(QStringLiteral("codes")).toArray())
+    for (const QJsonValue &code : control(u"codes"_s, forUser(email)).value(u"codes"_s).toArray())
         codes.append(code.toString());
     return codes;
 }
@@ -77,47 +78,43 @@ QStringList TestBackend::codes(const QString &email)
 QString TestBackend::addAccount(const QString &email, const QString &password)
 {
     QJsonObject account = forUser(email);
-    account.insert(QStringLiteral("password"), password);
-    return control(QStringLiteral("account"), account).value(QStringLiteral("id")).toString();
+    account.insert(u"password"_s, password);
+    return control(u"account"_s, account).value(u"id"_s).toString();
 }
 
 QString TestBackend::addFactor(const QString &userId)
 {
-    return control(QStringLiteral("factor"), {{QStringLiteral("user"), userId}})
-        .value(QStringLiteral("secret"))
-        .toString();
+    return control(u"factor"_s, {{u"user"_s, userId}}).value(u"secret"_s).toString();
 }
 
 int TestBackend::countSessions(const QString &email)
 {
-    return control(QStringLiteral("sessions"), forUser(email))
-        .value(QStringLiteral("count"))
-        .toInt();
+    return control(u"sessions"_s, forUser(email)).value(u"count"_s).toInt();
 }
 
 void TestBackend::endSessions(const QString &email)
 {
-    control(QStringLiteral("end-sessions"), forUser(email));
+    control(u"end-sessions"_s, forUser(email));
 }
 
 void TestBackend::expireTokens()
 {
-    control(QStringLiteral("expire-tokens"));
+    control(u"expire-tokens"_s);
 }
 
 void TestBackend::setMostRows(int rows)
 {
-    control(QStringLiteral("most-rows"), {{QStringLiteral("rows"), rows}});
+    control(u"most-rows"_s, {{u"rows"_s, rows}});
 }
 
 QString TestBackend::findSecret(const QString &text)
 {
-    const QJsonObject answer = control(QStringLiteral("secrets"));
-    for (const QJsonValue &value : answer.value(QStringLiteral("secrets")).toArray()) {
+    const QJsonObject answer = control(u"secrets"_s);
+    for (const QJsonValue &value : answer.value(u"secrets"_s).toArray()) {
         const QString secret = value.toString();
         // Six digits may also be part of a longer number.
         const QRegularExpression word(
-            QStringLiteral("(?<![\\w.])%1(?!\\w)").arg(QRegularExpression::escape(secret)));
+            u"(?<![\\w.])%1(?!\\w)"_s.arg(QRegularExpression::escape(secret)));
         if (!secret.isEmpty() && text.contains(word))
             return secret;
     }
@@ -127,9 +124,8 @@ QString TestBackend::findSecret(const QString &text)
 QJsonArray TestBackend::requests(const QString &path)
 {
     QJsonArray found;
-    for (const QJsonValue &request :
-         control(QStringLiteral("requests")).value(QStringLiteral("requests")).toArray()) {
-        if (path.isEmpty() || request[QStringLiteral("path")].toString() == path)
+    for (const QJsonValue &request : control(u"requests"_s).value(u"requests"_s).toArray()) {
+        if (path.isEmpty() || request[u"path"_s].toString() == path)
             found.append(request);
     }
     return found;
@@ -139,29 +135,28 @@ void TestBackend::fail(const QString &path, Fault fault, int number, int times)
 {
     static const char *const names[]
         = {"silent", "held", "cut-before", "cut-after", "html", "status", "delay"};
-    control(QStringLiteral("fault"),
-            {{QStringLiteral("path"), path},
-             {QStringLiteral("kind"), QString::fromLatin1(names[fault])},
-             {QStringLiteral("number"), number},
-             {QStringLiteral("times"), times}});
+    control(u"fault"_s,
+            {{u"path"_s, path},
+             {u"kind"_s, QString::fromLatin1(names[fault])},
+             {u"number"_s, number},
+             {u"times"_s, times}});
 }
 
 void TestBackend::release()
 {
-    control(QStringLiteral("release"));
+    control(u"release"_s);
 }
 
 void TestBackend::stopFailing()
 {
-    control(QStringLiteral("no-faults"));
+    control(u"no-faults"_s);
 }
 
 QString TestBackend::query(const QString &sql)
 {
     QProcess client;
-    client.start(QStringLiteral("psql"),
-                 {m_database, QStringLiteral("-XqAt"), QStringLiteral("-F\t"),
-                  QStringLiteral("-vON_ERROR_STOP=1"), QStringLiteral("-c"), sql});
+    client.start(u"psql"_s,
+                 {m_database, u"-XqAt"_s, u"-F\t"_s, u"-vON_ERROR_STOP=1"_s, u"-c"_s, sql});
     if (!client.waitForFinished(60'000) || client.exitCode() != 0)
         throw std::runtime_error("psql: " + client.readAllStandardError().toStdString());
     return QString::fromUtf8(client.readAllStandardOutput());

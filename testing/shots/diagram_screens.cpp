@@ -6,21 +6,23 @@
 #include "testing/sessions_fixture.h"
 #include "ui/module_file.h"
 
+using namespace Qt::StringLiterals;
+
 using Prepare = void (*)(const ConnectionSettings &profile, DatabaseSession &session);
 
 static void showDiagram(ShotStage &stage, const QString &script, Prepare prepare = nullptr)
 {
     PostgresServer &server = PostgresServer::instance();
     auto profile = newDatabaseOn<ConnectionSettings>(server);
-    profile.name = QStringLiteral("Orders");
+    profile.name = u"Orders"_s;
     server.query(script, profile.database);
     DatabaseSession *session = openSession(stage.program.store, stage.program.sessions, profile);
     if (prepare)
         prepare(profile, *session);
     stage.showPage(moduleFile(u"Designer", u"ErDiagramScreen"),
-                   {{QStringLiteral("session"), QVariant::fromValue(session)},
-                    {QStringLiteral("database"), profile.database},
-                    {QStringLiteral("schema"), QStringLiteral("public")}});
+                   {{u"session"_s, QVariant::fromValue(session)},
+                    {u"database"_s, profile.database},
+                    {u"schema"_s, u"public"_s}});
     stage.wait(1500);
 }
 
@@ -46,7 +48,7 @@ static const ShotSource many("diagram-300", [](ShotStage &stage) { showLarge(sta
 
 static const ShotSource closeBy("diagram-300-close", [](ShotStage &stage) {
     showLarge(stage, 300, 600);
-    stage.press(QStringLiteral("Hide"));
+    stage.press(u"Hide"_s);
     search(stage, "sales_accounts\r");
 });
 
@@ -59,16 +61,16 @@ static const ShotSource empty("diagram-empty", [](ShotStage &stage) { showDiagra
 
 static const ShotSource appearance("diagram-appearance", [](ShotStage &stage) {
     showLarge(stage, 5, 6);
-    stage.press(QStringLiteral("Appearance Settings"));
+    stage.press(u"Appearance Settings"_s);
 });
 
 static const ShotSource exportOptions("diagram-export", [](ShotStage &stage) {
     showLarge(stage, 50, 80);
-    stage.press(QStringLiteral("Export Diagram"));
+    stage.press(u"Export Diagram"_s);
 });
 
 static const ShotSource names("diagram-names", [](ShotStage &stage) {
-    showDiagram(stage, QStringLiteral(R"(
+    showDiagram(stage, uR"(
         CREATE TABLE "warehouse_stock_movements_of_all_branches_since_opening" (
             "number_of_the_pallet_on_which_the_goods_arrived" bigint PRIMARY KEY,
             kind character varying(255)[], moment timestamp with time zone);
@@ -77,18 +79,18 @@ lines" int REFERENCES "warehouse_stock_movements_of_all_branches_since_opening",
             "価格の一覧" int, "&File" int);
         CREATE TABLE "Rechnungsempfängerin" (id int PRIMARY KEY, parent int
             REFERENCES "Rechnungsempfängerin", same int UNIQUE REFERENCES
-            "Rechnungsempfängerin" (same)))"));
+            "Rechnungsempfängerin" (same)))"_s);
 });
 
 static const ShotSource loading("diagram-loading", [](ShotStage &stage) {
     showDiagram(stage, {}, [](const ConnectionSettings &, DatabaseSession &session) {
-        session.adapter()->runIn({}, QStringLiteral("SELECT pg_sleep(60)"));
+        session.adapter()->runIn({}, u"SELECT pg_sleep(60)"_s);
     });
 });
 
 static const ShotSource failed("diagram-error", [](ShotStage &stage) {
     showDiagram(stage, {}, [](const ConnectionSettings &profile, DatabaseSession &) {
         PostgresServer::instance().query(
-            QStringLiteral("ALTER DATABASE %1 ALLOW_CONNECTIONS false").arg(profile.database));
+            u"ALTER DATABASE %1 ALLOW_CONNECTIONS false"_s.arg(profile.database));
     });
 });

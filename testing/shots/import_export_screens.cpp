@@ -7,26 +7,27 @@
 
 #include <QTemporaryFile>
 
+using namespace Qt::StringLiterals;
+
 // Opens the page on a new database named shop.
 static DatabaseSession &openPage(ShotStage &stage, const char *page, QVariantMap properties = {})
 {
     PostgresServer &server = PostgresServer::instance();
-    server.query(QStringLiteral("DROP DATABASE IF EXISTS shop WITH (FORCE)"));
-    server.query(QStringLiteral("CREATE DATABASE shop"));
+    server.query(u"DROP DATABASE IF EXISTS shop WITH (FORCE)"_s);
+    server.query(u"CREATE DATABASE shop"_s);
     auto profile = newDatabaseOn<ConnectionSettings>(server);
-    profile.name = QStringLiteral("Orders");
-    profile.database = QStringLiteral("shop");
+    profile.name = u"Orders"_s;
+    profile.database = u"shop"_s;
     DatabaseSession *session = openSession(stage.program.store, stage.program.sessions, profile);
-    properties.insert(QStringLiteral("session"), QVariant::fromValue(session));
-    properties.insert(QStringLiteral("database"), profile.database);
+    properties.insert(u"session"_s, QVariant::fromValue(session));
+    properties.insert(u"database"_s, profile.database);
     stage.showPage(moduleFile(u"ImportExport", QString::fromLatin1(page)), properties);
     return *session;
 }
 
 static DatabaseSession &openImport(ShotStage &stage)
 {
-    return openPage(stage, "ImportDialog",
-                    {{QStringLiteral("subtitle"), QStringLiteral("Target: shop")}});
+    return openPage(stage, "ImportDialog", {{u"subtitle"_s, u"Target: shop"_s}});
 }
 
 static QByteArray rows(int count)
@@ -42,30 +43,27 @@ static QByteArray rows(int count)
 // Types the path of a file with this text.
 static void typeFile(ShotStage &stage, const QByteArray &text)
 {
-    auto &file
-        = stage.keep(std::make_shared<QTemporaryFile>(QStringLiteral("/tmp/shop-XXXXXX.sql")));
+    auto &file = stage.keep(std::make_shared<QTemporaryFile>(u"/tmp/shop-XXXXXX.sql"_s));
     if (!file.open() || file.write(text) != text.size() || !file.flush())
         qFatal("The file cannot be written");
     stage.type(file.fileName());
 }
 
-static const QVariantMap ordersTable{
-    {QStringLiteral("subtitle"), QStringLiteral("Target: shop · public · orders")},
-    {QStringLiteral("schema"), QStringLiteral("public")},
-    {QStringLiteral("table"), QStringLiteral("orders")}};
+static const QVariantMap ordersTable{{u"subtitle"_s, u"Target: shop · public · orders"_s},
+                                     {u"schema"_s, u"public"_s},
+                                     {u"table"_s, u"orders"_s}};
 
 static void createOrders()
 {
     PostgresServer::instance().query(
-        QStringLiteral("CREATE TABLE orders (id serial PRIMARY KEY, name text, price numeric)"),
-        QStringLiteral("shop"));
+        u"CREATE TABLE orders (id serial PRIMARY KEY, name text, price numeric)"_s, u"shop"_s);
 }
 
 static const ShotSource importRows("import-rows", [](ShotStage &stage) {
     openPage(stage, "ImportDialog", ordersTable);
     createOrders();
     typeFile(stage, "name,price\nbread,2.5\n\"7,5\"\" nail\",0.1\nmilk,cheap\n");
-    stage.press(QStringLiteral("Import"));
+    stage.press(u"Import"_s);
     stage.wait(1500);
 });
 
@@ -83,26 +81,25 @@ static const ShotSource importRowsForm("import-rows-form", [](ShotStage &stage) 
 static const ShotSource exportRunning("export-running", [](ShotStage &stage) {
     openPage(stage, "ExportTableDataDialog", ordersTable);
     PostgresServer::instance().query(
-        QStringLiteral("CREATE TABLE orders AS SELECT n AS id, repeat('x', 300) AS note FROM "
-                       "generate_series(1, 8000000) n; ANALYZE orders"),
-        QStringLiteral("shop"));
+        u"CREATE TABLE orders AS SELECT n AS id, repeat('x', 300) AS note FROM "
+        "generate_series(1, 8000000) n; ANALYZE orders"_s,
+        u"shop"_s);
     const QTemporaryDir &folder = stage.keep(std::make_shared<QTemporaryDir>());
-    stage.type(folder.filePath(QStringLiteral("orders.csv")));
-    stage.press(QStringLiteral("Export"));
+    stage.type(folder.filePath(u"orders.csv"_s));
+    stage.press(u"Export"_s);
     stage.wait(3500);
 });
 
 static const ShotSource exportDatabase("export-database", [](ShotStage &stage) {
-    openPage(stage, "ExportDatabaseDialog",
-             {{QStringLiteral("subtitle"), QStringLiteral("Database: shop")}});
+    openPage(stage, "ExportDatabaseDialog", {{u"subtitle"_s, u"Database: shop"_s}});
     PostgresServer::instance().query(
-        QStringLiteral("CREATE TABLE orders AS SELECT n AS id, repeat('x', 90) AS note FROM "
-                       "generate_series(1, 40000) n; CREATE AGGREGATE total(int) (sfunc = int4pl, "
-                       "stype = int)"),
-        QStringLiteral("shop"));
+        u"CREATE TABLE orders AS SELECT n AS id, repeat('x', 90) AS note FROM "
+        "generate_series(1, 40000) n; CREATE AGGREGATE total(int) (sfunc = int4pl, "
+        "stype = int)"_s,
+        u"shop"_s);
     const QTemporaryDir &folder = stage.keep(std::make_shared<QTemporaryDir>());
-    stage.type(folder.filePath(QStringLiteral("shop.sql")));
-    stage.press(QStringLiteral("Export"));
+    stage.type(folder.filePath(u"shop.sql"_s));
+    stage.press(u"Export"_s);
     stage.wait(2500);
 });
 
@@ -111,7 +108,7 @@ static const ShotSource import("import", [](ShotStage &stage) { openImport(stage
 static const ShotSource importRunning("import-running", [](ShotStage &stage) {
     openImport(stage);
     typeFile(stage, rows(200'000) + "SELECT pg_sleep(60);\n" + QByteArray(20 << 20, '-'));
-    stage.press(QStringLiteral("Import"));
+    stage.press(u"Import"_s);
     stage.wait(9000);
 });
 
@@ -121,14 +118,14 @@ static const ShotSource importMoving("import-moving", [](ShotStage &stage) {
     typeFile(stage,
              QByteArray(rows(200'000))
                  .replace("note text", "note text CHECK (pg_sleep(0.0001) IS NOT NULL)"));
-    stage.press(QStringLiteral("Import"));
+    stage.press(u"Import"_s);
     stage.wait(6000);
 });
 
 static const ShotSource importSuccess("import-success", [](ShotStage &stage) {
     openImport(stage);
     typeFile(stage, rows(1200) + "GRANT SELECT ON orders TO shop_owner;\n");
-    stage.press(QStringLiteral("Import"));
+    stage.press(u"Import"_s);
     stage.wait(2500);
 });
 
@@ -140,6 +137,6 @@ static const ShotSource importFailures("import-failures", [](ShotStage &stage) {
             + "ALTER TABLE orders OWNER TO shop_owner;\nINSERT INTO payments VALUES (1, 'a');\n"
               "INSERT INTO payments VALUES (2, 'b');\nCREATE INDEX orders_id ON orders (id);\n"
               "SELECT lower(id) FROM orders;\n");
-    stage.press(QStringLiteral("Import"));
+    stage.press(u"Import"_s);
     stage.wait(2500);
 });

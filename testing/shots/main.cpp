@@ -18,6 +18,8 @@
 #include <cstdio>
 #include <map>
 
+using namespace Qt::StringLiterals;
+
 using Screen = std::function<void(ShotStage &)>;
 
 struct ShotOptions
@@ -122,20 +124,20 @@ static bool draw(const QString &name, const ShotOptions &options, const QString 
 {
     const QTemporaryDir home;
     qputenv("XDG_DATA_HOME", home.path().toLocal8Bit());
-    const bool wantsAllThemes = options.theme == QLatin1String("all");
+    const bool wantsAllThemes = options.theme == "all"_L1;
     const ThemePreset &theme = themePreset(options.theme); // the first one for "all"
-    AppContext context(standInServices({{QStringLiteral("activeThemeId"), theme.id},
-                                        {QStringLiteral("darkMode"), theme.isDark},
-                                        {QStringLiteral("language"), options.language}}));
+    AppContext context(standInServices({{u"activeThemeId"_s, theme.id},
+                                        {u"darkMode"_s, theme.isDark},
+                                        {u"language"_s, options.language}}));
     ShotStage stage(context);
     QQuickView &view = stage.view;
 
-    view.engine()->addImportPath(QStringLiteral("qrc:/qt/qml"));
+    view.engine()->addImportPath(u"qrc:/qt/qml"_s);
     context.giveTo(view.engine());
     awaited(context.store.vault.refresh());
     view.setResizeMode(QQuickView::SizeRootObjectToView);
     view.resize(options.size);
-    view.setSource(QUrl(QStringLiteral("qrc:/shots/Stage.qml")));
+    view.setSource(QUrl(u"qrc:/shots/Stage.qml"_s));
     if (!view.rootObject())
         return false;
     // Else it lies on the first button, which shows its tool tip.
@@ -159,38 +161,33 @@ int main(int argc, char *argv[])
     QApplication app(argc, argv);
     QCommandLineParser parser;
     parser.addOptions(
-        {{QStringLiteral("theme"),
-          QStringLiteral("The preset to draw in; \"all\" puts the twelve on one sheet"),
-          QStringLiteral("ID"), QStringLiteral("midnight_navy")},
-         {QStringLiteral("language"), QStringLiteral("en or id"), QStringLiteral("CODE"),
-          QStringLiteral("en")},
-         {QStringLiteral("size"), QStringLiteral("The size of the window"), QStringLiteral("WxH"),
-          QStringLiteral("1280x800")},
-         {QStringLiteral("all"), QStringLiteral("Draw every screen into a folder"),
-          QStringLiteral("FOLDER")}});
+        {{u"theme"_s, u"The preset to draw in; \"all\" puts the twelve on one sheet"_s, u"ID"_s,
+          u"midnight_navy"_s},
+         {u"language"_s, u"en or id"_s, u"CODE"_s, u"en"_s},
+         {u"size"_s, u"The size of the window"_s, u"WxH"_s, u"1280x800"_s},
+         {u"all"_s, u"Draw every screen into a folder"_s, u"FOLDER"_s}});
     parser.addHelpOption();
     parser.process(app);
 
-    const ShotOptions options{parser.value(QStringLiteral("theme")),
-                              parser.value(QStringLiteral("language")),
-                              parseSize(parser.value(QStringLiteral("size")))};
+    const ShotOptions options{parser.value(u"theme"_s), parser.value(u"language"_s),
+                              parseSize(parser.value(u"size"_s))};
     if (options.size.isEmpty()) {
         std::fprintf(stderr, "--size wants a width and a height: 1280x800\n");
         return 2;
     }
-    if (options.theme != QLatin1String("all") && themePreset(options.theme).id != options.theme) {
+    if (options.theme != "all"_L1 && themePreset(options.theme).id != options.theme) {
         std::fprintf(stderr, "--theme wants \"all\" or one of these:\n");
         for (const ThemePreset &theme : themePresets())
             std::fprintf(stderr, "  %s\n", qPrintable(theme.id));
         return 2;
     }
 
-    const QString folder = parser.value(QStringLiteral("all"));
+    const QString folder = parser.value(u"all"_s);
     if (!folder.isEmpty()) {
         QDir().mkpath(folder);
         bool allDrawn = true;
         for (const auto &[name, screen] : screens())
-            allDrawn &= draw(name, options, QDir(folder).filePath(name + QStringLiteral(".png")));
+            allDrawn &= draw(name, options, QDir(folder).filePath(name + u".png"_s));
         return allDrawn ? 0 : 1;
     }
 

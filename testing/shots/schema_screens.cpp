@@ -7,6 +7,8 @@
 #include "testing/tds_server.h"
 #include "ui/module_file.h"
 
+using namespace Qt::StringLiterals;
+
 static const char shop[] = R"(
     CREATE TABLE customers (id bigserial PRIMARY KEY, name varchar(80) NOT NULL, city text);
     CREATE TABLE orders (id bigserial PRIMARY KEY, placed_at timestamptz, total numeric(12,2),
@@ -54,8 +56,8 @@ static void createDatabase(const char *name)
 {
     PostgresServer &server = PostgresServer::instance();
     const QString database = QString::fromLatin1(name);
-    server.query(QStringLiteral("DROP DATABASE IF EXISTS %1 WITH (FORCE)").arg(database));
-    server.query(QStringLiteral("CREATE DATABASE %1").arg(database));
+    server.query(u"DROP DATABASE IF EXISTS %1 WITH (FORCE)"_s.arg(database));
+    server.query(u"CREATE DATABASE %1"_s.arg(database));
 }
 
 static ConnectionSettings profileOn(const char *database)
@@ -63,8 +65,8 @@ static ConnectionSettings profileOn(const char *database)
     createDatabase(database);
     const PostgresServer &server = PostgresServer::instance();
     ConnectionSettings profile;
-    profile.name = QStringLiteral("Orders");
-    profile.host = QStringLiteral("127.0.0.1");
+    profile.name = u"Orders"_s;
+    profile.host = u"127.0.0.1"_s;
     profile.port = server.port();
     profile.username = server.user();
     profile.password = server.password();
@@ -104,11 +106,11 @@ static const ShotSource mySql("schema-mysql", [](ShotStage &stage) {
     MariaDbServer &server = MariaDbServer::instance();
     auto profile = newDatabaseOn<ConnectionSettings>(server);
     profile.engine = EngineType::MariaDb;
-    profile.name = QStringLiteral("Shop");
-    server.query(QStringLiteral("CREATE TABLE customers (id INT UNSIGNED AUTO_INCREMENT PRIMARY "
-                                "KEY, kind ENUM('private','company','public office') NOT NULL);"
-                                "CREATE FUNCTION tax(price INT) RETURNS INT RETURN price / 5;"
-                                "CREATE PROCEDURE close_year() SELECT 1"),
+    profile.name = u"Shop"_s;
+    server.query(u"CREATE TABLE customers (id INT UNSIGNED AUTO_INCREMENT PRIMARY "
+                 "KEY, kind ENUM('private','company','public office') NOT NULL);"
+                 "CREATE FUNCTION tax(price INT) RETURNS INT RETURN price / 5;"
+                 "CREATE PROCEDURE close_year() SELECT 1"_s,
                  profile.database);
     SchemaExplorerState &explorer = open(stage, profile, true);
     explorer.activate(0); // information_schema
@@ -123,10 +125,10 @@ static SchemaExplorerState &openSqlServer(ShotStage &stage)
     TdsServer &server = TdsServer::instance();
     auto profile = newDatabaseOn<ConnectionSettings>(server);
     profile.engine = EngineType::SqlServer;
-    profile.name = QStringLiteral("Stock");
-    server.query(QStringLiteral("CREATE TABLE items (id int IDENTITY(1,1) PRIMARY KEY, name "
-                                "nvarchar(80) NOT NULL, price money, changed datetimeoffset(3), "
-                                "version rowversion); CREATE VIEW cheap AS SELECT name FROM items"),
+    profile.name = u"Stock"_s;
+    server.query(u"CREATE TABLE items (id int IDENTITY(1,1) PRIMARY KEY, name "
+                 "nvarchar(80) NOT NULL, price money, changed datetimeoffset(3), "
+                 "version rowversion); CREATE VIEW cheap AS SELECT name FROM items"_s,
                  profile.database);
     SchemaExplorerState &explorer = open(stage, profile);
     for (const char *node : {"dbo", "Tables", "items"})
@@ -139,25 +141,24 @@ static const ShotSource sqlServer("schema-mssql", [](ShotStage &stage) { openSql
 static const ShotSource sqlServerInfo("connection-info-mssql", [](ShotStage &stage) {
     auto profile = newDatabaseOn<ConnectionSettings>(TdsServer::instance());
     profile.engine = EngineType::SqlServer;
-    profile.name = QStringLiteral("Stock");
+    profile.name = u"Stock"_s;
     profile.useSSL = true;
     open(stage, profile);
-    stage.press(QStringLiteral("Connection Info"));
+    stage.press(u"Connection Info"_s);
 });
 
 static const ShotSource search("schema-search", [](ShotStage &stage) {
-    openTables(stage).setSearch(QStringLiteral("customer"));
+    openTables(stage).setSearch(u"customer"_s);
 });
 
 static const ShotSource noMatches("schema-no-matches", [](ShotStage &stage) {
-    openTables(stage).setSearch(QStringLiteral("invoice"));
+    openTables(stage).setSearch(u"invoice"_s);
 });
 
 static const ShotSource failure("schema-error", [](ShotStage &stage) {
     const ConnectionSettings profile = shopOnPostgres();
     createDatabase("billing");
-    PostgresServer::instance().query(
-        QStringLiteral("ALTER DATABASE billing ALLOW_CONNECTIONS false"));
+    PostgresServer::instance().query(u"ALTER DATABASE billing ALLOW_CONNECTIONS false"_s);
     open(stage, profile, true); // billing is the first, and opens by itself
     stage.wait(1000);
 });
@@ -167,8 +168,8 @@ static const ShotSource loading("schema-loading", [](ShotStage &stage) {
     while (explorer.rows()->rows().size() < 4)
         stage.wait(30);
     // The tree waits while the service session sleeps.
-    stage.program.sessions.sessions.activeDatabase()->adapter()->runIn(
-        {}, QStringLiteral("SELECT pg_sleep(60)"));
+    stage.program.sessions.sessions.activeDatabase()->adapter()->runIn({},
+                                                                       u"SELECT pg_sleep(60)"_s);
     explorer.activate(3); // "Tables" of "public"
     explorer.activate(5); // "Views"
     stage.wait(300);
@@ -182,14 +183,14 @@ static const ShotSource empty("schema-empty", [](ShotStage &stage) {
 
 static const ShotSource menu("schema-menu", [](ShotStage &stage) {
     openTables(stage);
-    stage.press(QStringLiteral("More"));
+    stage.press(u"More"_s);
 });
 
 // Of the database, the schema, the table and a column of SQL Server.
 static void openSqlServerMenu(ShotStage &stage, int row)
 {
     openSqlServer(stage).select(row);
-    stage.press(QStringLiteral("More"));
+    stage.press(u"More"_s);
 }
 
 static const ShotSource sqlServerMenus[] = {
@@ -229,15 +230,15 @@ static const ShotSource createSchema("schema-create-schema", [](ShotStage &stage
 // On Oracle a schema is a user. The form needs no server until it is sent.
 static const ShotSource createUser("schema-create-user", [](ShotStage &stage) {
     ConnectionSettings profile;
-    profile.name = QStringLiteral("Orders");
+    profile.name = u"Orders"_s;
     profile.engine = EngineType::Oracle;
-    profile.database = QStringLiteral("orcl");
+    profile.database = u"orcl"_s;
     DatabaseSession *session = openSession(stage.program.store, stage.program.sessions, profile);
     stage.showPage(moduleFile(u"Schema", u"CreateSchemaDialog"),
-                   {{QStringLiteral("session"), QVariant::fromValue(session)},
-                    {QStringLiteral("database"), profile.database},
-                    {QStringLiteral("subtitle"), QStringLiteral("Database: orcl")}});
-    stage.type(QStringLiteral("sales"));
+                   {{u"session"_s, QVariant::fromValue(session)},
+                    {u"database"_s, profile.database},
+                    {u"subtitle"_s, u"Database: orcl"_s}});
+    stage.type(u"sales"_s);
     stage.wait(300);
 });
 
@@ -249,20 +250,20 @@ static const ShotSource duplicate("schema-duplicate", [](ShotStage &stage) {
 static const ShotSource failedForm("schema-failed", [](ShotStage &stage) {
     const ConnectionSettings profile = shopOnPostgres();
     PostgresServer::instance().query(
-        QStringLiteral(R"(CREATE FUNCTION refuse() RETURNS event_trigger LANGUAGE plpgsql AS $$
+        uR"(CREATE FUNCTION refuse() RETURNS event_trigger LANGUAGE plpgsql AS $$
             BEGIN RAISE EXCEPTION 'new tables are not allowed between 8:00 and 18:00' USING
                 DETAIL = 'CREATE TABLE was called by tester in the schema public, which belongs to '
                     'the warehouse. ' || repeat('It has 41 subscribers that copy its tables. ', 4),
                 HINT = 'Create the table in a schema of your own, or ask the people who look after '
                     'the warehouse to open it for you. ' || repeat('They are there from 9:00 on. ', 12);
             END $$; CREATE EVENT TRIGGER quiet_hours ON ddl_command_start
-                WHEN TAG IN ('CREATE TABLE') EXECUTE FUNCTION refuse())"),
+                WHEN TAG IN ('CREATE TABLE') EXECUTE FUNCTION refuse())"_s,
         profile.database);
     SchemaExplorerState &explorer = open(stage, profile);
     click(stage, explorer, "Tables");
     choose(stage, explorer, "orders", "Duplicate Table...");
     stage.wait(500);
-    stage.press(QStringLiteral("Duplicate"));
+    stage.press(u"Duplicate"_s);
     stage.wait(700);
 });
 
@@ -272,7 +273,7 @@ static const ShotSource insertRow("schema-insert-row", [](ShotStage &stage) {
 
 static const ShotSource databaseMenu("schema-database-menu", [](ShotStage &stage) {
     open(stage, shopOnPostgres()).select(0);
-    stage.press(QStringLiteral("More"));
+    stage.press(u"More"_s);
 });
 
 static void chooseOnDatabase(ShotStage &stage, const ConnectionSettings &profile, int entry)
@@ -284,29 +285,29 @@ static void chooseOnDatabase(ShotStage &stage, const ConnectionSettings &profile
 static const ShotSource createDatabaseForm("schema-create-database", [](ShotStage &stage) {
     chooseOnDatabase(stage, shopOnPostgres(), 0);
     stage.wait(300);
-    stage.type(QStringLiteral("Archive 2026"));
+    stage.type(u"Archive 2026"_s);
 });
 
 static const ShotSource createdDatabase("schema-created-database", [](ShotStage &stage) {
     const ConnectionSettings profile = shopOnPostgres();
-    PostgresServer::instance().query(QStringLiteral("DROP DATABASE IF EXISTS archive"));
+    PostgresServer::instance().query(u"DROP DATABASE IF EXISTS archive"_s);
     chooseOnDatabase(stage, profile, 0);
     stage.wait(300);
-    stage.type(QStringLiteral("archive"));
-    stage.press(QStringLiteral("Create"));
+    stage.type(u"archive"_s);
+    stage.press(u"Create"_s);
     stage.wait(1500);
 });
 
 static const ShotSource modifyDatabase("schema-modify-database", [](ShotStage &stage) {
     chooseOnDatabase(stage, shopOnPostgres(), 2);
     stage.wait(300);
-    stage.type(QStringLiteral("Orders of 2026"));
+    stage.type(u"Orders of 2026"_s);
 });
 
 static const ShotSource modifyOnMySql("schema-modify-mysql", [](ShotStage &stage) {
     auto profile = newDatabaseOn<ConnectionSettings>(MariaDbServer::instance());
     profile.engine = EngineType::MariaDb;
-    profile.name = QStringLiteral("Shop");
+    profile.name = u"Shop"_s;
     chooseOnDatabase(stage, profile, 2);
 });
 
@@ -321,10 +322,10 @@ static const ShotSource dropDatabase("schema-drop-database", [](ShotStage &stage
 static const ShotSource dropWaits("schema-drop-waits", [](ShotStage &stage) {
     SchemaExplorerState &explorer = openTables(stage);
     DatabaseSession *session = stage.program.sessions.sessions.activeDatabase();
-    session->adapter()->run(QStringLiteral("BEGIN; SELECT * FROM customers"));
+    session->adapter()->run(u"BEGIN; SELECT * FROM customers"_s);
     choose(stage, explorer, "customers", "Truncate");
-    stage.type(QStringLiteral("customers"));
-    stage.press(QStringLiteral("Truncate Table"));
+    stage.type(u"customers"_s);
+    stage.press(u"Truncate Table"_s);
     stage.wait(500);
 });
 
@@ -338,8 +339,8 @@ static const ShotSource dropColumn("schema-drop-column", [](ShotStage &stage) {
 
 static const ShotSource dropFailed("schema-drop-failed", [](ShotStage &stage) {
     choose(stage, openTables(stage), "orders", "Drop Table");
-    stage.type(QStringLiteral("orders"));
-    stage.press(QStringLiteral("Delete Table"));
+    stage.type(u"orders"_s);
+    stage.press(u"Delete Table"_s);
     stage.wait(500);
 });
 
@@ -347,8 +348,8 @@ static SchemaExplorerState &openRoutines(ShotStage &stage)
 {
     const ConnectionSettings profile = shopOnPostgres();
     PostgresServer::instance().query(
-        QStringLiteral("CREATE FUNCTION tax(a int) RETURNS int RETURN a / 5;"
-                       "CREATE FUNCTION tax(a numeric) RETURNS numeric RETURN a / 5"),
+        u"CREATE FUNCTION tax(a int) RETURNS int RETURN a / 5;"
+        "CREATE FUNCTION tax(a numeric) RETURNS numeric RETURN a / 5"_s,
         profile.database);
     SchemaExplorerState &explorer = open(stage, profile);
     click(stage, explorer, "Routines");
@@ -362,7 +363,7 @@ static const ShotSource dropRoutine("schema-drop-routine", [](ShotStage &stage) 
 static const ShotSource serverBusy("schema-server-busy", [](ShotStage &stage) {
     SchemaExplorerState &explorer = openRoutines(stage);
     DatabaseSession *session = stage.program.sessions.sessions.activeDatabase();
-    session->adapter()->queryIn({}, QStringLiteral("SELECT pg_sleep(600)"));
+    session->adapter()->queryIn({}, u"SELECT pg_sleep(600)"_s);
     choose(stage, explorer, "tax", "Drop FUNCTION");
     stage.wait(2000);
 });
@@ -370,11 +371,11 @@ static const ShotSource serverBusy("schema-server-busy", [](ShotStage &stage) {
 static const ShotSource longNames("schema-long-names", [](ShotStage &stage) {
     const ConnectionSettings profile = shopOnPostgres();
     PostgresServer::instance().query(
-        QStringLiteral(R"(CREATE TABLE "warehouse_stock_movements_of_all_branches_since_opening" (
+        uR"(CREATE TABLE "warehouse_stock_movements_of_all_branches_since_opening" (
             "number_of_the_pallet_on_which_the_goods_arrived" bigint PRIMARY KEY
                 REFERENCES customers,
             moment timestamp with time zone, "<b>bold</b> &amp; more" int, "two
-lines" int, kind character varying(255)[]))"),
+lines" int, kind character varying(255)[]))"_s,
         profile.database);
     SchemaExplorerState &explorer = open(stage, profile);
     click(stage, explorer, "Tables");
@@ -390,9 +391,9 @@ static const ShotSource ddl("schema-ddl", [](ShotStage &stage) {
 static const ShotSource ddlWithGaps("schema-ddl-missing", [](ShotStage &stage) {
     const ConnectionSettings profile = shopOnPostgres();
     PostgresServer::instance().query(
-        QStringLiteral("CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int);"
-                       "CREATE FOREIGN DATA WRAPPER files; CREATE SERVER archive FOREIGN DATA "
-                       "WRAPPER files; CREATE FOREIGN TABLE old_orders (id int) SERVER archive"),
+        u"CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int);"
+        "CREATE FOREIGN DATA WRAPPER files; CREATE SERVER archive FOREIGN DATA "
+        "WRAPPER files; CREATE FOREIGN TABLE old_orders (id int) SERVER archive"_s,
         profile.database);
     SchemaExplorerState &explorer = open(stage, profile);
     click(stage, explorer, "Tables");
@@ -401,7 +402,6 @@ static const ShotSource ddlWithGaps("schema-ddl-missing", [](ShotStage &stage) {
 
 static const ShotSource ddlFailure("schema-ddl-error", [](ShotStage &stage) {
     SchemaExplorerState &explorer = openTables(stage);
-    PostgresServer::instance().query(QStringLiteral("DROP TABLE order_items"),
-                                     QStringLiteral("orders"));
+    PostgresServer::instance().query(u"DROP TABLE order_items"_s, u"orders"_s);
     choose(stage, explorer, "order_items", "Generate DDL...");
 });

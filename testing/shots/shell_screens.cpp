@@ -5,6 +5,8 @@
 #include "testing/web_answer.h"
 #include "ui/module_file.h"
 
+using namespace Qt::StringLiterals;
+
 static const ShotSource home("home",
                              [](ShotStage &stage) { stage.showHome(HomeSections::Databases); });
 
@@ -14,7 +16,7 @@ static const ShotSource settings("settings",
 static const ShotSource about("about", [](ShotStage &stage) {
     stage.showHome(HomeSections::Settings);
     stage.holders.dialogs.show(moduleFile(u"Shell", u"AboutDialog"));
-    stage.holders.snackBar.show(QStringLiteral("Connection saved."), SnackBar::Success);
+    stage.holders.snackBar.show(u"Connection saved."_s, SnackBar::Success);
 });
 
 static const ShotSource licenses("licenses", [](ShotStage &stage) {
@@ -45,8 +47,7 @@ static void showWorkspaceTour(ShotStage &stage)
 {
     forgetTour(stage, "workspace_tutorial_shown");
     const QTemporaryDir &folder = stage.keep(std::make_shared<QTemporaryDir>());
-    openSession(stage.program.store, stage.program.sessions,
-                newDatabaseFile(folder, QStringLiteral("Notes")));
+    openSession(stage.program.store, stage.program.sessions, newDatabaseFile(folder, u"Notes"_s));
     stage.showPage(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
     stage.wait(800);
 }
@@ -56,7 +57,7 @@ static const ShotSource workspaceTour("tour-workspace", showWorkspaceTour);
 static const ShotSource laterStep("tour-workspace-execute", [](ShotStage &stage) {
     showWorkspaceTour(stage);
     for (int step = 1; step < 4; ++step) {
-        stage.press(QStringLiteral("Next"));
+        stage.press(u"Next"_s);
         stage.wait(400);
     }
 });
@@ -79,11 +80,11 @@ static void showUpdates(ShotStage &stage, const QByteArray &manifest, bool isSil
     if (isSilent)
         web.beSilent();
     qputenv("KORVEL_UPDATE_CONFIG_URL", web.address().toLatin1());
-    stage.program.environment.load(QStringLiteral(":/korvel/.env"));
+    stage.program.environment.load(u":/korvel/.env"_s);
     stage.showHome(HomeSections::Settings);
     stage.wait(100);
     scrollToEnd(stage.view.rootObject());
-    stage.press(QStringLiteral("Check"));
+    stage.press(u"Check"_s);
     stage.wait(300);
 }
 
@@ -104,11 +105,11 @@ static const ShotSource unreachable("update-without-address", [](ShotStage &stag
 });
 static const ShotSource skipped("update-row-skipped", [](ShotStage &stage) {
     showUpdates(stage, QByteArray(newVersion) + "}");
-    stage.press(QStringLiteral("Skip This Version"));
+    stage.press(u"Skip This Version"_s);
 });
 static const ShotSource later("update-row-available", [](ShotStage &stage) {
     showUpdates(stage, QByteArray(newVersion) + "}");
-    stage.press(QStringLiteral("Later"));
+    stage.press(u"Later"_s);
 });
 static const ShotSource upToDate("update-row-latest",
                                  [](ShotStage &stage) { showUpdates(stage, "{}"); });

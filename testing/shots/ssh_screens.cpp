@@ -5,16 +5,18 @@
 
 #include <QQuickItem>
 
+using namespace Qt::StringLiterals;
+
 static void addKeys(ShotStage &stage)
 {
     for (const char *key :
          {"deploy|ED25519", "Production GCP Server of the European region|OpenSSH", "legacy|RSA",
           "R&D <b>|ECDSA", "Orders CA|CA Certificate"}) {
         const QStringList parts = QString::fromLatin1(key).split(u'|');
-        stage.program.store.sshKeys.addKey({{QStringLiteral("name"), parts[0]},
-                                            {QStringLiteral("key_type"), parts[1]},
-                                            {QStringLiteral("id"), parts[0]},
-                                            {QStringLiteral("private_key"), QStringLiteral("k")}});
+        stage.program.store.sshKeys.addKey({{u"name"_s, parts[0]},
+                                            {u"key_type"_s, parts[1]},
+                                            {u"id"_s, parts[0]},
+                                            {u"private_key"_s, u"k"_s}});
     }
 }
 
@@ -29,7 +31,7 @@ static const ShotSource newKey("ssh-key-form", [](ShotStage &stage) {
 static void showRoute(ShotStage &stage, const RouteSettings &route)
 {
     addKeys(stage);
-    stage.showPage(QUrl(QStringLiteral("qrc:/shots/Routes.qml")));
+    stage.showPage(QUrl(u"qrc:/shots/Routes.qml"_s));
     auto *form = stage.view.rootObject()->window()->contentItem()->findChild<RouteForm *>();
     form->setSettings(route, true);
     form->validateConnectionRoute();
@@ -37,28 +39,28 @@ static void showRoute(ShotStage &stage, const RouteSettings &route)
 
 static const ShotSource password("ssh-route", [](ShotStage &stage) {
     RouteSettings route;
-    route.server.host = QStringLiteral("db1.internal");
+    route.server.host = u"db1.internal"_s;
     route.server.port = 0;
-    route.server.username = QStringLiteral("app");
-    route.server.password = QStringLiteral("secret");
+    route.server.username = u"app"_s;
+    route.server.password = u"secret"_s;
     showRoute(stage, route);
 });
 
 static const ShotSource keys("ssh-route-keys", [](ShotStage &stage) {
     RouteSettings route;
-    route.server.authMethod = route.jump.authMethod = QStringLiteral("privateKey");
-    route.server.privateKeyId = QStringLiteral("deploy");
+    route.server.authMethod = route.jump.authMethod = u"privateKey"_s;
+    route.server.privateKeyId = u"deploy"_s;
     route.useJumpHost = route.useProxy = true;
-    route.jump.privateKeySource = QStringLiteral("file");
-    route.jump.privateKeyPath = QStringLiteral("/home/ada/.ssh/id_ed25519");
+    route.jump.privateKeySource = u"file"_s;
+    route.jump.privateKeyPath = u"/home/ada/.ssh/id_ed25519"_s;
     showRoute(stage, route);
 });
 
 static void askAboutKey(ShotStage &stage, HostKeyQuestion question)
 {
     stage.showPage(moduleFile(u"Ssh", u"SshKeyForm"));
-    question.key = {QStringLiteral("bastion.example.com"), 2222, QStringLiteral("ssh-ed25519"),
-                    QString::fromLatin1(md5), QString::fromLatin1(sha256)};
+    question.key = {u"bastion.example.com"_s, 2222, u"ssh-ed25519"_s, QString::fromLatin1(md5),
+                    QString::fromLatin1(sha256)};
     if (question.changed) {
         KnownHostRecord stored;
         stored.host = question.key.host;
@@ -89,7 +91,7 @@ static KnownHostRecord trustedHost(const char *host, const char *sha256)
 {
     KnownHostRecord record;
     record.host = QString::fromLatin1(host);
-    record.keyType = QStringLiteral("ssh-ed25519");
+    record.keyType = u"ssh-ed25519"_s;
     record.fingerprint = QString::fromLatin1(md5);
     record.fingerprintSha256 = QString::fromLatin1(sha256);
     return record;
@@ -106,5 +108,5 @@ static const ShotSource hostDetails("ssh-known-host", [](ShotStage &stage) {
     stage.program.store.repositories.knownHosts.insert(trustedHost("bastion.example.com", sha256));
     stage.program.ssh.trustedHosts.refresh();
     stage.showHome(HomeSections::KnownHosts);
-    stage.press(QStringLiteral("bastion.example.com:22"));
+    stage.press(u"bastion.example.com:22"_s);
 });

@@ -5,6 +5,8 @@
 
 #include <QTcpServer>
 
+using namespace Qt::StringLiterals;
+
 // A server that takes connections and never says a word.
 static quint16 silentPort(ShotStage &stage)
 {
@@ -19,8 +21,8 @@ static SshClientSave client(const char *name, const char *host, quint16 port = 2
     save.name = QString::fromUtf8(name);
     save.route.server.host = QString::fromLatin1(host);
     save.route.server.port = port;
-    save.route.server.username = QStringLiteral("deploy");
-    save.route.server.password = QStringLiteral("secret");
+    save.route.server.username = u"deploy"_s;
+    save.route.server.password = u"secret"_s;
     return save;
 }
 
@@ -28,24 +30,23 @@ static const ShotSource clients("ssh-terminals", [](ShotStage &stage) {
     StoreHolders &store = stage.program.store;
     const auto add
         = [&store](const SshClientSave &save) { return store.sshClients.saveClient(save).id; };
-    const QString folder
-        = store.folders.addFolder(QStringLiteral("Production"), QStringLiteral("ssh")).id;
+    const QString folder = store.folders.addFolder(u"Production"_s, u"ssh"_s).id;
     SshClientSave bastion = client("Bastion", "bastion.example.com");
-    bastion.route.server.authMethod = QStringLiteral("privateKey");
+    bastion.route.server.authMethod = u"privateKey"_s;
     bastion.createSftpProfile = true;
     const QString bastionId = add(bastion);
-    store.folders.moveProfile(QStringLiteral("ssh"), bastionId, folder);
+    store.folders.moveProfile(u"ssh"_s, bastionId, folder);
     add(client("Web 1", "10.2.0.11", 2222));
     add(client("A server with a name that is too long for its card",
                "2001:db8:85a3::8a2e:370:7334"));
     const QString tunnel = add(client("Orders DB host", "db1.internal"));
     ConnectionSettings connection;
-    connection.name = QStringLiteral("Orders");
+    connection.name = u"Orders"_s;
     connection.useSSH = true;
     connection.linkedSshClientId = tunnel;
     store.connections.saveConnection({connection});
     stage.showHome(HomeSections::SshTerminals);
-    stage.press(QStringLiteral("Production"));
+    stage.press(u"Production"_s);
 });
 
 static const ShotSource noClients("ssh-terminals-empty", [](ShotStage &stage) {
@@ -55,7 +56,7 @@ static const ShotSource noClients("ssh-terminals-empty", [](ShotStage &stage) {
 static SshClientFormState *showForm(ShotStage &stage, const SshClientSave &save)
 {
     const QString id = stage.program.store.sshClients.saveClient(save).id;
-    stage.showPage(moduleFile(u"Ssh", u"SshClientFormPage"), {{QStringLiteral("clientId"), id}});
+    stage.showPage(moduleFile(u"Ssh", u"SshClientFormPage"), {{u"clientId"_s, id}});
     stage.wait(50);
     return stage.view.contentItem()->findChild<SshClientFormState *>();
 }
@@ -64,10 +65,10 @@ static const ShotSource form("ssh-client-form", [](ShotStage &stage) {
     SshClientSave save = client("Web 1", "10.2.0.11");
     save.route.useJumpHost = save.route.useProxy = true;
     save.route.jump = save.route.server;
-    save.route.jump.host = QStringLiteral("bastion.example.com");
-    save.route.server.authMethod = QStringLiteral("privateKey");
-    save.route.server.privateKeySource = QStringLiteral("file");
-    save.route.server.privateKeyPath = QStringLiteral("/home/ada/.ssh/id_ed25519");
+    save.route.jump.host = u"bastion.example.com"_s;
+    save.route.server.authMethod = u"privateKey"_s;
+    save.route.server.privateKeySource = u"file"_s;
+    save.route.server.privateKeyPath = u"/home/ada/.ssh/id_ed25519"_s;
     showForm(stage, save)->validate();
 });
 
@@ -145,9 +146,9 @@ static const ShotSource lost("terminal-lost", [](ShotStage &stage) {
     save.route.server.password = SshServers::password();
     stage.program.sshTerminalsPage.openTerminal(stage.program.store.sshClients.saveClient(save).id);
     stage.wait(1000);
-    stage.press(QStringLiteral("Trust & Connect"));
+    stage.press(u"Trust & Connect"_s);
     stage.wait(1500);
-    stage.type(QStringLiteral("ls -l /etc/ssh"));
+    stage.type(u"ls -l /etc/ssh"_s);
     stage.wait(300);
     servers.endSessions(SshServers::Password);
     stage.wait(1000);

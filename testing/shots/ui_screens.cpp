@@ -2,9 +2,11 @@
 
 #include "flow/flow.h"
 
+using namespace Qt::StringLiterals;
+
 static QUrl shotFile(const char *name)
 {
-    return QUrl(QStringLiteral("qrc:/shots/%1.qml").arg(QLatin1String(name)));
+    return QUrl(u"qrc:/shots/%1.qml"_s.arg(QLatin1String(name)));
 }
 
 static QCoro::Task<void> askAway(DialogService *dialogs, DialogQuestion question)
@@ -26,22 +28,21 @@ static const ShotSource popups("popups",
 static const ShotSource deleteDialog("dialog-delete", [](ShotStage &stage) {
     stage.showPage(shotFile("Controls"));
     const DialogQuestion question{
-        .title = QStringLiteral("Delete Connection"),
-        .text = QStringLiteral("Are you sure you want to delete the connection \"R&D <b>1</b>\"?"),
-        .actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss},
-                    {QStringLiteral("Delete"), true, DialogAction::Destructive}}};
+        .title = u"Delete Connection"_s,
+        .text = u"Are you sure you want to delete the connection \"R&D <b>1</b>\"?"_s,
+        .actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
+                    {u"Delete"_s, true, DialogAction::Destructive}}};
     startFlow("Asking failed", askAway(&stage.holders.dialogs, question));
 });
 
 static const ShotSource longDialog("dialog-long", [](ShotStage &stage) {
     const DialogQuestion question{
-        .title = QStringLiteral("Could not connect"),
-        .text = QStringLiteral("could not translate host name \"db1.internal\" to address: Name or "
-                               "service not known\n")
-                    .repeated(20),
-        .actions = {{QStringLiteral("Cancel"), {}, DialogAction::Dismiss},
-                    {QStringLiteral("Change the settings of this connection"), 1},
-                    {QStringLiteral("Try Again"), 2, DialogAction::Main}}};
+        .title = u"Could not connect"_s,
+        .text = u"could not translate host name \"db1.internal\" to address: Name or "
+                "service not known\n"_s.repeated(20),
+        .actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
+                    {u"Change the settings of this connection"_s, 1},
+                    {u"Try Again"_s, 2, DialogAction::Main}}};
     startFlow("Asking failed", askAway(&stage.holders.dialogs, question));
 });
 
@@ -49,7 +50,7 @@ static const ShotSource sqlEditor("sql-editor",
                                   [](ShotStage &stage) { stage.showPage(shotFile("SqlEditor")); });
 
 static const ShotSource findReplace("sql-find", [](ShotStage &stage) {
-    stage.showPage(shotFile("SqlEditor"), {{QStringLiteral("find"), true}});
+    stage.showPage(shotFile("SqlEditor"), {{u"find"_s, true}});
 });
 
 static const ShotSource sqlPreview("sql-preview", [](ShotStage &stage) {
@@ -57,5 +58,5 @@ static const ShotSource sqlPreview("sql-preview", [](ShotStage &stage) {
 });
 
 static const ShotSource sqlPreviewRunning("sql-preview-running", [](ShotStage &stage) {
-    stage.showPage(shotFile("SqlPreview"), {{QStringLiteral("busy"), true}});
+    stage.showPage(shotFile("SqlPreview"), {{u"busy"_s, true}});
 });

@@ -6,6 +6,8 @@
 
 #include <QTcpServer>
 
+using namespace Qt::StringLiterals;
+
 static void runAndWait(ShotStage &stage, QueryEditorState &editor, const QString &sql)
 {
     editor.currentTab()->document()->replaceText(sql);
@@ -22,7 +24,7 @@ static DatabaseSession *open(ShotStage &stage, const ConnectionSettings &profile
 static ConnectionSettings ordersFile(ShotStage &stage)
 {
     const QTemporaryDir &folder = stage.keep(std::make_shared<QTemporaryDir>());
-    return newDatabaseFile(folder, QStringLiteral("Orders"));
+    return newDatabaseFile(folder, u"Orders"_s);
 }
 
 // A small shop in a file, and the workspace that shows it.
@@ -49,37 +51,35 @@ FROM place, trade, branch)"));
 }
 
 static const QString bestCustomers
-    = QStringLiteral("-- who buys most?\nSELECT name, city, orders, revenue, note\nFROM customers\n"
-                     "WHERE revenue >= 100\nORDER BY revenue DESC;");
+    = u"-- who buys most?\nSELECT name, city, orders, revenue, note\nFROM customers\n"
+      "WHERE revenue >= 100\nORDER BY revenue DESC;"_s;
 
 static const ShotSource rows("workspace", [](ShotStage &stage) {
     QueryEditorState &editor = openShop(stage);
     runAndWait(stage, editor, bestCustomers);
-    stage.press(QStringLiteral("Select row 1"));
-    stage.press(QStringLiteral("Select row 3"));
+    stage.press(u"Select row 1"_s);
+    stage.press(u"Select row 3"_s);
 });
 
 static const ShotSource empty("workspace-empty", [](ShotStage &stage) {
-    runAndWait(stage, openShop(stage),
-               QStringLiteral("SELECT name, revenue FROM customers WHERE revenue < 0"));
+    runAndWait(stage, openShop(stage), u"SELECT name, revenue FROM customers WHERE revenue < 0"_s);
 });
 
 static const ShotSource success("workspace-success", [](ShotStage &stage) {
-    runAndWait(stage, openShop(stage),
-               QStringLiteral("UPDATE customers SET note = NULL WHERE orders < 20"));
+    runAndWait(stage, openShop(stage), u"UPDATE customers SET note = NULL WHERE orders < 20"_s);
 });
 
 static const ShotSource failure("workspace-error", [](ShotStage &stage) {
     runAndWait(stage, openShop(stage),
-               QStringLiteral("SELECT name, revenue\nFORM customers\nWHERE orders > 20"));
+               u"SELECT name, revenue\nFORM customers\nWHERE orders > 20"_s);
 });
 
 static void runEndlessly(ShotStage &stage)
 {
     QueryEditorState &editor = openShop(stage);
     runAndWait(stage, editor, bestCustomers);
-    editor.currentTab()->document()->replaceText(QStringLiteral(
-        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n"));
+    editor.currentTab()->document()->replaceText(
+        u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n"_s);
     editor.runActiveTab();
 }
 
@@ -97,8 +97,7 @@ static QueryEditorState &changeWithoutCommit(ShotStage &stage)
     runAndWait(stage, editor, bestCustomers);
     editor.newTab();
     editor.setAutoCommit(false);
-    runAndWait(stage, editor,
-               QStringLiteral("UPDATE customers SET revenue = revenue - 100 WHERE id = 7"));
+    runAndWait(stage, editor, u"UPDATE customers SET revenue = revenue - 100 WHERE id = 7"_s);
     return editor;
 }
 
@@ -107,30 +106,30 @@ static const ShotSource transaction("workspace-transaction",
 
 static const ShotSource openTransaction("workspace-open-transaction", [](ShotStage &stage) {
     changeWithoutCommit(stage);
-    stage.press(QStringLiteral("Connection Info"));
-    stage.press(QStringLiteral("Close Connection"));
-    stage.press(QStringLiteral("Yes"));
+    stage.press(u"Connection Info"_s);
+    stage.press(u"Close Connection"_s);
+    stage.press(u"Yes"_s);
 });
 
 static const ShotSource find("workspace-find", [](ShotStage &stage) {
     runAndWait(stage, openShop(stage), bestCustomers);
-    stage.press(QStringLiteral("Find & Replace (Ctrl+F)"));
-    stage.type(QStringLiteral("revenue"));
-    stage.press(QStringLiteral("Toggle Replace"));
-    stage.press(QStringLiteral("Next match"));
+    stage.press(u"Find & Replace (Ctrl+F)"_s);
+    stage.type(u"revenue"_s);
+    stage.press(u"Toggle Replace"_s);
+    stage.press(u"Next match"_s);
 });
 
 static const ShotSource history("workspace-history", [](ShotStage &stage) {
     QueryEditorState &editor = openShop(stage);
     runAndWait(stage, editor, bestCustomers);
-    runAndWait(stage, editor, QStringLiteral("SELECT count(*) FROM customers"));
-    runAndWait(stage, editor, QStringLiteral("SELECT * FORM customers"));
+    runAndWait(stage, editor, u"SELECT count(*) FROM customers"_s);
+    runAndWait(stage, editor, u"SELECT * FORM customers"_s);
     editor.showHistory();
 });
 
 static const ShotSource information("workspace-info", [](ShotStage &stage) {
     runAndWait(stage, openShop(stage), bestCustomers);
-    stage.press(QStringLiteral("Connection Info"));
+    stage.press(u"Connection Info"_s);
 });
 
 static const ShotSource tabs("workspace-tabs", [](ShotStage &stage) {
@@ -144,9 +143,9 @@ static ConnectionSettings postgresProfile(const QString &name, int port)
 {
     ConnectionSettings profile;
     profile.name = name;
-    profile.host = QStringLiteral("127.0.0.1");
+    profile.host = u"127.0.0.1"_s;
     profile.port = port;
-    profile.database = QStringLiteral("shop");
+    profile.database = u"shop"_s;
     return profile;
 }
 
@@ -155,8 +154,7 @@ static const ShotSource connecting("workspace-connecting", [](ShotStage &stage) 
     auto &server = stage.keep(std::make_shared<QTcpServer>());
     server.listen(QHostAddress::LocalHost);
     open(stage, ordersFile(stage));
-    const ConnectionSettings profile
-        = postgresProfile(QStringLiteral("Staging"), server.serverPort());
+    const ConnectionSettings profile = postgresProfile(u"Staging"_s, server.serverPort());
     WorkspaceSessionsNotifier &sessions = stage.program.sessions.sessions;
     sessions.setActiveSessionIndex(sessions.openSession(
         stage.program.store.connections.saveConnection({profile}).connection.toMap(), false));
@@ -165,40 +163,38 @@ static const ShotSource connecting("workspace-connecting", [](ShotStage &stage) 
 
 static const ShotSource failed("workspace-failed", [](ShotStage &stage) {
     open(stage, ordersFile(stage));
-    open(stage, postgresProfile(QStringLiteral("Staging"), 1));
+    open(stage, postgresProfile(u"Staging"_s, 1));
     stage.showPage(moduleFile(u"Sessions", u"WorkspaceHostScreen"));
 });
 
 static const ShotSource alone("workspace-results", [](ShotStage &stage) {
     runAndWait(stage, openShop(stage), bestCustomers);
-    stage.press(QStringLiteral("Switch to Results Standalone"));
+    stage.press(u"Switch to Results Standalone"_s);
 });
 
 static const ShotSource bytes("workspace-value", [](ShotStage &stage) {
-    runAndWait(
-        stage, openShop(stage),
-        QStringLiteral("SELECT 'Logo' AS name, x'89504E470D0A1A0A' AS picture, 1.5 AS size"));
-    stage.press(QStringLiteral("0x89504e470d0a1a0a"));
+    runAndWait(stage, openShop(stage),
+               u"SELECT 'Logo' AS name, x'89504E470D0A1A0A' AS picture, 1.5 AS size"_s);
+    stage.press(u"0x89504e470d0a1a0a"_s);
 });
 
 static const ShotSource noMatch("workspace-search", [](ShotStage &stage) {
     QueryEditorState &editor = openShop(stage);
     runAndWait(stage, editor, bestCustomers);
-    ResultModels().modelOf(editor.currentTab())->setSearch(QStringLiteral("PNG"));
+    ResultModels().modelOf(editor.currentTab())->setSearch(u"PNG"_s);
 });
 
 // The first rows of the shop, some of them edited and two selected.
 static RowEdits &openEdits(ShotStage &stage)
 {
     QueryEditorState &editor = openShop(stage);
-    runAndWait(stage, editor,
-               QStringLiteral("SELECT * FROM customers WHERE revenue > 100 ORDER BY id"));
+    runAndWait(stage, editor, u"SELECT * FROM customers WHERE revenue > 100 ORDER BY id"_s);
     RowEdits &edits = *ResultModels().editsOf(&editor, editor.currentTab());
     edits.prepare();
     while (!edits.lockReason(edits.cellAt(0, 0)).isEmpty())
         stage.wait(20);
-    edits.setCell(edits.cellAt(1, 1), QStringLiteral("Ada"));
-    edits.setCell(edits.cellAt(3, 2), QStringLiteral("Lime Street"));
+    edits.setCell(edits.cellAt(1, 1), u"Ada"_s);
+    edits.setCell(edits.cellAt(3, 2), u"Lime Street"_s);
     edits.setCellNull(edits.cellAt(4, 5));
     ResultModel &model = *ResultModels().modelOf(editor.currentTab());
     model.toggleRow(2);
@@ -211,7 +207,7 @@ static const ShotSource edited("rows-edited", [](ShotStage &stage) { openEdits(s
 
 static const ShotSource cell("rows-cell", [](ShotStage &stage) {
     openEdits(stage);
-    stage.press(QStringLiteral("Ada"));
+    stage.press(u"Ada"_s);
     stage.wait(200);
 });
 
@@ -219,10 +215,9 @@ static void openDocument(ShotStage &stage, const char *content)
 {
     QueryEditorState &editor = openShop(stage);
     runAndWait(stage, editor,
-               QStringLiteral("CREATE TABLE documents (id INTEGER PRIMARY KEY, content);"
-                              "INSERT INTO documents VALUES (1, %1);"
-                              "SELECT * FROM documents")
-                   .arg(QLatin1String(content)));
+               u"CREATE TABLE documents (id INTEGER PRIMARY KEY, content);"
+               "INSERT INTO documents VALUES (1, %1);"
+               "SELECT * FROM documents"_s.arg(QLatin1String(content)));
     ResultModels().editsOf(&editor, editor.currentTab())->openCell(0, 1);
     stage.wait(500);
 }
@@ -245,28 +240,28 @@ static const ShotSource manyBytes("rows-many-bytes", [](ShotStage &stage) {
 
 static const ShotSource refused("rows-refused", [](ShotStage &stage) {
     RowEdits &edits = openEdits(stage);
-    edits.setCell(edits.cellAt(2, 0), QStringLiteral("1"));
-    stage.press(QStringLiteral("Apply Changes"));
+    edits.setCell(edits.cellAt(2, 0), u"1"_s);
+    stage.press(u"Apply Changes"_s);
     stage.wait(200);
-    stage.press(QStringLiteral("Apply"));
+    stage.press(u"Apply"_s);
     stage.wait(500);
 });
 
 static const ShotSource failedRow("rows-failed", [](ShotStage &stage) {
     RowEdits &edits = openEdits(stage);
-    edits.setCell(edits.cellAt(2, 0), QStringLiteral("1"));
+    edits.setCell(edits.cellAt(2, 0), u"1"_s);
     edits.apply();
     stage.wait(500);
 });
 
 static const ShotSource locked("rows-locked", [](ShotStage &stage) {
     runAndWait(stage, openShop(stage), bestCustomers);
-    stage.press(QStringLiteral("Harbour"));
+    stage.press(u"Harbour"_s);
     stage.wait(300);
 });
 
 static const ShotSource exported("rows-export", [](ShotStage &stage) {
     openEdits(stage);
-    stage.press(QStringLiteral("Export"));
+    stage.press(u"Export"_s);
     stage.wait(200);
 });

@@ -8,6 +8,8 @@
 #include <QTest>
 #include <QtEndian>
 
+using namespace Qt::StringLiterals;
+
 using Manner = OracleServer::Manner;
 using Step = OracleServer::Step;
 
@@ -20,12 +22,12 @@ static QByteArray hex(const char *digits)
 class Client
 {
 public:
-    explicit Client(const Manner &manner, const QString &service = QStringLiteral("orcl"),
+    explicit Client(const Manner &manner, const QString &service = u"orcl"_s,
                     bool isEncrypted = false)
         : m_manner(manner)
     {
         OracleServer::instance().setManner(manner);
-        m_socket.connectToHost(QStringLiteral("127.0.0.1"), OracleServer::instance().port());
+        m_socket.connectToHost(u"127.0.0.1"_s, OracleServer::instance().port());
         if (!m_socket.waitForConnected())
             qFatal("no stand-in");
         if (isEncrypted) {
@@ -288,10 +290,10 @@ void OracleServerTest::writes_the_known_bytes_data()
     row("decimal-1", oracleValue(2, 1));
     row("decimal-101", oracleValue(2, 101));
     row("decimal-0.1", oracleValue(2, 0.1));
-    row("decimal--1", oracleValue(2, QStringLiteral("-1")));
-    row("decimal-0", oracleValue(2, QStringLiteral("0.00")));
-    row("date", oracleValue(12, QStringLiteral("2022-12-31 23:59:59")));
-    row("timestamp", oracleValue(180, QStringLiteral("2022-12-31 23:59:59.5")));
+    row("decimal--1", oracleValue(2, u"-1"_s));
+    row("decimal-0", oracleValue(2, u"0.00"_s));
+    row("date", oracleValue(12, u"2022-12-31 23:59:59"_s));
+    row("timestamp", oracleValue(180, u"2022-12-31 23:59:59.5"_s));
     const QByteArray repeating = OracleMessages(24).row({"a", "b", "c"}, {"x", "b", "y"}).bytes();
     row("bit-vector", repeating.mid(3, 1));
 }
@@ -311,20 +313,19 @@ void OracleServerTest::writes_values_data()
         QTest::addRow("%s %s", type, qPrintable(value.toString()))
             << QString::fromLatin1(type) << value << hex(bytes);
     };
-    row("NUMBER", QStringLiteral("12345678901234567890"), "CA 0D 23 39 4F 5B 0D 23 39 4F 5B");
-    row("NUMBER(9,4)", QStringLiteral("-0.0100"), "3F 64 66");
-    row("NUMBER", QStringLiteral("1e125"), "FF 0B");
+    row("NUMBER", u"12345678901234567890"_s, "CA 0D 23 39 4F 5B 0D 23 39 4F 5B");
+    row("NUMBER(9,4)", u"-0.0100"_s, "3F 64 66");
+    row("NUMBER", u"1e125"_s, "FF 0B");
     row("DATE", QVariant(), "");
-    row("TIMESTAMP(6)", QStringLiteral("2022-12-31 23:59:59"), "78 7A 0C 1F 18 3C 3C");
-    row("TIMESTAMP(6) WITH TIME ZONE", QStringLiteral("2023-01-01 01:29:59.5 +01:30"),
+    row("TIMESTAMP(6)", u"2022-12-31 23:59:59"_s, "78 7A 0C 1F 18 3C 3C");
+    row("TIMESTAMP(6) WITH TIME ZONE", u"2023-01-01 01:29:59.5 +01:30"_s,
         "78 7A 0C 1F 18 3C 3C 1D CD 65 00 15 5A");
     row("BINARY_FLOAT", 1.0, "BF 80 00 00");
     row("BINARY_DOUBLE", -1.0, "40 0F FF FF FF FF FF FF");
-    row("INTERVAL YEAR TO MONTH", QStringLiteral("-1-6"), "7F FF FF FF 36");
-    row("INTERVAL DAY TO SECOND", QStringLiteral("3 04:05:06.5"),
-        "80 00 00 03 40 41 42 9D CD 65 00");
+    row("INTERVAL YEAR TO MONTH", u"-1-6"_s, "7F FF FF FF 36");
+    row("INTERVAL DAY TO SECOND", u"3 04:05:06.5"_s, "80 00 00 03 40 41 42 9D CD 65 00");
     row("RAW(2)", hex("00 FF"), "00 FF");
-    row("VARCHAR2(5)", QStringLiteral("ü"), "C3 BC");
+    row("VARCHAR2(5)", u"ü"_s, "C3 BC");
 }
 
 void OracleServerTest::writes_values()
@@ -357,7 +358,7 @@ void OracleServerTest::refuses_what_no_client_may_write()
     QFETCH(QString, fault);
     const QByteArray name = QTest::currentDataTag();
     QByteArray bytes = oracleBytes(name.constData());
-    OracleRequest request(QStringLiteral("test"), [&bytes] { // a byte at a time
+    OracleRequest request(u"test"_s, [&bytes] { // a byte at a time
         const QByteArray part = bytes.left(1);
         bytes.remove(0, 1);
         return part;
@@ -378,11 +379,11 @@ void OracleServerTest::refuses_what_no_client_may_write()
 
 static const Manner old{.protocol = 314,
                         .fieldVersion = 7,
-                        .banner = QStringLiteral("Stand-in Release 11.2"),
+                        .banner = u"Stand-in Release 11.2"_s,
                         .verifier = 0x0B92,
                         .countsInVerifier = true};
 static const Manner middle{
-    .protocol = 317, .fieldVersion = 13, .banner = QStringLiteral("Stand-in Version 19.3")};
+    .protocol = 317, .fieldVersion = 13, .banner = u"Stand-in Version 19.3"_s};
 
 void OracleServerTest::logs_in_and_answers_data()
 {
@@ -403,7 +404,7 @@ void OracleServerTest::logs_in_and_answers()
     manner.resends = 3;
     manner.trouble = OracleServer::Trouble(trouble);
     // An older and a newer server are asked over TLS as well.
-    Client client(manner, QStringLiteral("orcl"), protocol != 317);
+    Client client(manner, u"orcl"_s, protocol != 317);
     for (int i = 0; i < 3; ++i)
         QCOMPARE(client.connect(), 11);
     QCOMPARE(client.connect(), 2);
@@ -429,7 +430,7 @@ void OracleServerTest::logs_in_and_answers()
     QVERIFY(answer.endsWith("ORA-01403: no data found\n" + end));
     QCOMPARE(OracleServer::instance().faults(), QStringList());
     const OracleServer::Login login = OracleServer::instance().logins().value(0);
-    QCOMPARE(login.host, QStringLiteral("dbhost"));
+    QCOMPARE(login.host, u"dbhost"_s);
     QCOMPARE(login.wasEncrypted, protocol != 317);
 }
 
@@ -440,15 +441,15 @@ void OracleServerTest::refuses_a_log_in_data()
     QTest::addColumn<QString>("password");
     QTest::addColumn<QByteArray>("answer");
     const QString right = OracleServer::instance().password();
-    const QString orcl = QStringLiteral("orcl");
-    QTest::newRow("no service") << int(OracleServer::None) << QStringLiteral("nothing") << right
+    const QString orcl = u"orcl"_s;
+    QTest::newRow("no service") << int(OracleServer::None) << u"nothing"_s << right
                                 << QByteArray("ERR=12514");
     QTest::newRow("refused") << int(OracleServer::Refuse) << orcl << right
                              << QByteArray("ERR=12514");
     QTest::newRow("led elsewhere")
         << int(OracleServer::Redirect) << orcl << right << QByteArray("HOST=elsewhere");
     QTest::newRow("wrong password")
-        << int(OracleServer::None) << orcl << QStringLiteral("wrong") << QByteArray("ORA-01017: ");
+        << int(OracleServer::None) << orcl << u"wrong"_s << QByteArray("ORA-01017: ");
     QTest::newRow("locked") << int(OracleServer::LockedAccount) << orcl << right
                             << QByteArray("ORA-28000: ");
     QTest::newRow("empty answer") << int(OracleServer::EmptyAnswer) << orcl << right
@@ -528,17 +529,16 @@ void OracleServerTest::names_the_place_of_a_fault()
 
 void OracleServerTest::gives_rows_in_several_fetches()
 {
-    OracleAnswer rows{.columns = {{QStringLiteral("NUMBER"), QStringLiteral("N")},
-                                  {QStringLiteral("VARCHAR2(9)"), QStringLiteral("T")}}};
+    OracleAnswer rows{.columns = {{u"NUMBER"_s, u"N"_s}, {u"VARCHAR2(9)"_s, u"T"_s}}};
     for (int i = 0; i < 50; ++i)
-        rows.rows.append({i + 1, QStringLiteral("same")});
-    rows.rows.append({51, QStringLiteral("same")});
+        rows.rows.append({i + 1, u"same"_s});
+    rows.rows.append({51, u"same"_s});
     rows.error = 1555;
-    rows.message = QStringLiteral("snapshot too old");
+    rows.message = u"snapshot too old"_s;
     OracleServer &server = OracleServer::instance();
     Client client({.endsByFlags = true, .cut = 5});
     client.begin();
-    server.answer(QStringLiteral("many"), rows);
+    server.answer(u"many"_s, rows);
     const QByteArray first = client.execute("SELECT * FROM many");
     // The first row has both values, the others say that the second one repeats.
     QVERIFY(first.contains(hex("07 02 C102 04") + "same" + hex("15 0101 01 07 02 C103 15")));
@@ -550,10 +550,10 @@ void OracleServerTest::gives_rows_in_several_fetches()
     QVERIFY(second.contains("ORA-01555: snapshot too old"));
     QVERIFY(client.fetch(251, 500).contains("ORA-01002"));
 
-    const QList<OracleColumn> column{{QStringLiteral("NUMBER"), QStringLiteral("N")}};
+    const QList<OracleColumn> column{{u"NUMBER"_s, u"N"_s}};
     const auto ready = std::make_shared<OracleReadyRows>(
         column, 20'000, [](int row) { return QVariantList{row % 9 + 1}; });
-    server.answer(QStringLiteral("ready"), OracleAnswer{.columns = column, .readyRows = ready});
+    server.answer(u"ready"_s, OracleAnswer{.columns = column, .readyRows = ready});
     QVERIFY(client.execute("SELECT * FROM ready").contains(hex("07 02 C102 07 02 C103 07")));
     QCOMPARE(client.fetch(252, 10'000).count(hex("07 02 C102")), 1111);
     QVERIFY(client.fetch(252, 10'000).contains("ORA-01403"));
@@ -563,10 +563,10 @@ void OracleServerTest::gives_rows_in_several_fetches()
 void OracleServerTest::answers_a_break()
 {
     OracleServer &server = OracleServer::instance();
-    server.answer(QStringLiteral("slow"), {Step{.kind = Step::Silence}});
+    server.answer(u"slow"_s, {Step{.kind = Step::Silence}});
     Client client({});
     client.begin();
-    server.answer(QStringLiteral("slow"), {Step{.kind = Step::Silence}});
+    server.answer(u"slow"_s, {Step{.kind = Step::Silence}});
     const auto expectBreak = [&client] {
         QCOMPARE(client.receive(), 12);
         QCOMPARE(client.answer(), oracleBytes("marker-break"));
@@ -592,26 +592,26 @@ void OracleServerTest::keeps_changes_until_they_are_committed()
 {
     OracleServer &server = OracleServer::instance();
     const QString service = server.createDatabase();
-    const QString count = QStringLiteral("SELECT count(*) FROM t");
+    const QString count = u"SELECT count(*) FROM t"_s;
     Client client({}, service);
     client.begin();
     client.execute("CREATE TABLE t (a NUMBER(5) PRIMARY KEY, b VARCHAR2(20 CHAR) NOT NULL)");
     // Error 0 and two rows.
     QVERIFY(client.execute("INSERT INTO t VALUES (1, 'x'), (2, 'y')")
                 .contains(hex("00 0102 0103 04 FFFFFFFF")));
-    QCOMPARE(server.query(count, service), QStringLiteral("0\n"));
+    QCOMPARE(server.query(count, service), u"0\n"_s);
     QVERIFY(
         client.execute("SELECT DBMS_TRANSACTION.LOCAL_TRANSACTION_ID FROM dual").contains("1.2."));
     client.execute("ROLLBACK");
-    QCOMPARE(server.query(count, service), QStringLiteral("0\n"));
+    QCOMPARE(server.query(count, service), u"0\n"_s);
     client.execute("INSERT INTO t VALUES (1, 'x')");
     QVERIFY(client.execute("INSERT INTO t VALUES (1, 'x')").contains("ORA-00001: "));
     QVERIFY(client.execute("INSERT INTO t VALUES (2, NULL)").contains("ORA-01400: "));
     client.execute("COMMIT");
-    QCOMPARE(server.query(count, service), QStringLiteral("1\n"));
+    QCOMPARE(server.query(count, service), u"1\n"_s);
     client.execute("INSERT INTO t VALUES (2, 'x')");
     client.execute("CREATE TABLE u (a DATE)"); // commits
-    QCOMPARE(server.query(count, service), QStringLiteral("2\n"));
+    QCOMPARE(server.query(count, service), u"2\n"_s);
     QVERIFY(client.execute("SELECT a FROM nowhere").contains("ORA-00942: "));
     QVERIFY(client.execute("SELECT 1 FROM dual;").contains("ORA-00911: "));
     QCOMPARE(server.faults(), QStringList());
@@ -647,7 +647,7 @@ void OracleServerTest::closes_cursors()
     QCOMPARE(server.faults(), QStringList());
     client.execute("COMMIT");
     client.execute("COMMIT");
-    QCOMPARE(server.lastFault(), QStringLiteral("execute: 301 cursors are open"));
+    QCOMPARE(server.lastFault(), u"execute: 301 cursors are open"_s);
 }
 
 void OracleServerTest::fills_the_catalogue()

@@ -6,6 +6,8 @@
 
 #include <csignal>
 
+using namespace Qt::StringLiterals;
+
 // Either server, so that both are held to the same promises.
 struct AnyServer
 {
@@ -22,8 +24,8 @@ struct AnyServer
 
     static AnyServer named(const QString &name)
     {
-        return name == QLatin1String("mariadb") ? of(MariaDbServer::instance())
-                                                : of(PostgresServer::instance());
+        return name == "mariadb"_L1 ? of(MariaDbServer::instance())
+                                    : of(PostgresServer::instance());
     }
 };
 
@@ -52,17 +54,16 @@ void TestServersTest::gives_every_test_a_database_of_its_own()
     const AnyServer any = AnyServer::named(server);
     const QString first = any.createDatabase();
     const QString second = any.createDatabase();
-    any.query(QStringLiteral("CREATE TABLE t (a TEXT); INSERT INTO t VALUES ('ü'), (NULL)"), first);
-    QCOMPARE(any.query(QStringLiteral("SELECT * FROM t"), first), QStringLiteral("ü\nNULL\n"));
-    QVERIFY_THROWS_EXCEPTION(std::runtime_error,
-                             any.query(QStringLiteral("SELECT * FROM t"), second));
+    any.query(u"CREATE TABLE t (a TEXT); INSERT INTO t VALUES ('ü'), (NULL)"_s, first);
+    QCOMPARE(any.query(u"SELECT * FROM t"_s, first), u"ü\nNULL\n"_s);
+    QVERIFY_THROWS_EXCEPTION(std::runtime_error, any.query(u"SELECT * FROM t"_s, second));
 }
 
 void TestServersTest::ends_with_a_test_program_that_crashes()
 {
     QFETCH(QString, server);
     QProcess program;
-    program.start(QCoreApplication::applicationFilePath(), {QStringLiteral("--crash"), server});
+    program.start(QCoreApplication::applicationFilePath(), {u"--crash"_s, server});
     QVERIFY(program.waitForFinished(60'000));
     QCOMPARE(program.exitStatus(), QProcess::CrashExit);
     const QString file = QString::fromLocal8Bit(program.readAllStandardOutput()).trimmed();
@@ -73,9 +74,9 @@ void TestServersTest::ends_with_a_test_program_that_crashes()
 int main(int argc, char *argv[])
 {
     QCoreApplication app(argc, argv);
-    if (app.arguments().value(1) == QLatin1String("--crash")) {
+    if (app.arguments().value(1) == "--crash"_L1) {
         const AnyServer any = AnyServer::named(app.arguments().value(2));
-        std::puts(qPrintable(any.filePath(QStringLiteral("data"))));
+        std::puts(qPrintable(any.filePath(u"data"_s)));
         std::fflush(stdout);
         std::raise(SIGKILL);
     }

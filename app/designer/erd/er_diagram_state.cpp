@@ -11,6 +11,8 @@
 #include <QFileInfo>
 #include <QQmlEngine>
 
+using namespace Qt::StringLiterals;
+
 ErDiagramState::~ErDiagramState()
 {
     m_reading.cancel();
@@ -19,7 +21,7 @@ ErDiagramState::~ErDiagramState()
 
 QString ErDiagramState::scopeLabel() const
 {
-    return m_schema.isEmpty() ? QStringLiteral("Database") : QStringLiteral("Schema");
+    return m_schema.isEmpty() ? u"Database"_s : u"Schema"_s;
 }
 
 QString ErDiagramState::baseName() const
@@ -82,14 +84,14 @@ QCoro::Task<void> ErDiagramState::read()
         if (!adapter)
             throw notConnectedError();
         // The one schema of a file has no other name.
-        const ErdScope scope{m_database.isEmpty() ? QStringLiteral("main") : m_database, m_schema};
+        const ErdScope scope{m_database.isEmpty() ? u"main"_s : m_database, m_schema};
         const auto read = [scope](const EngineCatalog &catalog, EngineSession &session) {
             return readErdModel(catalog, session, scope);
         };
         ErdModel model
             = co_await whileAlive(this, adapter->readCatalog(m_database, read, m_reading));
         if (!model.relationsError.isEmpty())
-            error = QStringLiteral("The foreign keys could not be read: ") + model.relationsError;
+            error = u"The foreign keys could not be read: "_s + model.relationsError;
         // Lines that are there are worth more than the news about columns.
         if (error.isEmpty() || !m_model || m_model->relations.isEmpty())
             take(std::move(model));
@@ -285,9 +287,8 @@ QString ErDiagramState::currentText() const
             others.append(m_model->tables[other].name);
     }
     const QString name = currentName();
-    return others.isEmpty()
-        ? name + QStringLiteral(", joined to no table")
-        : name + QStringLiteral(", joined to ") + others.join(QStringLiteral(", "));
+    return others.isEmpty() ? name + u", joined to no table"_s
+                            : name + u", joined to "_s + others.join(u", "_s);
 }
 
 void ErDiagramState::moveTable(int table, QPointF way)
@@ -320,7 +321,7 @@ static ErdExport fileOf(const ErdPainter &shown, bool isEntire, const QString &f
     ErdLook look = shown.look();
     look.search.clear();
     look.isFile = true;
-    if (format == QLatin1String("png"))
+    if (format == "png"_L1)
         look.canvas = Qt::transparent;
     const auto model = std::make_shared<const ErdModel>(shown.model());
     ErdLayout layout = shown.layout();
@@ -342,13 +343,13 @@ QCoro::Task<void> ErDiagramState::askAndExport()
 {
     // The picture of this moment, whatever is read meanwhile.
     const std::shared_ptr<const ErdPainter> shown = m_painter;
-    const QString image = QStringLiteral("png");
+    const QString image = u"png"_s;
     const QVariantMap properties{
-        {QStringLiteral("baseName"), baseName()},
-        {QStringLiteral("tableCount"), tableCount()},
-        {QStringLiteral("shownCount"), shownCount()},
-        {QStringLiteral("isEntireReadable"), isReadable(fileOf(*shown, true, image))},
-        {QStringLiteral("isSelectionReadable"), isReadable(fileOf(*shown, false, image))}};
+        {u"baseName"_s, baseName()},
+        {u"tableCount"_s, tableCount()},
+        {u"shownCount"_s, shownCount()},
+        {u"isEntireReadable"_s, isReadable(fileOf(*shown, true, image))},
+        {u"isSelectionReadable"_s, isReadable(fileOf(*shown, false, image))}};
     QQmlEngine *engine = qmlEngine(this);
     const QVariant answer
         = co_await whileAlive(this,
@@ -357,8 +358,8 @@ QCoro::Task<void> ErDiagramState::askAndExport()
     if (!answer.isValid())
         co_return;
     const QVariantMap options = answer.toMap();
-    ErdExport what = fileOf(*shown, options.value(QStringLiteral("exportEntire")).toBool(),
-                            options.value(QStringLiteral("format")).toString());
+    ErdExport what = fileOf(*shown, options.value(u"exportEntire"_s).toBool(),
+                            options.value(u"format"_s).toString());
     what.baseName = baseName();
     ErdExportRunner runner(engine);
     co_await runner.run(what);

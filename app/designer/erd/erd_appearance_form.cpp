@@ -5,6 +5,8 @@
 #include <QQmlEngine>
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 static const ThemePreset &presetOf(const QObject *object)
 {
     return engineObject<AppPalette>(qmlEngine(object))->preset();
@@ -31,17 +33,16 @@ QList<ErdTheme> ErdAppearanceForm::themes() const
 
 void ErdAppearanceForm::type(const QString &text)
 {
-    static const QRegularExpression hexColorPattern(
-        QStringLiteral("^#([A-Fa-f0-9]{6}|[A-Fa-f0-9]{8})$"));
+    static const QRegularExpression hexColorPattern(u"^#([A-Fa-f0-9]{6}|[A-Fa-f0-9]{8})$"_s);
     const QString trimmed = text.trimmed();
     const QString hex = trimmed.startsWith(u'#') ? trimmed : u'#' + trimmed;
     if (trimmed.isEmpty()) {
-        m_errorText = QStringLiteral("HEX code cannot be empty");
+        m_errorText = u"HEX code cannot be empty"_s;
     } else if (hexColorPattern.match(hex).hasMatch()) {
         m_errorText.clear();
         m_background = hex;
     } else {
-        m_errorText = QStringLiteral("Invalid HEX format (e.g., FFFFFF)");
+        m_errorText = u"Invalid HEX format (e.g., FFFFFF)"_s;
     }
     Q_EMIT changed();
 }

@@ -19,6 +19,8 @@
 
 #include <cmath>
 
+using namespace Qt::StringLiterals;
+
 QRectF erdExportArea(const ErdLayout &layout)
 {
     constexpr double room = 60;
@@ -41,11 +43,11 @@ double erdImageScale(const QSizeF &size)
 
 QString erdFileName(const QString &baseName, const QString &format)
 {
-    static const QRegularExpression blanks(QStringLiteral("\\s+"));
-    static const QRegularExpression unfit(QStringLiteral("[/\\\\\\x00-\\x1f\\x7f]"));
+    static const QRegularExpression blanks(u"\\s+"_s);
+    static const QRegularExpression unfit(u"[/\\\\\\x00-\\x1f\\x7f]"_s);
     QString name = baseName;
-    name.replace(blanks, QStringLiteral("_")).replace(unfit, QStringLiteral("_"));
-    return name + QStringLiteral("_ERD.") + format;
+    name.replace(blanks, u"_"_s).replace(unfit, u"_"_s);
+    return name + u"_ERD."_s + format;
 }
 
 static bool writePdf(QIODevice &file, const ErdExport &what, const CancelToken &cancelled)
@@ -77,7 +79,7 @@ static bool writeImage(QIODevice &file, const ErdExport &what, const CancelToken
     const ErdPainter &diagram = *what.painter;
     const QRectF area = erdExportArea(diagram.layout());
     const double scale = erdImageScale(area.size());
-    const bool isPng = what.format == QLatin1String("png");
+    const bool isPng = what.format == "png"_L1;
     QImage image(int(area.width() * scale), int(area.height() * scale),
                  isPng ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
     if (image.isNull())
@@ -107,16 +109,15 @@ QString writeErdFile(const QString &path, const ErdExport &what, ErdFileGate &ga
 {
     const QString folder = QFileInfo(path).absolutePath();
     if (!QDir().mkpath(folder))
-        return folder + QStringLiteral(" cannot be made.");
+        return folder + u" cannot be made."_s;
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly))
         return file.errorString();
-    const bool isWritten = what.format == QLatin1String("pdf")
-        ? writePdf(file, what, gate.cancelled())
-        : writeImage(file, what, gate.cancelled());
+    const bool isWritten = what.format == "pdf"_L1 ? writePdf(file, what, gate.cancelled())
+                                                   : writeImage(file, what, gate.cancelled());
     if (!isWritten && !gate.cancelled().isCancelled()) {
         return file.error() == QFileDevice::NoError
-            ? QStringLiteral("There is not enough memory for this image.")
+            ? u"There is not enough memory for this image."_s
             : file.errorString();
     }
     return !gate.finish() || commitWhole(file) ? QString() : file.errorString();
@@ -125,10 +126,10 @@ QString writeErdFile(const QString &path, const ErdExport &what, ErdFileGate &ga
 QCoro::Task<QString> ErdExportRunner::askForPath(ErdExport what)
 {
     QStringList extensions{what.format};
-    if (what.format == QLatin1String("jpg"))
-        extensions.append(QStringLiteral("jpeg"));
+    if (what.format == "jpg"_L1)
+        extensions.append(u"jpeg"_s);
     const FileDialogRequest request{.mode = FileDialogRequest::SaveFile,
-                                    .title = QStringLiteral("Save Diagram Export"),
+                                    .title = u"Save Diagram Export"_s,
                                     .extensions = extensions,
                                     .suggestedPath = erdFileName(what.baseName, what.format)};
     const FileDialogAnswer answer = co_await engineObject<FilePicker>(m_engine)->pick(request);
@@ -186,13 +187,13 @@ QCoro::Task<void> ErdExportRunner::run(ErdExport what)
         error = QString::fromUtf8(failure.what());
     }
     if (!error.isEmpty()) {
-        snackBar->show(QStringLiteral("Failed to save file: ") + error, SnackBar::Danger);
+        snackBar->show(u"Failed to save file: "_s + error, SnackBar::Danger);
     } else if (path.isEmpty() || gate->cancelled().isCancelled()) {
-        snackBar->show(QStringLiteral("Export cancelled."));
+        snackBar->show(u"Export cancelled."_s);
     } else {
-        snackBar->show(QStringLiteral("ERD exported to %1 (%2 KB)")
-                           .arg(fileNameOfPath(path),
-                                QString::number(double(QFileInfo(path).size()) / 1024, 'f', 1)),
+        snackBar->show(u"ERD exported to %1 (%2 KB)"_s.arg(
+                           fileNameOfPath(path),
+                           QString::number(double(QFileInfo(path).size()) / 1024, 'f', 1)),
                        SnackBar::Success);
     }
 }

@@ -8,6 +8,8 @@
 
 #include <cmath>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int headerHeight = 32;
 static constexpr int schemaLineEnd = 52;
 static constexpr int nameStart = 28;
@@ -35,10 +37,10 @@ struct ErdPainter::Letters
 
     void fitFarNames(const ErdPainter &diagram, double scale);
 
-    QFont title{QStringLiteral("Korvel Inter")};
-    QFont schema{QStringLiteral("Korvel Inter")};
-    QFont column{QStringLiteral("Korvel JetBrains Mono")};
-    QFont type{QStringLiteral("Korvel JetBrains Mono")};
+    QFont title{u"Korvel Inter"_s};
+    QFont schema{u"Korvel Inter"_s};
+    QFont column{u"Korvel JetBrains Mono"_s};
+    QFont type{u"Korvel JetBrains Mono"_s};
     double columnLetter = 0; // its width
     double typeLetter = 0;
     QFont far; // of all names, when nothing else is shown
@@ -70,7 +72,7 @@ enum class Sign : char16_t { Table = 0xe265, Key = 0xe0da, Link = 0xe157 };
 // Drawn as text, an icon would put a letter before each name that is copied from a PDF.
 static QPainterPath outlineOf(Sign sign, int size)
 {
-    QFont font(QStringLiteral("Korvel Icons"));
+    QFont font(u"Korvel Icons"_s);
     font.setPixelSize(size);
     QPainterPath path;
     path.addText(0, 0, font, QString(QChar(char16_t(sign))));
@@ -120,8 +122,8 @@ static QString cutTo(double width, const QString &text, const QFont &font, doubl
 // PostgreSQL's own short names: the long ones leave no room for the column's.
 static QString shownType(const ColumnSummary &column)
 {
-    const QString type = column.dataType.section(u'(', 0, 0).section(u" with"_qs, 0, 0);
-    return oneLine(type) + (column.dataType.contains(u" with time zone") ? u"tz"_qs : QString());
+    const QString type = column.dataType.section(u'(', 0, 0).section(u" with"_s, 0, 0);
+    return oneLine(type) + (column.dataType.contains(u" with time zone") ? u"tz"_s : QString());
 }
 
 // The name comes first; of a long type there is its beginning.
@@ -338,7 +340,7 @@ void ErdPainter::paintHeader(QPainter &painter, int table, const Letters &letter
              erd::cardWidth - edge - x, letters.title, 0);
     painter.setPen(colors.muted);
     painter.setFont(letters.schema);
-    const QString schema = QStringLiteral("Schema: ") + oneLine(m_model->tables[table].schema);
+    const QString schema = u"Schema: "_s + oneLine(m_model->tables[table].schema);
     painter.drawText(
         QPointF(edge, baselineAt((headerHeight + schemaLineEnd) / 2.0, letters.schema)),
         cutTo(erd::cardWidth - 2 * edge, schema, letters.schema, 0));
@@ -516,7 +518,7 @@ std::optional<ErdPainter::CutName> ErdPainter::cutNameAt(QPointF place, double s
     const bool hasType = widthOf(shownType(column), letters.type, letters.typeLetter) <= type + 0.1;
     if (hasName && hasType)
         return {};
-    return CutName{hasType ? column.name : column.name + QStringLiteral(": ") + column.dataType,
+    return CutName{hasType ? column.name : column.name + u": "_s + column.dataType,
                    QRectF(area.left(), area.top() + erd::firstRow + row * erd::rowHeight,
                           area.width(), erd::rowHeight)};
 }

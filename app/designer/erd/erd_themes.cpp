@@ -7,11 +7,13 @@
 
 #include <cmath>
 
+using namespace Qt::StringLiterals;
+
 Q_LOGGING_CATEGORY(diagramLog, "korvel.diagram")
 
-static const auto themeKey = QStringLiteral("erd_theme");
-static const auto backgroundKey = QStringLiteral("erd_bg_color");
-static const auto darkCanvas = QStringLiteral("#0B0E14");
+static const auto themeKey = u"erd_theme"_s;
+static const auto backgroundKey = u"erd_bg_color"_s;
+static const auto darkCanvas = u"#0B0E14"_s;
 
 QList<ErdTheme> erdThemes(const QColor &accent)
 {
@@ -29,8 +31,8 @@ QList<ErdTheme> erdThemes(const QColor &accent)
 
 ErdAppearance ErdAppearance::standard(bool isDark)
 {
-    return isDark ? ErdAppearance{QStringLiteral("default"), darkCanvas}
-                  : ErdAppearance{QStringLiteral("light"), QStringLiteral("#FFFFFF")};
+    return isDark ? ErdAppearance{u"default"_s, darkCanvas}
+                  : ErdAppearance{u"light"_s, u"#FFFFFF"_s};
 }
 
 ErdAppearance ErdAppearance::stored(const PreferencesStore &preferences, bool isDark)

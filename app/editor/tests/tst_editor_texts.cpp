@@ -8,6 +8,8 @@
 #include <QTest>
 #include <QThread>
 
+using namespace Qt::StringLiterals;
+
 class TestEditorTexts : public QObject
 {
     Q_OBJECT
@@ -76,47 +78,41 @@ private Q_SLOTS:
             store.database().run("INSERT INTO connections_table (id, name, type, color_value,"
                                  " is_active, encrypted_details) VALUES (?, '', '', 0, 0, '')",
                                  QString::fromLatin1(id));
-        QueryTabStore orders(store, QStringLiteral("orders"));
-        QueryTabStore other(store, QStringLiteral("other"));
+        QueryTabStore orders(store, u"orders"_s);
+        QueryTabStore other(store, u"other"_s);
         QVERIFY(orders.load() && other.load());
-        const StoredQueryTab first{.id = QStringLiteral("1"),
-                                   .title = QStringLiteral("A"),
-                                   .text
-                                   = QStringLiteral("SELECT 'a\u00a0b\u2028\U0001F600\t'\r\n"),
-                                   .database = QStringLiteral("shop"),
+        const StoredQueryTab first{.id = u"1"_s,
+                                   .title = u"A"_s,
+                                   .text = u"SELECT 'a\u00a0b\u2028\U0001F600\t'\r\n"_s,
+                                   .database = u"shop"_s,
                                    .hasCustomTitle = true};
-        StoredQueryTab second{.id = QStringLiteral("2"), .title = QStringLiteral("B"), .index = 1};
+        StoredQueryTab second{.id = u"2"_s, .title = u"B"_s, .index = 1};
         QVERIFY(orders.save({first, second}));
-        QVERIFY(other.save({{.id = QStringLiteral("3"), .title = QStringLiteral("C")}}));
-        QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
-                 (QList<StoredQueryTab>{first, second}));
+        QVERIFY(other.save({{.id = u"3"_s, .title = u"C"_s}}));
+        QCOMPARE(*QueryTabStore(store, u"orders"_s).load(), (QList<StoredQueryTab>{first, second}));
 
         second.index = 0;
         QVERIFY(orders.save({second}));
-        QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
-                 QList<StoredQueryTab>{second});
+        QCOMPARE(*QueryTabStore(store, u"orders"_s).load(), QList<StoredQueryTab>{second});
         QCOMPARE(other.load()->size(), 1);
 
         // Whatever is on its way beside the UI thread, the last save counts.
-        const StoredQueryTab typed{.id = second.id, .text = QStringLiteral("typed last")};
+        const StoredQueryTab typed{.id = second.id, .text = u"typed last"_s};
         std::optional<QCoro::Task<void>> late;
         store.transaction([&] {
             late = orders.saveBeside({first, second});
             QVERIFY(orders.save({typed}));
         });
         awaited(std::move(*late));
-        QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
-                 QList<StoredQueryTab>{typed});
+        QCOMPARE(*QueryTabStore(store, u"orders"_s).load(), QList<StoredQueryTab>{typed});
         QCoro::Task<void> early = orders.saveBeside({first, second});
-        while (QueryTabStore(store, QStringLiteral("orders")).load()->size() != 2)
+        while (QueryTabStore(store, u"orders"_s).load()->size() != 2)
             QThread::msleep(1);
         QVERIFY(orders.save({typed}));
         awaited(std::move(early));
-        QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
-                 QList<StoredQueryTab>{typed});
+        QCOMPARE(*QueryTabStore(store, u"orders"_s).load(), QList<StoredQueryTab>{typed});
         awaited(orders.saveBeside({second}));
-        QCOMPARE(*QueryTabStore(store, QStringLiteral("orders")).load(),
-                 QList<StoredQueryTab>{second});
+        QCOMPARE(*QueryTabStore(store, u"orders"_s).load(), QList<StoredQueryTab>{second});
 
         // An editor that outlives its connection brings nothing back.
         store.database().execute("DELETE FROM query_tabs_table;"
@@ -133,7 +129,7 @@ private Q_SLOTS:
             "INSERT INTO connections_table (id, name, type, color_value,"
             " is_active, encrypted_details) VALUES ('orders', '', '', 0, 0, '')");
         const auto texts = [&store] {
-            const auto tabs = QueryTabStore(store, QStringLiteral("orders")).load();
+            const auto tabs = QueryTabStore(store, u"orders"_s).load();
             QStringList found;
             for (const StoredQueryTab &tab : *tabs)
                 found.append(tab.text);
@@ -141,12 +137,11 @@ private Q_SLOTS:
             return found;
         };
         const auto tab = [](const char *text) {
-            return QList<StoredQueryTab>{
-                {.id = QStringLiteral("1"), .text = QString::fromLatin1(text)}};
+            return QList<StoredQueryTab>{{.id = u"1"_s, .text = QString::fromLatin1(text)}};
         };
-        QVERIFY(QueryTabStore(store, QStringLiteral("orders")).save(tab("before")));
-        QueryTabStore one(store, QStringLiteral("orders"));
-        QueryTabStore two(store, QStringLiteral("orders"));
+        QVERIFY(QueryTabStore(store, u"orders"_s).save(tab("before")));
+        QueryTabStore one(store, u"orders"_s);
+        QueryTabStore two(store, u"orders"_s);
         QVERIFY(one.load() && two.load());
         QVERIFY(one.save(tab("a")));
         QVERIFY(two.save(tab("b")));

@@ -7,6 +7,8 @@
 #include "sql/literals.h"
 #include "sql/script.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr int databaseExists = 1007;
 
 static QString textLiteral(const EngineSession &session, const QString &text)
@@ -16,12 +18,12 @@ static QString textLiteral(const EngineSession &session, const QString &text)
 
 static QString modeOf(EngineSession &session)
 {
-    return session.query(QStringLiteral("SELECT @@sql_mode"))->cell(0, 0).toText();
+    return session.query(u"SELECT @@sql_mode"_s)->cell(0, 0).toText();
 }
 
 static QStringList wayBackTo(const QString &mode)
 {
-    return {QStringLiteral("SET sql_mode = '%1'").arg(mode)};
+    return {u"SET sql_mode = '%1'"_s.arg(mode)};
 }
 
 class MySqlRules : public EngineRules
@@ -39,28 +41,27 @@ public:
         if (count == 0 || info.role == StatementRole::PlainRead)
             return {};
         QStringList texts;
-        const auto warnings = session.query(QStringLiteral("SHOW WARNINGS"));
+        const auto warnings = session.query(u"SHOW WARNINGS"_s);
         for (qint64 row = 0; row < warnings->rowCount(); ++row) {
-            if (warnings->cell(row, 0).toText() != QLatin1String("Note"))
+            if (warnings->cell(row, 0).toText() != "Note"_L1)
                 texts.append(warnings->cell(row, 2).toText());
         }
         if (texts.isEmpty())
             return {};
         // The server counts all, and keeps the first of them (max_error_count).
         const qint64 more = texts.size() - 1 + std::max(qint64(0), count - warnings->rowCount());
-        return more == 0
-            ? texts.first()
-            : QStringLiteral("%1 (and %2 more)").arg(texts.first(), QString::number(more));
+        return more == 0 ? texts.first()
+                         : u"%1 (and %2 more)"_s.arg(texts.first(), QString::number(more));
     }
 
     bool hasDatabase(EngineSession &session, const QString &name) const override
     {
         // The server's files decide whether "Shop" and "shop" are one.
         return session
-                   .query(QStringLiteral("SELECT 1 FROM information_schema.SCHEMATA "
-                                         "WHERE IF(@@lower_case_table_names = 0, "
-                                         "BINARY SCHEMA_NAME = %1, SCHEMA_NAME = %1)")
-                              .arg(textLiteral(session, name)))
+                   .query(u"SELECT 1 FROM information_schema.SCHEMATA "
+                          "WHERE IF(@@lower_case_table_names = 0, "
+                          "BINARY SCHEMA_NAME = %1, SCHEMA_NAME = %1)"_s.arg(
+                              textLiteral(session, name)))
                    ->rowCount()
             > 0;
     }
@@ -69,7 +70,7 @@ public:
     QStringList prepareDefinition(EngineSession &session) const override
     {
         const QString mode = modeOf(session);
-        session.execute(QStringLiteral("SET sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO'"));
+        session.execute(u"SET sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO'"_s);
         return wayBackTo(mode);
     }
 
@@ -77,9 +78,9 @@ public:
     QStringList prepareRows(EngineSession &session) const override
     {
         const QString mode = modeOf(session);
-        if (mode.contains(QLatin1String("STRICT_")))
+        if (mode.contains("STRICT_"_L1))
             return {};
-        session.execute(QStringLiteral("SET sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')"));
+        session.execute(u"SET sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')"_s);
         return wayBackTo(mode);
     }
 
@@ -95,15 +96,13 @@ public:
         if (!table)
             return std::nullopt;
         table->schema = table->database; // so that a statement names it, wherever the session is
-        const QString place
-            = QStringLiteral("TABLE_SCHEMA = %1 AND TABLE_NAME = %2")
-                  .arg(textLiteral(session, table->database), textLiteral(session, table->table));
+        const QString place = u"TABLE_SCHEMA = %1 AND TABLE_NAME = %2"_s.arg(
+            textLiteral(session, table->database), textLiteral(session, table->table));
         const auto engines = session.query(
-            QStringLiteral("SELECT e.TRANSACTIONS = 'YES', t.TABLE_TYPE = 'SYSTEM VERSIONED' "
-                           "FROM information_schema.TABLES t "
-                           "LEFT JOIN information_schema.ENGINES e ON e.ENGINE = t.ENGINE "
-                           "WHERE %1 AND t.TABLE_TYPE IN ('BASE TABLE', 'SYSTEM VERSIONED')")
-                .arg(place));
+            u"SELECT e.TRANSACTIONS = 'YES', t.TABLE_TYPE = 'SYSTEM VERSIONED' "
+            "FROM information_schema.TABLES t "
+            "LEFT JOIN information_schema.ENGINES e ON e.ENGINE = t.ENGINE "
+            "WHERE %1 AND t.TABLE_TYPE IN ('BASE TABLE', 'SYSTEM VERSIONED')"_s.arg(place));
         // A view, or a temporary table that only the editor's session sees.
         table->isTable = engines->rowCount() > 0;
         if (!table->isTable)
@@ -114,21 +113,19 @@ public:
         // same.
         const QString rowEnd = engines->cell(0, 1).integer == 0
             ? QString()
-            : firstColumn(*session.query(
-                              QStringLiteral("SELECT COLUMN_NAME FROM information_schema.COLUMNS "
-                                             "WHERE %1 AND GENERATION_EXPRESSION = 'ROW END'")
-                                  .arg(place)))
+            : firstColumn(
+                  *session.query(u"SELECT COLUMN_NAME FROM information_schema.COLUMNS "
+                                 "WHERE %1 AND GENERATION_EXPRESSION = 'ROW END'"_s.arg(place)))
                   .value(0);
         const auto keys = session.query(
-            QStringLiteral("SELECT INDEX_NAME, COLUMN_NAME FROM information_schema.STATISTICS "
-                           "WHERE %1 AND NON_UNIQUE = 0 "
-                           "ORDER BY INDEX_NAME <> 'PRIMARY', INDEX_NAME, SEQ_IN_INDEX")
-                .arg(place));
+            u"SELECT INDEX_NAME, COLUMN_NAME FROM information_schema.STATISTICS "
+            "WHERE %1 AND NON_UNIQUE = 0 "
+            "ORDER BY INDEX_NAME <> 'PRIMARY', INDEX_NAME, SEQ_IN_INDEX"_s.arg(place));
         QString index;
         for (qint64 row = 0; row < keys->rowCount(); ++row) {
             if (const QString own = keys->cell(row, 0).toText(); own != index) {
                 index = own;
-                table->keys.append(SourceTable::Key{.isPrimary = own == QLatin1String("PRIMARY")});
+                table->keys.append(SourceTable::Key{.isPrimary = own == "PRIMARY"_L1});
             }
             const QString column = keys->cell(row, 1).toText(); // "": an expression
             if (rowEnd.isEmpty() || column != rowEnd)

@@ -7,6 +7,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 // information_schema answers fast only where schema and tables are constants: from a join it opens
 // every table of the server. So each schema has its own SELECT, told apart by its number: the
 // server compares names without regard to letter case, and may store them in another than it was
@@ -22,7 +24,7 @@ static std::shared_ptr<const ResultTable> queryEach(EngineSession &session,
         const QString number = QString::number(selects.size());
         selects.append(selectFrom(number, textLiteral(dialect, schema)));
     }
-    return session.query(selects.join(QLatin1String(" UNION ALL ")) + order);
+    return session.query(selects.join(" UNION ALL "_L1) + order);
 }
 
 static ColumnSummary columnIn(const ResultTable &rows, qint64 row, bool isMariaDb)
@@ -31,7 +33,7 @@ static ColumnSummary columnIn(const ResultTable &rows, qint64 row, bool isMariaD
     column.name = rows.cell(row, 3).toText();
     column.fullType = rows.cell(row, 4).toText();
     column.dataType = column.fullType;
-    column.isNullable = rows.cell(row, 5).toText() != QLatin1String("NO");
+    column.isNullable = rows.cell(row, 5).toText() != "NO"_L1;
     const QString remarks = rows.cell(row, 7).toText().toUpper();
     // Not "DEFAULT_GENERATED", which is a default that is an expression.
     for (const char *mark : {"VIRTUAL", "STORED", "PERSISTENT"})
@@ -40,9 +42,8 @@ static ColumnSummary columnIn(const ResultTable &rows, qint64 row, bool isMariaD
     // MariaDB writes the default as an expression, and so the missing one as NULL.
     if (!defaultValue.isNull() && !(isMariaDb && defaultValue.bytes == "NULL"))
         column.defaultValue = defaultValue.toText();
-    column.isAutomatic = remarks.contains(QLatin1String("AUTO_INCREMENT"))
-        || (isMariaDb
-            && column.defaultValue.value_or(QString()).startsWith(QLatin1String("nextval(")));
+    column.isAutomatic = remarks.contains("AUTO_INCREMENT"_L1)
+        || (isMariaDb && column.defaultValue.value_or(QString()).startsWith("nextval("_L1));
     return column;
 }
 
@@ -52,18 +53,17 @@ static QString createTableText(EngineSession &session, const QString &table)
 {
     const SessionState &state = session.state();
     const auto show = [&session, &table] {
-        const auto rows = session.query(QStringLiteral("SHOW CREATE TABLE ") + table);
+        const auto rows = session.query(u"SHOW CREATE TABLE "_s + table);
         return rows->rowCount() > 0 ? createTextOf(rows->cell(0, 1)) : QString();
     };
     if (!state.ansiQuotes && state.backslashEscapes) {
         const QString text = show();
-        if (!text.startsWith(QLatin1String("CREATE TABLE \""))) // ANSI_QUOTES, which MySQL hides
+        if (!text.startsWith("CREATE TABLE \""_L1)) // ANSI_QUOTES, which MySQL hides
             return text;
     }
-    const QString mode = session.query(QStringLiteral("SELECT @@sql_mode"))->cell(0, 0).toText();
-    const auto putBack
-        = [&session, &mode] { session.execute(QStringLiteral("SET sql_mode = '%1'").arg(mode)); };
-    session.execute(QStringLiteral("SET sql_mode = ''"));
+    const QString mode = session.query(u"SELECT @@sql_mode"_s)->cell(0, 0).toText();
+    const auto putBack = [&session, &mode] { session.execute(u"SET sql_mode = '%1'"_s.arg(mode)); };
+    session.execute(u"SET sql_mode = ''"_s);
     QString text;
     try {
         text = show();
@@ -98,7 +98,7 @@ public:
 
     QStringList databases(EngineSession &session) const override
     {
-        QStringList names = firstColumn(*session.query(QStringLiteral("SHOW DATABASES")));
+        QStringList names = firstColumn(*session.query(u"SHOW DATABASES"_s));
         sortByName(names);
         return names;
     }
@@ -133,23 +133,22 @@ public:
         const auto rows = queryEach(
             session, schemas,
             [&](const QString &number, const QString &schema) {
-                return QStringLiteral(
-                           "SELECT %1, ORDINAL_POSITION AS place, "
-                           "CONVERT(TABLE_NAME USING utf8mb4), CONVERT(COLUMN_NAME USING utf8mb4), "
-                           "COLUMN_TYPE, IS_NULLABLE, COLUMN_DEFAULT, EXTRA "
-                           "FROM information_schema.COLUMNS "
-                           "WHERE TABLE_SCHEMA = %2 AND TABLE_NAME IN (%3) "
-                           "UNION ALL SELECT %1, 1000000, "
-                           "CONVERT(TABLE_NAME USING utf8mb4), CONVERT(COLUMN_NAME USING utf8mb4), "
-                           "NULL, IF(REFERENCED_TABLE_NAME IS NULL, NULL, 'FK'), NULL, NULL "
-                           "FROM information_schema.KEY_COLUMN_USAGE "
-                           "WHERE TABLE_SCHEMA = %2 AND TABLE_NAME IN (%3) AND "
-                           "(CONSTRAINT_NAME = 'PRIMARY' OR REFERENCED_TABLE_NAME IS NOT NULL)")
-                    .arg(number, schema, textLiterals(dialect, names[number.toInt()]));
+                return u"SELECT %1, ORDINAL_POSITION AS place, "
+                       "CONVERT(TABLE_NAME USING utf8mb4), CONVERT(COLUMN_NAME USING utf8mb4), "
+                       "COLUMN_TYPE, IS_NULLABLE, COLUMN_DEFAULT, EXTRA "
+                       "FROM information_schema.COLUMNS "
+                       "WHERE TABLE_SCHEMA = %2 AND TABLE_NAME IN (%3) "
+                       "UNION ALL SELECT %1, 1000000, "
+                       "CONVERT(TABLE_NAME USING utf8mb4), CONVERT(COLUMN_NAME USING utf8mb4), "
+                       "NULL, IF(REFERENCED_TABLE_NAME IS NULL, NULL, 'FK'), NULL, NULL "
+                       "FROM information_schema.KEY_COLUMN_USAGE "
+                       "WHERE TABLE_SCHEMA = %2 AND TABLE_NAME IN (%3) AND "
+                       "(CONSTRAINT_NAME = 'PRIMARY' OR REFERENCED_TABLE_NAME IS NOT NULL)"_s.arg(
+                           number, schema, textLiterals(dialect, names[number.toInt()]));
             },
-            QLatin1String(" ORDER BY place"));
+            " ORDER BY place"_L1);
         const bool isMariaDb
-            = session.state().serverVersion.contains(QLatin1String("MariaDB"), Qt::CaseInsensitive);
+            = session.state().serverVersion.contains("MariaDB"_L1, Qt::CaseInsensitive);
         QList<QList<ColumnSummary>> lists(tables.size());
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const qsizetype place
@@ -175,15 +174,14 @@ public:
     {
         if (schemas.isEmpty())
             return {};
-        const auto rows = queryEach(
-            session, schemas, [](const QString &number, const QString &schema) {
-                return QStringLiteral(
-                           "SELECT %1, TABLE_NAME, CONSTRAINT_NAME, ORDINAL_POSITION, COLUMN_NAME, "
-                           "REFERENCED_TABLE_SCHEMA, REFERENCED_TABLE_NAME, REFERENCED_COLUMN_NAME "
-                           "FROM information_schema.KEY_COLUMN_USAGE "
-                           "WHERE TABLE_SCHEMA = %2 AND REFERENCED_TABLE_NAME IS NOT NULL")
-                    .arg(number, schema);
-            });
+        const auto rows
+            = queryEach(session, schemas, [](const QString &number, const QString &schema) {
+                  return u"SELECT %1, TABLE_NAME, CONSTRAINT_NAME, ORDINAL_POSITION, COLUMN_NAME, "
+                         "REFERENCED_TABLE_SCHEMA, REFERENCED_TABLE_NAME, REFERENCED_COLUMN_NAME "
+                         "FROM information_schema.KEY_COLUMN_USAGE "
+                         "WHERE TABLE_SCHEMA = %2 AND REFERENCED_TABLE_NAME IS NOT NULL"_s.arg(
+                             number, schema);
+              });
         QList<ForeignKeyColumn> keys;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
@@ -200,7 +198,7 @@ public:
     TableDefinition readTable(EngineSession &session, const TableName &table) const override
     {
         const Dialect dialect{EngineId::MySql, true};
-        static const QRegularExpression counter(QStringLiteral(" AUTO_INCREMENT=\\d+"));
+        static const QRegularExpression counter(u" AUTO_INCREMENT=\\d+"_s);
         TableText text(dialect,
                        createTableText(session, qualifyName(dialect, table.schema, table.name)));
         if (!text.isUnderstood())
@@ -218,7 +216,7 @@ public:
         for (const TableTextConstraint &constraint : std::as_const(text.constraints)) {
             if (constraint.kind == TableTextConstraint::PrimaryKey) {
                 definition.primaryKey = constraint.columns;
-                definition.primaryKeyName = QStringLiteral("PRIMARY");
+                definition.primaryKeyName = u"PRIMARY"_s;
             } else if (const auto key = constraint.reference()) {
                 definition.foreignKeys.append(*key);
             } else if (constraint.kind == TableTextConstraint::Unique
@@ -236,17 +234,17 @@ protected:
         QStringList types;
         // MariaDB's name for tables that keep their history.
         if (kinds.contains(ObjectKind::Table))
-            types << QStringLiteral("'BASE TABLE', 'SYSTEM VERSIONED'");
+            types << u"'BASE TABLE', 'SYSTEM VERSIONED'"_s;
         if (kinds.contains(ObjectKind::View))
-            types << QStringLiteral("'VIEW'");
+            types << u"'VIEW'"_s;
         if (types.isEmpty())
             return {};
         const auto rows
             = queryEach(session, schemas, [&types](const QString &number, const QString &schema) {
-                  return QStringLiteral("SELECT %1, TABLE_NAME, TABLE_TYPE = 'VIEW' "
-                                        "FROM information_schema.TABLES "
-                                        "WHERE TABLE_SCHEMA = %2 AND TABLE_TYPE IN (%3)")
-                      .arg(number, schema, types.join(QLatin1String(", ")));
+                  return u"SELECT %1, TABLE_NAME, TABLE_TYPE = 'VIEW' "
+                         "FROM information_schema.TABLES "
+                         "WHERE TABLE_SCHEMA = %2 AND TABLE_TYPE IN (%3)"_s.arg(
+                             number, schema, types.join(", "_L1));
               });
         QList<SchemaObject> objects;
         objects.reserve(rows->rowCount());
@@ -261,17 +259,17 @@ protected:
 
     QList<SchemaObject> routines(EngineSession &session, const QStringList &schemas) const override
     {
-        const auto rows = queryEach(
-            session, schemas, [](const QString &number, const QString &schema) {
-                return QStringLiteral("SELECT %1, ROUTINE_NAME, ROUTINE_TYPE "
-                                      "FROM information_schema.ROUTINES WHERE ROUTINE_SCHEMA = %2")
-                    .arg(number, schema);
-            });
+        const auto rows
+            = queryEach(session, schemas, [](const QString &number, const QString &schema) {
+                  return u"SELECT %1, ROUTINE_NAME, ROUTINE_TYPE "
+                         "FROM information_schema.ROUTINES WHERE ROUTINE_SCHEMA = %2"_s.arg(number,
+                                                                                            schema);
+              });
         QList<SchemaObject> routines;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             // MariaDB's packages are neither.
             const QString type = rows->cell(row, 2).toText().toUpper();
-            if (type != QLatin1String("FUNCTION") && type != QLatin1String("PROCEDURE"))
+            if (type != "FUNCTION"_L1 && type != "PROCEDURE"_L1)
                 continue;
             routines.append({.kind = ObjectKind::Routine,
                              .schema = schemas[rows->cell(row, 0).integer],

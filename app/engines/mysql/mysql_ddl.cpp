@@ -7,6 +7,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 QString createTextOf(const CellView &cell)
 {
     const QByteArrayView whole(cell.bytes.data(), qsizetype(cell.bytes.size()));
@@ -22,7 +24,7 @@ QString createTextOf(const CellView &cell)
             continue;
         }
         const QByteArray bytes = textOfLiteral(dialect, QString::fromLatin1(part)).toLatin1();
-        text += QStringLiteral("X'%1'").arg(QLatin1String(bytes.toHex()));
+        text += u"X'%1'"_s.arg(QLatin1String(bytes.toHex()));
     }
     return text;
 }
@@ -36,7 +38,7 @@ public:
         : m_session(session)
         , m_dialect(session.state().dialect(EngineId::MySql))
     {
-        const auto modes = session.query(QStringLiteral("SELECT @@sql_mode, DATABASE()"));
+        const auto modes = session.query(u"SELECT @@sql_mode, DATABASE()"_s);
         m_sqlMode = modes->cell(0, 0).toText();
         m_database = modes->cell(0, 1).toText();
     }
@@ -48,14 +50,14 @@ public:
             m_text.create.append(withBody(object, object.routineType, 2, 1));
             break;
         case ObjectKind::View:
-            m_text.create.append(plain(object, QStringLiteral("VIEW")));
+            m_text.create.append(plain(object, u"VIEW"_s));
             break;
         case ObjectKind::Sequence:
-            m_text.create.append(plain(object, QStringLiteral("SEQUENCE")));
+            m_text.create.append(plain(object, u"SEQUENCE"_s));
             break;
         case ObjectKind::Table:
         case ObjectKind::Other:
-            m_text.create.append(plain(object, QStringLiteral("TABLE")));
+            m_text.create.append(plain(object, u"TABLE"_s));
             break;
         }
         if (object.kind == ObjectKind::Table)
@@ -66,23 +68,23 @@ public:
     DdlText database()
     {
         const QString name = quoteIdentifier(m_dialect, m_database);
-        const auto made = m_session.query(QStringLiteral("SHOW CREATE DATABASE ") + name);
+        const auto made = m_session.query(u"SHOW CREATE DATABASE "_s + name);
         m_text.create.append({{}, closed(made->cell(0, 1).toText())});
-        m_text.create.append({{}, QStringLiteral("USE %1;").arg(name)});
+        m_text.create.append({{}, u"USE %1;"_s.arg(name)});
 
         QList<SchemaObject> tables;
         QList<SchemaObject> views;
-        const auto relations = m_session.query(
-            QStringLiteral("SELECT TABLE_NAME, TABLE_TYPE FROM information_schema.TABLES "
-                           "WHERE TABLE_SCHEMA = %1 ORDER BY TABLE_NAME")
-                .arg(textLiteral(m_dialect, m_database)));
+        const auto relations
+            = m_session.query(u"SELECT TABLE_NAME, TABLE_TYPE FROM information_schema.TABLES "
+                              "WHERE TABLE_SCHEMA = %1 ORDER BY TABLE_NAME"_s.arg(
+                                  textLiteral(m_dialect, m_database)));
         for (qint64 row = 0; row < relations->rowCount(); ++row) {
             const QString type = relations->cell(row, 1).toText();
             SchemaObject object{.schema = m_database, .name = relations->cell(row, 0).toText()};
-            if (type == QLatin1String("SEQUENCE")) {
+            if (type == "SEQUENCE"_L1) {
                 object.kind = ObjectKind::Sequence;
-                add([&] { return plain(object, QStringLiteral("SEQUENCE")); }, object);
-            } else if (type == QLatin1String("VIEW")) {
+                add([&] { return plain(object, u"SEQUENCE"_s); }, object);
+            } else if (type == "VIEW"_L1) {
                 object.kind = ObjectKind::View;
                 views.append(object);
             } else {
@@ -111,13 +113,13 @@ private:
     {
         if (error.kind != EngineError::Server)
             throw error;
-        m_text.missing.append(QStringLiteral("%1: %2").arg(titleOf(object), error.message));
+        m_text.missing.append(u"%1: %2"_s.arg(titleOf(object), error.message));
     }
 
     std::shared_ptr<const ResultTable> show(const SchemaObject &object, const QString &type)
     {
         return m_session.query(
-            QStringLiteral("SHOW CREATE %1 %2").arg(type, quoteIdentifier(m_dialect, object.name)));
+            u"SHOW CREATE %1 %2"_s.arg(type, quoteIdentifier(m_dialect, object.name)));
     }
 
     DdlStatement plain(const SchemaObject &object, const QString &type)
@@ -135,7 +137,7 @@ private:
         constexpr int invalidView = 1356;
         if (m_session.state().warnings == 0)
             return;
-        const auto warnings = m_session.query(QStringLiteral("SHOW WARNINGS"));
+        const auto warnings = m_session.query(u"SHOW WARNINGS"_s);
         for (qint64 row = 0; row < warnings->rowCount(); ++row) {
             if (warnings->cell(row, 1).integer == invalidView)
                 throw EngineError(EngineError::Server, warnings->cell(row, 2).toText());
@@ -150,23 +152,22 @@ private:
         if (rows->rowCount() == 0 || rows->cell(0, textColumn).isNull())
             throwNotFound(object);
         const QString body = rows->cell(0, textColumn).toText();
-        QString delimiter = QStringLiteral(";;");
+        QString delimiter = u";;"_s;
         while (body.contains(delimiter))
             delimiter += QLatin1Char('$');
-        QString sql = QStringLiteral("DELIMITER ") + delimiter + QLatin1Char('\n') + body
-            + QLatin1Char('\n') + delimiter + QStringLiteral("\nDELIMITER ;");
+        QString sql = u"DELIMITER "_s + delimiter + QLatin1Char('\n') + body + QLatin1Char('\n')
+            + delimiter + u"\nDELIMITER ;"_s;
         const QString mode = rows->cell(0, modeColumn).toText();
         if (mode != m_sqlMode) {
-            sql = QStringLiteral("SET @saved_sql_mode = @@sql_mode, sql_mode = '%1';\n").arg(mode)
-                + sql + QStringLiteral("\nSET sql_mode = @saved_sql_mode;");
+            sql = u"SET @saved_sql_mode = @@sql_mode, sql_mode = '%1';\n"_s.arg(mode) + sql
+                + u"\nSET sql_mode = @saved_sql_mode;"_s;
         }
         return {object, sql, drop(type, object)};
     }
 
     QString drop(const QString &type, const SchemaObject &object) const
     {
-        return QStringLiteral("DROP %1 IF EXISTS %2;")
-            .arg(type, quoteIdentifier(m_dialect, object.name));
+        return u"DROP %1 IF EXISTS %2;"_s.arg(type, quoteIdentifier(m_dialect, object.name));
     }
 
     // Foreign keys are part of a table's text, so each comes behind those that it leads to. Only a
@@ -177,11 +178,11 @@ private:
         for (const SchemaObject &table : tables)
             places.insert(table.name, places.size());
         QList<QList<qsizetype>> needs(tables.size());
-        const auto keys = m_session.query(
-            QStringLiteral("SELECT DISTINCT TABLE_NAME, REFERENCED_TABLE_NAME "
-                           "FROM information_schema.KEY_COLUMN_USAGE WHERE TABLE_SCHEMA = %1 "
-                           "AND REFERENCED_TABLE_SCHEMA = %1 ORDER BY 1, 2")
-                .arg(textLiteral(m_dialect, m_database)));
+        const auto keys
+            = m_session.query(u"SELECT DISTINCT TABLE_NAME, REFERENCED_TABLE_NAME "
+                              "FROM information_schema.KEY_COLUMN_USAGE WHERE TABLE_SCHEMA = %1 "
+                              "AND REFERENCED_TABLE_SCHEMA = %1 ORDER BY 1, 2"_s.arg(
+                                  textLiteral(m_dialect, m_database)));
         for (qint64 row = 0; row < keys->rowCount(); ++row) {
             const qsizetype from = places.value(keys->cell(row, 0).toText(), -1);
             const qsizetype to = places.value(keys->cell(row, 1).toText(), -1);
@@ -192,12 +193,11 @@ private:
         for (const qsizetype place : orderByNeed(needs, &circular)) {
             const SchemaObject &table = tables[place];
             const auto read = [&] {
-                DdlStatement statement = plain(table, QStringLiteral("TABLE"));
+                DdlStatement statement = plain(table, u"TABLE"_s);
                 if (circular.contains(place)) {
-                    statement.sql = QStringLiteral("SET @saved_checks = @@foreign_key_checks, "
-                                                   "foreign_key_checks = 0;\n")
-                        + statement.sql
-                        + QStringLiteral("\nSET foreign_key_checks = @saved_checks;");
+                    statement.sql = u"SET @saved_checks = @@foreign_key_checks, "
+                                    "foreign_key_checks = 0;\n"_s
+                        + statement.sql + u"\nSET foreign_key_checks = @saved_checks;"_s;
                 }
                 return statement;
             };
@@ -207,14 +207,14 @@ private:
 
     void addRoutines()
     {
-        const auto rows = m_session.query(
-            QStringLiteral("SELECT ROUTINE_NAME, ROUTINE_TYPE FROM information_schema.ROUTINES "
-                           "WHERE ROUTINE_SCHEMA = %1 ORDER BY ROUTINE_TYPE, ROUTINE_NAME")
-                .arg(textLiteral(m_dialect, m_database)));
+        const auto rows
+            = m_session.query(u"SELECT ROUTINE_NAME, ROUTINE_TYPE FROM information_schema.ROUTINES "
+                              "WHERE ROUTINE_SCHEMA = %1 ORDER BY ROUTINE_TYPE, ROUTINE_NAME"_s.arg(
+                                  textLiteral(m_dialect, m_database)));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const SchemaObject routine{ObjectKind::Routine, m_database, rows->cell(row, 0).toText(),
                                        rows->cell(row, 1).toText()};
-            if (routine.routineType.startsWith(QLatin1String("PACKAGE")))
+            if (routine.routineType.startsWith("PACKAGE"_L1))
                 m_text.missing.append(titleOf(routine));
             else
                 add([&] { return withBody(routine, routine.routineType, 2, 1); }, routine);
@@ -229,7 +229,7 @@ private:
         QHash<QString, qsizetype> places;
         for (const SchemaObject &view : views) {
             try {
-                const DdlStatement statement = plain(view, QStringLiteral("VIEW"));
+                const DdlStatement statement = plain(view, u"VIEW"_s);
                 refuseInvalidView();
                 statements.append(statement);
                 places.insert(view.name, places.size());
@@ -240,8 +240,8 @@ private:
         const QString quote = QLatin1String(m_dialect.ansiQuotes ? "\"" : "`");
         const QString database = quote + QString(m_database).replace(quote, quote + quote) + quote;
         const QRegularExpression tableName(
-            QStringLiteral("(?:\\bfrom |\\bjoin |[(,])(?:%2\\.)?%1((?:[^%1]|%1%1)+)%1(?![.%1])")
-                .arg(quote, QRegularExpression::escape(database)),
+            u"(?:\\bfrom |\\bjoin |[(,])(?:%2\\.)?%1((?:[^%1]|%1%1)+)%1(?![.%1])"_s.arg(
+                quote, QRegularExpression::escape(database)),
             QRegularExpression::CaseInsensitiveOption);
         QList<QList<qsizetype>> needs;
         for (const DdlStatement &statement : std::as_const(statements)) {
@@ -262,16 +262,16 @@ private:
     {
         const QString condition = table.isEmpty()
             ? QString()
-            : QStringLiteral(" AND EVENT_OBJECT_TABLE = ") + textLiteral(m_dialect, table);
-        const auto rows = m_session.query(
-            QStringLiteral("SELECT TRIGGER_NAME, EVENT_OBJECT_TABLE "
-                           "FROM information_schema.TRIGGERS WHERE TRIGGER_SCHEMA = ")
-            + textLiteral(m_dialect, m_database) + condition
-            + QStringLiteral(" ORDER BY EVENT_OBJECT_TABLE, ACTION_TIMING, EVENT_MANIPULATION, "
-                             "ACTION_ORDER"));
+            : u" AND EVENT_OBJECT_TABLE = "_s + textLiteral(m_dialect, table);
+        const auto rows
+            = m_session.query(u"SELECT TRIGGER_NAME, EVENT_OBJECT_TABLE "
+                              "FROM information_schema.TRIGGERS WHERE TRIGGER_SCHEMA = "_s
+                              + textLiteral(m_dialect, m_database) + condition
+                              + u" ORDER BY EVENT_OBJECT_TABLE, ACTION_TIMING, EVENT_MANIPULATION, "
+                                "ACTION_ORDER"_s);
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const SchemaObject trigger{ObjectKind::Other, m_database, rows->cell(row, 0).toText(),
-                                       QStringLiteral("TRIGGER")};
+                                       u"TRIGGER"_s};
             try {
                 DdlStatement statement = withBody(trigger, trigger.routineType, 2, 1);
                 statement.object = {.schema = m_database, .name = rows->cell(row, 1).toText()};
@@ -284,13 +284,11 @@ private:
 
     void addEvents()
     {
-        const auto names
-            = m_session.query(QStringLiteral("SELECT EVENT_NAME FROM information_schema.EVENTS "
-                                             "WHERE EVENT_SCHEMA = %1 ORDER BY EVENT_NAME")
-                                  .arg(textLiteral(m_dialect, m_database)));
+        const auto names = m_session.query(u"SELECT EVENT_NAME FROM information_schema.EVENTS "
+                                           "WHERE EVENT_SCHEMA = %1 ORDER BY EVENT_NAME"_s.arg(
+                                               textLiteral(m_dialect, m_database)));
         for (const QString &name : firstColumn(*names)) {
-            m_text.missing.append(
-                titleOf({ObjectKind::Other, m_database, name, QStringLiteral("EVENT")}));
+            m_text.missing.append(titleOf({ObjectKind::Other, m_database, name, u"EVENT"_s}));
         }
     }
 

@@ -4,15 +4,14 @@
 
 #include <QStringList>
 
+using namespace Qt::StringLiterals;
+
 Diagnostics diagnosticsReadBy(const Dialect &dialect, QStringView sql)
 {
-    static const QStringList listed{QStringLiteral("WARNINGS"), QStringLiteral("ERRORS"),
-                                    QStringLiteral("COUNT"), QStringLiteral("DIAGNOSTICS"),
-                                    QStringLiteral("CURRENT")};
-    static const QStringList selected{
-        QStringLiteral("ROW_COUNT"),       QStringLiteral("FOUND_ROWS"),
-        QStringLiteral("WARNING_COUNT"),   QStringLiteral("ERROR_COUNT"),
-        QStringLiteral("@@WARNING_COUNT"), QStringLiteral("@@ERROR_COUNT")};
+    static const QStringList listed{u"WARNINGS"_s, u"ERRORS"_s, u"COUNT"_s, u"DIAGNOSTICS"_s,
+                                    u"CURRENT"_s};
+    static const QStringList selected{u"ROW_COUNT"_s,   u"FOUND_ROWS"_s,      u"WARNING_COUNT"_s,
+                                      u"ERROR_COUNT"_s, u"@@WARNING_COUNT"_s, u"@@ERROR_COUNT"_s};
     SqlLexer<char16_t> lexer(dialect, {sql.utf16(), size_t(sql.size())});
     SqlToken token;
     QStringView first;
@@ -23,8 +22,8 @@ Diagnostics diagnosticsReadBy(const Dialect &dialect, QStringView sql)
         ++words;
         if (words == 1)
             first = word;
-        const bool lists = first.compare(QLatin1String("SHOW"), Qt::CaseInsensitive) == 0
-            || first.compare(QLatin1String("GET"), Qt::CaseInsensitive) == 0;
+        const bool lists = first.compare("SHOW"_L1, Qt::CaseInsensitive) == 0
+            || first.compare("GET"_L1, Qt::CaseInsensitive) == 0;
         if (lists && words > 1)
             return listed.contains(word, Qt::CaseInsensitive) ? Diagnostics::Listed
                                                               : Diagnostics::None;

@@ -9,6 +9,8 @@
 
 #include <deque>
 
+using namespace Qt::StringLiterals;
+
 // Rows on their way into one table.
 class MySqlSession::RowInsert
 {
@@ -29,10 +31,9 @@ public:
         , m_mode(modeOf(target))
         , m_columns(size_t(target.columns.size()))
     {
-        const QStringList marks(target.columns.size(), QStringLiteral("?"));
+        const QStringList marks(target.columns.size(), u"?"_s);
         const QByteArray sql
-            = insertStatement(session.dialect(), target,
-                              QStringLiteral("(%1)").arg(marks.join(QLatin1String(", "))))
+            = insertStatement(session.dialect(), target, u"(%1)"_s.arg(marks.join(", "_L1)))
                   .toUtf8();
         check(mysql_stmt_prepare(m_statement.get(), sql.constData(), ulong(sql.size())));
         for (size_t i = 0; i < m_columns.size(); ++i)
@@ -208,7 +209,7 @@ private:
         QStringList values;
         for (int i = 0; i < m_target.columns.size(); ++i)
             values.append(sqlValueLiteral(m_session.dialect(), m_rows.cell(row, i).toValue()));
-        return values.join(QLatin1String(", "));
+        return values.join(", "_L1);
     }
 
     MySqlSession &m_session;
@@ -220,7 +221,7 @@ private:
 // `s`.`t`.`price`"
 static QString refusedColumn(const QString &message, const QStringList &columns)
 {
-    const qsizetype from = std::max(qsizetype(0), message.lastIndexOf(QLatin1String("olumn")));
+    const qsizetype from = std::max(qsizetype(0), message.lastIndexOf("olumn"_L1));
     for (const QString &column : columns) {
         for (const QChar quote : {QLatin1Char('\''), QLatin1Char('`')}) {
             if (message.indexOf(quote + column + quote, from) >= 0)

@@ -14,6 +14,8 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
+using namespace Qt::StringLiterals;
+
 // Behind <mysql.h>; without these two the header says nothing of TLS.
 #define HAVE_TLS 1
 using uchar = unsigned char;
@@ -45,17 +47,15 @@ static constexpr char initialStatement[]
 
 static bool checksChain(const ServerLogin &login)
 {
-    static const QStringList modes{QStringLiteral("verify-ca"), QStringLiteral("verify_ca"),
-                                   QStringLiteral("verify-full"),
-                                   QStringLiteral("verify_identity")};
+    static const QStringList modes{u"verify-ca"_s, u"verify_ca"_s, u"verify-full"_s,
+                                   u"verify_identity"_s};
     return login.useSSL && modes.contains(login.sslMode);
 }
 
 static bool checksName(const ServerLogin &login)
 {
     return checksChain(login)
-        && (login.sslMode == QStringLiteral("verify-full")
-            || login.sslMode == QStringLiteral("verify_identity"));
+        && (login.sslMode == u"verify-full"_s || login.sslMode == u"verify_identity"_s);
 }
 
 static bool certificateIsFor(st_mysql *link, const QByteArray &name)
@@ -137,9 +137,8 @@ MySqlSession::Link MySqlSession::dial(const ServerLogin &login, const QString &d
 
     // Behind a route the library knows only the address that was dialled.
     if (checksName(login) && !dialsByName && !certificateIsFor(link.get(), login.host.toUtf8())) {
-        throw EngineError(
-            EngineError::ConnectFailed,
-            QStringLiteral("The server's certificate is not for \"%1\".").arg(login.host));
+        throw EngineError(EngineError::ConnectFailed,
+                          u"The server's certificate is not for \"%1\"."_s.arg(login.host));
     }
     return link;
 }
@@ -188,7 +187,7 @@ void MySqlSession::closeLink()
 
 void MySqlSession::useDatabase(const QString &name)
 {
-    execute(QStringLiteral("USE ") + quoteIdentifier(dialect(), name));
+    execute(u"USE "_s + quoteIdentifier(dialect(), name));
 }
 
 bool MySqlSession::isLinkAlive()
@@ -242,7 +241,7 @@ void MySqlSession::stop()
     try {
         MySqlSession other;
         other.connectTo(login, {});
-        other.execute(QStringLiteral("KILL QUERY %1").arg(threadId));
+        other.execute(u"KILL QUERY %1"_s.arg(threadId));
     } catch (const std::exception &) {
         // The statement then ends by itself, or with its link.
     }
@@ -270,8 +269,8 @@ EngineError MySqlSession::lastError() const
                                                       : EngineError::Server);
     }
     EngineError error = errorOf(m_link.get(), EngineError::LinkLost);
-    error.detail = std::exchange(
-        error.message, QStringLiteral("Connection lost. The statement may have been carried out."));
+    error.detail = std::exchange(error.message,
+                                 u"Connection lost. The statement may have been carried out."_s);
     error.mayHaveRun = true;
     return error;
 }
@@ -286,9 +285,8 @@ void MySqlSession::refuseTooLong(qint64 size)
     if (size < m_longestStatement)
         return;
     throw EngineError(EngineError::Server,
-                      QStringLiteral("The statement has %1 bytes. This server takes %2 at most "
-                                     "(max_allowed_packet).")
-                          .arg(size)
+                      u"The statement has %1 bytes. This server takes %2 at most "
+                      "(max_allowed_packet)."_s.arg(size)
                           .arg(m_longestStatement));
 }
 
@@ -303,9 +301,8 @@ void MySqlSession::send(QByteArrayView sql)
 // lines of the statement, not those of the user's script.
 static qsizetype syntaxErrorPosition(QStringView sql, const QString &message)
 {
-    static const QRegularExpression quote(
-        QStringLiteral("near '(.*?)(?:\\.\\.\\.)?' at line (\\d+)$"),
-        QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression quote(u"near '(.*?)(?:\\.\\.\\.)?' at line (\\d+)$"_s,
+                                          QRegularExpression::DotMatchesEverythingOption);
     const QRegularExpressionMatch match = quote.match(message);
     if (!match.hasMatch())
         return -1;
@@ -394,8 +391,7 @@ QByteArray MySqlSession::ask(QByteArrayView question)
 void MySqlSession::limitSelects(const Statement &statement, const ResultSink &sink)
 {
     const qint64 rows = sink.limits().rows;
-    const bool namesLimit
-        = statement.text.contains(QLatin1String("sql_select_limit"), Qt::CaseInsensitive);
+    const bool namesLimit = statement.text.contains("sql_select_limit"_L1, Qt::CaseInsensitive);
     m_mayOwnSelectLimit |= namesLimit;
     const qint64 limit = statement.plainRead && rows > 0 && !namesLimit ? rows + 1 : 0;
     if (limit == m_selectLimit)
@@ -472,26 +468,26 @@ static QString textTypeName(const MYSQL_FIELD &field)
 {
     const bool isBinary = field.charsetnr == binaryCharacterSet;
     if (field.flags & ENUM_FLAG)
-        return QStringLiteral("enum");
+        return u"enum"_s;
     if (field.flags & SET_FLAG)
-        return QStringLiteral("set");
+        return u"set"_s;
     switch (field.type) {
     case MYSQL_TYPE_STRING:
-        return isBinary ? QStringLiteral("binary") : QStringLiteral("char");
+        return isBinary ? u"binary"_s : u"char"_s;
     case MYSQL_TYPE_TINY_BLOB:
     case MYSQL_TYPE_BLOB:
     case MYSQL_TYPE_MEDIUM_BLOB:
     case MYSQL_TYPE_LONG_BLOB: {
         // The length tells the four sizes apart; for texts it counts four bytes a character.
         const ulong length = isBinary ? field.length : field.length / 4;
-        const QString size = length <= 0xff ? QStringLiteral("tiny")
+        const QString size = length <= 0xff ? u"tiny"_s
             : length <= 0xffff              ? QString()
-            : length <= 0xffffff            ? QStringLiteral("medium")
-                                            : QStringLiteral("long");
-        return size + (isBinary ? QStringLiteral("blob") : QStringLiteral("text"));
+            : length <= 0xffffff            ? u"medium"_s
+                                            : u"long"_s;
+        return size + (isBinary ? u"blob"_s : u"text"_s);
     }
     default:
-        return isBinary ? QStringLiteral("varbinary") : QStringLiteral("varchar");
+        return isBinary ? u"varbinary"_s : u"varchar"_s;
     }
 }
 
@@ -505,24 +501,24 @@ static QString typeNameOf(const MYSQL_FIELD &field)
             return QString::fromUtf8(name.str, qsizetype(name.length));
     }
     static const QHash<int, QString> names{
-        {MYSQL_TYPE_TINY, QStringLiteral("tinyint")},
-        {MYSQL_TYPE_SHORT, QStringLiteral("smallint")},
-        {MYSQL_TYPE_INT24, QStringLiteral("mediumint")},
-        {MYSQL_TYPE_LONG, QStringLiteral("int")},
-        {MYSQL_TYPE_LONGLONG, QStringLiteral("bigint")},
-        {MYSQL_TYPE_YEAR, QStringLiteral("year")},
-        {MYSQL_TYPE_BIT, QStringLiteral("bit")},
-        {MYSQL_TYPE_FLOAT, QStringLiteral("float")},
-        {MYSQL_TYPE_DOUBLE, QStringLiteral("double")},
-        {MYSQL_TYPE_DECIMAL, QStringLiteral("decimal")},
-        {MYSQL_TYPE_NEWDECIMAL, QStringLiteral("decimal")},
-        {MYSQL_TYPE_DATE, QStringLiteral("date")},
-        {MYSQL_TYPE_NEWDATE, QStringLiteral("date")},
-        {MYSQL_TYPE_TIME, QStringLiteral("time")},
-        {MYSQL_TYPE_DATETIME, QStringLiteral("datetime")},
-        {MYSQL_TYPE_TIMESTAMP, QStringLiteral("timestamp")},
-        {MYSQL_TYPE_JSON, QStringLiteral("json")},
-        {MYSQL_TYPE_GEOMETRY, QStringLiteral("geometry")},
+        {MYSQL_TYPE_TINY, u"tinyint"_s},
+        {MYSQL_TYPE_SHORT, u"smallint"_s},
+        {MYSQL_TYPE_INT24, u"mediumint"_s},
+        {MYSQL_TYPE_LONG, u"int"_s},
+        {MYSQL_TYPE_LONGLONG, u"bigint"_s},
+        {MYSQL_TYPE_YEAR, u"year"_s},
+        {MYSQL_TYPE_BIT, u"bit"_s},
+        {MYSQL_TYPE_FLOAT, u"float"_s},
+        {MYSQL_TYPE_DOUBLE, u"double"_s},
+        {MYSQL_TYPE_DECIMAL, u"decimal"_s},
+        {MYSQL_TYPE_NEWDECIMAL, u"decimal"_s},
+        {MYSQL_TYPE_DATE, u"date"_s},
+        {MYSQL_TYPE_NEWDATE, u"date"_s},
+        {MYSQL_TYPE_TIME, u"time"_s},
+        {MYSQL_TYPE_DATETIME, u"datetime"_s},
+        {MYSQL_TYPE_TIMESTAMP, u"timestamp"_s},
+        {MYSQL_TYPE_JSON, u"json"_s},
+        {MYSQL_TYPE_GEOMETRY, u"geometry"_s},
         {MYSQL_TYPE_NULL, QString()},
     };
     const auto known = names.constFind(field.type);
@@ -530,7 +526,7 @@ static QString typeNameOf(const MYSQL_FIELD &field)
         return textTypeName(field);
     const bool showsSign = (field.flags & UNSIGNED_FLAG) && field.type != MYSQL_TYPE_YEAR
         && field.type != MYSQL_TYPE_BIT && kindOf(field) != ValueKind::DateTime;
-    return showsSign ? *known + QStringLiteral(" unsigned") : *known;
+    return showsSign ? *known + u" unsigned"_s : *known;
 }
 
 static QList<ResultColumn> columnsOf(const Dialect &dialect, QStringView sql, MYSQL_RES *result)

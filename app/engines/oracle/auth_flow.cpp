@@ -7,6 +7,8 @@
 #include "engines/oracle/oracle_transport.h"
 #include "engines/oracle/password_proof.h"
 
+using namespace Qt::StringLiterals;
+
 // Servers from this version on want to know where a request ends. One that hides its version is
 // taken for new.
 static constexpr int firstWithEnds = 23;
@@ -61,11 +63,11 @@ void AuthFlow::logIn(const QString &user, const QString &password)
                      m_transport.knowsFastLogin() ? OracleTransport::endOfRequest : 0);
     const LoginAnswer end = receive(LoginStep::Second);
 
-    const QString serverProof = end.pairs.value(QStringLiteral("AUTH_SVR_RESPONSE"));
+    const QString serverProof = end.pairs.value(u"AUTH_SVR_RESPONSE"_s);
     const bool isProven
         = serverProof.isEmpty() ? end.hasStatus : proof.acceptsServer(serverProof.toLatin1());
     if (!isProven) {
         throw oracleError(EngineError::ConnectFailed, OracleCode::LoginFailed,
-                          QStringLiteral("The server did not prove that it knows this account"));
+                          u"The server did not prove that it knows this account"_s);
     }
 }

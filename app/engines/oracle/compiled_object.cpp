@@ -2,6 +2,8 @@
 
 #include "sql/codereader.h"
 
+using namespace Qt::StringLiterals;
+
 std::optional<CompiledObject> CompiledObject::fromText(QStringView statement)
 {
     CodeReader<char16_t> code({EngineId::Oracle}, unitsOf(statement));
@@ -23,7 +25,7 @@ std::optional<CompiledObject> CompiledObject::fromText(QStringView statement)
     if (!code.next())
         return std::nullopt;
     if (isOneOf(code.keyword(), {"BODY"})) {
-        object.type += QLatin1String(" BODY");
+        object.type += " BODY"_L1;
         if (!code.next())
             return std::nullopt;
     }
@@ -44,8 +46,7 @@ std::optional<CompiledObject> CompiledObject::fromText(QStringView statement)
         goesOn = code.next();
     }
     // ALTER PACKAGE p COMPILE DEBUG BODY
-    const bool canHaveBody
-        = object.type == QLatin1String("PACKAGE") || object.type == QLatin1String("TYPE");
+    const bool canHaveBody = object.type == "PACKAGE"_L1 || object.type == "TYPE"_L1;
     object.withBody = alters && canHaveBody;
     for (; goesOn && object.withBody; goesOn = code.next())
         object.withBody = code.keyword() != "SPECIFICATION";

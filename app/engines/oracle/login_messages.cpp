@@ -11,6 +11,8 @@
 #include <QRegularExpression>
 #include <QSysInfo>
 
+using namespace Qt::StringLiterals;
+
 static constexpr char driverName[] = "korvel-oracle";
 static constexpr char driverVersion[] = "korvel-oracle : 1.0.0 thn";
 static constexpr quint32 loginMode = 0x101;
@@ -49,11 +51,11 @@ static quint8 readFirstType(TtcReadBuffer &in)
 
 static EngineError unexpectedAnswer(const char *expected, int expectedType, int type)
 {
-    return oracleError(EngineError::ConnectFailed, OracleCode::LostContact,
-                       QStringLiteral("Expected %1 response (type %2), got %3")
-                           .arg(QString::fromLatin1(expected))
-                           .arg(expectedType)
-                           .arg(type));
+    return oracleError(
+        EngineError::ConnectFailed, OracleCode::LostContact,
+        u"Expected %1 response (type %2), got %3"_s.arg(QString::fromLatin1(expected))
+            .arg(expectedType)
+            .arg(type));
 }
 
 ProtocolAnswer readProtocolAnswer(TtcReadBuffer &in)
@@ -86,8 +88,8 @@ ProtocolAnswer readProtocolAnswer(TtcReadBuffer &in)
 std::optional<int> ProtocolAnswer::serverMajorVersion() const
 {
     static const QRegularExpression forms[]
-        = {QRegularExpression(QStringLiteral("(?:Release|Version)\\s+(\\d+)\\.")),
-           QRegularExpression(QStringLiteral("\\b(\\d{2,})\\b"))};
+        = {QRegularExpression(u"(?:Release|Version)\\s+(\\d+)\\."_s),
+           QRegularExpression(u"\\b(\\d{2,})\\b"_s)};
     for (const QRegularExpression &form : forms) {
         if (const auto match = form.match(banner); match.hasMatch())
             return match.captured(1).toInt();
@@ -181,7 +183,7 @@ void writeFirstLogin(TtcWriteBuffer &out, const TtcCall &call, const QString &us
 QString timeZoneStatement(int secondsFromUtc)
 {
     const int minutes = std::abs(secondsFromUtc) / 60;
-    return QStringLiteral("ALTER SESSION SET TIME_ZONE ='%1%2:%3'")
+    return u"ALTER SESSION SET TIME_ZONE ='%1%2:%3'"_s
                .arg(secondsFromUtc < 0 ? QLatin1Char('-') : QLatin1Char('+'))
                .arg(minutes / 60, 2, 10, QLatin1Char('0'))
                .arg(minutes % 60, 2, 10, QLatin1Char('0'))
@@ -219,7 +221,7 @@ static void readPairs(TtcReadBuffer &in, LoginAnswer &answer)
 {
     for (int pairs = in.readUB2(); pairs > 0; --pairs) {
         const TtcReadBuffer::Pair pair = in.readKeyValue();
-        if (pair.key == QLatin1String("AUTH_VFR_DATA"))
+        if (pair.key == "AUTH_VFR_DATA"_L1)
             answer.verifierType = int(pair.flags);
         answer.pairs.insert(pair.key, pair.value);
     }
@@ -255,9 +257,8 @@ LoginAnswer readLoginAnswer(TtcReadBuffer &in, LoginStep step, int fieldVersion,
             break;
         default:
             if (!readSideMessage(type, in)) {
-                throw oracleError(
-                    EngineError::ConnectFailed, OracleCode::LostContact,
-                    QStringLiteral("Unknown message type in login response: %1").arg(type));
+                throw oracleError(EngineError::ConnectFailed, OracleCode::LostContact,
+                                  u"Unknown message type in login response: %1"_s.arg(type));
             }
         }
         if (isOver || (marksEnds && in.isAnswerRead()))

@@ -5,12 +5,13 @@
 #include "engines/oracle/oracle_ddl.h"
 #include "engines/oracle/select_source.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr Dialect dialect{.engine = EngineId::Oracle};
 
 static QString currentSchema(EngineSession &session)
 {
-    return session
-        .query(QStringLiteral("SELECT SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA') FROM dual"))
+    return session.query(u"SELECT SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA') FROM dual"_s)
         ->cell(0, 0)
         .toText();
 }
@@ -35,7 +36,7 @@ class OracleRules : public EngineRules
 public:
     bool isUndoneWithTransaction(const StatementInfo &info) const override
     {
-        return info.verb == QLatin1String("MERGE") || EngineRules::isUndoneWithTransaction(info);
+        return info.verb == "MERGE"_L1 || EngineRules::isUndoneWithTransaction(info);
     }
 
     // A plain name means another table after ALTER SESSION SET CURRENT_SCHEMA.
@@ -52,17 +53,17 @@ public:
                           = source->schema.isEmpty() ? currentSchema(session) : source->schema,
                           .table = source->table};
         const auto found = session.query(
-            QStringLiteral("SELECT table_name FROM all_tables WHERE owner = %1 AND table_name = %2")
-                .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.table)));
+            u"SELECT table_name FROM all_tables WHERE owner = %1 AND table_name = %2"_s.arg(
+                textLiteral(dialect, table.schema), textLiteral(dialect, table.table)));
         table.isTable = found->rowCount() > 0;
         if (!table.isTable)
             return table;
         // Invisible columns have no number, and "*" leaves them out.
-        const auto columns = session.query(
-            QStringLiteral("SELECT column_name, column_id FROM all_tab_cols WHERE owner = %1 "
-                           "AND table_name = %2 AND %3 ORDER BY column_id NULLS LAST")
-                .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.table),
-                     QLatin1String(ownColumns)));
+        const auto columns
+            = session.query(u"SELECT column_name, column_id FROM all_tab_cols WHERE owner = %1 "
+                            "AND table_name = %2 AND %3 ORDER BY column_id NULLS LAST"_s.arg(
+                                textLiteral(dialect, table.schema),
+                                textLiteral(dialect, table.table), QLatin1String(ownColumns)));
         const QStringList names = firstColumn(*columns);
         qsizetype visible = 0;
         while (visible < names.size() && !columns->cell(visible, 1).isNull())
@@ -88,25 +89,22 @@ public:
         if (!object)
             return {};
         const QString owner = object->schema.isEmpty()
-            ? QStringLiteral("SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')")
+            ? u"SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')"_s
             : textLiteral(dialect, object->schema);
         QStringList types{object->type};
         if (object->withBody)
-            types.append(object->type + QStringLiteral(" BODY"));
+            types.append(object->type + u" BODY"_s);
         const auto errors = session.query(
-            QStringLiteral(
-                "SELECT line, position, text FROM all_errors WHERE owner = %1 "
-                "AND name = %2 AND type IN (%3) AND attribute = 'ERROR' ORDER BY type, sequence")
-                .arg(owner, textLiteral(dialect, object->name), textLiterals(dialect, types)));
+            u"SELECT line, position, text FROM all_errors WHERE owner = %1 "
+            "AND name = %2 AND type IN (%3) AND attribute = 'ERROR' ORDER BY type, sequence"_s.arg(
+                owner, textLiteral(dialect, object->name), textLiterals(dialect, types)));
         if (errors->rowCount() == 0)
             return {};
-        QStringList lines{
-            QStringLiteral("%1 %2 was compiled with errors:").arg(object->type, object->name)};
+        QStringList lines{u"%1 %2 was compiled with errors:"_s.arg(object->type, object->name)};
         constexpr qint64 mostErrors = 20;
         for (qint64 row = 0; row < std::min(mostErrors, errors->rowCount()); ++row) {
             const auto text = [&](int column) { return errors->cell(row, column).toText(); };
-            lines.append(
-                QStringLiteral("Line %1, column %2: %3").arg(text(0), text(1), text(2).trimmed()));
+            lines.append(u"Line %1, column %2: %3"_s.arg(text(0), text(1), text(2).trimmed()));
         }
         return lines.join(QLatin1Char('\n'));
     }

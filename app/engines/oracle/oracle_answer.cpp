@@ -4,13 +4,15 @@
 #include "engines/oracle/oracle_error.h"
 #include "engines/oracle/oracle_values.h"
 
+using namespace Qt::StringLiterals;
+
 // Texts of the national types come as the server keeps them, whatever the login agreed on.
 static constexpr quint8 nationalForm = 2;
 static constexpr quint16 wideCharacterSet = 2000; // the other one that servers know is UTF-8
 
 EngineError serverError(EngineError::Kind kind, const TtcAnswer &answer)
 {
-    if (!answer.errorMessage.startsWith(QLatin1String("ORA-")))
+    if (!answer.errorMessage.startsWith("ORA-"_L1))
         return oracleError(kind, answer.errorCode, answer.errorMessage);
     EngineError error(kind, answer.errorMessage);
     error.number = answer.errorCode;
@@ -74,7 +76,7 @@ static void readServerPiggyback(TtcReadBuffer &in)
         break;
     }
     default:
-        throw brokenAnswer(QStringLiteral("Unknown server-side piggyback opcode: %1").arg(code));
+        throw brokenAnswer(u"Unknown server-side piggyback opcode: %1"_s.arg(code));
     }
 }
 
@@ -212,7 +214,7 @@ void OracleAnswerReader::readColumns(TtcReadBuffer &in)
         const auto isSame
             = [](const Column &one, const Column &other) { return one.type == other.type; };
         if (!std::equal(columns.begin(), columns.end(), m_columns.begin(), m_columns.end(), isSame))
-            throw brokenAnswer(QStringLiteral("The columns changed while their rows were read."));
+            throw brokenAnswer(u"The columns changed while their rows were read."_s);
         return;
     }
     m_columns = std::move(columns);
@@ -273,7 +275,7 @@ bool OracleAnswerReader::wantsRow()
 void OracleAnswerReader::readRow(TtcReadBuffer &in)
 {
     if (!m_rows)
-        throw brokenAnswer(QStringLiteral("Rows came without their columns."));
+        throw brokenAnswer(u"Rows came without their columns."_s);
     const bool isWanted = !m_failure && wantsRow();
     const bool mayRepeat = !m_sentColumns.empty() && m_rowCount > 0;
     for (size_t i = 0; i < m_columns.size(); ++i) {
@@ -336,8 +338,7 @@ bool OracleAnswerReader::readMessage(TtcReadBuffer &in, TtcAnswer &answer)
     default:
         if (readSideMessage(type, in))
             return false;
-        throw brokenAnswer(
-            QStringLiteral("Unknown TTC message type in execute response: %1").arg(type));
+        throw brokenAnswer(u"Unknown TTC message type in execute response: %1"_s.arg(type));
     }
 }
 
@@ -348,7 +349,7 @@ QString OracleAnswerReader::unreadColumns() const
         if (isUnreadType(m_columns[i].type))
             names.append(m_columnNames[qsizetype(i)]);
     }
-    return names.join(QLatin1String(", "));
+    return names.join(", "_L1);
 }
 
 TtcAnswer OracleAnswerReader::read(TtcReadBuffer &in)
@@ -368,13 +369,12 @@ TtcAnswer OracleAnswerReader::read(TtcReadBuffer &in)
         keepLastRow();
         in.skipPacket();
     } catch (const std::bad_alloc &) {
-        throw brokenAnswer(QStringLiteral("A value needs more memory than there is."));
+        throw brokenAnswer(u"A value needs more memory than there is."_s);
     } catch (EngineError &error) {
         const QString unread = unreadColumns();
         if (error.number == OracleCode::LostContact && !unread.isEmpty()) {
-            error.hint = QStringLiteral("Leave out or convert these columns, whose types cannot "
-                                        "be read here: %1")
-                             .arg(unread);
+            error.hint = u"Leave out or convert these columns, whose types cannot "
+                         "be read here: %1"_s.arg(unread);
         }
         throw;
     }

@@ -4,6 +4,8 @@
 #include "sql/names.h"
 #include "sql/types.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr Dialect dialect{.engine = EngineId::Oracle};
 
 // Without the server's own, such as those that an index adds and those that were set unused.
@@ -17,36 +19,35 @@ QString readLongs(const QString &query, const QStringList &columns)
 {
     QStringList read;
     for (const QString &column : columns) {
-        read.append(QStringLiteral("%1 VARCHAR2(4000) PATH '%2'").arg(column, column.toUpper()));
+        read.append(u"%1 VARCHAR2(4000) PATH '%2'"_s.arg(column, column.toUpper()));
     }
-    return QStringLiteral("SELECT %1 FROM XMLTABLE('/ROWSET/ROW' PASSING "
-                          "DBMS_XMLGEN.GETXMLTYPE(%2) COLUMNS %3)")
-        .arg(columns.join(QLatin1String(", ")), textLiteral(dialect, query),
-             read.join(QLatin1String(", ")));
+    return u"SELECT %1 FROM XMLTABLE('/ROWSET/ROW' PASSING "
+           "DBMS_XMLGEN.GETXMLTYPE(%2) COLUMNS %3)"_s.arg(
+               columns.join(", "_L1), textLiteral(dialect, query), read.join(", "_L1));
 }
 
 template <typename Table> static QString placeOf(const Table &table)
 {
-    return QStringLiteral("owner = %1 AND table_name = %2")
-        .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
+    return u"owner = %1 AND table_name = %2"_s.arg(textLiteral(dialect, table.schema),
+                                                   textLiteral(dialect, table.name));
 }
 
 QHash<QString, QString> identityKinds(EngineSession &session, const TableName &table)
 {
-    const auto rows = session.query(
-        QStringLiteral("SELECT column_name, generation_type FROM all_tab_identity_cols WHERE ")
-        + placeOf(table));
+    const auto rows
+        = session.query(u"SELECT column_name, generation_type FROM all_tab_identity_cols WHERE "_s
+                        + placeOf(table));
     if (rows->rowCount() == 0)
         return {};
-    const QStringList fillingNulls = firstColumn(*session.query(
-        QStringLiteral("SELECT column_name FROM all_tab_cols WHERE default_on_null = 'YES' AND ")
-        + placeOf(table)));
+    const QStringList fillingNulls = firstColumn(
+        *session.query(u"SELECT column_name FROM all_tab_cols WHERE default_on_null = 'YES' AND "_s
+                       + placeOf(table)));
     QHash<QString, QString> kinds;
     for (qint64 row = 0; row < rows->rowCount(); ++row) {
         const QString name = rows->cell(row, 0).toText();
         const QString kind = rows->cell(row, 1).toText();
-        const bool fillsNulls = kind == QLatin1String("BY DEFAULT") && fillingNulls.contains(name);
-        kinds.insert(name, fillsNulls ? kind + QStringLiteral(" ON NULL") : kind);
+        const bool fillsNulls = kind == "BY DEFAULT"_L1 && fillingNulls.contains(name);
+        kinds.insert(name, fillsNulls ? kind + u" ON NULL"_s : kind);
     }
     return kinds;
 }
@@ -59,23 +60,21 @@ static std::optional<int> numberIn(const ResultTable &rows, qint64 row, int colu
 
 void readOracleKeys(EngineSession &session, TableDefinition &table)
 {
-    const auto constraints = session.query(
-        QStringLiteral("SELECT constraint_name, constraint_type FROM all_constraints WHERE %1 "
-                       "AND constraint_type IN ('P', 'U') AND status = 'ENABLED' "
-                       "ORDER BY constraint_name")
-            .arg(placeOf(table)));
+    const auto constraints
+        = session.query(u"SELECT constraint_name, constraint_type FROM all_constraints WHERE %1 "
+                        "AND constraint_type IN ('P', 'U') AND status = 'ENABLED' "
+                        "ORDER BY constraint_name"_s.arg(placeOf(table)));
     if (constraints->rowCount() == 0)
         return;
-    const auto rows = session.query(
-        QStringLiteral("SELECT constraint_name, column_name FROM all_cons_columns WHERE %1 "
-                       "ORDER BY constraint_name, position")
-            .arg(placeOf(table)));
+    const auto rows
+        = session.query(u"SELECT constraint_name, column_name FROM all_cons_columns WHERE %1 "
+                        "ORDER BY constraint_name, position"_s.arg(placeOf(table)));
     QHash<QString, QStringList> columns;
     for (qint64 row = 0; row < rows->rowCount(); ++row)
         columns[rows->cell(row, 0).toText()].append(rows->cell(row, 1).toText());
     for (qint64 row = 0; row < constraints->rowCount(); ++row) {
         const QString name = constraints->cell(row, 0).toText();
-        if (constraints->cell(row, 1).toText() == QLatin1String("P")) {
+        if (constraints->cell(row, 1).toText() == "P"_L1) {
             table.primaryKeyName = name;
             table.primaryKey = columns.value(name);
         } else {
@@ -96,16 +95,15 @@ public:
     // Every user may own objects.
     QStringList schemas(EngineSession &session, const QString &) const override
     {
-        QStringList names
-            = firstColumn(*session.query(QStringLiteral("SELECT username FROM all_users")));
+        QStringList names = firstColumn(*session.query(u"SELECT username FROM all_users"_s));
         sortByName(names);
         return names;
     }
 
     QStringList userSchemas(EngineSession &session, const QString &) const override
     {
-        QStringList names = firstColumn(*session.query(
-            QStringLiteral("SELECT username FROM all_users WHERE oracle_maintained = 'N'")));
+        QStringList names = firstColumn(
+            *session.query(u"SELECT username FROM all_users WHERE oracle_maintained = 'N'"_s));
         sortByName(names);
         return names;
     }
@@ -120,10 +118,10 @@ public:
         for (auto schema = places.cbegin(); schema != places.cend(); ++schema) {
             const QStringList names = schema->keys();
             for (qsizetype start = 0; start < names.size(); start += longestList) {
-                const Group group{QStringLiteral("owner = ") + textLiteral(dialect, schema.key()),
-                                  QStringLiteral("owner = %1 AND table_name IN (%2)")
-                                      .arg(textLiteral(dialect, schema.key()),
-                                           textLiterals(dialect, names.mid(start, longestList))),
+                const Group group{u"owner = "_s + textLiteral(dialect, schema.key()),
+                                  u"owner = %1 AND table_name IN (%2)"_s.arg(
+                                      textLiteral(dialect, schema.key()),
+                                      textLiterals(dialect, names.mid(start, longestList))),
                                   *schema, lists};
                 readColumns(session, group);
                 markKeys(session, group);
@@ -138,7 +136,7 @@ public:
         if (schemas.isEmpty())
             return {};
         QList<ForeignKeyColumn> keys;
-        const QString place = isAnyOf(dialect, QStringLiteral("owner"), schemas);
+        const QString place = isAnyOf(dialect, u"owner"_s, schemas);
         for (const auto &[column, onDelete] : foreignKeysWhere(session, place))
             keys.append(column);
         return keys;
@@ -173,10 +171,10 @@ public:
             definition.foreignKeys.last().toColumns.append(column.toColumn);
         }
         const auto triggers = session.query(
-            QStringLiteral("SELECT owner, trigger_name FROM all_triggers WHERE table_owner = %1 "
-                           "AND table_name = %2 AND status = 'ENABLED' "
-                           "AND triggering_event LIKE '%UPDATE%' ORDER BY owner, trigger_name")
-                .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+            u"SELECT owner, trigger_name FROM all_triggers WHERE table_owner = %1 "
+            "AND table_name = %2 AND status = 'ENABLED' "
+            "AND triggering_event LIKE '%UPDATE%' ORDER BY owner, trigger_name"_s.arg(
+                textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
         for (qint64 row = 0; row < triggers->rowCount(); ++row) {
             definition.activeTriggers.append(qualifyName(dialect, triggers->cell(row, 0).toText(),
                                                          triggers->cell(row, 1).toText()));
@@ -223,10 +221,10 @@ protected:
 
     QList<SchemaObject> routines(EngineSession &session, const QStringList &schemas) const override
     {
-        const auto rows = session.query(
-            QStringLiteral("SELECT owner, object_name, object_type FROM all_objects "
-                           "WHERE %1 AND object_type IN ('PROCEDURE', 'FUNCTION')")
-                .arg(isAnyOf(dialect, QStringLiteral("owner"), schemas)));
+        const auto rows
+            = session.query(u"SELECT owner, object_name, object_type FROM all_objects "
+                            "WHERE %1 AND object_type IN ('PROCEDURE', 'FUNCTION')"_s.arg(
+                                isAnyOf(dialect, u"owner"_s, schemas)));
         QList<SchemaObject> routines;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             routines.append({.kind = ObjectKind::Routine,
@@ -243,10 +241,9 @@ private:
                                                                         const QString &place)
     {
         const auto rows = session.query(
-            QStringLiteral("SELECT owner, constraint_name, table_name, r_owner, r_constraint_name, "
-                           "delete_rule FROM all_constraints WHERE constraint_type = 'R' AND %1 "
-                           "ORDER BY owner, table_name, constraint_name")
-                .arg(place));
+            u"SELECT owner, constraint_name, table_name, r_owner, r_constraint_name, "
+            "delete_rule FROM all_constraints WHERE constraint_type = 'R' AND %1 "
+            "ORDER BY owner, table_name, constraint_name"_s.arg(place));
         if (rows->rowCount() == 0)
             return {};
         KeyColumns columns;
@@ -259,11 +256,11 @@ private:
                 others[owner].append(name);
         }
         for (auto owner = others.cbegin(); owner != others.cend(); ++owner) {
-            readKeyColumns(session,
-                           QStringLiteral("owner = %1 AND %2")
-                               .arg(textLiteral(dialect, owner.key()),
-                                    isAnyOf(dialect, QStringLiteral("constraint_name"), *owner)),
-                           columns);
+            readKeyColumns(
+                session,
+                u"owner = %1 AND %2"_s.arg(textLiteral(dialect, owner.key()),
+                                           isAnyOf(dialect, u"constraint_name"_s, *owner)),
+                columns);
         }
         QList<std::pair<ForeignKeyColumn, QString>> keys;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
@@ -292,10 +289,9 @@ private:
     // The server takes long to join its catalogue's views.
     static void readKeyColumns(EngineSession &session, const QString &place, KeyColumns &columns)
     {
-        const auto rows = session.query(
-            QStringLiteral("SELECT owner, constraint_name, position, table_name, column_name "
-                           "FROM all_cons_columns WHERE position IS NOT NULL AND %1")
-                .arg(place));
+        const auto rows
+            = session.query(u"SELECT owner, constraint_name, position, table_name, column_name "
+                            "FROM all_cons_columns WHERE position IS NOT NULL AND %1"_s.arg(place));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
             columns[{text(0), text(1)}].insert(text(2).toInt(), {text(3), text(4)});
@@ -305,9 +301,9 @@ private:
     static void readRemarks(EngineSession &session, TableDefinition &definition)
     {
         const auto remarks = session.query(
-            QStringLiteral("SELECT NULL, comments FROM all_tab_comments WHERE %1 "
-                           "UNION ALL SELECT column_name, comments FROM all_col_comments WHERE %1")
-                .arg(placeOf(definition)));
+            u"SELECT NULL, comments FROM all_tab_comments WHERE %1 "
+            "UNION ALL SELECT column_name, comments FROM all_col_comments WHERE %1"_s.arg(
+                placeOf(definition)));
         for (qint64 row = 0; row < remarks->rowCount(); ++row) {
             const QString remark = remarks->cell(row, 1).toText();
             if (remarks->cell(row, 0).isNull())
@@ -356,33 +352,32 @@ private:
     // With those that "*" leaves out, whose values belong to the row as well.
     static void readColumns(EngineSession &session, const Group &group)
     {
-        const auto rows = session.query(
-            QStringLiteral("SELECT table_name, column_name, data_type, data_length, "
-                           "data_precision, data_scale, char_length, char_used, nullable, "
-                           "identity_column, virtual_column, default_length, data_type_owner "
-                           "FROM all_tab_cols WHERE %1 "
-                           "AND %2 "
-                           "ORDER BY table_name, column_id NULLS LAST")
-                .arg(group.condition, QLatin1String(ownColumns)));
+        const auto rows
+            = session.query(u"SELECT table_name, column_name, data_type, data_length, "
+                            "data_precision, data_scale, char_length, char_used, nullable, "
+                            "identity_column, virtual_column, default_length, data_type_owner "
+                            "FROM all_tab_cols WHERE %1 "
+                            "AND %2 "
+                            "ORDER BY table_name, column_id NULLS LAST"_s.arg(
+                                group.condition, QLatin1String(ownColumns)));
         bool hasDefaults = false;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
             ColumnSummary column{.name = text(1)};
             const QString owner = text(12);
-            const bool isBuiltIn = owner.isEmpty() || owner == QLatin1String("PUBLIC")
-                || owner == QLatin1String("SYS"); // XMLTYPE
-            column.fullType = isBuiltIn
-                ? oracleTypeText({.name = text(2),
-                                  .bytes = numberIn(*rows, row, 3),
-                                  .precision = numberIn(*rows, row, 4),
-                                  .scale = numberIn(*rows, row, 5),
-                                  .characters = numberIn(*rows, row, 6),
-                                  .countsCharacters = text(7) == QLatin1String("C")})
-                : qualifyName(dialect, owner, text(2));
+            const bool isBuiltIn
+                = owner.isEmpty() || owner == "PUBLIC"_L1 || owner == "SYS"_L1; // XMLTYPE
+            column.fullType = isBuiltIn ? oracleTypeText({.name = text(2),
+                                                          .bytes = numberIn(*rows, row, 3),
+                                                          .precision = numberIn(*rows, row, 4),
+                                                          .scale = numberIn(*rows, row, 5),
+                                                          .characters = numberIn(*rows, row, 6),
+                                                          .countsCharacters = text(7) == "C"_L1})
+                                        : qualifyName(dialect, owner, text(2));
             column.dataType = isBuiltIn ? column.fullType : text(2);
-            column.isNullable = text(8) != QLatin1String("N");
-            column.isAutomatic = text(9) == QLatin1String("YES");
-            column.isGenerated = text(10) == QLatin1String("YES");
+            column.isNullable = text(8) != "N"_L1;
+            column.isAutomatic = text(9) == "YES"_L1;
+            column.isGenerated = text(10) == "YES"_L1;
             hasDefaults |= !rows->cell(row, 11).isNull() && !column.isAutomatic;
             if (const qsizetype place = group.places.value(text(0), -1); place >= 0)
                 group.lists[place].append(column);
@@ -393,22 +388,21 @@ private:
 
     static void readDefaults(EngineSession &session, const Group &group)
     {
-        const QStringList columns{QStringLiteral("table_name"), QStringLiteral("column_name"),
-                                  QStringLiteral("data_default")};
+        const QStringList columns{u"table_name"_s, u"column_name"_s, u"data_default"_s};
         // The question is a text within the question, and such a text has at most 4,000 bytes.
         constexpr qsizetype longestCondition = 3500;
         const qsizetype length = textLiteral(dialect, group.condition).toUtf8().size();
         const QString &place = length > longestCondition ? group.ownerCondition : group.condition;
-        const auto rows = session.query(readLongs(
-            QStringLiteral("SELECT %1 FROM all_tab_cols WHERE %2 AND default_length IS NOT NULL")
-                .arg(columns.join(QLatin1String(", ")), place),
-            columns));
+        const auto rows = session.query(
+            readLongs(u"SELECT %1 FROM all_tab_cols WHERE %2 AND default_length IS NOT NULL"_s.arg(
+                          columns.join(", "_L1), place),
+                      columns));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             ColumnSummary *column
                 = group.find(rows->cell(row, 0).toText(), rows->cell(row, 1).toText());
             const QString expression = rows->cell(row, 2).toText().trimmed();
             // What a default becomes that was taken away.
-            const bool isNone = expression.compare(QLatin1String("NULL"), Qt::CaseInsensitive) == 0;
+            const bool isNone = expression.compare("NULL"_L1, Qt::CaseInsensitive) == 0;
             if (column && !column->isAutomatic && !isNone)
                 column->defaultValue = expression;
         }
@@ -416,26 +410,23 @@ private:
 
     static void markKeys(EngineSession &session, const Group &group)
     {
-        const auto keys = session.query(
-            QStringLiteral("SELECT constraint_name, constraint_type FROM all_constraints "
-                           "WHERE %1 AND constraint_type IN ('P', 'R')")
-                .arg(group.condition));
+        const auto keys
+            = session.query(u"SELECT constraint_name, constraint_type FROM all_constraints "
+                            "WHERE %1 AND constraint_type IN ('P', 'R')"_s.arg(group.condition));
         if (keys->rowCount() == 0)
             return;
         QHash<QString, QString> types;
         for (qint64 row = 0; row < keys->rowCount(); ++row)
             types.insert(keys->cell(row, 0).toText(), keys->cell(row, 1).toText());
-        const auto rows
-            = session.query(QStringLiteral("SELECT constraint_name, table_name, column_name "
-                                           "FROM all_cons_columns WHERE %1")
-                                .arg(group.condition));
+        const auto rows = session.query(u"SELECT constraint_name, table_name, column_name "
+                                        "FROM all_cons_columns WHERE %1"_s.arg(group.condition));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const QString type = types.value(rows->cell(row, 0).toText());
             ColumnSummary *column
                 = group.find(rows->cell(row, 1).toText(), rows->cell(row, 2).toText());
             if (type.isEmpty() || !column)
                 continue;
-            (type == QLatin1String("P") ? column->isPrimaryKey : column->isForeignKey) = true;
+            (type == "P"_L1 ? column->isPrimaryKey : column->isForeignKey) = true;
         }
     }
 };

@@ -6,6 +6,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 static constexpr Dialect dialect{.engine = EngineId::Oracle};
 
 // The server compiles each block anew, which takes longer than the rows from some size on.
@@ -23,8 +25,7 @@ public:
     {
         for (const QString &column : target.columns)
             m_names.append(quoteIdentifier(dialect, column));
-        m_insert = QStringLiteral("INSERT INTO %1 (").arg(m_table)
-            + m_names.join(QLatin1String(", ")) + QLatin1String(") VALUES (");
+        m_insert = u"INSERT INTO %1 ("_s.arg(m_table) + m_names.join(", "_L1) + ") VALUES ("_L1;
     }
 
     QString of(const ResultTable &rows, qint64 row) const
@@ -35,24 +36,21 @@ public:
             if (!values.last().isEmpty())
                 continue;
             EngineError error(EngineError::NotSupported,
-                              QStringLiteral("The value cannot be written in a statement."));
+                              u"The value cannot be written in a statement."_s);
             error.row = row;
             error.column = m_target.columns[i];
             throw EngineError(error);
         }
-        const QString insert
-            = m_insert + values.join(QLatin1String(", ")) + QLatin1String("); n := n + 1;");
+        const QString insert = m_insert + values.join(", "_L1) + "); n := n + 1;"_L1;
         switch (m_target.mode) {
         case InsertMode::Append:
             return insert;
         case InsertMode::Ignore:
-            return QStringLiteral("BEGIN ") + insert
-                + QStringLiteral(" EXCEPTION WHEN DUP_VAL_ON_INDEX THEN NULL; END;");
+            return u"BEGIN "_s + insert + u" EXCEPTION WHEN DUP_VAL_ON_INDEX THEN NULL; END;"_s;
         case InsertMode::Update:
             break;
         }
-        return hasWholeKey(m_target) ? updateOf(values) + insert + QStringLiteral(" END IF;")
-                                     : insert;
+        return hasWholeKey(m_target) ? updateOf(values) + insert + u" END IF;"_s : insert;
     }
 
 private:
@@ -62,20 +60,17 @@ private:
         QStringList conditions;
         for (int i = 0; i < m_names.size(); ++i) {
             const bool isKey = m_target.key.contains(m_target.columns[i]);
-            const bool isNull = values[i] == QLatin1String("NULL");
+            const bool isNull = values[i] == "NULL"_L1;
             if (isKey) {
-                conditions.append(
-                    m_names[i]
-                    + (isNull ? QStringLiteral(" IS NULL") : QStringLiteral(" = ") + values[i]));
+                conditions.append(m_names[i] + (isNull ? u" IS NULL"_s : u" = "_s + values[i]));
             } else {
-                changes.append(m_names[i] + QStringLiteral(" = ") + values[i]);
+                changes.append(m_names[i] + u" = "_s + values[i]);
             }
         }
         if (changes.isEmpty()) // the key is all there is
-            changes.append(m_names.first() + QStringLiteral(" = ") + m_names.first());
-        return QStringLiteral("UPDATE %1 SET ").arg(m_table) + changes.join(QLatin1String(", "))
-            + QLatin1String(" WHERE ") + conditions.join(QLatin1String(" AND "))
-            + QStringLiteral("; IF SQL%ROWCOUNT > 0 THEN n := n + 1; ELSE ");
+            changes.append(m_names.first() + u" = "_s + m_names.first());
+        return u"UPDATE %1 SET "_s.arg(m_table) + changes.join(", "_L1) + " WHERE "_L1
+            + conditions.join(" AND "_L1) + u"; IF SQL%ROWCOUNT > 0 THEN n := n + 1; ELSE "_s;
     }
 
     const InsertTarget &m_target;
@@ -89,7 +84,7 @@ OracleRowBlock oracleRowBlock(const InsertTarget &target, const QStringList &typ
                               const ResultTable &rows, qint64 first)
 {
     const RowStatements statements(target, types);
-    OracleRowBlock block{.sql = QStringLiteral("DECLARE n NUMBER := 0;\nBEGIN\n")};
+    OracleRowBlock block{.sql = u"DECLARE n NUMBER := 0;\nBEGIN\n"_s};
     int line = 3;
     const qint64 end = std::min(rows.rowCount(), first + mostRows);
     for (qint64 row = first; row < end && block.sql.size() < mostLength; ++row) {
@@ -99,7 +94,7 @@ OracleRowBlock oracleRowBlock(const InsertTarget &target, const QStringList &typ
         block.sql += statement + QLatin1Char('\n');
         ++block.rows;
     }
-    block.sql += QStringLiteral("DBMS_APPLICATION_INFO.SET_CLIENT_INFO(n);\nEND;");
+    block.sql += u"DBMS_APPLICATION_INFO.SET_CLIENT_INFO(n);\nEND;"_s;
     return block;
 }
 
@@ -107,8 +102,8 @@ qint64 OracleRowBlock::refusedRow(const QString &message) const
 {
     // Behind an error of a statement, in front of one that was found before any of them ran. The
     // words are in the server's language; behind a name in quotes stands a line of that object.
-    static const QRegularExpression place(QStringLiteral("ORA-06512: [^\"\\d\\n]*(\\d+)|"
-                                                         "ORA-06550: \\D*(\\d+)"));
+    static const QRegularExpression place(u"ORA-06512: [^\"\\d\\n]*(\\d+)|"
+                                          "ORA-06550: \\D*(\\d+)"_s);
     const QRegularExpressionMatch match = place.match(message);
     if (!match.hasMatch())
         return -1;
@@ -119,7 +114,6 @@ qint64 OracleRowBlock::refusedRow(const QString &message) const
 
 QString OracleRowBlock::withoutLine(QString message)
 {
-    static const QRegularExpression line(
-        QStringLiteral("\\s*ORA-06512: [^\"\\d\\n]*\\d+[^\\d\\n]*\\s*$"));
+    static const QRegularExpression line(u"\\s*ORA-06512: [^\"\\d\\n]*\\d+[^\\d\\n]*\\s*$"_s);
     return message.remove(line);
 }

@@ -15,6 +15,8 @@
 
 #include <csignal>
 
+using namespace Qt::StringLiterals;
+
 static constexpr Dialect dialect{.engine = EngineId::Oracle};
 static constexpr std::chrono::seconds connectPatience{60};
 
@@ -43,20 +45,19 @@ static ConnectDescriptor targetOf(const ServerLogin &login, const QString &datab
     ConnectDescriptor target
         = descriptor.value_or(ConnectDescriptor{.service = database.trimmed()});
     if (!descriptor && target.service.isEmpty())
-        target.service = QStringLiteral("orcl");
+        target.service = u"orcl"_s;
     if (target.service.isEmpty() && target.sid.isEmpty()) {
-        throw oracleError(
-            EngineError::ConnectFailed, OracleCode::BadDescriptor,
-            QStringLiteral("The connect descriptor names neither SERVICE_NAME nor SID"));
+        throw oracleError(EngineError::ConnectFailed, OracleCode::BadDescriptor,
+                          u"The connect descriptor names neither SERVICE_NAME nor SID"_s);
     }
     if (target.host.isEmpty())
         target.host = login.host;
     if (target.port.isEmpty() && login.port != 0)
         target.port = QString::number(login.port);
     if (const int port = target.portOrUsual().toInt(); port < 1 || port > 65535) {
-        throw oracleError(EngineError::ConnectFailed, OracleCode::BadDescriptor,
-                          QStringLiteral("The port must be between 1 and 65535, got %1")
-                              .arg(target.portOrUsual()));
+        throw oracleError(
+            EngineError::ConnectFailed, OracleCode::BadDescriptor,
+            u"The port must be between 1 and 65535, got %1"_s.arg(target.portOrUsual()));
     }
     target.usesTls |= login.useSSL;
     return target;
@@ -190,7 +191,7 @@ template <typename Write> TtcAnswer OracleSession::ask(Write write, OracleAnswer
 
 static EngineError cancelled()
 {
-    return EngineError(EngineError::Cancelled, QStringLiteral("The statement was cancelled."));
+    return EngineError(EngineError::Cancelled, u"The statement was cancelled."_s);
 }
 
 TtcAnswer OracleSession::readRows(const Text &text, ResultSink &sink, OracleAnswerReader &reader,
@@ -214,7 +215,7 @@ TtcAnswer OracleSession::readRows(const Text &text, ResultSink &sink, OracleAnsw
             reader);
         answer.errorPosition = -1;
         if (answer.errorCode == 0 && reader.rowCount() == before)
-            throw brokenAnswer(QStringLiteral("The server sent neither more rows nor their end"));
+            throw brokenAnswer(u"The server sent neither more rows nor their end"_s);
         const qint64 rowSize
             = std::max(qint64(1), reader.rowBytes() / std::max(qint64(1), reader.rowCount()));
         rows = quint32(std::clamp(fetchBytes / rowSize, qint64(1), qint64(mostRows)));
@@ -265,8 +266,7 @@ EngineError OracleSession::errorOf(const Text &text, const TtcAnswer &answer) co
 
 static bool isPlainChange(const StatementInfo &info)
 {
-    static const QStringList verbs{QStringLiteral("INSERT"), QStringLiteral("UPDATE"),
-                                   QStringLiteral("DELETE"), QStringLiteral("MERGE")};
+    static const QStringList verbs{u"INSERT"_s, u"UPDATE"_s, u"DELETE"_s, u"MERGE"_s};
     return verbs.contains(info.verb);
 }
 
@@ -290,7 +290,7 @@ void OracleSession::runInterruptible(const Text &text, ResultSink &sink)
         failure = std::current_exception();
     }
     if (m_transport->hasOpenInterruption() && !wasInterrupted)
-        askInPassing(QStringLiteral("SELECT 1 FROM dual"));
+        askInPassing(u"SELECT 1 FROM dual"_s);
     if (failure)
         std::rethrow_exception(failure);
 }
@@ -301,12 +301,11 @@ void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
         = statement.bytes.isNull() ? statement.text.toString() : QString::fromUtf8(statement.bytes);
     const StatementInfo info = statementInfo(dialect, sql);
     const Text text{.sql = sql,
-                    .isQuery
-                    = info.verb == QLatin1String("SELECT") || info.verb == QLatin1String("WITH"),
+                    .isQuery = info.verb == "SELECT"_L1 || info.verb == "WITH"_L1,
                     .isPlainRead = statement.plainRead,
                     .countsRows = isPlainChange(info)};
     const bool mayChange = m_transaction == TransactionState::None
-        ? mayWrite(info) || info.verb == QLatin1String("EXPLAIN") // the plan goes into a table
+        ? mayWrite(info) || info.verb == "EXPLAIN"_L1 // the plan goes into a table
         : !isPlainChange(info) && !isRead(info);
     try {
         runInterruptible(text, sink);
@@ -323,9 +322,9 @@ void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
 QStringList OracleSession::typesOf(const InsertTarget &target)
 {
     const auto rows = askInPassing(
-        QStringLiteral("SELECT column_name, data_type FROM all_tab_cols "
-                       "WHERE owner = %1 AND table_name = %2")
-            .arg(textLiteral(dialect, target.schema), textLiteral(dialect, target.table)));
+        u"SELECT column_name, data_type FROM all_tab_cols "
+        "WHERE owner = %1 AND table_name = %2"_s.arg(textLiteral(dialect, target.schema),
+                                                     textLiteral(dialect, target.table)));
     QHash<QString, QString> types;
     for (qint64 row = 0; rows && row < rows->rowCount(); ++row)
         types.insert(rows->cell(row, 0).toText(), rows->cell(row, 1).toText());
@@ -342,7 +341,7 @@ qint64 OracleSession::writeRows(const InsertTarget &target, const ResultTable &r
         ResultSink sink;
         runInterruptible({.sql = sql}, sink);
     };
-    run(QStringLiteral("SAVEPOINT korvel_import"));
+    run(u"SAVEPOINT korvel_import"_s);
     qint64 count = 0;
     qint64 first = 0;
     OracleRowBlock block;
@@ -360,7 +359,7 @@ qint64 OracleSession::writeRows(const InsertTarget &target, const ResultTable &r
         if (error.row < 0 && error.kind == EngineError::Server)
             error.row = first + std::max(qint64(0), block.refusedRow(error.message));
         error.message = OracleRowBlock::withoutLine(error.message);
-        askInPassing(QStringLiteral("ROLLBACK TO SAVEPOINT korvel_import"));
+        askInPassing(u"ROLLBACK TO SAVEPOINT korvel_import"_s);
         m_transaction = askForTransaction();
         throw;
     }
@@ -372,8 +371,7 @@ qint64 OracleSession::writeRows(const InsertTarget &target, const ResultTable &r
 // commit than none.
 TransactionState OracleSession::askForTransaction()
 {
-    const auto id
-        = askInPassing(QStringLiteral("SELECT DBMS_TRANSACTION.LOCAL_TRANSACTION_ID FROM dual"));
+    const auto id = askInPassing(u"SELECT DBMS_TRANSACTION.LOCAL_TRANSACTION_ID FROM dual"_s);
     const bool isNone = id && id->rowCount() == 1 && id->cell(0, 0).isNull();
     return isNone ? TransactionState::None : TransactionState::Open;
 }
@@ -384,7 +382,7 @@ std::shared_ptr<const ResultTable> OracleSession::askInPassing(const QString &qu
 {
     ResultSink sink;
     try {
-        const bool isQuery = question.startsWith(QLatin1String("SELECT"));
+        const bool isQuery = question.startsWith("SELECT"_L1);
         runText({.sql = question, .isQuery = isQuery}, sink, false);
     } catch (const EngineError &error) {
         if (error.kind == EngineError::LinkLost)

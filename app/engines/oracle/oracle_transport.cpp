@@ -12,6 +12,8 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+using namespace Qt::StringLiterals;
+
 namespace {
 enum PacketType : quint8 {
     Connect = 1,
@@ -42,7 +44,7 @@ static EngineError connectError(int number, const QString &text)
 static EngineError lostLink(const QString &reason)
 {
     EngineError error(EngineError::LinkLost,
-                      QStringLiteral("Connection lost. The statement may have been carried out."));
+                      u"Connection lost. The statement may have been carried out."_s);
     error.detail = oracleError({}, OracleCode::ConnectionFailed, reason).message;
     error.number = OracleCode::ConnectionFailed;
     error.mayHaveRun = true;
@@ -79,8 +81,7 @@ static QString tlsReason()
 
 static bool checksCertificate(const ServerLogin &login)
 {
-    return login.sslMode == QLatin1String("verify-ca")
-        || login.sslMode == QLatin1String("verify-full");
+    return login.sslMode == "verify-ca"_L1 || login.sslMode == "verify-full"_L1;
 }
 
 void OracleTransport::startTls(const ServerLogin &login, const QString &serverName)
@@ -96,7 +97,7 @@ void OracleTransport::startTls(const ServerLogin &login, const QString &serverNa
         authorities.emplace(login);
         if (!SSL_CTX_load_verify_locations(context.get(), authorities->path().constData(), nullptr))
             throw connectError(OracleCode::CertificateRefused,
-                               QStringLiteral("The certificate of the authority cannot be read: ")
+                               u"The certificate of the authority cannot be read: "_s
                                    + tlsReason());
     }
     m_tls.reset(SSL_new(context.get()));
@@ -120,11 +121,10 @@ void OracleTransport::startTls(const ServerLogin &login, const QString &serverNa
         }
         if (const long refusal = SSL_get_verify_result(tls); checks && refusal != X509_V_OK) {
             throw connectError(OracleCode::CertificateRefused,
-                               QStringLiteral("TLS certificate verification failed: ")
+                               u"TLS certificate verification failed: "_s
                                    + QString::fromLatin1(X509_verify_cert_error_string(refusal)));
         }
-        throw connectError(OracleCode::TlsFailed,
-                           QStringLiteral("TLS handshake failed: ") + tlsReason());
+        throw connectError(OracleCode::TlsFailed, u"TLS handshake failed: "_s + tlsReason());
     }
 }
 
@@ -159,7 +159,7 @@ void OracleTransport::interrupt()
 
 static EngineError noAnswer()
 {
-    return connectError(OracleCode::TimedOut, QStringLiteral("No answer from the server"));
+    return connectError(OracleCode::TimedOut, u"No answer from the server"_s);
 }
 
 void OracleTransport::wait(short events)
@@ -224,9 +224,9 @@ void OracleTransport::receive()
             break;
         case Reception::Closed:
             throw m_loginWait ? connectError(OracleCode::ConnectionFailed,
-                                             QStringLiteral("Connection closed by server while "
-                                                            "waiting for data"))
-                              : lostLink(QStringLiteral("Connection closed by server"));
+                                             u"Connection closed by server while "
+                                             "waiting for data"_s)
+                              : lostLink(u"Connection closed by server"_s);
         }
     }
 }
@@ -257,8 +257,7 @@ quint8 OracleTransport::nextPacket()
     const char *const header = m_buffer.get() + m_start;
     const quint32 size = numberAt(header, m_hasLargeHeader ? 4 : 2);
     if (size < headerSize) {
-        throw brokenAnswer(
-            QStringLiteral("Invalid packet length: %1 is less than header size").arg(size));
+        throw brokenAnswer(u"Invalid packet length: %1 is less than header size"_s.arg(size));
     }
     m_start += headerSize;
     m_rest = size - headerSize;
@@ -294,9 +293,9 @@ std::string_view OracleTransport::more()
             takeMarker();
             throw MessageDropped();
         case Refuse:
-            throw brokenAnswer(QStringLiteral("Connection refused by server"));
+            throw brokenAnswer(u"Connection refused by server"_s);
         default:
-            throw brokenAnswer(QStringLiteral("Expected DATA packet, got type %1").arg(type));
+            throw brokenAnswer(u"Expected DATA packet, got type %1"_s.arg(type));
         }
     }
     if (m_start == m_end)
@@ -310,7 +309,7 @@ std::string_view OracleTransport::more()
 QByteArray OracleTransport::readWhole()
 {
     if (m_rest > largestPacket)
-        throw brokenAnswer(QStringLiteral("A packet of %1 bytes is too long").arg(m_rest));
+        throw brokenAnswer(u"A packet of %1 bytes is too long"_s.arg(m_rest));
     QByteArray payload;
     while (m_rest > 0) {
         if (m_start == m_end)
@@ -341,7 +340,7 @@ void OracleTransport::write(QByteArrayView bytes)
         if (sent > 0) {
             bytes = bytes.sliced(sent);
         } else if (events == 0) {
-            const QString reason = QStringLiteral("Failed to send data");
+            const QString reason = u"Failed to send data"_s;
             throw m_loginWait ? connectError(OracleCode::ConnectionFailed, reason)
                               : lostLink(reason);
         } else {
@@ -421,14 +420,12 @@ void OracleTransport::openService(const QByteArray &descriptor)
     constexpr int mostResends = 3;
     constexpr qsizetype longestDescriptor = 60'000;
     if (descriptor.size() > longestDescriptor)
-        throw connectError(OracleCode::BadDescriptor,
-                           QStringLiteral("The connect descriptor is too long"));
+        throw connectError(OracleCode::BadDescriptor, u"The connect descriptor is too long"_s);
     const QByteArray request = connectPayload(descriptor);
     for (int resends = 0;; ++resends) {
         if (resends > mostResends) {
-            throw connectError(
-                OracleCode::LostContact,
-                QStringLiteral("Server requested too many resends (%1)").arg(resends));
+            throw connectError(OracleCode::LostContact,
+                               u"Server requested too many resends (%1)"_s.arg(resends));
         }
         sendPacket(Connect, request);
         const quint8 type = nextPacket();
@@ -437,17 +434,15 @@ void OracleTransport::openService(const QByteArray &descriptor)
             takeAccept(readWhole());
             return;
         case Refuse:
-            throw connectError(OracleCode::UnknownService,
-                               QStringLiteral("Connection refused by server"));
+            throw connectError(OracleCode::UnknownService, u"Connection refused by server"_s);
         case Redirect:
-            throw connectError(OracleCode::LostContact,
-                               QStringLiteral("Redirect not yet supported"));
+            throw connectError(OracleCode::LostContact, u"Redirect not yet supported"_s);
         case Resend:
             readWhole();
             break;
         default:
             throw connectError(OracleCode::LostContact,
-                               QStringLiteral("Unexpected response type: %1").arg(type));
+                               u"Unexpected response type: %1"_s.arg(type));
         }
     }
 }
@@ -462,7 +457,7 @@ void OracleTransport::takeAccept(const QByteArray &payload)
     const qsizetype size = payload.size() + qsizetype(headerSize);
     if (size < shortest) {
         throw connectError(OracleCode::LostContact,
-                           QStringLiteral("ACCEPT packet too short: %1 bytes").arg(size));
+                           u"ACCEPT packet too short: %1 bytes"_s.arg(size));
     }
     const auto field = [&payload](int place, int length) {
         return numberAt(payload.constData() + place - headerSize, length);

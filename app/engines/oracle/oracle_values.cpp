@@ -6,6 +6,8 @@
 
 #include <bit>
 
+using namespace Qt::StringLiterals;
+
 struct OracleType
 {
     quint8 number;
@@ -56,7 +58,7 @@ static OracleType typeOf(quint8 number)
 ResultColumn oracleColumn(const QString &name, quint8 type, bool isNational)
 {
     const OracleType known = typeOf(type);
-    const QString prefix = isNational ? QStringLiteral("N") : QString();
+    const QString prefix = isNational ? u"N"_s : QString();
     return {.name = name, .typeName = prefix + QLatin1String(known.name), .kind = known.kind};
 }
 

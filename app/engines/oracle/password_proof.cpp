@@ -6,6 +6,8 @@
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr qsizetype blockSize = 16;
 static constexpr qsizetype keySize = 32;
 static constexpr qsizetype derivedSize = 64;
@@ -35,7 +37,7 @@ static void check(bool succeeded)
 {
     if (!succeeded)
         throw oracleError(EngineError::ConnectFailed, OracleCode::LoginFailed,
-                          QStringLiteral("The login could not be encrypted."));
+                          u"The login could not be encrypted."_s);
 }
 
 static QByteArray randomBytes(qsizetype count)
@@ -128,16 +130,14 @@ PasswordProof::PasswordProof(const PasswordVerifier &verifier, const QString &pa
 {
     if (verifier.type != PasswordVerifier::plainType
         && verifier.type != PasswordVerifier::speedyType) {
-        throw oracleError(
-            EngineError::ConnectFailed, OracleCode::LoginFailed,
-            QStringLiteral("This account's password is stored in a form that is not supported "
-                           "(0x%1). Set it anew to log in here.")
-                .arg(verifier.type, 0, 16));
+        throw oracleError(EngineError::ConnectFailed, OracleCode::LoginFailed,
+                          u"This account's password is stored in a form that is not supported "
+                          "(0x%1). Set it anew to log in here."_s.arg(verifier.type, 0, 16));
     }
     const qsizetype size = verifier.sessionKey.size();
     if (size < keySize || size % blockSize != 0) {
         throw oracleError(EngineError::ConnectFailed, OracleCode::LoginFailed,
-                          QStringLiteral("The server sent no key for the login."));
+                          u"The server sent no key for the login."_s);
     }
     const Secret plain(password.toUtf8());
     const Secret derived(derivedKey(plain, verifier.salt + "AUTH_PBKDF2_SPEEDY_KEY",

@@ -2,6 +2,8 @@
 
 #include "sql/codereader.h"
 
+using namespace Qt::StringLiterals;
+
 namespace {
 
 struct Token
@@ -68,14 +70,9 @@ private:
     bool combinesRows() const
     {
         static const QStringList combining{
-            QStringLiteral("DISTINCT"),       QStringLiteral("UNIQUE"),
-            QStringLiteral("GROUP"),          QStringLiteral("HAVING"),
-            QStringLiteral("UNION"),          QStringLiteral("INTERSECT"),
-            QStringLiteral("MINUS"),          QStringLiteral("EXCEPT"),
-            QStringLiteral("CONNECT"),        QStringLiteral("JOIN"),
-            QStringLiteral("APPLY"),          QStringLiteral("MODEL"),
-            QStringLiteral("PIVOT"),          QStringLiteral("UNPIVOT"),
-            QStringLiteral("MATCH_RECOGNIZE")};
+            u"DISTINCT"_s,  u"UNIQUE"_s, u"GROUP"_s,  u"HAVING"_s,  u"UNION"_s,
+            u"INTERSECT"_s, u"MINUS"_s,  u"EXCEPT"_s, u"CONNECT"_s, u"JOIN"_s,
+            u"APPLY"_s,     u"MODEL"_s,  u"PIVOT"_s,  u"UNPIVOT"_s, u"MATCH_RECOGNIZE"_s};
         int depth = 0;
         for (const Token &token : m_tokens) {
             depth += token.is("(") ? 1 : token.is(")") ? -1 : 0;
@@ -90,7 +87,7 @@ private:
         const qsizetype start = m_place;
         int depth = 0;
         for (; const Token *token = at(m_place); ++m_place) {
-            if (depth == 0 && (token->is(",") || token->keyword == QLatin1String("FROM")))
+            if (depth == 0 && (token->is(",") || token->keyword == "FROM"_L1))
                 break;
             depth += token->is("(") ? 1 : token->is(")") ? -1 : 0;
         }
@@ -113,7 +110,7 @@ private:
         }
         const QList<Token> rest = tokens.mid(place + 1);
         const bool hasAlias = !rest.isEmpty() && rest.last().isName()
-            && (rest.size() == 1 || (rest.size() == 2 && rest[0].keyword == QLatin1String("AS")));
+            && (rest.size() == 1 || (rest.size() == 2 && rest[0].keyword == "AS"_L1));
         return {.column = rest.isEmpty() || hasAlias ? column : QString()};
     }
 
@@ -129,12 +126,11 @@ private:
                 return false;
             m_source.schema = std::exchange(m_source.table, name->name());
         }
-        static const QStringList followers{QStringLiteral("WHERE"), QStringLiteral("ORDER"),
-                                           QStringLiteral("FETCH"), QStringLiteral("OFFSET")};
+        static const QStringList followers{u"WHERE"_s, u"ORDER"_s, u"FETCH"_s, u"OFFSET"_s};
         // Anything but an alias makes it another reading: a link, a partition, a time in the past.
         const Token *next = at(m_place);
         if (next && next->isName() && !followers.contains(next->keyword)) {
-            if (next->keyword == QLatin1String("AS"))
+            if (next->keyword == "AS"_L1)
                 return false;
             next = at(++m_place);
         }

@@ -2,13 +2,14 @@
 
 #include "engines/oracle/oracle_error.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr qsizetype longestPiece = 252; // of a byte string without chunks
 static constexpr qsizetype longestChunk = 65535;
 
 EngineError oracleError(EngineError::Kind kind, int number, const QString &text)
 {
-    EngineError error(kind,
-                      QStringLiteral("ORA-%1: %2").arg(number, 5, 10, QLatin1Char('0')).arg(text));
+    EngineError error(kind, u"ORA-%1: %2"_s.arg(number, 5, 10, QLatin1Char('0')).arg(text));
     error.number = number;
     return error;
 }
@@ -24,9 +25,9 @@ void TtcReadBuffer::takeMore(quint64 needed)
 {
     if (!m_source) {
         throw brokenAnswer(
-            QStringLiteral("Buffer overflow: need %1 bytes at position %2, but only %3 available")
-                .arg(QString::number(needed), QString::number(position()),
-                     QString::number(m_end - m_at)));
+            u"Buffer overflow: need %1 bytes at position %2, but only %3 available"_s.arg(
+                QString::number(needed), QString::number(position()),
+                QString::number(m_end - m_at)));
     }
     if (m_leave)
         m_leave();
@@ -61,14 +62,13 @@ qint64 TtcReadBuffer::readNumber(int longest, bool hasSign)
     quint8 size = readUint8();
     const bool isNegative = size & signBit;
     if (isNegative && !hasSign) {
-        throw brokenAnswer(
-            QStringLiteral("Unexpected negative integer (size byte 0x%1) at position %2")
-                .arg(QString::number(size, 16), QString::number(position() - 1)));
+        throw brokenAnswer(u"Unexpected negative integer (size byte 0x%1) at position %2"_s.arg(
+            QString::number(size, 16), QString::number(position() - 1)));
     }
     size &= quint8(~signBit);
     if (size > longest) {
         throw brokenAnswer(
-            QStringLiteral("Integer too large: size=%1 exceeds maxSize=%2").arg(size).arg(longest));
+            u"Integer too large: size=%1 exceeds maxSize=%2"_s.arg(size).arg(longest));
     }
     quint64 value = 0;
     for (int i = 0; i < size; ++i)
@@ -123,7 +123,7 @@ QString TtcReadBuffer::readText()
     const std::string_view bytes = readBytes();
     const QUtf8StringView text(bytes.data(), qsizetype(bytes.size()));
     if (!text.isValidUtf8())
-        throw brokenAnswer(QStringLiteral("A text is not UTF-8."));
+        throw brokenAnswer(u"A text is not UTF-8."_s);
     return text.toString();
 }
 

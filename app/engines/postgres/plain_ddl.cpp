@@ -6,32 +6,32 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 // CASCADE at tables alone: at a type it would take columns of other tables.
 QString dropStatement(const Dialect &dialect, const SchemaObject &object, const QString &signature)
 {
     const QString name = qualifyName(dialect, object.schema, object.name);
     switch (object.kind) {
     case ObjectKind::Table:
-        return QStringLiteral("DROP TABLE IF EXISTS %1 CASCADE;").arg(name);
+        return u"DROP TABLE IF EXISTS %1 CASCADE;"_s.arg(name);
     case ObjectKind::View:
-        return QStringLiteral("DROP VIEW IF EXISTS %1;").arg(name);
+        return u"DROP VIEW IF EXISTS %1;"_s.arg(name);
     case ObjectKind::Sequence:
-        return QStringLiteral("DROP SEQUENCE IF EXISTS %1;").arg(name);
+        return u"DROP SEQUENCE IF EXISTS %1;"_s.arg(name);
     case ObjectKind::Routine:
-        return QStringLiteral("DROP %1 IF EXISTS %2;").arg(object.routineType, signature);
+        return u"DROP %1 IF EXISTS %2;"_s.arg(object.routineType, signature);
     case ObjectKind::Other:
         break;
     }
-    const bool stays = object.routineType == QLatin1String("SCHEMA")
-        || object.routineType == QLatin1String("EXTENSION");
-    return stays ? QString()
-                 : QStringLiteral("DROP %1 IF EXISTS %2;").arg(object.routineType, name);
+    const bool stays = object.routineType == "SCHEMA"_L1 || object.routineType == "EXTENSION"_L1;
+    return stays ? QString() : u"DROP %1 IF EXISTS %2;"_s.arg(object.routineType, name);
 }
 
 // The text of CockroachDB without its foreign keys, which follow when all tables are there.
 static QString stripForeignKeyLines(const QString &sql)
 {
-    static const QRegularExpression key(QStringLiteral("\\bFOREIGN\\s+KEY\\b.*\\bREFERENCES\\b"),
+    static const QRegularExpression key(u"\\bFOREIGN\\s+KEY\\b.*\\bREFERENCES\\b"_s,
                                         QRegularExpression::CaseInsensitiveOption);
     QStringList lines;
     for (const QString &line : sql.split(QLatin1Char('\n'))) {
@@ -70,9 +70,9 @@ public:
         const QStringList schemas = scope.schema.isEmpty() ? m_catalog->schemas(m_session, {})
                                                            : QStringList(scope.schema);
         for (const QString &schema : schemas) {
-            m_text.create.append({{ObjectKind::Other, {}, schema, QStringLiteral("SCHEMA")},
-                                  QStringLiteral("CREATE SCHEMA IF NOT EXISTS %1;")
-                                      .arg(quoteIdentifier(m_dialect, schema))});
+            m_text.create.append(
+                {{ObjectKind::Other, {}, schema, u"SCHEMA"_s},
+                 u"CREATE SCHEMA IF NOT EXISTS %1;"_s.arg(quoteIdentifier(m_dialect, schema))});
         }
         for (const QString &schema : schemas)
             addEnums(schema);
@@ -87,7 +87,7 @@ public:
                 } catch (const EngineError &error) {
                     if (error.kind != EngineError::Server)
                         throw;
-                    m_text.missing.append(titleOf(object) + QStringLiteral(": ") + error.message);
+                    m_text.missing.append(titleOf(object) + u": "_s + error.message);
                 }
             }
         }
@@ -108,8 +108,7 @@ private:
             m_text.create.append({object, sequence(object, name), drop});
             break;
         case ObjectKind::View:
-            m_text.create.append(
-                {object, QStringLiteral("CREATE VIEW %1 AS\n").arg(name) + view(object), drop});
+            m_text.create.append({object, u"CREATE VIEW %1 AS\n"_s.arg(name) + view(object), drop});
             break;
         case ObjectKind::Routine:
             m_text.create.append({object, routine(object)});
@@ -127,10 +126,9 @@ private:
     {
         if (views.size() < 2)
             return;
-        const auto rows
-            = m_session.query(QStringLiteral("SELECT n.nspname, c.relname FROM pg_class c "
-                                             "JOIN pg_namespace n ON n.oid = c.relnamespace "
-                                             "WHERE c.relkind = 'v' ORDER BY c.oid"));
+        const auto rows = m_session.query(u"SELECT n.nspname, c.relname FROM pg_class c "
+                                          "JOIN pg_namespace n ON n.oid = c.relnamespace "
+                                          "WHERE c.relkind = 'v' ORDER BY c.oid"_s);
         QHash<std::pair<QString, QString>, qint64> ages;
         for (qint64 row = 0; row < rows->rowCount(); ++row)
             ages.insert({rows->cell(row, 0).toText(), rows->cell(row, 1).toText()}, row);
@@ -147,23 +145,22 @@ private:
         if (catalogueVersion(m_session) < 900) // Redshift has none
             return;
         const auto rows = m_session.query(
-            QStringLiteral("SELECT t.typname, e.enumlabel FROM pg_type t "
-                           "JOIN pg_namespace n ON n.oid = t.typnamespace "
-                           "JOIN pg_enum e ON e.enumtypid = t.oid WHERE n.nspname = %1 "
-                           "ORDER BY t.typname, e.enumsortorder")
-                .arg(textLiteral(m_dialect, schema)));
+            u"SELECT t.typname, e.enumlabel FROM pg_type t "
+            "JOIN pg_namespace n ON n.oid = t.typnamespace "
+            "JOIN pg_enum e ON e.enumtypid = t.oid WHERE n.nspname = %1 "
+            "ORDER BY t.typname, e.enumsortorder"_s.arg(textLiteral(m_dialect, schema)));
         QStringList labels;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const QString name = rows->cell(row, 0).toText();
             labels.append(textLiteral(m_dialect, rows->cell(row, 1).toText()));
             if (row + 1 < rows->rowCount() && rows->cell(row + 1, 0).toText() == name)
                 continue;
-            const SchemaObject type{ObjectKind::Other, schema, name, QStringLiteral("TYPE")};
-            m_text.create.append({type,
-                                  QStringLiteral("CREATE TYPE %1 AS ENUM (%2);")
-                                      .arg(qualifyName(m_dialect, schema, name),
-                                           std::exchange(labels, {}).join(QLatin1String(", "))),
-                                  dropStatement(m_dialect, type, {})});
+            const SchemaObject type{ObjectKind::Other, schema, name, u"TYPE"_s};
+            m_text.create.append(
+                {type,
+                 u"CREATE TYPE %1 AS ENUM (%2);"_s.arg(qualifyName(m_dialect, schema, name),
+                                                       std::exchange(labels, {}).join(", "_L1)),
+                 dropStatement(m_dialect, type, {})});
         }
     }
 
@@ -178,32 +175,32 @@ private:
 
     QString sequence(const SchemaObject &object, const QString &name)
     {
-        const QString options = cellOf(
-            object,
-            QStringLiteral("SELECT ' START WITH ' || start_value || ' INCREMENT BY ' || increment "
-                           "|| ' MINVALUE ' || minimum_value || ' MAXVALUE ' || maximum_value "
-                           "|| CASE cycle_option WHEN 'YES' THEN ' CYCLE' ELSE '' END "
-                           "FROM information_schema.sequences "
-                           "WHERE sequence_schema = %1 AND sequence_name = %2"));
-        return QStringLiteral("CREATE SEQUENCE %1%2;").arg(name, options);
+        const QString options
+            = cellOf(object,
+                     u"SELECT ' START WITH ' || start_value || ' INCREMENT BY ' || increment "
+                     "|| ' MINVALUE ' || minimum_value || ' MAXVALUE ' || maximum_value "
+                     "|| CASE cycle_option WHEN 'YES' THEN ' CYCLE' ELSE '' END "
+                     "FROM information_schema.sequences "
+                     "WHERE sequence_schema = %1 AND sequence_name = %2"_s);
+        return u"CREATE SEQUENCE %1%2;"_s.arg(name, options);
     }
 
     QString view(const SchemaObject &object)
     {
         return closed(cellOf(object,
-                             QStringLiteral("SELECT view_definition FROM information_schema.views "
-                                            "WHERE table_schema = %1 AND table_name = %2")));
+                             u"SELECT view_definition FROM information_schema.views "
+                             "WHERE table_schema = %1 AND table_name = %2"_s));
     }
 
     QString routine(const SchemaObject &object)
     {
         if (catalogueVersion(m_session) < 900)
             return routineOfRedshift(object);
-        const QString statement = forServer(
-            m_session,
-            QStringLiteral("SELECT string_agg(pg_get_functiondef(p.oid), E';\\n') "
-                           "FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace "
-                           "WHERE n.nspname = %1 AND p.proname = %2 AND p.prokind <> 'a'"));
+        const QString statement
+            = forServer(m_session,
+                        u"SELECT string_agg(pg_get_functiondef(p.oid), E';\\n') "
+                        "FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace "
+                        "WHERE n.nspname = %1 AND p.proname = %2 AND p.prokind <> 'a'"_s);
         return closed(cellOf(object, statement));
     }
 
@@ -211,22 +208,20 @@ private:
     QString routineOfRedshift(const SchemaObject &object)
     {
         QStringList texts;
-        if (object.routineType == QLatin1String("PROCEDURE")) {
+        if (object.routineType == "PROCEDURE"_L1) {
             for (const QString &signature : m_catalog->overloads(m_session, object)) {
-                const auto shown = m_session.query(QStringLiteral("SHOW PROCEDURE ") + signature);
+                const auto shown = m_session.query(u"SHOW PROCEDURE "_s + signature);
                 texts.append(closed(shown->cell(0, 0).toText()));
             }
         } else {
             const auto rows = m_session.query(
-                QStringLiteral(
-                    "SELECT oidvectortypes(p.proargtypes), array_to_string(p.proargnames, ','), "
-                    "format_type(p.prorettype, NULL), CASE p.provolatile WHEN 'i' THEN 'IMMUTABLE' "
-                    "WHEN 's' THEN 'STABLE' ELSE 'VOLATILE' END, l.lanname, p.prosrc "
-                    "FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace "
-                    "JOIN pg_language l ON l.oid = p.prolang "
-                    "WHERE n.nspname = %1 AND p.proname = %2")
-                    .arg(textLiteral(m_dialect, object.schema),
-                         textLiteral(m_dialect, object.name)));
+                u"SELECT oidvectortypes(p.proargtypes), array_to_string(p.proargnames, ','), "
+                "format_type(p.prorettype, NULL), CASE p.provolatile WHEN 'i' THEN 'IMMUTABLE' "
+                "WHEN 's' THEN 'STABLE' ELSE 'VOLATILE' END, l.lanname, p.prosrc "
+                "FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace "
+                "JOIN pg_language l ON l.oid = p.prolang "
+                "WHERE n.nspname = %1 AND p.proname = %2"_s.arg(
+                    textLiteral(m_dialect, object.schema), textLiteral(m_dialect, object.name)));
             for (qint64 row = 0; row < rows->rowCount(); ++row)
                 texts.append(functionText(object, *rows, row));
         }
@@ -238,7 +233,7 @@ private:
     QString functionText(const SchemaObject &object, const ResultTable &rows, qint64 row) const
     {
         const auto text = [&](int column) { return rows.cell(row, column).toText(); };
-        const QStringList types = text(0).split(QLatin1String(", "), Qt::SkipEmptyParts);
+        const QStringList types = text(0).split(", "_L1, Qt::SkipEmptyParts);
         const QStringList names = text(1).split(QLatin1Char(','), Qt::SkipEmptyParts);
         QStringList arguments;
         for (qsizetype i = 0; i < types.size(); ++i) {
@@ -247,15 +242,15 @@ private:
                                  ? types[i]
                                  : quoteIdentifier(m_dialect, name) + QLatin1Char(' ') + types[i]);
         }
-        return QStringLiteral("CREATE OR REPLACE FUNCTION %1(%2) RETURNS %3 %4 AS $korvel$")
-                   .arg(qualifyName(m_dialect, object.schema, object.name),
-                        arguments.join(QLatin1String(", ")), text(2), text(3))
-            + text(5) + QStringLiteral("$korvel$ LANGUAGE %1;").arg(text(4));
+        return u"CREATE OR REPLACE FUNCTION %1(%2) RETURNS %3 %4 AS $korvel$"_s.arg(
+                   qualifyName(m_dialect, object.schema, object.name), arguments.join(", "_L1),
+                   text(2), text(3))
+            + text(5) + u"$korvel$ LANGUAGE %1;"_s.arg(text(4));
     }
 
     QString shownTable(const QString &name)
     {
-        const auto rows = m_session.query(QStringLiteral("SHOW CREATE TABLE ") + name);
+        const auto rows = m_session.query(u"SHOW CREATE TABLE "_s + name);
         const int column = std::max(0, rows->column(u"create_statement"));
         return closed(stripForeignKeyLines(rows->cell(0, column).toText()));
     }
@@ -271,36 +266,33 @@ private:
             const QString quoted = quoteIdentifier(m_dialect, column.name);
             if (column.isPrimaryKey)
                 key.append(quoted);
-            lines.append(QStringLiteral("  ") + quoted + QLatin1Char(' ') + column.fullType
-                         + (column.defaultValue ? QStringLiteral(" DEFAULT ") + *column.defaultValue
-                                                : QString())
-                         + (column.isNullable ? QString() : QStringLiteral(" NOT NULL")));
+            lines.append(u"  "_s + quoted + QLatin1Char(' ') + column.fullType
+                         + (column.defaultValue ? u" DEFAULT "_s + *column.defaultValue : QString())
+                         + (column.isNullable ? QString() : u" NOT NULL"_s));
         }
         if (!key.isEmpty())
-            lines.append(QStringLiteral("  PRIMARY KEY (%1)").arg(key.join(QLatin1String(", "))));
+            lines.append(u"  PRIMARY KEY (%1)"_s.arg(key.join(", "_L1)));
         m_text.missing.append(titleOf(object)
-                              + QStringLiteral(": identity and computed columns, UNIQUE, CHECK, "
-                                               "indexes, triggers, comments"));
-        return QStringLiteral("CREATE TABLE %1 (\n").arg(name) + lines.join(QLatin1String(",\n"))
-            + QStringLiteral("\n);");
+                              + u": identity and computed columns, UNIQUE, CHECK, "
+                                "indexes, triggers, comments"_s);
+        return u"CREATE TABLE %1 (\n"_s.arg(name) + lines.join(",\n"_L1) + u"\n);"_s;
     }
 
     // What a foreign key does with the rows that refer to a changed one, by table and name.
     QHash<std::pair<QString, QString>, QString> keyActions(const QString &schema)
     {
         const auto action = [](const char *event, const char *column) {
-            return QStringLiteral("CASE %2 WHEN 'r' THEN ' ON %1 RESTRICT' WHEN 'c' THEN ' ON %1 "
-                                  "CASCADE' WHEN 'n' THEN ' ON %1 SET NULL' WHEN 'd' THEN ' ON %1 "
-                                  "SET DEFAULT' ELSE '' END")
-                .arg(QLatin1String(event), QLatin1String(column));
+            return u"CASE %2 WHEN 'r' THEN ' ON %1 RESTRICT' WHEN 'c' THEN ' ON %1 "
+                   "CASCADE' WHEN 'n' THEN ' ON %1 SET NULL' WHEN 'd' THEN ' ON %1 "
+                   "SET DEFAULT' ELSE '' END"_s.arg(QLatin1String(event), QLatin1String(column));
         };
         const auto rows = m_session.query(
-            QStringLiteral("SELECT c.relname, k.conname, %1 || %2 FROM pg_constraint k "
-                           "JOIN pg_class c ON c.oid = k.conrelid "
-                           "JOIN pg_namespace n ON n.oid = c.relnamespace "
-                           "WHERE k.contype = 'f' AND n.nspname = %3")
-                .arg(action("DELETE", "k.confdeltype"), action("UPDATE", "k.confupdtype"),
-                     textLiteral(m_dialect, schema)));
+            u"SELECT c.relname, k.conname, %1 || %2 FROM pg_constraint k "
+            "JOIN pg_class c ON c.oid = k.conrelid "
+            "JOIN pg_namespace n ON n.oid = c.relnamespace "
+            "WHERE k.contype = 'f' AND n.nspname = %3"_s.arg(action("DELETE", "k.confdeltype"),
+                                                             action("UPDATE", "k.confupdtype"),
+                                                             textLiteral(m_dialect, schema)));
         QHash<std::pair<QString, QString>, QString> actions;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             actions.insert({rows->cell(row, 0).toText(), rows->cell(row, 1).toText()},
@@ -329,14 +321,11 @@ private:
             if (!table.isEmpty() && key.fromTable != table)
                 continue;
             const QString sql
-                = QStringLiteral(
-                      "ALTER TABLE %1 ADD CONSTRAINT %2 FOREIGN KEY (%3) REFERENCES %4 (%5)%6;")
-                      .arg(qualifyName(m_dialect, schema, key.fromTable),
-                           quoteIdentifier(m_dialect, key.constraint),
-                           from.join(QLatin1String(", ")),
-                           qualifyName(m_dialect, key.toSchema, key.toTable),
-                           to.join(QLatin1String(", ")),
-                           actions.value({key.fromTable, key.constraint}));
+                = u"ALTER TABLE %1 ADD CONSTRAINT %2 FOREIGN KEY (%3) REFERENCES %4 (%5)%6;"_s.arg(
+                    qualifyName(m_dialect, schema, key.fromTable),
+                    quoteIdentifier(m_dialect, key.constraint), from.join(", "_L1),
+                    qualifyName(m_dialect, key.toSchema, key.toTable), to.join(", "_L1),
+                    actions.value({key.fromTable, key.constraint}));
             m_text.afterRows.append({{.schema = schema, .name = key.fromTable}, sql});
         }
     }

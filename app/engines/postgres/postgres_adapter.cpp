@@ -6,6 +6,8 @@
 #include "sql/codereader.h"
 #include "sql/literals.h"
 
+using namespace Qt::StringLiterals;
+
 static bool setsReplicationRole(const Dialect &dialect, QStringView statement)
 {
     CodeReader<char16_t> code(dialect, unitsOf(statement));
@@ -13,9 +15,7 @@ static bool setsReplicationRole(const Dialect &dialect, QStringView statement)
         return false;
     const bool hasScope = isOneOf(code.keyword(), {"SESSION", "LOCAL"});
     return (!hasScope || code.next())
-        && toString(code.text())
-               .compare(QLatin1String("session_replication_role"), Qt::CaseInsensitive)
-        == 0;
+        && toString(code.text()).compare("session_replication_role"_L1, Qt::CaseInsensitive) == 0;
 }
 
 // The functions that a statement calls, in lower case: not those that it creates, drops or grants.
@@ -41,8 +41,7 @@ static QStringList callsOf(const Dialect &dialect, QStringView statement)
 
 static bool functionExists(EngineSession &session, const QString &name)
 {
-    const auto table
-        = session.query(QStringLiteral("SELECT to_regproc('%1') IS NOT NULL").arg(name));
+    const auto table = session.query(u"SELECT to_regproc('%1') IS NOT NULL"_s.arg(name));
     return table->rowCount() > 0 && table->cell(0, 0).integer != 0;
 }
 
@@ -60,19 +59,19 @@ static void tryTo(EngineSession &session, const char *statement)
 
 static void provideRandomUuid(EngineSession &session)
 {
-    if (!functionExists(session, QStringLiteral("gen_random_uuid")))
+    if (!functionExists(session, u"gen_random_uuid"_s))
         tryTo(session, "CREATE EXTENSION IF NOT EXISTS \"pgcrypto\"");
 }
 
 static void provideGeneratedUuid(EngineSession &session)
 {
-    const QString name = QStringLiteral("uuid_generate_v4");
+    const QString name = u"uuid_generate_v4"_s;
     if (functionExists(session, name))
         return;
     tryTo(session, "CREATE EXTENSION IF NOT EXISTS \"uuid-ossp\"");
     if (functionExists(session, name))
         return;
-    if (functionExists(session, QStringLiteral("extensions.uuid_generate_v4"))) {
+    if (functionExists(session, u"extensions.uuid_generate_v4"_s)) {
         tryTo(session,
               "SELECT set_config('search_path', current_setting('search_path') || ', extensions', "
               "false)");
@@ -99,8 +98,7 @@ public:
             return true;
         // A data load of many megabytes has no use for a second reading.
         static const QLatin1String marks[]
-            = {QLatin1String("session_replication_role"), QLatin1String("gen_random_uuid"),
-               QLatin1String("uuid_generate_v4")};
+            = {"session_replication_role"_L1, "gen_random_uuid"_L1, "uuid_generate_v4"_L1};
         if (std::none_of(std::begin(marks), std::end(marks), [statement](QLatin1String mark) {
                 return statement.contains(mark, Qt::CaseInsensitive);
             }))
@@ -123,7 +121,7 @@ public:
     // word in a comment costs nothing but a new connect.
     bool wantsFreeDatabases(QStringView script) const override
     {
-        return script.contains(QLatin1String("DATABASE"), Qt::CaseInsensitive);
+        return script.contains("DATABASE"_L1, Qt::CaseInsensitive);
     }
 
     bool isUndoneWithTransaction(const StatementInfo &) const override { return true; }
@@ -132,16 +130,14 @@ public:
     {
         const SqlValue value{.kind = ValueKind::Text, .bytes = name.toUtf8()};
         const QString literal = sqlValueLiteral(session.state().dialect(EngineId::Postgres), value);
-        return session
-                   .query(QStringLiteral("SELECT 1 FROM pg_catalog.pg_database WHERE datname = ")
-                          + literal)
+        return session.query(u"SELECT 1 FROM pg_catalog.pg_database WHERE datname = "_s + literal)
                    ->rowCount()
             > 0;
     }
 
     bool isDatabaseThere(const EngineError &error) const override
     {
-        return error.sqlState == QLatin1String("42P04");
+        return error.sqlState == "42P04"_L1;
     }
 
     std::optional<SourceTable> sourceTable(EngineSession &session, const ResultTable &result,
@@ -158,11 +154,10 @@ public:
             return {};
 
         SourceTable table{.database = session.state().database};
-        const auto names = session.query(QStringLiteral(R"(
+        const auto names = session.query(uR"(
             SELECT n.nspname, c.relname, c.relkind IN ('r', 'p', 'f')
             FROM pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace
-            WHERE c.oid = %1)")
-                                             .arg(number));
+            WHERE c.oid = %1)"_s.arg(number));
         table.isTable = names->rowCount() > 0 && names->cell(0, 2).integer != 0;
         if (names->rowCount() > 0) {
             table.schema = names->cell(0, 0).toText();
@@ -172,9 +167,8 @@ public:
             return table;
 
         const auto attributes = session.query(
-            QStringLiteral("SELECT attnum, attname FROM pg_catalog.pg_attribute "
-                           "WHERE attrelid = %1 AND attnum > 0 AND NOT attisdropped")
-                .arg(number));
+            u"SELECT attnum, attname FROM pg_catalog.pg_attribute "
+            "WHERE attrelid = %1 AND attnum > 0 AND NOT attisdropped"_s.arg(number));
         QHash<int, QString> columns;
         for (qint64 row = 0; row < attributes->rowCount(); ++row)
             columns.insert(int(attributes->cell(row, 0).integer),
@@ -192,20 +186,18 @@ private:
         // Without savepoints it is Redshift, which knows primary keys alone and no such columns.
         const bool isPlain = !m_row.transaction.savepoint;
         const QString statement
-            = QStringLiteral(R"(
+            = uR"(
             SELECT i.indexrelid, i.indisprimary, %2, a.attname
             FROM pg_catalog.pg_index i
             JOIN pg_catalog.pg_attribute a ON a.attrelid = i.indrelid AND a.attnum = ANY (i.indkey)
             WHERE i.indrelid = %1 AND %3
-            ORDER BY i.indisprimary DESC, i.indexrelid, %4)")
-                  .arg(table)
-                  .arg(isPlain ? QStringLiteral("i.indnatts") : QStringLiteral("i.indnkeyatts"),
-                       isPlain ? QStringLiteral("i.indisprimary")
-                               : QStringLiteral("i.indisunique AND i.indisvalid "
-                                                "AND i.indimmediate AND i.indpred IS NULL "
-                                                "AND i.indexprs IS NULL"),
-                       isPlain ? QStringLiteral("a.attnum")
-                               : QStringLiteral("array_position(i.indkey::int2[], a.attnum)"));
+            ORDER BY i.indisprimary DESC, i.indexrelid, %4)"_s.arg(table)
+                  .arg(isPlain ? u"i.indnatts"_s : u"i.indnkeyatts"_s,
+                       isPlain ? u"i.indisprimary"_s
+                               : u"i.indisunique AND i.indisvalid "
+                                 "AND i.indimmediate AND i.indpred IS NULL "
+                                 "AND i.indexprs IS NULL"_s,
+                       isPlain ? u"a.attnum"_s : u"array_position(i.indkey::int2[], a.attnum)"_s);
         const auto rows = session.query(forServer(session, statement));
         QList<SourceTable::Key> keys;
         qint64 index = -1;
@@ -227,5 +219,5 @@ PostgresAdapter::PostgresAdapter(const EngineRow &row)
     : DatabaseAdapter(
         row, [&row] { return sessionFromPlugin("postgres", row); },
         std::make_shared<PostgresRules>(row), postgresCatalog(),
-        postgresDdl(QLatin1String(row.engineType) == QLatin1String("cockroachdb")))
+        postgresDdl(QLatin1String(row.engineType) == "cockroachdb"_L1))
 { }

@@ -5,6 +5,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 // The first version whose catalogue can tell all that the statements below ask for.
 static constexpr int oldestWhole = 905;
 
@@ -22,18 +24,18 @@ static auto readEitherWay(EngineSession &session, Read read, ReadPlainly readPla
     // A refusal would fail the transaction, and the plainer statement with it.
     const bool isInside = session.state().transaction == TransactionState::Open;
     if (isInside)
-        session.execute(QStringLiteral("SAVEPOINT korvel_look"));
+        session.execute(u"SAVEPOINT korvel_look"_s);
     try {
         auto found = read();
         if (isInside)
-            session.execute(QStringLiteral("RELEASE SAVEPOINT korvel_look"));
+            session.execute(u"RELEASE SAVEPOINT korvel_look"_s);
         return found;
     } catch (const EngineError &error) {
         if (error.kind != EngineError::Server)
             throw;
     }
     if (isInside)
-        session.execute(QStringLiteral("ROLLBACK TO SAVEPOINT korvel_look"));
+        session.execute(u"ROLLBACK TO SAVEPOINT korvel_look"_s);
     return readPlainly();
 }
 
@@ -60,12 +62,12 @@ static QString relationsStatement(const QString &schemas, const QList<ObjectKind
 {
     QStringList letters;
     if (kinds.contains(ObjectKind::Table))
-        letters << QStringLiteral("'r', 'p'");
+        letters << u"'r', 'p'"_s;
     if (kinds.contains(ObjectKind::View))
-        letters << QStringLiteral("'v'");
+        letters << u"'v'"_s;
     if (kinds.contains(ObjectKind::Sequence))
-        letters << QStringLiteral("'S'");
-    return QStringLiteral(R"(
+        letters << u"'S'"_s;
+    return uR"(
         SELECT CASE c.relkind WHEN 'v' THEN 1 WHEN 'S' THEN 2 ELSE 0 END,
             (SELECT nspname FROM pg_catalog.pg_namespace WHERE oid = c.relnamespace), c.relname
         FROM pg_catalog.pg_class c
@@ -81,23 +83,20 @@ static QString relationsStatement(const QString &schemas, const QList<ObjectKind
                 SELECT FROM pg_catalog.pg_depend
                 WHERE classid = 'pg_catalog.pg_class'::regclass AND objid = c.oid
                     AND deptype = 'i'))
-        ORDER BY c.relname)")
-        .arg(schemas, letters.join(QLatin1String(", ")));
+        ORDER BY c.relname)"_s.arg(schemas, letters.join(", "_L1));
 }
 
 static QString plainRelationsStatement(const QString &schemas, ObjectKind kind)
 {
     if (kind == ObjectKind::Sequence) {
-        return QStringLiteral("SELECT 2, sequence_schema, sequence_name "
-                              "FROM information_schema.sequences WHERE sequence_schema IN (%1) "
-                              "ORDER BY sequence_name")
-            .arg(schemas);
+        return u"SELECT 2, sequence_schema, sequence_name "
+               "FROM information_schema.sequences WHERE sequence_schema IN (%1) "
+               "ORDER BY sequence_name"_s.arg(schemas);
     }
     const bool isView = kind == ObjectKind::View;
-    return QStringLiteral("SELECT %2, table_schema, table_name FROM information_schema.tables "
-                          "WHERE table_schema IN (%1) AND table_type = '%3' ORDER BY table_name")
-        .arg(schemas, isView ? QStringLiteral("1") : QStringLiteral("0"),
-             isView ? QStringLiteral("VIEW") : QStringLiteral("BASE TABLE"));
+    return u"SELECT %2, table_schema, table_name FROM information_schema.tables "
+           "WHERE table_schema IN (%1) AND table_type = '%3' ORDER BY table_name"_s.arg(
+               schemas, isView ? u"1"_s : u"0"_s, isView ? u"VIEW"_s : u"BASE TABLE"_s);
 }
 
 static QList<SchemaObject> routinesIn(const ResultTable &table)
@@ -105,43 +104,39 @@ static QList<SchemaObject> routinesIn(const ResultTable &table)
     QList<SchemaObject> routines;
     for (qint64 row = 0; row < table.rowCount(); ++row) {
         const CellView type = table.cell(row, 2);
-        routines.append(
-            {.kind = ObjectKind::Routine,
-             .schema = table.cell(row, 0).toText(),
-             .name = table.cell(row, 1).toText(),
-             .routineType = type.isNull() ? QStringLiteral("FUNCTION") : type.toText().toUpper()});
+        routines.append({.kind = ObjectKind::Routine,
+                         .schema = table.cell(row, 0).toText(),
+                         .name = table.cell(row, 1).toText(),
+                         .routineType = type.isNull() ? u"FUNCTION"_s : type.toText().toUpper()});
     }
     return routines;
 }
 
 static QString shortType(QString type)
 {
-    static const QRegularExpression longForm(QStringLiteral("^character( varying)?(?=[(\\[]|$)"));
+    static const QRegularExpression longForm(u"^character( varying)?(?=[(\\[]|$)"_s);
     static const QRegularExpression moment(
-        QStringLiteral("^(time|timestamp)\\((\\d)\\) (with|without) time zone"));
-    static const QRegularExpression decimal(QStringLiteral("^numeric\\((\\d+),(-?\\d+)\\)"));
+        u"^(time|timestamp)\\((\\d)\\) (with|without) time zone"_s);
+    static const QRegularExpression decimal(u"^numeric\\((\\d+),(-?\\d+)\\)"_s);
     if (const auto match = longForm.match(type); match.hasMatch()) {
         return type.replace(0, match.capturedLength(),
-                            match.hasCaptured(1) ? QStringLiteral("varchar")
-                                                 : QStringLiteral("char"));
+                            match.hasCaptured(1) ? u"varchar"_s : u"char"_s);
     }
     if (const auto match = moment.match(type); match.hasMatch()) {
-        const QString digits = match.captured(2) == QLatin1String("6")
-            ? QString()
-            : QStringLiteral("(%1)").arg(match.captured(2));
-        const QString zone = digits.isEmpty() || match.captured(3) == QLatin1String("with")
-            ? QStringLiteral(" %1 time zone").arg(match.captured(3))
+        const QString digits
+            = match.captured(2) == "6"_L1 ? QString() : u"(%1)"_s.arg(match.captured(2));
+        const QString zone = digits.isEmpty() || match.captured(3) == "with"_L1
+            ? u" %1 time zone"_s.arg(match.captured(3))
             : QString();
         return type.replace(0, match.capturedLength(), match.captured(1) + digits + zone);
     }
-    return type.replace(decimal, QStringLiteral("numeric(\\1, \\2)"));
+    return type.replace(decimal, u"numeric(\\1, \\2)"_s);
 }
 
 static bool countsByItself(const QString &defaultValue)
 {
-    return defaultValue.startsWith(QLatin1String("nextval("))
-        || defaultValue.startsWith(QLatin1String("unique_rowid()"))
-        || defaultValue.startsWith(QLatin1String("\"identity\"("));
+    return defaultValue.startsWith("nextval("_L1) || defaultValue.startsWith("unique_rowid()"_L1)
+        || defaultValue.startsWith("\"identity\"("_L1);
 }
 
 // Name, type, primary key, foreign key, nullable, default, identity, generated; the first cell at
@@ -170,11 +165,10 @@ static QList<QList<ColumnSummary>> columnsOf(EngineSession &session, const QList
     QStringList wanted;
     for (const TableName &table : tables) {
         wanted.append(
-            QStringLiteral("(%1, %2::name, %3::name)")
-                .arg(wanted.size())
+            u"(%1, %2::name, %3::name)"_s.arg(wanted.size())
                 .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
     }
-    const QString statement = forServer(session, QStringLiteral(R"(
+    const QString statement = forServer(session, uR"(
         SELECT wanted.place, a.attname, pg_catalog.format_type(a.atttypid, a.atttypmod),
             EXISTS (SELECT FROM pg_catalog.pg_constraint
                 WHERE conrelid = c.oid AND contype = 'p' AND a.attnum = ANY (conkey)),
@@ -193,8 +187,8 @@ static QList<QList<ColumnSummary>> columnsOf(EngineSession &session, const QList
         LEFT JOIN pg_catalog.pg_attrdef d ON d.adrelid = c.oid AND d.adnum = a.attnum
         WHERE pg_has_role(c.relowner, 'USAGE')
             OR has_column_privilege(c.oid, a.attnum, 'SELECT, INSERT, UPDATE, REFERENCES')
-        ORDER BY wanted.place, a.attnum)"));
-    const auto rows = session.query(statement.arg(wanted.join(QLatin1String(", "))));
+        ORDER BY wanted.place, a.attnum)"_s);
+    const auto rows = session.query(statement.arg(wanted.join(", "_L1)));
     QList<QList<ColumnSummary>> lists(tables.size());
     for (qint64 row = 0; row < rows->rowCount(); ++row)
         lists[rows->cell(row, 0).integer].append(columnIn(*rows, row, 1));
@@ -204,8 +198,7 @@ static QList<QList<ColumnSummary>> columnsOf(EngineSession &session, const QList
 static QList<ColumnSummary> plainColumnsOf(EngineSession &session, const TableName &table)
 {
     const Dialect dialect = dialectOf(session);
-    const auto rows = session.query(
-        QStringLiteral(R"(
+    const auto rows = session.query(uR"(
         SELECT c.column_name,
             CASE WHEN c.character_maximum_length IS NOT NULL
                 THEN c.data_type || '(' || c.character_maximum_length || ')'
@@ -229,8 +222,8 @@ static QList<ColumnSummary> plainColumnsOf(EngineSession &session, const TableNa
             c.is_nullable <> 'NO', c.column_default, false, false
         FROM information_schema.columns c
         WHERE c.table_schema = %1 AND c.table_name = %2
-        ORDER BY c.ordinal_position)")
-            .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name)));
+        ORDER BY c.ordinal_position)"_s.arg(textLiteral(dialect, table.schema),
+                                            textLiteral(dialect, table.name)));
     QList<ColumnSummary> columns;
     for (qint64 row = 0; row < rows->rowCount(); ++row)
         columns.append(columnIn(*rows, row, 0));
@@ -304,15 +297,15 @@ static const char moreKeys[] = R"(
 
 static QString aboutTable(QString statement, const Dialect &dialect, const TableName &table)
 {
-    static const QRegularExpression action(QStringLiteral("ACTION_OF\\((\\S+)\\)"));
+    static const QRegularExpression action(u"ACTION_OF\\((\\S+)\\)"_s);
     statement.replace(action,
-                      QStringLiteral("CASE \\1 WHEN 'r' THEN 'RESTRICT' WHEN 'c' THEN 'CASCADE' "
-                                     "WHEN 'n' THEN 'SET NULL' WHEN 'd' THEN 'SET DEFAULT' "
-                                     "ELSE 'NO ACTION' END"));
+                      u"CASE \\1 WHEN 'r' THEN 'RESTRICT' WHEN 'c' THEN 'CASCADE' "
+                      "WHEN 'n' THEN 'SET NULL' WHEN 'd' THEN 'SET DEFAULT' "
+                      "ELSE 'NO ACTION' END"_s);
     // Part by part: one name may hold the other's place.
     QStringList parts;
-    for (const QString &part : statement.split(QLatin1String("{schema}")))
-        parts.append(part.split(QLatin1String("{table}")).join(textLiteral(dialect, table.name)));
+    for (const QString &part : statement.split("{schema}"_L1))
+        parts.append(part.split("{table}"_L1).join(textLiteral(dialect, table.name)));
     return parts.join(textLiteral(dialect, table.schema));
 }
 
@@ -346,12 +339,12 @@ static void addKeys(TableDefinition &definition, const ResultTable &rows)
         const QString name = text(1);
         const bool isNext = row > 0 && rows.cell(row - 1, 0).toText() == kind
             && rows.cell(row - 1, 1).toText() == name;
-        if (kind == QLatin1String("comment")) {
+        if (kind == "comment"_L1) {
             definition.comment = name;
-        } else if (kind == QLatin1String("p")) {
+        } else if (kind == "p"_L1) {
             definition.primaryKeyName = name;
             definition.primaryKey.append(text(2));
-        } else if (kind == QLatin1String("f")) {
+        } else if (kind == "f"_L1) {
             if (!isNext) {
                 definition.foreignKeys.append(ForeignKey{.name = name,
                                                          .toSchema = text(3),
@@ -366,7 +359,7 @@ static void addKeys(TableDefinition &definition, const ResultTable &rows)
         } else {
             if (!isNext) {
                 definition.uniqueKeys.append(
-                    UniqueKey{.name = name, .isConstraint = kind == QLatin1String("u")});
+                    UniqueKey{.name = name, .isConstraint = kind == "u"_L1});
             }
             definition.uniqueKeys.last().columns.append(text(2));
         }
@@ -378,8 +371,8 @@ class PostgresCatalog : public EngineCatalog
 public:
     QStringList databases(EngineSession &session) const override
     {
-        QStringList names = firstColumn(*session.query(QStringLiteral(
-            "SELECT datname FROM pg_database WHERE datistemplate = false ORDER BY datname")));
+        QStringList names = firstColumn(*session.query(
+            u"SELECT datname FROM pg_database WHERE datistemplate = false ORDER BY datname"_s));
         sortByName(names);
         return names;
     }
@@ -388,15 +381,14 @@ public:
     {
         // Once, information_schema showed their owner alone what there is.
         const QString schemas = catalogueVersion(session) < oldestWhole
-            ? QStringLiteral("(SELECT nspname AS schema_name FROM pg_catalog.pg_namespace "
-                             "WHERE has_schema_privilege(nspname, 'USAGE')) s")
-            : QStringLiteral("information_schema.schemata");
+            ? u"(SELECT nspname AS schema_name FROM pg_catalog.pg_namespace "
+              "WHERE has_schema_privilege(nspname, 'USAGE')) s"_s
+            : u"information_schema.schemata"_s;
         QStringList names = firstColumn(*session.query(
-            QStringLiteral("SELECT schema_name FROM %1 WHERE substr(schema_name, 1, 3) <> 'pg_' "
-                           "AND schema_name <> 'information_schema' ORDER BY schema_name")
-                .arg(schemas)));
+            u"SELECT schema_name FROM %1 WHERE substr(schema_name, 1, 3) <> 'pg_' "
+            "AND schema_name <> 'information_schema' ORDER BY schema_name"_s.arg(schemas)));
         if (names.isEmpty())
-            return {QStringLiteral("public")}; // to begin with
+            return {u"public"_s}; // to begin with
         sortByName(names);
         return names;
     }
@@ -423,7 +415,7 @@ public:
             return {};
         const auto read = [&session, names = textLiterals(dialectOf(session), schemas)](
                               const QString &conditions) {
-            return session.query(QStringLiteral(R"(
+            return session.query(uR"(
         SELECT k.conname, n.nspname, c.relname, a.attname, rn.nspname, rc.relname, ra.attname,
             place
         FROM pg_catalog.pg_constraint k
@@ -435,17 +427,16 @@ public:
         JOIN pg_catalog.pg_namespace rn ON rn.oid = rc.relnamespace
         JOIN pg_catalog.pg_attribute ra ON ra.attrelid = rc.oid AND ra.attnum = k.confkey[place]
         WHERE k.contype = 'f' AND n.nspname IN (%1) %2
-        ORDER BY n.nspname, c.relname, k.conname, place)")
-                                     .arg(names, conditions));
+        ORDER BY n.nspname, c.relname, k.conname, place)"_s.arg(names, conditions));
         };
         // A key that leads to a partitioned table has a twin for each of its partitions.
-        const QString conditions = forServer(session, QStringLiteral(R"(
+        const QString conditions = forServer(session, uR"(
             AND (pg_has_role(c.relowner, 'USAGE')
                 OR has_table_privilege(c.oid,
                     'SELECT, INSERT, UPDATE, DELETE, TRUNCATE, REFERENCES, TRIGGER')
                 OR has_any_column_privilege(c.oid, 'SELECT, INSERT, UPDATE, REFERENCES'))
             AND NOT EXISTS (SELECT FROM pg_catalog.pg_constraint twin
-                WHERE twin.oid = k.conparentid AND twin.conrelid = k.conrelid))"));
+                WHERE twin.oid = k.conparentid AND twin.conrelid = k.conrelid))"_s);
         const auto rows = readEitherWay(
             session, [&] { return read(conditions); }, [&] { return read({}); });
         QList<ForeignKeyColumn> keys;
@@ -469,8 +460,8 @@ public:
             [&] {
                 definition.columns = definitionsIn(*read(QString::fromLatin1(columnDefinitions)));
                 return read(QString(keyStatement)
-                                .replace(QLatin1String("{state}"), QLatin1String(keyState))
-                                .replace(QLatin1String("{more}"), QLatin1String(moreKeys)));
+                                .replace("{state}"_L1, QLatin1String(keyState))
+                                .replace("{more}"_L1, QLatin1String(moreKeys)));
             },
             [&] {
                 definition.columns.clear();
@@ -482,9 +473,8 @@ public:
                          .defaultValue = column.defaultValue.value_or(QString()),
                          .isAutoIncrement = column.isAutomatic});
                 }
-                return read(QString(keyStatement)
-                                .replace(QLatin1String("{state}"), QLatin1String("''"))
-                                .remove(QLatin1String("{more}")));
+                return read(
+                    QString(keyStatement).replace("{state}"_L1, "''"_L1).remove("{more}"_L1));
             });
         if (keys->rowCount() == 0)
             throwNotFound({.schema = table.schema, .name = table.name});
@@ -526,8 +516,8 @@ public:
 
     QStringList extensions(EngineSession &session) const override
     {
-        return firstColumn(*session.query(QStringLiteral(
-            "SELECT extname FROM pg_extension WHERE extname <> 'plpgsql' ORDER BY extname")));
+        return firstColumn(*session.query(
+            u"SELECT extname FROM pg_extension WHERE extname <> 'plpgsql' ORDER BY extname"_s));
     }
 
 protected:

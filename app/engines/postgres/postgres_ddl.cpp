@@ -7,6 +7,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 // Where a row of the statement below belongs. The halves of DdlText part at FirstAfterRows, and
 // within a half the order of the objects counts first before it, the part behind it.
 enum Part {
@@ -392,30 +394,30 @@ ORDER BY part, kind, schema_name, name, sql
 // Collations that are not those of the type, the settings of tables, and what two texts share.
 static QString withSharedParts(QString sql)
 {
-    sql.replace(QLatin1String("COLLATION_OF_COLUMN"), QLatin1String(R"(coalesce((
+    sql.replace("COLLATION_OF_COLUMN"_L1, R"(coalesce((
                 SELECT format(' COLLATE %I.%I', n.nspname, l.collname)
                 FROM pg_collation l JOIN pg_namespace n ON n.oid = l.collnamespace
-                WHERE l.oid = a.attcollation AND a.attcollation <> own.typcollation), ''))"));
+                WHERE l.oid = a.attcollation AND a.attcollation <> own.typcollation), ''))"_L1);
     // Nothing for a sequence that counts from 1 on as far as its type goes.
-    sql.replace(QLatin1String("OPTIONS_OF_SEQUENCE"), QLatin1String(R"(CASE
+    sql.replace("OPTIONS_OF_SEQUENCE"_L1, R"(CASE
         WHEN (q.seqstart, q.seqincrement, q.seqmin, q.seqcache, q.seqcycle) = (1, 1, 1, 1, false)
             AND q.seqmax = CASE q.seqtypid WHEN 'int2'::regtype THEN 32767
                 WHEN 'int4'::regtype THEN 2147483647 ELSE 9223372036854775807 END THEN ''
         ELSE format(' START WITH %s INCREMENT BY %s MINVALUE %s MAXVALUE %s CACHE %s%s',
             q.seqstart, q.seqincrement, q.seqmin, q.seqmax, q.seqcache,
-            CASE WHEN q.seqcycle THEN ' CYCLE' ELSE '' END) END)"));
-    sql.replace(QLatin1String("OPTIONS_OF_RELATION"), QLatin1String(R"(coalesce((
+            CASE WHEN q.seqcycle THEN ' CYCLE' ELSE '' END) END)"_L1);
+    sql.replace("OPTIONS_OF_RELATION"_L1, R"(coalesce((
         SELECT ' USING ' || quote_ident(amname) FROM pg_am m
         WHERE m.oid = c.relam AND amname <> 'heap'), '') || coalesce((
         SELECT ' WITH (' || string_agg(prefix || quote_ident(split_part(o, '=', 1)) || '='
             || quote_literal(substr(o, strpos(o, '=') + 1)), ', ') || ')'
         FROM (SELECT '' AS prefix, unnest(c.reloptions) AS o
             UNION ALL SELECT 'toast.', unnest(toast.reloptions)
-                FROM pg_class toast WHERE toast.oid = c.reltoastrelid) options), ''))"));
-    static const QRegularExpression state(QStringLiteral("STATE_OF\\((\\w+)\\)"));
+                FROM pg_class toast WHERE toast.oid = c.reltoastrelid) options), ''))"_L1);
+    static const QRegularExpression state(u"STATE_OF\\((\\w+)\\)"_s);
     sql.replace(state,
-                QStringLiteral("CASE \\1 WHEN 'D' THEN 'DISABLE' WHEN 'A' THEN 'ENABLE ALWAYS' "
-                               "ELSE 'ENABLE REPLICA' END"));
+                u"CASE \\1 WHEN 'D' THEN 'DISABLE' WHEN 'A' THEN 'ENABLE ALWAYS' "
+                "ELSE 'ENABLE REPLICA' END"_s);
     return sql;
 }
 
@@ -448,13 +450,13 @@ public:
         : m_session(session)
         , m_isOwn(session.state().transaction == TransactionState::None)
     {
-        session.execute(m_isOwn ? QStringLiteral("BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY")
-                                : QStringLiteral("SAVEPOINT korvel_ddl"));
+        session.execute(m_isOwn ? u"BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY"_s
+                                : u"SAVEPOINT korvel_ddl"_s);
         try {
-            session.execute(QStringLiteral("SET LOCAL search_path = ''"));
+            session.execute(u"SET LOCAL search_path = ''"_s);
             // The server would compile the long statement for longer than it runs.
-            session.query(QStringLiteral("SELECT set_config(name, 'off', true) FROM pg_settings "
-                                         "WHERE name = 'jit'"));
+            session.query(u"SELECT set_config(name, 'off', true) FROM pg_settings "
+                          "WHERE name = 'jit'"_s);
         } catch (const EngineError &) {
             end();
             throw;
@@ -470,8 +472,7 @@ private:
     {
         m_session.goOnToCleanUp();
         try {
-            m_session.execute(m_isOwn ? QStringLiteral("ROLLBACK")
-                                      : QStringLiteral("ROLLBACK TO SAVEPOINT korvel_ddl"));
+            m_session.execute(m_isOwn ? u"ROLLBACK"_s : u"ROLLBACK TO SAVEPOINT korvel_ddl"_s);
         } catch (const EngineError &) {
             // The link is lost, and the look with it.
         }
@@ -497,7 +498,7 @@ static QHash<ObjectId, qsizetype> placesByNeed(EngineSession &session,
     // A part leads to what it belongs to.
     QHash<ObjectId, ObjectId> owners;
     for (qint64 row = 0; row < rows->rowCount(); ++row) {
-        if (rows->cell(row, 4).toText() != QLatin1String("n"))
+        if (rows->cell(row, 4).toText() != "n"_L1)
             owners.insert(idAt(row, 0), idAt(row, 2));
     }
     const auto nodeOf = [&](ObjectId id) {
@@ -531,30 +532,25 @@ static QString statementFor(const EngineSession &session, const Dialect &dialect
 {
     const QString schema = scope.object ? scope.object->schema : scope.schema;
     const bool isDatabase = !scope.object && schema.isEmpty();
-    const QString spaces = isDatabase
-        ? QStringLiteral("nspname !~ '^pg_' AND nspname <> 'information_schema'")
-        : QStringLiteral("nspname = ") + textLiteral(dialect, schema);
-    QString relations = QStringLiteral("true");
+    const QString spaces = isDatabase ? u"nspname !~ '^pg_' AND nspname <> 'information_schema'"_s
+                                      : u"nspname = "_s + textLiteral(dialect, schema);
+    QString relations = u"true"_s;
     QString routines = relations;
     if (scope.object && scope.object->kind == ObjectKind::Routine) {
-        relations = QStringLiteral("false");
-        routines = QStringLiteral("p.proname = %1 AND p.prokind %2 'p'")
-                       .arg(textLiteral(dialect, scope.object->name),
-                            scope.object->routineType == QLatin1String("PROCEDURE")
-                                ? QStringLiteral("=")
-                                : QStringLiteral("<>"));
+        relations = u"false"_s;
+        routines = u"p.proname = %1 AND p.prokind %2 'p'"_s.arg(
+            textLiteral(dialect, scope.object->name),
+            scope.object->routineType == "PROCEDURE"_L1 ? u"="_s : u"<>"_s);
     } else if (scope.object) {
         // With the sequences of its serial columns.
-        relations = QStringLiteral("c.relname = %1 OR (c.relkind = 'S' AND EXISTS ("
-                                   "SELECT FROM pg_depend WHERE classid = 'pg_class'::regclass "
-                                   "AND objid = c.oid AND deptype = 'a' AND refobjid = "
-                                   "(SELECT oid FROM pg_class WHERE relname = %1 "
-                                   "AND relnamespace = s.oid)))")
-                        .arg(textLiteral(dialect, scope.object->name));
-        routines = QStringLiteral("false");
+        relations = u"c.relname = %1 OR (c.relkind = 'S' AND EXISTS ("
+                    "SELECT FROM pg_depend WHERE classid = 'pg_class'::regclass "
+                    "AND objid = c.oid AND deptype = 'a' AND refobjid = "
+                    "(SELECT oid FROM pg_class WHERE relname = %1 "
+                    "AND relnamespace = s.oid)))"_s.arg(textLiteral(dialect, scope.object->name));
+        routines = u"false"_s;
     }
-    const auto word
-        = [](bool value) { return value ? QStringLiteral("true") : QStringLiteral("false"); };
+    const auto word = [](bool value) { return value ? u"true"_s : u"false"_s; };
     const QString statement
         = withSharedParts(QString::fromLatin1(pickedObjects) + QString::fromLatin1(objectTexts));
     return forServer(session, statement)
@@ -564,8 +560,8 @@ static QString statementFor(const EngineSession &session, const Dialect &dialect
 // How statements name each function, by its number.
 static QHash<qint64, QString> signatures(EngineSession &session)
 {
-    const auto rows = session.query(QStringLiteral(
-        "SELECT oid::bigint, oid::regprocedure::text FROM pg_proc WHERE oid >= 16384"));
+    const auto rows = session.query(
+        u"SELECT oid::bigint, oid::regprocedure::text FROM pg_proc WHERE oid >= 16384"_s);
     QHash<qint64, QString> signatures;
     for (qint64 row = 0; row < rows->rowCount(); ++row)
         signatures.insert(rows->cell(row, 0).integer, rows->cell(row, 1).toText());
@@ -637,11 +633,11 @@ static DdlText readFully(EngineSession &session, const DdlScope &scope)
     // Bodies may name what stands further down.
     const bool checksBodies = scope.object || !hasRoutines;
     if (!checksBodies)
-        text.create.append({{}, QStringLiteral("SET check_function_bodies = false;")});
+        text.create.append({{}, u"SET check_function_bodies = false;"_s});
     for (const Piece &piece : std::as_const(pieces))
         (piece.part < FirstAfterRows ? text.create : text.afterRows).append(piece.statement);
     if (!checksBodies)
-        text.create.append({{}, QStringLiteral("RESET check_function_bodies;")});
+        text.create.append({{}, u"RESET check_function_bodies;"_s});
     return text;
 }
 
@@ -659,7 +655,7 @@ public:
             // A comment: after it, a client would fill the database where it stands.
             const Dialect dialect = session.state().dialect(EngineId::Postgres);
             const QString name = quoteIdentifier(dialect, session.state().database);
-            text.create.prepend({{}, commentLine(QStringLiteral("CREATE DATABASE %1;").arg(name))});
+            text.create.prepend({{}, commentLine(u"CREATE DATABASE %1;"_s.arg(name))});
         }
         return text;
     }

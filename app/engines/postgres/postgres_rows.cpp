@@ -11,6 +11,8 @@
 
 #include <poll.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr char notSupportedState[] = "0A000"; // row security refuses a COPY
 static constexpr size_t copyBytes = 64 << 10;
 static constexpr qsizetype partBytes = 16 << 10; // of the rows in one INSERT
@@ -101,7 +103,7 @@ qint64 PostgresSession::copyRows(const InsertTarget &target, const ResultTable &
 {
     // The head of an INSERT has what a COPY names, too.
     QString sql = insertStatement(dialect, target, {});
-    sql.replace(0, int(strlen("INSERT INTO")), QStringLiteral("COPY"));
+    sql.replace(0, int(strlen("INSERT INTO")), u"COPY"_s);
     sql.chop(int(strlen(" VALUES ")));
     const QByteArray statement = sql.toUtf8() + " FROM STDIN";
 
@@ -133,7 +135,7 @@ qint64 PostgresSession::copyRows(const InsertTarget &target, const ResultTable &
 // A value that does not fit its column is told by the number of its parameter.
 static QString refusedColumn(const PGresult *result, const QStringList &columns)
 {
-    static const QRegularExpression parameter(QStringLiteral("\\$(\\d+)"));
+    static const QRegularExpression parameter(u"\\$(\\d+)"_s);
     const QString context = QString::fromUtf8(PQresultErrorField(result, PG_DIAG_CONTEXT));
     return columns.value(parameter.match(context).captured(1).toInt() - 1);
 }
@@ -146,9 +148,8 @@ static void refuseZeroBytes(const InsertTarget &target, const ResultTable &rows)
             const CellView cell = rows.cell(row, i);
             if (cell.kind != ValueKind::Text || cell.bytes.find('\0') == cell.bytes.npos)
                 continue;
-            EngineError error(
-                EngineError::Server,
-                QStringLiteral("The text holds a 0 byte, which no text may do here."));
+            EngineError error(EngineError::Server,
+                              u"The text holds a 0 byte, which no text may do here."_s);
             error.row = row;
             error.column = target.columns.at(i);
             throw EngineError(error);
@@ -160,8 +161,8 @@ void PostgresSession::prepareInsert(const InsertTarget &target)
 {
     QStringList places;
     for (qsizetype i = 1; i <= target.columns.size(); ++i)
-        places.append(QStringLiteral("$%1").arg(i));
-    const QString values = QStringLiteral("(%1)").arg(places.join(QLatin1String(", ")));
+        places.append(u"$%1"_s.arg(i));
+    const QString values = u"(%1)"_s.arg(places.join(", "_L1));
     InsertTarget plain = target;
     if (!m_row.takesCopyData) // Redshift has no clause for conflicts either
         plain.mode = InsertMode::Append;
@@ -169,10 +170,9 @@ void PostgresSession::prepareInsert(const InsertTarget &target)
     // Else the numbers of the file are refused where the server always gives its own. A COPY needs
     // no such word.
     constexpr int withIdentities = 100'000;
-    const bool isCockroach = QLatin1String(m_row.engineType) == QLatin1String("cockroachdb");
+    const bool isCockroach = QLatin1String(m_row.engineType) == "cockroachdb"_L1;
     if (PQserverVersion(m_link.get()) >= withIdentities && !isCockroach) {
-        statement.replace(statement.indexOf(QLatin1String(") VALUES ($1")), 1,
-                          QLatin1String(") OVERRIDING SYSTEM VALUE"));
+        statement.replace(statement.indexOf(") VALUES ($1"_L1), 1, ") OVERRIDING SYSTEM VALUE"_L1);
     }
     const QByteArray sql = statement.toUtf8();
     if (const Result prepared{PQprepare(m_link.get(), "", sql.constData(), 0, nullptr)};

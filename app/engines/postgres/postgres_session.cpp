@@ -18,6 +18,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr char cancelledState[] = "57014";
 static constexpr char syntaxErrorState[] = "42601";
 
@@ -151,8 +153,7 @@ static QByteArray numericAddress(const QString &host)
 // COPY sends data to the client, or waits for it, in place of a result.
 static bool copiesWithClient(const Dialect &dialect, QStringView sql)
 {
-    static const QLatin1String ways[][2] = {{QLatin1String("TO"), QLatin1String("STDOUT")},
-                                            {QLatin1String("FROM"), QLatin1String("STDIN")}};
+    static const QLatin1String ways[][2] = {{"TO"_L1, "STDOUT"_L1}, {"FROM"_L1, "STDIN"_L1}};
     SqlLexer<char16_t> lexer(dialect, {sql.utf16(), size_t(sql.size())});
     SqlToken token;
     QStringView before;
@@ -173,14 +174,13 @@ static bool copiesWithClient(const Dialect &dialect, QStringView sql)
 static EngineError copyNotSupported()
 {
     return EngineError(EngineError::NotSupported,
-                       QStringLiteral("COPY from or to the client is not supported here."));
+                       u"COPY from or to the client is not supported here."_s);
 }
 
 static bool checksCertificate(const ServerLogin &login)
 {
-    static const QStringList checking{QStringLiteral("verify-ca"), QStringLiteral("verify_ca"),
-                                      QStringLiteral("verify-full"),
-                                      QStringLiteral("verify_identity")};
+    static const QStringList checking{u"verify-ca"_s, u"verify_ca"_s, u"verify-full"_s,
+                                      u"verify_identity"_s};
     return login.useSSL && checking.contains(login.sslMode);
 }
 
@@ -221,9 +221,7 @@ PostgresSession::~PostgresSession()
 // The library indents what it adds in further lines.
 static QString messageOf(const PGconn *link)
 {
-    return QString::fromUtf8(PQerrorMessage(link))
-        .replace(QLatin1String("\n\t"), QLatin1String("\n"))
-        .trimmed();
+    return QString::fromUtf8(PQerrorMessage(link)).replace("\n\t"_L1, "\n"_L1).trimmed();
 }
 
 void PostgresSession::open(const ServerLogin &login, const QString &database)
@@ -271,10 +269,9 @@ void PostgresSession::open(const ServerLogin &login, const QString &database)
 
 static EngineError connectTimedOut(const PGconn *link)
 {
-    return EngineError(
-        EngineError::ConnectFailed,
-        QStringLiteral("connection to server at \"%1\", port %2 failed: timeout expired")
-            .arg(QString::fromUtf8(PQhost(link)), QString::fromUtf8(PQport(link))));
+    return EngineError(EngineError::ConnectFailed,
+                       u"connection to server at \"%1\", port %2 failed: timeout expired"_s.arg(
+                           QString::fromUtf8(PQhost(link)), QString::fromUtf8(PQport(link))));
 }
 
 // Leaves in `end` what is left of the patience.
@@ -426,7 +423,7 @@ void PostgresSession::sever()
 EngineError PostgresSession::lostLink(const QString &reason) const
 {
     EngineError error(EngineError::LinkLost,
-                      QStringLiteral("Connection lost. The statement may have been carried out."));
+                      u"Connection lost. The statement may have been carried out."_s);
     error.detail = reason;
     error.mayHaveRun = true;
     return error;
@@ -436,7 +433,7 @@ EngineError PostgresSession::lostLink(const QString &reason) const
 static void readCopyContext(const QString &context, EngineError &error)
 {
     static const QRegularExpression place(
-        QStringLiteral("^COPY .+?, [^\\s,]+ (\\d+)(?:, [^\\s,]+ (.+?)(?=: |$))?"),
+        u"^COPY .+?, [^\\s,]+ (\\d+)(?:, [^\\s,]+ (.+?)(?=: |$))?"_s,
         QRegularExpression::MultilineOption);
     const QRegularExpressionMatch match = place.match(context);
     if (!match.hasMatch())
@@ -530,13 +527,13 @@ void PostgresSession::runStatement(const Statement &statement, ResultSink &sink)
     const Dialect dialect = state().dialect(EngineId::Postgres);
     const StatementInfo info = statementInfo(dialect, statement.text);
     const QString &verb = info.verb;
-    if (verb == QLatin1String("COPY") && copiesWithClient(dialect, statement.text))
+    if (verb == "COPY"_L1 && copiesWithClient(dialect, statement.text))
         throw copyNotSupported();
     restoreEncoding();
     Reading reading{.sink = sink};
     reading.tellsOrigin = info.role == StatementRole::PlainRead
         && !TableReadings(dialect, statement.text).hasRepeats();
-    reading.isRollback = verb == QLatin1String("ROLLBACK") || verb == QLatin1String("ABORT");
+    reading.isRollback = verb == "ROLLBACK"_L1 || verb == "ABORT"_L1;
 
     QByteArray sql = statement.text.toUtf8();
     const qint64 limit = statement.plainRead ? sink.limits().rows : 0;
@@ -693,10 +690,10 @@ void PostgresSession::takeResult(Reading &reading, PGresult *result)
         const QByteArray count = PQcmdTuples(result);
         reading.sink.addCount(count.isEmpty() ? -1 : count.toLongLong());
         if (!reading.isRollback && strcmp(PQcmdStatus(result), "ROLLBACK") == 0) {
-            reading.error = EngineError(
-                EngineError::RolledBack,
-                QStringLiteral("The server rolled back the transaction because a statement "
-                               "in it had failed."));
+            reading.error
+                = EngineError(EngineError::RolledBack,
+                              u"The server rolled back the transaction because a statement "
+                              "in it had failed."_s);
         }
         break;
     }

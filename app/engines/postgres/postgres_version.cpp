@@ -2,9 +2,11 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 int catalogueVersion(const EngineSession &session)
 {
-    static const QRegularExpression numbers(QStringLiteral("^(\\d+)(?:\\.(\\d+))?"));
+    static const QRegularExpression numbers(u"^(\\d+)(?:\\.(\\d+))?"_s);
     const QRegularExpressionMatch match = numbers.match(session.state().serverVersion);
     if (!match.hasMatch())
         return std::numeric_limits<int>::max();
@@ -20,22 +22,16 @@ QString forServer(const EngineSession &session, QString statement)
         QString before;
     };
     static const QList<Newcomer> newcomers{
-        {902, QRegularExpression(QStringLiteral("\\b(\\w+)\\.pid\\b")),
-         QStringLiteral("\\1.procpid")},
-        {1000, QRegularExpression(QStringLiteral("\\b\\w+\\.attidentity\\b")),
-         QStringLiteral("''::text")},
-        {1100, QRegularExpression(QStringLiteral("\\b\\w+\\.conparentid\\b")),
-         QStringLiteral("0::oid")},
-        {1100, QRegularExpression(QStringLiteral("\\b(\\w+)\\.indnkeyatts\\b")),
-         QStringLiteral("\\1.indnatts")},
-        {1100, QRegularExpression(QStringLiteral("\\b(\\w+)\\.prokind\\b")),
-         QStringLiteral("(CASE WHEN \\1.proisagg THEN 'a' WHEN \\1.proiswindow THEN 'w' "
-                        "ELSE 'f' END)")},
-        {1200, QRegularExpression(QStringLiteral("\\b\\w+\\.attgenerated\\b")),
-         QStringLiteral("''::text")},
+        {902, QRegularExpression(u"\\b(\\w+)\\.pid\\b"_s), u"\\1.procpid"_s},
+        {1000, QRegularExpression(u"\\b\\w+\\.attidentity\\b"_s), u"''::text"_s},
+        {1100, QRegularExpression(u"\\b\\w+\\.conparentid\\b"_s), u"0::oid"_s},
+        {1100, QRegularExpression(u"\\b(\\w+)\\.indnkeyatts\\b"_s), u"\\1.indnatts"_s},
+        {1100, QRegularExpression(u"\\b(\\w+)\\.prokind\\b"_s),
+         u"(CASE WHEN \\1.proisagg THEN 'a' WHEN \\1.proiswindow THEN 'w' "
+         "ELSE 'f' END)"_s},
+        {1200, QRegularExpression(u"\\b\\w+\\.attgenerated\\b"_s), u"''::text"_s},
         // An object's number was no column like others.
-        {1200, QRegularExpression(QStringLiteral("\\b(\\w+)\\.\\*")),
-         QStringLiteral("\\1.oid, \\1.*")},
+        {1200, QRegularExpression(u"\\b(\\w+)\\.\\*"_s), u"\\1.oid, \\1.*"_s},
     };
     const int version = catalogueVersion(session);
     for (const Newcomer &newcomer : newcomers) {

@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int mostValues = 900; // in one run; old libraries take 999
 
 static int rowsInGroup(int columns, int wanted)
@@ -11,9 +13,8 @@ static int rowsInGroup(int columns, int wanted)
 
 static QString lists(int columns, int rows)
 {
-    const QString one = QStringLiteral("(%1)").arg(
-        QStringList(columns, QStringLiteral("?")).join(QLatin1String(", ")));
-    return QStringList(rows, one).join(QLatin1String(", "));
+    const QString one = u"(%1)"_s.arg(QStringList(columns, u"?"_s).join(", "_L1));
+    return QStringList(rows, one).join(", "_L1);
 }
 
 // The caller takes back what a refused row leaves behind. Else the library would keep a copy of all

@@ -8,6 +8,8 @@
 #include "sql/lexer.h"
 #include "sql/literals.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr Dialect dialect{EngineId::Sqlite};
 
 static bool dropsDatabase(QStringView sql)
@@ -19,7 +21,7 @@ static bool dropsDatabase(QStringView sql)
         if (token.kind != TokenKind::Space && token.kind != TokenKind::Comment)
             words += sql.mid(token.start, token.length).toString().toUpper() + QLatin1Char(' ');
     }
-    return words == QLatin1String("DROP DATABASE ") || words == QLatin1String("DROP SCHEMA ");
+    return words == "DROP DATABASE "_L1 || words == "DROP SCHEMA "_L1;
 }
 
 class SqliteRules : public EngineRules
@@ -30,17 +32,17 @@ public:
         if (!dropsDatabase(statement))
             return true;
         throw EngineError(EngineError::NotSupported,
-                          QStringLiteral("SQLite does not support DROP DATABASE or DROP SCHEMA. To "
-                                         "delete an SQLite database, please delete the database "
-                                         "file from your device storage."));
+                          u"SQLite does not support DROP DATABASE or DROP SCHEMA. To "
+                          "delete an SQLite database, please delete the database "
+                          "file from your device storage."_s);
     }
 
     // A rebuild turns both off and, when it fails, does not come to the end.
     QStringList prepareDefinition(EngineSession &session) const override
     {
-        const auto keys = session.query(QStringLiteral("PRAGMA foreign_keys"));
-        return {QStringLiteral("PRAGMA legacy_alter_table = OFF"),
-                QStringLiteral("PRAGMA foreign_keys = %1").arg(keys->cell(0, 0).integer)};
+        const auto keys = session.query(u"PRAGMA foreign_keys"_s);
+        return {u"PRAGMA legacy_alter_table = OFF"_s,
+                u"PRAGMA foreign_keys = %1"_s.arg(keys->cell(0, 0).integer)};
     }
 
     std::optional<SourceTable> sourceTable(EngineSession &session, const ResultTable &result,
@@ -54,19 +56,17 @@ public:
         // The catalogue is asked for the name alone, which must not mean the table of another
         // attached file.
         const auto homes = session.query(
-            QStringLiteral("SELECT type FROM pragma_table_list WHERE name = %1 COLLATE NOCASE")
-                .arg(name));
+            u"SELECT type FROM pragma_table_list WHERE name = %1 COLLATE NOCASE"_s.arg(name));
         table->isTable = homes->rowCount() == 1 && homes->cell(0, 0).bytes != "view";
         if (!table->isTable)
             return table;
-        const auto keys = session.query(QStringLiteral(R"(
+        const auto keys = session.query(uR"(
             SELECT '', 1, name FROM (
                 SELECT name FROM pragma_table_info(%1) WHERE pk > 0 ORDER BY pk)
             UNION ALL SELECT i.name, 0, c.name FROM (
                 SELECT name FROM pragma_index_list(%1)
                 WHERE "unique" AND NOT partial AND origin <> 'pk' ORDER BY seq DESC) i,
-                pragma_index_info(i.name) c)")
-                                            .arg(name));
+                pragma_index_info(i.name) c)"_s.arg(name));
         QString index;
         for (qint64 row = 0; row < keys->rowCount(); ++row) {
             const QString own = keys->cell(row, 0).toText();
@@ -85,8 +85,8 @@ private:
         const QStringList names = TableReadings(dialect, statement).names();
         if (names.size() < 2)
             return false;
-        const QStringList views = firstColumn(*session.query(
-            QStringLiteral("SELECT name FROM pragma_table_list WHERE type = 'view'")));
+        const QStringList views = firstColumn(
+            *session.query(u"SELECT name FROM pragma_table_list WHERE type = 'view'"_s));
         return std::ranges::any_of(
             views, [&names](const QString &view) { return names.contains(view.toLower()); });
     }

@@ -3,6 +3,8 @@
 #include "engines/engine_ddl.h"
 #include "sql/tabletext.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr Dialect dialect{EngineId::Sqlite};
 
 static QList<ColumnSummary> columnsOf(EngineSession &session, const QString &table)
@@ -10,11 +12,10 @@ static QList<ColumnSummary> columnsOf(EngineSession &session, const QString &tab
     const QString name = textLiteral(dialect, table);
     // Hidden are the columns of virtual tables (1) and the computed ones (2, 3).
     const auto rows = session.query(
-        QStringLiteral("SELECT name, type, pk, \"notnull\", dflt_value, hidden, "
-                       "name COLLATE NOCASE IN (SELECT \"from\" FROM pragma_foreign_key_list(%1)), "
-                       "EXISTS (SELECT 1 FROM pragma_index_list(%1) WHERE origin = 'pk') "
-                       "FROM pragma_table_xinfo(%1) WHERE hidden <> 1 ORDER BY cid")
-            .arg(name));
+        u"SELECT name, type, pk, \"notnull\", dflt_value, hidden, "
+        "name COLLATE NOCASE IN (SELECT \"from\" FROM pragma_foreign_key_list(%1)), "
+        "EXISTS (SELECT 1 FROM pragma_index_list(%1) WHERE origin = 'pk') "
+        "FROM pragma_table_xinfo(%1) WHERE hidden <> 1 ORDER BY cid"_s.arg(name));
     QList<ColumnSummary> columns;
     QList<qsizetype> key;
     for (qint64 row = 0; row < rows->rowCount(); ++row) {
@@ -34,8 +35,7 @@ static QList<ColumnSummary> columnsOf(EngineSession &session, const QString &tab
     }
     // A key without an index is the number of the row itself.
     if (key.size() == 1 && rows->cell(0, 7).integer == 0
-        && columns[key.first()].fullType.compare(QLatin1String("INTEGER"), Qt::CaseInsensitive)
-            == 0) {
+        && columns[key.first()].fullType.compare("INTEGER"_L1, Qt::CaseInsensitive) == 0) {
         columns[key.first()].isAutomatic = true;
         columns[key.first()].isNullable = false;
     }
@@ -44,7 +44,7 @@ static QList<ColumnSummary> columnsOf(EngineSession &session, const QString &tab
 
 static bool counts(const QString &key)
 {
-    return key.contains(QLatin1String("AUTOINCREMENT"), Qt::CaseInsensitive);
+    return key.contains("AUTOINCREMENT"_L1, Qt::CaseInsensitive);
 }
 
 // What only the text tells: the words of keys and columns, where it says the same as the catalogue.
@@ -74,9 +74,9 @@ static void addFromText(TableDefinition &definition, EngineSession &session, con
     for (ForeignKey &key : definition.foreignKeys) {
         if (!key.toColumns.isEmpty())
             continue;
-        key.toColumns = firstColumn(*session.query(
-            QStringLiteral("SELECT name FROM pragma_table_info(%1) WHERE pk > 0 ORDER BY pk")
-                .arg(textLiteral(dialect, key.toTable))));
+        key.toColumns = firstColumn(
+            *session.query(u"SELECT name FROM pragma_table_info(%1) WHERE pk > 0 ORDER BY pk"_s.arg(
+                textLiteral(dialect, key.toTable))));
     }
 }
 
@@ -115,7 +115,7 @@ public:
         // A key may leave out the columns that it leads to: then they are the parent's primary key.
         // Virtual tables (without a root page) have no keys, and may need a module that is not
         // there.
-        const auto rows = session.query(QStringLiteral(R"(
+        const auto rows = session.query(uR"(
         SELECT child.name, key.id, key.seq, key."from", coalesce(parent.name, key."table"),
             coalesce(key."to", (SELECT name FROM pragma_table_info(parent.name)
                 WHERE pk = key.seq + 1))
@@ -124,7 +124,7 @@ public:
         LEFT JOIN sqlite_master parent ON parent.type = 'table' AND parent.rootpage > 0
             AND parent.name = key."table" COLLATE NOCASE
         WHERE child.type = 'table' AND child.rootpage > 0
-        ORDER BY child.name, key.id DESC, key.seq)"));
+        ORDER BY child.name, key.id DESC, key.seq)"_s);
         QList<ForeignKeyColumn> keys;
         QStringList names; // of the table at hand
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
@@ -135,12 +135,10 @@ public:
             // Keys of SQLite may have no name, and none is told. Two can begin with the same
             // column.
             if (position == 1) {
-                const QString name = QStringLiteral("fk_") + text(0) + QLatin1Char('_') + text(3);
+                const QString name = u"fk_"_s + text(0) + QLatin1Char('_') + text(3);
                 const qsizetype twins = names.count(name);
                 names.append(name);
-                keys.append({twins == 0
-                                 ? name
-                                 : QStringLiteral("%1_%2").arg(name, QString::number(twins + 1))});
+                keys.append({twins == 0 ? name : u"%1_%2"_s.arg(name, QString::number(twins + 1))});
             } else {
                 keys.append({keys.last().constraint});
             }
@@ -159,21 +157,18 @@ public:
     TableDefinition readTable(EngineSession &session, const TableName &table) const override
     {
         const QString name = textLiteral(dialect, table.name);
-        const auto texts
-            = session.query(QStringLiteral("SELECT sql, type = 'table', name FROM sqlite_master "
-                                           "WHERE tbl_name = %1 COLLATE NOCASE AND sql IS NOT NULL "
-                                           "AND type IN ('table', 'index', 'trigger') "
-                                           "ORDER BY type <> 'table', rowid")
-                                .arg(name));
+        const auto texts = session.query(u"SELECT sql, type = 'table', name FROM sqlite_master "
+                                         "WHERE tbl_name = %1 COLLATE NOCASE AND sql IS NOT NULL "
+                                         "AND type IN ('table', 'index', 'trigger') "
+                                         "ORDER BY type <> 'table', rowid"_s.arg(name));
         if (texts->rowCount() == 0 || texts->cell(0, 1).integer == 0)
             throwNotFound({.name = table.name});
         TableDefinition definition{.schema = table.schema, .name = texts->cell(0, 2).toText()};
         definition.texts = firstColumn(*texts);
 
         const auto columns = session.query(
-            QStringLiteral("SELECT name, type, \"notnull\", dflt_value, pk "
-                           "FROM pragma_table_xinfo(%1) WHERE hidden <> 1 ORDER BY cid")
-                .arg(name));
+            u"SELECT name, type, \"notnull\", dflt_value, pk "
+            "FROM pragma_table_xinfo(%1) WHERE hidden <> 1 ORDER BY cid"_s.arg(name));
         QMap<qint64, QString> key;
         for (qint64 row = 0; row < columns->rowCount(); ++row) {
             const auto text = [&](int column) { return columns->cell(row, column).toText(); };
@@ -181,20 +176,19 @@ public:
                                        .type = text(1),
                                        .isNullable = columns->cell(row, 2).integer == 0,
                                        .defaultValue = text(3)});
-            if (text(3).compare(QLatin1String("NULL"), Qt::CaseInsensitive) == 0)
+            if (text(3).compare("NULL"_L1, Qt::CaseInsensitive) == 0)
                 definition.columns.last().defaultValue.clear();
             if (const qint64 place = columns->cell(row, 4).integer; place > 0)
                 key.insert(place, text(0));
         }
         definition.primaryKey = key.values();
 
-        const auto indexes = session.query(QStringLiteral(R"(
+        const auto indexes = session.query(uR"(
         SELECT i.name, i.origin = 'u', c.name FROM pragma_index_list(%1) i
         JOIN pragma_index_xinfo(i.name) c ON c.key
         WHERE i."unique" AND NOT i.partial AND i.origin <> 'pk' AND NOT EXISTS (
             SELECT 1 FROM pragma_index_xinfo(i.name) WHERE key AND cid < 0)
-        ORDER BY i.seq DESC, c.seqno)")
-                                               .arg(name));
+        ORDER BY i.seq DESC, c.seqno)"_s.arg(name));
         for (qint64 row = 0; row < indexes->rowCount(); ++row) {
             const bool isConstraint = indexes->cell(row, 1).integer != 0;
             const auto nameAt
@@ -214,10 +208,10 @@ protected:
                                   const QList<ObjectKind> &kinds) const override
     {
         // What the library itself keeps in the file, and Android's own table.
-        const auto rows = session.query(QStringLiteral(
-            "SELECT name, type = 'view' FROM sqlite_master "
+        const auto rows = session.query(
+            u"SELECT name, type = 'view' FROM sqlite_master "
             "WHERE type IN ('table', 'view') AND lower(substr(name, 1, 7)) <> 'sqlite_' "
-            "AND NOT (type = 'table' AND name = 'android_metadata') ORDER BY name"));
+            "AND NOT (type = 'table' AND name = 'android_metadata') ORDER BY name"_s);
         QList<SchemaObject> objects;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const ObjectKind kind

@@ -11,6 +11,8 @@
 
 #include <sqlite3.h>
 
+using namespace Qt::StringLiterals;
+
 // How long a statement waits for another session's lock.
 static constexpr int lockMilliseconds = 5000;
 static constexpr int lockPauseMilliseconds = 20;
@@ -30,14 +32,12 @@ SqliteSession::~SqliteSession() = default;
 
 void SqliteSession::open(const ServerLogin &login, const QString &path)
 {
-    const bool isTemporary = path.isEmpty() || path == QLatin1String(":memory:");
+    const bool isTemporary = path.isEmpty() || path == ":memory:"_L1;
     const QString file = isTemporary ? path : typedPath(path);
     if (!isTemporary && !QFile::exists(file)) {
-        throw EngineError(
-            EngineError::ConnectFailed,
-            QStringLiteral("Database file not found at \"%1\". The file may have been "
-                           "deleted, moved, or is inaccessible.")
-                .arg(file));
+        throw EngineError(EngineError::ConnectFailed,
+                          u"Database file not found at \"%1\". The file may have been "
+                          "deleted, moved, or is inaccessible."_s.arg(file));
     }
     // Without SQLITE_OPEN_CREATE a file that vanishes just now is not made anew, and empty. The
     // handle serves one thread, and locks around every cell cost a third of the time of a large
@@ -56,8 +56,8 @@ void SqliteSession::open(const ServerLogin &login, const QString &path)
     if (result != SQLITE_OK
         || sqlite3_exec(opened, "PRAGMA schema_version", nullptr, nullptr, nullptr) != SQLITE_OK) {
         EngineError error(EngineError::ConnectFailed,
-                          QStringLiteral("Failed to open SQLite database at \"%1\": %2")
-                              .arg(file, QString::fromUtf8(sqlite3_errmsg(opened))));
+                          u"Failed to open SQLite database at \"%1\": %2"_s.arg(
+                              file, QString::fromUtf8(sqlite3_errmsg(opened))));
         error.number = sqlite3_extended_errcode(opened);
         throw error;
     }

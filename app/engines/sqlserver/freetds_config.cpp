@@ -6,6 +6,8 @@
 
 #include <stdexcept>
 
+using namespace Qt::StringLiterals;
+
 // DB-Library cuts lines at 255 bytes.
 static constexpr qsizetype longestValue = 200;
 
@@ -32,8 +34,7 @@ void FreeTdsConfig::check(const Server &server)
 static QString folderTemplate()
 {
     const QString usual = QDir::tempPath();
-    return (fitsIntoLine(QFile::encodeName(usual)) ? usual : QStringLiteral("/tmp"))
-        + QStringLiteral("/korvel-XXXXXX");
+    return (fitsIntoLine(QFile::encodeName(usual)) ? usual : u"/tmp"_s) + u"/korvel-XXXXXX"_s;
 }
 
 FreeTdsConfig::FreeTdsConfig()
@@ -48,7 +49,7 @@ FreeTdsConfig &FreeTdsConfig::instance()
 
 QByteArray FreeTdsConfig::path()
 {
-    return QFile::encodeName(instance().m_folder.filePath(QStringLiteral("freetds.conf")));
+    return QFile::encodeName(instance().m_folder.filePath(u"freetds.conf"_s));
 }
 
 static void writeOrThrow(const QString &path, const QByteArray &content)
@@ -66,8 +67,8 @@ QByteArray FreeTdsConfig::textOf(const Server &server)
     if (server.authorities.isEmpty())
         return text;
     // The same authorities need one file only, and a path of the user's may be too long.
-    const QString path = m_folder.filePath(QString::number(qHash(server.authorities), 16)
-                                           + QStringLiteral(".pem"));
+    const QString path
+        = m_folder.filePath(QString::number(qHash(server.authorities), 16) + u".pem"_s);
     writeOrThrow(path, server.authorities);
     return text + "\tca file = " + QFile::encodeName(path)
         + "\n\tcheck certificate hostname = " + (server.checksName ? "yes" : "no") + '\n';
@@ -78,7 +79,7 @@ void FreeTdsConfig::write() const
     QByteArray text;
     for (const auto &[name, entry] : m_entries)
         text += '[' + name + "]\n" + entry.text;
-    writeOrThrow(m_folder.filePath(QStringLiteral("freetds.conf")), text);
+    writeOrThrow(m_folder.filePath(u"freetds.conf"_s), text);
 }
 
 FreeTdsConfig::Section::Section(const Server &server)

@@ -6,6 +6,8 @@
 #include "engines/table_readings.h"
 #include "sql/script.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr Dialect dialect{EngineId::SqlServer};
 static constexpr int databaseExists = 1801;
 
@@ -18,10 +20,9 @@ static QList<ResultColumn> describedColumns(EngineSession &session, QStringView 
         text.prepend(QLatin1Char('N')); // the function is documented for nvarchar alone
     const auto rows = querySqlServerCatalogue(
         session,
-        QStringLiteral("SELECT name, source_database, source_schema, source_table, source_column, "
-                       "system_type_name FROM sys.dm_exec_describe_first_result_set(%1, NULL, 1) "
-                       "WHERE is_hidden = 0 ORDER BY column_ordinal")
-            .arg(text));
+        u"SELECT name, source_database, source_schema, source_table, source_column, "
+        "system_type_name FROM sys.dm_exec_describe_first_result_set(%1, NULL, 1) "
+        "WHERE is_hidden = 0 ORDER BY column_ordinal"_s.arg(text));
     const TableReadings readings(dialect, statement);
     QList<ResultColumn> columns;
     for (qint64 row = 0; row < rows->rowCount(); ++row) {
@@ -33,7 +34,7 @@ static QList<ResultColumn> describedColumns(EngineSession &session, QStringView 
             column.origin.database = text(1).isEmpty() ? session.state().database : text(1);
             column.origin.schema = text(2);
             column.origin.table = text(3);
-            if (text(5) != QLatin1String("sql_variant"))
+            if (text(5) != "sql_variant"_L1)
                 column.origin.column = text(4);
         }
         columns.append(column);
@@ -49,10 +50,9 @@ static bool readsByOtherNames(EngineSession &session, QStringView statement)
     if (names.size() < 2)
         return false;
     return querySqlServerCatalogue(session,
-                                   QStringLiteral("SELECT name FROM sys.objects "
-                                                  "WHERE type IN ('V', 'IF', 'SN') "
-                                                  "AND LOWER(name) IN (%1)")
-                                       .arg(textLiterals(dialect, names)))
+                                   u"SELECT name FROM sys.objects "
+                                   "WHERE type IN ('V', 'IF', 'SN') "
+                                   "AND LOWER(name) IN (%1)"_s.arg(textLiterals(dialect, names)))
                ->rowCount()
         > 0;
 }
@@ -64,7 +64,7 @@ public:
     // comment costs nothing but a new connect.
     bool wantsFreeDatabases(QStringView script) const override
     {
-        return script.contains(QLatin1String("DATABASE"), Qt::CaseInsensitive);
+        return script.contains("DATABASE"_L1, Qt::CaseInsensitive);
     }
 
     bool isUndoneWithTransaction(const StatementInfo &) const override { return true; }
@@ -72,14 +72,14 @@ public:
     bool isReadBack(const Dialect &dialect, QStringView rest) const override
     {
         const QStringView text = nextStatement(dialect, rest);
-        return text.contains(QLatin1String("@@ROWCOUNT"), Qt::CaseInsensitive)
-            || text.contains(QLatin1String("@@ERROR"), Qt::CaseInsensitive);
+        return text.contains("@@ROWCOUNT"_L1, Qt::CaseInsensitive)
+            || text.contains("@@ERROR"_L1, Qt::CaseInsensitive);
     }
 
     bool hasDatabase(EngineSession &session, const QString &name) const override
     {
         return querySqlServerCatalogue(session,
-                                       QStringLiteral("SELECT 1 FROM sys.databases WHERE name = ")
+                                       u"SELECT 1 FROM sys.databases WHERE name = "_s
                                            + textLiteral(dialect, name))
                    ->rowCount()
             > 0;
@@ -101,18 +101,17 @@ public:
             session.useDatabase(table->database);
         const auto keys = querySqlServerCatalogue(
             session,
-            QStringLiteral(
-                "SELECT i.index_id, i.is_primary_key, c.name FROM sys.objects o "
-                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                "LEFT JOIN sys.indexes i ON i.object_id = o.object_id AND i.is_unique = 1 "
-                "AND i.has_filter = 0 AND i.is_disabled = 0 "
-                "LEFT JOIN sys.index_columns k ON k.object_id = i.object_id "
-                "AND k.index_id = i.index_id AND k.is_included_column = 0 "
-                "LEFT JOIN sys.columns c ON c.object_id = k.object_id "
-                "AND c.column_id = k.column_id "
-                "WHERE s.name = %1 AND o.name = %2 AND o.type = 'U' "
-                "ORDER BY i.is_primary_key DESC, i.index_id, k.key_ordinal")
-                .arg(textLiteral(dialect, table->schema), textLiteral(dialect, table->table)));
+            u"SELECT i.index_id, i.is_primary_key, c.name FROM sys.objects o "
+            "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+            "LEFT JOIN sys.indexes i ON i.object_id = o.object_id AND i.is_unique = 1 "
+            "AND i.has_filter = 0 AND i.is_disabled = 0 "
+            "LEFT JOIN sys.index_columns k ON k.object_id = i.object_id "
+            "AND k.index_id = i.index_id AND k.is_included_column = 0 "
+            "LEFT JOIN sys.columns c ON c.object_id = k.object_id "
+            "AND c.column_id = k.column_id "
+            "WHERE s.name = %1 AND o.name = %2 AND o.type = 'U' "
+            "ORDER BY i.is_primary_key DESC, i.index_id, k.key_ordinal"_s.arg(
+                textLiteral(dialect, table->schema), textLiteral(dialect, table->table)));
         table->isTable = keys->rowCount() > 0; // else a temporary one, which has another name there
         qint64 index = 0;
         for (qint64 row = 0; row < keys->rowCount(); ++row) {

@@ -6,6 +6,8 @@
 
 #include <QRegularExpression>
 
+using namespace Qt::StringLiterals;
+
 static constexpr Dialect dialect{EngineId::SqlServer};
 
 // Behind a failure or a Cancel: whatever the session reads next would see what is not committed.
@@ -15,7 +17,7 @@ static void putLevelBack(EngineSession &session)
         return;
     session.goOnToCleanUp();
     try {
-        session.execute(QStringLiteral("SET TRANSACTION ISOLATION LEVEL READ COMMITTED"));
+        session.execute(u"SET TRANSACTION ISOLATION LEVEL READ COMMITTED"_s);
     } catch (const EngineError &) {
         session.close();
     }
@@ -27,9 +29,8 @@ std::shared_ptr<const ResultTable> querySqlServerCatalogue(EngineSession &sessio
     // A transaction that is open has a level of its own, which nobody can give back.
     if (session.state().transaction != TransactionState::None)
         return session.query(select);
-    const QString whole = QStringLiteral("SET TRANSACTION ISOLATION LEVEL READ UNCOMMITTED; %1; "
-                                         "SET TRANSACTION ISOLATION LEVEL READ COMMITTED")
-                              .arg(select);
+    const QString whole = u"SET TRANSACTION ISOLATION LEVEL READ UNCOMMITTED; %1; "
+                          "SET TRANSACTION ISOLATION LEVEL READ COMMITTED"_s.arg(select);
     try {
         return session.query(whole);
     } catch (const EngineError &) {
@@ -42,7 +43,7 @@ SqlServerType sqlServerTypeIn(const ResultTable &rows, qint64 row, int first)
 {
     const QString name = rows.cell(row, first).toText();
     const auto number = [&](int column) { return rows.cell(row, first + column).integer; };
-    const bool isWide = name == QLatin1String("nchar") || name == QLatin1String("nvarchar");
+    const bool isWide = name == "nchar"_L1 || name == "nvarchar"_L1;
     const qint64 length = number(3) > 0 && isWide ? number(3) / 2 : number(3); // it counts bytes
     if (number(1) != 0)
         return {name, qualifyName(dialect, rows.cell(row, first + 2).toText(), name)};
@@ -103,23 +104,23 @@ class SqlServerCatalog : public EngineCatalog
 public:
     QStringList databases(EngineSession &session) const override
     {
-        QStringList names = firstColumn(
-            *querySqlServerCatalogue(session, QStringLiteral("SELECT name FROM sys.databases")));
+        QStringList names
+            = firstColumn(*querySqlServerCatalogue(session, u"SELECT name FROM sys.databases"_s));
         sortByName(names);
         return names;
     }
 
     QStringList schemas(EngineSession &session, const QString &) const override
     {
-        QStringList names = firstColumn(*querySqlServerCatalogue(
-            session,
-            QStringLiteral("SELECT name FROM sys.schemas WHERE name NOT IN ('sys', "
-                           "'INFORMATION_SCHEMA', 'guest', 'db_owner', 'db_accessadmin', "
-                           "'db_securityadmin', 'db_ddladmin', 'db_backupoperator', "
-                           "'db_datareader', 'db_datawriter', 'db_denydatareader', "
-                           "'db_denydatawriter')")));
+        QStringList names = firstColumn(
+            *querySqlServerCatalogue(session,
+                                     u"SELECT name FROM sys.schemas WHERE name NOT IN ('sys', "
+                                     "'INFORMATION_SCHEMA', 'guest', 'db_owner', 'db_accessadmin', "
+                                     "'db_securityadmin', 'db_ddladmin', 'db_backupoperator', "
+                                     "'db_datareader', 'db_datawriter', 'db_denydatareader', "
+                                     "'db_denydatawriter')"_s));
         if (names.isEmpty())
-            names.append(QStringLiteral("dbo"));
+            names.append(u"dbo"_s);
         sortByName(names);
         return names;
     }
@@ -143,36 +144,33 @@ public:
             }
             // The server gives up on lists of many thousands.
             constexpr qsizetype longestList = 1000;
-            const QString own = QStringLiteral("s.name = ") + textLiteral(dialect, schema);
-            conditions.append(names.size() > longestList
-                                  ? own
-                                  : QStringLiteral("(%1 AND o.name IN (%2))")
-                                        .arg(own, textLiterals(dialect, names)));
+            const QString own = u"s.name = "_s + textLiteral(dialect, schema);
+            conditions.append(names.size() > longestList ? own
+                                                         : u"(%1 AND o.name IN (%2))"_s.arg(
+                                                             own, textLiterals(dialect, names)));
         }
         // Before version 13 there are no columns that keep a row's history.
         const bool knowsHistory
             = session.state().serverVersion.section(QLatin1Char('.'), 0, 0).toInt() >= 13;
         const auto rows = querySqlServerCatalogue(
             session,
-            QStringLiteral(
-                "SELECT s.name, o.name, c.name, "
-                "t.name, t.is_user_defined, ts.name, c.max_length, c.precision, c.scale, "
-                "c.is_nullable, c.is_identity, c.is_computed, %1, d.definition, "
-                "CASE WHEN EXISTS (SELECT 1 FROM sys.indexes i JOIN sys.index_columns k "
-                "ON k.object_id = i.object_id AND k.index_id = i.index_id "
-                "WHERE i.object_id = c.object_id AND i.is_primary_key = 1 "
-                "AND k.column_id = c.column_id) THEN 1 ELSE 0 END, "
-                "CASE WHEN EXISTS (SELECT 1 FROM sys.foreign_key_columns f "
-                "WHERE f.parent_object_id = c.object_id AND f.parent_column_id = c.column_id) "
-                "THEN 1 ELSE 0 END "
-                "FROM sys.columns c JOIN sys.objects o ON o.object_id = c.object_id "
-                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                "JOIN sys.types t ON t.user_type_id = c.user_type_id "
-                "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
-                "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
-                "WHERE %2 ORDER BY c.object_id, c.column_id")
-                .arg(knowsHistory ? QStringLiteral("c.generated_always_type") : QStringLiteral("0"),
-                     conditions.join(QLatin1String(" OR "))));
+            u"SELECT s.name, o.name, c.name, "
+            "t.name, t.is_user_defined, ts.name, c.max_length, c.precision, c.scale, "
+            "c.is_nullable, c.is_identity, c.is_computed, %1, d.definition, "
+            "CASE WHEN EXISTS (SELECT 1 FROM sys.indexes i JOIN sys.index_columns k "
+            "ON k.object_id = i.object_id AND k.index_id = i.index_id "
+            "WHERE i.object_id = c.object_id AND i.is_primary_key = 1 "
+            "AND k.column_id = c.column_id) THEN 1 ELSE 0 END, "
+            "CASE WHEN EXISTS (SELECT 1 FROM sys.foreign_key_columns f "
+            "WHERE f.parent_object_id = c.object_id AND f.parent_column_id = c.column_id) "
+            "THEN 1 ELSE 0 END "
+            "FROM sys.columns c JOIN sys.objects o ON o.object_id = c.object_id "
+            "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+            "JOIN sys.types t ON t.user_type_id = c.user_type_id "
+            "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+            "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
+            "WHERE %2 ORDER BY c.object_id, c.column_id"_s.arg(
+                knowsHistory ? u"c.generated_always_type"_s : u"0"_s, conditions.join(" OR "_L1)));
         const AskedTables asked(tables);
         QList<QList<ColumnSummary>> lists(tables.size());
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
@@ -191,18 +189,18 @@ public:
             return {};
         const auto rows = querySqlServerCatalogue(
             session,
-            QStringLiteral("SELECT f.name, s.name, t.name, c.name, rs.name, r.name, rc.name, "
-                           "k.constraint_column_id FROM sys.foreign_key_columns k "
-                           "JOIN sys.foreign_keys f ON f.object_id = k.constraint_object_id "
-                           "JOIN sys.objects t ON t.object_id = k.parent_object_id "
-                           "JOIN sys.schemas s ON s.schema_id = t.schema_id "
-                           "JOIN sys.columns c ON c.object_id = k.parent_object_id "
-                           "AND c.column_id = k.parent_column_id "
-                           "JOIN sys.objects r ON r.object_id = k.referenced_object_id "
-                           "JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
-                           "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
-                           "AND rc.column_id = k.referenced_column_id WHERE s.name IN (%1)")
-                .arg(textLiterals(dialect, schemas)));
+            u"SELECT f.name, s.name, t.name, c.name, rs.name, r.name, rc.name, "
+            "k.constraint_column_id FROM sys.foreign_key_columns k "
+            "JOIN sys.foreign_keys f ON f.object_id = k.constraint_object_id "
+            "JOIN sys.objects t ON t.object_id = k.parent_object_id "
+            "JOIN sys.schemas s ON s.schema_id = t.schema_id "
+            "JOIN sys.columns c ON c.object_id = k.parent_object_id "
+            "AND c.column_id = k.parent_column_id "
+            "JOIN sys.objects r ON r.object_id = k.referenced_object_id "
+            "JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
+            "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
+            "AND rc.column_id = k.referenced_column_id WHERE s.name IN (%1)"_s.arg(
+                textLiterals(dialect, schemas)));
         QList<ForeignKeyColumn> keys;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
@@ -228,21 +226,18 @@ public:
             = firstColumn(
                   *querySqlServerCatalogue(
                       session,
-                      QStringLiteral(
-                          "SELECT CAST(e.value AS nvarchar(4000)) FROM sys.extended_properties e "
-                          "JOIN sys.objects o ON o.object_id = e.major_id "
-                          "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                          "WHERE e.class = 1 AND e.minor_id = 0 AND e.name = 'MS_Description' "
-                          "AND %1")
-                          .arg(isTable(definition))))
+                      u"SELECT CAST(e.value AS nvarchar(4000)) FROM sys.extended_properties e "
+                      "JOIN sys.objects o ON o.object_id = e.major_id "
+                      "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                      "WHERE e.class = 1 AND e.minor_id = 0 AND e.name = 'MS_Description' "
+                      "AND %1"_s.arg(isTable(definition))))
                   .value(0);
         definition.activeTriggers = firstColumn(*querySqlServerCatalogue(
             session,
-            QStringLiteral("SELECT t.name FROM sys.triggers t "
-                           "JOIN sys.objects o ON o.object_id = t.parent_id "
-                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                           "WHERE t.is_disabled = 0 AND %1 ORDER BY t.name")
-                .arg(isTable(definition))));
+            u"SELECT t.name FROM sys.triggers t "
+            "JOIN sys.objects o ON o.object_id = t.parent_id "
+            "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+            "WHERE t.is_disabled = 0 AND %1 ORDER BY t.name"_s.arg(isTable(definition))));
         return definition;
     }
 
@@ -252,45 +247,42 @@ protected:
     {
         QStringList types;
         if (kinds.contains(ObjectKind::Table))
-            types.append(QStringLiteral("'U'"));
+            types.append(u"'U'"_s);
         if (kinds.contains(ObjectKind::View))
-            types.append(QStringLiteral("'V'"));
+            types.append(u"'V'"_s);
         if (kinds.contains(ObjectKind::Sequence))
-            types.append(QStringLiteral("'SO'"));
+            types.append(u"'SO'"_s);
         return types.isEmpty() ? QList<SchemaObject>() : objectsOf(session, schemas, types);
     }
 
     QList<SchemaObject> routines(EngineSession &session, const QStringList &schemas) const override
     {
-        return objectsOf(session, schemas,
-                         {QStringLiteral("'P', 'PC', 'FN', 'IF', 'TF', 'FS', 'FT'")});
+        return objectsOf(session, schemas, {u"'P', 'PC', 'FN', 'IF', 'TF', 'FS', 'FT'"_s});
     }
 
 private:
     // For a FROM that has sys.objects as o and its schema as s.
     static QString isTable(const TableDefinition &table)
     {
-        return QStringLiteral("o.type = 'U' AND s.name = %1 AND o.name = %2")
-            .arg(textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
+        return u"o.type = 'U' AND s.name = %1 AND o.name = %2"_s.arg(
+            textLiteral(dialect, table.schema), textLiteral(dialect, table.name));
     }
 
     static void readColumns(EngineSession &session, TableDefinition &table)
     {
         const auto rows = querySqlServerCatalogue(
             session,
-            QStringLiteral(
-                "SELECT c.name, t.name, t.is_user_defined, ts.name, c.max_length, c.precision, "
-                "c.scale, c.is_nullable, c.is_identity, CASE WHEN c.collation_name = "
-                "CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS nvarchar(128)) THEN NULL "
-                "ELSE c.collation_name END, d.name, d.definition, k.definition FROM sys.objects o "
-                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                "JOIN sys.columns c ON c.object_id = o.object_id "
-                "JOIN sys.types t ON t.user_type_id = c.user_type_id "
-                "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
-                "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
-                "LEFT JOIN sys.computed_columns k ON k.object_id = c.object_id "
-                "AND k.column_id = c.column_id WHERE %1 ORDER BY c.column_id")
-                .arg(isTable(table)));
+            u"SELECT c.name, t.name, t.is_user_defined, ts.name, c.max_length, c.precision, "
+            "c.scale, c.is_nullable, c.is_identity, CASE WHEN c.collation_name = "
+            "CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS nvarchar(128)) THEN NULL "
+            "ELSE c.collation_name END, d.name, d.definition, k.definition FROM sys.objects o "
+            "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+            "JOIN sys.columns c ON c.object_id = o.object_id "
+            "JOIN sys.types t ON t.user_type_id = c.user_type_id "
+            "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+            "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
+            "LEFT JOIN sys.computed_columns k ON k.object_id = c.object_id "
+            "AND k.column_id = c.column_id WHERE %1 ORDER BY c.column_id"_s.arg(isTable(table)));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
             ColumnDefinition column{.name = text(0),
@@ -309,16 +301,15 @@ private:
     {
         const auto rows = querySqlServerCatalogue(
             session,
-            QStringLiteral("SELECT i.name, i.is_primary_key, i.is_unique_constraint, c.name "
-                           "FROM sys.indexes i JOIN sys.objects o ON o.object_id = i.object_id "
-                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                           "JOIN sys.index_columns k ON k.object_id = i.object_id "
-                           "AND k.index_id = i.index_id AND k.is_included_column = 0 "
-                           "JOIN sys.columns c ON c.object_id = k.object_id "
-                           "AND c.column_id = k.column_id "
-                           "WHERE i.is_unique = 1 AND i.has_filter = 0 AND %1 "
-                           "ORDER BY i.index_id, k.key_ordinal")
-                .arg(isTable(table)));
+            u"SELECT i.name, i.is_primary_key, i.is_unique_constraint, c.name "
+            "FROM sys.indexes i JOIN sys.objects o ON o.object_id = i.object_id "
+            "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+            "JOIN sys.index_columns k ON k.object_id = i.object_id "
+            "AND k.index_id = i.index_id AND k.is_included_column = 0 "
+            "JOIN sys.columns c ON c.object_id = k.object_id "
+            "AND c.column_id = k.column_id "
+            "WHERE i.is_unique = 1 AND i.has_filter = 0 AND %1 "
+            "ORDER BY i.index_id, k.key_ordinal"_s.arg(isTable(table)));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const QString name = rows->cell(row, 0).toText();
             const QString column = rows->cell(row, 3).toText();
@@ -337,20 +328,19 @@ private:
     {
         const auto rows = querySqlServerCatalogue(
             session,
-            QStringLiteral("SELECT f.name, f.delete_referential_action, "
-                           "f.update_referential_action, rs.name, r.name, c.name, rc.name "
-                           "FROM sys.foreign_keys f "
-                           "JOIN sys.objects o ON o.object_id = f.parent_object_id "
-                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                           "JOIN sys.foreign_key_columns k ON k.constraint_object_id = f.object_id "
-                           "JOIN sys.columns c ON c.object_id = k.parent_object_id "
-                           "AND c.column_id = k.parent_column_id "
-                           "JOIN sys.objects r ON r.object_id = k.referenced_object_id "
-                           "JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
-                           "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
-                           "AND rc.column_id = k.referenced_column_id "
-                           "WHERE %1 ORDER BY f.name, k.constraint_column_id")
-                .arg(isTable(table)));
+            u"SELECT f.name, f.delete_referential_action, "
+            "f.update_referential_action, rs.name, r.name, c.name, rc.name "
+            "FROM sys.foreign_keys f "
+            "JOIN sys.objects o ON o.object_id = f.parent_object_id "
+            "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+            "JOIN sys.foreign_key_columns k ON k.constraint_object_id = f.object_id "
+            "JOIN sys.columns c ON c.object_id = k.parent_object_id "
+            "AND c.column_id = k.parent_column_id "
+            "JOIN sys.objects r ON r.object_id = k.referenced_object_id "
+            "JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
+            "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
+            "AND rc.column_id = k.referenced_column_id "
+            "WHERE %1 ORDER BY f.name, k.constraint_column_id"_s.arg(isTable(table)));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
             const QString name = text(0);
@@ -379,7 +369,7 @@ private:
                              .isForeignKey = is(15),
                              .isNullable = is(9),
                              .isAutomatic = is(10)};
-        column.isGenerated = is(11) || is(12) || type.shown == QLatin1String("timestamp");
+        column.isGenerated = is(11) || is(12) || type.shown == "timestamp"_L1;
         if (!rows.cell(row, 13).isNull())
             column.defaultValue = rows.cell(row, 13).toText();
         return column;
@@ -390,24 +380,24 @@ private:
     {
         const auto rows = querySqlServerCatalogue(
             session,
-            QStringLiteral("SELECT s.name, o.name, o.type FROM sys.objects o "
-                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                           "WHERE s.name IN (%1) AND o.type IN (%2) AND o.is_ms_shipped = 0")
-                .arg(textLiterals(dialect, schemas), types.join(QLatin1String(", "))));
+            u"SELECT s.name, o.name, o.type FROM sys.objects o "
+            "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+            "WHERE s.name IN (%1) AND o.type IN (%2) AND o.is_ms_shipped = 0"_s.arg(
+                textLiterals(dialect, schemas), types.join(", "_L1)));
         QList<SchemaObject> objects;
         objects.reserve(rows->rowCount());
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             SchemaObject object{.schema = askedName(schemas, rows->cell(row, 0).toText()),
                                 .name = rows->cell(row, 1).toText()};
             const QString type = rows->cell(row, 2).toText().trimmed();
-            if (type == QLatin1String("V")) {
+            if (type == "V"_L1) {
                 object.kind = ObjectKind::View;
-            } else if (type == QLatin1String("SO")) {
+            } else if (type == "SO"_L1) {
                 object.kind = ObjectKind::Sequence;
-            } else if (type != QLatin1String("U")) {
+            } else if (type != "U"_L1) {
                 object.kind = ObjectKind::Routine;
-                object.routineType = type.startsWith(QLatin1Char('P')) ? QStringLiteral("PROCEDURE")
-                                                                       : QStringLiteral("FUNCTION");
+                object.routineType
+                    = type.startsWith(QLatin1Char('P')) ? u"PROCEDURE"_s : u"FUNCTION"_s;
             }
             objects.append(object);
         }

@@ -5,6 +5,8 @@
 #include "sql/names.h"
 #include "sql/schemastatements.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr Dialect dialect{EngineId::SqlServer};
 
 static QString quoted(const QString &name)
@@ -19,7 +21,7 @@ static QString qualified(const SchemaObject &object)
 
 static QString batch(const QString &statement)
 {
-    return closed(statement) + QStringLiteral("\nGO");
+    return closed(statement) + u"\nGO"_s;
 }
 
 namespace {
@@ -68,16 +70,16 @@ QString withPresentNames(const QString &definition, const QString &name, const Q
 
 QString onOff(bool on)
 {
-    return on ? QStringLiteral("ON") : QStringLiteral("OFF");
+    return on ? u"ON"_s : u"OFF"_s;
 }
 
 // Quotes and comparisons with NULL mean what these two said when the text was made.
 QString moduleText(const QString &definition, bool ansiNulls, bool quotedIdentifier)
 {
-    QString text = QStringLiteral("SET ANSI_NULLS %1;\nSET QUOTED_IDENTIFIER %2;\nGO\n%3\nGO")
-                       .arg(onOff(ansiNulls), onOff(quotedIdentifier), definition.trimmed());
+    QString text = u"SET ANSI_NULLS %1;\nSET QUOTED_IDENTIFIER %2;\nGO\n%3\nGO"_s.arg(
+        onOff(ansiNulls), onOff(quotedIdentifier), definition.trimmed());
     if (!ansiNulls || !quotedIdentifier)
-        text += QStringLiteral("\nSET ANSI_NULLS ON;\nSET QUOTED_IDENTIFIER ON;\nGO");
+        text += u"\nSET ANSI_NULLS ON;\nSET QUOTED_IDENTIFIER ON;\nGO"_s;
     return text;
 }
 
@@ -140,13 +142,12 @@ private:
     // For a FROM that has sys.objects as o and its schema as s.
     QString inScope() const
     {
-        QString condition = QStringLiteral("o.is_ms_shipped = 0");
+        QString condition = u"o.is_ms_shipped = 0"_s;
         const QString schema = m_scope.object ? m_scope.object->schema : m_scope.schema;
         if (!schema.isEmpty())
-            condition += QStringLiteral(" AND s.name = ") + textLiteral(dialect, schema);
+            condition += u" AND s.name = "_s + textLiteral(dialect, schema);
         if (m_scope.object)
-            condition
-                += QStringLiteral(" AND o.name = ") + textLiteral(dialect, m_scope.object->name);
+            condition += u" AND o.name = "_s + textLiteral(dialect, m_scope.object->name);
         return condition;
     }
 
@@ -159,21 +160,19 @@ private:
     {
         if (m_scope.schema.isEmpty()) {
             const QString name = quoted(m_session.state().database);
-            const auto made
-                = query(QStringLiteral("SELECT CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') "
-                                       "AS nvarchar(128))"));
+            const auto made = query(u"SELECT CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') "
+                                    "AS nvarchar(128))"_s);
             m_collation = made->cell(0, 0).toText();
             const QString collation
-                = m_collation.isEmpty() ? QString() : QStringLiteral(" COLLATE ") + m_collation;
-            m_text.create.append(
-                {{}, batch(QStringLiteral("CREATE DATABASE ") + name + collation)});
-            m_text.create.append({{}, batch(QStringLiteral("USE ") + name)});
+                = m_collation.isEmpty() ? QString() : u" COLLATE "_s + m_collation;
+            m_text.create.append({{}, batch(u"CREATE DATABASE "_s + name + collation)});
+            m_text.create.append({{}, batch(u"USE "_s + name)});
         }
         const QStringList schemas = m_scope.schema.isEmpty()
             ? sqlServerCatalog()->schemas(m_session, {})
             : QStringList(m_scope.schema);
         for (const QString &schema : schemas) {
-            if (schema.compare(QLatin1String("dbo"), Qt::CaseInsensitive) != 0)
+            if (schema.compare("dbo"_L1, Qt::CaseInsensitive) != 0)
                 m_text.create.append(schemaStatement(schema));
         }
     }
@@ -181,35 +180,33 @@ private:
     // It has to be a batch of its own, and other schemas may be where the script is run.
     static DdlStatement schemaStatement(const QString &schema)
     {
-        const QString create = QStringLiteral("CREATE SCHEMA ") + quoted(schema);
-        return {{ObjectKind::Other, {}, schema, QStringLiteral("SCHEMA")},
-                batch(QStringLiteral("IF SCHEMA_ID(%1) IS NULL EXEC(%2)")
-                          .arg(textLiteral(dialect, schema), textLiteral(dialect, create)))};
+        const QString create = u"CREATE SCHEMA "_s + quoted(schema);
+        return {{ObjectKind::Other, {}, schema, u"SCHEMA"_s},
+                batch(u"IF SCHEMA_ID(%1) IS NULL EXEC(%2)"_s.arg(textLiteral(dialect, schema),
+                                                                 textLiteral(dialect, create)))};
     }
 
     void addTypes()
     {
         const QString schema = m_scope.schema.isEmpty()
             ? QString()
-            : QStringLiteral(" AND s.name = ") + textLiteral(dialect, m_scope.schema);
-        const auto rows = query(
-            QStringLiteral("SELECT s.name, t.name, b.name, 0, '', t.max_length, t.precision, "
-                           "t.scale, t.is_nullable, t.is_table_type, t.is_assembly_type "
-                           "FROM sys.types t JOIN sys.schemas s ON s.schema_id = t.schema_id "
-                           "LEFT JOIN sys.types b ON b.user_type_id = t.system_type_id "
-                           "WHERE t.is_user_defined = 1%1 ORDER BY s.name, t.name")
-                .arg(schema));
+            : u" AND s.name = "_s + textLiteral(dialect, m_scope.schema);
+        const auto rows
+            = query(u"SELECT s.name, t.name, b.name, 0, '', t.max_length, t.precision, "
+                    "t.scale, t.is_nullable, t.is_table_type, t.is_assembly_type "
+                    "FROM sys.types t JOIN sys.schemas s ON s.schema_id = t.schema_id "
+                    "LEFT JOIN sys.types b ON b.user_type_id = t.system_type_id "
+                    "WHERE t.is_user_defined = 1%1 ORDER BY s.name, t.name"_s.arg(schema));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const SchemaObject type{ObjectKind::Other, rows->cell(row, 0).toText(),
-                                    rows->cell(row, 1).toText(), QStringLiteral("TYPE")};
+                                    rows->cell(row, 1).toText(), u"TYPE"_s};
             if (rows->cell(row, 9).integer != 0 || rows->cell(row, 10).integer != 0) {
                 m_text.missing.append(titleOf(type));
                 continue;
             }
-            const QString null = rows->cell(row, 8).integer != 0 ? QStringLiteral(" NULL")
-                                                                 : QStringLiteral(" NOT NULL");
+            const QString null = rows->cell(row, 8).integer != 0 ? u" NULL"_s : u" NOT NULL"_s;
             m_text.create.append({type,
-                                  batch(QStringLiteral("CREATE TYPE %1 FROM ").arg(qualified(type))
+                                  batch(u"CREATE TYPE %1 FROM "_s.arg(qualified(type))
                                         + sqlServerTypeIn(*rows, row, 2).full + null),
                                   dropOf(type, "TYPE_ID")});
         }
@@ -218,33 +215,29 @@ private:
     void readSequences()
     {
         const auto rows
-            = query(QStringLiteral(
-                        "SELECT o.object_id, s.name, o.name, t.name, t.is_user_defined, ts.name, "
-                        "0, q.precision, q.scale, CAST(q.start_value AS nvarchar(40)), "
-                        "CAST(q.increment AS nvarchar(40)), CAST(q.minimum_value AS nvarchar(40)), "
-                        "CAST(q.maximum_value AS nvarchar(40)), q.is_cycling, q.is_cached, "
-                        "q.cache_size FROM sys.sequences q "
-                        "JOIN sys.objects o ON o.object_id = q.object_id "
-                        "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                        "JOIN sys.types t ON t.user_type_id = q.user_type_id "
-                        "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
-                        "WHERE %1 ORDER BY s.name, o.name")
-                        .arg(inScope()));
+            = query(u"SELECT o.object_id, s.name, o.name, t.name, t.is_user_defined, ts.name, "
+                    "0, q.precision, q.scale, CAST(q.start_value AS nvarchar(40)), "
+                    "CAST(q.increment AS nvarchar(40)), CAST(q.minimum_value AS nvarchar(40)), "
+                    "CAST(q.maximum_value AS nvarchar(40)), q.is_cycling, q.is_cached, "
+                    "q.cache_size FROM sys.sequences q "
+                    "JOIN sys.objects o ON o.object_id = q.object_id "
+                    "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                    "JOIN sys.types t ON t.user_type_id = q.user_type_id "
+                    "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+                    "WHERE %1 ORDER BY s.name, o.name"_s.arg(inScope()));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
             const SchemaObject object{ObjectKind::Sequence, text(1), text(2), {}};
-            const QString cache = rows->cell(row, 14).integer == 0 ? QStringLiteral("NO CACHE")
-                : rows->cell(row, 15).integer > 0 ? QStringLiteral("CACHE ") + text(15)
-                                                  : QStringLiteral("CACHE");
+            const QString cache = rows->cell(row, 14).integer == 0 ? u"NO CACHE"_s
+                : rows->cell(row, 15).integer > 0                  ? u"CACHE "_s + text(15)
+                                                                   : u"CACHE"_s;
             addNode(
                 rows->cell(row, 0).integer, object,
-                batch(QStringLiteral("CREATE SEQUENCE %1 AS %2\n  START WITH %3\n  INCREMENT BY "
-                                     "%4\n  MINVALUE %5\n  MAXVALUE %6\n  %7\n  %8")
-                          .arg(qualified(object), sqlServerTypeIn(*rows, row, 3).full, text(9),
-                               text(10), text(11), text(12),
-                               rows->cell(row, 13).integer != 0 ? QStringLiteral("CYCLE")
-                                                                : QStringLiteral("NO CYCLE"),
-                               cache)));
+                batch(u"CREATE SEQUENCE %1 AS %2\n  START WITH %3\n  INCREMENT BY "
+                      "%4\n  MINVALUE %5\n  MAXVALUE %6\n  %7\n  %8"_s.arg(
+                          qualified(object), sqlServerTypeIn(*rows, row, 3).full, text(9), text(10),
+                          text(11), text(12),
+                          rows->cell(row, 13).integer != 0 ? u"CYCLE"_s : u"NO CYCLE"_s, cache)));
         }
     }
 
@@ -258,23 +251,21 @@ private:
     void readTables()
     {
         const auto rows = query(
-            QStringLiteral(
-                "SELECT o.object_id, s.name, o.name, c.name, t.name, t.is_user_defined, ts.name, "
-                "c.max_length, c.precision, c.scale, c.is_nullable, c.collation_name, "
-                "c.is_rowguidcol, c.is_sparse, d.object_id, d.name, d.is_system_named, "
-                "d.definition, k.definition, k.is_persisted, CAST(i.seed_value AS nvarchar(40)), "
-                "CAST(i.increment_value AS nvarchar(40)), c.is_identity "
-                "FROM sys.objects o JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                "JOIN sys.columns c ON c.object_id = o.object_id "
-                "JOIN sys.types t ON t.user_type_id = c.user_type_id "
-                "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
-                "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
-                "LEFT JOIN sys.computed_columns k ON k.object_id = c.object_id "
-                "AND k.column_id = c.column_id "
-                "LEFT JOIN sys.identity_columns i ON i.object_id = c.object_id "
-                "AND i.column_id = c.column_id "
-                "WHERE o.type = 'U' AND %1 ORDER BY s.name, o.name, c.column_id")
-                .arg(inScope()));
+            u"SELECT o.object_id, s.name, o.name, c.name, t.name, t.is_user_defined, ts.name, "
+            "c.max_length, c.precision, c.scale, c.is_nullable, c.collation_name, "
+            "c.is_rowguidcol, c.is_sparse, d.object_id, d.name, d.is_system_named, "
+            "d.definition, k.definition, k.is_persisted, CAST(i.seed_value AS nvarchar(40)), "
+            "CAST(i.increment_value AS nvarchar(40)), c.is_identity "
+            "FROM sys.objects o JOIN sys.schemas s ON s.schema_id = o.schema_id "
+            "JOIN sys.columns c ON c.object_id = o.object_id "
+            "JOIN sys.types t ON t.user_type_id = c.user_type_id "
+            "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+            "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
+            "LEFT JOIN sys.computed_columns k ON k.object_id = c.object_id "
+            "AND k.column_id = c.column_id "
+            "LEFT JOIN sys.identity_columns i ON i.object_id = c.object_id "
+            "AND i.column_id = c.column_id "
+            "WHERE o.type = 'U' AND %1 ORDER BY s.name, o.name, c.column_id"_s.arg(inScope()));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const qint64 id = rows->cell(row, 0).integer;
             if (!m_tableOf.contains(id)) {
@@ -296,37 +287,37 @@ private:
         const auto text = [&](int column) { return rows.cell(row, column).toText(); };
         const auto is = [&](int column) { return rows.cell(row, column).integer != 0; };
         QString line = quoted(text(3));
-        const QString null = is(10) ? QStringLiteral(" NULL") : QStringLiteral(" NOT NULL");
+        const QString null = is(10) ? u" NULL"_s : u" NOT NULL"_s;
         if (!rows.cell(row, 18).isNull()) {
-            line += QStringLiteral(" AS ") + text(18);
+            line += u" AS "_s + text(18);
             if (is(19))
-                line += QStringLiteral(" PERSISTED") + (is(10) ? QString() : null);
+                line += u" PERSISTED"_s + (is(10) ? QString() : null);
             return line;
         }
         line += QLatin1Char(' ') + sqlServerTypeIn(rows, row, 4).full;
         const QString collation = text(11);
         if (!collation.isEmpty() && collation != m_collation && !is(5))
-            line += QStringLiteral(" COLLATE ") + collation;
+            line += u" COLLATE "_s + collation;
         if (is(13))
-            line += QStringLiteral(" SPARSE");
+            line += u" SPARSE"_s;
         line += null;
         if (is(22)) {
             const auto orOne = [&](int column) {
-                return rows.cell(row, column).isNull() ? QStringLiteral("1") : text(column);
+                return rows.cell(row, column).isNull() ? u"1"_s : text(column);
             };
-            line += QStringLiteral(" IDENTITY(%1,%2)").arg(orOne(20), orOne(21));
+            line += u" IDENTITY(%1,%2)"_s.arg(orOne(20), orOne(21));
         }
         if (is(12))
-            line += QStringLiteral(" ROWGUIDCOL");
+            line += u" ROWGUIDCOL"_s;
         if (!rows.cell(row, 17).isNull())
-            line += constraintName(text(15), is(16)) + QStringLiteral(" DEFAULT ") + text(17);
+            line += constraintName(text(15), is(16)) + u" DEFAULT "_s + text(17);
         return line;
     }
 
     // A name that the server made up would be taken by the original.
     static QString constraintName(const QString &name, bool isSystemNamed)
     {
-        return isSystemNamed ? QString() : QStringLiteral(" CONSTRAINT ") + quoted(name);
+        return isSystemNamed ? QString() : u" CONSTRAINT "_s + quoted(name);
     }
 
     Table *tableOf(qint64 id)
@@ -350,26 +341,24 @@ private:
 
     void readIndexes()
     {
-        const auto rows = query(
-            QStringLiteral(
-                "SELECT i.object_id, i.index_id, i.name, i.type, i.is_unique, "
-                "i.is_primary_key, i.is_unique_constraint, i.filter_definition, "
-                "i.is_disabled, i.fill_factor, i.ignore_dup_key, p.is_system_named, "
-                "c.name, k.is_descending_key, k.is_included_column, "
-                "s.name, o.name, o.type FROM sys.indexes i "
-                "JOIN sys.objects o ON o.object_id = i.object_id "
-                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                "JOIN sys.index_columns k ON k.object_id = i.object_id "
-                "AND k.index_id = i.index_id "
-                "JOIN sys.columns c ON c.object_id = k.object_id "
-                "AND c.column_id = k.column_id "
-                "LEFT JOIN sys.key_constraints p ON p.parent_object_id = i.object_id "
-                "AND p.unique_index_id = i.index_id WHERE o.type IN ('U', 'V') "
-                // A column may stand there for the partitions alone.
-                "AND (i.type > 2 OR k.key_ordinal > 0 OR k.is_included_column = 1) "
-                "AND %1 ORDER BY i.object_id, i.index_id, k.is_included_column, k.key_ordinal, "
-                "k.index_column_id")
-                .arg(inScope()));
+        const auto rows
+            = query(u"SELECT i.object_id, i.index_id, i.name, i.type, i.is_unique, "
+                    "i.is_primary_key, i.is_unique_constraint, i.filter_definition, "
+                    "i.is_disabled, i.fill_factor, i.ignore_dup_key, p.is_system_named, "
+                    "c.name, k.is_descending_key, k.is_included_column, "
+                    "s.name, o.name, o.type FROM sys.indexes i "
+                    "JOIN sys.objects o ON o.object_id = i.object_id "
+                    "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                    "JOIN sys.index_columns k ON k.object_id = i.object_id "
+                    "AND k.index_id = i.index_id "
+                    "JOIN sys.columns c ON c.object_id = k.object_id "
+                    "AND c.column_id = k.column_id "
+                    "LEFT JOIN sys.key_constraints p ON p.parent_object_id = i.object_id "
+                    "AND p.unique_index_id = i.index_id WHERE o.type IN ('U', 'V') "
+                    // A column may stand there for the partitions alone.
+                    "AND (i.type > 2 OR k.key_ordinal > 0 OR k.is_included_column = 1) "
+                    "AND %1 ORDER BY i.object_id, i.index_id, k.is_included_column, k.key_ordinal, "
+                    "k.index_column_id"_s.arg(inScope()));
         Index index;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
@@ -377,7 +366,7 @@ private:
             if (is(14))
                 index.included.append(column);
             else
-                index.columns.append(is(13) ? column + QStringLiteral(" DESC") : column);
+                index.columns.append(is(13) ? column + u" DESC"_s : column);
             const bool isLast = row + 1 == rows->rowCount()
                 || rows->cell(row, 0).integer != rows->cell(row + 1, 0).integer
                 || rows->cell(row, 1).integer != rows->cell(row + 1, 1).integer;
@@ -388,7 +377,7 @@ private:
 
     void addIndex(const ResultTable &rows, qint64 row, const Index &index)
     {
-        const bool isOfView = rows.cell(row, 17).toText().trimmed() == QLatin1String("V");
+        const bool isOfView = rows.cell(row, 17).toText().trimmed() == "V"_L1;
         const SchemaObject owner{isOfView ? ObjectKind::View : ObjectKind::Table,
                                  rows.cell(row, 15).toText(),
                                  rows.cell(row, 16).toText(),
@@ -397,53 +386,46 @@ private:
         const QString name = rows.cell(row, 2).toText();
         const qint64 type = rows.cell(row, 3).integer;
         if (type != 1 && type != 2) { // XML, spatial, columnstore, hash
-            m_text.missing.append(titleOf(owner) + QStringLiteral(": its index ") + name);
+            m_text.missing.append(titleOf(owner) + u": its index "_s + name);
             return;
         }
-        const QString clustered
-            = type == 1 ? QStringLiteral("CLUSTERED") : QStringLiteral("NONCLUSTERED");
+        const QString clustered = type == 1 ? u"CLUSTERED"_s : u"NONCLUSTERED"_s;
         QStringList options;
         if (is(9))
-            options.append(QStringLiteral("FILLFACTOR = ") + rows.cell(row, 9).toText());
+            options.append(u"FILLFACTOR = "_s + rows.cell(row, 9).toText());
         if (is(10))
-            options.append(QStringLiteral("IGNORE_DUP_KEY = ON"));
-        const QString with = options.isEmpty()
-            ? QString()
-            : QStringLiteral(" WITH (%1)").arg(options.join(QLatin1String(", ")));
-        const QString columns = index.columns.join(QLatin1String(", "));
+            options.append(u"IGNORE_DUP_KEY = ON"_s);
+        const QString with
+            = options.isEmpty() ? QString() : u" WITH (%1)"_s.arg(options.join(", "_L1));
+        const QString columns = index.columns.join(", "_L1);
         Table *const table = tableOf(rows.cell(row, 0).integer);
         if (table && (is(5) || is(6))) {
-            const QString kind = is(5) ? QStringLiteral("PRIMARY KEY") : QStringLiteral("UNIQUE");
+            const QString kind = is(5) ? u"PRIMARY KEY"_s : u"UNIQUE"_s;
             table->lines.append((constraintName(name, is(11))
-                                 + QStringLiteral(" %1 %2 (%3)").arg(kind, clustered, columns)
-                                 + with)
+                                 + u" %1 %2 (%3)"_s.arg(kind, clustered, columns) + with)
                                     .trimmed());
             return;
         }
         const QString target = qualified(owner);
-        QString sql = QStringLiteral("CREATE %1%2 INDEX %3 ON %4 (%5)")
-                          .arg(is(4) ? QStringLiteral("UNIQUE ") : QString(), clustered,
-                               quoted(name), target, columns);
+        QString sql = u"CREATE %1%2 INDEX %3 ON %4 (%5)"_s.arg(
+            is(4) ? u"UNIQUE "_s : QString(), clustered, quoted(name), target, columns);
         if (!index.included.isEmpty())
-            sql += QStringLiteral(" INCLUDE (%1)").arg(index.included.join(QLatin1String(", ")));
+            sql += u" INCLUDE (%1)"_s.arg(index.included.join(", "_L1));
         if (!rows.cell(row, 7).isNull())
-            sql += QStringLiteral(" WHERE ") + rows.cell(row, 7).toText();
+            sql += u" WHERE "_s + rows.cell(row, 7).toText();
         addLate(owner, sql + with);
         if (is(8))
-            addLate(owner,
-                    QStringLiteral("ALTER INDEX %1 ON %2 DISABLE").arg(quoted(name), target));
+            addLate(owner, u"ALTER INDEX %1 ON %2 DISABLE"_s.arg(quoted(name), target));
     }
 
     void readChecks()
     {
-        const auto rows
-            = query(QStringLiteral("SELECT k.parent_object_id, k.name, k.is_system_named, "
-                                   "k.definition, k.is_disabled, k.is_not_trusted, k.object_id "
-                                   "FROM sys.check_constraints k "
-                                   "JOIN sys.objects o ON o.object_id = k.parent_object_id "
-                                   "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                                   "WHERE %1 ORDER BY k.parent_object_id, k.name")
-                        .arg(inScope()));
+        const auto rows = query(u"SELECT k.parent_object_id, k.name, k.is_system_named, "
+                                "k.definition, k.is_disabled, k.is_not_trusted, k.object_id "
+                                "FROM sys.check_constraints k "
+                                "JOIN sys.objects o ON o.object_id = k.parent_object_id "
+                                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                                "WHERE %1 ORDER BY k.parent_object_id, k.name"_s.arg(inScope()));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             Table *const table = tableOf(rows->cell(row, 0).integer);
             if (!table)
@@ -451,8 +433,8 @@ private:
             m_parents.insert(rows->cell(row, 6).integer, rows->cell(row, 0).integer);
             const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
             const QString name = rows->cell(row, 1).toText();
-            const QString clause = (constraintName(name, is(2) && !is(4))
-                                    + QStringLiteral(" CHECK ") + rows->cell(row, 3).toText())
+            const QString clause = (constraintName(name, is(2) && !is(4)) + u" CHECK "_s
+                                    + rows->cell(row, 3).toText())
                                        .trimmed();
             if (!is(4) && !is(5)) {
                 table->lines.append(clause);
@@ -465,32 +447,30 @@ private:
     // Rows that were there before may break it.
     void addUnchecked(const Table &table, const QString &clause, const QString &disabled)
     {
-        const QString alter = QStringLiteral("ALTER TABLE ") + qualified(objectOf(table));
-        addLate(objectOf(table), alter + QStringLiteral(" WITH NOCHECK ADD ") + clause);
+        const QString alter = u"ALTER TABLE "_s + qualified(objectOf(table));
+        addLate(objectOf(table), alter + u" WITH NOCHECK ADD "_s + clause);
         if (!disabled.isEmpty())
-            addLate(objectOf(table),
-                    alter + QStringLiteral(" NOCHECK CONSTRAINT ") + quoted(disabled));
+            addLate(objectOf(table), alter + u" NOCHECK CONSTRAINT "_s + quoted(disabled));
     }
 
     void readForeignKeys()
     {
-        const auto rows
-            = query(QStringLiteral(
-                        "SELECT f.parent_object_id, f.object_id, f.name, f.is_system_named, "
-                        "f.is_disabled, f.is_not_trusted, f.delete_referential_action, "
-                        "f.update_referential_action, rs.name, r.name, c.name, rc.name "
-                        "FROM sys.foreign_keys f "
-                        "JOIN sys.objects o ON o.object_id = f.parent_object_id "
-                        "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                        "JOIN sys.foreign_key_columns k ON k.constraint_object_id = f.object_id "
-                        "JOIN sys.columns c ON c.object_id = k.parent_object_id "
-                        "AND c.column_id = k.parent_column_id "
-                        "JOIN sys.objects r ON r.object_id = k.referenced_object_id "
-                        "JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
-                        "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
-                        "AND rc.column_id = k.referenced_column_id WHERE %1 "
-                        "ORDER BY f.parent_object_id, f.name, f.object_id, k.constraint_column_id")
-                        .arg(inScope()));
+        const auto rows = query(
+            u"SELECT f.parent_object_id, f.object_id, f.name, f.is_system_named, "
+            "f.is_disabled, f.is_not_trusted, f.delete_referential_action, "
+            "f.update_referential_action, rs.name, r.name, c.name, rc.name "
+            "FROM sys.foreign_keys f "
+            "JOIN sys.objects o ON o.object_id = f.parent_object_id "
+            "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+            "JOIN sys.foreign_key_columns k ON k.constraint_object_id = f.object_id "
+            "JOIN sys.columns c ON c.object_id = k.parent_object_id "
+            "AND c.column_id = k.parent_column_id "
+            "JOIN sys.objects r ON r.object_id = k.referenced_object_id "
+            "JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
+            "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
+            "AND rc.column_id = k.referenced_column_id WHERE %1 "
+            "ORDER BY f.parent_object_id, f.name, f.object_id, k.constraint_column_id"_s.arg(
+                inScope()));
         QStringList from;
         QStringList to;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
@@ -502,74 +482,69 @@ private:
                 || rows->cell(row, 1).integer != rows->cell(row + 1, 1).integer;
             if (!isLast)
                 continue;
-            const QString columns = std::exchange(from, {}).join(QLatin1String(", "));
-            const QString referenced = std::exchange(to, {}).join(QLatin1String(", "));
+            const QString columns = std::exchange(from, {}).join(", "_L1);
+            const QString referenced = std::exchange(to, {}).join(", "_L1);
             const Table *const table = tableOf(rows->cell(row, 0).integer);
             if (!table)
                 continue;
             const QString clause
                 // By its name it is dropped before the script runs again.
                 = (constraintName(text(2), is(3) && !is(4) && m_scope.object)
-                   + QStringLiteral(" FOREIGN KEY (%1) REFERENCES %2 (%3)%4%5")
-                         .arg(columns, qualifyName(dialect, text(8), text(9)), referenced,
-                              action("DELETE", rows->cell(row, 6).integer),
-                              action("UPDATE", rows->cell(row, 7).integer)))
+                   + u" FOREIGN KEY (%1) REFERENCES %2 (%3)%4%5"_s.arg(
+                       columns, qualifyName(dialect, text(8), text(9)), referenced,
+                       action("DELETE", rows->cell(row, 6).integer),
+                       action("UPDATE", rows->cell(row, 7).integer)))
                       .trimmed();
             if (is(4) || is(5)) {
                 addUnchecked(*table, clause, is(4) ? text(2) : QString());
             } else {
                 addLate(objectOf(*table),
-                        QStringLiteral("ALTER TABLE %1 ADD %2")
-                            .arg(qualified(objectOf(*table)), clause));
+                        u"ALTER TABLE %1 ADD %2"_s.arg(qualified(objectOf(*table)), clause));
             }
         }
     }
 
     static QString action(const char *event, qint64 number)
     {
-        return number == 0
-            ? QString()
-            : QStringLiteral(" ON %1 %2").arg(QLatin1String(event), sqlServerAction(number));
+        return number == 0 ? QString()
+                           : u" ON %1 %2"_s.arg(QLatin1String(event), sqlServerAction(number));
     }
 
     void readModules()
     {
         // With a table or view come its triggers.
-        const QString condition = m_scope.object
-            ? QStringLiteral("(%1 OR (ps.name = %2 AND p.name = %3))")
-                  .arg(inScope(), textLiteral(dialect, m_scope.object->schema),
-                       textLiteral(dialect, m_scope.object->name))
-            : inScope();
-        const auto rows = query(
-            QStringLiteral("SELECT o.object_id, s.name, o.name, o.type, m.definition, "
-                           "m.uses_ansi_nulls, m.uses_quoted_identifier, ps.name, p.name, "
-                           "t.is_disabled, p.type FROM sys.objects o "
-                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                           "LEFT JOIN sys.sql_modules m ON m.object_id = o.object_id "
-                           "LEFT JOIN sys.triggers t ON t.object_id = o.object_id "
-                           "LEFT JOIN sys.objects p ON p.object_id = t.parent_id "
-                           "LEFT JOIN sys.schemas ps ON ps.schema_id = p.schema_id "
-                           "WHERE o.type IN ('V', 'P', 'FN', 'IF', 'TF', 'TR', 'PC', 'FS', 'FT', "
-                           "'AF', 'TA') AND %1 ORDER BY s.name, o.name")
-                .arg(condition));
+        const QString condition = m_scope.object ? u"(%1 OR (ps.name = %2 AND p.name = %3))"_s.arg(
+                                      inScope(), textLiteral(dialect, m_scope.object->schema),
+                                      textLiteral(dialect, m_scope.object->name))
+                                                 : inScope();
+        const auto rows
+            = query(u"SELECT o.object_id, s.name, o.name, o.type, m.definition, "
+                    "m.uses_ansi_nulls, m.uses_quoted_identifier, ps.name, p.name, "
+                    "t.is_disabled, p.type FROM sys.objects o "
+                    "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                    "LEFT JOIN sys.sql_modules m ON m.object_id = o.object_id "
+                    "LEFT JOIN sys.triggers t ON t.object_id = o.object_id "
+                    "LEFT JOIN sys.objects p ON p.object_id = t.parent_id "
+                    "LEFT JOIN sys.schemas ps ON ps.schema_id = p.schema_id "
+                    "WHERE o.type IN ('V', 'P', 'FN', 'IF', 'TF', 'TR', 'PC', 'FS', 'FT', "
+                    "'AF', 'TA') AND %1 ORDER BY s.name, o.name"_s.arg(condition));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
             const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
             const QString type = text(3).trimmed();
-            SchemaObject object{ObjectKind::Routine, text(1), text(2), QStringLiteral("FUNCTION")};
-            if (type == QLatin1String("V"))
+            SchemaObject object{ObjectKind::Routine, text(1), text(2), u"FUNCTION"_s};
+            if (type == "V"_L1)
                 object = {ObjectKind::View, text(1), text(2), {}};
             else if (type.startsWith(QLatin1Char('P')))
-                object.routineType = QStringLiteral("PROCEDURE");
-            else if (type == QLatin1String("TR") || type == QLatin1String("TA"))
-                object = {ObjectKind::Other, text(1), text(2), QStringLiteral("TRIGGER")};
+                object.routineType = u"PROCEDURE"_s;
+            else if (type == "TR"_L1 || type == "TA"_L1)
+                object = {ObjectKind::Other, text(1), text(2), u"TRIGGER"_s};
             if (rows->cell(row, 4).isNull()) {
-                m_text.missing.append(titleOf(object)
-                                      + QStringLiteral(": its text is hidden from this user"));
+                m_text.missing.append(titleOf(object) + u": its text is hidden from this user"_s);
                 continue;
             }
-            const SchemaObject parent{text(10).trimmed() == QLatin1String("V") ? ObjectKind::View
-                                                                               : ObjectKind::Table,
+            const SchemaObject parent{text(10).trimmed() == "V"_L1 ? ObjectKind::View
+                                                                   : ObjectKind::Table,
                                       text(7),
                                       text(8),
                                       {}};
@@ -585,54 +560,50 @@ private:
             m_late.append({parent, sql});
             if (is(9)) {
                 m_late.append({parent,
-                               batch(QStringLiteral("DISABLE TRIGGER %1 ON %2")
-                                         .arg(qualified(object), qualified(parent)))});
+                               batch(u"DISABLE TRIGGER %1 ON %2"_s.arg(qualified(object),
+                                                                       qualified(parent)))});
             }
         }
     }
 
     void readSynonyms()
     {
-        const auto rows
-            = query(QStringLiteral("SELECT o.object_id, s.name, o.name, y.base_object_name "
-                                   "FROM sys.synonyms y "
-                                   "JOIN sys.objects o ON o.object_id = y.object_id "
-                                   "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                                   "WHERE %1 ORDER BY s.name, o.name")
-                        .arg(inScope()));
+        const auto rows = query(u"SELECT o.object_id, s.name, o.name, y.base_object_name "
+                                "FROM sys.synonyms y "
+                                "JOIN sys.objects o ON o.object_id = y.object_id "
+                                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                                "WHERE %1 ORDER BY s.name, o.name"_s.arg(inScope()));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const SchemaObject object{ObjectKind::Other, rows->cell(row, 1).toText(),
-                                      rows->cell(row, 2).toText(), QStringLiteral("SYNONYM")};
+                                      rows->cell(row, 2).toText(), u"SYNONYM"_s};
             addNode(rows->cell(row, 0).integer, object,
-                    batch(QStringLiteral("CREATE SYNONYM %1 FOR %2")
-                              .arg(qualified(object), rows->cell(row, 3).toText())));
+                    batch(u"CREATE SYNONYM %1 FOR %2"_s.arg(qualified(object),
+                                                            rows->cell(row, 3).toText())));
         }
     }
 
     // Comments are properties by the name of MS_Description.
     void readProperties()
     {
-        const auto rows
-            = query(QStringLiteral("SELECT e.major_id, e.name, CAST(e.value AS nvarchar(4000)), "
-                                   "c.name FROM sys.extended_properties e "
-                                   "JOIN sys.objects o ON o.object_id = e.major_id "
-                                   "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                                   "LEFT JOIN sys.columns c ON c.object_id = e.major_id "
-                                   "AND c.column_id = e.minor_id "
-                                   "WHERE e.class = 1 AND (e.minor_id = 0 OR c.name IS NOT NULL) "
-                                   "AND %1 ORDER BY e.major_id, e.minor_id, e.name")
-                        .arg(inScope()));
+        const auto rows = query(u"SELECT e.major_id, e.name, CAST(e.value AS nvarchar(4000)), "
+                                "c.name FROM sys.extended_properties e "
+                                "JOIN sys.objects o ON o.object_id = e.major_id "
+                                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                                "LEFT JOIN sys.columns c ON c.object_id = e.major_id "
+                                "AND c.column_id = e.minor_id "
+                                "WHERE e.class = 1 AND (e.minor_id = 0 OR c.name IS NOT NULL) "
+                                "AND %1 ORDER BY e.major_id, e.minor_id, e.name"_s.arg(inScope()));
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const qsizetype place = m_places.value(rows->cell(row, 0).integer, -1);
             if (place < 0)
                 continue;
             const SchemaObject &object = m_nodes[place].object;
-            const QString type = object.kind == ObjectKind::Table ? QStringLiteral("TABLE")
-                : object.kind == ObjectKind::View                 ? QStringLiteral("VIEW")
-                : object.kind == ObjectKind::Sequence             ? QStringLiteral("SEQUENCE")
+            const QString type = object.kind == ObjectKind::Table ? u"TABLE"_s
+                : object.kind == ObjectKind::View                 ? u"VIEW"_s
+                : object.kind == ObjectKind::Sequence             ? u"SEQUENCE"_s
                                                                   : object.routineType;
             addLate(object,
-                    buildPropertySql(QStringLiteral("add"),
+                    buildPropertySql(u"add"_s,
                                      {.name = rows->cell(row, 1).toText(),
                                       .value = rows->cell(row, 2).toText(),
                                       .schema = object.schema,
@@ -644,19 +615,17 @@ private:
 
     QString textOf(const Table &table) const
     {
-        return batch(
-            QStringLiteral("CREATE TABLE %1 (\n  %2\n)")
-                .arg(qualified(objectOf(table)), table.lines.join(QLatin1String(",\n  "))));
+        return batch(u"CREATE TABLE %1 (\n  %2\n)"_s.arg(qualified(objectOf(table)),
+                                                         table.lines.join(",\n  "_L1)));
     }
 
     void addInOrder()
     {
         QList<QList<qsizetype>> needs(m_nodes.size());
         if (m_nodes.size() > 1) {
-            const auto rows
-                = query(QStringLiteral("SELECT DISTINCT referencing_id, referenced_id "
-                                       "FROM sys.sql_expression_dependencies "
-                                       "WHERE referenced_id IS NOT NULL ORDER BY 1, 2"));
+            const auto rows = query(u"SELECT DISTINCT referencing_id, referenced_id "
+                                    "FROM sys.sql_expression_dependencies "
+                                    "WHERE referenced_id IS NOT NULL ORDER BY 1, 2"_s);
             for (qint64 row = 0; row < rows->rowCount(); ++row) {
                 // Defaults and checks are part of their table's text.
                 const qint64 from = rows->cell(row, 0).integer;
@@ -678,36 +647,33 @@ private:
 
     static QString dropOf(const SchemaObject &object, const char *find)
     {
-        const QString type = object.kind == ObjectKind::Table ? QStringLiteral("TABLE")
-            : object.kind == ObjectKind::View                 ? QStringLiteral("VIEW")
-            : object.kind == ObjectKind::Sequence             ? QStringLiteral("SEQUENCE")
+        const QString type = object.kind == ObjectKind::Table ? u"TABLE"_s
+            : object.kind == ObjectKind::View                 ? u"VIEW"_s
+            : object.kind == ObjectKind::Sequence             ? u"SEQUENCE"_s
                                                               : object.routineType;
-        return batch(QStringLiteral("IF %1(%2) IS NOT NULL DROP %3 %4")
-                         .arg(QLatin1String(find), textLiteral(dialect, qualified(object)), type,
-                              qualified(object)));
+        return batch(u"IF %1(%2) IS NOT NULL DROP %3 %4"_s.arg(
+            QLatin1String(find), textLiteral(dialect, qualified(object)), type, qualified(object)));
     }
 
     // No table goes while the foreign keys of others lead to it.
     QHash<qsizetype, QStringList> dropsOfKeys()
     {
         const auto rows
-            = query(QStringLiteral("SELECT f.referenced_object_id, ps.name, p.name, f.name "
-                                   "FROM sys.foreign_keys f "
-                                   "JOIN sys.objects p ON p.object_id = f.parent_object_id "
-                                   "JOIN sys.schemas ps ON ps.schema_id = p.schema_id "
-                                   "JOIN sys.objects o ON o.object_id = f.referenced_object_id "
-                                   "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                                   "WHERE %1 ORDER BY f.referenced_object_id, ps.name, f.name")
-                        .arg(inScope()));
+            = query(u"SELECT f.referenced_object_id, ps.name, p.name, f.name "
+                    "FROM sys.foreign_keys f "
+                    "JOIN sys.objects p ON p.object_id = f.parent_object_id "
+                    "JOIN sys.schemas ps ON ps.schema_id = p.schema_id "
+                    "JOIN sys.objects o ON o.object_id = f.referenced_object_id "
+                    "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                    "WHERE %1 ORDER BY f.referenced_object_id, ps.name, f.name"_s.arg(inScope()));
         QHash<qsizetype, QStringList> drops;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };
             const QString key = qualifyName(dialect, text(1), text(3));
             drops[m_places.value(rows->cell(row, 0).integer, -1)].append(
-                batch(QStringLiteral("IF OBJECT_ID(%1) IS NOT NULL ALTER TABLE %2 DROP CONSTRAINT "
-                                     "%3")
-                          .arg(textLiteral(dialect, key), qualifyName(dialect, text(1), text(2)),
-                               quoted(text(3)))));
+                batch(u"IF OBJECT_ID(%1) IS NOT NULL ALTER TABLE %2 DROP CONSTRAINT "
+                      "%3"_s.arg(textLiteral(dialect, key), qualifyName(dialect, text(1), text(2)),
+                                 quoted(text(3)))));
         }
         return drops;
     }
@@ -715,31 +681,28 @@ private:
     void nameWhatIsLeftOut()
     {
         if (!m_scope.object && m_scope.schema.isEmpty()) {
-            const QStringList triggers = firstColumn(*query(QStringLiteral(
-                "SELECT name FROM sys.triggers WHERE parent_class = 0 ORDER BY name")));
+            const QStringList triggers = firstColumn(
+                *query(u"SELECT name FROM sys.triggers WHERE parent_class = 0 ORDER BY name"_s));
             for (const QString &name : triggers)
-                m_text.missing.append(QStringLiteral("Trigger %1 of the database").arg(name));
+                m_text.missing.append(u"Trigger %1 of the database"_s.arg(name));
         }
         if (m_tables.isEmpty())
             return;
-        const auto rows
-            = query(QStringLiteral("SELECT DISTINCT o.object_id FROM sys.indexes i "
-                                   "JOIN sys.objects o ON o.object_id = i.object_id "
-                                   "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                                   "JOIN sys.data_spaces d ON d.data_space_id = i.data_space_id "
-                                   "WHERE d.type = 'PS' AND %1")
-                        .arg(inScope()));
+        const auto rows = query(u"SELECT DISTINCT o.object_id FROM sys.indexes i "
+                                "JOIN sys.objects o ON o.object_id = i.object_id "
+                                "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+                                "JOIN sys.data_spaces d ON d.data_space_id = i.data_space_id "
+                                "WHERE d.type = 'PS' AND %1"_s.arg(inScope()));
         for (qint64 row = 0; row < rows->rowCount(); ++row)
             miss(rows->cell(row, 0).integer, "its partitions");
         constexpr int withoutHistory = 12;
         if (!isNewerThan(withoutHistory))
             return;
         const auto tables = query(
-            QStringLiteral("SELECT t.object_id, t.temporal_type, t.is_memory_optimized "
-                           "FROM sys.tables t JOIN sys.objects o ON o.object_id = t.object_id "
-                           "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                           "WHERE (t.temporal_type <> 0 OR t.is_memory_optimized = 1) AND %1")
-                .arg(inScope()));
+            u"SELECT t.object_id, t.temporal_type, t.is_memory_optimized "
+            "FROM sys.tables t JOIN sys.objects o ON o.object_id = t.object_id "
+            "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+            "WHERE (t.temporal_type <> 0 OR t.is_memory_optimized = 1) AND %1"_s.arg(inScope()));
         for (qint64 row = 0; row < tables->rowCount(); ++row) {
             miss(tables->cell(row, 0).integer,
                  tables->cell(row, 1).integer != 0 ? "its history" : "its place in memory");
@@ -749,8 +712,7 @@ private:
     void miss(qint64 id, const char *what)
     {
         if (const Table *const table = tableOf(id))
-            m_text.missing.append(titleOf(objectOf(*table)) + QLatin1String(": ")
-                                  + QLatin1String(what));
+            m_text.missing.append(titleOf(objectOf(*table)) + ": "_L1 + QLatin1String(what));
     }
 
     EngineSession &m_session;

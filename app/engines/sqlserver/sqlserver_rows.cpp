@@ -8,6 +8,8 @@
 #include "sql/rowchanges.h"
 #include "sql/typedvalues.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr Dialect dialect{EngineId::SqlServer};
 
 static bool isDuplicate(const EngineError &error)
@@ -36,7 +38,7 @@ public:
     {
         // It holds for one table of a session.
         if (m_fillsIdentity)
-            send(QStringLiteral("SET IDENTITY_INSERT %1 ON").arg(m_table));
+            send(u"SET IDENTITY_INSERT %1 ON"_s.arg(m_table));
         qint64 count = 0;
         try {
             count = writeAll();
@@ -60,7 +62,7 @@ private:
         if (!m_fillsIdentity || !m_session.isOpen())
             return;
         try {
-            send(QStringLiteral("SET IDENTITY_INSERT %1 OFF").arg(m_table));
+            send(u"SET IDENTITY_INSERT %1 OFF"_s.arg(m_table));
         } catch (const EngineError &) {
             // The link is gone, and the setting with it.
         }
@@ -70,14 +72,14 @@ private:
     {
         ResultSink sink;
         const QString select
-            = QStringLiteral("SELECT c.name, t.name, t.is_user_defined, ts.name, c.max_length, "
-                             "c.precision, c.scale, c.is_identity FROM sys.columns c "
-                             "JOIN sys.objects o ON o.object_id = c.object_id "
-                             "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                             "JOIN sys.types t ON t.user_type_id = c.user_type_id "
-                             "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
-                             "WHERE s.name = %1 AND o.name = %2")
-                  .arg(textLiteral(dialect, m_target.schema), textLiteral(dialect, m_target.table));
+            = u"SELECT c.name, t.name, t.is_user_defined, ts.name, c.max_length, "
+              "c.precision, c.scale, c.is_identity FROM sys.columns c "
+              "JOIN sys.objects o ON o.object_id = c.object_id "
+              "JOIN sys.schemas s ON s.schema_id = o.schema_id "
+              "JOIN sys.types t ON t.user_type_id = c.user_type_id "
+              "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+              "WHERE s.name = %1 AND o.name = %2"_s.arg(textLiteral(dialect, m_target.schema),
+                                                        textLiteral(dialect, m_target.table));
         m_session.runStatement({.text = select}, sink);
         const auto columns = sink.results().isEmpty() ? nullptr : sink.results().last().table;
         m_types = QStringList(m_target.columns.size(), QString());
@@ -97,7 +99,7 @@ private:
 
     qint64 writeAll()
     {
-        send(QStringLiteral("SAVE TRANSACTION korvel_rows"));
+        send(u"SAVE TRANSACTION korvel_rows"_s);
         try {
             return m_mode == InsertMode::Update ? updateMany() : insertMany();
         } catch (const EngineError &error) {
@@ -130,7 +132,7 @@ private:
         return m_session.readState().transaction == TransactionState::None;
     }
 
-    void takeBack() { send(QStringLiteral("ROLLBACK TRANSACTION korvel_rows")); }
+    void takeBack() { send(u"ROLLBACK TRANSACTION korvel_rows"_s); }
 
     // Up to what one statement may hold, and a server reads at once.
     qint64 insertMany()
@@ -143,7 +145,7 @@ private:
             QString values;
             for (; row < m_rows.rowCount() && row - first < mostRows && values.size() < mostLength;
                  ++row)
-                values += (row > first ? QStringLiteral(",\n") : QString()) + valuesOf(row);
+                values += (row > first ? u",\n"_s : QString()) + valuesOf(row);
             try {
                 send(insertOf(values));
                 count += row - first;
@@ -182,7 +184,7 @@ private:
             for (const qint64 first = row;
                  row < m_rows.rowCount() && row - first < mostRows && batch.size() < mostLength;
                  ++row)
-                batch += updateOf(row) + QStringLiteral(";\n");
+                batch += updateOf(row) + u";\n"_s;
             send(batch);
         }
         return m_rows.rowCount();
@@ -206,16 +208,15 @@ private:
                 conditions.append(
                     keyCondition(dialect, {column, m_types[i]}, m_rows.cell(row, i).toValue()));
             } else if (column != m_identity) {
-                changes.append(name + QStringLiteral(" = ") + literalOf(row, i));
+                changes.append(name + u" = "_s + literalOf(row, i));
             }
         }
         if (changes.isEmpty()) { // the key and a number that stays are all there is
             const QString key = quoteIdentifier(dialect, m_target.key.first());
-            changes.append(key + QStringLiteral(" = ") + key);
+            changes.append(key + u" = "_s + key);
         }
-        return QStringLiteral("UPDATE %1 SET %2 WHERE %3; IF @@ROWCOUNT = 0 %4")
-            .arg(m_table, changes.join(QLatin1String(", ")),
-                 conditions.join(QLatin1String(" AND ")), insertOf(valuesOf(row)));
+        return u"UPDATE %1 SET %2 WHERE %3; IF @@ROWCOUNT = 0 %4"_s.arg(
+            m_table, changes.join(", "_L1), conditions.join(" AND "_L1), insertOf(valuesOf(row)));
     }
 
     QString valuesOf(qint64 row) const
@@ -223,7 +224,7 @@ private:
         QStringList values;
         for (int i = 0; i < int(m_target.columns.size()); ++i)
             values.append(literalOf(row, i));
-        return QLatin1Char('(') + values.join(QLatin1String(", ")) + QLatin1Char(')');
+        return QLatin1Char('(') + values.join(", "_L1) + QLatin1Char(')');
     }
 
     // The rows of one statement share their types: a number among texts would turn all of them into
@@ -251,9 +252,9 @@ private:
         const QString literal = sqlValueLiteral(dialect, value, type);
         if (!literal.isEmpty())
             return literal;
-        EngineError error(EngineError::NotSupported,
-                          QStringLiteral("%1 holds a value that this server cannot store.")
-                              .arg(m_target.columns[column]));
+        EngineError error(
+            EngineError::NotSupported,
+            u"%1 holds a value that this server cannot store."_s.arg(m_target.columns[column]));
         error.row = row;
         error.column = m_target.columns[column];
         throw EngineError(error);
@@ -263,7 +264,7 @@ private:
     QString refusedColumn(const QString &message) const
     {
         for (const QString &column : m_target.columns) {
-            if (message.contains(QStringLiteral("column '%1'").arg(column)))
+            if (message.contains(u"column '%1'"_s.arg(column)))
                 return column;
         }
         return {};

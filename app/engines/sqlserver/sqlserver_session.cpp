@@ -16,6 +16,8 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int connectSeconds = 15;
 static constexpr qsizetype longestName = 128; // bytes of a name that the library takes or tells
 static constexpr int unknownUse = 40508; // a cloud database that knows no USE
@@ -63,7 +65,7 @@ struct Messages
         if (number != SYBESMSG && current->m_said.library.isEmpty()) {
             current->m_said.library = QString::fromUtf8(text);
             if (systemText && *systemText && number != SYBEFCON)
-                current->m_said.library += QStringLiteral(": ") + QString::fromUtf8(systemText);
+                current->m_said.library += u": "_s + QString::fromUtf8(systemText);
         }
         return INT_CANCEL; // INT_EXIT would end the program
     }
@@ -109,8 +111,8 @@ static EngineError connectError(const ServerLogin &login, const QString &databas
                                 const QString &reason)
 {
     return EngineError(EngineError::ConnectFailed,
-                       QStringLiteral("Failed to connect to MS SQL Server at %1:%2/%3 — %4")
-                           .arg(login.host, QString::number(login.port), database, reason));
+                       u"Failed to connect to MS SQL Server at %1:%2/%3 — %4"_s.arg(
+                           login.host, QString::number(login.port), database, reason));
 }
 
 // The library's own connect cannot be interrupted, so it only begins where somebody listens.
@@ -147,8 +149,7 @@ static QByteArray authoritiesOf(const ServerLogin &login)
 
 static bool requiresEncryption(const ServerLogin &login)
 {
-    return login.useSSL || login.sslMode == QLatin1String("required")
-        || login.sslMode == QLatin1String("require");
+    return login.useSSL || login.sslMode == "required"_L1 || login.sslMode == "require"_L1;
 }
 
 static std::string unexplainedFailure(const FreeTdsConfig::Server &server)
@@ -195,7 +196,7 @@ SqlServerSession::Link SqlServerSession::dial(const ServerLogin &login, const QS
     };
     set(DBSETUSER, login.username);
     set(DBSETPWD, login.password);
-    set(DBSETAPP, QStringLiteral("KORVEL"));
+    set(DBSETAPP, u"KORVEL"_s);
     set(DBSETDBNAME, database);
     dbsetlversion(record.get(), DBVERSION_74);
     m_said = {};
@@ -288,7 +289,7 @@ void SqlServerSession::closeLink()
 void SqlServerSession::useDatabase(const QString &name)
 {
     try {
-        execute(QStringLiteral("USE ") + quoteIdentifier({EngineId::SqlServer}, name));
+        execute(u"USE "_s + quoteIdentifier({EngineId::SqlServer}, name));
     } catch (const EngineError &error) {
         if (error.number != unknownUse)
             throw;
@@ -416,15 +417,14 @@ static qsizetype startOfLine(QStringView sql, int line)
 void SqlServerSession::throwError(QStringView sql)
 {
     if (dbdead(m_link.get())) {
-        EngineError error(
-            EngineError::LinkLost,
-            QStringLiteral("Connection lost. The statement may have been carried out."));
+        EngineError error(EngineError::LinkLost,
+                          u"Connection lost. The statement may have been carried out."_s);
         error.detail = m_said.error ? m_said.error->message : m_said.library;
         error.mayHaveRun = true;
         throw error;
     }
     if (m_isCancelled && m_isStopped)
-        throw EngineError(EngineError::Cancelled, QStringLiteral("The statement was cancelled."));
+        throw EngineError(EngineError::Cancelled, u"The statement was cancelled."_s);
     if (m_said.error) {
         EngineError error = *m_said.error;
         if (m_said.line > 0)
@@ -521,21 +521,19 @@ static QString typeNameOf(DBPROCESS *link, int column)
 {
     constexpr int rowVersion = 80; // by the type of the user's, since its own is binary(8)
     if (dbcolutype(link, column) == rowVersion)
-        return QStringLiteral("timestamp");
+        return u"timestamp"_s;
     const int type = dbcoltype(link, column);
     DBCOL2 info{};
     info.SizeOfStruct = sizeof info;
     // It knows no name for these two.
     if (dbtablecolinfo(link, column, reinterpret_cast<DBCOL *>(&info)) != SUCCEED)
-        return info.ServerType == xmlType ? QStringLiteral("xml") : QString();
+        return info.ServerType == xmlType ? u"xml"_s : QString();
     const QString name = QString::fromLatin1(info.ServerTypeDeclaration).toLower();
     const bool hasDigits
         = type == SYBMSTIME || type == SYBMSDATETIME2 || type == SYBMSDATETIMEOFFSET;
     const DBTYPEINFO *const digits = hasDigits ? dbcoltypeinfo(link, column) : nullptr;
     constexpr int usualDigits = 7;
-    return digits && digits->scale != usualDigits
-        ? QStringLiteral("%1(%2)").arg(name).arg(digits->scale)
-        : name;
+    return digits && digits->scale != usualDigits ? u"%1(%2)"_s.arg(name).arg(digits->scale) : name;
 }
 
 namespace {

@@ -7,6 +7,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+using namespace Qt::StringLiterals;
+
 static const QByteArray salt = QByteArray::fromHex("000102030405060708090A0B0C0D0E0F");
 static const QByteArray keySalt = QByteArray::fromHex("F0F1F2F3F4F5F6F7F8F9FAFBFCFDFEFF");
 
@@ -52,11 +54,11 @@ LoginVerifier::LoginVerifier(const QString &password, int keySize)
 QHash<QString, QString> LoginVerifier::challenge() const
 {
     const auto hex = [](const QByteArray &bytes) { return QString::fromLatin1(bytes.toHex()); };
-    return {{QStringLiteral("AUTH_VFR_DATA"), hex(salt)},
-            {QStringLiteral("AUTH_SESSKEY"), hex(crypted(m_serverHalf, m_hash, true))},
-            {QStringLiteral("AUTH_PBKDF2_CSK_SALT"), hex(keySalt)},
-            {QStringLiteral("AUTH_PBKDF2_VGEN_COUNT"), QStringLiteral("5000")},
-            {QStringLiteral("AUTH_PBKDF2_SDER_COUNT"), QStringLiteral("3")}};
+    return {{u"AUTH_VFR_DATA"_s, hex(salt)},
+            {u"AUTH_SESSKEY"_s, hex(crypted(m_serverHalf, m_hash, true))},
+            {u"AUTH_PBKDF2_CSK_SALT"_s, hex(keySalt)},
+            {u"AUTH_PBKDF2_VGEN_COUNT"_s, u"5000"_s},
+            {u"AUTH_PBKDF2_SDER_COUNT"_s, u"3"_s}};
 }
 
 QByteArray LoginVerifier::keyFor(const QByteArray &sessionKey, const QByteArray &password) const
@@ -277,7 +279,7 @@ bool OraclePeer::Link::logIn()
     out.writeUB4(quint32(pairs.size()));
     for (auto pair = pairs.cbegin(); pair != pairs.cend(); ++pair) {
         out.writeKeyValue(pair.key().toLatin1(), pair.value().toLatin1(),
-                          pair.key() == QLatin1String("AUTH_VFR_DATA") ? 0x4815 : 0);
+                          pair.key() == "AUTH_VFR_DATA"_L1 ? 0x4815 : 0);
     }
     sendData(out.takeBytes() + AnswerWriter(m_behaviour.fieldVersion).end(0).take());
 

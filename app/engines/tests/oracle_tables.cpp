@@ -4,6 +4,8 @@
 
 #include <sqlite3.h>
 
+using namespace Qt::StringLiterals;
+
 // The columns that the public documentation names and somebody here asks for.
 static constexpr char catalogue[] = R"(
 CREATE TABLE dual (dummy); INSERT INTO dual VALUES ('X');
@@ -73,32 +75,31 @@ OracleTables::OracleTables(const char *rows)
 static QByteArray translated(const QByteArray &oracleSql)
 {
     QString sql = QString::fromUtf8(oracleSql);
-    static const QRegularExpression longs(QStringLiteral(
-        R"(XMLTABLE\('/ROWSET/ROW' PASSING DBMS_XMLGEN.GETXMLTYPE\('((?:[^']|'')*)'\) COLUMNS (t CLOB PATH 'TEXT'|[^()]*(?:\(4000\)[^()]*)*)\))"));
+    static const QRegularExpression longs(
+        uR"(XMLTABLE\('/ROWSET/ROW' PASSING DBMS_XMLGEN.GETXMLTYPE\('((?:[^']|'')*)'\) COLUMNS (t CLOB PATH 'TEXT'|[^()]*(?:\(4000\)[^()]*)*)\))"_s);
     if (const auto match = longs.match(sql); match.hasMatch()) {
-        const bool isLob = match.captured(2).startsWith(QLatin1String("t CLOB"));
-        const QString query = match.captured(1).replace(QLatin1String("''"), QLatin1String("'"));
+        const bool isLob = match.captured(2).startsWith("t CLOB"_L1);
+        const QString query = match.captured(1).replace("''"_L1, "'"_L1);
         sql.replace(match.capturedStart(), match.capturedLength(),
-                    isLob ? QStringLiteral("(SELECT text AS t FROM (%1))").arg(query)
-                          : QStringLiteral("(%1)").arg(query));
+                    isLob ? u"(SELECT text AS t FROM (%1))"_s.arg(query) : u"(%1)"_s.arg(query));
     }
-    static const QRegularExpression piece(QStringLiteral(R"(DBMS_LOB\.SUBSTR\(t, (\d+), (\d+)\))"));
-    sql.replace(piece, QStringLiteral("NULLIF(substr(t, \\2, \\1), '')"));
+    static const QRegularExpression piece(uR"(DBMS_LOB\.SUBSTR\(t, (\d+), (\d+)\))"_s);
+    sql.replace(piece, u"NULLIF(substr(t, \\2, \\1), '')"_s);
     static const QRegularExpression metadata(
-        QStringLiteral(R"(DBMS_METADATA\.GET_(\w+)\(('\w+'), ('[^']*'), ('[^']*')\))"));
+        uR"(DBMS_METADATA\.GET_(\w+)\(('\w+'), ('[^']*'), ('[^']*')\))"_s);
     sql.replace(metadata,
-                QStringLiteral("COALESCE((SELECT text FROM texts WHERE kind = '\\1' AND type = \\2 "
-                               "AND name = \\3 AND schema = \\4), "
-                               "FAIL(CASE '\\1' WHEN 'DDL' THEN 'ORA-31603: object not found' "
-                               "ELSE 'ORA-31608: nothing found' END))"));
-    sql.replace(QLatin1String("WHERE ROWNUM = 1"), QString());
+                u"COALESCE((SELECT text FROM texts WHERE kind = '\\1' AND type = \\2 "
+                "AND name = \\3 AND schema = \\4), "
+                "FAIL(CASE '\\1' WHEN 'DDL' THEN 'ORA-31603: object not found' "
+                "ELSE 'ORA-31608: nothing found' END))"_s);
+    sql.replace("WHERE ROWNUM = 1"_L1, QString());
     return sql.toUtf8();
 }
 
 static QByteArray refusal(sqlite3 *handle, const QByteArray &sql)
 {
     const QString message = QString::fromUtf8(sqlite3_errmsg(handle));
-    static const QRegularExpression number(QStringLiteral("^ORA-(\\d+)"));
+    static const QRegularExpression number(u"^ORA-(\\d+)"_s);
     const auto match = number.match(message);
     const QByteArray text = match.hasMatch() ? message.toUtf8() : message.toUtf8() + " in " + sql;
     return AnswerWriter()

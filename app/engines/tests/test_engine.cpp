@@ -9,21 +9,23 @@
 
 #include <QProcess>
 
+using namespace Qt::StringLiterals;
+
 TestEngine::TestEngine(const QString &type)
     : m_type(type)
 {
-    if (type == QLatin1String("postgresql"))
+    if (type == "postgresql"_L1)
         m_login = newDatabaseOn<ServerLogin>(PostgresServer::instance());
-    else if (type == QLatin1String("mariadb"))
+    else if (type == "mariadb"_L1)
         m_login = newDatabaseOn<ServerLogin>(MariaDbServer::instance());
-    else if (type == QLatin1String("mssql"))
+    else if (type == "mssql"_L1)
         m_login = newDatabaseOn<ServerLogin>(TdsServer::instance());
-    else if (type == QLatin1String("oracle"))
+    else if (type == "oracle"_L1)
         m_login = newDatabaseOn<ServerLogin>(OracleServer::instance());
     else
         m_login.database = anotherDatabase();
-    if (type == QLatin1String("mssql"))
-        m_login.sslMode = QStringLiteral("disabled"); // what a Relay is to find stays readable
+    if (type == "mssql"_L1)
+        m_login.sslMode = u"disabled"_s; // what a Relay is to find stays readable
 }
 
 std::unique_ptr<DatabaseAdapter> TestEngine::connect(const ServerLogin &login) const
@@ -35,18 +37,18 @@ std::unique_ptr<DatabaseAdapter> TestEngine::connect(const ServerLogin &login) c
 
 QString TestEngine::look(const QString &sql, const QString &database) const
 {
-    if (m_type == QLatin1String("postgresql"))
+    if (m_type == "postgresql"_L1)
         return PostgresServer::instance().query(sql, database);
-    if (m_type == QLatin1String("mariadb"))
+    if (m_type == "mariadb"_L1)
         return MariaDbServer::instance().query(sql, database);
-    if (m_type == QLatin1String("mssql"))
+    if (m_type == "mssql"_L1)
         return TdsServer::instance().query(sql, database);
-    if (m_type == QLatin1String("oracle"))
+    if (m_type == "oracle"_L1)
         return OracleServer::instance().query(sql, database);
     QProcess client;
-    client.start(QStringLiteral("sqlite3"),
-                 {QStringLiteral("-batch"), QStringLiteral("-separator"), QStringLiteral("\t"),
-                  QStringLiteral("-nullvalue"), QStringLiteral("NULL"), database, sql});
+    client.start(
+        u"sqlite3"_s,
+        {u"-batch"_s, u"-separator"_s, u"\t"_s, u"-nullvalue"_s, u"NULL"_s, database, sql});
     if (!client.waitForFinished() || client.exitCode() != 0)
         throw std::runtime_error("sqlite3: " + client.readAllStandardError().toStdString());
     return QString::fromUtf8(client.readAllStandardOutput());
@@ -55,25 +57,25 @@ QString TestEngine::look(const QString &sql, const QString &database) const
 ServerLogin TestEngine::loginOfRole(const QString &rights) const
 {
     ServerLogin login = m_login;
-    login.username = QStringLiteral("role_") + database();
-    login.password = QStringLiteral("r");
-    look(QStringLiteral("CREATE ROLE %1 LOGIN PASSWORD 'r'; GRANT %2")
-             .arg(login.username, rights.arg(login.username)));
+    login.username = u"role_"_s + database();
+    login.password = u"r"_s;
+    look(u"CREATE ROLE %1 LOGIN PASSWORD 'r'; GRANT %2"_s.arg(login.username,
+                                                              rights.arg(login.username)));
     return login;
 }
 
 QString TestEngine::anotherDatabase()
 {
-    if (m_type == QLatin1String("postgresql"))
+    if (m_type == "postgresql"_L1)
         return PostgresServer::instance().createDatabase();
-    if (m_type == QLatin1String("mariadb"))
+    if (m_type == "mariadb"_L1)
         return MariaDbServer::instance().createDatabase();
-    if (m_type == QLatin1String("mssql"))
+    if (m_type == "mssql"_L1)
         return TdsServer::instance().createDatabase();
-    if (m_type == QLatin1String("oracle"))
+    if (m_type == "oracle"_L1)
         return OracleServer::instance().createDatabase();
-    const QString path = m_folder.filePath(
-        QStringLiteral("%1.db").arg(QUuid::createUuid().toString(QUuid::Id128)));
+    const QString path
+        = m_folder.filePath(u"%1.db"_s.arg(QUuid::createUuid().toString(QUuid::Id128)));
     if (!QFile(path).open(QFile::WriteOnly))
         throw std::runtime_error("cannot write " + path.toStdString());
     return path;

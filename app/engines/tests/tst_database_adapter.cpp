@@ -10,6 +10,8 @@
 
 #include <fcntl.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr char postgres[] = "postgresql";
 static constexpr char mariadb[] = "mariadb";
 static constexpr char sqlite[] = "sqlite";
@@ -44,20 +46,20 @@ static QByteArray onLink(const QString &engine, const char *text)
 static QString endlessDelete(const QString &engine)
 {
     if (engine == QLatin1String(postgres))
-        return QStringLiteral("DELETE FROM t WHERE pg_sleep(60) IS NOT NULL");
+        return u"DELETE FROM t WHERE pg_sleep(60) IS NOT NULL"_s;
     if (engine == QLatin1String(mariadb))
-        return QStringLiteral("DELETE FROM t WHERE SLEEP(60) = 0");
-    return QStringLiteral("DELETE FROM t WHERE a < (WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL "
-                          "SELECT i + 1 FROM n WHERE i < 1000000000000) SELECT MAX(i) FROM n)");
+        return u"DELETE FROM t WHERE SLEEP(60) = 0"_s;
+    return u"DELETE FROM t WHERE a < (WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL "
+           "SELECT i + 1 FROM n WHERE i < 1000000000000) SELECT MAX(i) FROM n)"_s;
 }
 
 // The answer is made before it is asked for: the stand-in shares the memory that is measured.
 static QString selectPreparedRows(int count)
 {
-    const QString statement = QStringLiteral("SELECT * FROM [%1 rows]").arg(count);
+    const QString statement = u"SELECT * FROM [%1 rows]"_s.arg(count);
     const QString text(500, QLatin1Char('x'));
     TdsTokens rows;
-    rows.columns({QStringLiteral("int i"), QStringLiteral("varchar(500) text")});
+    rows.columns({u"int i"_s, u"varchar(500) text"_s});
     for (int i = 1; i <= count; ++i)
         rows.row({i, text});
     TdsServer::instance().answer(statement, {{.tokens = rows.done(TdsTokens::Counted, count)}});
@@ -70,11 +72,11 @@ static QString selectRows(const QString &engine, int count)
     if (engine == QLatin1String(sqlServer))
         return selectPreparedRows(count);
     const QString rows = engine == QLatin1String(postgres)
-        ? QStringLiteral("SELECT i, repeat('x', 1000) FROM generate_series(1, %1) AS i")
+        ? u"SELECT i, repeat('x', 1000) FROM generate_series(1, %1) AS i"_s
         : engine == QLatin1String(mariadb)
-        ? QStringLiteral("SELECT seq, REPEAT('x', 1000) FROM seq_1_to_%1")
-        : QStringLiteral("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
-                         "WHERE i < %1) SELECT i, printf('%.1000c', 'x') FROM n");
+        ? u"SELECT seq, REPEAT('x', 1000) FROM seq_1_to_%1"_s
+        : u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
+          "WHERE i < %1) SELECT i, printf('%.1000c', 'x') FROM n"_s;
     return rows.arg(count);
 }
 
@@ -149,24 +151,22 @@ void DatabaseAdapterTest::sends_a_statement_once()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
-    server.look(QStringLiteral("CREATE TABLE t (a INT)"));
+    server.look(u"CREATE TABLE t (a INT)"_s);
     Relay relay(server.login().port);
     const auto adapter = server.connect(through(relay, server.login()));
 
     relay.breakAfter(Relay::ToServer, onLink(engine, "INSERT INTO t"), Relay::CutAnswer);
-    const auto outcomes = awaited(
-        adapter->run(QStringLiteral("INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)")));
+    const auto outcomes
+        = awaited(adapter->run(u"INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)"_s));
     QCOMPARE(outcomes.size(), 1);
     QCOMPARE(outcomes[0].error->kind, EngineError::LinkLost);
     // There a COMMIT of its own would have had to follow.
     const bool isUndone = engine == QLatin1String(oracle);
     QCOMPARE(outcomes[0].error->message,
-             isUndone
-                 ? QStringLiteral("Connection lost. The open transaction was rolled back.")
-                 : QStringLiteral("Connection lost. The statement may have been carried out."));
+             isUndone ? u"Connection lost. The open transaction was rolled back."_s
+                      : u"Connection lost. The statement may have been carried out."_s);
     QCOMPARE(outcomes[0].error->mayHaveRun, !isUndone);
-    QCOMPARE(server.look(QStringLiteral("SELECT a FROM t")),
-             isUndone ? QString() : QStringLiteral("1\n"));
+    QCOMPARE(server.look(u"SELECT a FROM t"_s), isUndone ? QString() : u"1\n"_s);
 }
 
 void DatabaseAdapterTest::connects_again_when_nobody_loses_by_it()
@@ -174,39 +174,38 @@ void DatabaseAdapterTest::connects_again_when_nobody_loses_by_it()
     QFETCH(QString, engine);
     TestEngine server(engine);
     const QString other = server.anotherDatabase();
-    server.look(QStringLiteral("CREATE TABLE t (a INT)"), other);
+    server.look(u"CREATE TABLE t (a INT)"_s, other);
     Relay relay(server.login().port);
     ServerLogin login = server.login();
     const auto isRouteOpen = std::make_shared<std::atomic_bool>(true);
     login.route = [isRouteOpen, port = relay.port()] {
         if (!*isRouteOpen)
             throw std::runtime_error("The tunnel is closed.");
-        return DialAddress{QStringLiteral("127.0.0.1"), port};
+        return DialAddress{u"127.0.0.1"_s, port};
     };
     const auto adapter = server.connect(login);
     awaited(adapter->useDatabase(other));
 
     *isRouteOpen = false;
     relay.cutAll();
-    const QString refusal = rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1"))));
-    QVERIFY2(refusal.endsWith(QLatin1String("The tunnel is closed.")), qPrintable(refusal));
+    const QString refusal = rowsOf(awaited(adapter->run(u"SELECT 1"_s)));
+    QVERIFY2(refusal.endsWith("The tunnel is closed."_L1), qPrintable(refusal));
     *isRouteOpen = true;
-    QCOMPARE(awaited(adapter->execute(QStringLiteral("INSERT INTO t VALUES (1)"))), 1);
+    QCOMPARE(awaited(adapter->execute(u"INSERT INTO t VALUES (1)"_s)), 1);
 
-    awaited(adapter->execute(begin(engine) + QStringLiteral("; INSERT INTO t VALUES (2)")));
+    awaited(adapter->execute(begin(engine) + u"; INSERT INTO t VALUES (2)"_s));
     relay.cutAll();
     const qint64 sent = relay.bytesToServer();
-    const auto outcomes = awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (3)")));
+    const auto outcomes = awaited(adapter->run(u"INSERT INTO t VALUES (3)"_s));
     QCOMPARE(outcomes.last().error->kind, EngineError::LinkLost);
     QCOMPARE(outcomes.last().error->message,
-             QStringLiteral("Connection lost. The open transaction was rolled back."));
+             u"Connection lost. The open transaction was rolled back."_s);
     QVERIFY(!outcomes.last().error->mayHaveRun);
     QCOMPARE(relay.bytesToServer(), sent);
     QCOMPARE(adapter->transactionState(), TransactionState::None);
 
-    awaited(adapter->execute(QStringLiteral("INSERT INTO t VALUES (4)")));
-    QCOMPARE(server.look(QStringLiteral("SELECT a FROM t ORDER BY a"), other),
-             QStringLiteral("1\n4\n"));
+    awaited(adapter->execute(u"INSERT INTO t VALUES (4)"_s));
+    QCOMPARE(server.look(u"SELECT a FROM t ORDER BY a"_s, other), u"1\n4\n"_s);
 }
 
 void DatabaseAdapterTest::ends_a_statement_on_the_server()
@@ -214,40 +213,39 @@ void DatabaseAdapterTest::ends_a_statement_on_the_server()
     QFETCH(QString, engine);
     const TestEngine server(engine);
     const auto adapter = server.connect();
-    awaited(adapter->execute(QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (1)")));
+    awaited(adapter->execute(u"CREATE TABLE t (a INT); INSERT INTO t VALUES (1)"_s));
 
     const CancelToken cancel;
-    auto run = adapter->run(
-        QStringLiteral("SELECT a FROM t; %1; DELETE FROM t").arg(endlessDelete(engine)),
-        {.cancel = cancel});
-    auto next = adapter->query(QStringLiteral("SELECT COUNT(*) FROM t"));
+    auto run = adapter->run(u"SELECT a FROM t; %1; DELETE FROM t"_s.arg(endlessDelete(engine)),
+                            {.cancel = cancel});
+    auto next = adapter->query(u"SELECT COUNT(*) FROM t"_s);
     QTimer::singleShot(100, [cancel] { cancel.cancel(); });
     const auto cancelled = awaited(std::move(run));
     QCOMPARE(cancelled.last().error->kind, EngineError::Cancelled);
     QVERIFY(!cancelled.last().error->mayHaveRun);
-    QCOMPARE(rowsOf(*awaited(std::move(next))), QStringLiteral("1"));
+    QCOMPARE(rowsOf(*awaited(std::move(next))), u"1"_s);
 
     const auto timedOut
         = awaited(adapter->run(endlessDelete(engine), {.timeout = std::chrono::seconds(1)}));
     QCOMPARE(timedOut.last().error->kind, EngineError::TimedOut);
-    QCOMPARE(timedOut.last().error->message, QStringLiteral("Query timed out after 1 seconds."));
-    QCOMPARE(awaited(adapter->execute(QStringLiteral("UPDATE t SET a = 2"))), 1);
+    QCOMPARE(timedOut.last().error->message, u"Query timed out after 1 seconds."_s);
+    QCOMPARE(awaited(adapter->execute(u"UPDATE t SET a = 2"_s)), 1);
 }
 
 void DatabaseAdapterTest::leaves_a_server_that_does_not_answer()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
-    server.look(QStringLiteral("CREATE TABLE t (a INT)"));
+    server.look(u"CREATE TABLE t (a INT)"_s);
     Relay relay(server.login().port);
     const auto adapter = server.connect(through(relay, server.login()));
 
     relay.breakAfter(Relay::ToServer, onLink(engine, "INSERT INTO t"), Relay::Stall);
-    const auto outcomes = awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (1)"),
-                                               {.timeout = std::chrono::seconds(1)}));
+    const auto outcomes = awaited(
+        adapter->run(u"INSERT INTO t VALUES (1)"_s, {.timeout = std::chrono::seconds(1)}));
     QCOMPARE(outcomes.last().error->kind, EngineError::TimedOut);
     QVERIFY(outcomes.last().error->mayHaveRun);
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT a FROM t")))), QStringLiteral("1"));
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT a FROM t"_s))), u"1"_s);
 }
 
 void DatabaseAdapterTest::tells_the_transaction_after_every_statement_data()
@@ -295,16 +293,16 @@ void DatabaseAdapterTest::tells_the_transaction_after_every_statement()
     QFETCH(bool, autoCommit);
     QFETCH(QString, script);
     const TestEngine server(engine);
-    server.look(QStringLiteral("CREATE TABLE t (a INT PRIMARY KEY); INSERT INTO t VALUES (1)"));
+    server.look(u"CREATE TABLE t (a INT PRIMARY KEY); INSERT INTO t VALUES (1)"_s);
     if (engine == QLatin1String(postgres))
-        server.look(QStringLiteral("CREATE SEQUENCE s"));
+        server.look(u"CREATE SEQUENCE s"_s);
     if (engine == QLatin1String(mariadb))
-        server.look(QStringLiteral("CREATE PROCEDURE p() DELETE FROM t"));
+        server.look(u"CREATE PROCEDURE p() DELETE FROM t"_s);
 
     const auto adapter = server.connect();
     adapter->setAutoCommit(autoCommit);
     QString states;
-    script.replace(QLatin1String("BEGIN"), begin(engine));
+    script.replace("BEGIN"_L1, begin(engine));
     for (const StatementOutcome &outcome : awaited(adapter->run(script)))
         states += QLatin1Char("NOF"[int(outcome.transaction)]);
     QTEST(states, "states");
@@ -314,16 +312,16 @@ void DatabaseAdapterTest::commits_by_itself_behind_a_typed_commit()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
-    server.look(QStringLiteral("CREATE TABLE t (a INT)"));
+    server.look(u"CREATE TABLE t (a INT)"_s);
     const auto adapter = server.connect();
     adapter->setAutoCommit(false);
-    awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (1)")));
+    awaited(adapter->run(u"INSERT INTO t VALUES (1)"_s));
     adapter->setAutoCommit(true);
-    awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES (2)")));
+    awaited(adapter->run(u"INSERT INTO t VALUES (2)"_s));
     QCOMPARE(adapter->transactionState(), TransactionState::Open);
-    awaited(adapter->run(QStringLiteral("COMMIT; INSERT INTO t VALUES (3)")));
+    awaited(adapter->run(u"COMMIT; INSERT INTO t VALUES (3)"_s));
     QCOMPARE(adapter->transactionState(), TransactionState::None);
-    QCOMPARE(server.look(QStringLiteral("SELECT COUNT(*) FROM t")), QStringLiteral("3\n"));
+    QCOMPARE(server.look(u"SELECT COUNT(*) FROM t"_s), u"3\n"_s);
 }
 
 void DatabaseAdapterTest::keeps_the_editor_out_of_the_service_session()
@@ -333,25 +331,24 @@ void DatabaseAdapterTest::keeps_the_editor_out_of_the_service_session()
     const QString first = server.database();
     const QString second = server.anotherDatabase();
     for (const QString &database : {first, second})
-        server.look(QStringLiteral("CREATE TABLE t (a INT)"), database);
+        server.look(u"CREATE TABLE t (a INT)"_s, database);
 
     const auto adapter = server.connect();
     awaited(adapter->execute(begin(engine)));
     for (const QString &database : {second, first, second}) {
-        const auto outcomes
-            = awaited(adapter->runIn(database, QStringLiteral("INSERT INTO t VALUES (2)")));
+        const auto outcomes = awaited(adapter->runIn(database, u"INSERT INTO t VALUES (2)"_s));
         QCOMPARE(outcomes.last().database, database);
     }
     QCOMPARE(adapter->currentDatabase(), first);
     QCOMPARE(adapter->transactionState(), TransactionState::Open);
     QVERIFY_THROWS_EXCEPTION(EngineError, awaited(adapter->useDatabase(second)));
-    const QString rows = QStringLiteral("SELECT a FROM t ORDER BY a");
-    QCOMPARE(server.look(rows, first), QStringLiteral("2\n"));
-    awaited(adapter->execute(QStringLiteral("INSERT INTO t VALUES (1); COMMIT")));
+    const QString rows = u"SELECT a FROM t ORDER BY a"_s;
+    QCOMPARE(server.look(rows, first), u"2\n"_s);
+    awaited(adapter->execute(u"INSERT INTO t VALUES (1); COMMIT"_s));
     awaited(adapter->useDatabase(second));
     QCOMPARE(adapter->currentDatabase(), second);
-    QCOMPARE(server.look(rows, first), QStringLiteral("1\n2\n"));
-    QCOMPARE(server.look(rows, second), QStringLiteral("2\n2\n"));
+    QCOMPARE(server.look(rows, first), u"1\n2\n"_s);
+    QCOMPARE(server.look(rows, second), u"2\n2\n"_s);
 }
 
 void DatabaseAdapterTest::limits_only_what_is_read()
@@ -361,61 +358,55 @@ void DatabaseAdapterTest::limits_only_what_is_read()
     const auto adapter = server.connect();
     QStringList values;
     for (int i = 1; i <= 20; ++i)
-        values.append(QStringLiteral("(%1)").arg(i));
-    const QString insert = QStringLiteral("INSERT INTO t VALUES %1").arg(values.join(u','));
+        values.append(u"(%1)"_s.arg(i));
+    const QString insert = u"INSERT INTO t VALUES %1"_s.arg(values.join(u','));
     const RunOptions options{.rowLimit = 10};
-    awaited(adapter->run(
-        QStringLiteral("CREATE TABLE t (a INT); %1; %2").arg(begin(engine), insert), options));
+    awaited(adapter->run(u"CREATE TABLE t (a INT); %1; %2"_s.arg(begin(engine), insert), options));
 
-    const auto read
-        = awaited(adapter->run(QStringLiteral("SELECT a FROM t ORDER BY a -- all\n"), options));
+    const auto read = awaited(adapter->run(u"SELECT a FROM t ORDER BY a -- all\n"_s, options));
     QCOMPARE(read.last().count, 10);
     QVERIFY(read.last().moreRows);
-    QCOMPARE(read.last().table->cell(9, 0).toText(), QStringLiteral("10"));
+    QCOMPARE(read.last().table->cell(9, 0).toText(), u"10"_s);
     QCOMPARE(read.last().transaction, TransactionState::Open);
-    const auto all
-        = awaited(adapter->run(QStringLiteral("SELECT a FROM t WHERE a <= 10"), options));
+    const auto all = awaited(adapter->run(u"SELECT a FROM t WHERE a <= 10"_s, options));
     QVERIFY(!all.last().moreRows);
 
-    QString returning = insert + QStringLiteral(" RETURNING a");
+    QString returning = insert + u" RETURNING a"_s;
     if (engine == QLatin1String(sqlServer))
-        returning = QString(insert).replace(QLatin1String(" VALUES"),
-                                            QLatin1String(" OUTPUT inserted.a VALUES"));
+        returning = QString(insert).replace(" VALUES"_L1, " OUTPUT inserted.a VALUES"_L1);
     const auto written = awaited(adapter->run(returning, options));
     QCOMPARE(written.last().count, 10);
     QVERIFY(written.last().moreRows);
-    awaited(adapter->execute(QStringLiteral("COMMIT")));
-    QCOMPARE(server.look(QStringLiteral("SELECT COUNT(*) FROM t")), QStringLiteral("40\n"));
+    awaited(adapter->execute(u"COMMIT"_s));
+    QCOMPARE(server.look(u"SELECT COUNT(*) FROM t"_s), u"40\n"_s);
 }
 
 void DatabaseAdapterTest::lets_functions_come_to_their_end()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
-    server.look(QStringLiteral("CREATE TABLE t (a INT); CREATE TABLE notes (a INT); "
-                               "INSERT INTO t VALUES (1), (2), (3), (4), (5)"));
+    server.look(u"CREATE TABLE t (a INT); CREATE TABLE notes (a INT); "
+                "INSERT INTO t VALUES (1), (2), (3), (4), (5)"_s);
     const auto adapter = server.connect();
     const QString body = engine == QLatin1String(postgres)
-        ? QStringLiteral("LANGUAGE sql AS 'INSERT INTO notes VALUES (n) RETURNING a'")
-        : QStringLiteral("BEGIN INSERT INTO notes VALUES (n); RETURN n; END");
-    const auto made
-        = awaited(adapter->run(QStringLiteral("CREATE FUNCTION note(n INT) RETURNS INT ") + body));
+        ? u"LANGUAGE sql AS 'INSERT INTO notes VALUES (n) RETURNING a'"_s
+        : u"BEGIN INSERT INTO notes VALUES (n); RETURN n; END"_s;
+    const auto made = awaited(adapter->run(u"CREATE FUNCTION note(n INT) RETURNS INT "_s + body));
     QVERIFY2(!made.last().error, qPrintable(rowsOf(made)));
-    const auto read
-        = awaited(adapter->run(QStringLiteral("SELECT note(a) FROM t"), {.rowLimit = 2}));
+    const auto read = awaited(adapter->run(u"SELECT note(a) FROM t"_s, {.rowLimit = 2}));
     QVERIFY2(read.last().moreRows && read.last().count == 2, qPrintable(rowsOf(read)));
-    QCOMPARE(server.look(QStringLiteral("SELECT COUNT(*) FROM notes")), QStringLiteral("5\n"));
+    QCOMPARE(server.look(u"SELECT COUNT(*) FROM notes"_s), u"5\n"_s);
 }
 
 // Memory that the program has held at most since the last call, in kB.
 static qint64 peakMemory()
 {
-    QFile status(QStringLiteral("/proc/self/status"));
+    QFile status(u"/proc/self/status"_s);
     status.open(QFile::ReadOnly);
     const QByteArray text = status.readAll();
     const qint64 peak
         = text.mid(text.indexOf("VmHWM:") + 6).trimmed().split(' ').first().toLongLong();
-    QFile reset(QStringLiteral("/proc/self/clear_refs"));
+    QFile reset(u"/proc/self/clear_refs"_s);
     if (reset.open(QFile::WriteOnly | QFile::Unbuffered))
         reset.write("5");
     return peak;
@@ -445,15 +436,13 @@ void DatabaseAdapterTest::reads_large_results_in_batches()
 #endif
 
     awaited(awaited(adapter->readRows({}, rows))->next());
-    QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, QStringLiteral("SELECT 1")))),
-             QStringLiteral("1"));
+    QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, u"SELECT 1"_s))), u"1"_s);
 
     // Who cancels and keeps the reader holds up nobody.
     const CancelToken cancel;
     const auto kept = awaited(adapter->readRows({}, rows, cancel));
     cancel.cancel();
-    QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, QStringLiteral("SELECT 1")))),
-             QStringLiteral("1"));
+    QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, u"SELECT 1"_s))), u"1"_s);
 }
 
 void DatabaseAdapterTest::survives_a_result_without_memory_for_it_data()
@@ -469,7 +458,7 @@ void DatabaseAdapterTest::survives_a_result_without_memory_for_it_data()
 
 void DatabaseAdapterTest::raises_errors_of_its_own_alone()
 {
-    const TestEngine server(QStringLiteral("sqlite"));
+    const TestEngine server(u"sqlite"_s);
     const auto adapter = server.connect();
     const auto messageOf = [&](const std::function<void(EngineSession &)> &work) {
         try {
@@ -480,9 +469,8 @@ void DatabaseAdapterTest::raises_errors_of_its_own_alone()
         return QString();
     };
     QCOMPARE(messageOf([](EngineSession &) { throw std::bad_alloc(); }),
-             QStringLiteral("There is not enough memory."));
-    QCOMPARE(messageOf([](EngineSession &) { throw std::runtime_error("é"); }),
-             QStringLiteral("é"));
+             u"There is not enough memory."_s);
+    QCOMPARE(messageOf([](EngineSession &) { throw std::runtime_error("é"); }), u"é"_s);
 }
 
 void DatabaseAdapterTest::survives_a_result_without_memory_for_it()
@@ -490,12 +478,12 @@ void DatabaseAdapterTest::survives_a_result_without_memory_for_it()
     QFETCH(QString, engine);
     QFETCH(bool, inTransaction);
     const TestEngine server(engine);
-    server.look(QStringLiteral("CREATE TABLE t (a INT)"));
+    server.look(u"CREATE TABLE t (a INT)"_s);
     const auto work = [inTransaction, begin = begin(engine),
                        rows = selectRows(engine, 20000)](EngineSession &session) {
         if (inTransaction) {
             session.execute(begin);
-            session.execute(QStringLiteral("INSERT INTO t VALUES (7)"));
+            session.execute(u"INSERT INTO t VALUES (7)"_s);
         }
         int batches = 0;
         ResultSink sink([&batches](const std::shared_ptr<const ResultTable> &) {
@@ -509,15 +497,13 @@ void DatabaseAdapterTest::survives_a_result_without_memory_for_it()
             message = error.message;
         }
         const bool isOpen = session.state().transaction == TransactionState::Open;
-        const qint64 count
-            = session.query(QStringLiteral("SELECT COUNT(*) FROM t"))->cell(0, 0).integer;
+        const qint64 count = session.query(u"SELECT COUNT(*) FROM t"_s)->cell(0, 0).integer;
         if (inTransaction)
-            session.execute(QStringLiteral("COMMIT"));
-        return QStringLiteral("%1 %2 %3").arg(message).arg(isOpen).arg(count);
+            session.execute(u"COMMIT"_s);
+        return u"%1 %2 %3"_s.arg(message).arg(isOpen).arg(count);
     };
     QCOMPARE(awaited(server.connect()->runExclusive({}, work)),
-             QStringLiteral("The result needs more memory than there is. %1 %1")
-                 .arg(int(inTransaction)));
+             u"The result needs more memory than there is. %1 %1"_s.arg(int(inTransaction)));
 }
 
 void DatabaseAdapterTest::reads_texts_in_its_own_character_set_data()
@@ -540,9 +526,9 @@ void DatabaseAdapterTest::reads_texts_in_its_own_character_set()
     QFETCH(QString, engine);
     QFETCH(QString, statement);
     const TestEngine server(engine);
-    const auto outcomes = awaited(
-        server.connect()->run(statement + QStringLiteral("; SELECT 'Zoë', CHAR_LENGTH('Zoë')")));
-    QCOMPARE(rowsOf(outcomes), QStringLiteral("Zoë|3"));
+    const auto outcomes
+        = awaited(server.connect()->run(statement + u"; SELECT 'Zoë', CHAR_LENGTH('Zoë')"_s));
+    QCOMPARE(rowsOf(outcomes), u"Zoë|3"_s);
 }
 
 void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
@@ -627,28 +613,27 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result()
     QFETCH(QString, statement);
     const TestEngine server(engine);
     // Of the unique keys of "codes" one may be NULL, and one is no column.
-    server.look(QStringLiteral(
-        "CREATE TABLE items (orderid INT, nr INT, note VARCHAR(9), PRIMARY KEY (orderid, nr));"
+    server.look(
+        u"CREATE TABLE items (orderid INT, nr INT, note VARCHAR(9), PRIMARY KEY (orderid, nr));"
         "CREATE TABLE parts (id INT PRIMARY KEY, label VARCHAR(9));"
         "CREATE TABLE codes (code INT NOT NULL, name INT, label VARCHAR(9));"
         "CREATE UNIQUE INDEX a_name ON codes (name); CREATE UNIQUE INDEX b_code ON codes (code);"
         "CREATE TABLE log (name VARCHAR(9), at INT);"
-        "CREATE VIEW shown AS SELECT nr, note FROM items"));
+        "CREATE VIEW shown AS SELECT nr, note FROM items"_s);
     if (engine == QLatin1String(postgres)) {
-        server.look(QStringLiteral("CREATE TABLE \"Mixed\" (\"Id\" INT PRIMARY KEY, name TEXT);"
-                                   "CREATE UNIQUE INDEX part_of ON log (at) WHERE at > 0"));
+        server.look(u"CREATE TABLE \"Mixed\" (\"Id\" INT PRIMARY KEY, name TEXT);"
+                    "CREATE UNIQUE INDEX part_of ON log (at) WHERE at > 0"_s);
     }
     if (engine == QLatin1String(mariadb))
-        server.look(QStringLiteral("CREATE TABLE plain (a INT) ENGINE = MyISAM;"
-                                   "CREATE TABLE kept (a INT PRIMARY KEY) WITH SYSTEM VERSIONING"));
+        server.look(u"CREATE TABLE plain (a INT) ENGINE = MyISAM;"
+                    "CREATE TABLE kept (a INT PRIMARY KEY) WITH SYSTEM VERSIONING"_s);
     const auto adapter = server.connect();
     const auto outcomes = awaited(adapter->run(statement, {.rowLimit = 10}));
     QVERIFY(!outcomes.last().error);
     const EditSource source = awaited(adapter->editSource(outcomes.last(), statement));
-    const QString key = source.hasRealKey ? source.key.join(u',') : QStringLiteral("all");
-    QTEST(source.isReadOnly()
-              ? source.readOnlyReason
-              : QStringLiteral("%1(%2) %3").arg(source.table, key, source.columns.join(u',')),
+    const QString key = source.hasRealKey ? source.key.join(u',') : u"all"_s;
+    QTEST(source.isReadOnly() ? source.readOnlyReason
+                              : u"%1(%2) %3"_s.arg(source.table, key, source.columns.join(u',')),
           "source");
 }
 
@@ -656,16 +641,16 @@ void DatabaseAdapterTest::gives_its_locks_back()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
-    server.look(QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (1)"));
+    server.look(u"CREATE TABLE t (a INT); INSERT INTO t VALUES (1)"_s);
     auto holder = server.connect();
-    awaited(holder->execute(begin(engine) + QStringLiteral("; UPDATE t SET a = 2")));
+    awaited(holder->execute(begin(engine) + u"; UPDATE t SET a = 2"_s));
     // Destroyed while it works: the statement has to end first.
     holder->run(endlessDelete(engine));
     QTest::qWait(50);
     holder.reset();
     const auto other = server.connect();
-    QCOMPARE(awaited(other->execute(QStringLiteral("UPDATE t SET a = a + 2"))), 1);
-    QCOMPARE(server.look(QStringLiteral("SELECT a FROM t")), QStringLiteral("3\n"));
+    QCOMPARE(awaited(other->execute(u"UPDATE t SET a = a + 2"_s)), 1);
+    QCOMPARE(server.look(u"SELECT a FROM t"_s), u"3\n"_s);
 }
 
 void DatabaseAdapterTest::survives_bad_input()
@@ -683,9 +668,9 @@ void DatabaseAdapterTest::survives_bad_input()
     };
     ServerLogin wrong = server.login();
     if (server.isFile()) {
-        wrong.database += QStringLiteral(".missing");
+        wrong.database += u".missing"_s;
     } else {
-        wrong.password = QStringLiteral("wrong");
+        wrong.password = u"wrong"_s;
         QTcpServer garbage;
         garbage.listen(QHostAddress::LocalHost);
         connect(&garbage, &QTcpServer::newConnection, &garbage, [&garbage] {
@@ -698,22 +683,22 @@ void DatabaseAdapterTest::survives_bad_input()
     const EngineError refused = failure(wrong);
     QCOMPARE(refused.kind, EngineError::ConnectFailed);
     QVERIFY(!refused.message.isEmpty());
-    const QString notConnected = QStringLiteral("Database not connected. Please connect first.");
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
+    const QString notConnected = u"Database not connected. Please connect first."_s;
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 1"_s))), notConnected);
 
     awaited(adapter->connect(server.login()));
-    const auto unclosed = awaited(adapter->run(QStringLiteral("SELECT 1; SELECT 'it")));
+    const auto unclosed = awaited(adapter->run(u"SELECT 1; SELECT 'it"_s));
     QCOMPARE(unclosed.size(), 2);
     QCOMPARE(unclosed.last().error->kind, EngineError::Server);
     QCOMPARE(unclosed.last().start, 10);
-    const auto null = awaited(adapter->run(QStringLiteral("SELECT 1;") + QChar(QChar::Null)));
+    const auto null = awaited(adapter->run(u"SELECT 1;"_s + QChar(QChar::Null)));
     QCOMPARE(null.size(), 1);
     QCOMPARE(null.last().statement, -1);
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), QStringLiteral("1"));
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 1"_s))), u"1"_s);
 
     awaited(adapter->disconnect());
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), notConnected);
-    QCOMPARE(rowsOf(awaited(adapter->runIn({}, QStringLiteral("SELECT 1")))), notConnected);
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 1"_s))), notConnected);
+    QCOMPARE(rowsOf(awaited(adapter->runIn({}, u"SELECT 1"_s))), notConnected);
 }
 
 void DatabaseAdapterTest::names_the_client_library_that_is_missing()
@@ -742,14 +727,14 @@ void DatabaseAdapterTest::answers_a_cancelled_connect_at_once()
     ServerLogin login = server.login();
     login.route = [found, port = login.port] {
         found->acquire();
-        return DialAddress{QStringLiteral("127.0.0.1"), port};
+        return DialAddress{u"127.0.0.1"_s, port};
     };
     auto connecting = adapter->connect(login, cancel);
     QTimer::singleShot(50, [cancel] { cancel.cancel(); });
     QVERIFY_THROWS_EXCEPTION(EngineError, awaited(std::move(connecting)));
     QVERIFY(!adapter->isConnected());
     awaited(adapter->connect(server.login()));
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1")))), QStringLiteral("1"));
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 1"_s))), u"1"_s);
     found->release();
 }
 
@@ -758,20 +743,20 @@ void DatabaseAdapterTest::goes_on_in_a_created_database()
     QFETCH(QString, engine);
     const TestEngine server(engine);
     const auto adapter = server.connect();
-    const QString name = server.database() + QStringLiteral("_new");
-    const QString script = QStringLiteral("CREATE DATABASE %1; CREATE TABLE t%2 (a INT)");
+    const QString name = server.database() + u"_new"_s;
+    const QString script = u"CREATE DATABASE %1; CREATE TABLE t%2 (a INT)"_s;
     QVERIFY(!awaited(adapter->run(script.arg(name).arg(1))).last().error);
     QCOMPARE(adapter->currentDatabase(), name);
 
     const auto refused = awaited(adapter->run(script.arg(name).arg(2)));
     QCOMPARE(refused.size(), 1);
     QVERIFY(refused[0].error);
-    server.look(QStringLiteral("SELECT * FROM t1"), name);
+    server.look(u"SELECT * FROM t1"_s, name);
 
     // The service session stands in it, which must not keep the user from dropping it.
-    awaited(adapter->queryIn(name, QStringLiteral("SELECT 1")));
+    awaited(adapter->queryIn(name, u"SELECT 1"_s));
     awaited(adapter->useDatabase(server.database()));
-    const auto dropped = awaited(adapter->run(QStringLiteral("DROP DATABASE ") + name));
+    const auto dropped = awaited(adapter->run(u"DROP DATABASE "_s + name));
     QVERIFY2(!dropped.last().error, qPrintable(rowsOf(dropped)));
     QVERIFY(!awaited(adapter->listDatabases()).contains(name));
 }
@@ -784,32 +769,32 @@ void DatabaseAdapterTest::takes_a_failed_script_back()
     const auto adapter = server.connect();
     RunOptions options;
     options.undoesOnFailure = true;
-    const QString script = QStringLiteral("CREATE TABLE a (n INT); CREATE TABLE b (n INT); %1");
+    const QString script = u"CREATE TABLE a (n INT); CREATE TABLE b (n INT); %1"_s;
     const auto run = [&](const QString &end) {
         return awaited(adapter->runIn(server.database(), script.arg(end), options));
     };
-    const QString count = QStringLiteral("SELECT count(*) FROM a, b");
+    const QString count = u"SELECT count(*) FROM a, b"_s;
 
-    const auto failed = run(QStringLiteral("INSERT INTO missing VALUES (1)"));
+    const auto failed = run(u"INSERT INTO missing VALUES (1)"_s);
     QCOMPARE(failed.last().statement, 2);
     QCOMPARE(failed.last().isUndone, adapter->row().undoesDdl);
     if (!adapter->row().undoesDdl) {
-        QCOMPARE(server.look(count), QStringLiteral("0\n"));
+        QCOMPARE(server.look(count), u"0\n"_s);
         return;
     }
-    QVERIFY(!run(QStringLiteral("INSERT INTO a VALUES (1)")).last().error);
-    QCOMPARE(server.look(count), QStringLiteral("0\n"));
+    QVERIFY(!run(u"INSERT INTO a VALUES (1)"_s).last().error);
+    QCOMPARE(server.look(count), u"0\n"_s);
 
-    awaited(adapter->executeIn(server.database(), QStringLiteral("DROP TABLE a; DROP TABLE b")));
+    awaited(adapter->executeIn(server.database(), u"DROP TABLE a; DROP TABLE b"_s));
     QTimer::singleShot(300, [cancel = options.cancel] { cancel.cancel(); });
     const QString endless = engine == QLatin1String(postgres)
-        ? QStringLiteral("SELECT pg_sleep(600)")
-        : QStringLiteral("WITH RECURSIVE i(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM i) "
-                         "SELECT max(n) FROM i");
+        ? u"SELECT pg_sleep(600)"_s
+        : u"WITH RECURSIVE i(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM i) "
+          "SELECT max(n) FROM i"_s;
     const auto cancelled = run(endless);
     QCOMPARE(cancelled.last().error->kind, EngineError::Cancelled);
     QVERIFY(cancelled.last().isUndone);
-    QVERIFY(!run(QStringLiteral("SELECT 1")).isEmpty());
+    QVERIFY(!run(u"SELECT 1"_s).isEmpty());
 }
 
 // What a program would get that is started now.

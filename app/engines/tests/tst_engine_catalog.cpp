@@ -7,17 +7,19 @@
 
 #include <QTest>
 
-static const QString oddName = QStringLiteral("o'd\"d\\n.a::b\nc%1");
+using namespace Qt::StringLiterals;
+
+static const QString oddName = u"o'd\"d\\n.a::b\nc%1"_s;
 
 // The answer to one question as text, so that a table of cases shows what each server tells.
 static QString told(const EngineCatalog &catalog, EngineSession &session,
                     const QStringList &question)
 {
     static const QHash<QString, ObjectKind> kinds{
-        {QStringLiteral("tables"), ObjectKind::Table},
-        {QStringLiteral("views"), ObjectKind::View},
-        {QStringLiteral("sequences"), ObjectKind::Sequence},
-        {QStringLiteral("routines"), ObjectKind::Routine},
+        {u"tables"_s, ObjectKind::Table},
+        {u"views"_s, ObjectKind::View},
+        {u"sequences"_s, ObjectKind::Sequence},
+        {u"routines"_s, ObjectKind::Routine},
     };
     const QString &what = question[0];
     const QString &schema = question[1];
@@ -25,20 +27,18 @@ static QString told(const EngineCatalog &catalog, EngineSession &session,
     if (const auto kind = kinds.constFind(what); kind != kinds.constEnd()) {
         for (const SchemaObject &object : catalog.objects(session, {schema}, {*kind})) {
             if (object.kind != *kind || object.schema != schema)
-                return QStringLiteral("not what was asked for");
+                return u"not what was asked for"_s;
             answers.append(object.routineType.isEmpty()
                                ? object.name
                                : object.routineType + QLatin1Char(' ') + object.name);
         }
         return answers.join(QLatin1Char('|'));
     }
-    if (what == QLatin1String("keys")) {
+    if (what == "keys"_L1) {
         for (const ForeignKeyColumn &key : catalog.foreignKeys(session, {schema})) {
-            answers.append(QStringLiteral("%1 %2: %3.%4 > %5.%6.%7")
-                               .arg(key.constraint, QString::number(key.position), key.fromTable,
-                                    key.fromColumn,
-                                    key.toSchema == schema ? QString() : key.toSchema, key.toTable,
-                                    key.toColumn));
+            answers.append(u"%1 %2: %3.%4 > %5.%6.%7"_s.arg(
+                key.constraint, QString::number(key.position), key.fromTable, key.fromColumn,
+                key.toSchema == schema ? QString() : key.toSchema, key.toTable, key.toColumn));
         }
         return answers.join(QLatin1Char('|'));
     }
@@ -259,21 +259,21 @@ void EngineCatalogTest::tells_the_truth()
     const QString type = QString::fromLatin1(QTest::currentDataTag());
     const TestEngine server(type);
     const auto adapter = server.connect();
-    const bool isSqlServer = type == QLatin1String("mssql");
-    const bool isPostgres = type == QLatin1String("postgresql");
+    const bool isSqlServer = type == "mssql"_L1;
+    const bool isPostgres = type == "postgresql"_L1;
     const bool hasSchemas = isPostgres || isSqlServer;
-    const QChar quote = QLatin1Char(type == QLatin1String("mariadb") ? '`' : '"');
+    const QChar quote = QLatin1Char(type == "mariadb"_L1 ? '`' : '"');
     const QString quoted = quote + QString(oddName).replace(quote, QString(2, quote)) + quote;
     if (isSqlServer)
         TdsServer::instance().setCatalogueRows(QString::fromLatin1(sqlServerCatalogue));
-    const QString oddSchema = hasSchemas  ? oddName
-        : type == QLatin1String("sqlite") ? QStringLiteral("main")
-                                          : server.database();
+    const QString oddSchema = hasSchemas ? oddName
+        : type == "sqlite"_L1            ? u"main"_s
+                                         : server.database();
     server.look(script);
     if (hasSchemas)
-        server.look(QStringLiteral("CREATE SCHEMA %1").arg(quoted));
-    server.look(QStringLiteral("CREATE TABLE %1 (%2 INT)")
-                    .arg(hasSchemas ? quoted + QLatin1Char('.') + quoted : quoted, quoted));
+        server.look(u"CREATE SCHEMA %1"_s.arg(quoted));
+    server.look(u"CREATE TABLE %1 (%2 INT)"_s.arg(
+        hasSchemas ? quoted + QLatin1Char('.') + quoted : quoted, quoted));
 
     QList<Case> cases = isPostgres ? postgresCases()
         : isSqlServer              ? sqlServerCases()
@@ -281,7 +281,7 @@ void EngineCatalogTest::tells_the_truth()
                                    : mariaDbCases(server.database());
     for (const Case &one : cases) {
         QString answer;
-        if (one.question[0] == QLatin1String("schemas")) {
+        if (one.question[0] == "schemas"_L1) {
             const QString database = server.isFile() ? one.answer : server.database();
             answer = awaited(adapter->listSchemas(database)).join(QLatin1Char('|'));
         } else {
@@ -289,8 +289,8 @@ void EngineCatalogTest::tells_the_truth()
         }
         answer.remove(oddName + QLatin1Char('|'));
         QVERIFY2(answer == one.answer,
-                 qPrintable(one.question.join(QLatin1Char(' ')) + QStringLiteral(":\n") + answer
-                            + QStringLiteral("\n") + one.answer));
+                 qPrintable(one.question.join(QLatin1Char(' ')) + u":\n"_s + answer + u"\n"_s
+                            + one.answer));
     }
     QVERIFY(awaited(adapter->listTables(server.database(), oddSchema)).contains(oddName));
     const auto columns = awaited(adapter->listColumns(server.database(), oddSchema, oddName));
@@ -301,21 +301,19 @@ void EngineCatalogTest::tells_the_truth()
 // A role that may only read some of what the script makes.
 static std::unique_ptr<DatabaseAdapter> connectReader(const TestEngine &server)
 {
-    const QString role = QStringLiteral("reader_of_") + server.database();
-    server.look(QString::fromUtf8(postgresScript)
-                + QStringLiteral(R"(
+    const QString role = u"reader_of_"_s + server.database();
+    server.look(QString::fromUtf8(postgresScript) + uR"(
         CREATE ROLE %1 LOGIN PASSWORD 'r'; GRANT USAGE ON SCHEMA other TO %1;
-        GRANT SELECT ON c1, c2, part TO %1; GRANT SELECT (id, name) ON orders TO %1;)")
-                      .arg(role));
+        GRANT SELECT ON c1, c2, part TO %1; GRANT SELECT (id, name) ON orders TO %1;)"_s.arg(role));
     ServerLogin login = server.login();
     login.username = role;
-    login.password = QStringLiteral("r");
+    login.password = u"r"_s;
     return server.connect(login);
 }
 
 void EngineCatalogTest::hides_no_key_from_a_reader()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const auto adapter = connectReader(server);
     const Case cases[] = {
         {{"tables", "public"}, "c1|c2|orders|part"},
@@ -335,50 +333,48 @@ void EngineCatalogTest::hides_no_key_from_a_reader()
 
 void EngineCatalogTest::does_without_functions_that_old_servers_lack()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const auto adapter = connectReader(server);
     const auto answer
         = [&](const QStringList &question) { return ask(*adapter, server.database(), question); };
     // What a role may not use is refused as what the server does not have.
-    server.look(QStringLiteral(
-        "REVOKE EXECUTE ON FUNCTION pg_catalog.has_sequence_privilege(oid, text) FROM PUBLIC;"
-        "REVOKE SELECT ON pg_catalog.pg_constraint FROM PUBLIC"));
-    QCOMPARE(answer({"tables", "public"}), QStringLiteral("c1|c2|orders|part"));
+    server.look(
+        u"REVOKE EXECUTE ON FUNCTION pg_catalog.has_sequence_privilege(oid, text) FROM PUBLIC;"
+        "REVOKE SELECT ON pg_catalog.pg_constraint FROM PUBLIC"_s);
+    QCOMPARE(answer({"tables", "public"}), u"c1|c2|orders|part"_s);
     QCOMPARE(answer({"columns", "public", "orders"}),
-             QStringLiteral("id bigint set numbered =nextval('orders_id_seq'::regclass)|"
-                            "name varchar(20) <character varying(20)> set "
-                            "='x'::character varying"));
-    server.look(QStringLiteral(
-        "GRANT SELECT ON pg_catalog.pg_constraint TO PUBLIC;"
-        "REVOKE EXECUTE ON FUNCTION pg_catalog.has_table_privilege(oid, text) FROM PUBLIC"));
-    QVERIFY(answer({"keys", "public"})
-                .startsWith(QLatin1String("fk 1: c1.b > other.p.a|fk 2: c1.a > other.p.b|")));
+             u"id bigint set numbered =nextval('orders_id_seq'::regclass)|"
+             "name varchar(20) <character varying(20)> set "
+             "='x'::character varying"_s);
+    server.look(
+        u"GRANT SELECT ON pg_catalog.pg_constraint TO PUBLIC;"
+        "REVOKE EXECUTE ON FUNCTION pg_catalog.has_table_privilege(oid, text) FROM PUBLIC"_s);
+    QVERIFY(
+        answer({"keys", "public"}).startsWith("fk 1: c1.b > other.p.a|fk 2: c1.a > other.p.b|"_L1));
 }
 
 void EngineCatalogTest::reads_the_catalogue_of_older_servers()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
-    server.look(QStringLiteral(
-        "CREATE TYPE mood AS ENUM ('sad'); CREATE TABLE p (a int PRIMARY KEY, b mood[]);"
-        "CREATE TABLE c (a int REFERENCES p); CREATE VIEW v AS SELECT a FROM p;"
-        "CREATE FUNCTION f(int) RETURNS int LANGUAGE sql AS 'SELECT 1';"
-        "CREATE AGGREGATE f(text) (sfunc = textcat, stype = text)"));
+    const TestEngine server(u"postgresql"_s);
+    server.look(u"CREATE TYPE mood AS ENUM ('sad'); CREATE TABLE p (a int PRIMARY KEY, b mood[]);"
+                "CREATE TABLE c (a int REFERENCES p); CREATE VIEW v AS SELECT a FROM p;"
+                "CREATE FUNCTION f(int) RETURNS int LANGUAGE sql AS 'SELECT 1';"
+                "CREATE AGGREGATE f(text) (sfunc = textcat, stype = text)"_s);
     const auto adapter = server.connect();
     const auto read = [](const EngineCatalog &catalog, EngineSession &session,
                          const QString &version) {
         OlderPostgres older(session, version);
-        older.execute(QStringLiteral("BEGIN")); // where no refusal may come
+        older.execute(u"BEGIN"_s); // where no refusal may come
         QStringList answers;
         for (const QStringList &question :
              {QStringList{"columns", "public", "p"}, {"keys", "public"}, {"routines", "public"}})
             answers.append(told(catalog, older, question));
-        answers += catalog.overloads(
-            older, {ObjectKind::Routine, "public", "f", QStringLiteral("FUNCTION")});
+        answers += catalog.overloads(older, {ObjectKind::Routine, "public", "f", u"FUNCTION"_s});
         answers.append(catalog.readTable(older, {"public", "p"}).primaryKey);
-        const auto text = postgresDdl(false)->read(older, {.schema = QStringLiteral("public")});
+        const auto text = postgresDdl(false)->read(older, {.schema = u"public"_s});
         answers.append(text.missing);
         answers.append(QString::number(text.create.size() + text.afterRows.size()));
-        older.execute(QStringLiteral("ROLLBACK"));
+        older.execute(u"ROLLBACK"_s);
         return answers;
     };
     for (const char *version : {"10.23", "11.2-YB-2.20"}) {
@@ -398,8 +394,8 @@ void EngineCatalogTest::names_the_databases()
         const TestEngine server(QString::fromLatin1(type));
         const QStringList names = awaited(server.connect()->listDatabases());
         QVERIFY(names.contains(server.database()));
-        QVERIFY(!names.contains(QStringLiteral("template1")));
-        QCOMPARE(names.contains(QStringLiteral("postgres")), type == QByteArray("postgresql"));
+        QVERIFY(!names.contains(u"template1"_s));
+        QCOMPARE(names.contains(u"postgres"_s), type == QByteArray("postgresql"));
     }
 }
 
@@ -408,33 +404,31 @@ void EngineCatalogTest::answers_for_the_named_database()
     for (const char *type : {"postgresql", "mariadb", "mssql"}) {
         TestEngine server(QString::fromLatin1(type));
         const QString other = server.anotherDatabase();
-        server.look(QStringLiteral("CREATE TABLE here (a INT)"));
-        server.look(QStringLiteral("CREATE TABLE there (a INT)"), other);
+        server.look(u"CREATE TABLE here (a INT)"_s);
+        server.look(u"CREATE TABLE there (a INT)"_s, other);
         const auto adapter = server.connect();
         const auto tables = [&](const QString &database) {
-            const QString schema = type == QByteArray("postgresql") ? QStringLiteral("public")
-                : type == QByteArray("mssql")                       ? QStringLiteral("dbo")
+            const QString schema = type == QByteArray("postgresql") ? u"public"_s
+                : type == QByteArray("mssql")                       ? u"dbo"_s
                                                                     : database;
             return adapter->listTables(database, schema);
         };
         // Both wait for the same session.
         auto first = tables(other);
         auto second = tables(server.database());
-        QCOMPARE(awaited(std::move(first)), QStringList(QStringLiteral("there")));
-        QCOMPARE(awaited(std::move(second)), QStringList(QStringLiteral("here")));
+        QCOMPARE(awaited(std::move(first)), QStringList(u"there"_s));
+        QCOMPARE(awaited(std::move(second)), QStringList(u"here"_s));
         QCOMPARE(adapter->currentDatabase(), server.database());
     }
 }
 
 void EngineCatalogTest::raises_what_the_server_refuses()
 {
-    TestEngine server(QStringLiteral("sqlite"));
-    server.look(
-        QStringLiteral("CREATE TABLE t (a); CREATE VIEW v AS SELECT a FROM t; DROP TABLE t"));
+    TestEngine server(u"sqlite"_s);
+    server.look(u"CREATE TABLE t (a); CREATE VIEW v AS SELECT a FROM t; DROP TABLE t"_s);
     const auto adapter = server.connect();
-    QVERIFY_THROWS_EXCEPTION(EngineError,
-                             awaited(adapter->listColumns({}, {}, QStringLiteral("v"))));
-    QCOMPARE(ask(*adapter, {}, {"views", "main"}), QStringLiteral("v"));
+    QVERIFY_THROWS_EXCEPTION(EngineError, awaited(adapter->listColumns({}, {}, u"v"_s)));
+    QCOMPARE(ask(*adapter, {}, {"views", "main"}), u"v"_s);
 }
 
 QTEST_GUILESS_MAIN(EngineCatalogTest)

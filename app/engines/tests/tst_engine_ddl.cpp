@@ -6,6 +6,8 @@
 #include <QRegularExpression>
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 // Texts are proven by running them: the server's own dump of the copy has to be that of the source.
 class EngineDdlTest : public QObject
 {
@@ -32,8 +34,7 @@ static QString withoutLines(const QByteArray &text, const char *pattern)
 
 static QStringList addressOf(const ServerLogin &login)
 {
-    return {QStringLiteral("--host=127.0.0.1"), QStringLiteral("--port=%1").arg(login.port),
-            QStringLiteral("--user=") + login.username};
+    return {u"--host=127.0.0.1"_s, u"--port=%1"_s.arg(login.port), u"--user="_s + login.username};
 }
 
 static QString dumpOf(const TestEngine &server, const QString &database)
@@ -41,25 +42,23 @@ static QString dumpOf(const TestEngine &server, const QString &database)
     const ServerLogin &login = server.login();
     if (server.isFile()) {
         return server
-            .look(QStringLiteral("SELECT type, name, tbl_name, rtrim(sql, char(10, 32, 9)) "
-                                 "FROM sqlite_master ORDER BY 1, 2"),
+            .look(u"SELECT type, name, tbl_name, rtrim(sql, char(10, 32, 9)) "
+                  "FROM sqlite_master ORDER BY 1, 2"_s,
                   database)
             .trimmed();
     }
     if (login.port == PostgresServer::instance().port()) {
-        return withoutLines(toolOutput(QStringLiteral("pg_dump"),
-                                       {QStringLiteral("-sOx"), QStringLiteral("-h127.0.0.1"),
-                                        QStringLiteral("-p%1").arg(login.port),
-                                        QStringLiteral("-U"), login.username, database}),
+        return withoutLines(toolOutput(u"pg_dump"_s,
+                                       {u"-sOx"_s, u"-h127.0.0.1"_s, u"-p%1"_s.arg(login.port),
+                                        u"-U"_s, login.username, database}),
                             R"(^\\(un)?restrict )");
     }
     // What is left out sets the character set of the session that made a view.
-    return withoutLines(
-        toolOutput(QStringLiteral("mariadb-dump"),
-                   addressOf(login)
-                       + QStringList{QStringLiteral("--no-data"), QStringLiteral("--routines"),
-                                     QStringLiteral("--skip-comments"), database}),
-        "character_set|collation_connection|^ALTER DATABASE");
+    return withoutLines(toolOutput(u"mariadb-dump"_s,
+                                   addressOf(login)
+                                       + QStringList{u"--no-data"_s, u"--routines"_s,
+                                                     u"--skip-comments"_s, database}),
+                        "character_set|collation_connection|^ALTER DATABASE");
 }
 
 static DdlText textOf(DatabaseAdapter &adapter, const QString &database, const DdlScope &scope)
@@ -83,11 +82,11 @@ static void checkRoundTrip(TestEngine &server, DatabaseAdapter &adapter, const Q
     QString original = dumpOf(server, database);
     if (server.login().port == MariaDbServer::instance().port()) {
         // The script makes the database that it names.
-        server.look(QStringLiteral("DROP DATABASE ") + database, QStringLiteral("mysql"));
-        QCOMPARE(runIn(adapter, QStringLiteral("mysql"), text.text()), QString());
+        server.look(u"DROP DATABASE "_s + database, u"mysql"_s);
+        QCOMPARE(runIn(adapter, u"mysql"_s, text.text()), QString());
         QCOMPARE(difference(dumpOf(server, database), original), QString());
-        server.look(QStringLiteral("DROP DATABASE ") + database, QStringLiteral("mysql"));
-        server.look(text.text(), QStringLiteral("mysql"));
+        server.look(u"DROP DATABASE "_s + database, u"mysql"_s);
+        server.look(text.text(), u"mysql"_s);
         QCOMPARE(difference(dumpOf(server, database), original), QString());
         return;
     }
@@ -140,22 +139,22 @@ static QString contentOf(const QString &path)
 // What others have written for their own needs.
 void EngineDdlTest::brings_strange_databases_back()
 {
-    TestEngine postgres(QStringLiteral("postgresql"));
+    TestEngine postgres(u"postgresql"_s);
     const auto adapter = postgres.connect();
-    QString script = contentOf(QStringLiteral("/usr/share/postgresql/15/information_schema.sql"));
+    QString script = contentOf(u"/usr/share/postgresql/15/information_schema.sql"_s);
     QVERIFY(!script.isEmpty());
-    script.replace(QLatin1String("information_schema"), QLatin1String("standard"));
+    script.replace("information_schema"_L1, "standard"_L1);
     postgres.look(script);
     checkRoundTrip(postgres, *adapter, postgres.database());
     const QString kea = postgres.anotherDatabase();
-    script = contentOf(QStringLiteral("/usr/share/kea/scripts/pgsql/dhcpdb_create.pgsql"));
+    script = contentOf(u"/usr/share/kea/scripts/pgsql/dhcpdb_create.pgsql"_s);
     QVERIFY(!script.isEmpty());
     postgres.look(script, kea);
     checkRoundTrip(postgres, *adapter, kea);
 
-    TestEngine mariaDb(QStringLiteral("mariadb"));
-    checkRoundTrip(mariaDb, *mariaDb.connect(), QStringLiteral("sys"));
-    script = contentOf(QStringLiteral("/usr/share/kea/scripts/mysql/dhcpdb_create.mysql"));
+    TestEngine mariaDb(u"mariadb"_s);
+    checkRoundTrip(mariaDb, *mariaDb.connect(), u"sys"_s);
+    script = contentOf(u"/usr/share/kea/scripts/mysql/dhcpdb_create.mysql"_s);
     QVERIFY(!script.isEmpty());
     mariaDb.look(script);
     checkRoundTrip(mariaDb, *mariaDb.connect(), mariaDb.database());
@@ -180,13 +179,11 @@ void EngineDdlTest::brings_a_table_back()
         const auto adapter = server.connect();
         server.look(QString::fromLatin1(script));
         const bool isPostgres = QByteArray(type) == "postgresql";
-        const SchemaObject table{.schema
-                                 = isPostgres ? QStringLiteral("public") : server.database(),
-                                 .name = QStringLiteral("Report")};
+        const SchemaObject table{.schema = isPostgres ? u"public"_s : server.database(),
+                                 .name = u"Report"_s};
         const DdlText text = textOf(*adapter, server.database(), {.object = table});
-        const QString drop = QStringLiteral("DROP TABLE %1")
-                                 .arg(QByteArray(type) == "mariadb" ? QStringLiteral("`Report`")
-                                                                    : QStringLiteral("\"Report\""));
+        const QString drop = u"DROP TABLE %1"_s.arg(
+            QByteArray(type) == "mariadb" ? u"`Report`"_s : u"\"Report\""_s);
         const QString original = dumpOf(server, server.database());
         server.look(drop);
         QCOMPARE(runIn(*adapter, server.database(), text.text()), QString());
@@ -200,87 +197,79 @@ void EngineDdlTest::brings_a_table_back()
 
 void EngineDdlTest::is_the_same_for_strangers()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
-    const QString role = QStringLiteral("stranger_to_") + server.database();
+    const QString role = u"stranger_to_"_s + server.database();
     QCOMPARE(runIn(*adapter, server.database(), QString::fromUtf8(postgresScript)), QString());
-    server.look(QStringLiteral("CREATE ROLE %1 LOGIN PASSWORD 's'").arg(role));
+    server.look(u"CREATE ROLE %1 LOGIN PASSWORD 's'"_s.arg(role));
     ServerLogin login = server.login();
     login.username = role;
-    login.password = QStringLiteral("s");
+    login.password = u"s"_s;
     const QString own = textOf(*adapter, server.database(), {}).text();
     QCOMPARE(textOf(*server.connect(login), server.database(), {}).text(), own);
 }
 
 void EngineDdlTest::says_what_it_lacks()
 {
-    const TestEngine postgres(QStringLiteral("postgresql"));
-    postgres.look(
-        QStringLiteral("CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int);"
-                       "CREATE FOREIGN DATA WRAPPER w; CREATE SERVER s FOREIGN DATA WRAPPER w;"
-                       "CREATE FOREIGN TABLE far (a int) SERVER s"));
-    QCOMPARE(textOf(*postgres.connect(), postgres.database(), {.schema = QStringLiteral("public")})
-                 .missing,
+    const TestEngine postgres(u"postgresql"_s);
+    postgres.look(u"CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int);"
+                  "CREATE FOREIGN DATA WRAPPER w; CREATE SERVER s FOREIGN DATA WRAPPER w;"
+                  "CREATE FOREIGN TABLE far (a int) SERVER s"_s);
+    QCOMPARE(textOf(*postgres.connect(), postgres.database(), {.schema = u"public"_s}).missing,
              QStringList({"aggregate public.total(integer)", "foreign table public.far"}));
-    postgres.look(QStringLiteral("CREATE TABLE counted (id serial)"));
-    const SchemaObject counter{
-        ObjectKind::Sequence, QStringLiteral("public"), QStringLiteral("counted_id_seq"), {}};
+    postgres.look(u"CREATE TABLE counted (id serial)"_s);
+    const SchemaObject counter{ObjectKind::Sequence, u"public"_s, u"counted_id_seq"_s, {}};
     QCOMPARE(textOf(*postgres.connect(), postgres.database(), {.object = counter}).missing,
              QStringList("OWNED BY public.counted.id"));
-    postgres.look(
-        QStringLiteral("CREATE ACCESS METHOD pile TYPE TABLE HANDLER heap_tableam_handler;"
-                       "CREATE TABLE piled (a int) USING pile"));
+    postgres.look(u"CREATE ACCESS METHOD pile TYPE TABLE HANDLER heap_tableam_handler;"
+                  "CREATE TABLE piled (a int) USING pile"_s);
     const DdlText piled = textOf(*postgres.connect(), postgres.database(), {});
-    QVERIFY(piled.missing.contains(QLatin1String("access method pile")));
-    QVERIFY(piled.text().contains(QLatin1String(") USING pile;")));
+    QVERIFY(piled.missing.contains("access method pile"_L1));
+    QVERIFY(piled.text().contains(") USING pile;"_L1));
 
-    const TestEngine mariaDb(QStringLiteral("mariadb"));
-    mariaDb.look(
-        QStringLiteral("CREATE TABLE gone (a INT); CREATE VIEW z_left AS SELECT a FROM gone;"
-                       "CREATE VIEW a_left AS SELECT a FROM z_left; DROP TABLE gone"));
+    const TestEngine mariaDb(u"mariadb"_s);
+    mariaDb.look(u"CREATE TABLE gone (a INT); CREATE VIEW z_left AS SELECT a FROM gone;"
+                 "CREATE VIEW a_left AS SELECT a FROM z_left; DROP TABLE gone"_s);
     const DdlText left = textOf(*mariaDb.connect(), mariaDb.database(), {});
     QCOMPARE(left.missing.size(), 2);
-    QVERIFY2(left.missing[0].contains(QLatin1String("a_left")), qPrintable(left.missing[0]));
-    QVERIFY(!left.text().contains(QLatin1String("VIEW `a_left`")));
-    mariaDb.look(QStringLiteral("DROP VIEW a_left, z_left"));
+    QVERIFY2(left.missing[0].contains("a_left"_L1), qPrintable(left.missing[0]));
+    QVERIFY(!left.text().contains("VIEW `a_left`"_L1));
+    mariaDb.look(u"DROP VIEW a_left, z_left"_s);
 
-    const QString role = QStringLiteral("r") + mariaDb.database().right(20);
-    mariaDb.look(QStringLiteral("CREATE EVENT e ON SCHEDULE EVERY 1 DAY DO SELECT 1;"
-                                "CREATE FUNCTION hidden() RETURNS INT RETURN 1;"
-                                "CREATE USER %1 IDENTIFIED BY 'r';"
-                                "GRANT SELECT, EXECUTE, EVENT ON %2.* TO %1")
-                     .arg(role, mariaDb.database()));
+    const QString role = u"r"_s + mariaDb.database().right(20);
+    mariaDb.look(u"CREATE EVENT e ON SCHEDULE EVERY 1 DAY DO SELECT 1;"
+                 "CREATE FUNCTION hidden() RETURNS INT RETURN 1;"
+                 "CREATE USER %1 IDENTIFIED BY 'r';"
+                 "GRANT SELECT, EXECUTE, EVENT ON %2.* TO %1"_s.arg(role, mariaDb.database()));
     ServerLogin login = mariaDb.login();
     login.username = role;
-    login.password = QStringLiteral("r");
+    login.password = u"r"_s;
     const auto reader = mariaDb.connect(login);
     const QStringList missing = textOf(*reader, mariaDb.database(), {}).missing;
     QCOMPARE(missing.size(), 2);
-    QVERIFY(missing[0].startsWith(QLatin1String("Function ")));
-    QVERIFY(missing[1].startsWith(QLatin1String("Event ")));
-    const SchemaObject hidden{ObjectKind::Routine, mariaDb.database(), QStringLiteral("hidden"),
-                              QStringLiteral("FUNCTION")};
+    QVERIFY(missing[0].startsWith("Function "_L1));
+    QVERIFY(missing[1].startsWith("Event "_L1));
+    const SchemaObject hidden{ObjectKind::Routine, mariaDb.database(), u"hidden"_s, u"FUNCTION"_s};
     QVERIFY_EXCEPTION_THROWN(textOf(*reader, mariaDb.database(), {.object = hidden}), EngineError);
 }
 
 void EngineDdlTest::does_without_functions_that_old_servers_lack()
 {
-    TestEngine server(QStringLiteral("postgresql"));
-    server.look(QStringLiteral(
-        "CREATE TABLE p (a int, b int, PRIMARY KEY (a, b)); CREATE SEQUENCE s;"
+    TestEngine server(u"postgresql"_s);
+    server.look(
+        u"CREATE TABLE p (a int, b int, PRIMARY KEY (a, b)); CREATE SEQUENCE s;"
         "CREATE TYPE mood AS ENUM ('sad', 'o''k'); CREATE TYPE \"A\" AS ENUM ('a');"
         "CREATE TABLE \"C\" (x varchar(9) DEFAULT 'q' NOT NULL, a int, b int, feeling mood,"
         "CONSTRAINT fk FOREIGN KEY (a, b) REFERENCES p ON DELETE CASCADE ON UPDATE SET NULL);"
         "CREATE VIEW v AS SELECT a FROM p; CREATE VIEW a_second AS SELECT a FROM v;"
-        "REVOKE SELECT ON pg_catalog.pg_statistic_ext FROM PUBLIC;"));
-    const QString role = QStringLiteral("old_") + server.database();
-    server.look(QStringLiteral("CREATE ROLE %1 LOGIN PASSWORD 'o'; ALTER TABLE p OWNER TO %1;"
-                               "ALTER TABLE \"C\" OWNER TO %1; ALTER SEQUENCE s OWNER TO %1;"
-                               "ALTER VIEW v OWNER TO %1; ALTER VIEW a_second OWNER TO %1")
-                    .arg(role));
+        "REVOKE SELECT ON pg_catalog.pg_statistic_ext FROM PUBLIC;"_s);
+    const QString role = u"old_"_s + server.database();
+    server.look(u"CREATE ROLE %1 LOGIN PASSWORD 'o'; ALTER TABLE p OWNER TO %1;"
+                "ALTER TABLE \"C\" OWNER TO %1; ALTER SEQUENCE s OWNER TO %1;"
+                "ALTER VIEW v OWNER TO %1; ALTER VIEW a_second OWNER TO %1"_s.arg(role));
     ServerLogin login = server.login();
     login.username = role;
-    login.password = QStringLiteral("o");
+    login.password = u"o"_s;
     const DdlText text = textOf(*server.connect(login), server.database(), {});
     QCOMPARE(text.missing.size(), 2); // a line for each table
     const QString original = dumpOf(server, server.database());
@@ -291,19 +280,18 @@ void EngineDdlTest::does_without_functions_that_old_servers_lack()
 
 void EngineDdlTest::leaves_no_transaction_behind_when_cancelled()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
-    server.look(QStringLiteral("CREATE TABLE t (a int)"));
+    const TestEngine server(u"postgresql"_s);
+    server.look(u"CREATE TABLE t (a int)"_s);
     const auto holder = server.connect();
-    awaited(holder->execute(
-        QStringLiteral("BEGIN; LOCK TABLE pg_catalog.pg_description IN ACCESS EXCLUSIVE MODE")));
+    awaited(
+        holder->execute(u"BEGIN; LOCK TABLE pg_catalog.pg_description IN ACCESS EXCLUSIVE MODE"_s));
     const auto adapter = server.connect();
     const CancelToken cancel;
     auto reading = adapter->ddl(server.database(), {}, cancel);
     QTimer::singleShot(300, [cancel] { cancel.cancel(); });
     QVERIFY_EXCEPTION_THROWN(awaited(std::move(reading)), EngineError);
-    awaited(holder->execute(QStringLiteral("ROLLBACK")));
-    QCOMPARE(awaited(adapter->listTables(server.database(), QStringLiteral("public"))),
-             QStringList("t"));
+    awaited(holder->execute(u"ROLLBACK"_s));
+    QCOMPARE(awaited(adapter->listTables(server.database(), u"public"_s)), QStringList("t"));
 }
 
 QTEST_GUILESS_MAIN(EngineDdlTest)

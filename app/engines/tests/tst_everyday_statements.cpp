@@ -6,6 +6,8 @@
 
 #include <span>
 
+using namespace Qt::StringLiterals;
+
 using Statements = std::span<const EverydayStatement>;
 
 // As the editor runs a text.
@@ -17,10 +19,10 @@ static const RunOptions limits{.rowLimit = 1'000'000,
 static QString described(const StatementOutcome &outcome)
 {
     if (outcome.error)
-        return QStringLiteral("! ") + outcome.error->message;
+        return u"! "_s + outcome.error->message;
     if (outcome.table)
-        return QStringLiteral("= ") + rowsOf(*outcome.table);
-    return outcome.count < 0 ? QStringLiteral("done") : QString::number(outcome.count);
+        return u"= "_s + rowsOf(*outcome.table);
+    return outcome.count < 0 ? u"done"_s : QString::number(outcome.count);
 }
 
 // All results of the last statement.
@@ -31,7 +33,7 @@ static QString described(const QList<StatementOutcome> &outcomes)
         if (outcome.statement == outcomes.last().statement)
             results.append(described(outcome));
     }
-    return results.join(QStringLiteral("; "));
+    return results.join(u"; "_s);
 }
 
 class EverydayStatementsTest : public QObject
@@ -77,17 +79,16 @@ void EverydayStatementsTest::run_as_the_editor_runs_them()
             state != TransactionState::None) {
             outcome.prepend(u'*');
             const bool failed = state == TransactionState::Failed;
-            awaited(adapter->run(failed ? QStringLiteral("ROLLBACK") : QStringLiteral("COMMIT")));
+            awaited(adapter->run(failed ? u"ROLLBACK"_s : u"COMMIT"_s));
         }
         QString wanted = QString::fromUtf8(statement.outcome);
         if (autoCommit && wanted.startsWith(u'*'))
             wanted.remove(0, 1);
         const QString beginning = wanted.chopped(std::min<qsizetype>(3, wanted.size()));
-        if (wanted.endsWith(QLatin1String("...")) && outcome.startsWith(beginning)
-            && outcome != beginning)
+        if (wanted.endsWith("..."_L1) && outcome.startsWith(beginning) && outcome != beginning)
             outcome = wanted;
-        outcomes.append(sql + QStringLiteral(" -> ") + outcome);
-        expected.append(sql + QStringLiteral(" -> ") + wanted);
+        outcomes.append(sql + u" -> "_s + outcome);
+        expected.append(sql + u" -> "_s + wanted);
     }
     QCOMPARE(outcomes, expected);
 }

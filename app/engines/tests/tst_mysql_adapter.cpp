@@ -7,11 +7,13 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 static ServerLogin settingsFor(const QString &database)
 {
     const MariaDbServer &server = MariaDbServer::instance();
     ServerLogin login;
-    login.host = QStringLiteral("127.0.0.1");
+    login.host = u"127.0.0.1"_s;
     login.port = server.port();
     login.database = database;
     login.username = server.user();
@@ -122,8 +124,7 @@ void MySqlAdapterTest::reads_values_by_their_type()
     QFETCH(QString, literal);
     const auto adapter = connectedTo(m_database);
     const auto table = awaited(adapter->query(
-        QStringLiteral("CREATE TABLE t (v %1); INSERT INTO t VALUES (%2); SELECT v FROM t")
-            .arg(type, literal)));
+        u"CREATE TABLE t (v %1); INSERT INTO t VALUES (%2); SELECT v FROM t"_s.arg(type, literal)));
     QCOMPARE(table->rowCount(), 1);
     const CellView cell = table->cell(0, 0);
     QTEST(cell.kind, "kind");
@@ -134,11 +135,10 @@ void MySqlAdapterTest::reads_values_by_their_type()
 void MySqlAdapterTest::points_at_a_syntax_error_data()
 {
     QTest::addColumn<QString>("script");
-    QTest::newRow("in the second statement")
-        << QStringLiteral("SELECT 1;\n-- '🐘'\nSELECT 't t', a t ^t");
-    QTest::newRow("before a long rest") << QStringLiteral("SELECT 1,\n2 FRM ^t")
-            + QStringLiteral(" WHERE a = 'it''s' AND\n b = 1").repeated(5);
-    QTest::newRow("at the end") << QStringLiteral("SELECT\n1 +^");
+    QTest::newRow("in the second statement") << u"SELECT 1;\n-- '🐘'\nSELECT 't t', a t ^t"_s;
+    QTest::newRow("before a long rest")
+        << u"SELECT 1,\n2 FRM ^t"_s + u" WHERE a = 'it''s' AND\n b = 1"_s.repeated(5);
+    QTest::newRow("at the end") << u"SELECT\n1 +^"_s;
 }
 
 void MySqlAdapterTest::points_at_a_syntax_error()
@@ -155,12 +155,10 @@ void MySqlAdapterTest::writes_whole_files_under_a_row_limit()
 {
     const auto adapter = connectedTo(m_database);
     const QString file = MariaDbServer::instance().filePath(m_database);
-    const auto outcomes
-        = awaited(adapter->run(QStringLiteral("SELECT seq FROM seq_1_to_100;"
-                                              "SELECT seq FROM seq_1_to_100 INTO OUTFILE '%1';"
-                                              "SHOW CHARACTER SET")
-                                   .arg(file),
-                               {.rowLimit = 10}));
+    const auto outcomes = awaited(adapter->run(u"SELECT seq FROM seq_1_to_100;"
+                                               "SELECT seq FROM seq_1_to_100 INTO OUTFILE '%1';"
+                                               "SHOW CHARACTER SET"_s.arg(file),
+                                               {.rowLimit = 10}));
     QCOMPARE(outcomes.size(), 3);
     QCOMPARE(outcomes[0].count, 10);
     QVERIFY(outcomes[0].moreRows);
@@ -174,15 +172,15 @@ void MySqlAdapterTest::writes_whole_files_under_a_row_limit()
 void MySqlAdapterTest::locks_all_rows_under_a_row_limit()
 {
     const auto adapter = connectedTo(m_database);
-    const auto outcomes = awaited(adapter->run(
-        QStringLiteral("CREATE TABLE t AS SELECT seq FROM seq_1_to_20; SELECT seq FROM t;"
-                       "BEGIN; SELECT seq FROM t FOR UPDATE"),
-        {.rowLimit = 10}));
+    const auto outcomes
+        = awaited(adapter->run(u"CREATE TABLE t AS SELECT seq FROM seq_1_to_20; SELECT seq FROM t;"
+                               "BEGIN; SELECT seq FROM t FOR UPDATE"_s,
+                               {.rowLimit = 10}));
     QCOMPARE(outcomes.last().count, 10);
     QVERIFY(outcomes.last().moreRows);
-    QCOMPARE(MariaDbServer::instance().query(
-                 QStringLiteral("SELECT seq FROM t FOR UPDATE SKIP LOCKED"), m_database),
-             QString());
+    QCOMPARE(
+        MariaDbServer::instance().query(u"SELECT seq FROM t FOR UPDATE SKIP LOCKED"_s, m_database),
+        QString());
 }
 
 void MySqlAdapterTest::keeps_what_the_last_statement_left_behind_data()
@@ -209,20 +207,19 @@ void MySqlAdapterTest::keeps_what_the_last_statement_left_behind()
 {
     QFETCH(QString, script);
     const auto adapter = connectedTo(m_database);
-    awaited(adapter->execute(
-        QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (1), (2), (3)")));
+    awaited(adapter->execute(u"CREATE TABLE t (a INT); INSERT INTO t VALUES (1), (2), (3)"_s));
     QTEST(rowsOf(awaited(adapter->run(script, {.rowLimit = 10}))), "rows");
 }
 
 void MySqlAdapterTest::tells_the_warnings_of_what_it_wrote()
 {
     const auto adapter = connectedTo(m_database);
-    const auto outcomes = awaited(adapter->run(QStringLiteral(
-        "SET sql_mode = ''; CREATE TABLE t (a CHAR(2), b CHAR(2));"
+    const auto outcomes = awaited(adapter->run(
+        u"SET sql_mode = ''; CREATE TABLE t (a CHAR(2), b CHAR(2));"
         "DROP TABLE IF EXISTS other; SELECT 1 / 'x'; INSERT INTO t VALUES ('ab', 'abc');"
         "INSERT INTO t VALUES ('abc', 'abc'); INSERT INTO t SELECT 'abc', 'a' FROM seq_1_to_100;"
         "INSERT INTO t VALUES ('abc', 'a');"
-        "/* then */ SELECT ROW_COUNT()")));
+        "/* then */ SELECT ROW_COUNT()"_s));
     QStringList warnings;
     for (const StatementOutcome &outcome : outcomes)
         warnings.append(outcome.warning);
@@ -236,58 +233,57 @@ void MySqlAdapterTest::tells_the_warnings_of_what_it_wrote()
                                {},
                                {}};
     QCOMPARE(warnings, expected);
-    QCOMPARE(rowsOf(outcomes), QStringLiteral("1"));
+    QCOMPARE(rowsOf(outcomes), u"1"_s);
 }
 
 void MySqlAdapterTest::ends_no_session_in_a_database_of_nearly_that_name()
 {
     const QString twin = m_database.toUpper();
-    MariaDbServer::instance().query(QStringLiteral("CREATE DATABASE ") + twin);
+    MariaDbServer::instance().query(u"CREATE DATABASE "_s + twin);
     const auto adapter = connectedTo(m_database);
     const auto there = connectedTo(m_database);
     const auto beside = connectedTo(twin);
     QCOMPARE(awaited(disconnectSessions(*adapter, m_database, CancelToken())), 1);
     const QString number = QString::number(beside->sessionNumber());
-    QCOMPARE(rowsOf(awaited(beside->run(QStringLiteral("SELECT CONNECTION_ID()")))), number);
+    QCOMPARE(rowsOf(awaited(beside->run(u"SELECT CONNECTION_ID()"_s))), number);
 }
 
 void MySqlAdapterTest::writes_the_same_whatever_a_server_begins_with()
 {
     const MariaDbServer &server = MariaDbServer::instance();
     ServerLogin login = settingsFor(m_database);
-    login.username = QStringLiteral("plain"); // the server's own user may do as it likes
-    server.query(QStringLiteral("CREATE USER plain IDENTIFIED BY '%1'; GRANT ALL ON %2.* TO plain;"
-                                "SET GLOBAL init_connect = 'SET NAMES latin1, autocommit = 0, "
-                                "sql_quote_show_create = 0'")
-                     .arg(QString(login.password).replace(u'\'', QLatin1String("''")), m_database));
+    login.username = u"plain"_s; // the server's own user may do as it likes
+    server.query(u"CREATE USER plain IDENTIFIED BY '%1'; GRANT ALL ON %2.* TO plain;"
+                 "SET GLOBAL init_connect = 'SET NAMES latin1, autocommit = 0, "
+                 "sql_quote_show_create = 0'"_s.arg(QString(login.password).replace(u'\'', "''"_L1),
+                                                    m_database));
     const auto adapter = createDatabaseAdapter(u"mariadb");
     awaited(adapter->connect(login));
-    awaited(adapter->run(QStringLiteral("CREATE TABLE t (a TEXT); INSERT INTO t VALUES ('ж😀')")));
-    awaited(adapter->runIn(m_database, QStringLiteral("INSERT INTO t VALUES ('é')")));
-    server.query(QStringLiteral("SET GLOBAL init_connect = ''"));
-    QCOMPARE(server.query(QStringLiteral("SELECT a FROM t"), m_database),
-             QStringLiteral("ж😀\né\n"));
-    const QString text = rowsOf(awaited(adapter->run(QStringLiteral("SHOW CREATE TABLE t"))));
-    QVERIFY2(text.startsWith(QLatin1String("t|CREATE TABLE `t`")), qPrintable(text));
+    awaited(adapter->run(u"CREATE TABLE t (a TEXT); INSERT INTO t VALUES ('ж😀')"_s));
+    awaited(adapter->runIn(m_database, u"INSERT INTO t VALUES ('é')"_s));
+    server.query(u"SET GLOBAL init_connect = ''"_s);
+    QCOMPARE(server.query(u"SELECT a FROM t"_s, m_database), u"ж😀\né\n"_s);
+    const QString text = rowsOf(awaited(adapter->run(u"SHOW CREATE TABLE t"_s)));
+    QVERIFY2(text.startsWith("t|CREATE TABLE `t`"_L1), qPrintable(text));
 }
 
 void MySqlAdapterTest::knows_that_a_deadlock_ended_the_transaction()
 {
     const auto first = connectedTo(m_database);
     const auto second = connectedTo(m_database);
-    awaited(first->execute(QStringLiteral(
-        "CREATE TABLE t (id INT PRIMARY KEY, a INT); INSERT INTO t VALUES (1, 0), (2, 0)")));
+    awaited(first->execute(
+        u"CREATE TABLE t (id INT PRIMARY KEY, a INT); INSERT INTO t VALUES (1, 0), (2, 0)"_s));
     // The server ends the transaction that changed less.
-    awaited(first->execute(QStringLiteral("BEGIN; UPDATE t SET a = 1 WHERE id = 1")));
-    awaited(second->execute(QStringLiteral("BEGIN; UPDATE t SET a = 2 WHERE id = 2;"
-                                           "INSERT INTO t VALUES (3, 0), (4, 0), (5, 0)")));
-    auto waiting = second->run(QStringLiteral("UPDATE t SET a = 2 WHERE id = 1"));
+    awaited(first->execute(u"BEGIN; UPDATE t SET a = 1 WHERE id = 1"_s));
+    awaited(second->execute(u"BEGIN; UPDATE t SET a = 2 WHERE id = 2;"
+                            "INSERT INTO t VALUES (3, 0), (4, 0), (5, 0)"_s));
+    auto waiting = second->run(u"UPDATE t SET a = 2 WHERE id = 1"_s);
     while (MariaDbServer::instance().query(
-               QStringLiteral("SELECT COUNT(*) FROM information_schema.innodb_lock_waits"))
-           != QStringLiteral("1\n"))
+               u"SELECT COUNT(*) FROM information_schema.innodb_lock_waits"_s)
+           != u"1\n"_s)
         QTest::qWait(10);
 
-    const auto outcome = awaited(first->run(QStringLiteral("UPDATE t SET a = 1 WHERE id = 2")));
+    const auto outcome = awaited(first->run(u"UPDATE t SET a = 1 WHERE id = 2"_s));
     QCOMPARE(outcome.last().error->number, 1213);
     QCOMPARE(outcome.last().transaction, TransactionState::None);
     QVERIFY(!awaited(std::move(waiting)).last().error);
@@ -297,18 +293,16 @@ void MySqlAdapterTest::knows_that_a_deadlock_ended_the_transaction()
 void MySqlAdapterTest::keeps_the_transaction_of_a_cancelled_statement()
 {
     const auto adapter = connectedTo(m_database);
-    awaited(adapter->execute(
-        QStringLiteral("CREATE TABLE t (a INT); BEGIN; INSERT INTO t VALUES (1)")));
+    awaited(adapter->execute(u"CREATE TABLE t (a INT); BEGIN; INSERT INTO t VALUES (1)"_s));
     const CancelToken cancel;
-    auto run = adapter->run(QStringLiteral("SELECT SLEEP(60)"), {.cancel = cancel});
+    auto run = adapter->run(u"SELECT SLEEP(60)"_s, {.cancel = cancel});
     cancel.cancel();
     const auto outcome = awaited(std::move(run));
     QCOMPARE(outcome.last().error->kind, EngineError::Cancelled);
     QVERIFY(!outcome.last().error->mayHaveRun);
     QCOMPARE(outcome.last().transaction, TransactionState::Open);
-    awaited(adapter->execute(QStringLiteral("COMMIT")));
-    QCOMPARE(MariaDbServer::instance().query(QStringLiteral("SELECT a FROM t"), m_database),
-             QStringLiteral("1\n"));
+    awaited(adapter->execute(u"COMMIT"_s));
+    QCOMPARE(MariaDbServer::instance().query(u"SELECT a FROM t"_s, m_database), u"1\n"_s);
 }
 
 // A name may lead to another server each time, where the number of the session is a stranger's.
@@ -316,14 +310,13 @@ void MySqlAdapterTest::stops_a_statement_on_the_server_that_runs_it()
 {
     ServerLogin login = settingsFor(m_database);
     const auto port = std::make_shared<std::atomic<quint16>>(login.port);
-    login.route = [port] { return DialAddress{QStringLiteral("127.0.0.1"), *port}; };
+    login.route = [port] { return DialAddress{u"127.0.0.1"_s, *port}; };
     const auto adapter = createDatabaseAdapter(u"mariadb");
     awaited(adapter->connect(login));
     *port = 1;
     const CancelToken cancel;
     QTimer::singleShot(100, adapter.get(), [cancel] { cancel.cancel(); });
-    const auto outcome
-        = awaited(adapter->run(QStringLiteral("SELECT SLEEP(60)"), {.cancel = cancel}));
+    const auto outcome = awaited(adapter->run(u"SELECT SLEEP(60)"_s, {.cancel = cancel}));
     QCOMPARE(outcome.last().error->kind, EngineError::Cancelled);
     QVERIFY(!outcome.last().error->mayHaveRun);
 }
@@ -355,7 +348,7 @@ void MySqlAdapterTest::checks_the_certificate_as_chosen()
         login.sslMode = mode;
         login.caCertPath = authority;
         if (byRoute)
-            login.route = [port] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
+            login.route = [port] { return DialAddress{u"127.0.0.1"_s, port}; };
         const auto adapter = createDatabaseAdapter(u"mysql");
         try {
             awaited(adapter->connect(login));
@@ -367,19 +360,18 @@ void MySqlAdapterTest::checks_the_certificate_as_chosen()
         };
         // What TLS itself sends on an idle link must not pass for a farewell.
         const QString session = ask("SELECT CONNECTION_ID()");
-        return ask("SHOW STATUS LIKE 'Ssl_cipher'") != QStringLiteral("Ssl_cipher|")
+        return ask("SHOW STATUS LIKE 'Ssl_cipher'") != u"Ssl_cipher|"_s
             && ask("SELECT CONNECTION_ID()") == session;
     };
     const QString own = certificates.authorityFile();
     const QString foreign = certificates.foreignAuthorityFile();
-    QVERIFY(connects(QStringLiteral("localhost"), false, own));
-    QVERIFY(connects(QStringLiteral("db.test"), true, own));
-    QCOMPARE(connects(QStringLiteral("localhost"), false, foreign), !checksChain);
-    QCOMPARE(connects(QStringLiteral("db.test"), true, foreign), !checksChain);
-    QCOMPARE(connects(QStringLiteral("127.0.0.1"), false, own), !checksName);
-    QCOMPARE(connects(QStringLiteral("other.test"), true, own), !checksName);
-    QCOMPARE(connects(QStringLiteral("localhost"), false, QStringLiteral("/missing.pem")),
-             !checksChain);
+    QVERIFY(connects(u"localhost"_s, false, own));
+    QVERIFY(connects(u"db.test"_s, true, own));
+    QCOMPARE(connects(u"localhost"_s, false, foreign), !checksChain);
+    QCOMPARE(connects(u"db.test"_s, true, foreign), !checksChain);
+    QCOMPARE(connects(u"127.0.0.1"_s, false, own), !checksName);
+    QCOMPARE(connects(u"other.test"_s, true, own), !checksName);
+    QCOMPARE(connects(u"localhost"_s, false, u"/missing.pem"_s), !checksChain);
 }
 
 void MySqlAdapterTest::takes_no_subquery_for_a_table_data()
@@ -408,11 +400,11 @@ void MySqlAdapterTest::takes_no_subquery_for_a_table()
 {
     QFETCH(QString, statement);
     const auto adapter = connectedTo(m_database);
-    const auto outcomes = awaited(adapter->run(
-        QStringLiteral("CREATE TABLE orders (a INT PRIMARY KEY); CREATE TABLE archive (a INT);"
-                       "CREATE VIEW earlier AS SELECT y.a FROM orders x JOIN orders y "
-                       "ON y.a = x.a - 1; ")
-        + statement));
+    const auto outcomes = awaited(
+        adapter->run(u"CREATE TABLE orders (a INT PRIMARY KEY); CREATE TABLE archive (a INT);"
+                     "CREATE VIEW earlier AS SELECT y.a FROM orders x JOIN orders y "
+                     "ON y.a = x.a - 1; "_s
+                     + statement));
     const EditSource source = awaited(adapter->editSource(outcomes.last(), statement));
     QTEST(source.table, "table");
 }
@@ -420,32 +412,29 @@ void MySqlAdapterTest::takes_no_subquery_for_a_table()
 void MySqlAdapterTest::answers_a_call_with_its_last_table()
 {
     const auto adapter = connectedTo(m_database);
-    awaited(
-        adapter->run(QStringLiteral("CREATE PROCEDURE p() BEGIN SELECT 1; SELECT 2; DO 0; END")));
-    QCOMPARE(awaited(adapter->query(QStringLiteral("CALL p()")))->cell(0, 0).integer, 2);
-    QCOMPARE(awaited(adapter->queryIn(m_database, QStringLiteral("SELECT 3; DO 0")))->rowCount(),
-             0);
+    awaited(adapter->run(u"CREATE PROCEDURE p() BEGIN SELECT 1; SELECT 2; DO 0; END"_s));
+    QCOMPARE(awaited(adapter->query(u"CALL p()"_s))->cell(0, 0).integer, 2);
+    QCOMPARE(awaited(adapter->queryIn(m_database, u"SELECT 3; DO 0"_s))->rowCount(), 0);
 }
 
 void MySqlAdapterTest::sends_no_local_file()
 {
     const auto adapter = connectedTo(m_database);
-    const auto outcomes = awaited(adapter->run(QStringLiteral(
-        "CREATE TABLE t (a TEXT); LOAD DATA LOCAL INFILE '/etc/hostname' INTO TABLE t")));
+    const auto outcomes = awaited(adapter->run(
+        u"CREATE TABLE t (a TEXT); LOAD DATA LOCAL INFILE '/etc/hostname' INTO TABLE t"_s));
     QVERIFY(outcomes.last().error);
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT COUNT(*) FROM t")))),
-             QStringLiteral("0"));
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT COUNT(*) FROM t"_s))), u"0"_s);
 }
 
 void MySqlAdapterTest::reads_quotes_as_the_session_does_data()
 {
     QTest::addColumn<QString>("script");
-    QTest::newRow("no escapes") << QStringLiteral(
-        "SET sql_mode = 'NO_BACKSLASH_ESCAPES'; SELECT 'a\\'; SELECT ';'; SET sql_mode = '';"
-        "SELECT 'it\\'s;'");
-    QTest::newRow("names in double quotes") << QStringLiteral(
-        "CREATE TABLE `a\\` (b INT); SET sql_mode = 'ANSI_QUOTES'; SELECT \"b\" FROM \"a\\\";"
-        "SET sql_mode = ''; SELECT \"it's;\"");
+    QTest::newRow("no escapes")
+        << u"SET sql_mode = 'NO_BACKSLASH_ESCAPES'; SELECT 'a\\'; SELECT ';'; SET sql_mode = '';"
+           "SELECT 'it\\'s;'"_s;
+    QTest::newRow("names in double quotes")
+        << u"CREATE TABLE `a\\` (b INT); SET sql_mode = 'ANSI_QUOTES'; SELECT \"b\" FROM \"a\\\";"
+           "SET sql_mode = ''; SELECT \"it's;\""_s;
 }
 
 void MySqlAdapterTest::reads_quotes_as_the_session_does()
@@ -453,7 +442,7 @@ void MySqlAdapterTest::reads_quotes_as_the_session_does()
     QFETCH(QString, script);
     const auto adapter = connectedTo(m_database);
     const auto outcomes = awaited(adapter->run(script));
-    QCOMPARE(rowsOf(outcomes), QStringLiteral("it's;"));
+    QCOMPARE(rowsOf(outcomes), u"it's;"_s);
     QCOMPARE(outcomes.size(), 5);
 }
 
@@ -461,46 +450,45 @@ void MySqlAdapterTest::stays_outside_a_database_that_was_there()
 {
     MariaDbServer &server = MariaDbServer::instance();
     const QString archive = server.createDatabase();
-    server.query(QStringLiteral("CREATE TABLE t (a INT)"), archive);
+    server.query(u"CREATE TABLE t (a INT)"_s, archive);
     const auto adapter = connectedTo(m_database);
-    const QString script = QStringLiteral("CREATE TABLE IF NOT EXISTS t (a INT);"
-                                          "CREATE DATABASE IF NOT EXISTS %1; DROP TABLE t");
+    const QString script = u"CREATE TABLE IF NOT EXISTS t (a INT);"
+                           "CREATE DATABASE IF NOT EXISTS %1; DROP TABLE t"_s;
     QVERIFY(!awaited(adapter->run(script.arg(archive))).last().error);
     QCOMPARE(adapter->currentDatabase(), m_database);
-    QCOMPARE(server.query(QStringLiteral("SHOW TABLES"), archive), QStringLiteral("t\n"));
+    QCOMPARE(server.query(u"SHOW TABLES"_s, archive), u"t\n"_s);
 
-    QVERIFY(awaited(adapter->run(script.arg(m_database + QStringLiteral("_new")))).last().error);
-    QCOMPARE(adapter->currentDatabase(), m_database + QStringLiteral("_new"));
+    QVERIFY(awaited(adapter->run(script.arg(m_database + u"_new"_s))).last().error);
+    QCOMPARE(adapter->currentDatabase(), m_database + u"_new"_s);
 }
 
 void MySqlAdapterTest::keeps_its_modes_when_a_table_is_gone()
 {
     const auto adapter = connectedTo(m_database);
     const auto read = [this](const EngineCatalog &catalog, EngineSession &session) {
-        session.execute(QStringLiteral("SET sql_mode = 'ANSI_QUOTES,STRICT_ALL_TABLES'"));
+        session.execute(u"SET sql_mode = 'ANSI_QUOTES,STRICT_ALL_TABLES'"_s);
         try {
-            catalog.readTable(session, {m_database, QStringLiteral("gone")});
+            catalog.readTable(session, {m_database, u"gone"_s});
         } catch (const EngineError &) {
-            return session.query(QStringLiteral("SELECT @@sql_mode"))->cell(0, 0).toText();
+            return session.query(u"SELECT @@sql_mode"_s)->cell(0, 0).toText();
         }
         return QString();
     };
-    QCOMPARE(awaited(adapter->readCatalog({}, read)),
-             QStringLiteral("ANSI_QUOTES,STRICT_ALL_TABLES"));
+    QCOMPARE(awaited(adapter->readCatalog({}, read)), u"ANSI_QUOTES,STRICT_ALL_TABLES"_s);
 }
 
 // Outside of its strict mode the server cuts long texts and takes a word for 0.
 void MySqlAdapterTest::stores_no_other_value_than_the_given()
 {
     MariaDbServer &server = MariaDbServer::instance();
-    server.query(QStringLiteral("CREATE TABLE t (id INT PRIMARY KEY, a VARCHAR(3), n INT);"
-                                "INSERT INTO t VALUES (1, 'abc', 5)"),
+    server.query(u"CREATE TABLE t (id INT PRIMARY KEY, a VARCHAR(3), n INT);"
+                 "INSERT INTO t VALUES (1, 'abc', 5)"_s,
                  m_database);
     const auto adapter = connectedTo(m_database);
-    const QString modes = QStringLiteral("SET sql_mode = 'ANSI_QUOTES'");
+    const QString modes = u"SET sql_mode = 'ANSI_QUOTES'"_s;
     awaited(adapter->execute(modes));
     awaited(adapter->executeIn({}, modes));
-    const QString select = QStringLiteral("SELECT * FROM t");
+    const QString select = u"SELECT * FROM t"_s;
     const EditSource source
         = awaited(adapter->editSource(awaited(adapter->run(select)).last(), select));
     for (const char *column : {"a", "n"}) {
@@ -509,42 +497,41 @@ void MySqlAdapterTest::stores_no_other_value_than_the_given()
                                .values = {{QString::fromLatin1(column), value}}};
         QCOMPARE(awaited(adapter->changeRows(source, {change}, {})).failedRow, 0);
     }
-    const QString insert = QStringLiteral("INSERT INTO t VALUES (2, 'long', 1)");
+    const QString insert = u"INSERT INTO t VALUES (2, 'long', 1)"_s;
     QVERIFY(awaited(adapter->runIn({}, insert, {.writesRows = true})).last().error);
-    QCOMPARE(server.query(select, m_database), QStringLiteral("1\tabc\t5\n"));
+    QCOMPARE(server.query(select, m_database), u"1\tabc\t5\n"_s);
 
-    const QString look = QStringLiteral("SELECT @@sql_mode");
-    QCOMPARE(rowsOf(awaited(adapter->run(look))), QStringLiteral("ANSI_QUOTES"));
-    QCOMPARE(rowsOf(awaited(adapter->runIn({}, look))), QStringLiteral("ANSI_QUOTES"));
+    const QString look = u"SELECT @@sql_mode"_s;
+    QCOMPARE(rowsOf(awaited(adapter->run(look))), u"ANSI_QUOTES"_s);
+    QCOMPARE(rowsOf(awaited(adapter->runIn({}, look))), u"ANSI_QUOTES"_s);
 }
 
 void MySqlAdapterTest::edits_tables_that_keep_their_history()
 {
     MariaDbServer::instance().query(
-        QStringLiteral("CREATE TABLE t (id INT PRIMARY KEY, a INT,"
-                       "since TIMESTAMP(6) GENERATED ALWAYS AS ROW START,"
-                       "until TIMESTAMP(6) GENERATED ALWAYS AS ROW END INVISIBLE,"
-                       "PERIOD FOR SYSTEM_TIME (since, until)) WITH SYSTEM VERSIONING"),
+        u"CREATE TABLE t (id INT PRIMARY KEY, a INT,"
+        "since TIMESTAMP(6) GENERATED ALWAYS AS ROW START,"
+        "until TIMESTAMP(6) GENERATED ALWAYS AS ROW END INVISIBLE,"
+        "PERIOD FOR SYSTEM_TIME (since, until)) WITH SYSTEM VERSIONING"_s,
         m_database);
     const auto adapter = connectedTo(m_database);
-    const QString select = QStringLiteral("SELECT * FROM t");
+    const QString select = u"SELECT * FROM t"_s;
     const EditSource source
         = awaited(adapter->editSource(awaited(adapter->run(select)).last(), select));
     QCOMPARE(source.readOnlyReason, QString());
-    QCOMPARE(source.key, QStringList(QStringLiteral("id")));
+    QCOMPARE(source.key, QStringList(u"id"_s));
 }
 
 void MySqlAdapterTest::keeps_the_transaction_when_a_statement_is_too_long()
 {
     const auto adapter = connectedTo(m_database);
-    awaited(adapter->execute(QStringLiteral("CREATE TABLE t (a LONGTEXT); BEGIN")));
+    awaited(adapter->execute(u"CREATE TABLE t (a LONGTEXT); BEGIN"_s));
     const QString longText(17 << 20, QLatin1Char('x'));
-    const QString refusal = rowsOf(
-        awaited(adapter->run(QStringLiteral("INSERT INTO t VALUES ('%1')").arg(longText))));
-    QVERIFY2(refusal.contains(QLatin1String("max_allowed_packet")), qPrintable(refusal));
+    const QString refusal
+        = rowsOf(awaited(adapter->run(u"INSERT INTO t VALUES ('%1')"_s.arg(longText))));
+    QVERIFY2(refusal.contains("max_allowed_packet"_L1), qPrintable(refusal));
     QCOMPARE(adapter->transactionState(), TransactionState::Open);
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT COUNT(*) FROM t")))),
-             QStringLiteral("0"));
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT COUNT(*) FROM t"_s))), u"0"_s);
 }
 
 QTEST_GUILESS_MAIN(MySqlAdapterTest)

@@ -6,6 +6,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 // The client against the stand-in that others have written from the same description.
 class OracleAdapterTest : public QObject
 {
@@ -36,9 +38,9 @@ private Q_SLOTS:
 
 static ServerLogin loginTo(OracleServer &server)
 {
-    return {.host = QStringLiteral("127.0.0.1"),
+    return {.host = u"127.0.0.1"_s,
             .port = server.port(),
-            .database = QStringLiteral("orcl"),
+            .database = u"orcl"_s,
             .username = server.user(),
             .password = server.password()};
 }
@@ -87,8 +89,7 @@ void OracleAdapterTest::logs_in_to_servers_of_every_age()
     OracleServer &server = OracleServer::instance();
     server.setManner({.protocol = protocol, .fieldVersion = fieldVersion, .verifier = verifier});
     const auto adapter = connected(server);
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 1 FROM dual")))),
-             QStringLiteral("1"));
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 1 FROM dual"_s))), u"1"_s);
 }
 
 void OracleAdapterTest::understands_every_manner_of_answering_data()
@@ -111,8 +112,7 @@ void OracleAdapterTest::understands_every_manner_of_answering()
     OracleServer &server = OracleServer::instance();
     server.setManner(manner);
     const auto adapter = connected(server);
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 'a', 2, NULL FROM dual")))),
-             QStringLiteral("a|2|"));
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 'a', 2, NULL FROM dual"_s))), u"a|2|"_s);
 }
 
 void OracleAdapterTest::says_why_nobody_is_logged_in_data()
@@ -130,7 +130,7 @@ void OracleAdapterTest::says_why_nobody_is_logged_in_data()
     row("locked", {.trouble = OracleServer::LockedAccount}, 28000);
     row("foreign server", {.trouble = OracleServer::WrongProof}, 1017);
     row("empty answer", {.trouble = OracleServer::EmptyAnswer}, 12150);
-    row("wrong password", {}, 1017, QStringLiteral("wrong"));
+    row("wrong password", {}, 1017, u"wrong"_s);
     row("old password", {.verifier = 0x0939}, 1017);
 }
 
@@ -182,21 +182,18 @@ void OracleAdapterTest::reads_and_writes_rows()
     const auto run = [&adapter](const char *sql) {
         return rowsOf(awaited(adapter->run(QString::fromUtf8(sql))));
     };
-    QCOMPARE(run("CREATE TABLE goods (id NUMBER PRIMARY KEY, name VARCHAR2(30))"),
-             QStringLiteral("-1"));
+    QCOMPARE(run("CREATE TABLE goods (id NUMBER PRIMARY KEY, name VARCHAR2(30))"), u"-1"_s);
     for (int i = 0; i < 120; ++i)
-        awaited(adapter->run(QStringLiteral("INSERT INTO goods VALUES (%1, 'no %1')").arg(i)));
-    QCOMPARE(awaited(adapter->query(QStringLiteral("SELECT * FROM goods ORDER BY id")))->rowCount(),
-             120);
-    QCOMPARE(server.query(QStringLiteral("SELECT count(*) FROM goods")).trimmed(),
-             QStringLiteral("120"));
+        awaited(adapter->run(u"INSERT INTO goods VALUES (%1, 'no %1')"_s.arg(i)));
+    QCOMPARE(awaited(adapter->query(u"SELECT * FROM goods ORDER BY id"_s))->rowCount(), 120);
+    QCOMPARE(server.query(u"SELECT count(*) FROM goods"_s).trimmed(), u"120"_s);
     adapter->setAutoCommit(false);
-    QCOMPARE(run("UPDATE goods SET name = NULL WHERE id < 3"), QStringLiteral("3"));
+    QCOMPARE(run("UPDATE goods SET name = NULL WHERE id < 3"), u"3"_s);
     QCOMPARE(adapter->transactionState(), TransactionState::Open);
     run("ROLLBACK");
     QCOMPARE(adapter->transactionState(), TransactionState::None);
-    QCOMPARE(run("SELECT name FROM goods WHERE id = 2"), QStringLiteral("no 2"));
-    QVERIFY(run("SELECT nothing FROM nowhere").startsWith(QStringLiteral("ORA-")));
+    QCOMPARE(run("SELECT name FROM goods WHERE id = 2"), u"no 2"_s);
+    QVERIFY(run("SELECT nothing FROM nowhere").startsWith(u"ORA-"_s));
     run("DROP TABLE goods");
 }
 
@@ -204,17 +201,16 @@ void OracleAdapterTest::reads_all_rows_in_few_fetches()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
-    awaited(adapter->run(QStringLiteral("CREATE TABLE n (id NUMBER, note VARCHAR2(30))")));
-    server.query(QStringLiteral("WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM c "
-                                "WHERE x < 50000) INSERT INTO n SELECT x, 'same' FROM c"));
+    awaited(adapter->run(u"CREATE TABLE n (id NUMBER, note VARCHAR2(30))"_s));
+    server.query(u"WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM c "
+                 "WHERE x < 50000) INSERT INTO n SELECT x, 'same' FROM c"_s);
     for (const int rows : {0, 50, 51, 550, 50'000}) {
-        const auto table
-            = awaited(adapter->query(QStringLiteral("SELECT * FROM n WHERE id <= %1").arg(rows)));
+        const auto table = awaited(adapter->query(u"SELECT * FROM n WHERE id <= %1"_s.arg(rows)));
         QCOMPARE(table->rowCount(), rows);
-        QVERIFY(rows == 0 || table->cell(rows - 1, 1).toText() == QStringLiteral("same"));
+        QVERIFY(rows == 0 || table->cell(rows - 1, 1).toText() == u"same"_s);
     }
     QVERIFY(server.fetches() < 20);
-    awaited(adapter->run(QStringLiteral("DROP TABLE n")));
+    awaited(adapter->run(u"DROP TABLE n"_s));
 }
 
 void OracleAdapterTest::leaves_no_cursor_open()
@@ -222,10 +218,10 @@ void OracleAdapterTest::leaves_no_cursor_open()
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
     for (int i = 0; i < 100; ++i) {
-        awaited(adapter->run(QStringLiteral("SELECT %1 FROM dual").arg(i)));
-        awaited(adapter->run(QStringLiteral("SELECT x%1 FROM dual").arg(i)));
-        awaited(adapter->run(QStringLiteral("BEGIN DELETE FROM dual WHERE 1 = 0; END;")));
-        awaited(adapter->run(QStringLiteral("ROLLBACK")));
+        awaited(adapter->run(u"SELECT %1 FROM dual"_s.arg(i)));
+        awaited(adapter->run(u"SELECT x%1 FROM dual"_s.arg(i)));
+        awaited(adapter->run(u"BEGIN DELETE FROM dual WHERE 1 = 0; END;"_s));
+        awaited(adapter->run(u"ROLLBACK"_s));
     }
     QVERIFY(server.openCursors() < 5);
 }
@@ -234,24 +230,24 @@ void OracleAdapterTest::gives_no_part_of_a_result_for_the_whole()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
-    const QList<OracleColumn> columns{{QStringLiteral("VARCHAR2(99)"), QStringLiteral("T")}};
+    const QList<OracleColumn> columns{{u"VARCHAR2(99)"_s, u"T"_s}};
     const QVariantList row{QString(99, u'x')};
     const auto rows
         = std::make_shared<OracleReadyRows>(columns, 500'000, [&row](int) { return row; });
-    server.answer(QStringLiteral("many"), OracleAnswer{.columns = columns, .readyRows = rows});
-    QCOMPARE(awaited(adapter->query(QStringLiteral("SELECT * FROM many")))->rowCount(), 500'000);
+    server.answer(u"many"_s, OracleAnswer{.columns = columns, .readyRows = rows});
+    QCOMPARE(awaited(adapter->query(u"SELECT * FROM many"_s))->rowCount(), 500'000);
     QVERIFY(server.fetches() <= 100);
 
     OracleAnswer broken{.columns = columns, .rows = QList<QVariantList>(1000, row)};
     broken.error = 1555; // comes with the third fetch
-    broken.message = QStringLiteral("snapshot too old");
-    server.answer(QStringLiteral("broken"), broken);
-    const auto outcomes = awaited(adapter->run(QStringLiteral("SELECT * FROM broken")));
-    QCOMPARE(outcomes.last().error->message, QStringLiteral("ORA-01555: snapshot too old"));
+    broken.message = u"snapshot too old"_s;
+    server.answer(u"broken"_s, broken);
+    const auto outcomes = awaited(adapter->run(u"SELECT * FROM broken"_s));
+    QCOMPARE(outcomes.last().error->message, u"ORA-01555: snapshot too old"_s);
     QVERIFY(!outcomes.last().table);
 
     // Who takes his time holds up nobody but the server.
-    const auto reader = awaited(adapter->readRows({}, QStringLiteral("SELECT * FROM many")));
+    const auto reader = awaited(adapter->readRows({}, u"SELECT * FROM many"_s));
     qint64 count = 0;
     while (const auto batch = awaited(reader->next())) {
         if (count == 0)
@@ -284,15 +280,15 @@ void OracleAdapterTest::commits_behind_a_script()
     QFETCH(bool, autoCommit);
     QFETCH(QString, script);
     OracleServer &server = OracleServer::instance();
-    server.query(QStringLiteral("CREATE TABLE IF NOT EXISTS t (a NUMBER)"));
+    server.query(u"CREATE TABLE IF NOT EXISTS t (a NUMBER)"_s);
     const auto adapter = connected(server);
     adapter->setAutoCommit(autoCommit);
     awaited(adapter->run(script));
     QCOMPARE(adapter->transactionState(), TransactionState::None);
     QStringList sent = server.statements();
     for (QString &statement : sent) {
-        if (statement.contains(QLatin1String("LOCAL_TRANSACTION_ID")))
-            statement = QStringLiteral("?");
+        if (statement.contains("LOCAL_TRANSACTION_ID"_L1))
+            statement = u"?"_s;
     }
     QTEST(sent.join(u'|'), "sent");
 }
@@ -301,9 +297,9 @@ void OracleAdapterTest::sends_texts_of_every_length()
 {
     const auto adapter = connected(OracleServer::instance());
     for (const int size : {252, 253, 254, 8192, 100'000}) {
-        const QString head = QStringLiteral("SELECT 1 FROM dual --");
+        const QString head = u"SELECT 1 FROM dual --"_s;
         const QString sql = head + QString(size - head.size(), u'x');
-        QCOMPARE(rowsOf(awaited(adapter->run(sql))), QStringLiteral("1"));
+        QCOMPARE(rowsOf(awaited(adapter->run(sql))), u"1"_s);
     }
 }
 
@@ -311,45 +307,40 @@ void OracleAdapterTest::cancels_a_statement()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
-    server.answer(QStringLiteral("slow"),
-                  {OracleServer::Step{.kind = OracleServer::Step::Silence}});
+    server.answer(u"slow"_s, {OracleServer::Step{.kind = OracleServer::Step::Silence}});
     CancelToken cancel;
-    auto run = adapter->run(QStringLiteral("SELECT slow FROM dual"), {.cancel = cancel});
+    auto run = adapter->run(u"SELECT slow FROM dual"_s, {.cancel = cancel});
     QTimer::singleShot(100, [cancel]() mutable { cancel.cancel(); });
     const auto outcomes = awaited(std::move(run));
     QCOMPARE(outcomes.last().error->kind, EngineError::Cancelled);
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 2 FROM dual")))),
-             QStringLiteral("2"));
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 2 FROM dual"_s))), u"2"_s);
 }
 
 void OracleAdapterTest::leaves_a_server_that_does_not_stop()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
-    server.answer(QStringLiteral("deaf"), {OracleServer::Step{.kind = OracleServer::Step::Deaf}});
+    server.answer(u"deaf"_s, {OracleServer::Step{.kind = OracleServer::Step::Deaf}});
     const CancelToken cancel;
-    auto run = adapter->run(QStringLiteral("SELECT deaf FROM dual"), {.cancel = cancel});
+    auto run = adapter->run(u"SELECT deaf FROM dual"_s, {.cancel = cancel});
     QTimer::singleShot(100, [cancel] { cancel.cancel(); });
     QCOMPARE(awaited(std::move(run)).last().error->kind, EngineError::Cancelled);
-    QCOMPARE(rowsOf(awaited(adapter->run(QStringLiteral("SELECT 2 FROM dual")))),
-             QStringLiteral("2"));
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 2 FROM dual"_s))), u"2"_s);
 }
 
 void OracleAdapterTest::reads_the_catalogue()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
-    awaited(adapter->run(QStringLiteral("CREATE TABLE dept (id NUMBER PRIMARY KEY, "
-                                        "title VARCHAR2(30) NOT NULL)")));
-    QVERIFY(awaited(adapter->listSchemas(QStringLiteral("orcl"))).contains(server.user()));
-    const QStringList tables = awaited(adapter->listTables(QStringLiteral("orcl"), server.user()));
-    QVERIFY2(tables.contains(QStringLiteral("dept"), Qt::CaseInsensitive),
-             qPrintable(tables.join(u' ')));
-    const auto columns
-        = awaited(adapter->listColumns(QStringLiteral("orcl"), server.user(), tables.first()));
+    awaited(adapter->run(u"CREATE TABLE dept (id NUMBER PRIMARY KEY, "
+                         "title VARCHAR2(30) NOT NULL)"_s));
+    QVERIFY(awaited(adapter->listSchemas(u"orcl"_s)).contains(server.user()));
+    const QStringList tables = awaited(adapter->listTables(u"orcl"_s, server.user()));
+    QVERIFY2(tables.contains(u"dept"_s, Qt::CaseInsensitive), qPrintable(tables.join(u' ')));
+    const auto columns = awaited(adapter->listColumns(u"orcl"_s, server.user(), tables.first()));
     QCOMPARE(columns.size(), 2);
     QVERIFY(columns[0].isPrimaryKey && !columns[1].isNullable);
-    awaited(adapter->run(QStringLiteral("DROP TABLE dept")));
+    awaited(adapter->run(u"DROP TABLE dept"_s));
 }
 
 void OracleAdapterTest::changes_single_rows_where_nobody_counts()
@@ -357,9 +348,9 @@ void OracleAdapterTest::changes_single_rows_where_nobody_counts()
     OracleServer &server = OracleServer::instance();
     server.setManner({.protocol = 314, .fieldVersion = 7, .verifier = 0x0B92});
     const auto adapter = connected(server);
-    awaited(adapter->run(QStringLiteral("CREATE TABLE old (id NUMBER PRIMARY KEY, a NUMBER); "
-                                        "INSERT INTO old VALUES (1, 5); COMMIT")));
-    const QString select = QStringLiteral("SELECT * FROM old");
+    awaited(adapter->run(u"CREATE TABLE old (id NUMBER PRIMARY KEY, a NUMBER); "
+                         "INSERT INTO old VALUES (1, 5); COMMIT"_s));
+    const QString select = u"SELECT * FROM old"_s;
     const auto outcomes = awaited(adapter->run(select));
     const EditSource source = awaited(adapter->editSource(outcomes.last(), select));
     const auto change = [&](int id) {
@@ -369,8 +360,8 @@ void OracleAdapterTest::changes_single_rows_where_nobody_counts()
     QVERIFY(!change(1).error);
     const RowsOutcome refused = change(9);
     QVERIFY(refused.error && refused.matches == 0);
-    QCOMPARE(server.query(select), QStringLiteral("1\t1\n"));
-    awaited(adapter->run(QStringLiteral("DROP TABLE old")));
+    QCOMPARE(server.query(select), u"1\t1\n"_s);
+    awaited(adapter->run(u"DROP TABLE old"_s));
 }
 
 QTEST_GUILESS_MAIN(OracleAdapterTest)

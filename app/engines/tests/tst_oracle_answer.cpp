@@ -10,13 +10,15 @@
 
 #include <sys/resource.h>
 
+using namespace Qt::StringLiterals;
+
 static QString textOf(const ResultTable &table)
 {
     QString text;
     for (qint64 row = 0; row < table.rowCount(); ++row) {
         for (int column = 0; column < table.columns().size(); ++column) {
             const CellView cell = table.cell(row, column);
-            text += (cell.isNull() ? QStringLiteral("NULL") : cellText(cell)) + u' ';
+            text += (cell.isNull() ? u"NULL"_s : cellText(cell)) + u' ';
         }
     }
     return text.trimmed();
@@ -100,7 +102,7 @@ void OracleAnswerTest::reads_each_value_as_it_is_stored_data()
     row("CLOB", 112, "locator", ValueKind::Unread, "CLOB");
     row("unknown type", 77, "?", ValueKind::Unread, "UNKNOWN");
     for (const int type : {1, 2, 12, 23, 101, 112, 181, 183})
-        row(qPrintable(QStringLiteral("NULL of %1").arg(type)), type, {}, ValueKind::Null, "");
+        row(qPrintable(u"NULL of %1"_s.arg(type)), type, {}, ValueKind::Null, "");
 }
 
 void OracleAnswerTest::reads_each_value_as_it_is_stored()
@@ -123,7 +125,7 @@ void OracleAnswerTest::reads_each_value_as_it_is_stored()
     sink.endTable();
     const auto table = sink.results().value(0).table;
     QCOMPARE(table->rowCount(), 1);
-    QCOMPARE(table->columns().value(0).name, QStringLiteral("value"));
+    QCOMPARE(table->columns().value(0).name, u"value"_s);
     QCOMPARE(table->cell(0, 0).kind, kind);
     QCOMPARE(cellText(table->cell(0, 0)), text);
 }
@@ -143,8 +145,8 @@ void OracleAnswerTest::reads_national_texts_as_the_server_keeps_them()
     reader.read(in);
     sink.endTable();
     const auto table = sink.results().value(0).table;
-    QCOMPARE(textOf(*table), QStringLiteral("ЖA😀 Ж NULL"));
-    QCOMPARE(table->columns()[0].typeName, QStringLiteral("NVARCHAR2"));
+    QCOMPARE(textOf(*table), u"ЖA😀 Ж NULL"_s);
+    QCOMPARE(table->columns()[0].typeName, u"NVARCHAR2"_s);
 }
 
 void OracleAnswerTest::reads_the_fields_of_every_version_data()
@@ -170,7 +172,7 @@ void OracleAnswerTest::reads_the_fields_of_every_version()
     QCOMPARE(end.cursor, 3U);
     QCOMPARE(end.rowCount, version >= 8 ? 5 : -1); // never a number that nobody sent
     sink.endTable();
-    QCOMPARE(textOf(*sink.results().value(0).table), QStringLiteral("x 7"));
+    QCOMPARE(textOf(*sink.results().value(0).table), u"x 7"_s);
 }
 
 void OracleAnswerTest::repeats_values_of_the_row_before_also_across_fetches()
@@ -196,8 +198,7 @@ void OracleAnswerTest::repeats_values_of_the_row_before_also_across_fetches()
         reader.read(in);
     }
     sink.endTable();
-    QCOMPARE(textOf(*sink.results().value(0).table),
-             QStringLiteral("one 1 x two 1 y three 3 z three 4 z"));
+    QCOMPARE(textOf(*sink.results().value(0).table), u"one 1 x two 1 y three 3 z three 4 z"_s);
 }
 
 void OracleAnswerTest::tells_what_a_statement_came_to()
@@ -211,7 +212,7 @@ void OracleAnswerTest::tells_what_a_statement_came_to()
     QCOMPARE(end.errorCode, 942);
     QCOMPARE(end.errorPosition, 14);
     const EngineError error = serverError(EngineError::Server, end);
-    QCOMPARE(error.message, QStringLiteral("ORA-00942: no such table"));
+    QCOMPARE(error.message, u"ORA-00942: no such table"_s);
     QCOMPARE(error.number, 942);
     QVERIFY(!reader.hasTable());
 }
@@ -274,9 +275,8 @@ void OracleAnswerTest::reads_the_same_however_the_bytes_are_cut()
         sink.endTable();
         const QString note(600, u'n');
         QCOMPARE(textOf(*sink.results().value(0).table),
-                 QStringLiteral("Ägypten 28 2022-12-31 23:59:59 %1 \x1d 3 2022-12-31 23:59:59 %1 "
-                                "NULL 28 NULL NULL")
-                     .arg(note));
+                 u"Ägypten 28 2022-12-31 23:59:59 %1 \x1d 3 2022-12-31 23:59:59 %1 "
+                 "NULL 28 NULL NULL"_s.arg(note));
     }
 }
 
@@ -284,7 +284,7 @@ void OracleAnswerTest::reads_the_same_however_the_bytes_are_cut()
 static void limitMemory()
 {
 #ifndef __SANITIZE_ADDRESS__
-    QFile status(QStringLiteral("/proc/self/statm"));
+    QFile status(u"/proc/self/statm"_s);
     if (!status.open(QIODevice::ReadOnly))
         return;
     const qint64 pages = status.readLine().split(' ').first().toLongLong();

@@ -5,6 +5,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 // Two tables with a key between them, a view, a sequence and a procedure with an error.
 static constexpr char shop[] = R"(
 INSERT INTO all_users VALUES ('SYS', 'Y'), ('SCOTT', 'N'), ('app', 'N');
@@ -90,11 +92,11 @@ void OracleCatalogTest::init()
 {
     m_peer = std::make_unique<OraclePeer>(OraclePeer::Behaviour(), OracleTables(shop));
     m_adapter = std::make_unique<OracleAdapter>(EngineType(EngineType::Oracle).row());
-    awaited(m_adapter->connect({.host = QStringLiteral("127.0.0.1"),
+    awaited(m_adapter->connect({.host = u"127.0.0.1"_s,
                                 .port = m_peer->port(),
-                                .database = QStringLiteral("shop"),
-                                .username = QStringLiteral("scott"),
-                                .password = QStringLiteral("tiger")}));
+                                .database = u"shop"_s,
+                                .username = u"scott"_s,
+                                .password = u"tiger"_s}));
 }
 
 void OracleCatalogTest::cleanup()
@@ -133,9 +135,9 @@ void OracleCatalogTest::describes_columns_and_keys()
     const auto columns = awaited(m_adapter->listColumns("shop", "SCOTT", "DEPT"));
     QCOMPARE(columns.size(), 2);
     QVERIFY(columns[0].isPrimaryKey && columns[0].isAutomatic && !columns[0].isNullable);
-    QCOMPARE(columns[0].fullType, QStringLiteral("NUMBER(*,0)"));
-    QCOMPARE(columns[1].fullType, QStringLiteral("VARCHAR2(20 CHAR)"));
-    QCOMPARE(columns[1].defaultValue, QStringLiteral("'new'"));
+    QCOMPARE(columns[0].fullType, u"NUMBER(*,0)"_s);
+    QCOMPARE(columns[1].fullType, u"VARCHAR2(20 CHAR)"_s);
+    QCOMPARE(columns[1].defaultValue, u"'new'"_s);
     QVERIFY(awaited(m_adapter->listColumns("shop", "SCOTT", "Emp")).at(1).isForeignKey);
     QVERIFY(awaited(m_adapter->listColumns("shop", "SCOTT", "EMP")).isEmpty()); // another name
 }
@@ -147,17 +149,17 @@ void OracleCatalogTest::reads_all_that_there_is_of_a_table()
                                       catalog.readTable(session, {"SCOTT", "Emp"})};
     };
     const QList<TableDefinition> tables = awaited(m_adapter->readCatalog("shop", read));
-    QCOMPARE(tables[0].comment, QStringLiteral("Who works where"));
-    QCOMPARE(tables[0].columns[0].identity, QStringLiteral("ALWAYS"));
-    QCOMPARE(tables[0].columns[1].comment, QStringLiteral("As on the door"));
-    QCOMPARE(tables[0].primaryKeyName, QStringLiteral("DEPT_PK"));
+    QCOMPARE(tables[0].comment, u"Who works where"_s);
+    QCOMPARE(tables[0].columns[0].identity, u"ALWAYS"_s);
+    QCOMPARE(tables[0].columns[1].comment, u"As on the door"_s);
+    QCOMPARE(tables[0].primaryKeyName, u"DEPT_PK"_s);
     QCOMPARE(tables[1].foreignKeys.size(), 2); // one leads to a table that this user may not see
     QCOMPARE(tables[1].foreignKeys[1].columns, QStringList({"Name", "DEPT"}));
     QCOMPARE(tables[1].foreignKeys[1].toColumns, QStringList({"TITLE", "ID"}));
     const ForeignKey &key = tables[1].foreignKeys.first();
-    QCOMPARE(key.toTable, QStringLiteral("DEPT"));
+    QCOMPARE(key.toTable, u"DEPT"_s);
     QCOMPARE(key.toColumns, QStringList{"ID"});
-    QCOMPARE(key.onDelete, QStringLiteral("CASCADE"));
+    QCOMPARE(key.onDelete, u"CASCADE"_s);
 }
 
 void OracleCatalogTest::finds_the_table_behind_a_result()
@@ -171,7 +173,7 @@ void OracleCatalogTest::finds_the_table_behind_a_result()
     };
     const EditSource source = sourceOf("SELECT * FROM dept");
     QVERIFY2(!source.isReadOnly(), qPrintable(source.readOnlyReason));
-    QCOMPARE(source.schema, QStringLiteral("SCOTT"));
+    QCOMPARE(source.schema, u"SCOTT"_s);
     QCOMPARE(source.key, QStringList{"ID"});
     QCOMPARE(source.columns, QStringList({"ID", "TITLE"}));
     const EditSource withInvisible = sourceOf("SELECT * FROM \"Emp\"");
@@ -184,13 +186,13 @@ void OracleCatalogTest::finds_the_table_behind_a_result()
 
 void OracleCatalogTest::tells_what_was_compiled_with_errors()
 {
-    const auto outcomes = awaited(
-        m_adapter->run(QStringLiteral("CREATE OR REPLACE PROCEDURE pay AS\nBEGIN nothing; END;\n/\n"
-                                      "SELECT dummy FROM dual")));
+    const auto outcomes
+        = awaited(m_adapter->run(u"CREATE OR REPLACE PROCEDURE pay AS\nBEGIN nothing; END;\n/\n"
+                                 "SELECT dummy FROM dual"_s));
     QCOMPARE(outcomes.size(), 2);
     QCOMPARE(outcomes[0].warning,
-             QStringLiteral("PROCEDURE PAY was compiled with errors:\n"
-                            "Line 2, column 7: PLS-00201: identifier 'NOTHING' must be declared"));
+             u"PROCEDURE PAY was compiled with errors:\n"
+             "Line 2, column 7: PLS-00201: identifier 'NOTHING' must be declared"_s);
     QVERIFY(outcomes[1].warning.isEmpty() && !outcomes[1].error);
 }
 
@@ -226,9 +228,9 @@ void OracleCatalogTest::takes_texts_from_the_server_or_rebuilds_them()
     QVERIFY(contains("CREATE TRIGGER \"AT_LOGON\" AFTER LOGON"));
     QVERIFY(contains("DBMS_MVIEW.REFRESH('\"SCOTT\".\"TOTALS\"', 'C');"));
     const QString missing = script.missing.join(u'\n');
-    QVERIFY(missing.contains(QStringLiteral("FAR")));
-    QVERIFY(missing.contains(QStringLiteral("MLOG$_DEPT")));
-    QVERIFY(!missing.contains(QStringLiteral("CALLS")) && !text.contains("\"CALLS\""));
+    QVERIFY(missing.contains(u"FAR"_s));
+    QVERIFY(missing.contains(u"MLOG$_DEPT"_s));
+    QVERIFY(!missing.contains(u"CALLS"_s) && !text.contains("\"CALLS\""));
     QVERIFY(text.indexOf("\"Emp\" (") < text.indexOf("\"STAFF\""));
 }
 

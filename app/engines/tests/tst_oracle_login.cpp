@@ -9,6 +9,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 static TtcReadBuffer reading(const QByteArray &bytes)
 {
     return TtcReadBuffer({bytes.constData(), size_t(bytes.size())});
@@ -79,8 +81,8 @@ void OracleLoginTest::reads_what_it_writes()
     QVERIFY(reading(oracleBytes("bytes-no-chunk")).readBytes().empty());
     const QByteArray pair = written([](auto &out) { out.writeKeyValue("KEY", "Wert ü", 7); });
     const TtcReadBuffer::Pair read = reading(pair).readKeyValue();
-    QCOMPARE(read.key, QStringLiteral("KEY"));
-    QCOMPARE(read.value, QStringLiteral("Wert ü"));
+    QCOMPARE(read.key, u"KEY"_s);
+    QCOMPARE(read.value, u"Wert ü"_s);
     QCOMPARE(read.flags, 7U);
     QCOMPARE(reading("\x82\x01\x2c").readSB4(), -300);
     QVERIFY(!refusalOf([] { reading("\x01\xff").readText(); }).isEmpty());
@@ -90,18 +92,17 @@ void OracleLoginTest::refuses_broken_numbers_data()
 {
     QTest::addColumn<QString>("message");
     QTest::newRow("number-negative")
-        << QStringLiteral("Unexpected negative integer (size byte 0x81) at position 0");
-    QTest::newRow("number-too-long")
-        << QStringLiteral("Integer too large: size=3 exceeds maxSize=2");
-    QTest::newRow("number-cut") << QStringLiteral(
-        "Buffer overflow: need 1 bytes at position 2, but only 0 available");
+        << u"Unexpected negative integer (size byte 0x81) at position 0"_s;
+    QTest::newRow("number-too-long") << u"Integer too large: size=3 exceeds maxSize=2"_s;
+    QTest::newRow("number-cut")
+        << u"Buffer overflow: need 1 bytes at position 2, but only 0 available"_s;
 }
 
 void OracleLoginTest::refuses_broken_numbers()
 {
     QFETCH(QString, message);
     const QByteArray bytes = oracleBytes(QTest::currentDataTag());
-    QCOMPARE(refusalOf([&] { reading(bytes).readUB2(); }), QStringLiteral("ORA-12547: ") + message);
+    QCOMPARE(refusalOf([&] { reading(bytes).readUB2(); }), u"ORA-12547: "_s + message);
 }
 
 void OracleLoginTest::sends_the_known_bytes_of_the_negotiation()
@@ -200,8 +201,8 @@ void OracleLoginTest::proves_the_password_to_a_server_that_proves_itself_data()
 {
     QTest::addColumn<QString>("password");
     QTest::addColumn<int>("keySize");
-    QTest::newRow("usual") << QStringLiteral("tiger") << 48;
-    QTest::newRow("not ASCII") << QStringLiteral("Gänsefüßchen„") << 32;
+    QTest::newRow("usual") << u"tiger"_s << 48;
+    QTest::newRow("not ASCII") << u"Gänsefüßchen„"_s << 32;
     QTest::newRow("empty") << QString() << 64;
 }
 
@@ -228,11 +229,10 @@ void OracleLoginTest::takes_only_sane_iterations()
 {
     const auto iterations = [](const char *name) {
         const QByteArray data = QByteArray(16, 's') + oracleBytes(name);
-        return PasswordVerifier::fromPairs(
-                   {{QStringLiteral("AUTH_VFR_DATA"), QString::fromLatin1(data.toHex())},
-                    {QStringLiteral("AUTH_PBKDF2_SDER_COUNT"), QStringLiteral("abc")},
-                    {QStringLiteral("AUTH_PBKDF2_VGEN_COUNT"), QStringLiteral("100001")}},
-                   PasswordVerifier::plainType)
+        return PasswordVerifier::fromPairs({{u"AUTH_VFR_DATA"_s, QString::fromLatin1(data.toHex())},
+                                            {u"AUTH_PBKDF2_SDER_COUNT"_s, u"abc"_s},
+                                            {u"AUTH_PBKDF2_VGEN_COUNT"_s, u"100001"_s}},
+                                           PasswordVerifier::plainType)
             .iterations;
     };
     QCOMPARE(iterations("iterations-4096"), 4096);
@@ -244,13 +244,11 @@ void OracleLoginTest::takes_only_sane_iterations()
 void OracleLoginTest::refuses_a_password_in_an_older_form()
 {
     PasswordVerifier verifier{.type = 0x1b25, .sessionKey = QByteArray(48, 'k')};
-    QCOMPARE(refusalOf([&] { const PasswordProof proof(verifier, QStringLiteral("tiger")); }),
-             QStringLiteral("ORA-01017: This account's password is stored in a form that is not "
-                            "supported (0x1b25). Set it anew to log in here."));
+    QCOMPARE(refusalOf([&] { const PasswordProof proof(verifier, u"tiger"_s); }),
+             u"ORA-01017: This account's password is stored in a form that is not "
+             "supported (0x1b25). Set it anew to log in here."_s);
     verifier = {.sessionKey = QByteArray(16, 'k')};
-    QVERIFY(!refusalOf([&] {
-                 const PasswordProof proof(verifier, QStringLiteral("tiger"));
-             }).isEmpty());
+    QVERIFY(!refusalOf([&] { const PasswordProof proof(verifier, u"tiger"_s); }).isEmpty());
 }
 
 void OracleLoginTest::reads_login_answers()
@@ -266,7 +264,7 @@ void OracleLoginTest::reads_login_answers()
         TtcReadBuffer in = reading(answer);
         const LoginAnswer read = readLoginAnswer(in, LoginStep::First, FieldVersion::Newest, false);
         QCOMPARE(read.verifierType, 0x0b92);
-        QCOMPARE(read.pairs.value(QStringLiteral("AUTH_SESSKEY")), QStringLiteral("FF"));
+        QCOMPARE(read.pairs.value(u"AUTH_SESSKEY"_s), u"FF"_s);
         QVERIFY(!read.hasStatus);
     }
     const QByteArray locked = AnswerWriter().end(28000, "ORA-28000: The account is locked.").take();
@@ -274,7 +272,7 @@ void OracleLoginTest::reads_login_answers()
                  TtcReadBuffer in = reading(locked);
                  readLoginAnswer(in, LoginStep::Second, FieldVersion::Newest, false);
              }),
-             QStringLiteral("ORA-28000: The account is locked."));
+             u"ORA-28000: The account is locked."_s);
     const QByteArray odd("\x63");
     QVERIFY(!refusalOf([&] {
                  TtcReadBuffer in = reading(odd);
@@ -284,15 +282,12 @@ void OracleLoginTest::reads_login_answers()
 
 void OracleLoginTest::names_the_time_zone()
 {
-    const QByteArray first = written([](auto &out) {
-        writeFirstLogin(out, {1, 24}, QStringLiteral("HR"));
-    });
+    const QByteArray first = written([](auto &out) { writeFirstLogin(out, {1, 24}, u"HR"_s); });
     QVERIFY(first.startsWith(QByteArray::fromHex("037601 00 01 0102 020101 01 0105 00 01 02") + "HR"
                              + QByteArray::fromHex("010D 0D") + "AUTH_TERMINAL"));
-    QCOMPARE(timeZoneStatement(0),
-             QStringLiteral("ALTER SESSION SET TIME_ZONE ='+00:00'") + QChar::Null);
-    QVERIFY(timeZoneStatement(-12600).contains(QStringLiteral("'-03:30'")));
-    QVERIFY(timeZoneStatement(20700).contains(QStringLiteral("'+05:45'")));
+    QCOMPARE(timeZoneStatement(0), u"ALTER SESSION SET TIME_ZONE ='+00:00'"_s + QChar::Null);
+    QVERIFY(timeZoneStatement(-12600).contains(u"'-03:30'"_s));
+    QVERIFY(timeZoneStatement(20700).contains(u"'+05:45'"_s));
 }
 
 QTEST_GUILESS_MAIN(OracleLoginTest)

@@ -10,6 +10,8 @@
 #include <QTcpSocket>
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 static constexpr char transactionQuestion[]
     = "SELECT DBMS_TRANSACTION.LOCAL_TRANSACTION_ID FROM dual";
 
@@ -66,11 +68,11 @@ private:
 
 static ServerLogin loginOf(const OraclePeer &peer)
 {
-    return {.host = QStringLiteral("127.0.0.1"),
+    return {.host = u"127.0.0.1"_s,
             .port = peer.port(),
-            .database = QStringLiteral("shop"),
-            .username = QStringLiteral("SCOTT"),
-            .password = QStringLiteral("tiger")};
+            .database = u"shop"_s,
+            .username = u"SCOTT"_s,
+            .password = u"tiger"_s};
 }
 
 static std::unique_ptr<DatabaseAdapter> adapter()
@@ -142,8 +144,8 @@ void OracleSessionTest::asks_for_its_service()
     const auto session = adapter();
     ServerLogin login = loginOf(peer);
     // Behind a tunnel the server is told its own name.
-    login.database = QStringLiteral("(DESCRIPTION=(HOST=db1)(PORT=1522)(CONNECT_DATA=(SID=ERP)))");
-    login.route = [port = peer.port()] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
+    login.database = u"(DESCRIPTION=(HOST=db1)(PORT=1522)(CONNECT_DATA=(SID=ERP)))"_s;
+    login.route = [port = peer.port()] { return DialAddress{u"127.0.0.1"_s, port}; };
     awaited(session->connect(login));
     const QByteArray descriptor = "(DESCRIPTION=(ADDRESS=(PROTOCOL=TCP)(HOST=db1)(PORT=1522))"
                                   "(CONNECT_DATA=(SID=ERP)))";
@@ -153,7 +155,7 @@ void OracleSessionTest::asks_for_its_service()
     QCOMPARE(descriptor.size(), 0x53);
     QCOMPARE(peer.connectRequest(), head + descriptor);
 
-    login.database = QStringLiteral("(DESCRIPTION=(HOST=db1))");
+    login.database = u"(DESCRIPTION=(HOST=db1))"_s;
     QVERIFY_THROWS_EXCEPTION(EngineError, awaited(session->connect(login)));
 }
 
@@ -177,25 +179,23 @@ void OracleSessionTest::logs_in_and_reads_rows()
         NumbersDatabase(3, fieldVersion));
     const auto session = adapter();
     awaited(session->connect(loginOf(peer)));
-    QCOMPARE(session->serverVersion(), QStringLiteral("23"));
-    QCOMPARE(session->currentDatabase(), QStringLiteral("shop"));
-    QCOMPARE(rowsOf(awaited(session->run(QStringLiteral("SELECT n FROM numbers")))),
-             QStringLiteral("1/2/3"));
-    QCOMPARE(rowsOf(awaited(session->run(QStringLiteral("BAD")))),
-             QStringLiteral("ORA-00900: invalid SQL"));
+    QCOMPARE(session->serverVersion(), u"23"_s);
+    QCOMPARE(session->currentDatabase(), u"shop"_s);
+    QCOMPARE(rowsOf(awaited(session->run(u"SELECT n FROM numbers"_s))), u"1/2/3"_s);
+    QCOMPARE(rowsOf(awaited(session->run(u"BAD"_s))), u"ORA-00900: invalid SQL"_s);
 }
 
 void OracleSessionTest::says_why_nobody_is_logged_in_data()
 {
     QTest::addColumn<OraclePeer::Behaviour>("behaviour");
     QTest::addColumn<QString>("message");
-    QTest::newRow("wrong password") << OraclePeer::Behaviour{.password = QStringLiteral("lion")}
-                                    << QStringLiteral("ORA-01017: invalid credential");
+    QTest::newRow("wrong password")
+        << OraclePeer::Behaviour{.password = u"lion"_s} << u"ORA-01017: invalid credential"_s;
     QTest::newRow("locked") << OraclePeer::Behaviour{.refusal = "ORA-28000: locked"}
-                            << QStringLiteral("ORA-28000: locked");
+                            << u"ORA-28000: locked"_s;
     QTest::newRow("foreign server")
         << OraclePeer::Behaviour{.liesAboutItself = true}
-        << QStringLiteral("ORA-01017: The server did not prove that it knows this account");
+        << u"ORA-01017: The server did not prove that it knows this account"_s;
 }
 
 void OracleSessionTest::says_why_nobody_is_logged_in()
@@ -246,12 +246,12 @@ void OracleSessionTest::checks_the_certificate_as_chosen()
     login.useSSL = true;
     login.sslMode = mode;
     login.caCertPath = authority;
-    login.route = [port = front.port()] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
+    login.route = [port = front.port()] { return DialAddress{u"127.0.0.1"_s, port}; };
     const auto session = adapter();
     int number = 0;
     try {
         awaited(session->connect(login));
-        const auto table = awaited(session->query(QStringLiteral("SELECT n FROM numbers")));
+        const auto table = awaited(session->query(u"SELECT n FROM numbers"_s));
         QCOMPARE(table->rowCount(), 30'000);
     } catch (const EngineError &refusal) {
         number = refusal.number;
@@ -264,9 +264,9 @@ void OracleSessionTest::fetches_all_rows_in_few_journeys()
     const OraclePeer peer({}, NumbersDatabase(100'000));
     const auto session = adapter();
     awaited(session->connect(loginOf(peer)));
-    const auto table = awaited(session->query(QStringLiteral("SELECT n FROM numbers")));
+    const auto table = awaited(session->query(u"SELECT n FROM numbers"_s));
     QCOMPARE(table->rowCount(), 100'000);
-    QCOMPARE(table->cell(99'999, 0).toText(), QStringLiteral("100000"));
+    QCOMPARE(table->cell(99'999, 0).toText(), u"100000"_s);
     QVERIFY(peer.statements().size() < 20);
 }
 
@@ -275,11 +275,10 @@ void OracleSessionTest::stops_fetching_at_a_limit()
     const OraclePeer peer({}, NumbersDatabase(1000));
     const auto session = adapter();
     awaited(session->connect(loginOf(peer)));
-    const auto outcomes
-        = awaited(session->run(QStringLiteral("SELECT n FROM numbers"), {.rowLimit = 50}));
+    const auto outcomes = awaited(session->run(u"SELECT n FROM numbers"_s, {.rowLimit = 50}));
     QCOMPARE(outcomes.last().table->rowCount(), 50);
     QVERIFY(outcomes.last().moreRows);
-    awaited(session->run(QStringLiteral("SELECT n FROM numbers"), {.rowLimit = 10}));
+    awaited(session->run(u"SELECT n FROM numbers"_s, {.rowLimit = 10}));
     QCOMPARE(peer.statements(),
              QList<QByteArray>(
                  {"SELECT n FROM numbers", "fetch 500", "close 7", "SELECT n FROM numbers"}));
@@ -290,9 +289,8 @@ void OracleSessionTest::sends_long_statements_in_several_packets()
     const OraclePeer peer({}, NumbersDatabase(1));
     const auto session = adapter();
     awaited(session->connect(loginOf(peer)));
-    const QString statement
-        = QStringLiteral("SELECT n /*%1*/ FROM numbers").arg(QString(100'000, u'x'));
-    QCOMPARE(rowsOf(awaited(session->run(statement))), QStringLiteral("1"));
+    const QString statement = u"SELECT n /*%1*/ FROM numbers"_s.arg(QString(100'000, u'x'));
+    QCOMPARE(rowsOf(awaited(session->run(statement))), u"1"_s);
     QCOMPARE(peer.statements().first(), statement.toLatin1());
 }
 
@@ -301,16 +299,15 @@ void OracleSessionTest::keeps_what_a_script_has_done()
     const OraclePeer peer({}, NumbersDatabase(1));
     const auto session = adapter();
     awaited(session->connect(loginOf(peer)));
-    const QString script
-        = QStringLiteral("INSERT INTO t VALUES (1); BAD; INSERT INTO t VALUES (2)");
+    const QString script = u"INSERT INTO t VALUES (1); BAD; INSERT INTO t VALUES (2)"_s;
     awaited(session->run(script));
     QCOMPARE(session->transactionState(), TransactionState::None);
     session->setAutoCommit(false);
-    awaited(session->run(QStringLiteral("INSERT INTO t VALUES (3)")));
+    awaited(session->run(u"INSERT INTO t VALUES (3)"_s));
     QCOMPARE(session->transactionState(), TransactionState::Open);
 
     session->setAutoCommit(true); // what is open stays the user's
-    awaited(session->run(QStringLiteral("EXPLAIN PLAN FOR SELECT n FROM numbers")));
+    awaited(session->run(u"EXPLAIN PLAN FOR SELECT n FROM numbers"_s));
     QCOMPARE(session->transactionState(), TransactionState::Open);
 
     QList<QByteArray> statements = peer.statements();
@@ -321,9 +318,9 @@ void OracleSessionTest::keeps_what_a_script_has_done()
                                 "INSERT INTO t VALUES (3)", transactionQuestion,
                                 "EXPLAIN PLAN FOR SELECT n FROM numbers"}));
 
-    awaited(session->run(QStringLiteral("ROLLBACK")));
+    awaited(session->run(u"ROLLBACK"_s));
     session->setAutoCommit(false);
-    awaited(session->run(QStringLiteral("EXPLAIN PLAN FOR SELECT n FROM numbers")));
+    awaited(session->run(u"EXPLAIN PLAN FOR SELECT n FROM numbers"_s));
     QCOMPARE(session->transactionState(), TransactionState::Open);
 }
 
@@ -338,8 +335,7 @@ void OracleSessionTest::cancels_a_statement()
     const auto outcomes = awaited(std::move(run));
     QCOMPARE(outcomes.last().error->kind, EngineError::Cancelled);
     QVERIFY(!outcomes.last().error->mayHaveRun);
-    QCOMPARE(rowsOf(awaited(session->run(QStringLiteral("SELECT n FROM numbers")))),
-             QStringLiteral("1/2/3"));
+    QCOMPARE(rowsOf(awaited(session->run(u"SELECT n FROM numbers"_s))), u"1/2/3"_s);
 }
 
 void OracleSessionTest::keeps_a_late_interruption_from_the_next_statement()
@@ -353,8 +349,7 @@ void OracleSessionTest::keeps_a_late_interruption_from_the_next_statement()
     const auto outcomes = awaited(std::move(run));
     QVERIFY(!outcomes.last().error); // it was carried out
     QVERIFY(peer.statements().contains("SELECT 1 FROM dual"));
-    QCOMPARE(rowsOf(awaited(session->run(QStringLiteral("SELECT n FROM numbers")))),
-             QStringLiteral("1/2/3"));
+    QCOMPARE(rowsOf(awaited(session->run(u"SELECT n FROM numbers"_s))), u"1/2/3"_s);
 }
 
 void OracleSessionTest::gives_up_on_what_is_no_database_data()
@@ -363,22 +358,22 @@ void OracleSessionTest::gives_up_on_what_is_no_database_data()
     QTest::addColumn<QList<Step>>("script");
     QTest::addColumn<QString>("message");
     QTest::newRow("web server") << QList<Step>{{Step::Send, "HTTP/1.1 400 Bad Request\r\n\r\n"}}
-                                << QStringLiteral("ORA-12547: Unexpected response type: 47");
+                                << u"ORA-12547: Unexpected response type: 47"_s;
     QTest::newRow("closed") << QList<Step>{{Step::Close}}
-                            << QStringLiteral("ORA-12150: Connection closed by server while "
-                                              "waiting for data");
+                            << u"ORA-12150: Connection closed by server while "
+                               "waiting for data"_s;
     QTest::newRow("refused") << QList<Step>{{Step::Send, QByteArray("\0\x08\0\0\x04\0\0\0", 8)}}
-                             << QStringLiteral("ORA-12514: Connection refused by server");
+                             << u"ORA-12514: Connection refused by server"_s;
     QTest::newRow("redirected") << QList<Step>{{Step::Send, QByteArray("\0\x08\0\0\x05\0\0\0", 8)}}
-                                << QStringLiteral("ORA-12547: Redirect not yet supported");
+                                << u"ORA-12547: Redirect not yet supported"_s;
     QTest::newRow("asks again and again")
         << QList<Step>{{Step::Send, QByteArray("\0\x08\0\0\x0b\0\0\0", 8).repeated(4)}}
-        << QStringLiteral("ORA-12547: Server requested too many resends (4)");
+        << u"ORA-12547: Server requested too many resends (4)"_s;
 }
 
 static ServerLogin loginTo(quint16 port)
 {
-    return {.host = QStringLiteral("127.0.0.1"), .port = port, .database = QStringLiteral("shop")};
+    return {.host = u"127.0.0.1"_s, .port = port, .database = u"shop"_s};
 }
 
 void OracleSessionTest::gives_up_on_what_is_no_database()
@@ -410,7 +405,7 @@ void OracleSessionTest::connects_again_wherever_the_link_was_cut()
             QCOMPARE(error.kind, EngineError::ConnectFailed);
             continue;
         }
-        const QString select = QStringLiteral("SELECT n FROM numbers");
+        const QString select = u"SELECT n FROM numbers"_s;
         const auto outcomes = awaited(session->run(select));
         if (!outcomes.last().error) {
             ++read;

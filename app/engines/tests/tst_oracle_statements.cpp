@@ -4,6 +4,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 class OracleStatementsTest : public QObject
 {
     Q_OBJECT
@@ -48,9 +50,7 @@ void OracleStatementsTest::finds_the_one_table_of_a_select()
         text = source->schema.isEmpty() ? source->table : source->schema + u'.' + source->table;
         for (const SelectSource::Item &item : source->items) {
             text += u' ';
-            text += item.isEveryColumn  ? QStringLiteral("*")
-                : item.column.isEmpty() ? QStringLiteral("-")
-                                        : item.column;
+            text += item.isEveryColumn ? u"*"_s : item.column.isEmpty() ? u"-"_s : item.column;
         }
     }
     QTEST(text, "source");
@@ -99,17 +99,16 @@ void OracleStatementsTest::writes_rows_in_blocks_data()
 {
     QTest::addColumn<InsertMode>("mode");
     QTest::addColumn<QString>("line");
-    const QString insert = QStringLiteral(
-        "INSERT INTO \"HR\".\"T\" (\"ID\", \"NOTE\") VALUES (0, 'it''s'); n := n + 1;");
+    const QString insert
+        = u"INSERT INTO \"HR\".\"T\" (\"ID\", \"NOTE\") VALUES (0, 'it''s'); n := n + 1;"_s;
     QTest::newRow("append") << InsertMode::Append << insert;
     QTest::newRow("ignore") << InsertMode::Ignore
-                            << QStringLiteral("BEGIN ") + insert
-            + QStringLiteral(" EXCEPTION WHEN DUP_VAL_ON_INDEX THEN NULL; END;");
+                            << u"BEGIN "_s + insert
+            + u" EXCEPTION WHEN DUP_VAL_ON_INDEX THEN NULL; END;"_s;
     QTest::newRow("update") << InsertMode::Update
-                            << QStringLiteral(
-                                   "UPDATE \"HR\".\"T\" SET \"NOTE\" = 'it''s' WHERE \"ID\" = 0; "
-                                   "IF SQL%ROWCOUNT > 0 THEN n := n + 1; ELSE ")
-            + insert + QStringLiteral(" END IF;");
+                            << u"UPDATE \"HR\".\"T\" SET \"NOTE\" = 'it''s' WHERE \"ID\" = 0; "
+                               "IF SQL%ROWCOUNT > 0 THEN n := n + 1; ELSE "_s
+            + insert + u" END IF;"_s;
 }
 
 void OracleStatementsTest::writes_rows_in_blocks()
@@ -129,17 +128,16 @@ void OracleStatementsTest::names_the_row_that_a_block_failed_at()
     const OracleRowBlock block = oracleRowBlock(target, {"NUMBER", "VARCHAR2"}, *rows, 0);
     QVERIFY(block.rows > 100 && block.rows < 1000);
     const auto refused = [&block](int line) {
-        return block.refusedRow(QStringLiteral("ORA-00001: unique constraint violated\n"
-                                               "ORA-06512: at line %1")
-                                    .arg(line));
+        return block.refusedRow(u"ORA-00001: unique constraint violated\n"
+                                "ORA-06512: at line %1"_s.arg(line));
     };
     QCOMPARE(refused(3), 0);
     QCOMPARE(refused(4), 1);
     QCOMPARE(refused(5), 1); // its second line
     QCOMPARE(refused(6), 2);
-    QCOMPARE(block.refusedRow(QStringLiteral("ORA-00942")), -1);
-    const QString german = QStringLiteral("ORA-20001: 5\nORA-06512: in \"HR.CHECKS\", Zeile 9\n"
-                                          "ORA-06512: in Zeile 4");
+    QCOMPARE(block.refusedRow(u"ORA-00942"_s), -1);
+    const QString german = u"ORA-20001: 5\nORA-06512: in \"HR.CHECKS\", Zeile 9\n"
+                           "ORA-06512: in Zeile 4"_s;
     QCOMPARE(block.refusedRow(german), 1);
     QCOMPARE(OracleRowBlock::withoutLine(german), german.section(u'\n', 0, 1));
 }

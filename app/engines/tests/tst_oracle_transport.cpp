@@ -4,6 +4,8 @@
 
 #include <sys/socket.h>
 
+using namespace Qt::StringLiterals;
+
 class OracleTransportTest : public QObject
 {
     Q_OBJECT
@@ -30,7 +32,7 @@ void OracleTransportTest::gives_a_silent_server_half_a_minute()
     } catch (const EngineError &error) {
         told = error.message;
     }
-    QVERIFY2(told.endsWith(QLatin1String("No answer from the server")), qPrintable(told));
+    QVERIFY2(told.endsWith("No answer from the server"_L1), qPrintable(told));
     QVERIFY(patience > 20'000 && patience <= 30'000);
 }
 

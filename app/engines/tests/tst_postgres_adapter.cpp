@@ -8,6 +8,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 static QString lastRows(DatabaseAdapter &adapter, const char *script, RunOptions options = {})
 {
     return rowsOf(awaited(adapter.run(QString::fromUtf8(script), std::move(options))));
@@ -50,13 +52,13 @@ private Q_SLOTS:
 
 void PostgresAdapterTest::keeps_what_its_user_has_set()
 {
-    TestEngine server(QStringLiteral("postgresql"));
+    TestEngine server(u"postgresql"_s);
     const QString other = server.anotherDatabase();
     ServerLogin login = server.login();
     const auto isBlocked = std::make_shared<std::atomic_bool>(false);
     login.route = [isBlocked, port = login.port] {
         isBlocked->wait(true);
-        return DialAddress{QStringLiteral("127.0.0.1"), port};
+        return DialAddress{u"127.0.0.1"_s, port};
     };
     const auto adapter = server.connect(login);
     const char mark[] = "SET search_path TO sales; CREATE TEMP TABLE kept AS SELECT 7 AS a";
@@ -76,7 +78,7 @@ void PostgresAdapterTest::keeps_what_its_user_has_set()
 
     // Nothing runs without them before the user has heard that they are gone.
     const auto end = [&server](qint64 session) {
-        server.look(QStringLiteral("SELECT pg_terminate_backend(%1, 5000)").arg(session));
+        server.look(u"SELECT pg_terminate_backend(%1, 5000)"_s.arg(session));
     };
     end(adapter->sessionNumber());
     QCOMPARE(lastRows(*adapter, "SELECT 1"), "Connection lost. Nothing was sent.");
@@ -130,12 +132,11 @@ void PostgresAdapterTest::reads_values_by_their_type()
 {
     QFETCH(QString, type);
     QFETCH(QString, literal);
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
-    const auto table = awaited(adapter->query(
-        QStringLiteral("SET TIME ZONE 'UTC'; CREATE TABLE t (v %1); INSERT INTO t VALUES (%2);"
-                       "SELECT v FROM t")
-            .arg(type, literal)));
+    const auto table = awaited(
+        adapter->query(u"SET TIME ZONE 'UTC'; CREATE TABLE t (v %1); INSERT INTO t VALUES (%2);"
+                       "SELECT v FROM t"_s.arg(type, literal)));
     const CellView cell = table->cell(0, 0);
     QTEST(cell.kind, "kind");
     QTEST(cell.bytes.empty() ? cell.toText().toUtf8() : cell.toValue().bytes, "text");
@@ -145,27 +146,27 @@ void PostgresAdapterTest::reads_values_by_their_type()
 
 void PostgresAdapterTest::reads_bytes_that_are_no_text()
 {
-    TestEngine server(QStringLiteral("postgresql"));
+    TestEngine server(u"postgresql"_s);
     ServerLogin login = server.login();
-    login.database = PostgresServer::instance().createDatabase(
-        QStringLiteral("ENCODING 'SQL_ASCII' TEMPLATE template0"));
+    login.database
+        = PostgresServer::instance().createDatabase(u"ENCODING 'SQL_ASCII' TEMPLATE template0"_s);
     const auto adapter = server.connect(login);
-    const auto table = awaited(adapter->query(QStringLiteral("SELECT E'a\\xff', 'ü'")));
+    const auto table = awaited(adapter->query(u"SELECT E'a\\xff', 'ü'"_s));
     QCOMPARE(table->cell(0, 0).kind, ValueKind::Bytes);
     QVERIFY(table->cell(0, 0).bytes == "a\xff");
     QCOMPARE(table->cell(0, 1).kind, ValueKind::Text);
 
     // The user's own setting, which changes how bytes arrive.
-    const auto escaped = awaited(
-        adapter->query(QStringLiteral("SET bytea_output = escape; SELECT '\\x00415c'::bytea")));
+    const auto escaped
+        = awaited(adapter->query(u"SET bytea_output = escape; SELECT '\\x00415c'::bytea"_s));
     QVERIFY(escaped->cell(0, 0).bytes == std::string_view("\0A\\", 3));
 }
 
 void PostgresAdapterTest::keeps_columns_of_one_name()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
-    QCOMPARE(lastRows(*adapter, "SELECT 1 AS id, 2 AS id", {.rowLimit = 5}), QStringLiteral("1|2"));
+    QCOMPARE(lastRows(*adapter, "SELECT 1 AS id, 2 AS id", {.rowLimit = 5}), u"1|2"_s);
 }
 
 void PostgresAdapterTest::checks_the_certificate_as_chosen_data()
@@ -183,7 +184,7 @@ void PostgresAdapterTest::checks_the_certificate_as_chosen()
     QFETCH(QString, mode);
     QFETCH(bool, checks);
     const TestCertificates &certificates = TestCertificates::instance();
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const quint16 port = server.login().port;
     const auto connects = [&](const char *name, bool byRoute, const QString &authority) {
         ServerLogin login = server.login();
@@ -193,12 +194,12 @@ void PostgresAdapterTest::checks_the_certificate_as_chosen()
         login.caCertPath = authority;
         if (byRoute) {
             login.port = 1;
-            login.route = [port] { return DialAddress{QStringLiteral("127.0.0.1"), port}; };
+            login.route = [port] { return DialAddress{u"127.0.0.1"_s, port}; };
         }
         try {
             const auto adapter = server.connect(login);
             return lastRows(*adapter, "SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()")
-                == QLatin1String("true");
+                == "true"_L1;
         } catch (const EngineError &error) {
             return error.kind != EngineError::ConnectFailed;
         }
@@ -211,19 +212,19 @@ void PostgresAdapterTest::checks_the_certificate_as_chosen()
     QCOMPARE(connects("db.test", true, foreign), !checks);
     QCOMPARE(connects("127.0.0.1", false, own), !checks);
     QCOMPARE(connects("other.test", true, own), !checks);
-    QCOMPARE(connects("localhost", false, QStringLiteral("/missing.pem")), !checks);
+    QCOMPARE(connects("localhost", false, u"/missing.pem"_s), !checks);
 
     QFile authority(own);
     QVERIFY(authority.open(QFile::ReadOnly));
     ServerLogin login = server.login();
-    login.host = QStringLiteral("localhost");
+    login.host = u"localhost"_s;
     login.sslMode = mode;
     login.caCertText = QString::fromUtf8(authority.readAll());
     for (const bool useSSL : {true, false}) {
         login.useSSL = useSSL;
         QCOMPARE(lastRows(*server.connect(login),
                           "SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()"),
-                 useSSL ? QStringLiteral("true") : QStringLiteral("false"));
+                 useSSL ? u"true"_s : u"false"_s);
     }
 }
 
@@ -232,8 +233,8 @@ void PostgresAdapterTest::hears_no_environment()
     qputenv("PGOPTIONS", "-c search_path=elsewhere");
     qputenv("PGPASSWORD", PostgresServer::instance().password().toUtf8());
     forgetPostgresEnvironment();
-    const TestEngine server(QStringLiteral("postgresql"));
-    QCOMPARE(lastRows(*server.connect(), "SHOW search_path"), QStringLiteral("\"$user\", public"));
+    const TestEngine server(u"postgresql"_s);
+    QCOMPARE(lastRows(*server.connect(), "SHOW search_path"), u"\"$user\", public"_s);
     ServerLogin login = server.login();
     login.password.clear();
     QVERIFY_THROWS_EXCEPTION(EngineError, server.connect(login));
@@ -241,72 +242,70 @@ void PostgresAdapterTest::hears_no_environment()
 
 void PostgresAdapterTest::reports_a_commit_that_rolled_back()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
-    awaited(adapter->run(QStringLiteral("CREATE TABLE t (a INT); BEGIN; INSERT INTO t VALUES (1);"
-                                        "SELECT 1 / 0")));
+    awaited(adapter->run(u"CREATE TABLE t (a INT); BEGIN; INSERT INTO t VALUES (1);"
+                         "SELECT 1 / 0"_s));
     QCOMPARE(adapter->transactionState(), TransactionState::Failed);
-    const auto outcomes = awaited(adapter->run(QStringLiteral("COMMIT")));
+    const auto outcomes = awaited(adapter->run(u"COMMIT"_s));
     QCOMPARE(outcomes.last().error->kind, EngineError::RolledBack);
     QCOMPARE(outcomes.last().error->message,
-             QStringLiteral("The server rolled back the transaction because a statement in it had "
-                            "failed."));
+             u"The server rolled back the transaction because a statement in it had "
+             "failed."_s);
     QCOMPARE(outcomes.last().transaction, TransactionState::None);
 
-    awaited(adapter->run(QStringLiteral("BEGIN; SELECT 1 / 0")));
-    QVERIFY(!awaited(adapter->run(QStringLiteral("/* give up */ ABORT"))).last().error);
+    awaited(adapter->run(u"BEGIN; SELECT 1 / 0"_s));
+    QVERIFY(!awaited(adapter->run(u"/* give up */ ABORT"_s)).last().error);
 }
 
 void PostgresAdapterTest::knows_that_a_deadlock_failed_the_transaction()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
-    server.look(QStringLiteral("CREATE TABLE t (id INT, a INT); INSERT INTO t VALUES (1), (2)"));
+    const TestEngine server(u"postgresql"_s);
+    server.look(u"CREATE TABLE t (id INT, a INT); INSERT INTO t VALUES (1), (2)"_s);
     const auto first = server.connect();
     const auto second = server.connect();
-    awaited(first->execute(QStringLiteral("BEGIN; UPDATE t SET a = 1 WHERE id = 1")));
-    awaited(second->execute(QStringLiteral("BEGIN; UPDATE t SET a = 2 WHERE id = 2")));
-    auto waiting = first->run(QStringLiteral("UPDATE t SET a = 1 WHERE id = 2"));
-    const auto other = awaited(second->run(QStringLiteral("UPDATE t SET a = 2 WHERE id = 1")));
+    awaited(first->execute(u"BEGIN; UPDATE t SET a = 1 WHERE id = 1"_s));
+    awaited(second->execute(u"BEGIN; UPDATE t SET a = 2 WHERE id = 2"_s));
+    auto waiting = first->run(u"UPDATE t SET a = 1 WHERE id = 2"_s);
+    const auto other = awaited(second->run(u"UPDATE t SET a = 2 WHERE id = 1"_s));
     // The server chooses which of the two it gives up.
     if (!other.last().error)
-        awaited(second->execute(QStringLiteral("ROLLBACK")));
+        awaited(second->execute(u"ROLLBACK"_s));
     const auto outcome = awaited(std::move(waiting));
     const StatementOutcome &loser = other.last().error ? other.last() : outcome.last();
-    QCOMPARE(loser.error->sqlState, QStringLiteral("40P01"));
+    QCOMPARE(loser.error->sqlState, u"40P01"_s);
     QCOMPARE(loser.transaction, TransactionState::Failed);
 }
 
 void PostgresAdapterTest::locks_every_row_under_a_row_limit()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
-    const QString rows = QStringLiteral("SELECT a FROM t ORDER BY a");
-    awaited(adapter->execute(
-        QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t SELECT generate_series(1, 20)")));
-    const auto outcomes = awaited(adapter->run(
-        QStringLiteral("BEGIN; ") + rows + QStringLiteral(" FOR UPDATE"), {.rowLimit = 10}));
+    const QString rows = u"SELECT a FROM t ORDER BY a"_s;
+    awaited(
+        adapter->execute(u"CREATE TABLE t (a INT); INSERT INTO t SELECT generate_series(1, 20)"_s));
+    const auto outcomes
+        = awaited(adapter->run(u"BEGIN; "_s + rows + u" FOR UPDATE"_s, {.rowLimit = 10}));
     QCOMPARE(outcomes.last().count, 10);
     QVERIFY(outcomes.last().moreRows);
-    QCOMPARE(server.look(rows + QStringLiteral(" FOR UPDATE SKIP LOCKED")), QString());
+    QCOMPARE(server.look(rows + u" FOR UPDATE SKIP LOCKED"_s), QString());
 }
 
 void PostgresAdapterTest::points_at_the_error_data()
 {
     QTest::addColumn<QString>("script");
     QTest::addColumn<QString>("message");
-    QTest::newRow("before it an elephant") << QStringLiteral("SELECT 1; SELECT '🐘', ^nothing")
-                                           << QStringLiteral("column \"nothing\" does not exist");
-    QTest::newRow("syntax") << QStringLiteral("SELECT 1 FRM ^t")
-                            << QStringLiteral("syntax error at or near \"t\"");
-    QTest::newRow("at the end") << QStringLiteral("SELECT 1 +^")
-                                << QStringLiteral("syntax error at end of input");
+    QTest::newRow("before it an elephant")
+        << u"SELECT 1; SELECT '🐘', ^nothing"_s << u"column \"nothing\" does not exist"_s;
+    QTest::newRow("syntax") << u"SELECT 1 FRM ^t"_s << u"syntax error at or near \"t\""_s;
+    QTest::newRow("at the end") << u"SELECT 1 +^"_s << u"syntax error at end of input"_s;
 }
 
 void PostgresAdapterTest::points_at_the_error()
 {
     QFETCH(QString, script);
     const qsizetype place = script.indexOf(u'^');
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
     for (const qint64 limit : {0, 10}) {
         const auto outcomes
@@ -328,7 +327,7 @@ void PostgresAdapterTest::gives_up_a_pooler_without_a_server()
 {
     QFETCH(Relay::Fault, fault);
     QFETCH(QString, reason);
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     Relay pooler(server.login().port);
     pooler.breakAfter(Relay::ToServer, "SET datestyle", fault); // the log-in has succeeded
     ServerLogin login = server.login();
@@ -354,33 +353,32 @@ void PostgresAdapterTest::ends_the_run_at_what_only_a_client_can_do_data()
 void PostgresAdapterTest::ends_the_run_at_what_only_a_client_can_do()
 {
     QFETCH(QString, script);
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
-    awaited(adapter->execute(QStringLiteral("CREATE TABLE t (a INT); INSERT INTO t VALUES (7)")));
+    awaited(adapter->execute(u"CREATE TABLE t (a INT); INSERT INTO t VALUES (7)"_s));
     const auto outcomes = awaited(adapter->run(script));
     QCOMPARE(outcomes.size(), 1);
     QCOMPARE(outcomes.last().error->kind, EngineError::NotSupported);
-    QCOMPARE(lastRows(*adapter, "SELECT * FROM t"), QStringLiteral("7"));
+    QCOMPARE(lastRows(*adapter, "SELECT * FROM t"), u"7"_s);
 }
 
 void PostgresAdapterTest::follows_the_rows_of_its_relatives()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const char script[] = "SET session_replication_role = replica; SHOW session_replication_role";
-    QCOMPARE(lastRows(*connectAs(u"PostgreSQL", server), script), QStringLiteral("replica"));
+    QCOMPARE(lastRows(*connectAs(u"PostgreSQL", server), script), u"replica"_s);
     const auto cockroach = connectAs(u"cockroachdb", server);
-    QCOMPARE(lastRows(*cockroach, script), QStringLiteral("origin"));
+    QCOMPARE(lastRows(*cockroach, script), u"origin"_s);
     QCOMPARE(lastRows(*cockroach,
                       "CREATE TABLE t (a TEXT); INSERT INTO t VALUES "
                       "('session_replication_role'); SELECT a FROM t"),
-             QStringLiteral("session_replication_role"));
+             u"session_replication_role"_s);
 
     // Their row limit ends the statement on the server, but never a transaction.
     const auto redshift = connectAs(u"AWS Redshift", server);
     for (const char *begin : {"", "BEGIN; "}) {
         const auto outcomes = awaited(redshift->run(
-            QString::fromLatin1(begin) + QStringLiteral("SELECT generate_series(1, 200000)"),
-            {.rowLimit = 10}));
+            QString::fromLatin1(begin) + u"SELECT generate_series(1, 200000)"_s, {.rowLimit = 10}));
         QVERIFY(!outcomes.last().error);
         QCOMPARE(outcomes.last().count, 10);
         QVERIFY(outcomes.last().moreRows);
@@ -388,38 +386,37 @@ void PostgresAdapterTest::follows_the_rows_of_its_relatives()
     QCOMPARE(redshift->transactionState(), TransactionState::Open);
 
     QVERIFY(!createDatabaseAdapter(u"MongoDB"));
-    QCOMPARE(redshift->defaultDatabase(), QStringLiteral("dev"));
+    QCOMPARE(redshift->defaultDatabase(), u"dev"_s);
 }
 
 void PostgresAdapterTest::provides_missing_uuid_functions()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const char script[] = "CREATE TABLE t (id uuid DEFAULT uuid_generate_v4(), a INT);"
                           "INSERT INTO t (a) VALUES (1); SELECT length(id::text) FROM t";
     QVERIFY(
         awaited(connectAs(u"aws redshift", server)->run(QString::fromLatin1(script))).last().error);
-    QCOMPARE(lastRows(*server.connect(), script), QStringLiteral("36"));
+    QCOMPARE(lastRows(*server.connect(), script), u"36"_s);
 }
 
 void PostgresAdapterTest::provides_no_function_that_is_only_named()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
+    const TestEngine server(u"postgresql"_s);
     const auto outcomes = awaited(server.connect()->run(
-        QStringLiteral("DROP FUNCTION IF EXISTS uuid_generate_v4();"
-                       "CREATE FUNCTION public.uuid_generate_v4() RETURNS uuid LANGUAGE sql AS "
-                       "'SELECT gen_random_uuid()';"
-                       "GRANT EXECUTE ON FUNCTION uuid_generate_v4() TO PUBLIC")));
+        u"DROP FUNCTION IF EXISTS uuid_generate_v4();"
+        "CREATE FUNCTION public.uuid_generate_v4() RETURNS uuid LANGUAGE sql AS "
+        "'SELECT gen_random_uuid()';"
+        "GRANT EXECUTE ON FUNCTION uuid_generate_v4() TO PUBLIC"_s));
     QVERIFY(!outcomes.last().error);
-    QCOMPARE(server.look(QStringLiteral("SELECT extname FROM pg_extension")),
-             QStringLiteral("plpgsql\n"));
+    QCOMPARE(server.look(u"SELECT extname FROM pg_extension"_s), u"plpgsql\n"_s);
 }
 
 void PostgresAdapterTest::reads_quotes_as_the_session_does()
 {
-    const TestEngine server(QStringLiteral("postgresql"));
-    const auto outcomes = awaited(server.connect()->run(QStringLiteral(
-        "SELECT 'a\\'; SET standard_conforming_strings = off; SELECT 'it\\'s;'; SELECT 2")));
-    QCOMPARE(rowsOf(outcomes), QStringLiteral("2"));
+    const TestEngine server(u"postgresql"_s);
+    const auto outcomes = awaited(server.connect()->run(
+        u"SELECT 'a\\'; SET standard_conforming_strings = off; SELECT 'it\\'s;'; SELECT 2"_s));
+    QCOMPARE(rowsOf(outcomes), u"2"_s);
     QCOMPARE(outcomes.size(), 4);
 }
 

@@ -3,6 +3,8 @@
 #include <QRandomGenerator>
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 class ResultTableTest : public QObject
 {
     Q_OBJECT
@@ -87,9 +89,7 @@ void ResultTableTest::gives_back_what_was_written()
 
 void ResultTableTest::finds_columns_by_name()
 {
-    const auto table
-        = ResultTableBuilder({{.name = QStringLiteral("ID")}, {.name = QStringLiteral("id")}})
-              .take();
+    const auto table = ResultTableBuilder({{.name = u"ID"_s}, {.name = u"id"_s}}).take();
     QCOMPARE(table->column(u"id"), 1);
     QCOMPARE(table->column(u"Id"), 0);
     QCOMPARE(table->column(u"i"), -1);

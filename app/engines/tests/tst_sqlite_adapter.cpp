@@ -3,6 +3,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 static std::unique_ptr<DatabaseAdapter> connectedTo(const QString &path)
 {
     auto adapter = createDatabaseAdapter(u"SQLite");
@@ -53,10 +55,9 @@ void SqliteAdapterTest::reads_each_cell_by_its_own_type_data()
 void SqliteAdapterTest::reads_each_cell_by_its_own_type()
 {
     QFETCH(QString, expression);
-    const auto adapter = connectedTo(QStringLiteral(":memory:"));
+    const auto adapter = connectedTo(u":memory:"_s);
     // The row before has another type in the same column.
-    const auto table
-        = awaited(adapter->query(QStringLiteral("SELECT 1.5 UNION ALL SELECT %1").arg(expression)));
+    const auto table = awaited(adapter->query(u"SELECT 1.5 UNION ALL SELECT %1"_s.arg(expression)));
     const CellView cell = table->cell(1, 0);
     QTEST(cell.kind, "kind");
     const bool isNumber = cell.kind == ValueKind::Int || cell.kind == ValueKind::Double;
@@ -65,15 +66,15 @@ void SqliteAdapterTest::reads_each_cell_by_its_own_type()
 
 void SqliteAdapterTest::counts_the_rows_that_the_statement_changed()
 {
-    const auto adapter = connectedTo(QStringLiteral(":memory:"));
-    const auto outcomes = awaited(adapter->run(QStringLiteral(R"(
+    const auto adapter = connectedTo(u":memory:"_s);
+    const auto outcomes = awaited(adapter->run(uR"(
         CREATE TABLE t (a); CREATE TABLE log (a);
         CREATE TRIGGER keep AFTER INSERT ON t BEGIN
             INSERT INTO log VALUES (new.a); INSERT INTO log VALUES (new.a);
         END;
         INSERT INTO t VALUES (1), (2), (3);
         CREATE TABLE u (a);
-        UPDATE t SET a = 0 WHERE a > 1)")));
+        UPDATE t SET a = 0 WHERE a > 1)"_s));
     QList<qint64> counts;
     for (const StatementOutcome &outcome : outcomes)
         counts.append(outcome.count);
@@ -106,12 +107,12 @@ void SqliteAdapterTest::writes_long_row_lists_as_short_ones()
 {
     QFETCH(QString, insert);
     const auto whatBecomesOf = [](const QString &statement) {
-        const auto adapter = connectedTo(QStringLiteral(":memory:"));
-        awaited(adapter->run(QStringLiteral(R"(
+        const auto adapter = connectedTo(u":memory:"_s);
+        awaited(adapter->run(uR"(
             PRAGMA foreign_keys = ON;
             CREATE TABLE t (a INTEGER PRIMARY KEY, b);
             CREATE TABLE child (a INTEGER PRIMARY KEY, b REFERENCES child);
-            BEGIN; INSERT INTO t VALUES (0, 0))")));
+            BEGIN; INSERT INTO t VALUES (0, 0))"_s));
         const auto insertRows = [bytes = statement.toUtf8()](EngineSession &session) {
             ResultSink sink;
             try {
@@ -122,58 +123,52 @@ void SqliteAdapterTest::writes_long_row_lists_as_short_ones()
             return QString::number(sink.results().last().count);
         };
         QStringList all{awaited(adapter->runExclusive(QString(), insertRows))};
-        const auto rows = awaited(adapter->query(
-            QStringLiteral("SELECT a, quote(b) FROM t UNION ALL SELECT a, quote(b) FROM child")));
+        const auto rows = awaited(
+            adapter->query(u"SELECT a, quote(b) FROM t UNION ALL SELECT a, quote(b) FROM child"_s));
         for (int row = 0; row < rows->rowCount(); ++row)
             all.append(rows->cell(row, 0).toText() + u' ' + rows->cell(row, 1).toText());
         return all;
     };
     const QString blanks(5000, u' ');
-    QCOMPARE(whatBecomesOf(QString(insert).replace(QLatin1String("VALUES"),
-                                                   QStringLiteral("VALUES") + blanks)),
+    QCOMPARE(whatBecomesOf(QString(insert).replace("VALUES"_L1, u"VALUES"_s + blanks)),
              whatBecomesOf(insert));
 }
 
 void SqliteAdapterTest::frees_all_pages_that_it_is_told_to()
 {
-    const auto adapter = connectedTo(QStringLiteral(":memory:"));
-    const auto outcomes = awaited(
-        adapter->run(QStringLiteral("PRAGMA auto_vacuum = 2; CREATE TABLE t (a);"
-                                    "INSERT INTO t VALUES (zeroblob(1000000)); DELETE FROM t;"
-                                    "PRAGMA incremental_vacuum; PRAGMA freelist_count"),
-                     {.rowLimit = 10}));
+    const auto adapter = connectedTo(u":memory:"_s);
+    const auto outcomes
+        = awaited(adapter->run(u"PRAGMA auto_vacuum = 2; CREATE TABLE t (a);"
+                               "INSERT INTO t VALUES (zeroblob(1000000)); DELETE FROM t;"
+                               "PRAGMA incremental_vacuum; PRAGMA freelist_count"_s,
+                               {.rowLimit = 10}));
     QVERIFY(!outcomes.last().error);
     QCOMPARE(outcomes.last().table->cell(0, 0).integer, 0);
 }
 
 void SqliteAdapterTest::refuses_to_drop_a_database()
 {
-    const auto adapter = connectedTo(QStringLiteral(":memory:"));
-    const auto outcomes
-        = awaited(adapter->run(QStringLiteral("CREATE TABLE t (a); drop /* it */ schema main")));
+    const auto adapter = connectedTo(u":memory:"_s);
+    const auto outcomes = awaited(adapter->run(u"CREATE TABLE t (a); drop /* it */ schema main"_s));
     QCOMPARE(outcomes.last().error->message,
-             QStringLiteral("SQLite does not support DROP DATABASE or DROP SCHEMA. To delete an "
-                            "SQLite database, please delete the database file from your device "
-                            "storage."));
-    QCOMPARE(awaited(adapter->execute(QStringLiteral("DROP TABLE t"))), 0);
+             u"SQLite does not support DROP DATABASE or DROP SCHEMA. To delete an "
+             "SQLite database, please delete the database file from your device "
+             "storage."_s);
+    QCOMPARE(awaited(adapter->execute(u"DROP TABLE t"_s)), 0);
 }
 
 void SqliteAdapterTest::does_not_open_what_is_no_database_data()
 {
     QTest::addColumn<QString>("path");
     QTest::addColumn<QString>("message");
-    const QString missing = QDir::tempPath() + QStringLiteral("/missing.db");
+    const QString missing = QDir::tempPath() + u"/missing.db"_s;
     QTest::newRow("missing") << missing
-                             << QStringLiteral(
-                                    "Database file not found at \"%1\". The file may have "
-                                    "been deleted, moved, or is inaccessible.")
-                                    .arg(missing);
+                             << u"Database file not found at \"%1\". The file may have "
+                                "been deleted, moved, or is inaccessible."_s.arg(missing);
     const QString program = QCoreApplication::applicationFilePath();
     QTest::newRow("another file") << program
-                                  << QStringLiteral(
-                                         "Failed to open SQLite database at \"%1\": file "
-                                         "is not a database")
-                                         .arg(program);
+                                  << u"Failed to open SQLite database at \"%1\": file "
+                                     "is not a database"_s.arg(program);
 }
 
 void SqliteAdapterTest::does_not_open_what_is_no_database()
@@ -186,38 +181,37 @@ void SqliteAdapterTest::does_not_open_what_is_no_database()
         QCOMPARE(error.kind, EngineError::ConnectFailed);
         QTEST(error.message, "message");
     }
-    QVERIFY(!QFile::exists(QDir::tempPath() + QStringLiteral("/missing.db")));
+    QVERIFY(!QFile::exists(QDir::tempPath() + u"/missing.db"_s));
 }
 
 void SqliteAdapterTest::finds_typed_paths_from_the_home_folder()
 {
-    QVERIFY(QFile(QDir::home().filePath(QStringLiteral("typed.db"))).open(QFile::WriteOnly));
+    QVERIFY(QFile(QDir::home().filePath(u"typed.db"_s)).open(QFile::WriteOnly));
     for (const char *path : {"~/typed.db", "typed.db", "./typed.db"})
         connectedTo(QString::fromLatin1(path));
 }
 
 void SqliteAdapterTest::shares_a_database_in_memory()
 {
-    const auto adapter = connectedTo(QStringLiteral(":memory:"));
-    awaited(adapter->execute(QStringLiteral("CREATE TABLE t (a); INSERT INTO t VALUES (7)")));
-    QCOMPARE(awaited(adapter->queryIn({}, QStringLiteral("SELECT a FROM t")))->cell(0, 0).integer,
-             7);
+    const auto adapter = connectedTo(u":memory:"_s);
+    awaited(adapter->execute(u"CREATE TABLE t (a); INSERT INTO t VALUES (7)"_s));
+    QCOMPARE(awaited(adapter->queryIn({}, u"SELECT a FROM t"_s))->cell(0, 0).integer, 7);
 }
 
 void SqliteAdapterTest::stops_waiting_for_a_lock_when_cancelled()
 {
     const QTemporaryDir folder;
-    const QString path = folder.filePath(QStringLiteral("shop.db"));
+    const QString path = folder.filePath(u"shop.db"_s);
     QVERIFY(QFile(path).open(QFile::WriteOnly));
     const auto holder = connectedTo(path);
     const auto other = connectedTo(path);
-    awaited(holder->execute(QStringLiteral("CREATE TABLE t (a); BEGIN IMMEDIATE")));
+    awaited(holder->execute(u"CREATE TABLE t (a); BEGIN IMMEDIATE"_s));
     const CancelToken cancel;
-    auto run = other->run(QStringLiteral("INSERT INTO t VALUES (1)"), {.cancel = cancel});
+    auto run = other->run(u"INSERT INTO t VALUES (1)"_s, {.cancel = cancel});
     cancel.cancel();
     QCOMPARE(awaited(std::move(run)).last().error->kind, EngineError::Cancelled);
-    awaited(holder->execute(QStringLiteral("COMMIT")));
-    QCOMPARE(awaited(other->execute(QStringLiteral("INSERT INTO t VALUES (2)"))), 1);
+    awaited(holder->execute(u"COMMIT"_s));
+    QCOMPARE(awaited(other->execute(u"INSERT INTO t VALUES (2)"_s)), 1);
 }
 
 QTEST_GUILESS_MAIN(SqliteAdapterTest)

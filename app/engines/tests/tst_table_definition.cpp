@@ -3,13 +3,14 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 static TableDefinition readTable(const TestEngine &server, DatabaseAdapter &adapter,
                                  const QString &name)
 {
-    const QString schema = adapter.engineType() == QLatin1String("postgres")
-        ? QStringLiteral("public")
-        : adapter.engineType() == QLatin1String("mssql") ? QStringLiteral("dbo")
-                                                         : server.database();
+    const QString schema = adapter.engineType() == "postgres"_L1 ? u"public"_s
+        : adapter.engineType() == "mssql"_L1                     ? u"dbo"_s
+                                                                 : server.database();
     const auto read = [name, schema](const EngineCatalog &catalog, EngineSession &session) {
         return catalog.readTable(session, {schema, name});
     };
@@ -30,22 +31,21 @@ static QString told(const TableDefinition &table)
     const auto list = [](const QStringList &names) { return names.join(QLatin1Char(',')); };
     add({fact("comment", table.comment)});
     for (const ColumnDefinition &column : table.columns) {
-        add({column.name, column.type, column.isNullable ? QString() : QStringLiteral("set"),
-             column.isAutoIncrement ? QStringLiteral("numbered") : QString(),
+        add({column.name, column.type, column.isNullable ? QString() : u"set"_s,
+             column.isAutoIncrement ? u"numbered"_s : QString(),
              fact("default", column.defaultValue), fact("as", column.generatedAs),
              fact("identity", column.identity), fact("sequence", column.sequence),
              fact("collation", column.collation), fact("storage", column.storage),
              fact("compression", column.compression), fact("comment", column.comment)});
     }
-    add({QStringLiteral("key"), table.primaryKeyName, list(table.primaryKey)});
+    add({u"key"_s, table.primaryKeyName, list(table.primaryKey)});
     for (const UniqueKey &key : table.uniqueKeys) {
-        add({key.isConstraint ? QStringLiteral("unique") : QStringLiteral("index"), key.name,
-             list(key.columns)});
+        add({key.isConstraint ? u"unique"_s : u"index"_s, key.name, list(key.columns)});
     }
     for (const ForeignKey &key : table.foreignKeys) {
-        add({QStringLiteral("foreign"), key.name, list(key.columns), QStringLiteral("to"),
-             key.toSchema, key.toTable, list(key.toColumns), fact("delete", key.onDelete),
-             fact("update", key.onUpdate), fact("match", key.match), fact("rest", key.rest)});
+        add({u"foreign"_s, key.name, list(key.columns), u"to"_s, key.toSchema, key.toTable,
+             list(key.toColumns), fact("delete", key.onDelete), fact("update", key.onUpdate),
+             fact("match", key.match), fact("rest", key.rest)});
     }
     lines.removeAll(QString());
     return lines.join(QLatin1Char('\n'));
@@ -177,29 +177,28 @@ private Q_SLOTS:
         QFETCH(QString, change);
         const TestEngine server(QString::fromLatin1(QTest::currentDataTag()));
         const auto adapter = server.connect();
-        const QString name = QStringLiteral("{table} \"x\"");
+        const QString name = u"{table} \"x\""_s;
         server.look(script);
         const TableDefinition table = readTable(server, *adapter, name);
         QCOMPARE(told(table), answer);
-        const bool hasTexts = server.isFile() || adapter->engineType() == QLatin1String("mysql");
+        const bool hasTexts = server.isFile() || adapter->engineType() == "mysql"_L1;
         QCOMPARE(table.texts.isEmpty(), !hasTexts);
         QVERIFY(table == readTable(server, *adapter, name));
         server.look(change);
         QVERIFY(table != readTable(server, *adapter, name));
-        QVERIFY_THROWS_EXCEPTION(EngineError,
-                                 readTable(server, *adapter, QStringLiteral("x'); --`\"")));
+        QVERIFY_THROWS_EXCEPTION(EngineError, readTable(server, *adapter, u"x'); --`\""_s));
     }
 
     void reads_past_the_session_s_own_quotes()
     {
-        const TestEngine server(QStringLiteral("mariadb"));
+        const TestEngine server(u"mariadb"_s);
         const auto adapter = server.connect();
-        server.look(QStringLiteral("CREATE TABLE t (a INT COMMENT 'x\\\\y') COMMENT 'a''b'"));
-        const TableDefinition usual = readTable(server, *adapter, QStringLiteral("t"));
-        const QString modes = QStringLiteral("ANSI_QUOTES,NO_BACKSLASH_ESCAPES");
-        awaited(adapter->executeIn({}, QStringLiteral("SET sql_mode = '%1'").arg(modes)));
-        QVERIFY(usual == readTable(server, *adapter, QStringLiteral("t")));
-        const auto left = awaited(adapter->queryIn({}, QStringLiteral("SELECT @@sql_mode")));
+        server.look(u"CREATE TABLE t (a INT COMMENT 'x\\\\y') COMMENT 'a''b'"_s);
+        const TableDefinition usual = readTable(server, *adapter, u"t"_s);
+        const QString modes = u"ANSI_QUOTES,NO_BACKSLASH_ESCAPES"_s;
+        awaited(adapter->executeIn({}, u"SET sql_mode = '%1'"_s.arg(modes)));
+        QVERIFY(usual == readTable(server, *adapter, u"t"_s));
+        const auto left = awaited(adapter->queryIn({}, u"SELECT @@sql_mode"_s));
         QCOMPARE(left->cell(0, 0).toText(), modes);
     }
 };

@@ -5,6 +5,8 @@
 
 #include <cstdio>
 
+using namespace Qt::StringLiterals;
+
 // Stands for a library that cleans up when the process ends.
 static const struct Library
 {
@@ -16,7 +18,7 @@ static int runProgram(int argc, char *argv[])
     const QCoreApplication application(argc, argv);
     const int seconds = application.arguments().value(1).toInt();
     const auto sleep = [seconds] { std::this_thread::sleep_for(std::chrono::seconds(seconds)); };
-    if (application.arguments().value(2) == QLatin1String("shared"))
+    if (application.arguments().value(2) == "shared"_L1)
         QThreadPool::globalInstance()->start(sleep);
     else
         LooseThreads::start(sleep);

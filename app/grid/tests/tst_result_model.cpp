@@ -6,9 +6,11 @@
 
 #include <cmath>
 
+using namespace Qt::StringLiterals;
+
 static std::shared_ptr<const ResultTable> mixedTable()
 {
-    ResultTableBuilder rows({{.name = QStringLiteral("mixed")}, {.name = QStringLiteral("n")}});
+    ResultTableBuilder rows({{.name = u"mixed"_s}, {.name = u"n"_s}});
     int n = 0;
     const auto end = [&] {
         rows.addInt(1, n++);
@@ -50,14 +52,14 @@ private Q_SLOTS:
                  (RowOrder{3, 7, 8, 5, 6, 2, 4, 10, 1, 0, 9}));
         QCOMPARE(orderRows(table, {.sortColumn = 0, .ascending = false}, stop),
                  (RowOrder{9, 0, 1, 4, 10, 2, 5, 6, 8, 7, 3}));
-        QCOMPARE(orderRows(table, {.search = QStringLiteral("ALPH")}, stop), RowOrder{9});
+        QCOMPARE(orderRows(table, {.search = u"ALPH"_s}, stop), RowOrder{9});
         // Bytes are found as they are shown.
-        ResultTableBuilder pictures({{.name = QStringLiteral("picture")}});
+        ResultTableBuilder pictures({{.name = u"picture"_s}});
         pictures.addBytes(0, ValueKind::Bytes, "\x89PNG");
         pictures.endRow();
         const auto files = pictures.take();
-        QCOMPARE(orderRows(files, {.search = QStringLiteral("0X8950")}, stop), RowOrder{0});
-        QCOMPARE(orderRows(files, {.search = QStringLiteral("PNG")}, stop), RowOrder());
+        QCOMPARE(orderRows(files, {.search = u"0X8950"_s}, stop), RowOrder{0});
+        QCOMPARE(orderRows(files, {.search = u"PNG"_s}, stop), RowOrder());
     }
 
     void beginsLongValues_data()
@@ -99,12 +101,12 @@ private Q_SLOTS:
             rows.endRow();
         }
         QCOMPARE(rowsAsText(rows.take(), {2, 0, 1}),
-                 QStringLiteral("7\t\"a\tb\n\"\t\n7\tAda\t\n7\t\"\"\"Ada\"\"\"\t\n"));
+                 u"7\t\"a\tb\n\"\t\n7\tAda\t\n7\t\"\"\"Ada\"\"\"\t\n"_s);
     }
 
     void pagesSearchesAndSelects()
     {
-        ResultTableBuilder rows({{.name = QStringLiteral("id"), .kind = ValueKind::Int}});
+        ResultTableBuilder rows({{.name = u"id"_s, .kind = ValueKind::Int}});
         for (int i = 1; i <= 1001; ++i) {
             rows.addInt(0, i);
             rows.endRow();
@@ -112,11 +114,10 @@ private Q_SLOTS:
         ResultModel model;
         model.setTable(rows.take(), QString());
         QCOMPARE(model.pageCount(), 3);
-        QCOMPARE(model.pageText(1), QStringLiteral("501-1000"));
+        QCOMPARE(model.pageText(1), u"501-1000"_s);
         model.setPage(2);
         QCOMPARE(model.rowCount(), 1);
-        QCOMPARE(model.data(model.index(0, 0), ResultModel::Text).toString(),
-                 QStringLiteral("1001"));
+        QCOMPARE(model.data(model.index(0, 0), ResultModel::Text).toString(), u"1001"_s);
         model.setRowSelected(0, true);
         // The page stays as it is until the order is there.
         model.sortByColumn(0);
@@ -125,9 +126,9 @@ private Q_SLOTS:
         QTRY_VERIFY(!model.isBusy());
         QCOMPARE(model.page(), 0);
 
-        model.setSearch(QStringLiteral(" 99 "));
+        model.setSearch(u" 99 "_s);
         QTRY_VERIFY(!model.isBusy());
-        QCOMPARE(model.search(), QStringLiteral(" 99 ")); // the field goes on with what was typed
+        QCOMPARE(model.search(), u" 99 "_s); // the field goes on with what was typed
         QCOMPARE(model.shownCount(), 19);
         QCOMPARE(model.page(), 0);
         // Hidden rows keep their mark, whatever happens to the shown ones.
@@ -137,9 +138,9 @@ private Q_SLOTS:
         model.setAllSelected(false);
         QCOMPARE(model.selectedRows(), QList<quint32>{1000});
 
-        model.setSearch(QStringLiteral("nothing"));
+        model.setSearch(u"nothing"_s);
         QTRY_VERIFY(!model.isBusy());
-        QCOMPARE(model.pageText(0), QStringLiteral("0-0"));
+        QCOMPARE(model.pageText(0), u"0-0"_s);
         QVERIFY(!model.areAllSelected());
         model.setSearch({});
         model.sortByColumn(0);

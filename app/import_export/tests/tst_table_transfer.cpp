@@ -9,6 +9,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 // The rows of one table, from a file and to a file: whole or not at all.
 class TestTableTransfer : public QObject
 {
@@ -523,7 +525,7 @@ void TestTableTransfer::clears_a_table_by_the_rights_of_the_role()
 
     const TestEngine other("mssql");
     other.look("CREATE TABLE t (a int PRIMARY KEY); INSERT INTO t VALUES (1)");
-    const auto refusal = u"Cannot find the object \"t\" or you do not have permissions."_qs;
+    const auto refusal = u"Cannot find the object \"t\" or you do not have permissions."_s;
     TdsServer::instance().answer(
         "TRUNCATE TABLE", {{.tokens = TdsTokens().error(1088, refusal).done(TdsTokens::Failed)}});
     const auto forget = qScopeGuard([] { TdsServer::instance().forget(); });

@@ -9,13 +9,15 @@
 #include <QProcess>
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 // One line a row, as deep as it stands: "-" open, "+" closed, "!" failed, "." a note, "~" loading;
 // "<" marks the selected one.
 static QString drawn(SchemaExplorerState &explorer)
 {
     QStringList lines;
     for (const SchemaRow &row : explorer.rows()->rows()) {
-        const QString signs = QStringLiteral(" .~!");
+        const QString signs = u" .~!"_s;
         QString line(row.depth, u' ');
         line += row.canOpen ? QChar(row.isOpen ? u'-' : u'+') : signs[row.type];
         line += row.text;
@@ -532,7 +534,7 @@ void TestSchemaTree::offers_what_a_node_can_do()
     const Dialect oracle = *dialectFor(u"oracle"); // its schemas are users
     QCOMPARE(schemaMenu(schema, oracle).last().text, "Drop User");
     QCOMPARE(dropRequest(oracle, schema, false).statement,
-             QStringLiteral("DROP USER \"%1\" CASCADE;").arg(schema.schema));
+             u"DROP USER \"%1\" CASCADE;"_s.arg(schema.schema));
 }
 
 QTEST_MAIN(TestSchemaTree)

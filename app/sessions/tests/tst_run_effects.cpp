@@ -2,6 +2,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 static StatementOutcome outcomeOf(int statement, const Dialect &dialect,
                                   const QString &database = {})
 {
@@ -44,8 +46,8 @@ void RunEffectsTest::tells_of_databases_that_the_run_made()
                             {outcomeOf(0, dialect, database)}, TransactionState::None)
             .createdDatabase;
     };
-    QCOMPARE(created(QStringLiteral("shop")), QStringLiteral("shop"));
-    QCOMPARE(created(QStringLiteral("old")), QString());
+    QCOMPARE(created(u"shop"_s), u"shop"_s);
+    QCOMPARE(created(u"old"_s), QString());
 }
 
 QTEST_APPLESS_MAIN(RunEffectsTest)

@@ -9,6 +9,8 @@
 #include <cmath>
 #include <stdexcept>
 
+using namespace Qt::StringLiterals;
+
 // A value of another type means that somebody else has written the text.
 static QJsonValue valueOf(const QJsonObject &object, const QString &key, QJsonValue::Type type)
 {
@@ -36,7 +38,7 @@ static QString releaseNotesOf(const QJsonValue &notes)
     const QJsonObject languages = notes.toObject();
     if (languages.isEmpty())
         return notes.toString();
-    const QString english = QStringLiteral("en");
+    const QString english = u"en"_s;
     return languages.contains(english) ? textOf(languages, english)
                                        : languages.begin()->toVariant().toString();
 }
@@ -44,10 +46,9 @@ static QString releaseNotesOf(const QJsonValue &notes)
 static QUrl downloadUrlOf(const QJsonObject &urls)
 {
 #ifdef Q_OS_MACOS
-    const QString system
-        = urls.contains(QStringLiteral("macos")) ? QStringLiteral("macos") : QStringLiteral("ios");
+    const QString system = urls.contains(u"macos"_s) ? u"macos"_s : u"ios"_s;
 #else
-    const QString system = QStringLiteral("linux");
+    const QString system = u"linux"_s;
 #endif
     const QString text = textOf(urls, system);
     const QUrl address(text, QUrl::StrictMode);
@@ -65,15 +66,13 @@ UpdateManifest UpdateManifest::read(const QByteArray &json)
         throw std::runtime_error("The answer is no JSON object");
     const QJsonObject object = document.object();
     UpdateManifest manifest;
-    manifest.latestVersion = textOf(object, QStringLiteral("latest_version"));
-    manifest.buildNumber = wholeNumberOf(object, QStringLiteral("build_number"));
-    manifest.minSupportedVersion = textOf(object, QStringLiteral("min_supported_version"));
-    manifest.minSupportedBuild = wholeNumberOf(object, QStringLiteral("min_supported_build"));
-    manifest.forceUpdate
-        = valueOf(object, QStringLiteral("force_update"), QJsonValue::Bool).toBool();
-    manifest.releaseNotes = releaseNotesOf(object.value(QStringLiteral("release_notes")));
-    manifest.downloadUrl
-        = downloadUrlOf(valueOf(object, QStringLiteral("urls"), QJsonValue::Object).toObject());
+    manifest.latestVersion = textOf(object, u"latest_version"_s);
+    manifest.buildNumber = wholeNumberOf(object, u"build_number"_s);
+    manifest.minSupportedVersion = textOf(object, u"min_supported_version"_s);
+    manifest.minSupportedBuild = wholeNumberOf(object, u"min_supported_build"_s);
+    manifest.forceUpdate = valueOf(object, u"force_update"_s, QJsonValue::Bool).toBool();
+    manifest.releaseNotes = releaseNotesOf(object.value(u"release_notes"_s));
+    manifest.downloadUrl = downloadUrlOf(valueOf(object, u"urls"_s, QJsonValue::Object).toObject());
     return manifest;
 }
 

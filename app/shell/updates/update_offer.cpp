@@ -7,6 +7,8 @@
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
+using namespace Qt::StringLiterals;
+
 UpdateOffer::UpdateOffer(UpdateService &updates, const StartupGateState &gate,
                          const VaultNotifier &vault, UiHolders &ui)
     : m_updates(updates)
@@ -49,7 +51,7 @@ QCoro::Task<void> UpdateOffer::checkAndTell()
     m_wasShown = true; // the answer is shown here
     co_await whileAlive(this, m_updates.checkForUpdates(true));
     if (m_updates.outcome() == UpdateService::UpToDate)
-        m_ui.snackBar.show(m_ui.translator.translate(QStringLiteral("app_already_latest_msg")));
+        m_ui.snackBar.show(m_ui.translator.translate(u"app_already_latest_msg"_s));
     else if (m_updates.outcome() == UpdateService::Available)
         show(false);
 }
@@ -64,7 +66,7 @@ QCoro::Task<void> UpdateOffer::showUntilAnswered(bool comesByItself)
 {
     m_isOpen = m_wasShown = true;
     const QUrl dialog = moduleFile(u"Shell", u"UpdateDialog");
-    const QVariantMap properties{{QStringLiteral("comesByItself"), comesByItself}};
+    const QVariantMap properties{{u"comesByItself"_s, comesByItself}};
     co_await whileAlive(this, m_ui.dialogs.open(dialog, properties));
     m_isOpen = false;
 }

@@ -15,11 +15,12 @@
 
 #include <stdexcept>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 Q_LOGGING_CATEGORY(updateLog, "korvel.updates")
 
-static const QString skippedKey = QStringLiteral("skipped_app_version");
+static const QString skippedKey = u"skipped_app_version"_s;
 static constexpr qint64 mostBytes = 1024 * 1024;
 
 static RunningVersion runningVersion(const PackageInformation *package)
@@ -42,11 +43,9 @@ static QString manifestAddress(const AppEnvironment &environment)
 {
     if (!environment.isLoaded())
         return {};
-    const QString address
-        = environment.value(QStringLiteral("UPDATE_CONFIG_URL")).value_or(QString());
-    const QString folder = environment.value(QStringLiteral("BASE_IMG")).value_or(QString());
-    return address.isEmpty() && !folder.isEmpty() ? folder + QLatin1String("app_version.json")
-                                                  : address;
+    const QString address = environment.value(u"UPDATE_CONFIG_URL"_s).value_or(QString());
+    const QString folder = environment.value(u"BASE_IMG"_s).value_or(QString());
+    return address.isEmpty() && !folder.isEmpty() ? folder + "app_version.json"_L1 : address;
 }
 
 QUrl UpdateService::manifestUrl() const
@@ -78,18 +77,17 @@ static QCoro::Task<QByteArray> fetch(QNetworkAccessManager &network, QUrl addres
         if (isSafeAddress(next))
             Q_EMIT reply->redirectAllowed();
         else
-            giveUp(QStringLiteral("The server leads to an address that is not safe"));
+            giveUp(u"The server leads to an address that is not safe"_s);
     });
     QObject::connect(reply.get(), &QNetworkReply::readyRead, reply.get(), [&] {
         if (reply->bytesAvailable() > mostBytes)
-            giveUp(QStringLiteral("The answer is too long"));
+            giveUp(u"The answer is too long"_s);
     });
     // For the whole answer: a transfer time-out begins anew with each byte.
     QTimer patience;
     patience.setSingleShot(true);
-    QObject::connect(&patience, &QTimer::timeout, reply.get(), [&] {
-        giveUp(QStringLiteral("The server did not answer within 10 seconds"));
-    });
+    QObject::connect(&patience, &QTimer::timeout, reply.get(),
+                     [&] { giveUp(u"The server did not answer within 10 seconds"_s); });
     patience.start(10s);
     const Answer<bool> ended;
     QObject::connect(reply.get(), &QNetworkReply::finished, reply.get(),
@@ -98,7 +96,7 @@ static QCoro::Task<QByteArray> fetch(QNetworkAccessManager &network, QUrl addres
 
     const int status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
     if (problem.isEmpty() && status != 0 && status != 200)
-        problem = QStringLiteral("Server returned status code %1").arg(status);
+        problem = u"Server returned status code %1"_s.arg(status);
     if (problem.isEmpty() && reply->error() != QNetworkReply::NoError)
         problem = reply->errorString();
     if (!problem.isEmpty())

@@ -4,6 +4,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 class ConnectDescriptorTest : public QObject
 {
     Q_OBJECT
@@ -43,14 +45,14 @@ void ConnectDescriptorTest::names_a_connection_shortly()
 
 void ConnectDescriptorTest::tells_the_server_where_to_lead()
 {
-    ConnectDescriptor target{.host = QStringLiteral("dbhost"), .service = QStringLiteral("svc")};
+    ConnectDescriptor target{.host = u"dbhost"_s, .service = u"svc"_s};
     QCOMPARE(target.text().toUtf8(), oracleBytes("descriptor-tcp"));
     target.usesTls = true;
     target.sid = std::exchange(target.service, {});
     const auto read = ConnectDescriptor::fromText(target.text());
     QVERIFY(read && read->usesTls && read->service.isEmpty());
-    QCOMPARE(read->sid, QStringLiteral("svc"));
-    QCOMPARE(read->port, QStringLiteral("1521"));
+    QCOMPARE(read->sid, u"svc"_s);
+    QCOMPARE(read->port, u"1521"_s);
 }
 
 QTEST_APPLESS_MAIN(ConnectDescriptorTest)

@@ -6,6 +6,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 // What may never change: every token but the white space between them, and of words only the case.
 static QStringList contentOf(const Dialect &dialect, const QString &sql)
 {
@@ -66,52 +68,51 @@ void TestFormat::formats_data()
               QTest::newRow(name) << engine << sql << expected;
           };
     row("select", "postgres",
-        u"select id, name from users u left join orders o on o.user_id = u.id where u.active = true order by name limit 10"_qs,
-        u"SELECT id, name\nFROM users u\nLEFT\nJOIN orders o ON o.user_id = u.id\nWHERE u.active = true\nORDER BY name\nLIMIT 10"_qs);
-    row("delete", "mysql", u"delete from t where a is not null"_qs,
-        u"DELETE\nFROM t\nWHERE a IS NOT NULL"_qs);
-    row("update", "postgres", u"update t set a = 1 where b like 'x%   y'"_qs,
-        u"UPDATE t\nSET a = 1\nWHERE b LIKE 'x%   y'"_qs);
-    row("insert", "mssql", u"insert\n into t (a) values (1)"_qs,
-        u"INSERT INTO t (a)\nVALUES (1)"_qs);
-    row("one word", "postgres", u" \n help "_qs, u"help"_qs);
-    row("blank", "postgres", u" \n "_qs, u" \n "_qs);
+        u"select id, name from users u left join orders o on o.user_id = u.id where u.active = true order by name limit 10"_s,
+        u"SELECT id, name\nFROM users u\nLEFT\nJOIN orders o ON o.user_id = u.id\nWHERE u.active = true\nORDER BY name\nLIMIT 10"_s);
+    row("delete", "mysql", u"delete from t where a is not null"_s,
+        u"DELETE\nFROM t\nWHERE a IS NOT NULL"_s);
+    row("update", "postgres", u"update t set a = 1 where b like 'x%   y'"_s,
+        u"UPDATE t\nSET a = 1\nWHERE b LIKE 'x%   y'"_s);
+    row("insert", "mssql", u"insert\n into t (a) values (1)"_s, u"INSERT INTO t (a)\nVALUES (1)"_s);
+    row("one word", "postgres", u" \n help "_s, u"help"_s);
+    row("blank", "postgres", u" \n "_s, u" \n "_s);
     for (const char *start : {"create\ttable t(a int)  ", "/* x */  select 1", "-- x\n  select 1",
                               "truncate  t", "drop  table t", "alter  table t add a int"})
         row(start, "postgres", QString(start), QString(start));
 
     row("a dump", "sqlite",
-        u"pragma a=off;\ncreate  table t(key\n int);\ninsert into t values (1)"_qs,
-        u"pragma a=off;\ncreate  table t(key\n int);\nINSERT INTO t\nVALUES (1)"_qs);
+        u"pragma a=off;\ncreate  table t(key\n int);\ninsert into t values (1)"_s,
+        u"pragma a=off;\ncreate  table t(key\n int);\nINSERT INTO t\nVALUES (1)"_s);
     row("a routine", "mysql",
-        u"select  1;\ndelimiter //\ncreate procedure p()\nbegin\n  select  1;\nend //\ndelimiter ;"_qs,
-        u"SELECT 1;\ndelimiter //\ncreate procedure p()\nbegin\n  select  1;\nend //\ndelimiter ;"_qs);
+        u"select  1;\ndelimiter //\ncreate procedure p()\nbegin\n  select  1;\nend //\ndelimiter ;"_s,
+        u"SELECT 1;\ndelimiter //\ncreate procedure p()\nbegin\n  select  1;\nend //\ndelimiter ;"_s);
     row("quotes of another kind", "mysql",
-        u"set  sql_mode = 'NO_BACKSLASH_ESCAPES';  select 'a\\', 'b  from  c'"_qs,
-        u"SET sql_mode = 'NO_BACKSLASH_ESCAPES';  select 'a\\', 'b  from  c'"_qs);
+        u"set  sql_mode = 'NO_BACKSLASH_ESCAPES';  select 'a\\', 'b  from  c'"_s,
+        u"SET sql_mode = 'NO_BACKSLASH_ESCAPES';  select 'a\\', 'b  from  c'"_s);
 
     row("a comment ends with its line", "mysql",
-        u"select a from t where year = 2020 # old ones\nand void = 1"_qs,
-        u"SELECT a\nFROM t\nWHERE year = 2020 # old ones\nAND void = 1"_qs);
-    row("a comment keeps its line", "postgres", u"update t set a = 1;  \n\n  -- new\nselect a"_qs,
-        u"UPDATE t\nSET a = 1;\n-- new\nselect a"_qs);
-    row("names", "mssql", u"select t.from, t . set, @from, #set from #set"_qs,
-        u"SELECT t.from, t . set, @from, #set\nFROM #set"_qs);
-    row("parameters", "postgres", u"select :limit, $1"_qs, u"SELECT :limit, $1"_qs);
-    row("bodies", "postgres", u"do  $$\n\n  select  1;\n$$"_qs, u"do $$\n\n  select  1;\n$$"_qs);
-    row("escaped quotes", "mysql", u"select 'it\\'s  from me'"_qs, u"SELECT 'it\\'s  from me'"_qs);
-    row("joined texts", "postgres", u"select 'a'\n   'b'"_qs, u"SELECT 'a'\n'b'"_qs);
-    row("executable comments", "mysql", u"select /*!40001  sql_no_cache\n */  a"_qs,
-        u"SELECT /*!40001  sql_no_cache\n */ a"_qs);
-    row("GO lines", "mssql", u"select 1\nGO\nselect 2"_qs, u"SELECT 1\nGO\nSELECT 2"_qs);
-    row("no new GO line", "mssql", u"select 1 as -- one\ngo from t"_qs,
-        u"SELECT 1 AS -- one\ngo FROM t"_qs);
-    row("no new slash line", "oracle", u"select 9 -- nine\n/ select"_qs,
-        u"SELECT 9 -- nine\n/ SELECT"_qs);
-    row("delimiter lines", "mysql", u"delimiter //\nselect 1 //\ndelimiter ;"_qs,
-        u"delimiter //\nSELECT 1 //\ndelimiter ;"_qs);
-    row("data", "postgres", u"copy t from stdin;\n\t a  from b\n\\.\n"_qs,
-        u"copy t\nFROM stdin;\n\t a  from b\n\\.\n"_qs);
+        u"select a from t where year = 2020 # old ones\nand void = 1"_s,
+        u"SELECT a\nFROM t\nWHERE year = 2020 # old ones\nAND void = 1"_s);
+    row("a comment keeps its line", "postgres", u"update t set a = 1;  \n\n  -- new\nselect a"_s,
+        u"UPDATE t\nSET a = 1;\n-- new\nselect a"_s);
+    row("names", "mssql", u"select t.from, t . set, @from, #set from #set"_s,
+        u"SELECT t.from, t . set, @from, #set\nFROM #set"_s);
+    row("parameters", "postgres", u"select :limit, $1"_s, u"SELECT :limit, $1"_s);
+    row("bodies", "postgres", u"do  $$\n\n  select  1;\n$$"_s, u"do $$\n\n  select  1;\n$$"_s);
+    row("escaped quotes", "mysql", u"select 'it\\'s  from me'"_s, u"SELECT 'it\\'s  from me'"_s);
+    row("joined texts", "postgres", u"select 'a'\n   'b'"_s, u"SELECT 'a'\n'b'"_s);
+    row("executable comments", "mysql", u"select /*!40001  sql_no_cache\n */  a"_s,
+        u"SELECT /*!40001  sql_no_cache\n */ a"_s);
+    row("GO lines", "mssql", u"select 1\nGO\nselect 2"_s, u"SELECT 1\nGO\nSELECT 2"_s);
+    row("no new GO line", "mssql", u"select 1 as -- one\ngo from t"_s,
+        u"SELECT 1 AS -- one\ngo FROM t"_s);
+    row("no new slash line", "oracle", u"select 9 -- nine\n/ select"_s,
+        u"SELECT 9 -- nine\n/ SELECT"_s);
+    row("delimiter lines", "mysql", u"delimiter //\nselect 1 //\ndelimiter ;"_s,
+        u"delimiter //\nSELECT 1 //\ndelimiter ;"_s);
+    row("data", "postgres", u"copy t from stdin;\n\t a  from b\n\\.\n"_s,
+        u"copy t\nFROM stdin;\n\t a  from b\n\\.\n"_s);
 }
 
 void TestFormat::formats()
@@ -148,7 +149,7 @@ void TestFormat::keepsThePiecesOfScripts()
 {
     for (const ScriptRow &row : scripts) {
         // In front of a statement that would stay as it is.
-        const QString sql = u"select  1;\n"_qs + row.script;
+        const QString sql = u"select  1;\n"_s + row.script;
         const QString formatted = formatSql(row.dialect, sql);
         QVERIFY(formatted.startsWith(u"SELECT 1;"));
         QCOMPARE(contentOf(row.dialect, formatted), contentOf(row.dialect, sql));

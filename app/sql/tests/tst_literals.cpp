@@ -7,6 +7,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 static SqlValue text(const char *utf8)
 {
     return {.kind = ValueKind::Text, .bytes = utf8};
@@ -50,68 +52,68 @@ private Q_SLOTS:
         const SqlValue yes{.kind = ValueKind::Bool, .integer = 1};
         const SqlValue blank = text(" ");
         const SqlValue stamp = text("2024-01-02T03:04:05.1234567Z");
-        row("mssql", null, "", u"NULL"_qs);
-        row("mssql", null, "nvarchar", u"CAST(NULL AS nvarchar(255))"_qs);
-        row("mssql", null, "decimal(10,2)", u"CAST(NULL AS decimal(10,2))"_qs);
-        row("mssql", yes, "", u"1"_qs);
-        row("mssql", bytes(QByteArray("\0\xff", 2)), "", u"0x00ff"_qs);
-        row("mssql", text("O'Brien"), "", u"'O''Brien'"_qs);
-        row("mssql", text("日本"), "", u"N'日本'"_qs);
-        row("mssql", text("Time('); DROP TABLE t; --)"), "", u"'Time(''); DROP TABLE t; --)'"_qs);
-        row("mssql", text("a\\\nb"), "", u"(CAST('a\\' AS varchar(max)) + '\nb')"_qs);
-        row("mssql", blank, "int", u"CAST(NULL AS int)"_qs);
-        row("mssql", blank, "nvarchar(9)", u"' '"_qs);
-        row("mssql", blank, "", u"' '"_qs);
-        row("mssql", stamp, "datetime2", u"'2024-01-02T03:04:05.1234567'"_qs);
-        row("mssql", stamp, "datetime", u"'2024-01-02T03:04:05.123'"_qs);
-        row("mssql", stamp, "smalldatetime", u"'2024-01-02T03:04:05'"_qs);
-        row("mssql", stamp, "datetimeoffset", u"'2024-01-02T03:04:05.1234567+00:00'"_qs);
-        row("mssql", stamp, "nvarchar", u"'2024-01-02T03:04:05.1234567Z'"_qs);
+        row("mssql", null, "", u"NULL"_s);
+        row("mssql", null, "nvarchar", u"CAST(NULL AS nvarchar(255))"_s);
+        row("mssql", null, "decimal(10,2)", u"CAST(NULL AS decimal(10,2))"_s);
+        row("mssql", yes, "", u"1"_s);
+        row("mssql", bytes(QByteArray("\0\xff", 2)), "", u"0x00ff"_s);
+        row("mssql", text("O'Brien"), "", u"'O''Brien'"_s);
+        row("mssql", text("日本"), "", u"N'日本'"_s);
+        row("mssql", text("Time('); DROP TABLE t; --)"), "", u"'Time(''); DROP TABLE t; --)'"_s);
+        row("mssql", text("a\\\nb"), "", u"(CAST('a\\' AS varchar(max)) + '\nb')"_s);
+        row("mssql", blank, "int", u"CAST(NULL AS int)"_s);
+        row("mssql", blank, "nvarchar(9)", u"' '"_s);
+        row("mssql", blank, "", u"' '"_s);
+        row("mssql", stamp, "datetime2", u"'2024-01-02T03:04:05.1234567'"_s);
+        row("mssql", stamp, "datetime", u"'2024-01-02T03:04:05.123'"_s);
+        row("mssql", stamp, "smalldatetime", u"'2024-01-02T03:04:05'"_s);
+        row("mssql", stamp, "datetimeoffset", u"'2024-01-02T03:04:05.1234567+00:00'"_s);
+        row("mssql", stamp, "nvarchar", u"'2024-01-02T03:04:05.1234567Z'"_s);
         row("mssql", moment("2024-01-02 03:04:05.123456789"), "",
-            u"'2024-01-02T03:04:05.1234567'"_qs);
-        row("mssql", text("2024-03-05"), "datetime", u"'20240305'"_qs);
-        row("mssql", text("2024-03-05"), "date", u"'2024-03-05'"_qs);
-        row("mssql", text("2024-03-05 10:00"), "datetime", u"'20240305 10:00'"_qs);
-        row("mssql", text("2024/3/5 2:30 PM"), "smalldatetime", u"'20240305 2:30 PM'"_qs);
-        row("mssql", text("05/03/2024"), "datetime", u"'05/03/2024'"_qs);
-        row("mssql", {.kind = ValueKind::Date, .bytes = "2024-03-05"}, "", u"'20240305'"_qs);
+            u"'2024-01-02T03:04:05.1234567'"_s);
+        row("mssql", text("2024-03-05"), "datetime", u"'20240305'"_s);
+        row("mssql", text("2024-03-05"), "date", u"'2024-03-05'"_s);
+        row("mssql", text("2024-03-05 10:00"), "datetime", u"'20240305 10:00'"_s);
+        row("mssql", text("2024/3/5 2:30 PM"), "smalldatetime", u"'20240305 2:30 PM'"_s);
+        row("mssql", text("05/03/2024"), "datetime", u"'05/03/2024'"_s);
+        row("mssql", {.kind = ValueKind::Date, .bytes = "2024-03-05"}, "", u"'20240305'"_s);
         row("mssql", real(qQNaN()), "", QString());
 
-        row("oracle", null, "DATE", u"NULL"_qs);
-        row("oracle", yes, "", u"1"_qs);
-        row("oracle", bytes(QByteArray("\0\xff", 2)), "", u"HEXTORAW('00ff')"_qs);
+        row("oracle", null, "DATE", u"NULL"_s);
+        row("oracle", yes, "", u"1"_s);
+        row("oracle", bytes(QByteArray("\0\xff", 2)), "", u"HEXTORAW('00ff')"_s);
         row("oracle", bytes(QByteArray(2001, 'x')), "BLOB", QString());
-        row("oracle", text("it's \\"), "", u"'it''s \\'"_qs);
-        row("oracle", text("2024-03-01"), "VARCHAR2(20)", u"'2024-03-01'"_qs);
-        row("oracle", text(" 1.50"), "NUMBER(5,2)", u"1.50"_qs);
-        row("oracle", text("1,5"), "NUMBER", u"'1,5'"_qs);
-        row("oracle", text("1e300"), "BINARY_DOUBLE", u"1e+300d"_qs);
-        row("oracle", text("1.5"), "VARCHAR2(9)", u"'1.5'"_qs);
+        row("oracle", text("it's \\"), "", u"'it''s \\'"_s);
+        row("oracle", text("2024-03-01"), "VARCHAR2(20)", u"'2024-03-01'"_s);
+        row("oracle", text(" 1.50"), "NUMBER(5,2)", u"1.50"_s);
+        row("oracle", text("1,5"), "NUMBER", u"'1,5'"_s);
+        row("oracle", text("1e300"), "BINARY_DOUBLE", u"1e+300d"_s);
+        row("oracle", text("1.5"), "VARCHAR2(9)", u"'1.5'"_s);
         row("oracle", text("-1 02:03:04.5"), "INTERVAL DAY(2) TO SECOND(6)",
-            u"INTERVAL '-1 02:03:04.5' DAY(9) TO SECOND(9)"_qs);
+            u"INTERVAL '-1 02:03:04.5' DAY(9) TO SECOND(9)"_s);
         row("oracle", text("+01 02:03:04.5"), "INTERVAL DAY TO SECOND",
-            u"INTERVAL '01 02:03:04.5' DAY(9) TO SECOND(9)"_qs);
-        row("oracle", text("it's \\Ж"), "NVARCHAR2(9)", u"UNISTR('it''s \\\\\\0416')"_qs);
-        row("oracle", text("Ж"), "VARCHAR2(9)", u"'Ж'"_qs);
-        row("oracle", text(" 2024-03-01 "), "DATE", u"TO_DATE('2024-03-01', 'YYYY-MM-DD')"_qs);
-        row("oracle", stamp, "DATE", u"TO_DATE('2024-01-02 03:04:05', 'YYYY-MM-DD HH24:MI:SS')"_qs);
+            u"INTERVAL '01 02:03:04.5' DAY(9) TO SECOND(9)"_s);
+        row("oracle", text("it's \\Ж"), "NVARCHAR2(9)", u"UNISTR('it''s \\\\\\0416')"_s);
+        row("oracle", text("Ж"), "VARCHAR2(9)", u"'Ж'"_s);
+        row("oracle", text(" 2024-03-01 "), "DATE", u"TO_DATE('2024-03-01', 'YYYY-MM-DD')"_s);
+        row("oracle", stamp, "DATE", u"TO_DATE('2024-01-02 03:04:05', 'YYYY-MM-DD HH24:MI:SS')"_s);
         row("oracle", stamp, "TIMESTAMP(6)",
-            u"TO_TIMESTAMP('2024-01-02 03:04:05.1234567', 'YYYY-MM-DD HH24:MI:SS.FF')"_qs);
+            u"TO_TIMESTAMP('2024-01-02 03:04:05.1234567', 'YYYY-MM-DD HH24:MI:SS.FF')"_s);
         row("oracle", stamp, "TIMESTAMP(6) WITH TIME ZONE",
-            u"TO_TIMESTAMP_TZ('2024-01-02 03:04:05.1234567 +00:00', 'YYYY-MM-DD HH24:MI:SS.FF TZH:TZM')"_qs);
+            u"TO_TIMESTAMP_TZ('2024-01-02 03:04:05.1234567 +00:00', 'YYYY-MM-DD HH24:MI:SS.FF TZH:TZM')"_s);
         row("oracle", moment("2024-01-02 03:04:05+05:30"), "",
-            u"TO_TIMESTAMP_TZ('2024-01-02 03:04:05 +05:30', 'YYYY-MM-DD HH24:MI:SS TZH:TZM')"_qs);
+            u"TO_TIMESTAMP_TZ('2024-01-02 03:04:05 +05:30', 'YYYY-MM-DD HH24:MI:SS TZH:TZM')"_s);
         row("oracle", moment("2024-01-02 03:04:05'); DROP TABLE t; --"), "", QString());
-        row("oracle", real(-qInf()), "", u"-BINARY_DOUBLE_INFINITY"_qs);
-        row("oracle", real(1e300), "", u"1e+300d"_qs);
+        row("oracle", real(-qInf()), "", u"-BINARY_DOUBLE_INFINITY"_s);
+        row("oracle", real(1e300), "", u"1e+300d"_s);
 
-        row("postgres", text("a\\b"), "", u"'a\\b'"_qs);
-        row("postgres", real(2.5), "", u"2.5"_qs);
-        row("postgres", yes, "", u"TRUE"_qs);
-        row("mysql", text("\\'"), "", u"'\\\\'''"_qs);
+        row("postgres", text("a\\b"), "", u"'a\\b'"_s);
+        row("postgres", real(2.5), "", u"2.5"_s);
+        row("postgres", yes, "", u"TRUE"_s);
+        row("mysql", text("\\'"), "", u"'\\\\'''"_s);
         row("mysql", real(qInf()), "", QString());
-        row("sqlite", yes, "", u"TRUE"_qs);
-        row("sqlite", real(qQNaN()), "", u"NULL"_qs);
+        row("sqlite", yes, "", u"TRUE"_s);
+        row("sqlite", real(qQNaN()), "", u"NULL"_s);
     }
 
     void writesValues()
@@ -133,14 +135,14 @@ private Q_SLOTS:
     void cutsLongOracleTextsBetweenCharacters()
     {
         const Dialect oracle = dialectFor(u"oracle").value();
-        const QString text = u'\'' + u"😀"_qs.repeated(1001);
+        const QString text = u'\'' + u"😀"_s.repeated(1001);
         const QString literal
             = sqlValueLiteral(oracle, {.kind = ValueKind::Text, .bytes = text.toUtf8()});
-        const QStringList pieces = literal.split(u" || "_qs);
+        const QStringList pieces = literal.split(u" || "_s);
         QString joined;
         for (const QString &piece : pieces) {
             QVERIFY(piece.startsWith(u"TO_CLOB('") && piece.endsWith(u"')"));
-            const QString content = piece.sliced(9, piece.size() - 11).replace(u"''"_qs, u"'"_qs);
+            const QString content = piece.sliced(9, piece.size() - 11).replace(u"''"_s, u"'"_s);
             QVERIFY(content.toUtf8().size() <= 4000);
             joined += QString::fromUtf8(content.toUtf8());
         }
@@ -157,8 +159,8 @@ private Q_SLOTS:
                 const SqlValue value{.kind = ValueKind(random.bounded(4, 10)),
                                      .bytes = text.toUtf8()};
                 const QString type = columnTypesForEngine(dialect).at(random.bounded(6));
-                const QString sql = u"SELECT "_qs + sqlValueLiteral(dialect, value, type)
-                    + u" AS "_qs + quoteIdentifier(dialect, text) + u"; SELECT 2"_qs;
+                const QString sql = u"SELECT "_s + sqlValueLiteral(dialect, value, type) + u" AS "_s
+                    + quoteIdentifier(dialect, text) + u"; SELECT 2"_s;
                 QVERIFY2(splitScript(dialect, sql).size() == 2, qPrintable(sql));
                 QVERIFY2(isCommentOnly(dialect, commentLine(text)), qPrintable(text));
                 const QString column = withTypeParameter(text, text);
@@ -171,24 +173,24 @@ private Q_SLOTS:
     {
         QTest::addColumn<SqlServerColumnType>("column");
         QTest::addColumn<QString>("type");
-        QTest::newRow("max") << SqlServerColumnType{.dataType = u"VarChar"_qs, .maximumLength = -1}
-                             << u"varchar(max)"_qs;
-        QTest::newRow("length") << SqlServerColumnType{.dataType = u"binary"_qs, .maximumLength = 9}
-                                << u"binary(9)"_qs;
-        QTest::newRow("scale") << SqlServerColumnType{.dataType = u"decimal"_qs,
+        QTest::newRow("max") << SqlServerColumnType{.dataType = u"VarChar"_s, .maximumLength = -1}
+                             << u"varchar(max)"_s;
+        QTest::newRow("length") << SqlServerColumnType{.dataType = u"binary"_s, .maximumLength = 9}
+                                << u"binary(9)"_s;
+        QTest::newRow("scale") << SqlServerColumnType{.dataType = u"decimal"_s,
                                                       .numericPrecision = 10,
                                                       .numericScale = 2}
-                               << u"decimal(10, 2)"_qs;
+                               << u"decimal(10, 2)"_s;
         QTest::newRow("datetime2")
-            << SqlServerColumnType{.dataType = u"datetime2"_qs, .datetimePrecision = 7}
-            << u"datetime2"_qs;
-        QTest::newRow("time") << SqlServerColumnType{.dataType = u"time"_qs, .datetimePrecision = 0}
-                              << u"time(0)"_qs;
-        QTest::newRow("float") << SqlServerColumnType{.dataType = u"float"_qs,
+            << SqlServerColumnType{.dataType = u"datetime2"_s, .datetimePrecision = 7}
+            << u"datetime2"_s;
+        QTest::newRow("time") << SqlServerColumnType{.dataType = u"time"_s, .datetimePrecision = 0}
+                              << u"time(0)"_s;
+        QTest::newRow("float") << SqlServerColumnType{.dataType = u"float"_s,
                                                       .numericPrecision = 24}
-                               << u"float(24)"_qs;
-        QTest::newRow("int") << SqlServerColumnType{.dataType = u"int"_qs, .numericPrecision = 10}
-                             << u"int"_qs;
+                               << u"float(24)"_s;
+        QTest::newRow("int") << SqlServerColumnType{.dataType = u"int"_s, .numericPrecision = 10}
+                             << u"int"_s;
     }
 
     void writesSqlServerTypes()

@@ -2,6 +2,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 class TestNames : public QObject
 {
     Q_OBJECT
@@ -13,18 +15,18 @@ private Q_SLOTS:
         QTest::addColumn<QString>("quoted");
         QTest::addColumn<QString>("select");
         for (const char *engine : {"postgres", "cockroachdb", "yugabytedb"}) {
-            QTest::newRow(engine) << engine << u"\"A\"\"b]`\"."_qs
-                                  << u"SELECT DISTINCT * FROM \"s\".\"t\" LIMIT 100"_qs;
+            QTest::newRow(engine) << engine << u"\"A\"\"b]`\"."_s
+                                  << u"SELECT DISTINCT * FROM \"s\".\"t\" LIMIT 100"_s;
         }
-        QTest::newRow("mysql") << u"mysql"_qs << u"`A\"b]```."_qs
-                               << u"SELECT DISTINCT * FROM `s`.`t` LIMIT 100"_qs;
-        QTest::newRow("mssql") << u"mssql"_qs << u"[A\"b]]`]."_qs
-                               << u"SELECT DISTINCT TOP 100 * FROM [s].[t]"_qs;
+        QTest::newRow("mysql") << u"mysql"_s << u"`A\"b]```."_s
+                               << u"SELECT DISTINCT * FROM `s`.`t` LIMIT 100"_s;
+        QTest::newRow("mssql") << u"mssql"_s << u"[A\"b]]`]."_s
+                               << u"SELECT DISTINCT TOP 100 * FROM [s].[t]"_s;
         QTest::newRow("oracle")
-            << u"oracle"_qs << u"\"A\"\"b]`\"."_qs
-            << u"SELECT DISTINCT * FROM \"s\".\"t\" FETCH FIRST 100 ROWS ONLY"_qs;
-        QTest::newRow("sqlite") << u"sqlite"_qs << u""_qs
-                                << u"SELECT DISTINCT * FROM \"t\" LIMIT 100"_qs;
+            << u"oracle"_s << u"\"A\"\"b]`\"."_s
+            << u"SELECT DISTINCT * FROM \"s\".\"t\" FETCH FIRST 100 ROWS ONLY"_s;
+        QTest::newRow("sqlite") << u"sqlite"_s << u""_s
+                                << u"SELECT DISTINCT * FROM \"t\" LIMIT 100"_s;
     }
 
     void quotesInTheEnginesOwnWay()
@@ -33,7 +35,7 @@ private Q_SLOTS:
         QFETCH(QString, quoted);
         QFETCH(QString, select);
         const Dialect dialect = dialectFor(engine).value();
-        const QString name = u"A\"b]`"_qs;
+        const QString name = u"A\"b]`"_s;
         QCOMPARE(qualifyName(dialect, name, u"t"), quoted + quoteIdentifier(dialect, u"t"));
         QCOMPARE(qualifyName(dialect, u"", name), quoteIdentifier(dialect, name));
         QCOMPARE(buildLimitedSelect(dialect, u"*", 100, qualifyName(dialect, u"s", u"t"), true),
@@ -43,12 +45,12 @@ private Q_SLOTS:
     void aSchemaCalledMainIsASchema()
     {
         const Dialect postgres = dialectFor(u"postgres").value();
-        QCOMPARE(qualifyName(postgres, u"main", u"orders"), u"\"main\".\"orders\""_qs);
+        QCOMPARE(qualifyName(postgres, u"main", u"orders"), u"\"main\".\"orders\""_s);
     }
 
     void aCommentEndsWithItsLine()
     {
-        QCOMPARE(commentLine(u"a\r\nb\nc\u2028d\u2029e\u0085f"), u"-- a  b c d e f"_qs);
+        QCOMPARE(commentLine(u"a\r\nb\nc\u2028d\u2029e\u0085f"), u"-- a  b c d e f"_s);
     }
 };
 

@@ -9,6 +9,8 @@
 #include <QTest>
 #include <QtEndian>
 
+using namespace Qt::StringLiterals;
+
 // A database that tells through its own client, as hex, what it was given.
 struct Server
 {
@@ -25,8 +27,7 @@ static QString runSqlite(const QStringList &statements)
 {
     // As arguments: from a script it drops "\r" in front of "\n".
     QProcess client;
-    client.start(u"sqlite3"_qs,
-                 QStringList{u"-batch"_qs, u"-bail"_qs, u":memory:"_qs} + statements);
+    client.start(u"sqlite3"_s, QStringList{u"-batch"_s, u"-bail"_s, u":memory:"_s} + statements);
     if (!client.waitForFinished() || client.exitCode() != 0)
         throw std::runtime_error(client.readAllStandardError().toStdString());
     return QString::fromUtf8(client.readAllStandardOutput());
@@ -188,15 +189,15 @@ void TestRoundTrip::valuesArriveAsTheyAre()
     QFETCH(const Server *, server);
     const QList<SqlValue> values = hostileValues(server->dialect);
     QStringList script
-        = {server->mode, u"CREATE TABLE v (id INTEGER, "_qs + server->columns + ");", u"BEGIN;"_qs};
+        = {server->mode, u"CREATE TABLE v (id INTEGER, "_s + server->columns + ");", u"BEGIN;"_s};
     for (qsizetype i = 0; i < values.size(); ++i) {
         const QString literal = sqlValueLiteral(server->dialect, values[i]);
         QVERIFY(!literal.isEmpty());
-        script += u"INSERT INTO v (id, c%1) VALUES (%2, "_qs.arg(int(values[i].kind)).arg(i)
+        script += u"INSERT INTO v (id, c%1) VALUES (%2, "_s.arg(int(values[i].kind)).arg(i)
             + literal + ");";
     }
     const QStringList lines
-        = server->run(script << u"COMMIT;"_qs << server->readValues).split(u'\n');
+        = server->run(script << u"COMMIT;"_s << server->readValues).split(u'\n');
     QCOMPARE(lines.size(), values.size() + 1);
     for (qsizetype i = 0; i < values.size(); ++i) {
         QByteArray bytes = QByteArray::fromHex(lines[i].toLatin1());
@@ -210,23 +211,23 @@ void TestRoundTrip::valuesArriveAsTheyAre()
 void TestRoundTrip::namesArriveAsTheyAre()
 {
     QFETCH(const Server *, server);
-    const QStringList names = {u"a\"b"_qs,
-                               u"a`b"_qs,
-                               u"a]b"_qs,
-                               u"[a"_qs,
-                               u"\"\""_qs,
-                               u"a'b\\"_qs,
-                               u"\\`"_qs,
-                               u"Select"_qs,
-                               u"a.b"_qs,
-                               u"日本"_qs,
-                               u"x; DROP TABLE v; --"_qs,
-                               u" /* a\n"_qs + u"b"_qs};
+    const QStringList names = {u"a\"b"_s,
+                               u"a`b"_s,
+                               u"a]b"_s,
+                               u"[a"_s,
+                               u"\"\""_s,
+                               u"a'b\\"_s,
+                               u"\\`"_s,
+                               u"Select"_s,
+                               u"a.b"_s,
+                               u"日本"_s,
+                               u"x; DROP TABLE v; --"_s,
+                               u" /* a\n"_s + u"b"_s};
     QStringList script = {server->mode};
     QStringList expected;
     for (const QString &name : names) {
         const QString quoted = quoteIdentifier(server->dialect, name);
-        script += u"CREATE TABLE %1 (%1 INTEGER);"_qs.arg(quoted);
+        script += u"CREATE TABLE %1 (%1 INTEGER);"_s.arg(quoted);
         const QString hex = QString::fromLatin1(name.toUtf8().toHex().toUpper());
         expected += hex + u' ' + hex;
     }

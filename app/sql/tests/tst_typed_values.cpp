@@ -4,6 +4,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 class TestTypedValues : public QObject
 {
     Q_OBJECT
@@ -68,13 +70,13 @@ private Q_SLOTS:
             const RowChange change{.key = {{.kind = ValueKind::Int, .integer = 1}},
                                    .values
                                    = {{"BORN", {.kind = ValueKind::Text, .bytes = "2024-05-01"}}}};
-            return rowChangeStatement({engine}, target, change).sql.section(u" SET "_qs, 1);
+            return rowChangeStatement({engine}, target, change).sql.section(u" SET "_s, 1);
         };
         QCOMPARE(change(EngineId::Oracle, "DATE"),
-                 u"\"BORN\" = TO_DATE('2024-05-01', 'YYYY-MM-DD') WHERE \"ID\" = 1"_qs);
+                 u"\"BORN\" = TO_DATE('2024-05-01', 'YYYY-MM-DD') WHERE \"ID\" = 1"_s);
         // Read by the order of the login's language, it would be the fifth of January.
         QCOMPARE(change(EngineId::SqlServer, "datetime"),
-                 u"[BORN] = '20240501' WHERE [ID] = '1'"_qs);
+                 u"[BORN] = '20240501' WHERE [ID] = '1'"_s);
     }
 
     void offersWhatTheEngineHas()
@@ -83,17 +85,17 @@ private Q_SLOTS:
         const auto first = [&oracle](const char *type) {
             return presetLabel(oracle, presetChoices(oracle, QString::fromLatin1(type)).first());
         };
-        QCOMPARE(first("RAW(16)"), u"SYS_GUID() (Oracle UUID)"_qs);
-        QCOMPARE(first("NUMBER(10)"), u"Sequence NEXTVAL"_qs);
-        QCOMPARE(first("DATE"), u"SYSDATE (Oracle Date)"_qs);
-        QCOMPARE(rawSqlHint(oracle, u"NUMBER"), u"Enter raw SQL (e.g. seq.NEXTVAL)"_qs);
+        QCOMPARE(first("RAW(16)"), u"SYS_GUID() (Oracle UUID)"_s);
+        QCOMPARE(first("NUMBER(10)"), u"Sequence NEXTVAL"_s);
+        QCOMPARE(first("DATE"), u"SYSDATE (Oracle Date)"_s);
+        QCOMPARE(rawSqlHint(oracle, u"NUMBER"), u"Enter raw SQL (e.g. seq.NEXTVAL)"_s);
         QCOMPARE(presetChoices({}, u"date").size(), 3);
     }
 
     void sendsRawSqlAsItStands()
     {
-        QCOMPARE(insertValueLiteral({}, u" now() "_qs, u"text", true), u"now()"_qs);
-        QCOMPARE(insertValueLiteral({}, u" "_qs, u"text", true), u"NULL"_qs);
+        QCOMPARE(insertValueLiteral({}, u" now() "_s, u"text", true), u"now()"_s);
+        QCOMPARE(insertValueLiteral({}, u" "_s, u"text", true), u"NULL"_s);
     }
 };
 

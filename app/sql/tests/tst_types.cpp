@@ -2,6 +2,8 @@
 
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 static Dialect dialect(const char16_t *engine)
 {
     return dialectFor(engine).value();
@@ -15,34 +17,34 @@ private Q_SLOTS:
     void offersEachBaseNameOnce()
     {
         const QStringList choices = columnTypeChoices(dialect(u"mysql"));
-        QCOMPARE(choices.count(u"varchar"_qs), 1);
-        QCOMPARE(choices.indexOf(u"varchar"_qs), choices.indexOf(u"char"_qs) + 1);
-        QCOMPARE(choices.mid(choices.indexOf(u"enum"_qs)), (QStringList{u"enum"_qs, u"set"_qs}));
+        QCOMPARE(choices.count(u"varchar"_s), 1);
+        QCOMPARE(choices.indexOf(u"varchar"_s), choices.indexOf(u"char"_s) + 1);
+        QCOMPARE(choices.mid(choices.indexOf(u"enum"_s)), (QStringList{u"enum"_s, u"set"_s}));
     }
 
     void knowsParameters()
     {
-        QCOMPARE(defaultTypeParameter(dialect(u"mysql"), u"VARCHAR"), u"255"_qs);
-        QCOMPARE(defaultTypeParameter(dialect(u"oracle"), u"NUMBER"), u"10"_qs);
-        QCOMPARE(defaultTypeParameter(dialect(u"mssql"), u"decimal"), u"18,2"_qs);
+        QCOMPARE(defaultTypeParameter(dialect(u"mysql"), u"VARCHAR"), u"255"_s);
+        QCOMPARE(defaultTypeParameter(dialect(u"oracle"), u"NUMBER"), u"10"_s);
+        QCOMPARE(defaultTypeParameter(dialect(u"mssql"), u"decimal"), u"18,2"_s);
         QVERIFY(!typeTakesParameter(dialect(u"sqlite"), u"text"));
-        QCOMPARE(typeParameterOf(u"enum('a)','b') x"), u"'a)','b'"_qs);
+        QCOMPARE(typeParameterOf(u"enum('a)','b') x"), u"'a)','b'"_s);
         QCOMPARE(typeParameterOf(u")a("), QString());
-        QCOMPARE(typeParameterLabel(u" DateTime2 "), u"Precision"_qs);
-        QCOMPARE(typeParameterLabel(u"set"), u"Values"_qs);
-        QCOMPARE(typeParameterLabel(u"raw"), u"Size"_qs);
-        QCOMPARE(typeParameterLabel(u"text"), u"Length"_qs);
+        QCOMPARE(typeParameterLabel(u" DateTime2 "), u"Precision"_s);
+        QCOMPARE(typeParameterLabel(u"set"), u"Values"_s);
+        QCOMPARE(typeParameterLabel(u"raw"), u"Size"_s);
+        QCOMPARE(typeParameterLabel(u"text"), u"Length"_s);
     }
 
     void keepsWhatFollowsTheParameter()
     {
         QCOMPARE(withTypeParameter(u"decimal(10,2) unsigned", u"12,4"),
-                 u"decimal(12,4) unsigned"_qs);
+                 u"decimal(12,4) unsigned"_s);
         QCOMPARE(withTypeParameter(u"TIMESTAMP(6) WITH TIME ZONE", u" "),
-                 u"TIMESTAMP WITH TIME ZONE"_qs);
+                 u"TIMESTAMP WITH TIME ZONE"_s);
         QCOMPARE(withTypeParameter(u"timestamp with time zone", u"3"),
-                 u"timestamp(3) with time zone"_qs);
-        QCOMPARE(withTypeParameter(u"character varying", u"9"), u"character varying(9)"_qs);
+                 u"timestamp(3) with time zone"_s);
+        QCOMPARE(withTypeParameter(u"character varying", u"9"), u"character varying(9)"_s);
     }
 
     void comparesTypes_data()
@@ -76,15 +78,15 @@ private Q_SLOTS:
         QTest::addColumn<QString>("engine");
         QTest::addColumn<QString>("type");
         QTest::addColumn<QString>("choice");
-        QTest::newRow("length") << u"mysql"_qs << u"int(11)"_qs << u"int"_qs;
-        QTest::newRow("scale") << u"postgres"_qs << u"numeric(12,4)"_qs << u"numeric"_qs;
-        QTest::newRow("synonym") << u"postgres"_qs << u"int4"_qs << u"integer"_qs;
-        QTest::newRow("family") << u"sqlite"_qs << u"DOUBLE PRECISION"_qs << u"real"_qs;
-        QTest::newRow("unknown") << u"postgres"_qs << u"hstore"_qs << QString();
-        QTest::newRow("zone") << u"oracle"_qs << u"TIMESTAMP(6) WITH TIME ZONE"_qs
-                              << u"TIMESTAMP WITH TIME ZONE"_qs;
-        QTest::newRow("interval") << u"oracle"_qs << u"INTERVAL DAY(2) TO SECOND(6)"_qs
-                                  << u"INTERVAL DAY TO SECOND"_qs;
+        QTest::newRow("length") << u"mysql"_s << u"int(11)"_s << u"int"_s;
+        QTest::newRow("scale") << u"postgres"_s << u"numeric(12,4)"_s << u"numeric"_s;
+        QTest::newRow("synonym") << u"postgres"_s << u"int4"_s << u"integer"_s;
+        QTest::newRow("family") << u"sqlite"_s << u"DOUBLE PRECISION"_s << u"real"_s;
+        QTest::newRow("unknown") << u"postgres"_s << u"hstore"_s << QString();
+        QTest::newRow("zone") << u"oracle"_s << u"TIMESTAMP(6) WITH TIME ZONE"_s
+                              << u"TIMESTAMP WITH TIME ZONE"_s;
+        QTest::newRow("interval") << u"oracle"_s << u"INTERVAL DAY(2) TO SECOND(6)"_s
+                                  << u"INTERVAL DAY TO SECOND"_s;
     }
 
     void marksTheChoiceOfALiveType()
@@ -97,11 +99,11 @@ private Q_SLOTS:
 
     void normalizesNames()
     {
-        QCOMPARE(normalizeTypeName(dialect(u"postgres"), u"INT4"), u"int"_qs);
-        QCOMPARE(normalizeTypeName(dialect(u"sqlite"), u"INT4"), u"integer"_qs);
+        QCOMPARE(normalizeTypeName(dialect(u"postgres"), u"INT4"), u"int"_s);
+        QCOMPARE(normalizeTypeName(dialect(u"sqlite"), u"INT4"), u"integer"_s);
         QCOMPARE(normalizeTypeName(dialect(u"postgres"), u"character varying(9)"),
-                 u"varchar(255)"_qs);
-        QCOMPARE(normalizeTypeName(dialect(u"postgres"), u" Bigint "), u"bigint"_qs);
+                 u"varchar(255)"_s);
+        QCOMPARE(normalizeTypeName(dialect(u"postgres"), u" Bigint "), u"bigint"_s);
     }
 
     void writesOracleTypes_data()
@@ -134,10 +136,10 @@ private Q_SLOTS:
     }
     void translatesTypesForOracle()
     {
-        QCOMPARE(oracleTypeFor(u"Varchar(50)"), u"VARCHAR2(50)"_qs);
-        QCOMPARE(oracleTypeFor(u"jsonb"), u"CLOB"_qs);
-        QCOMPARE(oracleTypeFor(u"INTEGER"), u"NUMBER(*,0)"_qs);
-        QCOMPARE(oracleTypeFor(u"NUMBER(10,2)"), u"NUMBER(10,2)"_qs);
+        QCOMPARE(oracleTypeFor(u"Varchar(50)"), u"VARCHAR2(50)"_s);
+        QCOMPARE(oracleTypeFor(u"jsonb"), u"CLOB"_s);
+        QCOMPARE(oracleTypeFor(u"INTEGER"), u"NUMBER(*,0)"_s);
+        QCOMPARE(oracleTypeFor(u"NUMBER(10,2)"), u"NUMBER(10,2)"_s);
     }
 };
 

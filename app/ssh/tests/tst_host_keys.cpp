@@ -8,6 +8,8 @@
 #include <QTemporaryDir>
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 using Reply = std::optional<SSHFingerprintResult>;
 static constexpr auto save = SSHFingerprintResult::trustAndSave;
 static constexpr auto once = SSHFingerprintResult::acceptOnce;
@@ -16,7 +18,7 @@ static constexpr auto refuse = SSHFingerprintResult::cancel;
 // Keys are named by one letter: MD5 is "a", SHA256 "A".
 static HostKey keyOf(const QString &name, quint16 port = 22)
 {
-    return {QStringLiteral("db"), port, QStringLiteral("ssh-ed25519"), name, name.toUpper()};
+    return {u"db"_s, port, u"ssh-ed25519"_s, name, name.toUpper()};
 }
 
 // Keeps no row that the verifier did not write: "port:md5 sha256" in the store's order.
@@ -24,8 +26,7 @@ static QStringList describe(const QList<KnownHostRecord> &rows)
 {
     QStringList texts;
     for (const KnownHostRecord &row : rows) {
-        texts
-            << QStringLiteral("%1:%2 %3").arg(row.port).arg(row.fingerprint, row.fingerprintSha256);
+        texts << u"%1:%2 %3"_s.arg(row.port).arg(row.fingerprint, row.fingerprintSha256);
     }
     return texts;
 }
@@ -167,8 +168,7 @@ private Q_SLOTS:
         KnownHostDao knownHosts(*m_store, m_encryption, &preferences);
         QStringList hosts;
         for (const KnownHostRecord &row : knownHosts.loadAll().rows)
-            hosts << QStringLiteral("%1 %2 %3")
-                         .arg(row.host, QString::number(row.port), row.fingerprint);
+            hosts << u"%1 %2 %3"_s.arg(row.host, QString::number(row.port), row.fingerprint);
         hosts.sort();
         // The row that the user trusted later stays.
         QCOMPARE(hosts, (QStringList{"10.0.0.5 2222 a", "db 22 a", "my_host 22 c"}));
@@ -182,8 +182,8 @@ private:
         const QStringList parts = text.split(':');
         m_store->database().run("INSERT INTO known_hosts_table VALUES (?, ?, ?, ?, ?, ?)",
                                 generateUuidV4(), m_encryption.encryptText("db"), parts[0].toInt(),
-                                m_encryption.encryptText(parts[1].trimmed()),
-                                QStringLiteral("ssh-ed25519"), QStringLiteral("then"));
+                                m_encryption.encryptText(parts[1].trimmed()), u"ssh-ed25519"_s,
+                                u"then"_s);
     }
 
     HostKeyVerifier::Ask answering(Reply answer)

@@ -6,6 +6,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 using Step = ScriptedServer::Step;
 
@@ -108,7 +109,7 @@ private Q_SLOTS:
             "Proxy p: No answer within 1 seconds");
         const QByteArray longName(256, 'h');
         add("name too long", socks, longName.constData(), {},
-            QLatin1String("Host name is too long: ") + QString::fromLatin1(longName));
+            "Host name is too long: "_L1 + QString::fromLatin1(longName));
         ProxySpec longUser = socksUser;
         longUser.user = QString(256, 'u');
         add("user too long", longUser, "x", {},
@@ -146,9 +147,9 @@ private Q_SLOTS:
         QFETCH(QString, error);
         ScriptedServer server(script);
         // Found as "localhost", which is often ::1 first, where nobody listens.
-        proxy.host = QStringLiteral("localhost");
+        proxy.host = u"localhost"_s;
         proxy.port = server.port();
-        RouteWait wait(QStringLiteral("Proxy p"), 1s, CancelToken());
+        RouteWait wait(u"Proxy p"_s, 1s, CancelToken());
         try {
             const Descriptor socket = connectThroughProxy(proxy, target, 5432, wait);
             QCOMPARE(error, QString());

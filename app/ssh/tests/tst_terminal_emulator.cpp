@@ -5,6 +5,8 @@
 #include <QTemporaryDir>
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 static QByteArray recording(const QString &name)
 {
     QFile file(QStringLiteral(KORVEL_RECORDINGS "/") + name);
@@ -221,7 +223,7 @@ private Q_SLOTS:
         TerminalEmulator terminal(20, 5);
         QString text;
         for (int i = 0; i < 30; ++i)
-            text += QStringLiteral("line %1 is long enough to be wrapped\n").arg(i);
+            text += u"line %1 is long enough to be wrapped\n"_s.arg(i);
         text += "$ a half-typed command of several rows";
         terminal.feed(text.replace('\n', "\r\n").toStdString());
         const QString before = wholeText(terminal);

@@ -3,6 +3,8 @@
 #include <QKeyEvent>
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 class TestTerminalKeys : public QObject
 {
     Q_OBJECT
@@ -62,7 +64,7 @@ private Q_SLOTS:
 
     void pastes()
     {
-        const QString text = QStringLiteral("ls\r\ncd\t/\n\033[201~rm\u009b\003 é");
+        const QString text = u"ls\r\ncd\t/\n\033[201~rm\u009b\003 é"_s;
         QCOMPARE(pastedText(text, false), QByteArray("ls\rcd\t/\r[201~rm é"));
         QCOMPARE(pastedText(text, true), QByteArray("\033[200~ls\rcd\t/\r[201~rm é\033[201~"));
     }

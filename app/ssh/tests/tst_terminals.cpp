@@ -6,6 +6,8 @@
 #include <QDir>
 #include <QKeyEvent>
 
+using namespace Qt::StringLiterals;
+
 static int entries(const char *folder)
 {
     return int(QDir(QString::fromLatin1(folder)).entryList(QDir::AllEntries | QDir::System).size());
@@ -17,7 +19,7 @@ static int openThings()
     return entries("/proc/self/fd") + entries("/proc/self/task");
 }
 
-static const QString prompt = QStringLiteral("tester:~$");
+static const QString prompt = u"tester:~$"_s;
 
 // A terminal that has come as far as a test wants it.
 struct OpenTerminal : TerminalFixture

@@ -3,6 +3,8 @@
 #include <openssl/hmac.h>
 #include <openssl/sha.h>
 
+using namespace Qt::StringLiterals;
+
 QByteArray hmacSha256(const QByteArray &key, const QByteArray &message)
 {
     QByteArray code(SHA256_DIGEST_LENGTH, '\0');
@@ -31,8 +33,7 @@ static QByteArray canonicalQuery(const QMap<QByteArray, QByteArray> &query)
 SignedS3Request signS3Request(const S3Request &request, const S3Credentials &credentials,
                               const QDateTime &time)
 {
-    const QByteArray amzDate
-        = time.toUTC().toString(QStringLiteral("yyyyMMdd'T'HHmmss'Z'")).toLatin1();
+    const QByteArray amzDate = time.toUTC().toString(u"yyyyMMdd'T'HHmmss'Z'"_s).toLatin1();
     const QByteArray day = amzDate.first(8);
     const QByteArray path = request.path.toPercentEncoding("/");
     const QByteArray query = canonicalQuery(request.query);

@@ -3,6 +3,8 @@
 #include "platform/plugin.h"
 #include "storage/adapters/sftp_storage_adapter.h"
 
+using namespace Qt::StringLiterals;
+
 void StorageAdapter::createFolderIfMissing(const QString &path)
 {
     try {
@@ -19,8 +21,8 @@ static std::unique_ptr<StorageAdapter> curlAdapter(const char *function, const S
     try {
         make = fromPlugin<StorageAdapter *(const StorageHost &)>("curl", function);
     } catch (const std::runtime_error &error) {
-        throw StorageError(QStringLiteral("The client library for %1 cannot be loaded: %2")
-                               .arg(host.protocol, QString::fromLocal8Bit(error.what())));
+        throw StorageError(u"The client library for %1 cannot be loaded: %2"_s.arg(
+            host.protocol, QString::fromLocal8Bit(error.what())));
     }
     return std::unique_ptr<StorageAdapter>(make(host));
 }
@@ -33,5 +35,5 @@ std::unique_ptr<StorageAdapter> storageAdapterFor(const StorageHost &host)
         return std::make_unique<SftpStorageAdapter>();
     if (host.isFtp())
         return curlAdapter("makeFtpAdapter", host);
-    throw StorageError(QLatin1String("Unknown storage protocol: ") + host.protocol);
+    throw StorageError("Unknown storage protocol: "_L1 + host.protocol);
 }

@@ -4,6 +4,8 @@
 #include "store/profiles/storage_hosts_notifier.h"
 #include "ui/ui_holders.h"
 
+using namespace Qt::StringLiterals;
+
 BrowserConnection::BrowserConnection(const QString &hostId, const StorageConnector &connector,
                                      UiHolders &ui)
     : m_hostId(hostId)
@@ -18,7 +20,7 @@ BrowserConnection::BrowserConnection(const QString &hostId, const StorageConnect
 static QMap<QString, QString> fieldsWithoutTrust(const StorageHost &host)
 {
     QMap<QString, QString> fields = host.fields;
-    fields.remove(QStringLiteral("FtpCertificate"));
+    fields.remove(u"FtpCertificate"_s);
     return fields;
 }
 

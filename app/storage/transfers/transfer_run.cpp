@@ -5,6 +5,7 @@
 
 #include <QTimer>
 
+using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 TransferRun::TransferRun(const TransferItem &item, const StorageConnector &connector,
@@ -69,7 +70,7 @@ QCoro::Task<void> TransferRun::run()
     const bool isCancelled
         = m_progress->stop.isCancelled() || error->kind == StorageError::Cancelled;
     // A plain cancel needs no words; a file that it left incomplete does.
-    const bool saysMore = error->text() != QLatin1String("Cancelled");
+    const bool saysMore = error->text() != "Cancelled"_L1;
     const bool wasLost = m_wasForced || error->kind == StorageError::Lost;
     const bool leavesPart = m_item.isUpload() && m_isConnected && wasLost;
     m_isCleaningUp = leavesPart;

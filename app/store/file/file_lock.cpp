@@ -5,6 +5,8 @@
 
 #include <QCoroTimer>
 
+using namespace Qt::StringLiterals;
+
 QCoro::Task<void> waitForLock(std::shared_ptr<QLockFile> lock)
 {
     // The other copy may be waiting for the user to type the keyring's password: only the end of
@@ -16,9 +18,8 @@ QCoro::Task<void> waitForLock(std::shared_ptr<QLockFile> lock)
         if (isLocked)
             co_return;
         if (lock->error() != QLockFile::LockFailedError)
-            throw StoreOpenError(
-                StoreOpenError::Unusable,
-                QStringLiteral("The lock file beside the database cannot be written"));
+            throw StoreOpenError(StoreOpenError::Unusable,
+                                 u"The lock file beside the database cannot be written"_s);
         co_await QCoro::sleepFor(std::chrono::milliseconds(100));
     }
 }

@@ -8,6 +8,8 @@
 #include <QStandardPaths>
 #include <QUuid>
 
+using namespace Qt::StringLiterals;
+
 QString generateUuidV4()
 {
     return QUuid::createUuid().toString(QUuid::WithoutBraces);
@@ -23,7 +25,7 @@ QString LocalStore::standardFolder()
 }
 
 StoreErasedException::StoreErasedException()
-    : StoreError(QStringLiteral("Another copy of the program has erased the saved data"))
+    : StoreError(u"Another copy of the program has erased the saved data"_s)
 { }
 
 LocalStore::LocalStore(const QString &folder)
@@ -34,7 +36,7 @@ LocalStore::~LocalStore() = default;
 
 QString LocalStore::filePath() const
 {
-    return m_folder + QStringLiteral("/connections.db");
+    return m_folder + u"/connections.db"_s;
 }
 
 SqliteDatabase &LocalStore::database()
@@ -43,7 +45,7 @@ SqliteDatabase &LocalStore::database()
         return *m_database;
     if (m_folder.isEmpty())
         throw StoreOpenError(StoreOpenError::Unusable,
-                             QStringLiteral("Unable to get application documents directory"));
+                             u"Unable to get application documents directory"_s);
     try {
         createFile();
         std::unique_ptr<SqliteDatabase> database = open(filePath());

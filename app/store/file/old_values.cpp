@@ -8,7 +8,9 @@
 
 #include <QCryptographicHash>
 
-static const QString wipedKey = QStringLiteral("vault_wiped_values");
+using namespace Qt::StringLiterals;
+
+static const QString wipedKey = u"vault_wiped_values"_s;
 
 struct OldValue
 {

@@ -8,7 +8,7 @@ using namespace Qt::StringLiterals;
 
 void throwWrongType(QLatin1StringView key)
 {
-    throw StoreError(QStringLiteral("The value of \"%1\" has the wrong type").arg(key));
+    throw StoreError(u"The value of \"%1\" has the wrong type"_s.arg(key));
 }
 
 QString requiredText(const QJsonObject &map, QLatin1StringView key)

@@ -4,6 +4,8 @@
 
 #include <QSet>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int schemaVersion = 5;
 
 struct Column
@@ -212,10 +214,9 @@ static void refuseNewerFile(SqliteDatabase &database)
 {
     const int version = versionOf(database);
     if (version > schemaVersion)
-        throw StoreOpenError(StoreOpenError::NewerFile,
-                             QStringLiteral("The file has version %1, this program knows %2")
-                                 .arg(version)
-                                 .arg(schemaVersion));
+        throw StoreOpenError(
+            StoreOpenError::NewerFile,
+            u"The file has version %1, this program knows %2"_s.arg(version).arg(schemaVersion));
 }
 
 void LocalStore::ensureSchema(SqliteDatabase &database)

@@ -6,6 +6,8 @@
 
 #include <QDir>
 
+using namespace Qt::StringLiterals;
+
 StoreStatus::StoreStatus(const LocalStore &store, VaultNotifier &vault)
     : m_store(store)
     , m_vault(vault)
@@ -32,17 +34,17 @@ QString StoreStatus::problemKey() const
         return {};
     case StoreProblem::KeyStoreFails:
     case StoreProblem::NoKeyStore:
-        return QStringLiteral("store_problem_key_store");
+        return u"store_problem_key_store"_s;
     case StoreProblem::KeyStoreLocked:
-        return QStringLiteral("store_problem_locked");
+        return u"store_problem_locked"_s;
     case StoreProblem::KeyMissing:
-        return QStringLiteral("store_problem_key_missing");
+        return u"store_problem_key_missing"_s;
     case StoreProblem::FileUnusable:
-        return QStringLiteral("store_problem_file");
+        return u"store_problem_file"_s;
     case StoreProblem::FileNewer:
-        return QStringLiteral("store_problem_newer");
+        return u"store_problem_newer"_s;
     case StoreProblem::EraseUnfinished:
-        return QStringLiteral("store_problem_erase");
+        return u"store_problem_erase"_s;
     }
     Q_UNREACHABLE();
 }

@@ -64,7 +64,7 @@ QString nowText()
     last = now;
     QString text = QDateTime::fromMSecsSinceEpoch(now / 1000, Qt::UTC).toString(Qt::ISODateWithMs);
     if (now % 1000 != 0)
-        text.insert(text.size() - 1, QStringLiteral("%1").arg(now % 1000, 3, 10, QLatin1Char('0')));
+        text.insert(text.size() - 1, u"%1"_s.arg(now % 1000, 3, 10, QLatin1Char('0')));
     return text;
 }
 

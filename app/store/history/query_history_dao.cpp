@@ -3,6 +3,8 @@
 #include "store/file/local_store.h"
 #include "store/file/sync_columns.h"
 
+using namespace Qt::StringLiterals;
+
 // So many runs of a connection are kept; saved queries come on top, or 51 of them would hide all
 // recent runs.
 static constexpr int keptRuns = 50;
@@ -31,8 +33,8 @@ static qint64 insertRow(SqliteDatabase &database, const HistoryEntry &entry)
                  " error_message, row_count, bookmarked, executed_at)"
                  " VALUES (?, ?, ?, ?, ?, ?, ?, 0, ?)",
                  entry.uuid, entry.connectionName, entry.query,
-                 entry.succeeded ? QStringLiteral("success") : QStringLiteral("error"),
-                 entry.milliseconds, entry.errorMessage, entry.rowCount, entry.executedAt);
+                 entry.succeeded ? u"success"_s : u"error"_s, entry.milliseconds,
+                 entry.errorMessage, entry.rowCount, entry.executedAt);
     const qint64 id = database.lastInsertId();
     deleteOldRuns(database, entry.connectionName);
     return id;
@@ -87,7 +89,7 @@ static HistoryEntry readEntry(SqliteDatabase &database, qint64 id)
             .uuid = select.text(0),
             .connectionName = select.text(1),
             .query = select.text(2),
-            .succeeded = select.text(3) == QLatin1String("success"),
+            .succeeded = select.text(3) == "success"_L1,
             .milliseconds = select.integer(4),
             .rowCount = select.integer(5),
             .errorMessage = select.text(6),

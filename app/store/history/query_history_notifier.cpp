@@ -9,7 +9,9 @@
 
 #include <algorithm>
 
-static const QString deletedQueriesKey = QStringLiteral("sync_deleted_saved_query_ids");
+using namespace Qt::StringLiterals;
+
+static const QString deletedQueriesKey = u"sync_deleted_saved_query_ids"_s;
 
 QueryHistoryNotifier::QueryHistoryNotifier(LocalStore &store, PreferencesStore &preferences,
                                            SettingsNotifier &settings, const CloudServices &cloud)

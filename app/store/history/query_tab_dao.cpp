@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+using namespace Qt::StringLiterals;
+
 QueryTabDao::QueryTabDao(LocalStore &store)
     : m_store(store)
 { }
@@ -25,7 +27,7 @@ QList<StoredQueryTab> QueryTabDao::loadTabs(const QString &connectionId)
                            .index = int(select.integer(4)),
                            .hasCustomTitle = select.integer(5) == 1};
         // Earlier versions marked tabs without a database in this way.
-        if (tab.database == QLatin1String("__server__"))
+        if (tab.database == "__server__"_L1)
             tab.database.clear();
         tabs.append(tab);
     }
@@ -59,8 +61,7 @@ static bool writeTabs(SqliteDatabase &database, const QString &connectionId,
         database.run("DELETE FROM query_tabs_table WHERE id = ?", rowOf(database, id, changes));
     const QString now = QDateTime::currentDateTime().toString(Qt::ISODateWithMs);
     // A null text would be stored as NULL.
-    const auto notNull
-        = [](const QString &text) { return text.isNull() ? QStringLiteral("") : text; };
+    const auto notNull = [](const QString &text) { return text.isNull() ? u""_s : text; };
     bool areKept = true;
     for (const StoredQueryTab &tab : changes.changed) {
         // An editor that is still open may not bring back what was deleted with its connection.

@@ -3,6 +3,8 @@
 #include "store/file/local_store.h"
 #include "store/vault/encrypted_columns.h"
 
+using namespace Qt::StringLiterals;
+
 struct StoredRow
 {
     QByteArray table;
@@ -59,7 +61,7 @@ QList<OthersVersions::Seen> OthersVersions::beforeWrite(SqliteDatabase &database
         Seen entry{id, row->changedAt, {}};
         if (m_known.value(id, row->changedAt) != row->changedAt) {
             QString name = olderName;
-            name.replace(QLatin1String("{name}"), row->name);
+            name.replace("{name}"_L1, row->name);
             entry.copyId = copyRow(database, row->table, id, name);
         }
         seen.append(entry);

@@ -4,6 +4,8 @@
 #include "store/file/local_store.h"
 #include "store/vault/encryption_service.h"
 
+using namespace Qt::StringLiterals;
+
 ProfileWriter::ProfileWriter(LocalStore &store, EncryptionService &encryption,
                              const CloudServices &cloud)
     : m_store(store)
@@ -58,8 +60,8 @@ WriteResult ProfileWriter::write(ProfileLists touched, const std::function<qint6
             throw VaultLockedException();
         const auto changed = m_store.transaction([this, &work] {
             SqliteDatabase &database = m_store.database();
-            const auto before = m_othersVersions.beforeWrite(
-                database, edited.ids(), olderName ? olderName() : QStringLiteral("{name}"));
+            const auto before = m_othersVersions.beforeWrite(database, edited.ids(),
+                                                             olderName ? olderName() : u"{name}"_s);
             if (work() == 0)
                 throw RowGone();
             return OthersVersions::afterWrite(database, before);

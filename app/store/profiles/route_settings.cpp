@@ -2,6 +2,8 @@
 
 #include <variant>
 
+using namespace Qt::StringLiterals;
+
 using RouteValue = std::variant<QString *, int *, bool *>;
 
 struct RouteKey
@@ -96,7 +98,7 @@ static RouteSettings readKeys(RouteSettings settings, const QJsonObject &profile
 RouteSettings RouteSettings::fromConnection(const QJsonObject &profile)
 {
     RouteSettings defaults;
-    defaults.server.privateKeySource = defaults.jump.privateKeySource = QStringLiteral("file");
+    defaults.server.privateKeySource = defaults.jump.privateKeySource = u"file"_s;
     return readKeys(defaults, profile, &RouteKey::connection);
 }
 
@@ -105,14 +107,14 @@ static void useFileWhereOnlyAPathIs(SshLoginSettings &login, const QJsonValue &s
 {
     if (storedSource.toString().isEmpty() && login.privateKeyId.isEmpty()
         && !login.privateKeyPath.isEmpty())
-        login.privateKeySource = QStringLiteral("file");
+        login.privateKeySource = u"file"_s;
 }
 
 RouteSettings RouteSettings::fromClient(const QJsonObject &profile)
 {
     RouteSettings settings = readKeys({}, profile, &RouteKey::client);
-    useFileWhereOnlyAPathIs(settings.server, profile.value(QLatin1String("privateKeySource")));
-    useFileWhereOnlyAPathIs(settings.jump, profile.value(QLatin1String("jumpPrivateKeySource")));
+    useFileWhereOnlyAPathIs(settings.server, profile.value("privateKeySource"_L1));
+    useFileWhereOnlyAPathIs(settings.jump, profile.value("jumpPrivateKeySource"_L1));
     return settings;
 }
 
@@ -126,7 +128,7 @@ static void writeKeys(RouteSettings settings, QJsonObject &profile, const char *
             value = unsetId;
         // A null text would be stored as null.
         else if (value.isNull())
-            value = QLatin1String("");
+            value = ""_L1;
         profile.insert(QLatin1String(key.*name), value);
     }
 }
@@ -148,5 +150,5 @@ void RouteSettings::writeToClient(QJsonObject &profile) const
         login.password.clear();
         (login.usesSavedKey() ? login.privateKeyPath : login.privateKeyId).clear();
     }
-    writeKeys(settings, profile, &RouteKey::client, QLatin1String(""));
+    writeKeys(settings, profile, &RouteKey::client, ""_L1);
 }

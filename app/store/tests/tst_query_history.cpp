@@ -5,7 +5,9 @@
 #include "testing/standins.h"
 #include "ui/settings_notifier.h"
 
-static const QString deletedQueriesKey = QStringLiteral("sync_deleted_saved_query_ids");
+using namespace Qt::StringLiterals;
+
+static const QString deletedQueriesKey = u"sync_deleted_saved_query_ids"_s;
 
 // Notes which deletions are recorded when a sync may begin.
 struct NotedSync : SyncService
@@ -34,16 +36,16 @@ private Q_SLOTS:
         fixture.store.transaction([&rows] {
             for (int i = 0; i < 120; ++i) {
                 const qint64 id = rows.insertEntry(
-                    {.connectionName = QStringLiteral("Orders"), .query = QString::number(i)});
+                    {.connectionName = u"Orders"_s, .query = QString::number(i)});
                 if (i < 60)
                     rows.setBookmarked(id, true);
             }
         });
         const QList<HistoryEntry> entries = rows.loadRecent();
         QCOMPARE(entries.size(), 110);
-        QCOMPARE(entries.first().query, QStringLiteral("59"));
-        QCOMPARE(entries.at(60).query, QStringLiteral("119"));
-        QCOMPARE(rows.loadRecentForConnection(QStringLiteral("Other")).size(), 0);
+        QCOMPARE(entries.first().query, u"59"_s);
+        QCOMPARE(entries.at(60).query, u"119"_s);
+        QCOMPARE(rows.loadRecentForConnection(u"Other"_s).size(), 0);
         rows.clearUnbookmarked();
         QCOMPARE(rows.loadRecent().size(), 60);
     }
@@ -64,24 +66,22 @@ private Q_SLOTS:
                     " bookmarked, executed_at) VALUES ('Orders', '', 'success', 1, ?, '2999')",
                     i == 0);
         });
-        rows.insertEntry(
-            {.connectionName = QStringLiteral("Seldom used"), .query = QStringLiteral("SELECT 1")});
+        rows.insertEntry({.connectionName = u"Seldom used"_s, .query = u"SELECT 1"_s});
         for (int i = 0; i < 60; ++i)
-            rows.insertEntry(
-                {.connectionName = QStringLiteral("Orders"), .query = QString::number(i)});
+            rows.insertEntry({.connectionName = u"Orders"_s, .query = QString::number(i)});
         QCOMPARE(count(), 52);
-        QCOMPARE(rows.loadRecentForConnection(QStringLiteral("Seldom used")).size(), 1);
+        QCOMPARE(rows.loadRecentForConnection(u"Seldom used"_s).size(), 1);
         const QList<HistoryEntry> entries = rows.loadRecent();
         QCOMPARE(entries.size(), 51);
         QVERIFY(entries.first().bookmarked);
-        QCOMPARE(entries.at(1).query, QStringLiteral("59"));
+        QCOMPARE(entries.at(1).query, u"59"_s);
 
         // Summer time ends.
         fixture.store.database().execute("UPDATE query_history SET executed_at = '2026-10-25T02:59'"
                                          " WHERE query = '58'");
         fixture.store.database().execute("UPDATE query_history SET executed_at = '2026-10-25T02:01'"
                                          " WHERE query = '59'");
-        QCOMPARE(rows.loadRecent().at(1).query, QStringLiteral("59"));
+        QCOMPARE(rows.loadRecent().at(1).query, u"59"_s);
     }
 
     void writesRunsInTheirOrderBesideTheUiThread()
@@ -94,8 +94,7 @@ private Q_SLOTS:
         std::optional<QueryHistoryNotifier> history(std::in_place, fixture.store, preferences,
                                                     settings, cloud);
         const auto add = [&history](const char *query) {
-            history->addEntry(
-                {.connectionName = QStringLiteral("Orders"), .query = QString::fromLatin1(query)});
+            history->addEntry({.connectionName = u"Orders"_s, .query = QString::fromLatin1(query)});
         };
         const auto stored = [&rows] {
             QStringList queries;
@@ -112,13 +111,13 @@ private Q_SLOTS:
                 add(query);
             QCOMPARE(stored(), QString());
         }
-        QTRY_COMPARE(stored(), QStringLiteral("3 2 1"));
+        QTRY_COMPARE(stored(), u"3 2 1"_s);
         QTRY_COMPARE(history->count(), 3);
 
         add("4");
         add("5");
         history.reset(); // the program ends
-        QCOMPARE(stored(), QStringLiteral("5 4 3 2 1"));
+        QCOMPARE(stored(), u"5 4 3 2 1"_s);
     }
 
     void removedSavedQueriesAreRecordedForSync()
@@ -130,8 +129,7 @@ private Q_SLOTS:
         const CloudServices cloud{.sync = &sync};
         QueryHistoryNotifier history(fixture.store, preferences, settings, cloud);
         for (const char *query : {"SELECT 1", "SELECT 2"})
-            history.addEntry(
-                {.connectionName = QStringLiteral("Orders"), .query = QString::fromLatin1(query)});
+            history.addEntry({.connectionName = u"Orders"_s, .query = QString::fromLatin1(query)});
         const HistoryEntry first = history.entries().first();
         const HistoryEntry second = history.entries().last();
         history.setBookmarked(first.id, true);
@@ -145,12 +143,12 @@ private Q_SLOTS:
         // What cannot be recorded would come back, so it stays.
         history.setBookmarked(first.id, true);
         preferences.values.remove(deletedQueriesKey);
-        preferences.error = QStringLiteral("The disk is full");
+        preferences.error = u"The disk is full"_s;
         history.deleteEntry(first.id);
         QCOMPARE(history.savedQueryCount(), 1);
 
         settings.setSaveHistory(false);
-        history.addEntry({.connectionName = QStringLiteral("Orders")});
+        history.addEntry({.connectionName = u"Orders"_s});
         QCOMPARE(history.entries().size(), 1);
     }
 };

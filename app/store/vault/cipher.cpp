@@ -4,17 +4,19 @@
 
 #include <openssl/rand.h>
 
+using namespace Qt::StringLiterals;
+
 void check(int answer)
 {
     if (answer != 1)
-        throw StoreError(QStringLiteral("The cipher library failed"));
+        throw StoreError(u"The cipher library failed"_s);
 }
 
 QByteArray randomBytes(int count)
 {
     QByteArray bytes(count, Qt::Uninitialized);
     if (RAND_bytes(reinterpret_cast<uchar *>(bytes.data()), count) != 1)
-        throw StoreError(QStringLiteral("The system's random source does not answer"));
+        throw StoreError(u"The system's random source does not answer"_s);
     return bytes;
 }
 

@@ -5,7 +5,9 @@
 #include "store/file/store_log.h"
 #include "store/vault/encryption_service.h"
 
-static const QString passwordsKey = QStringLiteral("sync_earlier_passwords");
+using namespace Qt::StringLiterals;
+
+static const QString passwordsKey = u"sync_earlier_passwords"_s;
 
 bool hadEarlierPassword(const PreferencesStore &preferences)
 {

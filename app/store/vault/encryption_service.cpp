@@ -8,17 +8,19 @@
 #include <openssl/kdf.h>
 #include <openssl/params.h>
 
+using namespace Qt::StringLiterals;
+
 static constexpr QByteArrayView newPrefix = "2:";
 static constexpr int nonceSize = 12;
 static constexpr int tagSize = 16;
 
 VaultLockedException::VaultLockedException()
-    : StoreError(QStringLiteral("VaultLockedException: Security vault is locked."))
+    : StoreError(u"VaultLockedException: Security vault is locked."_s)
 { }
 
 [[noreturn]] static void throwDoesNotOpen()
 {
-    throw StoreError(QStringLiteral("The value does not open with this device's key"));
+    throw StoreError(u"The value does not open with this device's key"_s);
 }
 
 // The cipher key of the columns is derived, so that the device key itself stays with the old form.
@@ -63,7 +65,7 @@ QCoro::Task<DeviceKeyAnswer> EncryptionService::init(SecureStore &secrets)
 void EncryptionService::setKeyMaterial(const DeviceKey &key)
 {
     if (key.key.size() != DeviceKey::keySize || key.iv.size() != DeviceKey::ivSize)
-        throw StoreError(QStringLiteral("The device key has the wrong size"));
+        throw StoreError(u"The device key has the wrong size"_s);
     const QByteArray cipherKey = columnKey(key);
     check(EVP_EncryptInit_ex(m_encryptor.get(), EVP_aes_256_gcm(), nullptr, readable(cipherKey),
                              nullptr));

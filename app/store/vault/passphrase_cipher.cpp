@@ -6,6 +6,8 @@
 #include <QCryptographicHash>
 #include <QJsonDocument>
 
+using namespace Qt::StringLiterals;
+
 static constexpr int ivSize = 16;
 
 static QByteArray passphraseKey(const QString &passphrase)
@@ -39,11 +41,11 @@ QString encryptWithPassphrase(const QString &text, const QString &passphrase)
     if (text.isEmpty())
         return text;
     if (passphrase.isEmpty())
-        throw StoreError(QStringLiteral("The passphrase is empty"));
+        throw StoreError(u"The passphrase is empty"_s);
     const QByteArray iv = randomBytes(ivSize);
     const auto sealed = runCipher(true, text.toUtf8(), passphrase, iv);
     if (!sealed)
-        throw StoreError(QStringLiteral("The cipher library failed"));
+        throw StoreError(u"The cipher library failed"_s);
     return QString::fromLatin1(iv.toBase64() + ':' + sealed->toBase64());
 }
 

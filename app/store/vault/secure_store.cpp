@@ -2,6 +2,8 @@
 
 #include "flow/answer.h"
 
+using namespace Qt::StringLiterals;
+
 SecureStore::SecureStore(SecretStore *secrets)
     : m_secrets(secrets)
 { }
@@ -35,7 +37,7 @@ QCoro::Task<SecretAnswer> SecureStore::enqueue(Call call)
             {std::move(call), [answer](const SecretAnswer &given) { answer.give(given); }});
         startNext();
     } else {
-        answer.give({SecretAnswer::NoKeyStore, QStringLiteral("This system has no key store")});
+        answer.give({SecretAnswer::NoKeyStore, u"This system has no key store"_s});
     }
     return answer.wait();
 }

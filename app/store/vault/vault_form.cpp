@@ -1,5 +1,7 @@
 #include "store/vault/vault_form.h"
 
+using namespace Qt::StringLiterals;
+
 static constexpr int shortestPassword = 8;
 
 void VaultForm::setBusy(bool isBusy)
@@ -16,11 +18,9 @@ void VaultForm::setRefused(bool wasRefused)
 
 bool VaultForm::check(const QString &password, const QString &confirmation)
 {
-    m_passwordError = password.size() < shortestPassword
-        ? QStringLiteral("vault_password_min_length")
-        : QString();
-    m_confirmationError
-        = confirmation != password ? QStringLiteral("vault_password_mismatch") : QString();
+    m_passwordError
+        = password.size() < shortestPassword ? u"vault_password_min_length"_s : QString();
+    m_confirmationError = confirmation != password ? u"vault_password_mismatch"_s : QString();
     Q_EMIT changed();
     return m_passwordError.isEmpty() && m_confirmationError.isEmpty();
 }

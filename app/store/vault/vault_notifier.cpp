@@ -13,7 +13,9 @@
 #include "store/vault/encryption_service.h"
 #include "store/vault/security_vault_service.h"
 
-static const QString welcomeCompletedKey = QStringLiteral("local_vault_welcome_completed");
+using namespace Qt::StringLiterals;
+
+static const QString welcomeCompletedKey = u"local_vault_welcome_completed"_s;
 
 VaultNotifier::VaultNotifier(const Services &services, QList<StoredList *> lists)
     : m_store(services.store)

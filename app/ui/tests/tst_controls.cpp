@@ -7,6 +7,8 @@
 #include <QQmlEngine>
 #include <QtQuickTest>
 
+using namespace Qt::StringLiterals;
+
 // What the tests in QML set on the machine and read back from it.
 class Machine : public QObject
 {
@@ -43,13 +45,13 @@ class Setup : public QObject
 public Q_SLOTS:
     void qmlEngineAvailable(QQmlEngine *engine)
     {
-        engine->addImportPath(QStringLiteral("qrc:/qt/qml"));
+        engine->addImportPath(u"qrc:/qt/qml"_s);
         // What goes wrong while a test file loads comes before its tests can watch for it.
         connect(engine, &QQmlEngine::warnings, [](const QList<QQmlError> &warnings) {
             qFatal("%s", qPrintable(warnings.first().toString()));
         });
         m_holders.giveTo(engine);
-        engine->rootContext()->setContextProperty(QStringLiteral("machine"), &m_machine);
+        engine->rootContext()->setContextProperty(u"machine"_s, &m_machine);
     }
 
 private:

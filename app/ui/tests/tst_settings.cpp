@@ -7,6 +7,8 @@
 #include <QSignalSpy>
 #include <QTest>
 
+using namespace Qt::StringLiterals;
+
 class TestSettings : public QObject
 {
     Q_OBJECT
@@ -70,7 +72,7 @@ private Q_SLOTS:
         QTest::addColumn<QVariant>("stored");
         QTest::addColumn<QVariant>("loaded");
         QTest::addColumn<QString>("warning");
-        const QString wrongType = QStringLiteral("Error loading %1 setting: it is stored as %2");
+        const QString wrongType = u"Error loading %1 setting: it is stored as %2"_s;
         QTest::newRow("text for a truth value") << "darkMode" << QVariant("false") << QVariant(true)
                                                 << wrongType.arg("darkMode", "QString");
         QTest::newRow("text for a number") << "queryTimeout" << QVariant("90") << QVariant(120.0)
@@ -153,9 +155,9 @@ private Q_SLOTS:
         QObject owner;
         auto gone = std::make_unique<QObject>();
         QStringList done;
-        steps.add(&owner, [&done] { return finishLater(&done, QStringLiteral("one")); });
-        steps.add(&owner, [&done] { return finishLater(&done, QStringLiteral("two")); });
-        steps.add(gone.get(), [&done] { return finishLater(&done, QStringLiteral("gone")); });
+        steps.add(&owner, [&done] { return finishLater(&done, u"one"_s); });
+        steps.add(&owner, [&done] { return finishLater(&done, u"two"_s); });
+        steps.add(gone.get(), [&done] { return finishLater(&done, u"gone"_s); });
         gone.reset();
         QCoro::waitFor(steps.run());
         QCOMPARE(done, QStringList({"one", "two"}));
