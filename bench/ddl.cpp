@@ -3,10 +3,10 @@
 #include "bench/stand_still.h"
 #include "engines/database_adapter.h"
 #include "flow/on_worker.h"
-#include "testing/awaited.h"
-#include "testing/mariadb_server.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/servers/mariadb_server.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 
 #include <QProcess>
 

@@ -6,9 +6,9 @@
 #include "bench/workspace_window.h"
 #include "designer/erd/erd_export.h"
 #include "designer/erd/erd_view.h"
-#include "testing/large_schema.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
+#include "testing/fixtures/large_schema.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 #include "ui/fonts.h"
 
 #include <QProcess>

@@ -2,9 +2,9 @@
 // counts, from the queue to the last rename.
 #include "figure.h"
 
-#include "app/storage/tests/store_connection.h"
 #include "bench/stand_still.h"
-#include "testing/storage_fixture.h"
+#include "testing/fixtures/storage_fixture.h"
+#include "testing/fixtures/store_connection.h"
 #include "ui/module_file.h"
 
 #include <QDirIterator>

@@ -3,8 +3,8 @@
 #include "bench/stand_still.h"
 #include "bench/workspace_window.h"
 #include "grid/result_models.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 
 using namespace Qt::StringLiterals;
 

@@ -3,7 +3,7 @@
 #include "bench/measuring.h"
 #include "bench/stand_still.h"
 #include "engines/database_adapter.h"
-#include "testing/awaited.h"
+#include "testing/fixtures/awaited.h"
 
 #include <QCoreApplication>
 #include <QElapsedTimer>

@@ -6,10 +6,10 @@
 #include "figure.h"
 #include "flow/on_worker.h"
 #include "grid/row_file.h"
-#include "testing/awaited.h"
-#include "testing/mariadb_server.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/servers/mariadb_server.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 
 #include <QCoreApplication>
 #include <QProcess>

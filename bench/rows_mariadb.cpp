@@ -1,6 +1,6 @@
 #include "row_figures.h"
-#include "testing/mariadb_server.h"
-#include "testing/new_database.h"
+#include "testing/servers/mariadb_server.h"
+#include "testing/servers/new_database.h"
 
 #include <mysql.h>
 

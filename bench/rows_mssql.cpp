@@ -1,5 +1,5 @@
 #include "row_figures.h"
-#include "testing/tds_server.h"
+#include "testing/sqlserver/tds_server.h"
 
 #include <sybfront.h>
 

@@ -1,5 +1,5 @@
 #include "row_figures.h"
-#include "testing/oracle_server.h"
+#include "testing/oracle/oracle_server.h"
 
 #include <QtEndian>
 

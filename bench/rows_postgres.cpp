@@ -1,8 +1,8 @@
 #include "row_figures.h"
 
 #include "bench/bare_postgres.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 
 using namespace Qt::StringLiterals;
 

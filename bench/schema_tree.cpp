@@ -4,8 +4,8 @@
 #include "bench/stand_still.h"
 #include "bench/worked_time.h"
 #include "bench/workspace_window.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 
 using namespace Qt::StringLiterals;
 

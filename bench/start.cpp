@@ -1,6 +1,6 @@
 #include "figure.h"
 
-#include "testing/known_user.h"
+#include "testing/fixtures/known_user.h"
 
 #include <QElapsedTimer>
 #include <QFile>

@@ -2,7 +2,7 @@
 #include "measuring.h"
 #include "stand_still.h"
 
-#include "app/sync/tests/sync_device.h"
+#include "testing/fixtures/sync_device.h"
 
 #include <QJsonDocument>
 #include <QNetworkAccessManager>

@@ -2,9 +2,9 @@
 // same key, both in a pseudo-terminal of the same size.
 #include "figure.h"
 
-#include "app/ssh/tests/terminal_fixture.h"
 #include "bench/stand_still.h"
-#include "ssh/terminal_view.h"
+#include "ssh/terminal/terminal_view.h"
+#include "testing/fixtures/terminal_fixture.h"
 #include "ui/module_file.h"
 
 #include <QQmlEngine>

@@ -6,10 +6,10 @@
 #include "import_export/table_export.h"
 #include "measuring.h"
 #include "stand_still.h"
-#include "testing/awaited.h"
-#include "testing/mariadb_server.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/servers/mariadb_server.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 
 #include <QProcess>
 #include <QTemporaryDir>

@@ -1,9 +1,9 @@
 // A tunnel against `ssh -L`: the same server, the same key, both with their default ciphers.
 #include "figure.h"
 
-#include "app/ssh/tests/route_fixture.h"
-#include "testing/scripted_server.h"
-#include "testing/server_sandbox.h"
+#include "testing/fixtures/route_fixture.h"
+#include "testing/servers/scripted_server.h"
+#include "testing/servers/server_sandbox.h"
 
 #include <QElapsedTimer>
 #include <QFile>

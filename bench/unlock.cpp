@@ -3,9 +3,9 @@
 
 #include "store/store_holders.h"
 #include "store/vault/vault_payload.h"
-#include "testing/awaited.h"
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/memory_secret_store.h"
+#include "testing/fixtures/standins.h"
 
 #include <QElapsedTimer>
 #include <QTemporaryDir>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "testing/workspace_fixture.h"
+#include "testing/fixtures/workspace_fixture.h"
 #include "ui/dialog_service.h"
 
 #include <QQmlEngine>

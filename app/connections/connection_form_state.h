@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ssh/route_form.h"
+#include "ssh/profiles/route_form.h"
 #include "store/profiles/connection_settings.h"
 
 // One field that is wrong, by the name of its property, and the message below it.

@@ -1,7 +1,7 @@
 #include "connections/form_files.h"
 
 #include "platform/typed_path.h"
-#include "ssh/private_key.h"
+#include "ssh/route/private_key.h"
 
 #include <QDir>
 #include <QFile>

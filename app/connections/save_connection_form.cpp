@@ -4,7 +4,7 @@
 #include "connections/form_files.h"
 #include "flow/flow.h"
 #include "flow/on_worker.h"
-#include "ssh/key_import.h"
+#include "ssh/profiles/key_import.h"
 #include "store/store_holders.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"

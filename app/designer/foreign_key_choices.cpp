@@ -2,7 +2,7 @@
 
 #include "engines/database_adapter.h"
 #include "flow/flow.h"
-#include "sql/columndefinition.h"
+#include "sql/column_definition.h"
 
 using namespace Qt::StringLiterals;
 

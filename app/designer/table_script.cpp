@@ -2,7 +2,7 @@
 
 #include "designer/table_changes.h"
 #include "sql/names.h"
-#include "sql/tabletext.h"
+#include "sql/table_text.h"
 #include "sql/types.h"
 
 #include <QSet>

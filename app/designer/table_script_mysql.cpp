@@ -1,7 +1,7 @@
 #include "designer/table_changes.h"
 #include "sql/literals.h"
 #include "sql/names.h"
-#include "sql/tabletext.h"
+#include "sql/table_text.h"
 
 #include <QRegularExpression>
 

@@ -1,6 +1,6 @@
 #include "designer/table_changes.h"
 #include "sql/literals.h"
-#include "sql/tabletext.h"
+#include "sql/table_text.h"
 
 #include <QRegularExpression>
 

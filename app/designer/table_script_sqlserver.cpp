@@ -1,5 +1,5 @@
 #include "designer/alter_script.h"
-#include "sql/schemastatements.h"
+#include "sql/schema_statements.h"
 
 using namespace Qt::StringLiterals;
 

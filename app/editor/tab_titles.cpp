@@ -1,6 +1,6 @@
 #include "editor/tab_titles.h"
 
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 
 #include <QStringList>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engines/catalog.h"
-#include "sql/rowchanges.h"
+#include "sql/row_changes.h"
 
 // The one table that the rows of a result come from, and how a row of it is found again.
 struct EditSource

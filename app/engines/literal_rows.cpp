@@ -1,7 +1,7 @@
 #include "engines/literal_rows.h"
 
 #include "sql/blanks.h"
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 
 #include <charconv>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sql/columndefinition.h"
+#include "sql/column_definition.h"
 
 #include <QList>
 

@@ -6,7 +6,7 @@
 #include "flow/on_worker.h"
 #include "grid/row_failure.h"
 #include "sessions/database_session.h"
-#include "sql/typedvalues.h"
+#include "sql/typed_values.h"
 
 #include <QTimer>
 

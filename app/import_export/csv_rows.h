@@ -6,7 +6,7 @@
 #include "import_export/import_file.h"
 #include "import_export/transfer_notes.h"
 #include "sql/csv.h"
-#include "sql/typedvalues.h"
+#include "sql/typed_values.h"
 
 #include <optional>
 

@@ -2,7 +2,7 @@
 
 #include "platform/whole_file.h"
 #include "sql/names.h"
-#include "sql/typedvalues.h"
+#include "sql/typed_values.h"
 
 #include <QFileInfo>
 

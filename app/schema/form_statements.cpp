@@ -1,6 +1,6 @@
 #include "schema/form_statements.h"
 
-#include "sql/schemastatements.h"
+#include "sql/schema_statements.h"
 
 using namespace Qt::StringLiterals;
 

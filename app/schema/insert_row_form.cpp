@@ -3,7 +3,7 @@
 #include "engines/database_adapter.h"
 #include "flow/flow.h"
 #include "sql/names.h"
-#include "sql/typedvalues.h"
+#include "sql/typed_values.h"
 #include "store/file/local_store.h"
 
 #include <QRandomGenerator>

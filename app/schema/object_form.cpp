@@ -1,7 +1,7 @@
 #include "schema/object_form.h"
 
 #include "sql/connect_descriptor.h"
-#include "sql/schemastatements.h"
+#include "sql/schema_statements.h"
 #include "ui/module_file.h"
 #include "ui/page_registry.h"
 

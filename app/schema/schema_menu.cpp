@@ -1,6 +1,6 @@
 #include "schema/schema_menu.h"
 
-#include "sql/schemastatements.h"
+#include "sql/schema_statements.h"
 
 using namespace Qt::StringLiterals;
 

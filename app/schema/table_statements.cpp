@@ -3,7 +3,7 @@
 #include "engines/database_adapter.h"
 #include "flow/flow.h"
 #include "sql/names.h"
-#include "sql/schemastatements.h"
+#include "sql/schema_statements.h"
 
 using namespace Qt::StringLiterals;
 

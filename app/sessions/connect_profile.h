@@ -2,7 +2,7 @@
 
 #include "engines/database_adapter.h"
 #include "flow/cancel_token.h"
-#include "ssh/ssh_tunnel_service.h"
+#include "ssh/route/ssh_tunnel_service.h"
 #include "store/profiles/connection_settings.h"
 
 #include <variant>

@@ -4,7 +4,7 @@
 #include "flow/flow.h"
 #include "sessions/run_effects.h"
 #include "sessions/workspace_parts.h"
-#include "sql/schemastatements.h"
+#include "sql/schema_statements.h"
 #include "sql/script.h"
 
 #include <QQmlEngine>

@@ -4,7 +4,7 @@
 #include "flow/next_signal.h"
 #include "sessions/workspace_parts.h"
 #include "sessions/workspace_sessions_notifier.h"
-#include "ssh/terminal_session.h"
+#include "ssh/terminal/terminal_session.h"
 #include "ui/closing_steps.h"
 #include "ui/dialog_service.h"
 #include "ui/snack_bar.h"

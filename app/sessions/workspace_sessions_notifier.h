@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sessions/database_session.h"
-#include "ssh/terminal_session.h"
+#include "ssh/terminal/terminal_session.h"
 #include "ui/engine_objects.h"
 
 #include <QAbstractListModel>

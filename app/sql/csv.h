@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sql/filetext.h"
+#include "sql/file_text.h"
 
 #include <string>
 #include <vector>

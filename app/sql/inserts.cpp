@@ -1,6 +1,6 @@
 #include "sql/inserts.h"
 
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 
 static constexpr qsizetype mostRows = 1000;
 

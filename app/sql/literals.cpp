@@ -1,7 +1,7 @@
 #include "sql/literals.h"
 
 #include "sql/names.h"
-#include "sql/typedvalues.h"
+#include "sql/typed_values.h"
 
 #include <QLocale>
 #include <QRegularExpression>

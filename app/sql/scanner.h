@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sql/lexer.h"
-#include "sql/piecerules.h"
+#include "sql/piece_rules.h"
 
 #include <array>
 

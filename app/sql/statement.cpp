@@ -1,6 +1,6 @@
 #include "sql/statement.h"
 
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 #include "sql/names.h"
 #include "sql/script.h"
 

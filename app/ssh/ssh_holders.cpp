@@ -1,6 +1,6 @@
 #include "ssh/ssh_holders.h"
 
-#include "ssh/route_socket.h"
+#include "ssh/route/route_socket.h"
 #include "store/store_holders.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "ssh/host_key_verifier.h"
-#include "ssh/saved_ssh_keys.h"
-#include "ssh/ssh_tunnel_service.h"
-#include "ssh/terminal_session.h"
-#include "ssh/trusted_hosts.h"
+#include "ssh/profiles/saved_ssh_keys.h"
+#include "ssh/profiles/trusted_hosts.h"
+#include "ssh/route/host_key_verifier.h"
+#include "ssh/route/ssh_tunnel_service.h"
+#include "ssh/terminal/terminal_session.h"
 #include "store/profiles/known_hosts_notifier.h"
 
 struct StoreHolders;

@@ -1,6 +1,6 @@
 #include "storage/storage_thread.h"
 
-#include "ssh/host_key_verifier.h"
+#include "ssh/route/host_key_verifier.h"
 
 #include <condition_variable>
 #include <deque>

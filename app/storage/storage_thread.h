@@ -1,7 +1,7 @@
 #pragma once
 
 #include "flow/answer.h"
-#include "ssh/ssh_route.h"
+#include "ssh/route/ssh_route.h"
 #include "storage/adapters/storage_adapter.h"
 
 #include <QPointer>

@@ -1,7 +1,7 @@
 #include "platform/app_environment.h"
 #include "platform/desktop/desktop_services.h"
 #include "platform/desktop/json_preferences.h"
-#include "testing/full_disk.h"
+#include "testing/fixtures/full_disk.h"
 
 #include <QDir>
 #include <QJsonDocument>

@@ -2,7 +2,7 @@
 
 #include "place.h"
 #include "program_process.h"
-#include "testing/tds_server.h"
+#include "testing/sqlserver/tds_server.h"
 
 #include <QTest>
 

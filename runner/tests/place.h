@@ -2,10 +2,10 @@
 
 #include "platform/desktop/keychain_secret_store.h"
 #include "store/store_holders.h"
-#include "testing/mariadb_server.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
-#include "testing/standins.h"
+#include "testing/fixtures/standins.h"
+#include "testing/servers/mariadb_server.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 
 #include <QDir>
 #include <QGuiApplication>

@@ -1,6 +1,6 @@
 #include "program_process.h"
 
-#include "testing/known_user.h"
+#include "testing/fixtures/known_user.h"
 
 #include <QDBusArgument>
 #include <QDBusMessage>

@@ -1,5 +1,5 @@
 #include "database_steps.h"
-#include "testing/relay.h"
+#include "testing/servers/relay.h"
 
 #include <QImageReader>
 

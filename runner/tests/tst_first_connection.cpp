@@ -1,6 +1,6 @@
 #include "connection_steps.h"
-#include "testing/postgres_server.h"
-#include "testing/ssh_servers.h"
+#include "testing/servers/postgres_server.h"
+#include "testing/servers/ssh_servers.h"
 
 #include <QCoreApplication>
 #include <QDir>

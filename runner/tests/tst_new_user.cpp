@@ -1,5 +1,5 @@
 #include "connection_steps.h"
-#include "testing/web_answer.h"
+#include "testing/servers/web_answer.h"
 
 #include <QTemporaryDir>
 #include <QTest>

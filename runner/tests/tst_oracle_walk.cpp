@@ -1,7 +1,7 @@
 #include "connection_steps.h"
 #include "database_steps.h"
-#include "testing/oracle_server.h"
-#include "testing/ssh_servers.h"
+#include "testing/oracle/oracle_server.h"
+#include "testing/servers/ssh_servers.h"
 
 static const QString editor("SQL EDITOR");
 

@@ -1,6 +1,6 @@
 #include "platform/desktop/desktop_services.h"
 #include "runner/main_window.h"
-#include "testing/known_user.h"
+#include "testing/fixtures/known_user.h"
 
 #include <QApplication>
 #include <QDir>

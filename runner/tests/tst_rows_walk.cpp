@@ -1,5 +1,5 @@
 #include "database_steps.h"
-#include "testing/oracle_server.h"
+#include "testing/oracle/oracle_server.h"
 
 static const QString editor("SQL EDITOR");
 static const QString allNames("SELECT name FROM customer ORDER BY id");

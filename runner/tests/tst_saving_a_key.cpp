@@ -1,5 +1,5 @@
 #include "program_process.h"
-#include "testing/ssh_servers.h"
+#include "testing/servers/ssh_servers.h"
 
 #include <QCoreApplication>
 #include <QProcess>

@@ -1,5 +1,5 @@
 #include "database_steps.h"
-#include "testing/oracle_server.h"
+#include "testing/oracle/oracle_server.h"
 
 static const QString search("Search tables or columns...");
 

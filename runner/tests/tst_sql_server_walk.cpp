@@ -1,6 +1,6 @@
 #include "connection_steps.h"
 #include "database_steps.h"
-#include "testing/tds_server.h"
+#include "testing/sqlserver/tds_server.h"
 
 static const QString editor("SQL EDITOR");
 

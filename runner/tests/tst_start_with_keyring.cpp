@@ -1,6 +1,6 @@
 #include "runner/main_window.h"
-#include "testing/keyring.h"
-#include "testing/known_user.h"
+#include "testing/fixtures/keyring.h"
+#include "testing/fixtures/known_user.h"
 
 #include <QDBusMetaType>
 #include <QQmlEngine>

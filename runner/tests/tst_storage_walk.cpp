@@ -1,7 +1,7 @@
 #include "connection_steps.h"
 #include "program_process.h"
-#include "testing/file_servers.h"
-#include "testing/ssh_servers.h"
+#include "testing/servers/file_servers.h"
+#include "testing/servers/ssh_servers.h"
 
 #include <QDir>
 #include <QGuiApplication>

@@ -1,6 +1,6 @@
 #include "program_process.h"
 #include "testing/backend/test_backend.h"
-#include "testing/file_servers.h"
+#include "testing/servers/file_servers.h"
 
 #include <QDir>
 #include <QImage>

@@ -1,6 +1,6 @@
 #include "connection_steps.h"
 #include "testing/backend/test_backend.h"
-#include "testing/known_user.h"
+#include "testing/fixtures/known_user.h"
 
 #include <QDir>
 #include <QRegularExpression>

@@ -1,7 +1,7 @@
 #include "connection_steps.h"
 #include "place.h"
 #include "program_process.h"
-#include "testing/ssh_servers.h"
+#include "testing/servers/ssh_servers.h"
 
 #include <QTest>
 

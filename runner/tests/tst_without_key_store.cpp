@@ -2,8 +2,8 @@
 #include "platform/desktop/keychain_secret_store.h"
 #include "store/vault/device_key.h"
 #include "store/vault/secure_store.h"
-#include "testing/awaited.h"
-#include "testing/keyring.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/keyring.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

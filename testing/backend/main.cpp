@@ -1,6 +1,6 @@
 #include "backend_server.h"
-#include "testing/file_servers.h"
-#include "testing/postgres_server.h"
+#include "testing/servers/file_servers.h"
+#include "testing/servers/postgres_server.h"
 
 #include <QCoreApplication>
 #include <QFile>

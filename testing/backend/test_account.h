@@ -2,8 +2,8 @@
 
 #include "account/auth_session_controller.h"
 #include "account/held_session.h"
-#include "testing/awaited.h"
 #include "testing/backend/test_backend.h"
+#include "testing/fixtures/awaited.h"
 
 // Programs that are signed in at the test's own account service.
 

@@ -1,6 +1,6 @@
 #include "test_backend.h"
 
-#include "testing/server_sandbox.h"
+#include "testing/servers/server_sandbox.h"
 
 #include <QJsonDocument>
 #include <QRegularExpression>

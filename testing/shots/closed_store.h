@@ -2,8 +2,8 @@
 
 #include "shot.h"
 
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
+#include "testing/fixtures/memory_secret_store.h"
+#include "testing/fixtures/standins.h"
 #include "ui/module_file.h"
 
 #include <QQmlEngine>

@@ -1,10 +1,10 @@
 #include "shot.h"
 
 #include "designer/table_designer_state.h"
-#include "testing/mariadb_server.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
-#include "testing/sessions_fixture.h"
+#include "testing/fixtures/sessions_fixture.h"
+#include "testing/servers/mariadb_server.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 #include "ui/module_file.h"
 
 using namespace Qt::StringLiterals;

@@ -1,9 +1,9 @@
 #include "shot.h"
 
-#include "testing/large_schema.h"
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
-#include "testing/sessions_fixture.h"
+#include "testing/fixtures/large_schema.h"
+#include "testing/fixtures/sessions_fixture.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 #include "ui/module_file.h"
 
 using namespace Qt::StringLiterals;

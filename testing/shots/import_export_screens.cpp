@@ -1,8 +1,8 @@
 #include "shot.h"
 
-#include "testing/new_database.h"
-#include "testing/postgres_server.h"
-#include "testing/sessions_fixture.h"
+#include "testing/fixtures/sessions_fixture.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/postgres_server.h"
 #include "ui/module_file.h"
 
 #include <QTemporaryFile>

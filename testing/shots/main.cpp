@@ -1,8 +1,8 @@
 // The program behind `./dev shot`: draws screens as pictures, without a display.
 #include "shot.h"
 
-#include "testing/awaited.h"
-#include "testing/standin_services.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/standin_services.h"
 #include "ui/module_file.h"
 
 #include <QAccessible>

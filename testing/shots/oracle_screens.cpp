@@ -1,9 +1,9 @@
 #include "shot.h"
 
 #include "connections/connection_form_state.h"
-#include "testing/new_database.h"
-#include "testing/oracle_server.h"
-#include "testing/sessions_fixture.h"
+#include "testing/fixtures/sessions_fixture.h"
+#include "testing/oracle/oracle_server.h"
+#include "testing/servers/new_database.h"
 #include "ui/module_file.h"
 
 using namespace Qt::StringLiterals;

@@ -1,8 +1,8 @@
 #include "shot.h"
 
 #include "platform/preferences_store.h"
-#include "testing/sessions_fixture.h"
-#include "testing/web_answer.h"
+#include "testing/fixtures/sessions_fixture.h"
+#include "testing/servers/web_answer.h"
 #include "ui/module_file.h"
 
 using namespace Qt::StringLiterals;

@@ -1,6 +1,6 @@
 #include "shot.h"
 
-#include "ssh/route_form.h"
+#include "ssh/profiles/route_form.h"
 #include "ui/module_file.h"
 
 #include <QQuickItem>

@@ -1,6 +1,6 @@
 #include "shot.h"
 
-#include "testing/memory_storage.h"
+#include "testing/fixtures/memory_storage.h"
 #include "ui/module_file.h"
 
 using namespace Qt::StringLiterals;

@@ -1,7 +1,7 @@
 #include "known_account.h"
 
-#include "testing/file_servers.h"
-#include "testing/standins.h"
+#include "testing/fixtures/standins.h"
+#include "testing/servers/file_servers.h"
 
 #include <QImage>
 

@@ -1,6 +1,6 @@
 #include "shot.h"
 
-#include "testing/ssh_servers.h"
+#include "testing/servers/ssh_servers.h"
 #include "ui/module_file.h"
 
 #include <QTcpServer>

@@ -2,7 +2,7 @@
 
 #include "store/vault/recovery_code.h"
 #include "store/vault/vault_payload.h"
-#include "testing/awaited.h"
+#include "testing/fixtures/awaited.h"
 
 using namespace Qt::StringLiterals;
 

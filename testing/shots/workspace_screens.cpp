@@ -1,7 +1,7 @@
 #include "shot.h"
 
 #include "grid/result_models.h"
-#include "testing/sessions_fixture.h"
+#include "testing/fixtures/sessions_fixture.h"
 #include "ui/module_file.h"
 
 #include <QTcpServer>

@@ -1,7 +1,7 @@
-#include "testing/oracle_bytes.h"
-#include "testing/oracle_proof.h"
-#include "testing/oracle_requests.h"
-#include "testing/oracle_server.h"
+#include "testing/oracle/oracle_bytes.h"
+#include "testing/oracle/oracle_proof.h"
+#include "testing/oracle/oracle_requests.h"
+#include "testing/oracle/oracle_server.h"
 
 #include <QCryptographicHash>
 #include <QSslSocket>

@@ -1,5 +1,5 @@
-#include "testing/mariadb_server.h"
-#include "testing/postgres_server.h"
+#include "testing/servers/mariadb_server.h"
+#include "testing/servers/postgres_server.h"
 
 #include <QProcess>
 #include <QTest>

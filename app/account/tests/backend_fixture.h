@@ -1,7 +1,7 @@
 #pragma once
 
 #include "testing/backend/test_account.h"
-#include "testing/standins.h"
+#include "testing/fixtures/standins.h"
 #include "ui/ui_holders.h"
 
 #include <QTest>

@@ -1,6 +1,6 @@
 #include "testing/backend/account_device.h"
 #include "testing/backend/log_watch.h"
-#include "testing/shared_preferences.h"
+#include "testing/fixtures/shared_preferences.h"
 
 #include <QSignalSpy>
 

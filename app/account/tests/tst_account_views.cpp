@@ -1,7 +1,7 @@
 #include "authenticator.h"
 #include "testing/backend/account_device.h"
 #include "testing/backend/log_watch.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/view_window.h"
 
 #include "account/avatars.h"
 #include "store/history/query_history_notifier.h"

@@ -1,7 +1,7 @@
 #include "connections/connection_test.h"
 #include "flow/flow.h"
-#include "testing/connections_fixture.h"
-#include "testing/test_certificates.h"
+#include "testing/fixtures/connections_fixture.h"
+#include "testing/servers/test_certificates.h"
 #include "ui/module_file.h"
 
 #include <QAccessible>

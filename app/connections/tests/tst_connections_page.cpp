@@ -1,6 +1,6 @@
 #include "store/file/sqlite.h"
-#include "testing/connections_fixture.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/connections_fixture.h"
+#include "testing/fixtures/view_window.h"
 
 // The page in a window, on a store of its own.
 struct PageWindow : ConnectionsFixture

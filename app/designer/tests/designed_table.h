@@ -1,8 +1,8 @@
 #pragma once
 
 #include "designer/table_designer_state.h"
-#include "schema/tests/tree_window.h"
-#include "testing/client_tools.h"
+#include "testing/fixtures/tree_window.h"
+#include "testing/servers/client_tools.h"
 
 #include <QQmlContext>
 

@@ -5,9 +5,9 @@
 
 #include "sql/names.h"
 #include "sql/script.h"
-#include "testing/new_database.h"
-#include "testing/oracle_server.h"
-#include "testing/tds_server.h"
+#include "testing/oracle/oracle_server.h"
+#include "testing/servers/new_database.h"
+#include "testing/sqlserver/tds_server.h"
 
 #include <QSignalSpy>
 

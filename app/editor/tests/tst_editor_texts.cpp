@@ -2,7 +2,7 @@
 #include "editor/query_tab_store.h"
 #include "editor/tab_titles.h"
 #include "store/file/local_store.h"
-#include "testing/awaited.h"
+#include "testing/fixtures/awaited.h"
 
 #include <QTemporaryDir>
 #include <QTest>

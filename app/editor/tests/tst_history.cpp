@@ -1,8 +1,8 @@
 #include "editor/history_model.h"
-#include "sessions/tests/profile_fixture.h"
-#include "testing/editor_fixture.h"
-#include "testing/run_in_tab.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/editor_fixture.h"
+#include "testing/fixtures/profile_fixture.h"
+#include "testing/fixtures/run_in_tab.h"
+#include "testing/fixtures/view_window.h"
 
 #include <QClipboard>
 

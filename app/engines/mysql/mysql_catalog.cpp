@@ -3,7 +3,7 @@
 #include "engines/engine_ddl.h"
 #include "engines/mysql/mysql_ddl.h"
 #include "sql/names.h"
-#include "sql/tabletext.h"
+#include "sql/table_text.h"
 
 #include <QRegularExpression>
 

@@ -1,9 +1,9 @@
 #include "engines/mysql/mysql_ddl.h"
 
 #include "engines/engine_catalog.h"
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 #include "sql/names.h"
-#include "sql/tabletext.h"
+#include "sql/table_text.h"
 
 #include <QRegularExpression>
 

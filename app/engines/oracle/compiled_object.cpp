@@ -1,6 +1,6 @@
 #include "engines/oracle/compiled_object.h"
 
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 
 using namespace Qt::StringLiterals;
 

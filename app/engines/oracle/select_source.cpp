@@ -1,6 +1,6 @@
 #include "engines/oracle/select_source.h"
 
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 
 using namespace Qt::StringLiterals;
 

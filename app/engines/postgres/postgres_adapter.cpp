@@ -3,7 +3,7 @@
 #include "engines/postgres/postgres_catalog.h"
 #include "engines/postgres/postgres_ddl.h"
 #include "engines/postgres/postgres_version.h"
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 #include "sql/literals.h"
 
 using namespace Qt::StringLiterals;

@@ -4,7 +4,7 @@
 #include "engines/engine_type.h"
 #include "engines/number_text.h"
 #include "engines/table_readings.h"
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 #include "sql/statement.h"
 
 #include <libpq-fe.h>

@@ -1,7 +1,7 @@
 #include "engines/sqlite/sqlite_catalog.h"
 
 #include "engines/engine_ddl.h"
-#include "sql/tabletext.h"
+#include "sql/table_text.h"
 
 using namespace Qt::StringLiterals;
 

@@ -1,9 +1,9 @@
 #include "engines/sqlserver/sqlserver_ddl.h"
 
 #include "engines/sqlserver/sqlserver_catalog.h"
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 #include "sql/names.h"
-#include "sql/schemastatements.h"
+#include "sql/schema_statements.h"
 
 using namespace Qt::StringLiterals;
 

@@ -5,8 +5,8 @@
 #include "engines/sqlserver/sqlserver_session.h"
 #include "sql/literals.h"
 #include "sql/names.h"
-#include "sql/rowchanges.h"
-#include "sql/typedvalues.h"
+#include "sql/row_changes.h"
+#include "sql/typed_values.h"
 
 using namespace Qt::StringLiterals;
 

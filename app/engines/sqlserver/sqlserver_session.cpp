@@ -6,7 +6,7 @@
 #include "engines/number_text.h"
 #include "engines/sqlserver/freetds_config.h"
 #include "engines/sqlserver/sqlserver_cells.h"
-#include "sql/codereader.h"
+#include "sql/code_reader.h"
 #include "sql/names.h"
 
 #include <sybfront.h>

@@ -1,9 +1,9 @@
 // What every engine promises, shown through the adapter alone.
 
-#include "test_engine.h"
-#include "testing/awaited.h"
-#include "testing/relay.h"
-#include "testing/tds_server.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/test_engine.h"
+#include "testing/servers/relay.h"
+#include "testing/sqlserver/tds_server.h"
 
 #include <QSemaphore>
 #include <QTest>

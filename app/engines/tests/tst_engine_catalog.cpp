@@ -1,9 +1,9 @@
 #include "engines/postgres/postgres_ddl.h"
 #include "older_postgres.h"
-#include "test_engine.h"
-#include "testing/awaited.h"
-#include "testing/postgres_server.h"
-#include "testing/tds_server.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/test_engine.h"
+#include "testing/servers/postgres_server.h"
+#include "testing/sqlserver/tds_server.h"
 
 #include <QTest>
 

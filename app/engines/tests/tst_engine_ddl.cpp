@@ -1,7 +1,7 @@
-#include "ddl_sources.h"
-#include "test_engine.h"
-#include "testing/awaited.h"
-#include "testing/client_tools.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/ddl_sources.h"
+#include "testing/fixtures/test_engine.h"
+#include "testing/servers/client_tools.h"
 
 #include <QRegularExpression>
 #include <QTest>

@@ -1,6 +1,6 @@
 #include "everyday_statements.h"
-#include "test_engine.h"
-#include "testing/awaited.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/test_engine.h"
 
 #include <QTest>
 

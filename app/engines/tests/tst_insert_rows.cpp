@@ -1,5 +1,5 @@
-#include "test_engine.h"
-#include "testing/awaited.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/test_engine.h"
 
 #include <QTest>
 

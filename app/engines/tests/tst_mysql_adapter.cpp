@@ -1,8 +1,8 @@
 #include "engines/database_adapter.h"
 #include "engines/database_admin.h"
-#include "testing/awaited.h"
-#include "testing/mariadb_server.h"
-#include "testing/test_certificates.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/servers/mariadb_server.h"
+#include "testing/servers/test_certificates.h"
 #include "value_rows.h"
 
 #include <QTest>

@@ -1,8 +1,8 @@
 #include "engines/oracle/oracle_adapter.h"
-#include "test_engine.h"
-#include "testing/awaited.h"
-#include "testing/oracle_server.h"
-#include "testing/test_certificates.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/test_engine.h"
+#include "testing/oracle/oracle_server.h"
+#include "testing/servers/test_certificates.h"
 
 #include <QTest>
 

@@ -3,7 +3,7 @@
 #include "engines/cell_text.h"
 #include "engines/oracle/login_messages.h"
 #include "engines/oracle/oracle_values.h"
-#include "testing/oracle_bytes.h"
+#include "testing/oracle/oracle_bytes.h"
 
 #include <QRandomGenerator>
 #include <QTest>

@@ -1,7 +1,7 @@
 #include "engines/oracle/oracle_adapter.h"
 #include "oracle_peer.h"
 #include "oracle_tables.h"
-#include "testing/awaited.h"
+#include "testing/fixtures/awaited.h"
 
 #include <QTest>
 

@@ -5,7 +5,7 @@
 #include "engines/oracle/password_proof.h"
 #include "engines/oracle/ttc_buffers.h"
 #include "oracle_peer.h"
-#include "testing/oracle_bytes.h"
+#include "testing/oracle/oracle_bytes.h"
 
 #include <QTest>
 

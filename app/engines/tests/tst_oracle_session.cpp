@@ -1,9 +1,9 @@
 #include "engines/oracle/oracle_adapter.h"
 #include "oracle_peer.h"
-#include "test_engine.h"
-#include "testing/awaited.h"
-#include "testing/scripted_server.h"
-#include "testing/test_certificates.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/test_engine.h"
+#include "testing/servers/scripted_server.h"
+#include "testing/servers/test_certificates.h"
 
 #include <QSslKey>
 #include <QSslServer>

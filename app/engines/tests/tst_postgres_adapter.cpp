@@ -1,9 +1,9 @@
 #include "engines/postgres/postgres_environment.h"
-#include "test_engine.h"
-#include "testing/awaited.h"
-#include "testing/postgres_server.h"
-#include "testing/relay.h"
-#include "testing/test_certificates.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/test_engine.h"
+#include "testing/servers/postgres_server.h"
+#include "testing/servers/relay.h"
+#include "testing/servers/test_certificates.h"
 #include "value_rows.h"
 
 #include <QTest>

@@ -1,9 +1,9 @@
 // Single rows are written once or not at all, whatever transaction the user has open. The engine's
 // own client tells what is stored.
 
-#include "sql/typedvalues.h"
-#include "test_engine.h"
-#include "testing/awaited.h"
+#include "sql/typed_values.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/test_engine.h"
 
 #include <QTest>
 

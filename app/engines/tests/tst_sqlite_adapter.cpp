@@ -1,5 +1,5 @@
 #include "engines/database_adapter.h"
-#include "testing/awaited.h"
+#include "testing/fixtures/awaited.h"
 
 #include <QTest>
 

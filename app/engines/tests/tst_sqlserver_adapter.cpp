@@ -2,13 +2,13 @@
 #include "engines/database_admin.h"
 #include "engines/sqlserver/freetds_environment.h"
 #include "sql/literals.h"
-#include "sql/schemastatements.h"
-#include "test_engine.h"
-#include "testing/awaited.h"
-#include "testing/new_database.h"
-#include "testing/scripted_server.h"
-#include "testing/tds_server.h"
-#include "testing/test_certificates.h"
+#include "sql/schema_statements.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/test_engine.h"
+#include "testing/servers/new_database.h"
+#include "testing/servers/scripted_server.h"
+#include "testing/servers/test_certificates.h"
+#include "testing/sqlserver/tds_server.h"
 
 #include <QProcess>
 #include <QStandardPaths>

@@ -1,11 +1,11 @@
 #include "grid/result_export.h"
 #include "grid/result_models.h"
-#include "sessions/tests/profile_fixture.h"
-#include "testing/full_disk.h"
-#include "testing/relay.h"
-#include "testing/run_in_tab.h"
-#include "testing/view_window.h"
-#include "testing/workspace_fixture.h"
+#include "testing/fixtures/full_disk.h"
+#include "testing/fixtures/profile_fixture.h"
+#include "testing/fixtures/run_in_tab.h"
+#include "testing/fixtures/view_window.h"
+#include "testing/fixtures/workspace_fixture.h"
+#include "testing/servers/relay.h"
 
 #include <QClipboard>
 #include <QProcess>

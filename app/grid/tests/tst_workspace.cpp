@@ -1,8 +1,8 @@
-#include "sessions/tests/profile_fixture.h"
-#include "testing/relay.h"
-#include "testing/run_in_tab.h"
-#include "testing/view_window.h"
-#include "testing/workspace_fixture.h"
+#include "testing/fixtures/profile_fixture.h"
+#include "testing/fixtures/run_in_tab.h"
+#include "testing/fixtures/view_window.h"
+#include "testing/fixtures/workspace_fixture.h"
+#include "testing/servers/relay.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

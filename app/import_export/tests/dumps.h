@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engines/tests/test_engine.h"
-#include "testing/client_tools.h"
+#include "testing/fixtures/test_engine.h"
+#include "testing/servers/client_tools.h"
 
 #include <QRegularExpression>
 

@@ -1,11 +1,11 @@
 #include "dumps.h"
-#include "engines/tests/ddl_sources.h"
 #include "import_export/database_dump.h"
 #include "import_export/script_import.h"
-#include "testing/awaited.h"
-#include "testing/full_disk.h"
-#include "testing/oracle_server.h"
-#include "testing/tds_server.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/ddl_sources.h"
+#include "testing/fixtures/full_disk.h"
+#include "testing/oracle/oracle_server.h"
+#include "testing/sqlserver/tds_server.h"
 
 #include <QTest>
 

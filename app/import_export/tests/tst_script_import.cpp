@@ -3,8 +3,8 @@
 #include "import_export/import_file.h"
 #include "import_export/script_import.h"
 #include "import_export/transfer_meter.h"
-#include "testing/awaited.h"
-#include "testing/relay.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/servers/relay.h"
 
 #include <QTest>
 

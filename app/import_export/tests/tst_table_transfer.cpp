@@ -1,11 +1,11 @@
-#include "engines/tests/test_engine.h"
 #include "import_export/csv_import.h"
 #include "import_export/script_import.h"
 #include "import_export/table_export.h"
-#include "testing/awaited.h"
-#include "testing/oracle_server.h"
-#include "testing/relay.h"
-#include "testing/tds_server.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/test_engine.h"
+#include "testing/oracle/oracle_server.h"
+#include "testing/servers/relay.h"
+#include "testing/sqlserver/tds_server.h"
 
 #include <QTest>
 

@@ -1,5 +1,5 @@
 #include "import_export/transfer_jobs.h"
-#include "schema/tests/tree_window.h"
+#include "testing/fixtures/tree_window.h"
 #include "ui/module_file.h"
 
 #include <QStyleHints>

@@ -1,6 +1,6 @@
 #include "engines/database_admin.h"
-#include "schema/tests/tree_window.h"
-#include "testing/run_in_tab.h"
+#include "testing/fixtures/run_in_tab.h"
+#include "testing/fixtures/tree_window.h"
 
 // Creates, renames and drops databases from the tree, while the session itself stands in them.
 class TestDatabaseChanges : public QObject

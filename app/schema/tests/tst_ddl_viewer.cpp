@@ -1,7 +1,7 @@
-#include "sessions/tests/profile_fixture.h"
-#include "testing/run_in_tab.h"
-#include "testing/view_window.h"
-#include "testing/workspace_fixture.h"
+#include "testing/fixtures/profile_fixture.h"
+#include "testing/fixtures/run_in_tab.h"
+#include "testing/fixtures/view_window.h"
+#include "testing/fixtures/workspace_fixture.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

@@ -1,9 +1,9 @@
 #include "schema/insert_row_form.h"
 #include "schema/table_statements.h"
-#include "schema/tests/tree_window.h"
 #include "sql/names.h"
-#include "testing/relay.h"
-#include "testing/run_in_tab.h"
+#include "testing/fixtures/run_in_tab.h"
+#include "testing/fixtures/tree_window.h"
+#include "testing/servers/relay.h"
 
 #include <QRegularExpression>
 

@@ -1,9 +1,9 @@
 #include "schema/drop_request.h"
 #include "schema/schema_explorers.h"
-#include "sessions/tests/profile_fixture.h"
-#include "testing/relay.h"
-#include "testing/run_in_tab.h"
-#include "testing/workspace_fixture.h"
+#include "testing/fixtures/profile_fixture.h"
+#include "testing/fixtures/run_in_tab.h"
+#include "testing/fixtures/workspace_fixture.h"
+#include "testing/servers/relay.h"
 
 #include <QAbstractItemModelTester>
 #include <QProcess>

@@ -1,6 +1,6 @@
-#include "profile_fixture.h"
+#include "testing/fixtures/profile_fixture.h"
 
-#include "testing/test_certificates.h"
+#include "testing/servers/test_certificates.h"
 
 #include <QTcpServer>
 #include <QTest>

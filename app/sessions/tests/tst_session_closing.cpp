@@ -1,7 +1,7 @@
-#include "sessions/tests/profile_fixture.h"
-#include "testing/relay.h"
-#include "testing/sessions_fixture.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/profile_fixture.h"
+#include "testing/fixtures/sessions_fixture.h"
+#include "testing/fixtures/view_window.h"
+#include "testing/servers/relay.h"
 
 // Whatever ends a session asks about its open transaction first. Answered by keyboard in a window;
 // a second client tells what became of the rows.

@@ -1,11 +1,11 @@
-#include "profile_fixture.h"
+#include "testing/fixtures/profile_fixture.h"
 
 #include "sessions/workspace_sessions_notifier.h"
 #include "store/no_cloud.h"
 #include "store/profiles/connections_notifier.h"
 #include "store/profiles/ssh_clients_notifier.h"
 #include "store/profiles/ssh_keys_notifier.h"
-#include "testing/relay.h"
+#include "testing/servers/relay.h"
 
 #include <QAbstractItemModelTester>
 #include <QTest>

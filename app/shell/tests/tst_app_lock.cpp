@@ -2,9 +2,9 @@
 #include "platform/window_manager.h"
 #include "shell/lock/security_provider.h"
 #include "store/store_holders.h"
-#include "testing/awaited.h"
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/memory_secret_store.h"
+#include "testing/fixtures/standins.h"
 
 #include <QSignalSpy>
 #include <QTemporaryDir>

@@ -1,6 +1,6 @@
 #include "shell/clear_app_data.h"
 #include "store/history/query_tab_dao.h"
-#include "testing/sessions_fixture.h"
+#include "testing/fixtures/sessions_fixture.h"
 
 #include <QTest>
 

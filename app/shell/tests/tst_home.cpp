@@ -1,9 +1,9 @@
 #include "flow/flow.h"
 #include "shell/app_context.h"
 #include "shell/closing_window.h"
-#include "testing/awaited.h"
-#include "testing/standin_services.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/standin_services.h"
+#include "testing/fixtures/view_window.h"
 #include "ui/module_file.h"
 
 #include <QAccessible>

@@ -3,9 +3,9 @@
 #include "shell/startup_gate_state.h"
 #include "store/store_holders.h"
 #include "store/vault/passphrase_cipher.h"
-#include "testing/awaited.h"
-#include "testing/keyring.h"
-#include "testing/standins.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/keyring.h"
+#include "testing/fixtures/standins.h"
 
 #include <QDir>
 #include <QStandardPaths>

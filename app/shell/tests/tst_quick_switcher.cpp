@@ -1,7 +1,7 @@
 #include "shell/app_context.h"
-#include "testing/awaited.h"
-#include "testing/standin_services.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/standin_services.h"
+#include "testing/fixtures/view_window.h"
 
 class TestQuickSwitcher : public QObject
 {

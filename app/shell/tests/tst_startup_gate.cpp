@@ -4,9 +4,9 @@
 #include "store/vault/passphrase_cipher.h"
 #include "store/vault/recovery_code.h"
 #include "store/vault/vault_payload.h"
-#include "testing/awaited.h"
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/memory_secret_store.h"
+#include "testing/fixtures/standins.h"
 
 #include <QTemporaryDir>
 #include <QTest>

@@ -1,8 +1,8 @@
 #include "shell/app_context.h"
-#include "testing/awaited.h"
-#include "testing/standin_services.h"
-#include "testing/view_window.h"
-#include "testing/web_answer.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/standin_services.h"
+#include "testing/fixtures/view_window.h"
+#include "testing/servers/web_answer.h"
 #include "ui/module_file.h"
 
 // Version 2.4.0 with build 17 looks for a newer one. Manifests stand here with single quotes.

@@ -1,4 +1,4 @@
-#include "sql/columndefinition.h"
+#include "sql/column_definition.h"
 
 #include <QTest>
 

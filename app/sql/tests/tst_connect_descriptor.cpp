@@ -1,6 +1,6 @@
 #include "sql/connect_descriptor.h"
 
-#include "testing/oracle_bytes.h"
+#include "testing/oracle/oracle_bytes.h"
 
 #include <QTest>
 

@@ -1,5 +1,5 @@
 #include "sql/script.h"
-#include "testing/client_tools.h"
+#include "testing/servers/client_tools.h"
 
 #include <QFile>
 #include <QTemporaryDir>

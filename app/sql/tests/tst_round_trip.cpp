@@ -1,7 +1,7 @@
 #include "sql/literals.h"
 #include "sql/names.h"
-#include "testing/mariadb_server.h"
-#include "testing/postgres_server.h"
+#include "testing/servers/mariadb_server.h"
+#include "testing/servers/postgres_server.h"
 
 #include "random_sql.h"
 

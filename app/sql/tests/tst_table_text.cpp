@@ -1,4 +1,4 @@
-#include "sql/tabletext.h"
+#include "sql/table_text.h"
 
 #include <QTest>
 

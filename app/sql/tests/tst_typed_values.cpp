@@ -1,6 +1,6 @@
-#include "sql/typedvalues.h"
+#include "sql/typed_values.h"
 
-#include "sql/rowchanges.h"
+#include "sql/row_changes.h"
 
 #include <QTest>
 

@@ -1,6 +1,6 @@
 // Feeds the terminal what a broken or hostile server may send. Built with the compiler's checks for
 // memory and arithmetic, which end the program at the first fault.
-#include "ssh/terminal_text.h"
+#include "ssh/terminal/terminal_text.h"
 
 #include <algorithm>
 #include <filesystem>

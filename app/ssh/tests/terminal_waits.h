@@ -1,6 +1,6 @@
 #pragma once
 
-#include "terminal_fixture.h"
+#include "testing/fixtures/terminal_fixture.h"
 
 #include <QTest>
 

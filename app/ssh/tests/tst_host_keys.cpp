@@ -1,8 +1,8 @@
-#include "ssh/host_key_verifier.h"
+#include "ssh/route/host_key_verifier.h"
 #include "store/file/local_store.h"
 #include "store/profiles/profile_repositories.h"
 #include "store/vault/encryption_service.h"
-#include "testing/standins.h"
+#include "testing/fixtures/standins.h"
 
 #include <QCoroTimer>
 #include <QTemporaryDir>

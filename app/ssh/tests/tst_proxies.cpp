@@ -1,5 +1,5 @@
-#include "ssh/route_socket.h"
-#include "testing/scripted_server.h"
+#include "ssh/route/route_socket.h"
+#include "testing/servers/scripted_server.h"
 
 #include <QTest>
 

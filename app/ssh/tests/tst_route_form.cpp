@@ -1,4 +1,4 @@
-#include "ssh/route_form.h"
+#include "ssh/profiles/route_form.h"
 
 #include <QTest>
 

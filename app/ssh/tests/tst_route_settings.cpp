@@ -1,4 +1,4 @@
-#include "ssh/route_spec.h"
+#include "ssh/route/route_spec.h"
 #include "store/profiles/profile_records.h"
 
 #include <QTest>

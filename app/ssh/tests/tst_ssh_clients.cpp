@@ -1,8 +1,8 @@
-#include "ssh/private_key.h"
-#include "ssh/ssh_terminals_page_state.h"
-#include "testing/ssh_fixture.h"
-#include "testing/ssh_servers.h"
-#include "testing/view_window.h"
+#include "ssh/profiles/ssh_terminals_page_state.h"
+#include "ssh/route/private_key.h"
+#include "testing/fixtures/ssh_fixture.h"
+#include "testing/fixtures/view_window.h"
+#include "testing/servers/ssh_servers.h"
 
 // What the pages of the SSH clients work with. Terminals only leave their names.
 struct ClientsFixture : SshFixture

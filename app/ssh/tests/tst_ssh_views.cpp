@@ -1,10 +1,10 @@
 #include "flow/flow.h"
-#include "ssh/private_key.h"
-#include "ssh/route_form.h"
-#include "testing/scripted_server.h"
-#include "testing/ssh_fixture.h"
-#include "testing/ssh_servers.h"
-#include "testing/view_window.h"
+#include "ssh/profiles/route_form.h"
+#include "ssh/route/private_key.h"
+#include "testing/fixtures/ssh_fixture.h"
+#include "testing/fixtures/view_window.h"
+#include "testing/servers/scripted_server.h"
+#include "testing/servers/ssh_servers.h"
 #include "ui/module_file.h"
 
 #include <QProcess>

@@ -1,4 +1,4 @@
-#include "ssh/terminal_text.h"
+#include "ssh/terminal/terminal_text.h"
 
 #include <QDir>
 #include <QProcess>

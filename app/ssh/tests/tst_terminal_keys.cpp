@@ -1,4 +1,4 @@
-#include "ssh/terminal_keys.h"
+#include "ssh/terminal/terminal_keys.h"
 
 #include <QKeyEvent>
 #include <QTest>

@@ -1,7 +1,7 @@
 #include "terminal_waits.h"
 
-#include "ssh/terminal_view.h"
-#include "testing/view_window.h"
+#include "ssh/terminal/terminal_view.h"
+#include "testing/fixtures/view_window.h"
 #include "ui/module_file.h"
 
 #include <QClipboard>

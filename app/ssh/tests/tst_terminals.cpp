@@ -1,7 +1,7 @@
 #include "terminal_waits.h"
 
-#include "ssh/terminal_keys.h"
-#include "testing/relay.h"
+#include "ssh/terminal/terminal_keys.h"
+#include "testing/servers/relay.h"
 
 #include <QDir>
 #include <QKeyEvent>

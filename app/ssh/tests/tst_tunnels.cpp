@@ -1,9 +1,9 @@
-#include "route_fixture.h"
+#include "testing/fixtures/route_fixture.h"
 
-#include "ssh/sftp_client.h"
-#include "ssh/ssh_route.h"
-#include "testing/scripted_server.h"
-#include "testing/server_sandbox.h"
+#include "ssh/route/sftp_client.h"
+#include "ssh/route/ssh_route.h"
+#include "testing/servers/scripted_server.h"
+#include "testing/servers/server_sandbox.h"
 
 #include <QCoroTimer>
 #include <QCryptographicHash>

@@ -2,12 +2,12 @@
 // the key in the user's store and sends something through a tunnel. Part of the test with the real
 // program.
 #include "platform/desktop/keychain_secret_store.h"
-#include "ssh/host_key_verifier.h"
-#include "ssh/ssh_tunnel_service.h"
+#include "ssh/route/host_key_verifier.h"
+#include "ssh/route/ssh_tunnel_service.h"
 #include "store/store_holders.h"
-#include "testing/awaited.h"
-#include "testing/scripted_server.h"
-#include "testing/standins.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/standins.h"
+#include "testing/servers/scripted_server.h"
 
 #include <QCoreApplication>
 #include <QTcpSocket>

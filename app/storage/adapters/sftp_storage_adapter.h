@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ssh/sftp_client.h"
+#include "ssh/route/sftp_client.h"
 #include "storage/adapters/storage_adapter.h"
 
 // Files on an SSH server. Who opens the session has chosen the server and logged in.

@@ -1,6 +1,6 @@
 #include "storage/browser/entry_texts.h"
-#include "testing/storage_fixture.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/storage_fixture.h"
+#include "testing/fixtures/view_window.h"
 #include "ui/module_file.h"
 
 #include <QDir>

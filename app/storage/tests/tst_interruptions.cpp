@@ -1,8 +1,8 @@
-#include "store_connection.h"
-#include "testing/full_disk.h"
-#include "testing/relay.h"
-#include "testing/storage_fixture.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/full_disk.h"
+#include "testing/fixtures/storage_fixture.h"
+#include "testing/fixtures/store_connection.h"
+#include "testing/fixtures/view_window.h"
+#include "testing/servers/relay.h"
 
 #include <QDir>
 #include <QJsonDocument>

@@ -1,8 +1,8 @@
-#include "store_connection.h"
+#include "testing/fixtures/store_connection.h"
 
 #include "storage/browser/folder_walk.h"
 #include "store/vault/cipher.h"
-#include "testing/scripted_server.h"
+#include "testing/servers/scripted_server.h"
 
 #include <QDir>
 #include <QProcess>

@@ -1,5 +1,5 @@
-#include "testing/storage_fixture.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/storage_fixture.h"
+#include "testing/fixtures/view_window.h"
 #include "ui/module_file.h"
 
 #include <semaphore>

@@ -1,6 +1,6 @@
 #include "storage/transfers/transfer_lines.h"
 #include "storage/transfers/transfer_texts.h"
-#include "testing/storage_fixture.h"
+#include "testing/fixtures/storage_fixture.h"
 
 #include <QDir>
 #include <QTest>

@@ -2,7 +2,7 @@
 // store, or reads them again. Part of the test with the real program.
 #include "platform/desktop/keychain_secret_store.h"
 #include "store/store_holders.h"
-#include "testing/standins.h"
+#include "testing/fixtures/standins.h"
 
 #include <QCoreApplication>
 

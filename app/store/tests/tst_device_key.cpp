@@ -2,8 +2,8 @@
 
 #include "flow/flow.h"
 #include "store/store_holders.h"
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
+#include "testing/fixtures/memory_secret_store.h"
+#include "testing/fixtures/standins.h"
 
 #include <QCoroTask>
 

@@ -1,6 +1,6 @@
 #include "platform/desktop/keychain_secret_store.h"
 #include "store/vault/secure_store.h"
-#include "testing/keyring.h"
+#include "testing/fixtures/keyring.h"
 
 // Runs with a real, unlocked keyring; see testing/with-keyring.
 class TestKeychain : public QObject

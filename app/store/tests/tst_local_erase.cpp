@@ -2,9 +2,9 @@
 
 #include "store/store_holders.h"
 #include "store/vault/secret_entries.h"
-#include "testing/awaited.h"
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/memory_secret_store.h"
+#include "testing/fixtures/standins.h"
 
 static const QByteArray knownText = "Known to everybody";
 

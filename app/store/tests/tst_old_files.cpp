@@ -1,8 +1,8 @@
 #include "store_fixture.h"
 
 #include "store/file/old_values.h"
-#include "testing/awaited.h"
-#include "testing/standins.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/standins.h"
 
 // Files as earlier versions left them. What the tables held then is known only in part.
 static const char version1[] = R"(

@@ -2,7 +2,7 @@
 
 #include "store/cloud_services.h"
 #include "store/history/query_history_notifier.h"
-#include "testing/standins.h"
+#include "testing/fixtures/standins.h"
 #include "ui/settings_notifier.h"
 
 using namespace Qt::StringLiterals;

@@ -1,8 +1,8 @@
 #include "store_fixture.h"
 
 #include "store/store_holders.h"
-#include "testing/memory_secret_store.h"
-#include "testing/standins.h"
+#include "testing/fixtures/memory_secret_store.h"
+#include "testing/fixtures/standins.h"
 #include "ui/ui_holders.h"
 
 #include <QQuickItem>

@@ -7,9 +7,9 @@
 #include "store/vault/recovery_sheet.h"
 #include "store/vault/vault_actions.h"
 #include "store/vault/vault_payload.h"
-#include "testing/awaited.h"
-#include "testing/kept_secret_store.h"
-#include "testing/standins.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/kept_secret_store.h"
+#include "testing/fixtures/standins.h"
 #include "ui/fonts.h"
 
 #include <QClipboard>

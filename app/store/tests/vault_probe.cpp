@@ -2,8 +2,8 @@
 // and is killed before one of the steps: the calls of the key store, and the write. Tells the code
 // that the user has confirmed. Part of tst_vault.
 #include "store/store_holders.h"
-#include "testing/kept_secret_store.h"
-#include "testing/standins.h"
+#include "testing/fixtures/kept_secret_store.h"
+#include "testing/fixtures/standins.h"
 
 #include <csignal>
 #include <cstdio>

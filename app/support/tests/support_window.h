@@ -2,8 +2,8 @@
 
 #include "support/support_center_state.h"
 #include "testing/backend/account_device.h"
-#include "testing/file_servers.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/view_window.h"
+#include "testing/servers/file_servers.h"
 
 inline SupportStore testSupportStore()
 {

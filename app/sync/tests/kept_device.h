@@ -2,10 +2,10 @@
 
 #include "account/auth_session_controller.h"
 #include "platform/desktop/json_preferences.h"
-#include "quick_vault.h"
 #include "sync/cloud_sync.h"
-#include "testing/awaited.h"
-#include "testing/kept_secret_store.h"
+#include "testing/fixtures/awaited.h"
+#include "testing/fixtures/kept_secret_store.h"
+#include "testing/fixtures/quick_vault.h"
 #include "ui/ui_holders.h"
 
 #include <QTest>

@@ -1,4 +1,4 @@
-#include "sync_device.h"
+#include "testing/fixtures/sync_device.h"
 
 #include "store/history/query_history_notifier.h"
 #include "store/profiles/data_owner.h"
@@ -6,8 +6,8 @@
 #include "sync/cloud_time.h"
 #include "sync/decide.h"
 #include "sync/saved_query_kind.h"
-#include "testing/logged_lines.h"
-#include "testing/shared_preferences.h"
+#include "testing/fixtures/logged_lines.h"
+#include "testing/fixtures/shared_preferences.h"
 
 #include <QJsonDocument>
 #include <QProcess>

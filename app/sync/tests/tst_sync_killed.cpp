@@ -1,5 +1,5 @@
 #include "kept_device.h"
-#include "sync_device.h"
+#include "testing/fixtures/sync_device.h"
 
 #include <QProcess>
 

@@ -1,4 +1,4 @@
-#include "sync_device.h"
+#include "testing/fixtures/sync_device.h"
 
 #include "store/history/query_history_notifier.h"
 

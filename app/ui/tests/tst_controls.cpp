@@ -1,5 +1,5 @@
 // Runs the Quick Tests of the shared controls on the holders that a page finds in the program.
-#include "testing/standins.h"
+#include "testing/fixtures/standins.h"
 #include "ui/ui_holders.h"
 
 #include <QDir>

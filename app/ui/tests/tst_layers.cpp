@@ -1,5 +1,5 @@
 #include "flow/flow.h"
-#include "testing/standins.h"
+#include "testing/fixtures/standins.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 

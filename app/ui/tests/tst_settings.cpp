@@ -1,4 +1,4 @@
-#include "testing/standins.h"
+#include "testing/fixtures/standins.h"
 #include "ui/app_palette.h"
 #include "ui/closing_steps.h"
 #include "ui/settings_notifier.h"

@@ -1,4 +1,4 @@
-#include "testing/standins.h"
+#include "testing/fixtures/standins.h"
 #include "ui/settings_notifier.h"
 #include "ui/translator.h"
 

@@ -1,7 +1,7 @@
 #include "designer/erd/erd_appearance_form.h"
 #include "designer/erd/erd_view.h"
-#include "testing/sessions_fixture.h"
-#include "testing/view_window.h"
+#include "testing/fixtures/sessions_fixture.h"
+#include "testing/fixtures/view_window.h"
 #include "ui/module_file.h"
 
 #include <QProcess>

@@ -1,6 +1,6 @@
 #include "designer/erd/erd_export.h"
-#include "testing/full_disk.h"
-#include "testing/large_schema.h"
+#include "testing/fixtures/full_disk.h"
+#include "testing/fixtures/large_schema.h"
 #include "ui/fonts.h"
 
 #include <QDir>

@@ -1,5 +1,5 @@
 #include "designer/erd/erd_layout.h"
-#include "testing/large_schema.h"
+#include "testing/fixtures/large_schema.h"
 
 #include <QTest>
 

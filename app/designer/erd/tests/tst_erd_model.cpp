@@ -1,6 +1,6 @@
 #include "designer/erd/erd_model.h"
-#include "sessions/tests/profile_fixture.h"
-#include "testing/sessions_fixture.h"
+#include "testing/fixtures/profile_fixture.h"
+#include "testing/fixtures/sessions_fixture.h"
 
 #include <QTest>
 

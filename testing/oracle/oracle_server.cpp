@@ -1,0 +1,778 @@
+#include "oracle_server.h"
+
+#include "oracle_bytes.h"
+#include "oracle_proof.h"
+#include "oracle_requests.h"
+#include "testing/servers/server_sandbox.h"
+#include "testing/servers/server_tls.h"
+#include "testing/servers/test_certificates.h"
+
+#include <QCryptographicHash>
+#include <QDeadlineTimer>
+#include <QRandomGenerator>
+#include <QRegularExpression>
+#include <QtEndian>
+
+#include <openssl/ssl.h>
+
+#include <csignal>
+#include <poll.h>
+#include <sys/socket.h>
+
+using namespace Qt::StringLiterals;
+
+static constexpr int lookMilliseconds = 10;
+static constexpr int mostCursors = 300;
+
+namespace {
+enum PacketType : quint8 {
+    Connect = 1,
+    Accept = 2,
+    Refuse = 4,
+    Redirect = 5,
+    Data = 6,
+    Resend = 11,
+    Marker = 12
+};
+
+struct LinkEnd : std::exception
+{ };
+
+struct Packet
+{
+    int type = 0;
+    QByteArray payload;
+};
+
+struct Cursor
+{
+    QString sql = {};
+    OracleAnswer answer = {};
+    QList<int> types = {};
+    qsizetype next = 0; // row
+    QByteArrayList last = {}; // row that was sent
+    bool isAtEnd = false;
+};
+} // namespace
+
+// One client, served on a thread of its own.
+class OracleLink
+{
+public:
+    OracleLink(OracleServer &server, int socket, const OracleServer::Manner &manner)
+        : m_server(server)
+        , m_manner(manner)
+        , m_socket(socket)
+    { }
+    ~OracleLink();
+    Q_DISABLE_COPY_MOVE(OracleLink)
+
+    void serve();
+
+private:
+    bool greet();
+    void negotiate();
+    bool logIn();
+    void serveCall();
+    void execute(const OracleCall &call);
+    void follow(quint32 number, const QList<OracleServer::Step> &steps, int rows);
+    void answer(quint32 number, const OracleAnswer &answer, int rows);
+    void sendRows(quint32 number, int rows, OracleMessages &messages);
+    void sendError(quint32 cursor, int error, const QString &message, int place = -1);
+    void deliver(quint32 cursor, const OracleMessages &answer);
+
+    bool hasBreak(int milliseconds = 0);
+    void exchangeMarkers();
+    void confirmBreak(quint32 cursor);
+
+    OracleRequest request(int endFlags);
+    void finishRequest();
+    QByteArray nextPart();
+    bool sendMessage(QByteArray message, bool isWhole = true); // false: a break came
+    Packet readPacket();
+    void sendPacket(PacketType type, const QByteArray &payload);
+
+    bool isReadable(int milliseconds) const;
+    QByteArray readBytes(qsizetype size);
+    void writeBytes(const QByteArray &bytes);
+
+    OracleServer &m_server;
+    const OracleServer::Manner m_manner;
+    const int m_socket;
+    SSL *m_tls = nullptr;
+
+    bool m_isAccepted = false;
+    int m_flags = 0; // of the last packet of the request
+    int m_endFlags = 0; // which it must have
+    std::optional<Packet> m_held; // read, not yet used
+    bool m_isBroken = false; // a break waits for the next request
+    int m_sequence = 1;
+    QString m_service;
+    QString m_host;
+    std::unique_ptr<OracleStatements> m_statements;
+    QHash<quint32, Cursor> m_cursors;
+    quint32 m_lastCursor = 250; // so that numbers of two digits come soon
+};
+
+OracleLink::~OracleLink()
+{
+    m_server.m_openCursors -= int(m_cursors.size());
+    SSL_free(m_tls);
+}
+
+static bool waitFor(int socket, int milliseconds)
+{
+    pollfd link{socket, POLLIN, 0};
+    return ::poll(&link, 1, milliseconds) > 0;
+}
+
+bool OracleLink::isReadable(int milliseconds) const
+{
+    return (m_tls && SSL_pending(m_tls) > 0) || waitFor(m_socket, milliseconds);
+}
+
+QByteArray OracleLink::readBytes(qsizetype size)
+{
+    QByteArray bytes(size, Qt::Uninitialized);
+    for (qsizetype place = 0; place < size;) {
+        const int missing = int(size - place);
+        const ssize_t read = m_tls ? SSL_read(m_tls, bytes.data() + place, missing)
+                                   : ::recv(m_socket, bytes.data() + place, size_t(missing), 0);
+        if (read <= 0)
+            throw LinkEnd();
+        place += read;
+    }
+    return bytes;
+}
+
+void OracleLink::writeBytes(const QByteArray &bytes)
+{
+    const qsizetype most = m_manner.sendsSingleBytes ? 1 : 1 << 20;
+    for (qsizetype place = 0; place < bytes.size();) {
+        const int size = int(std::min(most, bytes.size() - place));
+        const ssize_t sent = m_tls
+            ? SSL_write(m_tls, bytes.constData() + place, size)
+            : ::send(m_socket, bytes.constData() + place, size_t(size), MSG_NOSIGNAL);
+        if (sent <= 0)
+            throw LinkEnd();
+        place += sent;
+    }
+}
+
+Packet OracleLink::readPacket()
+{
+    if (m_held)
+        return *std::exchange(m_held, std::nullopt);
+    const QByteArray header = readBytes(8);
+    const bool isLarge = m_isAccepted && m_manner.protocol >= 315;
+    const quint32 size = isLarge ? qFromBigEndian<quint32>(header.constData())
+                                 : qFromBigEndian<quint16>(header.constData());
+    const QString place = u"packet header %1"_s.arg(QLatin1String(header.toHex(' ')));
+    if (size < 8 || (m_isAccepted && size > quint32(m_manner.sdu)))
+        throw OracleFault(place + u": a length of %1"_s.arg(size));
+    if ((!isLarge && header.mid(2, 2) != QByteArray(2, '\0'))
+        || header.mid(5) != QByteArray(3, '\0'))
+        throw OracleFault(place + u": checksums and flags are not zero"_s);
+    const QByteArray payload = readBytes(qsizetype(size) - 8);
+    if (!m_isAccepted)
+        return {quint8(header[4]), header + payload};
+    return {quint8(header[4]), payload};
+}
+
+void OracleLink::sendPacket(PacketType type, const QByteArray &payload)
+{
+    const bool isLarge = m_isAccepted && m_manner.protocol >= 315;
+    const quint64 size = quint64(payload.size()) + 8;
+    OracleWriter packet;
+    packet.fixed(isLarge ? size : size << 16, 4).byte(type).byte(0).fixed(0, 2).raw(payload);
+    writeBytes(packet.bytes());
+}
+
+QByteArray OracleLink::nextPart()
+{
+    if (m_flags != 0)
+        return {}; // that was the last packet
+    const Packet packet = readPacket();
+    if (packet.type != Data)
+        throw OracleFault(u"a packet of type %1 in place of DATA"_s.arg(packet.type));
+    if (packet.payload.size() < 3)
+        throw OracleFault(u"a DATA packet without a message"_s);
+    m_flags = qFromBigEndian<quint16>(packet.payload.constData());
+    if (m_flags != 0 && m_flags != m_endFlags)
+        throw OracleFault(u"data flags 0x%1 in place of 0x%2"_s.arg(
+            QString::number(m_flags, 16), QString::number(m_endFlags, 16)));
+    return packet.payload.mid(2);
+}
+
+OracleRequest OracleLink::request(int endFlags)
+{
+    m_flags = 0;
+    m_endFlags = endFlags;
+    return {QString(), [this] { return nextPart(); }};
+}
+
+void OracleLink::finishRequest()
+{
+    if (m_flags != m_endFlags)
+        throw OracleFault(
+            u"the last packet has no data flags 0x%1"_s.arg(QString::number(m_endFlags, 16)));
+}
+
+bool OracleLink::sendMessage(QByteArray message, bool isWhole)
+{
+    const bool marksEnd = isWhole && m_manner.protocol >= 319;
+    if (marksEnd && !m_manner.endsByFlags)
+        message.append(char(29));
+    const qsizetype most = m_manner.sdu - 10;
+    for (qsizetype start = 0, size = 0; start < message.size(); start += size) {
+        size = std::min(most, message.size() - start);
+        if (start == 0 && m_manner.cut > 0 && m_sequence > 1)
+            size = std::min(size, m_manner.cut);
+        const bool isLast = start + size == message.size();
+        const int flags = isLast && marksEnd && m_manner.endsByFlags ? 0x2000 : 0;
+        sendPacket(Data,
+                   OracleWriter().fixed(quint64(flags), 2).raw(message.mid(start, size)).bytes());
+        if (!isLast && m_statements && hasBreak())
+            return false;
+    }
+    return true;
+}
+
+// A break while the server works. Nothing else may come then.
+bool OracleLink::hasBreak(int milliseconds)
+{
+    if (m_isBroken || !isReadable(milliseconds))
+        return m_isBroken;
+    const Packet packet = readPacket();
+    if (packet.type != Marker || packet.payload != oracleBytes("marker-break"))
+        throw OracleFault(u"a packet of type %1 while the server works"_s.arg(packet.type));
+    ++m_server.m_breaks;
+    m_isBroken = true;
+    return true;
+}
+
+void OracleLink::exchangeMarkers()
+{
+    sendPacket(Marker, oracleBytes("marker-break"));
+    Packet packet = readPacket();
+    // The client's own break may have crossed that of the server.
+    if (!m_isBroken && packet.type == Marker && packet.payload == oracleBytes("marker-break")) {
+        ++m_server.m_breaks;
+        packet = readPacket();
+    }
+    if (packet.type != Marker || packet.payload != oracleBytes("marker-reset"))
+        throw OracleFault(u"%1 in place of a reset (packet type %2)"_s
+                              .arg(QLatin1String(packet.payload.toHex(' ')))
+                              .arg(packet.type));
+    m_isBroken = false;
+    sendPacket(Marker, oracleBytes("marker-reset"));
+}
+
+void OracleLink::confirmBreak(quint32 cursor)
+{
+    exchangeMarkers();
+    sendError(cursor, 1013, u"user requested cancel of current operation"_s);
+}
+
+void OracleLink::sendError(quint32 cursor, int error, const QString &message, int place)
+{
+    OracleMessages messages(m_manner.fieldVersion);
+    const QString number = QString::number(error).rightJustified(5, QLatin1Char('0'));
+    messages.end({.cursor = cursor,
+                  .error = error,
+                  .message = u"ORA-%1: %2"_s.arg(number, message),
+                  .place = place});
+    deliver(cursor, messages);
+}
+
+void OracleLink::deliver(quint32 cursor, const OracleMessages &answer)
+{
+    if (!sendMessage(answer.bytes()))
+        confirmBreak(cursor);
+}
+
+bool OracleLink::greet()
+{
+    for (int resends = 0;; ++resends) {
+        const Packet packet = readPacket();
+        if (packet.type != Connect)
+            throw OracleFault(u"a packet of type %1 in place of CONNECT"_s.arg(packet.type));
+        const OracleConnect connect = readOracleConnect(packet.payload);
+        if ((connect.protocol == "TCPS"_L1) != (m_tls != nullptr))
+            throw OracleFault(u"the descriptor says "_s + connect.protocol);
+        m_service = connect.service;
+        m_host = connect.host;
+        if (resends == m_manner.resends)
+            break;
+        sendPacket(Resend, {});
+    }
+    if (m_manner.trouble == OracleServer::SilentConnect)
+        readBytes(1);
+    if (m_manner.trouble == OracleServer::Redirect) {
+        const QByteArray text = "(ADDRESS=(PROTOCOL=TCP)(HOST=elsewhere)(PORT=1521))";
+        sendPacket(Redirect, OracleWriter().fixed(quint64(text.size()), 2).raw(text).bytes());
+        return false;
+    }
+    if (m_manner.trouble == OracleServer::Refuse
+        || m_server.m_databases.schemas(m_service).isEmpty()) {
+        const QByteArray text = "(DESCRIPTION=(ERR=12514)(ERROR_STACK=(ERROR=(CODE=12514))))";
+        OracleWriter refusal;
+        refusal.byte(34).byte(0).fixed(quint64(text.size()), 2).raw(text);
+        sendPacket(Refuse, refusal.bytes());
+        return false;
+    }
+
+    const int protocol = m_manner.protocol;
+    const auto sdu = quint64(m_manner.sdu);
+    OracleWriter accept;
+    accept.fixed(quint64(protocol), 2).fixed(1, 2); // places 8 to 11 of the packet
+    accept.fixed(protocol >= 315 ? 512 : sdu, 2)
+        .fixed(32767, 2)
+        .fixed(1, 2)
+        .fixed(0, 2)
+        .fixed(45, 2);
+    accept.byte(0x41).byte(0x01).fixed(0, 8); // up to 31
+    accept.fixed(protocol >= 315 ? sdu : 0, 4).fixed(protocol >= 315 ? 32767 : 0, 4);
+    if (protocol >= 318)
+        accept.byte(0).fixed(0x10000000 | (protocol >= 319 ? 0x02000000 : 0), 4);
+    sendPacket(Accept, accept.bytes());
+    m_isAccepted = true;
+    return true;
+}
+
+static int endFlagsFor(const QString &banner)
+{
+    static const QRegularExpression release(u"(?:Release|Version)\\s+(\\d+)\\."_s);
+    static const QRegularExpression number(u"\\b(\\d{2,})\\b"_s);
+    QRegularExpressionMatch match = release.match(banner);
+    if (!match.hasMatch())
+        match = number.match(banner);
+    return !match.hasMatch() || match.captured(1).toInt() >= 23 ? 0x0800 : 0;
+}
+
+void OracleLink::negotiate()
+{
+    OracleRequest protocol = request(0);
+    readOracleProtocol(protocol);
+    finishRequest();
+    QByteArray capabilities(53, '\1');
+    capabilities[7] = char(m_manner.fieldVersion);
+    OracleWriter answer;
+    answer.byte(1).byte(6).byte(0).raw(m_manner.banner.toUtf8()).byte(0);
+    answer.raw(oracleBytes("charset-utf8")).byte(1);
+    answer.byte(2).byte(0).raw(QByteArray(10, '\7')); // two elements of 5 bytes
+    answer.fixed(11, 2).raw(QByteArray::fromHex("0102030405000001020369"));
+    answer.byte(53).raw(capabilities).byte(7).raw(QByteArray(7, '\2'));
+    sendMessage(answer.bytes(), false);
+
+    OracleRequest types = request(endFlagsFor(m_manner.banner));
+    readOracleDataTypes(types, m_manner.protocol >= 319);
+    finishRequest();
+    sendMessage(QByteArray::fromHex("0200010001000100000002000200 0A00000000"), false);
+}
+
+bool OracleLink::logIn()
+{
+    OracleRequest first = request(0);
+    const QString user = readOraclePhaseOne(first, m_sequence++, m_manner.fieldVersion);
+    finishRequest();
+    {
+        const QMutexLocker lock(&m_server.m_mutex);
+        m_server.m_logins.append({user, m_service, m_host, m_tls != nullptr});
+    }
+    if (m_manner.trouble == OracleServer::LockedAccount) {
+        sendError(0, 28000, u"The account is locked."_s);
+        return false;
+    }
+
+    const auto randomBytes = [](int size) {
+        QByteArray bytes(size, Qt::Uninitialized);
+        QRandomGenerator::system()->generate(bytes.begin(), bytes.end());
+        return bytes;
+    };
+    constexpr int iterations = 4096;
+    constexpr int mixings = 3;
+    const bool isNewer = m_manner.verifier == 0x4815;
+    const QByteArray salt = randomBytes(16);
+    const QByteArray mixingSalt = randomBytes(16);
+    const QByteArray password = m_server.password().toUtf8();
+    const QByteArray passwordKey
+        = oracleKey(iterations, 64, password, salt + "AUTH_PBKDF2_SPEEDY_KEY");
+    const QByteArray hash
+        = QCryptographicHash::hash(passwordKey + salt, QCryptographicHash::Sha512).first(32);
+    const QByteArray half = randomBytes(isNewer ? 32 : 48);
+
+    QByteArray verifier = salt;
+    if (m_manner.countsInVerifier)
+        verifier += OracleWriter().fixed(iterations, 4).bytes();
+    OracleMessages challenge(m_manner.fieldVersion);
+    OracleWriter &pairs = challenge.writer();
+    pairs.byte(8).number(m_manner.countsInVerifier ? 4 : 5);
+    pairs.pair("AUTH_SESSKEY", oracleEncrypted(half, hash).toHex().toUpper());
+    pairs.pair("AUTH_VFR_DATA", verifier.toHex().toUpper(), quint32(m_manner.verifier));
+    pairs.pair("AUTH_PBKDF2_CSK_SALT", mixingSalt.toHex().toUpper());
+    if (!m_manner.countsInVerifier)
+        pairs.pair("AUTH_PBKDF2_VGEN_COUNT", QByteArray::number(iterations));
+    pairs.pair("AUTH_PBKDF2_SDER_COUNT", QByteArray::number(mixings));
+    sendMessage(challenge.status().bytes());
+
+    const bool canBeFast = m_manner.protocol >= 318;
+    OracleRequest second = request(canBeFast ? 0x0800 : 0);
+    const OraclePhaseTwo proof
+        = readOraclePhaseTwo(second, m_sequence++, m_manner.fieldVersion, user, m_manner.verifier);
+    finishRequest();
+    if (m_manner.trouble == OracleServer::SilentLogin)
+        readBytes(1);
+    if (m_manner.trouble == OracleServer::EmptyAnswer) {
+        sendPacket(Data, QByteArray(2, '\0'));
+        return false;
+    }
+
+    const QByteArray clientHalf = oracleDecrypted(QByteArray::fromHex(proof.sessionKey), hash);
+    const QByteArray key = oracleKey(
+        mixings, 32, (clientHalf.first(32) + half.first(32)).toHex().toUpper(), mixingSalt);
+    const QByteArray sent = oracleDecrypted(QByteArray::fromHex(proof.password), key);
+    const bool isKnown = user.compare(m_server.user(), Qt::CaseInsensitive) == 0;
+    if (!isKnown || sent.mid(16) != oraclePadded(sent.first(16) + password).mid(16)) {
+        sendError(0, 1017, u"invalid username/password; logon denied"_s);
+        return false;
+    }
+    if (isNewer
+        && oracleDecrypted(QByteArray::fromHex(proof.speedyKey), key).mid(16) != passwordKey)
+        throw OracleFault(u"AUTH_PHASE_TWO, AUTH_PBKDF2_SPEEDY_KEY: another key"_s);
+
+    OracleMessages welcome(m_manner.fieldVersion);
+    if (m_manner.trouble == OracleServer::ExpiringPassword)
+        welcome.warning(28002, "the password will expire within 7 days").serverNote("note");
+    const bool proves = m_manner.trouble != OracleServer::NoProof;
+    welcome.writer().byte(8).number(proves ? 2 : 1).pair("AUTH_SESSION_ID", "51");
+    if (proves) {
+        const QByteArray words = m_manner.trouble == OracleServer::WrongProof ? "SOMEBODY_ELSE___"
+                                                                              : "SERVER_TO_CLIENT";
+        const QByteArray answer = oracleEncrypted(oraclePadded(randomBytes(16) + words), key);
+        welcome.writer().pair("AUTH_SVR_RESPONSE", answer.toHex().toUpper());
+    }
+    auto statements = std::make_unique<OracleStatements>(m_server.m_databases, m_service,
+                                                         m_server.catalogueRows());
+    sendMessage(welcome.status().bytes());
+    m_statements = std::move(statements);
+    return true;
+}
+
+void OracleLink::serveCall()
+{
+    m_held = readPacket();
+    if (m_held->type == Marker) {
+        if (m_held->payload != oracleBytes("marker-break") || m_isBroken)
+            throw OracleFault(u"a marker between two requests: "_s
+                              + QLatin1String(m_held->payload.toHex(' ')));
+        ++m_server.m_breaks;
+        m_isBroken = true;
+        m_held.reset();
+        return;
+    }
+    OracleRequest message = request(endFlagsFor(m_manner.banner));
+    const auto statementOf = [this](quint32 cursor) {
+        if (!m_cursors.contains(cursor))
+            throw OracleFault(u"execute: there is no cursor %1"_s.arg(cursor));
+        return m_cursors[cursor].sql;
+    };
+    const OracleCall call = readOracleCall(message, m_sequence, m_manner.fieldVersion, statementOf);
+    finishRequest();
+    for (const quint32 cursor : call.closed) {
+        if (!m_cursors.remove(cursor))
+            throw OracleFault(u"close cursors: there is no cursor %1"_s.arg(cursor));
+        --m_server.m_openCursors;
+    }
+    if (!call.isFetch)
+        return execute(call);
+    ++m_server.m_fetches;
+    if (!m_cursors.contains(call.cursor))
+        throw OracleFault(u"fetch: there is no cursor %1"_s.arg(call.cursor));
+    if (m_isBroken)
+        return confirmBreak(call.cursor);
+    if (m_cursors[call.cursor].isAtEnd)
+        return sendError(call.cursor, 1002, u"fetch out of sequence"_s);
+    OracleMessages messages(m_manner.fieldVersion);
+    sendRows(call.cursor, call.rows, messages);
+}
+
+void OracleLink::execute(const OracleCall &call)
+{
+    const quint32 number = call.cursor == 0 ? ++m_lastCursor : call.cursor;
+    if (call.cursor == 0)
+        ++m_server.m_openCursors;
+    m_cursors[number] = {.sql = call.sql};
+    if (m_cursors.size() > mostCursors)
+        throw OracleFault(u"execute: %1 cursors are open"_s.arg(m_cursors.size()));
+    {
+        const QMutexLocker lock(&m_server.m_mutex);
+        m_server.m_statements.append(call.sql);
+    }
+    if (m_isBroken)
+        return confirmBreak(number);
+    if (const auto steps = m_server.answerTo(call.sql))
+        return follow(number, *steps, call.rows);
+    if (OracleStatements::isBeyondSqlite(call.sql))
+        throw OracleFault(u"the test has no answer for: "_s + call.sql);
+
+    std::exception_ptr failure; // it may not pass through SQLite
+    m_statements->setInterrupted([&] {
+        try {
+            return failure || hasBreak();
+        } catch (...) {
+            failure = std::current_exception();
+            return true;
+        }
+    });
+    const OracleAnswer result = m_statements->run(call.sql);
+    m_statements->setInterrupted({});
+    if (failure)
+        std::rethrow_exception(failure);
+    if (m_isBroken)
+        return confirmBreak(number);
+    answer(number, result, call.rows);
+}
+
+void OracleLink::follow(quint32 number, const QList<OracleServer::Step> &steps, int rows)
+{
+    using Step = OracleServer::Step;
+    for (const Step &step : steps) {
+        switch (step.kind) {
+        case Step::Answer:
+            answer(number, step.answer, rows);
+            break;
+        case Step::Raw:
+            if (!sendMessage(step.bytes, false))
+                return confirmBreak(number);
+            break;
+        case Step::Break:
+            exchangeMarkers();
+            break;
+        case Step::Cut:
+            throw LinkEnd();
+        case Step::Pause:
+        case Step::Silence:
+        case Step::Deaf: {
+            const QDeadlineTimer end = step.kind == Step::Pause
+                ? QDeadlineTimer(step.milliseconds)
+                : QDeadlineTimer(QDeadlineTimer::Forever);
+            while (!end.hasExpired()) {
+                if (!hasBreak(lookMilliseconds))
+                    continue;
+                if (step.kind != Step::Deaf)
+                    return confirmBreak(number);
+                readBytes(1); // until the client gives up
+            }
+        }
+        }
+    }
+}
+
+void OracleLink::answer(quint32 number, const OracleAnswer &answer, int rows)
+{
+    if (answer.columns.isEmpty()) {
+        if (answer.error != 0)
+            return sendError(number, answer.error, answer.message, answer.errorPlace);
+        OracleMessages messages(m_manner.fieldVersion);
+        return deliver(number, messages.end({.cursor = number, .rows = answer.changed}));
+    }
+    Cursor &cursor = m_cursors[number];
+    cursor.answer = answer;
+    for (const OracleColumn &column : answer.columns)
+        cursor.types.append(oracleTypeNumber(column.type));
+    OracleMessages messages(m_manner.fieldVersion);
+    sendRows(number, rows, messages.describe(answer.columns));
+}
+
+void OracleLink::sendRows(quint32 number, int rows, OracleMessages &messages)
+{
+    Cursor &cursor = m_cursors[number];
+    const QList<QVariantList> &all = cursor.answer.rows;
+    const OracleReadyRows *const ready = cursor.answer.readyRows.get();
+    const qsizetype end = std::min(cursor.next + rows, ready ? ready->size() : all.size());
+    const bool isShort = end - cursor.next < rows;
+    if (ready) {
+        messages.rowHeader().writer().raw(ready->messages(cursor.next, end));
+        cursor.next = end;
+    }
+    for (bool isFirst = true; cursor.next < end; isFirst = false) {
+        const QVariantList &row = all[cursor.next++];
+        QByteArrayList values;
+        for (qsizetype i = 0; i < row.size(); ++i)
+            values.append(isNationalType(cursor.answer.columns[i].type)
+                              ? wideText(row[i].toString())
+                              : oracleValue(cursor.types[i], row[i]));
+        messages.row(values, cursor.last, isFirst);
+        cursor.last = values;
+    }
+    cursor.isAtEnd = isShort;
+    OracleMessages::End last{.cursor = number, .rows = cursor.next};
+    if (isShort) {
+        const bool hasFailed = cursor.answer.error != 0;
+        last.error = hasFailed ? cursor.answer.error : 1403;
+        last.message
+            = u"ORA-%1: %2"_s.arg(QString::number(last.error).rightJustified(5, QLatin1Char('0')),
+                                  hasFailed ? cursor.answer.message : u"no data found"_s);
+    }
+    deliver(number, messages.end(last));
+}
+
+void OracleLink::serve()
+{
+    // OpenSSL writes to sockets whose other end may be gone.
+    sigset_t pipe;
+    sigemptyset(&pipe);
+    sigaddset(&pipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
+    try {
+        char first = 0;
+        constexpr char handshake = 0x16;
+        if (::recv(m_socket, &first, 1, MSG_PEEK) == 1 && first == handshake) {
+            m_tls = SSL_new(serverTlsContext());
+            SSL_set_fd(m_tls, m_socket);
+            if (SSL_accept(m_tls) != 1)
+                return;
+        }
+        if (!greet())
+            return;
+        negotiate();
+        if (!logIn())
+            return;
+        for (;;)
+            serveCall();
+    } catch (const LinkEnd &) {
+        // As every client does at last.
+    } catch (const OracleFault &fault) {
+        const QMutexLocker lock(&m_server.m_mutex);
+        m_server.m_faults.append(QString::fromUtf8(fault.what()));
+    }
+}
+
+OracleServer &OracleServer::instance()
+{
+    return ServerSandbox::shared<OracleServer>([] { return new OracleServer; });
+}
+
+OracleServer::OracleServer()
+    : m_databases({user()})
+{
+    m_databases.create(u"orcl"_s);
+    TestCertificates::instance();
+    m_clients = std::make_unique<ClientThreads>(
+        [this](int socket) { OracleLink(*this, socket, manner()).serve(); });
+}
+
+OracleServer::~OracleServer()
+{
+    m_clients.reset();
+}
+
+QString OracleServer::query(const QString &sql, const QString &service)
+{
+    SqliteAnswers answers(m_databases, service);
+    QString lines;
+    for (QString text = OracleStatements::translated(sql); !text.trimmed().isEmpty();) {
+        const SqliteAnswers::Answer answer = answers.run(text);
+        if (answer.error != 0)
+            throw std::runtime_error("stand-in: " + answer.message.toStdString());
+        for (const QVariantList &row : answer.rows) {
+            QStringList cells;
+            for (const QVariant &value : row)
+                cells.append(value.isNull() ? u"NULL"_s : value.toString());
+            lines += cells.join(QLatin1Char('\t')) + QLatin1Char('\n');
+        }
+        text = text.mid(answer.length);
+    }
+    return lines;
+}
+
+OracleServer::Manner OracleServer::manner() const
+{
+    const QMutexLocker lock(&m_mutex);
+    return m_manner;
+}
+
+void OracleServer::setManner(const Manner &manner)
+{
+    const QMutexLocker lock(&m_mutex);
+    m_manner = manner;
+}
+
+void OracleServer::answer(const QString &text, QList<Step> steps)
+{
+    const QMutexLocker lock(&m_mutex);
+    m_answers.prepend({text, std::move(steps)});
+}
+
+void OracleServer::answer(const QString &text, const OracleAnswer &answer)
+{
+    this->answer(text, QList<Step>{{.answer = answer}});
+}
+
+std::optional<QList<OracleServer::Step>> OracleServer::answerTo(const QString &statement) const
+{
+    const QMutexLocker lock(&m_mutex);
+    for (const auto &[text, steps] : m_answers) {
+        if (statement.contains(text))
+            return steps;
+    }
+    return std::nullopt;
+}
+
+void OracleServer::setCatalogueRows(const QString &sql)
+{
+    const QMutexLocker lock(&m_mutex);
+    m_catalogueRows = sql;
+}
+
+QString OracleServer::catalogueRows() const
+{
+    const QMutexLocker lock(&m_mutex);
+    return m_catalogueRows;
+}
+
+QList<OracleServer::Login> OracleServer::logins() const
+{
+    const QMutexLocker lock(&m_mutex);
+    return m_logins;
+}
+
+QStringList OracleServer::statements() const
+{
+    const QMutexLocker lock(&m_mutex);
+    return m_statements;
+}
+
+QStringList OracleServer::faults() const
+{
+    const QMutexLocker lock(&m_mutex);
+    return m_faults;
+}
+
+int OracleServer::breaks() const
+{
+    return m_breaks;
+}
+
+int OracleServer::fetches() const
+{
+    return m_fetches;
+}
+
+int OracleServer::openCursors() const
+{
+    return m_openCursors;
+}
+
+void OracleServer::forget()
+{
+    const QMutexLocker lock(&m_mutex);
+    m_manner = {};
+    m_answers.clear();
+    m_logins.clear();
+    m_statements.clear();
+    m_faults.clear();
+    m_breaks = 0;
+    m_fetches = 0;
+}
