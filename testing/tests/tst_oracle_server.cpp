@@ -246,34 +246,34 @@ private:
     QByteArray m_answer;
 };
 
-class OracleServerTest : public QObject
+class TestOracleServer : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
     void init() { OracleServer::instance().forget(); }
 
-    void writes_the_known_bytes_data();
-    void writes_the_known_bytes();
-    void writes_values_data();
-    void writes_values();
-    void refuses_what_no_client_may_write_data();
-    void refuses_what_no_client_may_write();
-    void logs_in_and_answers_data();
-    void logs_in_and_answers();
-    void refuses_a_log_in_data();
-    void refuses_a_log_in();
-    void names_the_place_of_a_fault_data();
-    void names_the_place_of_a_fault();
-    void gives_rows_in_several_fetches();
-    void answers_a_break();
-    void keeps_changes_until_they_are_committed();
-    void runs_an_open_cursor_again();
-    void closes_cursors();
-    void fills_the_catalogue();
+    void writesTheKnownBytes_data();
+    void writesTheKnownBytes();
+    void writesValues_data();
+    void writesValues();
+    void refusesWhatNoClientMayWrite_data();
+    void refusesWhatNoClientMayWrite();
+    void logsInAndAnswers_data();
+    void logsInAndAnswers();
+    void refusesALogIn_data();
+    void refusesALogIn();
+    void namesThePlaceOfAFault_data();
+    void namesThePlaceOfAFault();
+    void givesRowsInSeveralFetches();
+    void answersABreak();
+    void keepsChangesUntilTheyAreCommitted();
+    void runsAnOpenCursorAgain();
+    void closesCursors();
+    void fillsTheCatalogue();
 };
 
-void OracleServerTest::writes_the_known_bytes_data()
+void TestOracleServer::writesTheKnownBytes_data()
 {
     QTest::addColumn<QByteArray>("bytes");
     const auto row
@@ -298,13 +298,13 @@ void OracleServerTest::writes_the_known_bytes_data()
     row("bit-vector", repeating.mid(3, 1));
 }
 
-void OracleServerTest::writes_the_known_bytes()
+void TestOracleServer::writesTheKnownBytes()
 {
     QFETCH(QByteArray, bytes);
     QCOMPARE(bytes.toHex(' '), oracleBytes(QTest::currentDataTag()).toHex(' '));
 }
 
-void OracleServerTest::writes_values_data()
+void TestOracleServer::writesValues_data()
 {
     QTest::addColumn<QString>("type");
     QTest::addColumn<QVariant>("value");
@@ -328,7 +328,7 @@ void OracleServerTest::writes_values_data()
     row("VARCHAR2(5)", u"ü"_s, "C3 BC");
 }
 
-void OracleServerTest::writes_values()
+void TestOracleServer::writesValues()
 {
     QFETCH(QString, type);
     QFETCH(QVariant, value);
@@ -336,7 +336,7 @@ void OracleServerTest::writes_values()
     QCOMPARE(oracleValue(oracleTypeNumber(type), value).toHex(' '), bytes.toHex(' '));
 }
 
-void OracleServerTest::refuses_what_no_client_may_write_data()
+void TestOracleServer::refusesWhatNoClientMayWrite_data()
 {
     QTest::addColumn<QString>("fault"); // empty: it is read
     const auto row = [](const char *name, const char *fault) {
@@ -353,7 +353,7 @@ void OracleServerTest::refuses_what_no_client_may_write_data()
     row("bytes-no-chunk", "test, byte 2, field: 0 bytes in chunks");
 }
 
-void OracleServerTest::refuses_what_no_client_may_write()
+void TestOracleServer::refusesWhatNoClientMayWrite()
 {
     QFETCH(QString, fault);
     const QByteArray name = QTest::currentDataTag();
@@ -385,7 +385,7 @@ static const Manner old{.protocol = 314,
 static const Manner middle{
     .protocol = 317, .fieldVersion = 13, .banner = u"Stand-in Version 19.3"_s};
 
-void OracleServerTest::logs_in_and_answers_data()
+void TestOracleServer::logsInAndAnswers_data()
 {
     QTest::addColumn<int>("protocol");
     QTest::addColumn<int>("trouble");
@@ -396,7 +396,7 @@ void OracleServerTest::logs_in_and_answers_data()
     QTest::newRow("a wrong proof") << 319 << int(OracleServer::WrongProof);
 }
 
-void OracleServerTest::logs_in_and_answers()
+void TestOracleServer::logsInAndAnswers()
 {
     QFETCH(int, protocol);
     QFETCH(int, trouble);
@@ -434,7 +434,7 @@ void OracleServerTest::logs_in_and_answers()
     QCOMPARE(login.wasEncrypted, protocol != 317);
 }
 
-void OracleServerTest::refuses_a_log_in_data()
+void TestOracleServer::refusesALogIn_data()
 {
     QTest::addColumn<int>("trouble");
     QTest::addColumn<QString>("service");
@@ -456,7 +456,7 @@ void OracleServerTest::refuses_a_log_in_data()
                                   << QByteArray();
 }
 
-void OracleServerTest::refuses_a_log_in()
+void TestOracleServer::refusesALogIn()
 {
     QFETCH(int, trouble);
     QFETCH(QString, service);
@@ -473,7 +473,7 @@ void OracleServerTest::refuses_a_log_in()
     QCOMPARE(OracleServer::instance().faults(), QStringList());
 }
 
-void OracleServerTest::names_the_place_of_a_fault_data()
+void TestOracleServer::namesThePlaceOfAFault_data()
 {
     QTest::addColumn<int>("place"); // of a byte in the request for "SELECT 1 FROM dual"
     QTest::addColumn<int>("byte");
@@ -498,7 +498,7 @@ void OracleServerTest::names_the_place_of_a_fault_data()
     row("unknown block", -8, 0, "the test has no answer for: BEGIN p; END;");
 }
 
-void OracleServerTest::names_the_place_of_a_fault()
+void TestOracleServer::namesThePlaceOfAFault()
 {
     QFETCH(int, place);
     QFETCH(int, byte);
@@ -527,7 +527,7 @@ void OracleServerTest::names_the_place_of_a_fault()
              qPrintable(OracleServer::instance().lastFault()));
 }
 
-void OracleServerTest::gives_rows_in_several_fetches()
+void TestOracleServer::givesRowsInSeveralFetches()
 {
     OracleAnswer rows{.columns = {{u"NUMBER"_s, u"N"_s}, {u"VARCHAR2(9)"_s, u"T"_s}}};
     for (int i = 0; i < 50; ++i)
@@ -560,7 +560,7 @@ void OracleServerTest::gives_rows_in_several_fetches()
     QCOMPARE(server.faults(), QStringList());
 }
 
-void OracleServerTest::answers_a_break()
+void TestOracleServer::answersABreak()
 {
     OracleServer &server = OracleServer::instance();
     server.answer(u"slow"_s, {Step{.kind = Step::Silence}});
@@ -588,7 +588,7 @@ void OracleServerTest::answers_a_break()
     QCOMPARE(server.faults(), QStringList());
 }
 
-void OracleServerTest::keeps_changes_until_they_are_committed()
+void TestOracleServer::keepsChangesUntilTheyAreCommitted()
 {
     OracleServer &server = OracleServer::instance();
     const QString service = server.createDatabase();
@@ -617,7 +617,7 @@ void OracleServerTest::keeps_changes_until_they_are_committed()
     QCOMPARE(server.faults(), QStringList());
 }
 
-void OracleServerTest::runs_an_open_cursor_again()
+void TestOracleServer::runsAnOpenCursorAgain()
 {
     Client client({});
     client.begin();
@@ -631,7 +631,7 @@ void OracleServerTest::runs_an_open_cursor_again()
     QCOMPARE(OracleServer::instance().faults(), QStringList());
 }
 
-void OracleServerTest::closes_cursors()
+void TestOracleServer::closesCursors()
 {
     OracleServer &server = OracleServer::instance();
     Client client({});
@@ -650,7 +650,7 @@ void OracleServerTest::closes_cursors()
     QCOMPARE(server.lastFault(), u"execute: 301 cursors are open"_s);
 }
 
-void OracleServerTest::fills_the_catalogue()
+void TestOracleServer::fillsTheCatalogue()
 {
     OracleServer &server = OracleServer::instance();
     Client client({}, server.createDatabase());
@@ -667,5 +667,5 @@ void OracleServerTest::fills_the_catalogue()
     QCOMPARE(server.faults(), QStringList());
 }
 
-QTEST_GUILESS_MAIN(OracleServerTest)
+QTEST_GUILESS_MAIN(TestOracleServer)
 #include "tst_oracle_server.moc"

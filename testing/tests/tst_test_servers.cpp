@@ -29,15 +29,15 @@ struct AnyServer
     }
 };
 
-class TestServersTest : public QObject
+class TestTestServers : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void gives_every_test_a_database_of_its_own_data() { servers(); }
-    void gives_every_test_a_database_of_its_own();
-    void ends_with_a_test_program_that_crashes_data() { servers(); }
-    void ends_with_a_test_program_that_crashes();
+    void givesEveryTestADatabaseOfItsOwn_data() { servers(); }
+    void givesEveryTestADatabaseOfItsOwn();
+    void endsWithATestProgramThatCrashes_data() { servers(); }
+    void endsWithATestProgramThatCrashes();
 
 private:
     static void servers()
@@ -48,7 +48,7 @@ private:
     }
 };
 
-void TestServersTest::gives_every_test_a_database_of_its_own()
+void TestTestServers::givesEveryTestADatabaseOfItsOwn()
 {
     QFETCH(QString, server);
     const AnyServer any = AnyServer::named(server);
@@ -59,7 +59,7 @@ void TestServersTest::gives_every_test_a_database_of_its_own()
     QVERIFY_THROWS_EXCEPTION(std::runtime_error, any.query(u"SELECT * FROM t"_s, second));
 }
 
-void TestServersTest::ends_with_a_test_program_that_crashes()
+void TestTestServers::endsWithATestProgramThatCrashes()
 {
     QFETCH(QString, server);
     QProcess program;
@@ -80,7 +80,7 @@ int main(int argc, char *argv[])
         std::fflush(stdout);
         std::raise(SIGKILL);
     }
-    TestServersTest test;
+    TestTestServers test;
     return QTest::qExec(&test, argc, argv);
 }
 

@@ -25,7 +25,7 @@ template <typename Form> FormRequest requestOf(const QString &path, void (*send)
             [send](AccountForm &form) { send(static_cast<Form &>(form)); }};
 }
 
-class AccountFormsTest : public QObject
+class TestAccountForms : public QObject
 {
     Q_OBJECT
 
@@ -34,11 +34,11 @@ private Q_SLOTS:
     void cleanup() { backend.stopFailing(); }
     void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
-    void say_what_went_wrong_and_try_again_data();
-    void say_what_went_wrong_and_try_again();
-    void prove_nothing_once_the_login_has_ended();
-    void take_odd_descriptions_of_a_user();
-    void show_devices_with_odd_times();
+    void sayWhatWentWrongAndTryAgain_data();
+    void sayWhatWentWrongAndTryAgain();
+    void proveNothingOnceTheLoginHasEnded();
+    void takeOddDescriptionsOfAUser();
+    void showDevicesWithOddTimes();
 
 private:
     TestBackend &backend = TestBackend::instance();
@@ -47,7 +47,7 @@ private:
     static inline int codesUsed = 0;
 };
 
-void AccountFormsTest::say_what_went_wrong_and_try_again_data()
+void TestAccountForms::sayWhatWentWrongAndTryAgain_data()
 {
     QTest::addColumn<FormRequest>("request");
     QTest::addColumn<int>("fault");
@@ -82,7 +82,7 @@ void AccountFormsTest::say_what_went_wrong_and_try_again_data()
     }
 }
 
-void AccountFormsTest::say_what_went_wrong_and_try_again()
+void TestAccountForms::sayWhatWentWrongAndTryAgain()
 {
     QFETCH(FormRequest, request);
     QFETCH(int, fault);
@@ -110,7 +110,7 @@ void AccountFormsTest::say_what_went_wrong_and_try_again()
     QCOMPARE(device.account.email(), email);
 }
 
-void AccountFormsTest::prove_nothing_once_the_login_has_ended()
+void TestAccountForms::proveNothingOnceTheLoginHasEnded()
 {
     AccountDevice device;
     backend.addFactor(signInAnew(device.account, email));
@@ -123,7 +123,7 @@ void AccountFormsTest::prove_nothing_once_the_login_has_ended()
     QTRY_COMPARE(check.errorText(), "Auth session missing!");
 }
 
-void AccountFormsTest::take_odd_descriptions_of_a_user()
+void TestAccountForms::takeOddDescriptionsOfAUser()
 {
     const AuthUser user = AuthUser::from(
         {{u"id"_s, u"1"_s},
@@ -145,12 +145,12 @@ void AccountFormsTest::take_odd_descriptions_of_a_user()
     QVERIFY(!AuthSession::fromText(u"[1]"_s, {}));
 }
 
-void AccountFormsTest::show_devices_with_odd_times()
+void TestAccountForms::showDevicesWithOddTimes()
 {
     const QVariantList shown = describeDevices({{u"1"_s, {}, u"yesterday"_s, false}});
     QCOMPARE(shown[0].toMap()[u"name"_s], "Device PC");
     QCOMPARE(shown[0].toMap()[u"lastActive"_s], "Last Active: yesterday");
 }
 
-QTEST_MAIN(AccountFormsTest)
+QTEST_MAIN(TestAccountForms)
 #include "tst_account_forms.moc"

@@ -39,7 +39,7 @@ struct ProgramCopy
     Controller account{store, ui, nullptr};
 };
 
-class AccountSessionTest : public QObject
+class TestAccountSession : public QObject
 {
     Q_OBJECT
 
@@ -48,23 +48,23 @@ private Q_SLOTS:
     void cleanup() { backend.stopFailing(); }
     void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
-    void is_there_again_at_the_next_start();
-    void keeps_its_session_where_the_key_store_takes_none();
-    void finds_the_sealed_session_that_another_copy_has_renewed();
-    void ends_only_by_the_word_of_the_service_data();
-    void ends_only_by_the_word_of_the_service();
-    void shares_one_session_with_another_copy();
-    void leaves_the_session_to_another_copy_while_the_vault_is_closed();
-    void follows_a_copy_that_renewed_after_the_clock_was_put_back();
-    void goes_by_its_own_clock();
-    void follows_a_copy_that_was_signed_out_data();
-    void follows_a_copy_that_was_signed_out();
-    void is_closed_when_another_device_ends_it_data();
-    void is_closed_when_another_device_ends_it();
-    void belongs_to_who_signed_in_last_in_any_copy();
-    void leaves_what_is_saved_when_the_user_signs_out();
-    void tells_apart_two_users_of_one_computer();
-    void sends_nothing_without_a_backend();
+    void isThereAgainAtTheNextStart();
+    void keepsItsSessionWhereTheKeyStoreTakesNone();
+    void findsTheSealedSessionThatAnotherCopyHasRenewed();
+    void endsOnlyByTheWordOfTheService_data();
+    void endsOnlyByTheWordOfTheService();
+    void sharesOneSessionWithAnotherCopy();
+    void leavesTheSessionToAnotherCopyWhileTheVaultIsClosed();
+    void followsACopyThatRenewedAfterTheClockWasPutBack();
+    void goesByItsOwnClock();
+    void followsACopyThatWasSignedOut_data();
+    void followsACopyThatWasSignedOut();
+    void isClosedWhenAnotherDeviceEndsIt_data();
+    void isClosedWhenAnotherDeviceEndsIt();
+    void belongsToWhoSignedInLastInAnyCopy();
+    void leavesWhatIsSavedWhenTheUserSignsOut();
+    void tellsApartTwoUsersOfOneComputer();
+    void sendsNothingWithoutABackend();
 
 private:
     QString loginOf(const Controller &account)
@@ -77,7 +77,7 @@ private:
     LogWatch logs;
 };
 
-void AccountSessionTest::is_there_again_at_the_next_start()
+void TestAccountSession::isThereAgainAtTheNextStart()
 {
     AccountDevice device;
     signInAnew(device.account, u"daily@example.com"_s);
@@ -108,7 +108,7 @@ void AccountSessionTest::is_there_again_at_the_next_start()
     QVERIFY(!third.isSignedIn());
 }
 
-void AccountSessionTest::keeps_its_session_where_the_key_store_takes_none()
+void TestAccountSession::keepsItsSessionWhereTheKeyStoreTakesNone()
 {
     AccountDevice device;
     const VaultDraft vault = awaited(device.store.vaultService.setUpVault(u"master password"_s));
@@ -133,7 +133,7 @@ void AccountSessionTest::keeps_its_session_where_the_key_store_takes_none()
     QVERIFY(isKept());
 }
 
-void AccountSessionTest::finds_the_sealed_session_that_another_copy_has_renewed()
+void TestAccountSession::findsTheSealedSessionThatAnotherCopyHasRenewed()
 {
     const QTemporaryDir folder;
     MemorySecretStore secrets;
@@ -146,7 +146,7 @@ void AccountSessionTest::finds_the_sealed_session_that_another_copy_has_renewed(
     QCOMPARE(awaited(SafeLocalStorage(store).readSession()), "renewed");
 }
 
-void AccountSessionTest::ends_only_by_the_word_of_the_service_data()
+void TestAccountSession::endsOnlyByTheWordOfTheService_data()
 {
     QTest::addColumn<int>("fault");
     QTest::addColumn<int>("status");
@@ -159,7 +159,7 @@ void AccountSessionTest::ends_only_by_the_word_of_the_service_data()
     QTest::newRow("cut") << int(TestBackend::CutBeforeTheWork) << 0 << false;
 }
 
-void AccountSessionTest::ends_only_by_the_word_of_the_service()
+void TestAccountSession::endsOnlyByTheWordOfTheService()
 {
     QFETCH(int, fault);
     QFETCH(int, status);
@@ -180,7 +180,7 @@ void AccountSessionTest::ends_only_by_the_word_of_the_service()
     }
 }
 
-void AccountSessionTest::shares_one_session_with_another_copy()
+void TestAccountSession::sharesOneSessionWithAnotherCopy()
 {
     AccountDevice device;
     signInAnew(device.account, u"twice@example.com"_s);
@@ -223,7 +223,7 @@ void AccountSessionTest::shares_one_session_with_another_copy()
     QCOMPARE(device.ui.snackBar.text(), "");
 }
 
-void AccountSessionTest::leaves_the_session_to_another_copy_while_the_vault_is_closed()
+void TestAccountSession::leavesTheSessionToAnotherCopyWhileTheVaultIsClosed()
 {
     ProgramCopy::Device device;
     device.secrets.isMissing = true;
@@ -246,7 +246,7 @@ void AccountSessionTest::leaves_the_session_to_another_copy_while_the_vault_is_c
     QCOMPARE(awaited(open.account.refreshUser()).email, "closed@example.com");
 }
 
-void AccountSessionTest::follows_a_copy_that_renewed_after_the_clock_was_put_back()
+void TestAccountSession::followsACopyThatRenewedAfterTheClockWasPutBack()
 {
     ProgramCopy::Device device;
     ProgramCopy first(device);
@@ -262,7 +262,7 @@ void AccountSessionTest::follows_a_copy_that_renewed_after_the_clock_was_put_bac
     QCOMPARE(awaited(first.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
 }
 
-void AccountSessionTest::goes_by_its_own_clock()
+void TestAccountSession::goesByItsOwnClock()
 {
     const auto session = AuthSession::from({{u"access_token"_s, u"a"_s},
                                             {u"refresh_token"_s, u"r"_s},
@@ -274,7 +274,7 @@ void AccountSessionTest::goes_by_its_own_clock()
     QCOMPARE(AuthSession::fromText(session->toText(service), service)->end, session->end);
 }
 
-void AccountSessionTest::follows_a_copy_that_was_signed_out_data()
+void TestAccountSession::followsACopyThatWasSignedOut_data()
 {
     QTest::addColumn<bool>("hasKeyStore");
     QTest::addColumn<bool>("byAnotherDevice");
@@ -284,7 +284,7 @@ void AccountSessionTest::follows_a_copy_that_was_signed_out_data()
     QTest::newRow("elsewhere, without a key store") << false << true;
 }
 
-void AccountSessionTest::follows_a_copy_that_was_signed_out()
+void TestAccountSession::followsACopyThatWasSignedOut()
 {
     QFETCH(bool, hasKeyStore);
     QFETCH(bool, byAnotherDevice);
@@ -313,14 +313,14 @@ void AccountSessionTest::follows_a_copy_that_was_signed_out()
              byAnotherDevice ? "This session has been signed out from another device." : "");
 }
 
-void AccountSessionTest::is_closed_when_another_device_ends_it_data()
+void TestAccountSession::isClosedWhenAnotherDeviceEndsIt_data()
 {
     QTest::addColumn<bool>("hasVault");
     QTest::newRow("with a vault") << true;
     QTest::newRow("without a vault") << false;
 }
 
-void AccountSessionTest::is_closed_when_another_device_ends_it()
+void TestAccountSession::isClosedWhenAnotherDeviceEndsIt()
 {
     QFETCH(bool, hasVault);
     AccountDevice device;
@@ -354,7 +354,7 @@ void AccountSessionTest::is_closed_when_another_device_ends_it()
     QCOMPARE(device.connections(), QStringList{"Shop"});
 }
 
-void AccountSessionTest::belongs_to_who_signed_in_last_in_any_copy()
+void TestAccountSession::belongsToWhoSignedInLastInAnyCopy()
 {
     ProgramCopy::Device device;
     ProgramCopy first(device);
@@ -377,7 +377,7 @@ void AccountSessionTest::belongs_to_who_signed_in_last_in_any_copy()
     QTRY_VERIFY(device.secrets.entries["auth_session"].contains("other@example.com"));
 }
 
-void AccountSessionTest::leaves_what_is_saved_when_the_user_signs_out()
+void TestAccountSession::leavesWhatIsSavedWhenTheUserSignsOut()
 {
     AccountDevice device;
     device.saveConnection(u"Shop"_s);
@@ -410,7 +410,7 @@ void AccountSessionTest::leaves_what_is_saved_when_the_user_signs_out()
     QVERIFY(!device.account.isSignedIn());
 }
 
-void AccountSessionTest::tells_apart_two_users_of_one_computer()
+void TestAccountSession::tellsApartTwoUsersOfOneComputer()
 {
     AccountDevice one;
     AccountDevice other;
@@ -422,7 +422,7 @@ void AccountSessionTest::tells_apart_two_users_of_one_computer()
     QCOMPARE(awaited(one.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
 }
 
-void AccountSessionTest::sends_nothing_without_a_backend()
+void TestAccountSession::sendsNothingWithoutABackend()
 {
     AccountDevice device;
     Controller none(device.store, device.ui, nullptr);
@@ -432,5 +432,5 @@ void AccountSessionTest::sends_nothing_without_a_backend()
     QVERIFY(!none.hasBackend() && !none.isOver());
 }
 
-QTEST_MAIN(AccountSessionTest)
+QTEST_MAIN(TestAccountSession)
 #include "tst_account_session.moc"

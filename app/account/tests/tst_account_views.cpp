@@ -41,7 +41,7 @@ struct AccountWindow : AccountDevice, ViewWindow
     const QString userId;
 };
 
-class AccountViewsTest : public QObject
+class TestAccountViews : public QObject
 {
     Q_OBJECT
 
@@ -50,21 +50,21 @@ private Q_SLOTS:
     void cleanup() { backend.stopFailing(); }
     void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
-    void switches_the_second_factor_on_and_off();
-    void changes_the_address_of_the_one_who_sits_there();
-    void keeps_a_profile_that_is_not_saved();
-    void shrinks_a_photo();
-    void ends_other_logins_and_says_when_it_cannot();
-    void files_a_request_for_deletion();
-    void erases_only_after_a_yes();
-    void warns_before_data_go_to_another_account();
+    void switchesTheSecondFactorOnAndOff();
+    void changesTheAddressOfTheOneWhoSitsThere();
+    void keepsAProfileThatIsNotSaved();
+    void shrinksAPhoto();
+    void endsOtherLoginsAndSaysWhenItCannot();
+    void filesARequestForDeletion();
+    void erasesOnlyAfterAYes();
+    void warnsBeforeDataGoToAnotherAccount();
 
 private:
     TestBackend &backend = TestBackend::instance();
     LogWatch logs;
 };
 
-void AccountViewsTest::switches_the_second_factor_on_and_off()
+void TestAccountViews::switchesTheSecondFactorOnAndOff()
 {
     AccountWindow window;
     backend.fail(u"/auth/factors"_s, TestBackend::Html);
@@ -90,7 +90,7 @@ void AccountViewsTest::switches_the_second_factor_on_and_off()
     QVERIFY(awaited(window.account.refreshUser()).authenticators.isEmpty());
 }
 
-void AccountViewsTest::changes_the_address_of_the_one_who_sits_there()
+void TestAccountViews::changesTheAddressOfTheOneWhoSitsThere()
 {
     AccountWindow window;
     const QString newEmail = u"new@example.com"_s;
@@ -115,7 +115,7 @@ void AccountViewsTest::changes_the_address_of_the_one_who_sits_there()
     QTRY_COMPARE(window.account.email(), newEmail);
 }
 
-void AccountViewsTest::keeps_a_profile_that_is_not_saved()
+void TestAccountViews::keepsAProfileThatIsNotSaved()
 {
     AccountWindow window;
     window.ui.dialogs.show(QUrl("qrc:/qt/qml/Korvel/Account/EditProfileDialog.qml"));
@@ -136,7 +136,7 @@ void AccountViewsTest::keeps_a_profile_that_is_not_saved()
     QVERIFY(window.shows(u"Ann & <b>"_s));
 }
 
-void AccountViewsTest::shrinks_a_photo()
+void TestAccountViews::shrinksAPhoto()
 {
     QImage photo(1200, 800, QImage::Format_RGB32);
     for (int y = 0; y < photo.height(); ++y) {
@@ -163,7 +163,7 @@ void AccountViewsTest::shrinks_a_photo()
     QCOMPARE(QImage::fromData(onWhite).pixelColor(48, 48), QColor(Qt::white));
 }
 
-void AccountViewsTest::ends_other_logins_and_says_when_it_cannot()
+void TestAccountViews::endsOtherLoginsAndSaysWhenItCannot()
 {
     AccountWindow window;
     backend.query(u"INSERT INTO active_devices (user_id, id, device_name, last_active) VALUES"
@@ -186,7 +186,7 @@ void AccountViewsTest::ends_other_logins_and_says_when_it_cannot()
     QTRY_COMPARE(window.ui.pages.depth(), 0);
 }
 
-void AccountViewsTest::files_a_request_for_deletion()
+void TestAccountViews::filesARequestForDeletion()
 {
     AccountWindow window;
     int filed = 0;
@@ -200,7 +200,7 @@ void AccountViewsTest::files_a_request_for_deletion()
              "Account Deletion Request\topen\n");
 }
 
-void AccountViewsTest::erases_only_after_a_yes()
+void TestAccountViews::erasesOnlyAfterAYes()
 {
     AccountWindow window;
     window.saveConnection(u"Shop"_s);
@@ -221,7 +221,7 @@ void AccountViewsTest::erases_only_after_a_yes()
     QVERIFY(!window.secrets.entries.contains("auth_session"));
 }
 
-void AccountViewsTest::warns_before_data_go_to_another_account()
+void TestAccountViews::warnsBeforeDataGoToAnotherAccount()
 {
     AccountWindow window;
     window.saveConnection(u"Shop"_s);
@@ -246,5 +246,5 @@ void AccountViewsTest::warns_before_data_go_to_another_account()
     QCOMPARE(window.account.email(), other);
 }
 
-QTEST_MAIN(AccountViewsTest)
+QTEST_MAIN(TestAccountViews)
 #include "tst_account_views.moc"

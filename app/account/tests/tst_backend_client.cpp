@@ -9,7 +9,7 @@
 
 using namespace Qt::StringLiterals;
 
-class BackendClientTest : public QObject
+class TestBackendClient : public QObject
 {
     Q_OBJECT
 
@@ -18,19 +18,19 @@ private Q_SLOTS:
     void cleanup() { backend.stopFailing(); }
     void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
-    void keeps_users_apart();
-    void needs_a_user_for_users_rows();
-    void merges_and_tells_what_it_changed();
-    void sends_once_what_must_not_arrive_twice_data();
-    void sends_once_what_must_not_arrive_twice();
-    void tells_a_refusal_from_no_answer_data();
-    void tells_a_refusal_from_no_answer();
-    void waits_for_rows_that_keep_coming();
-    void reads_all_rows_of_a_service_that_gives_few();
-    void never_answers_a_short_list();
-    void renews_a_token_that_the_service_refuses();
-    void refuses_unsafe_addresses_data();
-    void refuses_unsafe_addresses();
+    void keepsUsersApart();
+    void needsAUserForUsersRows();
+    void mergesAndTellsWhatItChanged();
+    void sendsOnceWhatMustNotArriveTwice_data();
+    void sendsOnceWhatMustNotArriveTwice();
+    void tellsARefusalFromNoAnswer_data();
+    void tellsARefusalFromNoAnswer();
+    void waitsForRowsThatKeepComing();
+    void readsAllRowsOfAServiceThatGivesFew();
+    void neverAnswersAShortList();
+    void renewsATokenThatTheServiceRefuses();
+    void refusesUnsafeAddresses_data();
+    void refusesUnsafeAddresses();
 
 private:
     static TableRows deviceRows(const QString &id = {})
@@ -56,7 +56,7 @@ private:
     BackendClient nobody{testBackendSettings(), ui.translator, nullptr};
 };
 
-void BackendClientTest::keeps_users_apart()
+void TestBackendClient::keepsUsersApart()
 {
     awaited(ann.insert(ActFor::User, deviceRows(), device(u"shared"_s, u"Ann's"_s)));
     // Bob may use the same id, and neither sees nor touches the row of the other.
@@ -87,14 +87,14 @@ void BackendClientTest::keeps_users_apart()
         "Ann's\nBob's\n");
 }
 
-void BackendClientTest::needs_a_user_for_users_rows()
+void TestBackendClient::needsAUserForUsersRows()
 {
     const qsizetype before = backend.requests().size();
     QCOMPARE(failureOf(nobody.select(ActFor::User, deviceRows())), "signed out");
     QCOMPARE(backend.requests().size(), before);
 }
 
-void BackendClientTest::merges_and_tells_what_it_changed()
+void TestBackendClient::mergesAndTellsWhatItChanged()
 {
     const QString odd = u"a+b &=%,\"ü"_s;
     awaited(ann.insert(ActFor::User, deviceRows(), device(odd)));
@@ -111,14 +111,14 @@ void BackendClientTest::merges_and_tells_what_it_changed()
     QCOMPARE(awaited(ann.remove(ActFor::User, deviceRows(odd))).size(), 0);
 }
 
-void BackendClientTest::sends_once_what_must_not_arrive_twice_data()
+void TestBackendClient::sendsOnceWhatMustNotArriveTwice_data()
 {
     QTest::addColumn<int>("fault");
     QTest::newRow("hangs up at once") << int(TestBackend::CutBeforeTheWork);
     QTest::newRow("hangs up after the work") << int(TestBackend::CutAfterTheWork);
 }
 
-void BackendClientTest::sends_once_what_must_not_arrive_twice()
+void TestBackendClient::sendsOnceWhatMustNotArriveTwice()
 {
     QFETCH(int, fault);
     const auto arrivals = [&](const QString &path, const std::function<QString()> &send) {
@@ -147,7 +147,7 @@ void BackendClientTest::sends_once_what_must_not_arrive_twice()
              "unreachable1");
 }
 
-void BackendClientTest::tells_a_refusal_from_no_answer_data()
+void TestBackendClient::tellsARefusalFromNoAnswer_data()
 {
     QTest::addColumn<int>("fault");
     QTest::addColumn<int>("number");
@@ -159,7 +159,7 @@ void BackendClientTest::tells_a_refusal_from_no_answer_data()
     QTest::newRow("leads elsewhere") << int(TestBackend::Status) << 302 << u"unreachable"_s;
 }
 
-void BackendClientTest::tells_a_refusal_from_no_answer()
+void TestBackendClient::tellsARefusalFromNoAnswer()
 {
     QFETCH(int, fault);
     QFETCH(int, number);
@@ -169,7 +169,7 @@ void BackendClientTest::tells_a_refusal_from_no_answer()
     QTEST(failureOf(ann.auth(request)), "failure");
 }
 
-void BackendClientTest::waits_for_rows_that_keep_coming()
+void TestBackendClient::waitsForRowsThatKeepComing()
 {
     constexpr int pieces = 20;
     QTcpServer slow;
@@ -193,7 +193,7 @@ void BackendClientTest::waits_for_rows_that_keep_coming()
     QCOMPARE(awaited(client.select(ActFor::Anybody, deviceRows())).size(), 0);
 }
 
-void BackendClientTest::reads_all_rows_of_a_service_that_gives_few()
+void TestBackendClient::readsAllRowsOfAServiceThatGivesFew()
 {
     for (int number = 0; number < 7; ++number)
         awaited(bob.insertRepeatably(ActFor::User, deviceRows(),
@@ -214,7 +214,7 @@ void BackendClientTest::reads_all_rows_of_a_service_that_gives_few()
     QCOMPARE(none.size(), 0);
 }
 
-void BackendClientTest::never_answers_a_short_list()
+void TestBackendClient::neverAnswersAShortList()
 {
     // A row comes or goes behind each page, so that the pages do not fit together.
     const auto fill = [this](const QString &first, int count) {
@@ -248,7 +248,7 @@ void BackendClientTest::never_answers_a_short_list()
     backend.setMostRows(1000);
 }
 
-void BackendClientTest::renews_a_token_that_the_service_refuses()
+void TestBackendClient::renewsATokenThatTheServiceRefuses()
 {
     awaited(ann.select(ActFor::User, deviceRows()));
     const int before = annTokens.signIns;
@@ -257,7 +257,7 @@ void BackendClientTest::renews_a_token_that_the_service_refuses()
     QCOMPARE(annTokens.signIns, before + 1);
 }
 
-void BackendClientTest::refuses_unsafe_addresses_data()
+void TestBackendClient::refusesUnsafeAddresses_data()
 {
     QTest::addColumn<QString>("lines");
     QTest::addColumn<bool>("isUsable");
@@ -270,7 +270,7 @@ void BackendClientTest::refuses_unsafe_addresses_data()
     QTest::newRow("nothing") << u"OTHER=1"_s << false;
 }
 
-void BackendClientTest::refuses_unsafe_addresses()
+void TestBackendClient::refusesUnsafeAddresses()
 {
     QFETCH(QString, lines);
     QTemporaryFile file;
@@ -282,5 +282,5 @@ void BackendClientTest::refuses_unsafe_addresses()
     QTEST(BackendSettings::from(environment).has_value(), "isUsable");
 }
 
-QTEST_GUILESS_MAIN(BackendClientTest)
+QTEST_GUILESS_MAIN(TestBackendClient)
 #include "tst_backend_client.moc"

@@ -29,7 +29,7 @@ struct Visitor
     QSignalSpy done{&signIn, &SignIn::done};
 };
 
-class SignInTest : public QObject
+class TestSignIn : public QObject
 {
     Q_OBJECT
 
@@ -38,14 +38,14 @@ private Q_SLOTS:
     void cleanup() { backend.stopFailing(); }
     void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
-    void signs_in_with_a_mailed_code();
-    void asks_for_one_code_however_often_it_is_pressed();
-    void asks_for_the_second_factor_before_anything_counts();
-    void makes_room_among_five_devices();
-    void survives_each_fault_at_each_request_data();
-    void survives_each_fault_at_each_request();
-    void ends_the_session_of_who_leaves();
-    void tries_a_review_account_without_its_mail();
+    void signsInWithAMailedCode();
+    void asksForOneCodeHoweverOftenItIsPressed();
+    void asksForTheSecondFactorBeforeAnythingCounts();
+    void makesRoomAmongFiveDevices();
+    void survivesEachFaultAtEachRequest_data();
+    void survivesEachFaultAtEachRequest();
+    void endsTheSessionOfWhoLeaves();
+    void triesAReviewAccountWithoutItsMail();
 
 private:
     int liveSessions(const QString &email) { return backend.countSessions(email); }
@@ -54,7 +54,7 @@ private:
     LogWatch logs;
 };
 
-void SignInTest::signs_in_with_a_mailed_code()
+void TestSignIn::signsInWithAMailedCode()
 {
     AccountDevice device;
     device.saveConnection(u"Shop"_s);
@@ -77,7 +77,7 @@ void SignInTest::signs_in_with_a_mailed_code()
              "Desktop PC\tt\n");
 }
 
-void SignInTest::asks_for_one_code_however_often_it_is_pressed()
+void TestSignIn::asksForOneCodeHoweverOftenItIsPressed()
 {
     const QString email = u"quick@example.com"_s;
     AccountDevice device;
@@ -90,7 +90,7 @@ void SignInTest::asks_for_one_code_however_often_it_is_pressed()
     QCOMPARE(device.account.email(), email);
 }
 
-void SignInTest::asks_for_the_second_factor_before_anything_counts()
+void TestSignIn::asksForTheSecondFactorBeforeAnythingCounts()
 {
     const QString email = u"careful@example.com"_s;
     const QString key = backend.addFactor(backend.addAccount(email, testAccountPassword()));
@@ -108,7 +108,7 @@ void SignInTest::asks_for_the_second_factor_before_anything_counts()
     QVERIFY(device.account.session()->hasPassedSecondFactor());
 }
 
-void SignInTest::makes_room_among_five_devices()
+void TestSignIn::makesRoomAmongFiveDevices()
 {
     const QString email = u"busy@example.com"_s;
     const QString id = backend.addAccount(email, testAccountPassword());
@@ -131,7 +131,7 @@ void SignInTest::makes_room_among_five_devices()
         "5\n");
 }
 
-void SignInTest::survives_each_fault_at_each_request_data()
+void TestSignIn::survivesEachFaultAtEachRequest_data()
 {
     QTest::addColumn<QString>("path");
     QTest::addColumn<int>("fault");
@@ -148,7 +148,7 @@ void SignInTest::survives_each_fault_at_each_request_data()
     QTest::newRow("silence") << u"/auth/verify"_s << int(TestBackend::Silent);
 }
 
-void SignInTest::survives_each_fault_at_each_request()
+void TestSignIn::survivesEachFaultAtEachRequest()
 {
     QFETCH(QString, path);
     QFETCH(int, fault);
@@ -189,7 +189,7 @@ void SignInTest::survives_each_fault_at_each_request()
     QTRY_COMPARE(liveSessions(email), isUnknown ? 2 : 1);
 }
 
-void SignInTest::ends_the_session_of_who_leaves()
+void TestSignIn::endsTheSessionOfWhoLeaves()
 {
     const QString email = u"hasty@example.com"_s;
     backend.addFactor(backend.addAccount(email, testAccountPassword()));
@@ -214,7 +214,7 @@ void SignInTest::ends_the_session_of_who_leaves()
     QVERIFY(!device.account.isSignedIn());
 }
 
-void SignInTest::tries_a_review_account_without_its_mail()
+void TestSignIn::triesAReviewAccountWithoutItsMail()
 {
     const QString email = u"review@example.com"_s;
     backend.addAccount(email, u"a password of 20 chs"_s);
@@ -233,5 +233,5 @@ void SignInTest::tries_a_review_account_without_its_mail()
         qunsetenv(name);
 }
 
-QTEST_MAIN(SignInTest)
+QTEST_MAIN(TestSignIn)
 #include "tst_sign_in.moc"

@@ -11,10 +11,10 @@ class TestOracleScript : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    void changes_nothing_else_data();
-    void changes_nothing_else();
-    void creates_a_table();
-    void offers_what_the_server_can_do();
+    void changesNothingElse_data();
+    void changesNothingElse();
+    void createsATable();
+    void offersWhatTheServerCanDo();
 };
 
 static const DesignedServer server{.dialect = {EngineId::Oracle}};
@@ -52,7 +52,7 @@ static ColumnDraft copyOf(const QString &column)
 using Edit = std::function<void(TableDraft &)>;
 Q_DECLARE_METATYPE(Edit)
 
-void TestOracleScript::changes_nothing_else_data()
+void TestOracleScript::changesNothingElse_data()
 {
     QTest::addColumn<Edit>("edit");
     QTest::addColumn<QString>("script");
@@ -164,7 +164,7 @@ END;
         R"("HR"."it's")");
 }
 
-void TestOracleScript::changes_nothing_else()
+void TestOracleScript::changesNothingElse()
 {
     QFETCH(Edit, edit);
     QFETCH(QString, script);
@@ -181,7 +181,7 @@ void TestOracleScript::changes_nothing_else()
     QCOMPARE(splitScript(server.dialect, script).size(), std::max<qsizetype>(1, statements));
 }
 
-void TestOracleScript::creates_a_table()
+void TestOracleScript::createsATable()
 {
     TableDraft draft = newTableDraft(server, u"HR"_s);
     draft.name = u"a\"b"_s;
@@ -195,7 +195,7 @@ void TestOracleScript::creates_a_table()
              "  \"name\" VARCHAR2(255) NOT NULL\n);"_s);
 }
 
-void TestOracleScript::offers_what_the_server_can_do()
+void TestOracleScript::offersWhatTheServerCanDo()
 {
     QCOMPARE(onDeleteActions(server.dialect),
              (QStringList{u"NO ACTION"_s, u"CASCADE"_s, u"SET NULL"_s}));

@@ -22,39 +22,39 @@ class TestTableDesigner : public QObject
 private Q_SLOTS:
     void cleanup() { m_tree.workspace.sessions.sessions.closeAll(); }
 
-    void changes_only_what_was_asked_data();
-    void changes_only_what_was_asked();
-    void leaves_names_alone_data() { addEngines(); }
-    void leaves_names_alone();
-    void takes_every_type_of_its_own_back_data() { addEngines(); }
-    void takes_every_type_of_its_own_back();
-    void makes_and_drops_keys_data() { addEngines(); }
-    void makes_and_drops_keys();
-    void counts_by_a_key_wherever_it_stands();
-    void keeps_the_rules_between_fields();
-    void changes_whole_or_not_at_all();
-    void survives_the_end_of_the_process();
-    void says_what_is_done_and_finishes_the_rest();
-    void writes_nothing_that_is_out_of_date_data() { addEngines(); }
-    void writes_nothing_that_is_out_of_date();
-    void keeps_its_edits_while_the_server_is_away();
-    void keeps_its_edits_when_a_role_may_not_alter_data() { addEngines(); }
-    void keeps_its_edits_when_a_role_may_not_alter();
-    void copies_values_and_nothing_else_data() { addEngines(); }
-    void copies_values_and_nothing_else();
-    void removes_a_column_with_its_keys_data() { addEngines(); }
-    void removes_a_column_with_its_keys();
-    void begins_to_count_behind_the_largest_number_data() { addEngines(); }
-    void begins_to_count_behind_the_largest_number();
-    void cuts_no_value_short_data() { addEngines(); }
-    void cuts_no_value_short();
-    void takes_no_key_over_rows_that_refer_to_nothing();
-    void keeps_where_a_key_leads_data();
-    void keeps_where_a_key_leads();
-    void leaves_an_open_transaction_in_memory_alone();
-    void changes_tables_of_stand_ins();
-    void opens_a_thousand_columns();
-    void changes_columns_by_mouse_and_by_keys();
+    void changesOnlyWhatWasAsked_data();
+    void changesOnlyWhatWasAsked();
+    void leavesNamesAlone_data() { addEngines(); }
+    void leavesNamesAlone();
+    void takesEveryTypeOfItsOwnBack_data() { addEngines(); }
+    void takesEveryTypeOfItsOwnBack();
+    void makesAndDropsKeys_data() { addEngines(); }
+    void makesAndDropsKeys();
+    void countsByAKeyWhereverItStands();
+    void keepsTheRulesBetweenFields();
+    void changesWholeOrNotAtAll();
+    void survivesTheEndOfTheProcess();
+    void saysWhatIsDoneAndFinishesTheRest();
+    void writesNothingThatIsOutOfDate_data() { addEngines(); }
+    void writesNothingThatIsOutOfDate();
+    void keepsItsEditsWhileTheServerIsAway();
+    void keepsItsEditsWhenARoleMayNotAlter_data() { addEngines(); }
+    void keepsItsEditsWhenARoleMayNotAlter();
+    void copiesValuesAndNothingElse_data() { addEngines(); }
+    void copiesValuesAndNothingElse();
+    void removesAColumnWithItsKeys_data() { addEngines(); }
+    void removesAColumnWithItsKeys();
+    void beginsToCountBehindTheLargestNumber_data() { addEngines(); }
+    void beginsToCountBehindTheLargestNumber();
+    void cutsNoValueShort_data() { addEngines(); }
+    void cutsNoValueShort();
+    void takesNoKeyOverRowsThatReferToNothing();
+    void keepsWhereAKeyLeads_data();
+    void keepsWhereAKeyLeads();
+    void leavesAnOpenTransactionInMemoryAlone();
+    void changesTablesOfStandIns();
+    void opensAThousandColumns();
+    void changesColumnsByMouseAndByKeys();
 
 private:
     static void addEngines()
@@ -87,7 +87,7 @@ QString TestTableDesigner::rows(const QString &columns)
         + m_tree.stored("SELECT * FROM child ORDER BY 1");
 }
 
-void TestTableDesigner::changes_only_what_was_asked_data()
+void TestTableDesigner::changesOnlyWhatWasAsked_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QString>("edit");
@@ -134,7 +134,7 @@ static void make(const QString &edit, DesignedTable &table)
     }
 }
 
-void TestTableDesigner::changes_only_what_was_asked()
+void TestTableDesigner::changesOnlyWhatWasAsked()
 {
     QFETCH(QString, engine);
     QFETCH(QString, edit);
@@ -160,7 +160,7 @@ void TestTableDesigner::changes_only_what_was_asked()
 }
 
 // Blanks belong to a name.
-void TestTableDesigner::leaves_names_alone()
+void TestTableDesigner::leavesNamesAlone()
 {
     QFETCH(QString, engine);
     DatabaseSession *session = m_tree.open(engine);
@@ -177,7 +177,7 @@ void TestTableDesigner::leaves_names_alone()
 }
 
 // A table with a column of each type that the picker offers.
-void TestTableDesigner::takes_every_type_of_its_own_back()
+void TestTableDesigner::takesEveryTypeOfItsOwnBack()
 {
     QFETCH(QString, engine);
     DatabaseSession *session = m_tree.open(engine);
@@ -199,7 +199,7 @@ void TestTableDesigner::takes_every_type_of_its_own_back()
     QCOMPARE(made.state.script(), "-- No changes");
 }
 
-void TestTableDesigner::makes_and_drops_keys()
+void TestTableDesigner::makesAndDropsKeys()
 {
     QFETCH(QString, engine);
     DatabaseSession *session = m_tree.open(engine);
@@ -225,7 +225,7 @@ void TestTableDesigner::makes_and_drops_keys()
     QCOMPARE(twice.save(), "done");
 }
 
-void TestTableDesigner::counts_by_a_key_wherever_it_stands()
+void TestTableDesigner::countsByAKeyWhereverItStands()
 {
     DatabaseSession *session = m_tree.open("SQLite");
     for (const QString columns : {"id INTEGER, PRIMARY KEY(\"ID\" AUTOINCREMENT)",
@@ -244,7 +244,7 @@ void TestTableDesigner::counts_by_a_key_wherever_it_stands()
     }
 }
 
-void TestTableDesigner::keeps_the_rules_between_fields()
+void TestTableDesigner::keepsTheRulesBetweenFields()
 {
     DatabaseSession *session = openEverything("MariaDB");
     DesignedTable table(m_tree, session, tableName);
@@ -307,7 +307,7 @@ void TestTableDesigner::keeps_the_rules_between_fields()
 }
 
 // Each statement of a rebuild in turn is one that fails.
-void TestTableDesigner::changes_whole_or_not_at_all()
+void TestTableDesigner::changesWholeOrNotAtAll()
 {
     DatabaseSession *session = openEverything("SQLite");
     DesignedTable table(m_tree, session, tableName);
@@ -339,7 +339,7 @@ void TestTableDesigner::changes_whole_or_not_at_all()
 }
 
 // The script is the same for every client: here for one that is killed behind the copy.
-void TestTableDesigner::survives_the_end_of_the_process()
+void TestTableDesigner::survivesTheEndOfTheProcess()
 {
     DatabaseSession *session = openEverything("SQLite");
     m_tree.stored("WITH RECURSIVE n(i) AS (SELECT 10 UNION ALL SELECT i + 1 FROM n WHERE i < 3000) "
@@ -366,7 +366,7 @@ void TestTableDesigner::survives_the_end_of_the_process()
     QCOMPARE(file.readAll(), before);
 }
 
-void TestTableDesigner::says_what_is_done_and_finishes_the_rest()
+void TestTableDesigner::saysWhatIsDoneAndFinishesTheRest()
 {
     DatabaseSession *session = openEverything("MariaDB");
     // AUTO_INCREMENT cannot be copied without an UPDATE, and that one is refused.
@@ -385,7 +385,7 @@ void TestTableDesigner::says_what_is_done_and_finishes_the_rest()
 }
 
 // Somebody else changes the table between the reading and the saving.
-void TestTableDesigner::writes_nothing_that_is_out_of_date()
+void TestTableDesigner::writesNothingThatIsOutOfDate()
 {
     QFETCH(QString, engine);
     DatabaseSession *session = openEverything(engine);
@@ -406,7 +406,7 @@ void TestTableDesigner::writes_nothing_that_is_out_of_date()
     QVERIFY(after.contains("witness") && after.contains("remark"));
 }
 
-void TestTableDesigner::keeps_its_edits_while_the_server_is_away()
+void TestTableDesigner::keepsItsEditsWhileTheServerIsAway()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     const QString database = m_tree.profile.database;
@@ -433,7 +433,7 @@ void TestTableDesigner::keeps_its_edits_while_the_server_is_away()
     QCOMPARE(table.save(), "done");
 }
 
-void TestTableDesigner::keeps_its_edits_when_a_role_may_not_alter()
+void TestTableDesigner::keepsItsEditsWhenARoleMayNotAlter()
 {
     QFETCH(QString, engine);
     if (engine == "SQLite")
@@ -461,7 +461,7 @@ void TestTableDesigner::keeps_its_edits_when_a_role_may_not_alter()
     m_tree.stored("SELECT b FROM t");
 }
 
-void TestTableDesigner::copies_values_and_nothing_else()
+void TestTableDesigner::copiesValuesAndNothingElse()
 {
     QFETCH(QString, engine);
     DatabaseSession *session = openEverything(engine);
@@ -472,7 +472,7 @@ void TestTableDesigner::copies_values_and_nothing_else()
     QCOMPARE(rows("id, note, note_copy, a, at"), before);
 }
 
-void TestTableDesigner::removes_a_column_with_its_keys()
+void TestTableDesigner::removesAColumnWithItsKeys()
 {
     QFETCH(QString, engine);
     DatabaseSession *session = m_tree.open(engine);
@@ -484,7 +484,7 @@ void TestTableDesigner::removes_a_column_with_its_keys()
     QCOMPARE(m_tree.stored("SELECT sum(a) FROM t"), "10");
 }
 
-void TestTableDesigner::begins_to_count_behind_the_largest_number()
+void TestTableDesigner::beginsToCountBehindTheLargestNumber()
 {
     QFETCH(QString, engine);
     DatabaseSession *session = m_tree.open(engine);
@@ -513,7 +513,7 @@ void TestTableDesigner::begins_to_count_behind_the_largest_number()
              "bigint");
 }
 
-void TestTableDesigner::cuts_no_value_short()
+void TestTableDesigner::cutsNoValueShort()
 {
     QFETCH(QString, engine);
     if (engine == "SQLite")
@@ -527,7 +527,7 @@ void TestTableDesigner::cuts_no_value_short()
     QVERIFY(table.state.isTouched());
 }
 
-void TestTableDesigner::takes_no_key_over_rows_that_refer_to_nothing()
+void TestTableDesigner::takesNoKeyOverRowsThatReferToNothing()
 {
     DatabaseSession *session = m_tree.open("SQLite");
     m_tree.stored("CREATE TABLE p (id INTEGER PRIMARY KEY); CREATE TABLE c (p_id INT, q_id INT);"
@@ -542,7 +542,7 @@ void TestTableDesigner::takes_no_key_over_rows_that_refer_to_nothing()
     QCOMPARE(m_tree.stored("SELECT \"from\" FROM pragma_foreign_key_list('c')"), "p_id");
 }
 
-void TestTableDesigner::keeps_where_a_key_leads_data()
+void TestTableDesigner::keepsWhereAKeyLeads_data()
 {
     QTest::addColumn<QString>("create");
     QTest::newRow("PostgreSQL") << "CREATE SCHEMA other; CREATE TABLE a (x int);"
@@ -554,7 +554,7 @@ void TestTableDesigner::keeps_where_a_key_leads_data()
 }
 
 // When only its action is changed, in the dialog.
-void TestTableDesigner::keeps_where_a_key_leads()
+void TestTableDesigner::keepsWhereAKeyLeads()
 {
     QFETCH(QString, create);
     DatabaseSession *session = m_tree.open(QTest::currentDataTag());
@@ -578,7 +578,7 @@ void TestTableDesigner::keeps_where_a_key_leads()
 }
 
 // There the editor's session is the only one.
-void TestTableDesigner::leaves_an_open_transaction_in_memory_alone()
+void TestTableDesigner::leavesAnOpenTransactionInMemoryAlone()
 {
     m_tree.profile = m_tree.workspace.sqliteProfile("memory");
     m_tree.profile.database = ":memory:";
@@ -601,7 +601,7 @@ void TestTableDesigner::leaves_an_open_transaction_in_memory_alone()
 
 // Of stand-ins, which know few statements: tst_sqlserver_script and tst_oracle_script read the
 // others.
-void TestTableDesigner::changes_tables_of_stand_ins()
+void TestTableDesigner::changesTablesOfStandIns()
 {
     const auto change = [this](auto &server, EngineType engine, const QString &table) {
         m_tree.profile = newDatabaseOn<ConnectionSettings>(server);
@@ -625,7 +625,7 @@ void TestTableDesigner::changes_tables_of_stand_ins()
     QCOMPARE(OracleServer::instance().faults(), QStringList());
 }
 
-void TestTableDesigner::opens_a_thousand_columns()
+void TestTableDesigner::opensAThousandColumns()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     QStringList columns;
@@ -639,7 +639,7 @@ void TestTableDesigner::opens_a_thousand_columns()
 }
 
 // In the page itself.
-void TestTableDesigner::changes_columns_by_mouse_and_by_keys()
+void TestTableDesigner::changesColumnsByMouseAndByKeys()
 {
     m_tree.workspace.ui.pageRegistry.add("schema.createTable",
                                          moduleFile(u"Designer", u"CreateTableDialog"));

@@ -80,74 +80,65 @@ static QString selectRows(const QString &engine, int count)
     return rows.arg(count);
 }
 
-class DatabaseAdapterTest : public QObject
+class TestDatabaseAdapter : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
     void cleanup() { TdsServer::instance().forget(); }
 
-    void sends_a_statement_once_data() { engines({postgres, mariadb, sqlServer, oracle}); }
-    void sends_a_statement_once();
-    void connects_again_when_nobody_loses_by_it_data() { engines({postgres, mariadb, sqlServer}); }
-    void connects_again_when_nobody_loses_by_it();
-    void ends_a_statement_on_the_server_data()
+    void sendsAStatementOnce_data() { engines({postgres, mariadb, sqlServer, oracle}); }
+    void sendsAStatementOnce();
+    void connectsAgainWhenNobodyLosesByIt_data() { engines({postgres, mariadb, sqlServer}); }
+    void connectsAgainWhenNobodyLosesByIt();
+    void endsAStatementOnTheServer_data()
     {
         engines({postgres, mariadb, sqlite, sqlServer, oracle});
     }
-    void ends_a_statement_on_the_server();
-    void leaves_a_server_that_does_not_answer_data() { engines({postgres, mariadb, sqlServer}); }
-    void leaves_a_server_that_does_not_answer();
-    void tells_the_transaction_after_every_statement_data();
-    void tells_the_transaction_after_every_statement();
-    void commits_by_itself_behind_a_typed_commit_data()
+    void endsAStatementOnTheServer();
+    void leavesAServerThatDoesNotAnswer_data() { engines({postgres, mariadb, sqlServer}); }
+    void leavesAServerThatDoesNotAnswer();
+    void tellsTheTransactionAfterEveryStatement_data();
+    void tellsTheTransactionAfterEveryStatement();
+    void commitsByItselfBehindATypedCommit_data()
     {
         engines({postgres, mariadb, sqlite, sqlServer, oracle});
     }
-    void commits_by_itself_behind_a_typed_commit();
-    void keeps_the_editor_out_of_the_service_session_data()
-    {
-        engines({postgres, mariadb, sqlServer});
-    }
-    void keeps_the_editor_out_of_the_service_session();
-    void limits_only_what_is_read_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
-    void limits_only_what_is_read();
-    void lets_functions_come_to_their_end_data() { engines({postgres, mariadb}); }
-    void lets_functions_come_to_their_end();
-    void reads_large_results_in_batches_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
-    void reads_large_results_in_batches();
-    void survives_a_result_without_memory_for_it_data();
-    void survives_a_result_without_memory_for_it();
-    void raises_errors_of_its_own_alone();
-    void reads_texts_in_its_own_character_set_data();
-    void reads_texts_in_its_own_character_set();
-    void finds_the_table_behind_a_result_data();
-    void finds_the_table_behind_a_result();
-    void gives_its_locks_back_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
-    void gives_its_locks_back();
-    void survives_bad_input_data() { engines({postgres, mariadb, sqlite, sqlServer, oracle}); }
-    void survives_bad_input();
-    void names_the_client_library_that_is_missing();
-    void answers_a_cancelled_connect_at_once_data()
-    {
-        engines({postgres, mariadb, sqlServer, oracle});
-    }
-    void answers_a_cancelled_connect_at_once();
-    void goes_on_in_a_created_database_data() { engines({postgres, mariadb, sqlServer}); }
-    void goes_on_in_a_created_database();
-    void takes_a_failed_script_back_data()
+    void commitsByItselfBehindATypedCommit();
+    void keepsTheEditorOutOfTheServiceSession_data() { engines({postgres, mariadb, sqlServer}); }
+    void keepsTheEditorOutOfTheServiceSession();
+    void limitsOnlyWhatIsRead_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
+    void limitsOnlyWhatIsRead();
+    void letsFunctionsComeToTheirEnd_data() { engines({postgres, mariadb}); }
+    void letsFunctionsComeToTheirEnd();
+    void readsLargeResultsInBatches_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
+    void readsLargeResultsInBatches();
+    void survivesAResultWithoutMemoryForIt_data();
+    void survivesAResultWithoutMemoryForIt();
+    void raisesErrorsOfItsOwnAlone();
+    void readsTextsInItsOwnCharacterSet_data();
+    void readsTextsInItsOwnCharacterSet();
+    void findsTheTableBehindAResult_data();
+    void findsTheTableBehindAResult();
+    void givesItsLocksBack_data() { engines({postgres, mariadb, sqlite, sqlServer}); }
+    void givesItsLocksBack();
+    void survivesBadInput_data() { engines({postgres, mariadb, sqlite, sqlServer, oracle}); }
+    void survivesBadInput();
+    void namesTheClientLibraryThatIsMissing();
+    void answersACancelledConnectAtOnce_data() { engines({postgres, mariadb, sqlServer, oracle}); }
+    void answersACancelledConnectAtOnce();
+    void goesOnInACreatedDatabase_data() { engines({postgres, mariadb, sqlServer}); }
+    void goesOnInACreatedDatabase();
+    void takesAFailedScriptBack_data() { engines({postgres, mariadb, sqlite, sqlServer, oracle}); }
+    void takesAFailedScriptBack();
+    void givesNoConnectionToAnotherProgram_data()
     {
         engines({postgres, mariadb, sqlite, sqlServer, oracle});
     }
-    void takes_a_failed_script_back();
-    void gives_no_connection_to_another_program_data()
-    {
-        engines({postgres, mariadb, sqlite, sqlServer, oracle});
-    }
-    void gives_no_connection_to_another_program();
+    void givesNoConnectionToAnotherProgram();
 };
 
-void DatabaseAdapterTest::sends_a_statement_once()
+void TestDatabaseAdapter::sendsAStatementOnce()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -169,7 +160,7 @@ void DatabaseAdapterTest::sends_a_statement_once()
     QCOMPARE(server.look(u"SELECT a FROM t"_s), isUndone ? QString() : u"1\n"_s);
 }
 
-void DatabaseAdapterTest::connects_again_when_nobody_loses_by_it()
+void TestDatabaseAdapter::connectsAgainWhenNobodyLosesByIt()
 {
     QFETCH(QString, engine);
     TestEngine server(engine);
@@ -208,7 +199,7 @@ void DatabaseAdapterTest::connects_again_when_nobody_loses_by_it()
     QCOMPARE(server.look(u"SELECT a FROM t ORDER BY a"_s, other), u"1\n4\n"_s);
 }
 
-void DatabaseAdapterTest::ends_a_statement_on_the_server()
+void TestDatabaseAdapter::endsAStatementOnTheServer()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -232,7 +223,7 @@ void DatabaseAdapterTest::ends_a_statement_on_the_server()
     QCOMPARE(awaited(adapter->execute(u"UPDATE t SET a = 2"_s)), 1);
 }
 
-void DatabaseAdapterTest::leaves_a_server_that_does_not_answer()
+void TestDatabaseAdapter::leavesAServerThatDoesNotAnswer()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -248,7 +239,7 @@ void DatabaseAdapterTest::leaves_a_server_that_does_not_answer()
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT a FROM t"_s))), u"1"_s);
 }
 
-void DatabaseAdapterTest::tells_the_transaction_after_every_statement_data()
+void TestDatabaseAdapter::tellsTheTransactionAfterEveryStatement_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<bool>("autoCommit");
@@ -287,7 +278,7 @@ void DatabaseAdapterTest::tells_the_transaction_after_every_statement_data()
     row("OR ROLLBACK", sqlite, true, "BEGIN; INSERT OR ROLLBACK INTO t VALUES (1)", "ON");
 }
 
-void DatabaseAdapterTest::tells_the_transaction_after_every_statement()
+void TestDatabaseAdapter::tellsTheTransactionAfterEveryStatement()
 {
     QFETCH(QString, engine);
     QFETCH(bool, autoCommit);
@@ -308,7 +299,7 @@ void DatabaseAdapterTest::tells_the_transaction_after_every_statement()
     QTEST(states, "states");
 }
 
-void DatabaseAdapterTest::commits_by_itself_behind_a_typed_commit()
+void TestDatabaseAdapter::commitsByItselfBehindATypedCommit()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -324,7 +315,7 @@ void DatabaseAdapterTest::commits_by_itself_behind_a_typed_commit()
     QCOMPARE(server.look(u"SELECT COUNT(*) FROM t"_s), u"3\n"_s);
 }
 
-void DatabaseAdapterTest::keeps_the_editor_out_of_the_service_session()
+void TestDatabaseAdapter::keepsTheEditorOutOfTheServiceSession()
 {
     QFETCH(QString, engine);
     TestEngine server(engine);
@@ -351,7 +342,7 @@ void DatabaseAdapterTest::keeps_the_editor_out_of_the_service_session()
     QCOMPARE(server.look(rows, second), u"2\n2\n"_s);
 }
 
-void DatabaseAdapterTest::limits_only_what_is_read()
+void TestDatabaseAdapter::limitsOnlyWhatIsRead()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -381,7 +372,7 @@ void DatabaseAdapterTest::limits_only_what_is_read()
     QCOMPARE(server.look(u"SELECT COUNT(*) FROM t"_s), u"40\n"_s);
 }
 
-void DatabaseAdapterTest::lets_functions_come_to_their_end()
+void TestDatabaseAdapter::letsFunctionsComeToTheirEnd()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -412,7 +403,7 @@ static qint64 peakMemory()
     return peak;
 }
 
-void DatabaseAdapterTest::reads_large_results_in_batches()
+void TestDatabaseAdapter::readsLargeResultsInBatches()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -445,7 +436,7 @@ void DatabaseAdapterTest::reads_large_results_in_batches()
     QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, u"SELECT 1"_s))), u"1"_s);
 }
 
-void DatabaseAdapterTest::survives_a_result_without_memory_for_it_data()
+void TestDatabaseAdapter::survivesAResultWithoutMemoryForIt_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<bool>("inTransaction");
@@ -456,7 +447,7 @@ void DatabaseAdapterTest::survives_a_result_without_memory_for_it_data()
     }
 }
 
-void DatabaseAdapterTest::raises_errors_of_its_own_alone()
+void TestDatabaseAdapter::raisesErrorsOfItsOwnAlone()
 {
     const TestEngine server(u"sqlite"_s);
     const auto adapter = server.connect();
@@ -473,7 +464,7 @@ void DatabaseAdapterTest::raises_errors_of_its_own_alone()
     QCOMPARE(messageOf([](EngineSession &) { throw std::runtime_error("é"); }), u"é"_s);
 }
 
-void DatabaseAdapterTest::survives_a_result_without_memory_for_it()
+void TestDatabaseAdapter::survivesAResultWithoutMemoryForIt()
 {
     QFETCH(QString, engine);
     QFETCH(bool, inTransaction);
@@ -506,7 +497,7 @@ void DatabaseAdapterTest::survives_a_result_without_memory_for_it()
              u"The result needs more memory than there is. %1 %1"_s.arg(int(inTransaction)));
 }
 
-void DatabaseAdapterTest::reads_texts_in_its_own_character_set_data()
+void TestDatabaseAdapter::readsTextsInItsOwnCharacterSet_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QString>("statement");
@@ -521,7 +512,7 @@ void DatabaseAdapterTest::reads_texts_in_its_own_character_set_data()
     row(mariadb, "/*!40101 SET character_set_client = latin1 */");
 }
 
-void DatabaseAdapterTest::reads_texts_in_its_own_character_set()
+void TestDatabaseAdapter::readsTextsInItsOwnCharacterSet()
 {
     QFETCH(QString, engine);
     QFETCH(QString, statement);
@@ -531,7 +522,7 @@ void DatabaseAdapterTest::reads_texts_in_its_own_character_set()
     QCOMPARE(rowsOf(outcomes), u"Zoë|3"_s);
 }
 
-void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
+void TestDatabaseAdapter::findsTheTableBehindAResult_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QString>("statement");
@@ -607,7 +598,7 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result_data()
     }
 }
 
-void DatabaseAdapterTest::finds_the_table_behind_a_result()
+void TestDatabaseAdapter::findsTheTableBehindAResult()
 {
     QFETCH(QString, engine);
     QFETCH(QString, statement);
@@ -637,7 +628,7 @@ void DatabaseAdapterTest::finds_the_table_behind_a_result()
           "source");
 }
 
-void DatabaseAdapterTest::gives_its_locks_back()
+void TestDatabaseAdapter::givesItsLocksBack()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -653,7 +644,7 @@ void DatabaseAdapterTest::gives_its_locks_back()
     QCOMPARE(server.look(u"SELECT a FROM t"_s), u"3\n"_s);
 }
 
-void DatabaseAdapterTest::survives_bad_input()
+void TestDatabaseAdapter::survivesBadInput()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -701,7 +692,7 @@ void DatabaseAdapterTest::survives_bad_input()
     QCOMPARE(rowsOf(awaited(adapter->runIn({}, u"SELECT 1"_s))), notConnected);
 }
 
-void DatabaseAdapterTest::names_the_client_library_that_is_missing()
+void TestDatabaseAdapter::namesTheClientLibraryThatIsMissing()
 {
     const EngineRow &row = EngineType(EngineType::PostgreSql).row();
     SessionThread session([&row] { return sessionFromPlugin("missing", row); });
@@ -716,7 +707,7 @@ void DatabaseAdapterTest::names_the_client_library_that_is_missing()
     }
 }
 
-void DatabaseAdapterTest::answers_a_cancelled_connect_at_once()
+void TestDatabaseAdapter::answersACancelledConnectAtOnce()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -738,7 +729,7 @@ void DatabaseAdapterTest::answers_a_cancelled_connect_at_once()
     found->release();
 }
 
-void DatabaseAdapterTest::goes_on_in_a_created_database()
+void TestDatabaseAdapter::goesOnInACreatedDatabase()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -762,7 +753,7 @@ void DatabaseAdapterTest::goes_on_in_a_created_database()
 }
 
 // Where the engine cannot take DDL back, the outcome says what stays done.
-void DatabaseAdapterTest::takes_a_failed_script_back()
+void TestDatabaseAdapter::takesAFailedScriptBack()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -808,7 +799,7 @@ static QList<int> inheritedDescriptors()
     return inherited;
 }
 
-void DatabaseAdapterTest::gives_no_connection_to_another_program()
+void TestDatabaseAdapter::givesNoConnectionToAnotherProgram()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -818,5 +809,5 @@ void DatabaseAdapterTest::gives_no_connection_to_another_program()
     QCOMPARE(inheritedDescriptors(), before);
 }
 
-QTEST_GUILESS_MAIN(DatabaseAdapterTest)
+QTEST_GUILESS_MAIN(TestDatabaseAdapter)
 #include "tst_database_adapter.moc"

@@ -75,19 +75,19 @@ static QString ask(DatabaseAdapter &adapter, const QString &database, const QStr
     }
 }
 
-class EngineCatalogTest : public QObject
+class TestEngineCatalog : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void tells_the_truth_data();
-    void tells_the_truth();
-    void hides_no_key_from_a_reader();
-    void does_without_functions_that_old_servers_lack();
-    void reads_the_catalogue_of_older_servers();
-    void names_the_databases();
-    void answers_for_the_named_database();
-    void raises_what_the_server_refuses();
+    void tellsTheTruth_data();
+    void tellsTheTruth();
+    void hidesNoKeyFromAReader();
+    void doesWithoutFunctionsThatOldServersLack();
+    void readsTheCatalogueOfOlderServers();
+    void namesTheDatabases();
+    void answersForTheNamedDatabase();
+    void raisesWhatTheServerRefuses();
 };
 
 struct Case
@@ -244,7 +244,7 @@ static QList<Case> sqliteCases()
     };
 }
 
-void EngineCatalogTest::tells_the_truth_data()
+void TestEngineCatalog::tellsTheTruth_data()
 {
     QTest::addColumn<QString>("script");
     for (const auto &[type, script] :
@@ -253,7 +253,7 @@ void EngineCatalogTest::tells_the_truth_data()
         QTest::newRow(type) << QString::fromUtf8(script);
 }
 
-void EngineCatalogTest::tells_the_truth()
+void TestEngineCatalog::tellsTheTruth()
 {
     QFETCH(QString, script);
     const QString type = QString::fromLatin1(QTest::currentDataTag());
@@ -311,7 +311,7 @@ static std::unique_ptr<DatabaseAdapter> connectReader(const TestEngine &server)
     return server.connect(login);
 }
 
-void EngineCatalogTest::hides_no_key_from_a_reader()
+void TestEngineCatalog::hidesNoKeyFromAReader()
 {
     const TestEngine server(u"postgresql"_s);
     const auto adapter = connectReader(server);
@@ -331,7 +331,7 @@ void EngineCatalogTest::hides_no_key_from_a_reader()
         QCOMPARE(ask(*adapter, server.database(), one.question), one.answer);
 }
 
-void EngineCatalogTest::does_without_functions_that_old_servers_lack()
+void TestEngineCatalog::doesWithoutFunctionsThatOldServersLack()
 {
     const TestEngine server(u"postgresql"_s);
     const auto adapter = connectReader(server);
@@ -353,7 +353,7 @@ void EngineCatalogTest::does_without_functions_that_old_servers_lack()
         answer({"keys", "public"}).startsWith("fk 1: c1.b > other.p.a|fk 2: c1.a > other.p.b|"_L1));
 }
 
-void EngineCatalogTest::reads_the_catalogue_of_older_servers()
+void TestEngineCatalog::readsTheCatalogueOfOlderServers()
 {
     const TestEngine server(u"postgresql"_s);
     server.look(u"CREATE TYPE mood AS ENUM ('sad'); CREATE TABLE p (a int PRIMARY KEY, b mood[]);"
@@ -388,7 +388,7 @@ void EngineCatalogTest::reads_the_catalogue_of_older_servers()
     }
 }
 
-void EngineCatalogTest::names_the_databases()
+void TestEngineCatalog::namesTheDatabases()
 {
     for (const char *type : {"postgresql", "mariadb", "sqlite"}) {
         const TestEngine server(QString::fromLatin1(type));
@@ -399,7 +399,7 @@ void EngineCatalogTest::names_the_databases()
     }
 }
 
-void EngineCatalogTest::answers_for_the_named_database()
+void TestEngineCatalog::answersForTheNamedDatabase()
 {
     for (const char *type : {"postgresql", "mariadb", "mssql"}) {
         TestEngine server(QString::fromLatin1(type));
@@ -422,7 +422,7 @@ void EngineCatalogTest::answers_for_the_named_database()
     }
 }
 
-void EngineCatalogTest::raises_what_the_server_refuses()
+void TestEngineCatalog::raisesWhatTheServerRefuses()
 {
     TestEngine server(u"sqlite"_s);
     server.look(u"CREATE TABLE t (a); CREATE VIEW v AS SELECT a FROM t; DROP TABLE t"_s);
@@ -431,5 +431,5 @@ void EngineCatalogTest::raises_what_the_server_refuses()
     QCOMPARE(ask(*adapter, {}, {"views", "main"}), u"v"_s);
 }
 
-QTEST_GUILESS_MAIN(EngineCatalogTest)
+QTEST_GUILESS_MAIN(TestEngineCatalog)
 #include "tst_engine_catalog.moc"

@@ -9,19 +9,19 @@
 using namespace Qt::StringLiterals;
 
 // Texts are proven by running them: the server's own dump of the copy has to be that of the source.
-class EngineDdlTest : public QObject
+class TestEngineDdl : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void brings_a_database_back_data();
-    void brings_a_database_back();
-    void brings_strange_databases_back();
-    void brings_a_table_back();
-    void is_the_same_for_strangers();
-    void says_what_it_lacks();
-    void does_without_functions_that_old_servers_lack();
-    void leaves_no_transaction_behind_when_cancelled();
+    void bringsADatabaseBack_data();
+    void bringsADatabaseBack();
+    void bringsStrangeDatabasesBack();
+    void bringsATableBack();
+    void isTheSameForStrangers();
+    void saysWhatItLacks();
+    void doesWithoutFunctionsThatOldServersLack();
+    void leavesNoTransactionBehindWhenCancelled();
 };
 
 static QString withoutLines(const QByteArray &text, const char *pattern)
@@ -111,7 +111,7 @@ static void checkRoundTrip(TestEngine &server, DatabaseAdapter &adapter, const Q
     QCOMPARE(difference(dumpOf(server, byClient), original), QString());
 }
 
-void EngineDdlTest::brings_a_database_back_data()
+void TestEngineDdl::bringsADatabaseBack_data()
 {
     QTest::addColumn<QString>("type");
     QTest::addColumn<QString>("script");
@@ -120,7 +120,7 @@ void EngineDdlTest::brings_a_database_back_data()
     QTest::newRow("sqlite") << "sqlite" << QString::fromUtf8(sqliteScript);
 }
 
-void EngineDdlTest::brings_a_database_back()
+void TestEngineDdl::bringsADatabaseBack()
 {
     QFETCH(QString, type);
     QFETCH(QString, script);
@@ -137,7 +137,7 @@ static QString contentOf(const QString &path)
 }
 
 // What others have written for their own needs.
-void EngineDdlTest::brings_strange_databases_back()
+void TestEngineDdl::bringsStrangeDatabasesBack()
 {
     TestEngine postgres(u"postgresql"_s);
     const auto adapter = postgres.connect();
@@ -160,7 +160,7 @@ void EngineDdlTest::brings_strange_databases_back()
     checkRoundTrip(mariaDb, *mariaDb.connect(), mariaDb.database());
 }
 
-void EngineDdlTest::brings_a_table_back()
+void TestEngineDdl::bringsATableBack()
 {
     const std::pair<const char *, const char *> cases[] = {
         {"postgresql",
@@ -195,7 +195,7 @@ void EngineDdlTest::brings_a_table_back()
     }
 }
 
-void EngineDdlTest::is_the_same_for_strangers()
+void TestEngineDdl::isTheSameForStrangers()
 {
     const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
@@ -209,7 +209,7 @@ void EngineDdlTest::is_the_same_for_strangers()
     QCOMPARE(textOf(*server.connect(login), server.database(), {}).text(), own);
 }
 
-void EngineDdlTest::says_what_it_lacks()
+void TestEngineDdl::saysWhatItLacks()
 {
     const TestEngine postgres(u"postgresql"_s);
     postgres.look(u"CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int);"
@@ -253,7 +253,7 @@ void EngineDdlTest::says_what_it_lacks()
     QVERIFY_EXCEPTION_THROWN(textOf(*reader, mariaDb.database(), {.object = hidden}), EngineError);
 }
 
-void EngineDdlTest::does_without_functions_that_old_servers_lack()
+void TestEngineDdl::doesWithoutFunctionsThatOldServersLack()
 {
     TestEngine server(u"postgresql"_s);
     server.look(
@@ -278,7 +278,7 @@ void EngineDdlTest::does_without_functions_that_old_servers_lack()
     QCOMPARE(difference(dumpOf(server, copy), original), QString());
 }
 
-void EngineDdlTest::leaves_no_transaction_behind_when_cancelled()
+void TestEngineDdl::leavesNoTransactionBehindWhenCancelled()
 {
     const TestEngine server(u"postgresql"_s);
     server.look(u"CREATE TABLE t (a int)"_s);
@@ -294,5 +294,5 @@ void EngineDdlTest::leaves_no_transaction_behind_when_cancelled()
     QCOMPARE(awaited(adapter->listTables(server.database(), u"public"_s)), QStringList("t"));
 }
 
-QTEST_GUILESS_MAIN(EngineDdlTest)
+QTEST_GUILESS_MAIN(TestEngineDdl)
 #include "tst_engine_ddl.moc"

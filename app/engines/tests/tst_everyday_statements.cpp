@@ -36,16 +36,16 @@ static QString described(const QList<StatementOutcome> &outcomes)
     return results.join(u"; "_s);
 }
 
-class EverydayStatementsTest : public QObject
+class TestEverydayStatements : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void run_as_the_editor_runs_them_data();
-    void run_as_the_editor_runs_them();
+    void runAsTheEditorRunsThem_data();
+    void runAsTheEditorRunsThem();
 };
 
-void EverydayStatementsTest::run_as_the_editor_runs_them_data()
+void TestEverydayStatements::runAsTheEditorRunsThem_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<Statements>("statements");
@@ -62,7 +62,7 @@ void EverydayStatementsTest::run_as_the_editor_runs_them_data()
     rows("oracle", oracleStatements);
 }
 
-void EverydayStatementsTest::run_as_the_editor_runs_them()
+void TestEverydayStatements::runAsTheEditorRunsThem()
 {
     QFETCH(QString, engine);
     QFETCH(Statements, statements);
@@ -93,5 +93,5 @@ void EverydayStatementsTest::run_as_the_editor_runs_them()
     QCOMPARE(outcomes, expected);
 }
 
-QTEST_GUILESS_MAIN(EverydayStatementsTest)
+QTEST_GUILESS_MAIN(TestEverydayStatements)
 #include "tst_everyday_statements.moc"

@@ -9,10 +9,10 @@ class TestInsertRows : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    void writes_all_or_none_data();
-    void writes_all_or_none();
-    void takes_every_value_data();
-    void takes_every_value();
+    void writesAllOrNone_data();
+    void writesAllOrNone();
+    void takesEveryValue_data();
+    void takesEveryValue();
 };
 
 static std::shared_ptr<const ResultTable> tableOf(const QList<ResultColumn> &columns,
@@ -61,14 +61,14 @@ static QString insert(DatabaseAdapter &adapter, const InsertTarget &target,
     return awaited(adapter.runExclusive(QString(), work));
 }
 
-void TestInsertRows::writes_all_or_none_data()
+void TestInsertRows::writesAllOrNone_data()
 {
     QTest::addColumn<QString>("engine");
     for (const char *engine : {"postgresql", "mariadb", "sqlite", "mssql", "oracle"})
         QTest::newRow(engine) << engine;
 }
 
-void TestInsertRows::writes_all_or_none()
+void TestInsertRows::writesAllOrNone()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -109,7 +109,7 @@ void TestInsertRows::writes_all_or_none()
     QCOMPARE(stored(), "1 x new/2 v old/3 z new/4 u new");
 }
 
-void TestInsertRows::takes_every_value_data()
+void TestInsertRows::takesEveryValue_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QString>("columns");
@@ -133,7 +133,7 @@ void TestInsertRows::takes_every_value_data()
                             << "SELECT a, lower(hex(b)), c, d FROM t";
 }
 
-void TestInsertRows::takes_every_value()
+void TestInsertRows::takesEveryValue()
 {
     QFETCH(QString, engine);
     QFETCH(QString, columns);

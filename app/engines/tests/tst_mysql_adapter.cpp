@@ -48,46 +48,46 @@ static QString rowsOf(const QList<StatementOutcome> &outcomes)
     return rows.join(QLatin1Char('/'));
 }
 
-class MySqlAdapterTest : public QObject
+class TestMySqlAdapter : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
     void init() { m_database = MariaDbServer::instance().createDatabase(); }
 
-    void reads_values_by_their_type_data();
-    void reads_values_by_their_type();
-    void points_at_a_syntax_error_data();
-    void points_at_a_syntax_error();
-    void writes_whole_files_under_a_row_limit();
-    void locks_all_rows_under_a_row_limit();
-    void keeps_what_the_last_statement_left_behind_data();
-    void keeps_what_the_last_statement_left_behind();
-    void tells_the_warnings_of_what_it_wrote();
-    void ends_no_session_in_a_database_of_nearly_that_name();
-    void writes_the_same_whatever_a_server_begins_with();
-    void knows_that_a_deadlock_ended_the_transaction();
-    void keeps_the_transaction_of_a_cancelled_statement();
-    void stops_a_statement_on_the_server_that_runs_it();
-    void checks_the_certificate_as_chosen_data();
-    void checks_the_certificate_as_chosen();
-    void takes_no_subquery_for_a_table_data();
-    void takes_no_subquery_for_a_table();
-    void answers_a_call_with_its_last_table();
-    void sends_no_local_file();
-    void reads_quotes_as_the_session_does_data();
-    void reads_quotes_as_the_session_does();
-    void stays_outside_a_database_that_was_there();
-    void keeps_its_modes_when_a_table_is_gone();
-    void stores_no_other_value_than_the_given();
-    void edits_tables_that_keep_their_history();
-    void keeps_the_transaction_when_a_statement_is_too_long();
+    void readsValuesByTheirType_data();
+    void readsValuesByTheirType();
+    void pointsAtASyntaxError_data();
+    void pointsAtASyntaxError();
+    void writesWholeFilesUnderARowLimit();
+    void locksAllRowsUnderARowLimit();
+    void keepsWhatTheLastStatementLeftBehind_data();
+    void keepsWhatTheLastStatementLeftBehind();
+    void tellsTheWarningsOfWhatItWrote();
+    void endsNoSessionInADatabaseOfNearlyThatName();
+    void writesTheSameWhateverAServerBeginsWith();
+    void knowsThatADeadlockEndedTheTransaction();
+    void keepsTheTransactionOfACancelledStatement();
+    void stopsAStatementOnTheServerThatRunsIt();
+    void checksTheCertificateAsChosen_data();
+    void checksTheCertificateAsChosen();
+    void takesNoSubqueryForATable_data();
+    void takesNoSubqueryForATable();
+    void answersACallWithItsLastTable();
+    void sendsNoLocalFile();
+    void readsQuotesAsTheSessionDoes_data();
+    void readsQuotesAsTheSessionDoes();
+    void staysOutsideADatabaseThatWasThere();
+    void keepsItsModesWhenATableIsGone();
+    void storesNoOtherValueThanTheGiven();
+    void editsTablesThatKeepTheirHistory();
+    void keepsTheTransactionWhenAStatementIsTooLong();
 
 private:
     QString m_database;
 };
 
-void MySqlAdapterTest::reads_values_by_their_type_data()
+void TestMySqlAdapter::readsValuesByTheirType_data()
 {
     addValueColumns();
     const auto row = addValueRow;
@@ -118,7 +118,7 @@ void MySqlAdapterTest::reads_values_by_their_type_data()
         "2024-03-31 02:30:00.000001");
 }
 
-void MySqlAdapterTest::reads_values_by_their_type()
+void TestMySqlAdapter::readsValuesByTheirType()
 {
     QFETCH(QString, type);
     QFETCH(QString, literal);
@@ -132,7 +132,7 @@ void MySqlAdapterTest::reads_values_by_their_type()
     QTEST(isNumber ? cell.toText().toUtf8() : cell.toValue().bytes, "text");
 }
 
-void MySqlAdapterTest::points_at_a_syntax_error_data()
+void TestMySqlAdapter::pointsAtASyntaxError_data()
 {
     QTest::addColumn<QString>("script");
     QTest::newRow("in the second statement") << u"SELECT 1;\n-- '🐘'\nSELECT 't t', a t ^t"_s;
@@ -141,7 +141,7 @@ void MySqlAdapterTest::points_at_a_syntax_error_data()
     QTest::newRow("at the end") << u"SELECT\n1 +^"_s;
 }
 
-void MySqlAdapterTest::points_at_a_syntax_error()
+void TestMySqlAdapter::pointsAtASyntaxError()
 {
     QFETCH(QString, script);
     const qsizetype place = script.indexOf(u'^');
@@ -151,7 +151,7 @@ void MySqlAdapterTest::points_at_a_syntax_error()
     QVERIFY2(outcomes.last().error->position == place, qPrintable(outcomes.last().error->message));
 }
 
-void MySqlAdapterTest::writes_whole_files_under_a_row_limit()
+void TestMySqlAdapter::writesWholeFilesUnderARowLimit()
 {
     const auto adapter = connectedTo(m_database);
     const QString file = MariaDbServer::instance().filePath(m_database);
@@ -169,7 +169,7 @@ void MySqlAdapterTest::writes_whole_files_under_a_row_limit()
     QCOMPARE(written.readAll().count('\n'), 100);
 }
 
-void MySqlAdapterTest::locks_all_rows_under_a_row_limit()
+void TestMySqlAdapter::locksAllRowsUnderARowLimit()
 {
     const auto adapter = connectedTo(m_database);
     const auto outcomes
@@ -183,7 +183,7 @@ void MySqlAdapterTest::locks_all_rows_under_a_row_limit()
         QString());
 }
 
-void MySqlAdapterTest::keeps_what_the_last_statement_left_behind_data()
+void TestMySqlAdapter::keepsWhatTheLastStatementLeftBehind_data()
 {
     QTest::addColumn<QString>("script");
     QTest::addColumn<QString>("rows");
@@ -203,7 +203,7 @@ void MySqlAdapterTest::keeps_what_the_last_statement_left_behind_data()
                                       << "20";
 }
 
-void MySqlAdapterTest::keeps_what_the_last_statement_left_behind()
+void TestMySqlAdapter::keepsWhatTheLastStatementLeftBehind()
 {
     QFETCH(QString, script);
     const auto adapter = connectedTo(m_database);
@@ -211,7 +211,7 @@ void MySqlAdapterTest::keeps_what_the_last_statement_left_behind()
     QTEST(rowsOf(awaited(adapter->run(script, {.rowLimit = 10}))), "rows");
 }
 
-void MySqlAdapterTest::tells_the_warnings_of_what_it_wrote()
+void TestMySqlAdapter::tellsTheWarningsOfWhatItWrote()
 {
     const auto adapter = connectedTo(m_database);
     const auto outcomes = awaited(adapter->run(
@@ -236,7 +236,7 @@ void MySqlAdapterTest::tells_the_warnings_of_what_it_wrote()
     QCOMPARE(rowsOf(outcomes), u"1"_s);
 }
 
-void MySqlAdapterTest::ends_no_session_in_a_database_of_nearly_that_name()
+void TestMySqlAdapter::endsNoSessionInADatabaseOfNearlyThatName()
 {
     const QString twin = m_database.toUpper();
     MariaDbServer::instance().query(u"CREATE DATABASE "_s + twin);
@@ -248,7 +248,7 @@ void MySqlAdapterTest::ends_no_session_in_a_database_of_nearly_that_name()
     QCOMPARE(rowsOf(awaited(beside->run(u"SELECT CONNECTION_ID()"_s))), number);
 }
 
-void MySqlAdapterTest::writes_the_same_whatever_a_server_begins_with()
+void TestMySqlAdapter::writesTheSameWhateverAServerBeginsWith()
 {
     const MariaDbServer &server = MariaDbServer::instance();
     ServerLogin login = settingsFor(m_database);
@@ -267,7 +267,7 @@ void MySqlAdapterTest::writes_the_same_whatever_a_server_begins_with()
     QVERIFY2(text.startsWith("t|CREATE TABLE `t`"_L1), qPrintable(text));
 }
 
-void MySqlAdapterTest::knows_that_a_deadlock_ended_the_transaction()
+void TestMySqlAdapter::knowsThatADeadlockEndedTheTransaction()
 {
     const auto first = connectedTo(m_database);
     const auto second = connectedTo(m_database);
@@ -290,7 +290,7 @@ void MySqlAdapterTest::knows_that_a_deadlock_ended_the_transaction()
     QCOMPARE(second->transactionState(), TransactionState::Open);
 }
 
-void MySqlAdapterTest::keeps_the_transaction_of_a_cancelled_statement()
+void TestMySqlAdapter::keepsTheTransactionOfACancelledStatement()
 {
     const auto adapter = connectedTo(m_database);
     awaited(adapter->execute(u"CREATE TABLE t (a INT); BEGIN; INSERT INTO t VALUES (1)"_s));
@@ -306,7 +306,7 @@ void MySqlAdapterTest::keeps_the_transaction_of_a_cancelled_statement()
 }
 
 // A name may lead to another server each time, where the number of the session is a stranger's.
-void MySqlAdapterTest::stops_a_statement_on_the_server_that_runs_it()
+void TestMySqlAdapter::stopsAStatementOnTheServerThatRunsIt()
 {
     ServerLogin login = settingsFor(m_database);
     const auto port = std::make_shared<std::atomic<quint16>>(login.port);
@@ -321,7 +321,7 @@ void MySqlAdapterTest::stops_a_statement_on_the_server_that_runs_it()
     QVERIFY(!outcome.last().error->mayHaveRun);
 }
 
-void MySqlAdapterTest::checks_the_certificate_as_chosen_data()
+void TestMySqlAdapter::checksTheCertificateAsChosen_data()
 {
     QTest::addColumn<QString>("mode");
     QTest::addColumn<bool>("checksChain");
@@ -334,7 +334,7 @@ void MySqlAdapterTest::checks_the_certificate_as_chosen_data()
     QTest::newRow("verify_identity") << "verify_identity" << true << true;
 }
 
-void MySqlAdapterTest::checks_the_certificate_as_chosen()
+void TestMySqlAdapter::checksTheCertificateAsChosen()
 {
     QFETCH(QString, mode);
     QFETCH(bool, checksChain);
@@ -374,7 +374,7 @@ void MySqlAdapterTest::checks_the_certificate_as_chosen()
     QCOMPARE(connects(u"localhost"_s, false, u"/missing.pem"_s), !checksChain);
 }
 
-void MySqlAdapterTest::takes_no_subquery_for_a_table_data()
+void TestMySqlAdapter::takesNoSubqueryForATable_data()
 {
     QTest::addColumn<QString>("statement");
     QTest::addColumn<QString>("table");
@@ -396,7 +396,7 @@ void MySqlAdapterTest::takes_no_subquery_for_a_table_data()
         << "";
 }
 
-void MySqlAdapterTest::takes_no_subquery_for_a_table()
+void TestMySqlAdapter::takesNoSubqueryForATable()
 {
     QFETCH(QString, statement);
     const auto adapter = connectedTo(m_database);
@@ -409,7 +409,7 @@ void MySqlAdapterTest::takes_no_subquery_for_a_table()
     QTEST(source.table, "table");
 }
 
-void MySqlAdapterTest::answers_a_call_with_its_last_table()
+void TestMySqlAdapter::answersACallWithItsLastTable()
 {
     const auto adapter = connectedTo(m_database);
     awaited(adapter->run(u"CREATE PROCEDURE p() BEGIN SELECT 1; SELECT 2; DO 0; END"_s));
@@ -417,7 +417,7 @@ void MySqlAdapterTest::answers_a_call_with_its_last_table()
     QCOMPARE(awaited(adapter->queryIn(m_database, u"SELECT 3; DO 0"_s))->rowCount(), 0);
 }
 
-void MySqlAdapterTest::sends_no_local_file()
+void TestMySqlAdapter::sendsNoLocalFile()
 {
     const auto adapter = connectedTo(m_database);
     const auto outcomes = awaited(adapter->run(
@@ -426,7 +426,7 @@ void MySqlAdapterTest::sends_no_local_file()
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT COUNT(*) FROM t"_s))), u"0"_s);
 }
 
-void MySqlAdapterTest::reads_quotes_as_the_session_does_data()
+void TestMySqlAdapter::readsQuotesAsTheSessionDoes_data()
 {
     QTest::addColumn<QString>("script");
     QTest::newRow("no escapes")
@@ -437,7 +437,7 @@ void MySqlAdapterTest::reads_quotes_as_the_session_does_data()
            "SET sql_mode = ''; SELECT \"it's;\""_s;
 }
 
-void MySqlAdapterTest::reads_quotes_as_the_session_does()
+void TestMySqlAdapter::readsQuotesAsTheSessionDoes()
 {
     QFETCH(QString, script);
     const auto adapter = connectedTo(m_database);
@@ -446,7 +446,7 @@ void MySqlAdapterTest::reads_quotes_as_the_session_does()
     QCOMPARE(outcomes.size(), 5);
 }
 
-void MySqlAdapterTest::stays_outside_a_database_that_was_there()
+void TestMySqlAdapter::staysOutsideADatabaseThatWasThere()
 {
     MariaDbServer &server = MariaDbServer::instance();
     const QString archive = server.createDatabase();
@@ -462,7 +462,7 @@ void MySqlAdapterTest::stays_outside_a_database_that_was_there()
     QCOMPARE(adapter->currentDatabase(), m_database + u"_new"_s);
 }
 
-void MySqlAdapterTest::keeps_its_modes_when_a_table_is_gone()
+void TestMySqlAdapter::keepsItsModesWhenATableIsGone()
 {
     const auto adapter = connectedTo(m_database);
     const auto read = [this](const EngineCatalog &catalog, EngineSession &session) {
@@ -478,7 +478,7 @@ void MySqlAdapterTest::keeps_its_modes_when_a_table_is_gone()
 }
 
 // Outside of its strict mode the server cuts long texts and takes a word for 0.
-void MySqlAdapterTest::stores_no_other_value_than_the_given()
+void TestMySqlAdapter::storesNoOtherValueThanTheGiven()
 {
     MariaDbServer &server = MariaDbServer::instance();
     server.query(u"CREATE TABLE t (id INT PRIMARY KEY, a VARCHAR(3), n INT);"
@@ -506,7 +506,7 @@ void MySqlAdapterTest::stores_no_other_value_than_the_given()
     QCOMPARE(rowsOf(awaited(adapter->runIn({}, look))), u"ANSI_QUOTES"_s);
 }
 
-void MySqlAdapterTest::edits_tables_that_keep_their_history()
+void TestMySqlAdapter::editsTablesThatKeepTheirHistory()
 {
     MariaDbServer::instance().query(
         u"CREATE TABLE t (id INT PRIMARY KEY, a INT,"
@@ -522,7 +522,7 @@ void MySqlAdapterTest::edits_tables_that_keep_their_history()
     QCOMPARE(source.key, QStringList(u"id"_s));
 }
 
-void MySqlAdapterTest::keeps_the_transaction_when_a_statement_is_too_long()
+void TestMySqlAdapter::keepsTheTransactionWhenAStatementIsTooLong()
 {
     const auto adapter = connectedTo(m_database);
     awaited(adapter->execute(u"CREATE TABLE t (a LONGTEXT); BEGIN"_s));
@@ -534,5 +534,5 @@ void MySqlAdapterTest::keeps_the_transaction_when_a_statement_is_too_long()
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT COUNT(*) FROM t"_s))), u"0"_s);
 }
 
-QTEST_GUILESS_MAIN(MySqlAdapterTest)
+QTEST_GUILESS_MAIN(TestMySqlAdapter)
 #include "tst_mysql_adapter.moc"

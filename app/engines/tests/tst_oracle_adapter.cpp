@@ -9,31 +9,31 @@
 using namespace Qt::StringLiterals;
 
 // The client against the stand-in that others have written from the same description.
-class OracleAdapterTest : public QObject
+class TestOracleAdapter : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
     void cleanup();
-    void logs_in_to_servers_of_every_age_data();
-    void logs_in_to_servers_of_every_age();
-    void understands_every_manner_of_answering_data();
-    void understands_every_manner_of_answering();
-    void says_why_nobody_is_logged_in_data();
-    void says_why_nobody_is_logged_in();
-    void checks_who_answers_directly_data();
-    void checks_who_answers_directly();
-    void reads_and_writes_rows();
-    void reads_all_rows_in_few_fetches();
-    void leaves_no_cursor_open();
-    void sends_texts_of_every_length();
-    void gives_no_part_of_a_result_for_the_whole();
-    void commits_behind_a_script_data();
-    void commits_behind_a_script();
-    void cancels_a_statement();
-    void leaves_a_server_that_does_not_stop();
-    void reads_the_catalogue();
-    void changes_single_rows_where_nobody_counts();
+    void logsInToServersOfEveryAge_data();
+    void logsInToServersOfEveryAge();
+    void understandsEveryMannerOfAnswering_data();
+    void understandsEveryMannerOfAnswering();
+    void saysWhyNobodyIsLoggedIn_data();
+    void saysWhyNobodyIsLoggedIn();
+    void checksWhoAnswersDirectly_data();
+    void checksWhoAnswersDirectly();
+    void readsAndWritesRows();
+    void readsAllRowsInFewFetches();
+    void leavesNoCursorOpen();
+    void sendsTextsOfEveryLength();
+    void givesNoPartOfAResultForTheWhole();
+    void commitsBehindAScript_data();
+    void commitsBehindAScript();
+    void cancelsAStatement();
+    void leavesAServerThatDoesNotStop();
+    void readsTheCatalogue();
+    void changesSingleRowsWhereNobodyCounts();
 };
 
 static ServerLogin loginTo(OracleServer &server)
@@ -64,14 +64,14 @@ static int refusalOf(const ServerLogin &login)
     return 0;
 }
 
-void OracleAdapterTest::cleanup()
+void TestOracleAdapter::cleanup()
 {
     const QStringList faults = OracleServer::instance().faults();
     OracleServer::instance().forget();
     QVERIFY2(faults.isEmpty(), qPrintable(faults.join(u'\n')));
 }
 
-void OracleAdapterTest::logs_in_to_servers_of_every_age_data()
+void TestOracleAdapter::logsInToServersOfEveryAge_data()
 {
     QTest::addColumn<int>("protocol");
     QTest::addColumn<int>("fieldVersion");
@@ -81,7 +81,7 @@ void OracleAdapterTest::logs_in_to_servers_of_every_age_data()
     QTest::newRow("oldest") << 314 << 7 << 0x4815;
 }
 
-void OracleAdapterTest::logs_in_to_servers_of_every_age()
+void TestOracleAdapter::logsInToServersOfEveryAge()
 {
     QFETCH(int, protocol);
     QFETCH(int, fieldVersion);
@@ -92,7 +92,7 @@ void OracleAdapterTest::logs_in_to_servers_of_every_age()
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 1 FROM dual"_s))), u"1"_s);
 }
 
-void OracleAdapterTest::understands_every_manner_of_answering_data()
+void TestOracleAdapter::understandsEveryMannerOfAnswering_data()
 {
     using Manner = OracleServer::Manner;
     QTest::addColumn<Manner>("manner");
@@ -106,7 +106,7 @@ void OracleAdapterTest::understands_every_manner_of_answering_data()
     QTest::newRow("expiring password") << Manner{.trouble = OracleServer::ExpiringPassword};
 }
 
-void OracleAdapterTest::understands_every_manner_of_answering()
+void TestOracleAdapter::understandsEveryMannerOfAnswering()
 {
     QFETCH(OracleServer::Manner, manner);
     OracleServer &server = OracleServer::instance();
@@ -115,7 +115,7 @@ void OracleAdapterTest::understands_every_manner_of_answering()
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 'a', 2, NULL FROM dual"_s))), u"a|2|"_s);
 }
 
-void OracleAdapterTest::says_why_nobody_is_logged_in_data()
+void TestOracleAdapter::saysWhyNobodyIsLoggedIn_data()
 {
     using Manner = OracleServer::Manner;
     QTest::addColumn<Manner>("manner");
@@ -134,7 +134,7 @@ void OracleAdapterTest::says_why_nobody_is_logged_in_data()
     row("old password", {.verifier = 0x0939}, 1017);
 }
 
-void OracleAdapterTest::says_why_nobody_is_logged_in()
+void TestOracleAdapter::saysWhyNobodyIsLoggedIn()
 {
     QFETCH(OracleServer::Manner, manner);
     QFETCH(QString, password);
@@ -145,7 +145,7 @@ void OracleAdapterTest::says_why_nobody_is_logged_in()
     QTEST(refusalOf(login), "number");
 }
 
-void OracleAdapterTest::checks_who_answers_directly_data()
+void TestOracleAdapter::checksWhoAnswersDirectly_data()
 {
     QTest::addColumn<QString>("mode");
     QTest::addColumn<QString>("host");
@@ -162,7 +162,7 @@ void OracleAdapterTest::checks_who_answers_directly_data()
     row("verify-full", "localhost", certificates.authorityFile(), 0);
 }
 
-void OracleAdapterTest::checks_who_answers_directly()
+void TestOracleAdapter::checksWhoAnswersDirectly()
 {
     QFETCH(QString, mode);
     QFETCH(QString, host);
@@ -175,7 +175,7 @@ void OracleAdapterTest::checks_who_answers_directly()
     QTEST(refusalOf(login), "number");
 }
 
-void OracleAdapterTest::reads_and_writes_rows()
+void TestOracleAdapter::readsAndWritesRows()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
@@ -197,7 +197,7 @@ void OracleAdapterTest::reads_and_writes_rows()
     run("DROP TABLE goods");
 }
 
-void OracleAdapterTest::reads_all_rows_in_few_fetches()
+void TestOracleAdapter::readsAllRowsInFewFetches()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
@@ -213,7 +213,7 @@ void OracleAdapterTest::reads_all_rows_in_few_fetches()
     awaited(adapter->run(u"DROP TABLE n"_s));
 }
 
-void OracleAdapterTest::leaves_no_cursor_open()
+void TestOracleAdapter::leavesNoCursorOpen()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
@@ -226,7 +226,7 @@ void OracleAdapterTest::leaves_no_cursor_open()
     QVERIFY(server.openCursors() < 5);
 }
 
-void OracleAdapterTest::gives_no_part_of_a_result_for_the_whole()
+void TestOracleAdapter::givesNoPartOfAResultForTheWhole()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
@@ -257,7 +257,7 @@ void OracleAdapterTest::gives_no_part_of_a_result_for_the_whole()
     QCOMPARE(count, 500'000);
 }
 
-void OracleAdapterTest::commits_behind_a_script_data()
+void TestOracleAdapter::commitsBehindAScript_data()
 {
     QTest::addColumn<bool>("autoCommit");
     QTest::addColumn<QString>("script");
@@ -275,7 +275,7 @@ void OracleAdapterTest::commits_behind_a_script_data()
         "DELETE FROM t|?|DELETE FROM t|ROLLBACK|?");
 }
 
-void OracleAdapterTest::commits_behind_a_script()
+void TestOracleAdapter::commitsBehindAScript()
 {
     QFETCH(bool, autoCommit);
     QFETCH(QString, script);
@@ -293,7 +293,7 @@ void OracleAdapterTest::commits_behind_a_script()
     QTEST(sent.join(u'|'), "sent");
 }
 
-void OracleAdapterTest::sends_texts_of_every_length()
+void TestOracleAdapter::sendsTextsOfEveryLength()
 {
     const auto adapter = connected(OracleServer::instance());
     for (const int size : {252, 253, 254, 8192, 100'000}) {
@@ -303,7 +303,7 @@ void OracleAdapterTest::sends_texts_of_every_length()
     }
 }
 
-void OracleAdapterTest::cancels_a_statement()
+void TestOracleAdapter::cancelsAStatement()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
@@ -316,7 +316,7 @@ void OracleAdapterTest::cancels_a_statement()
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 2 FROM dual"_s))), u"2"_s);
 }
 
-void OracleAdapterTest::leaves_a_server_that_does_not_stop()
+void TestOracleAdapter::leavesAServerThatDoesNotStop()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
@@ -328,7 +328,7 @@ void OracleAdapterTest::leaves_a_server_that_does_not_stop()
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 2 FROM dual"_s))), u"2"_s);
 }
 
-void OracleAdapterTest::reads_the_catalogue()
+void TestOracleAdapter::readsTheCatalogue()
 {
     OracleServer &server = OracleServer::instance();
     const auto adapter = connected(server);
@@ -343,7 +343,7 @@ void OracleAdapterTest::reads_the_catalogue()
     awaited(adapter->run(u"DROP TABLE dept"_s));
 }
 
-void OracleAdapterTest::changes_single_rows_where_nobody_counts()
+void TestOracleAdapter::changesSingleRowsWhereNobodyCounts()
 {
     OracleServer &server = OracleServer::instance();
     server.setManner({.protocol = 314, .fieldVersion = 7, .verifier = 0x0B92});
@@ -364,6 +364,6 @@ void OracleAdapterTest::changes_single_rows_where_nobody_counts()
     awaited(adapter->run(u"DROP TABLE old"_s));
 }
 
-QTEST_GUILESS_MAIN(OracleAdapterTest)
+QTEST_GUILESS_MAIN(TestOracleAdapter)
 
 #include "tst_oracle_adapter.moc"

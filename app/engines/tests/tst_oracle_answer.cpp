@@ -29,26 +29,26 @@ static QByteArray number(int value)
     return value == 0 ? "\x80" : QByteArray("\xc1") + char(value + 1);
 }
 
-class OracleAnswerTest : public QObject
+class TestOracleAnswer : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void reads_each_value_as_it_is_stored_data();
-    void reads_each_value_as_it_is_stored();
-    void reads_national_texts_as_the_server_keeps_them();
-    void reads_the_fields_of_every_version_data();
-    void reads_the_fields_of_every_version();
-    void repeats_values_of_the_row_before_also_across_fetches();
-    void tells_what_a_statement_came_to();
-    void finds_the_end_of_an_answer_data();
-    void finds_the_end_of_an_answer();
-    void reads_the_same_however_the_bytes_are_cut();
-    void survives_damaged_answers();
-    void survives_damaged_logins();
+    void readsEachValueAsItIsStored_data();
+    void readsEachValueAsItIsStored();
+    void readsNationalTextsAsTheServerKeepsThem();
+    void readsTheFieldsOfEveryVersion_data();
+    void readsTheFieldsOfEveryVersion();
+    void repeatsValuesOfTheRowBeforeAlsoAcrossFetches();
+    void tellsWhatAStatementCameTo();
+    void findsTheEndOfAnAnswer_data();
+    void findsTheEndOfAnAnswer();
+    void readsTheSameHoweverTheBytesAreCut();
+    void survivesDamagedAnswers();
+    void survivesDamagedLogins();
 };
 
-void OracleAnswerTest::reads_each_value_as_it_is_stored_data()
+void TestOracleAnswer::readsEachValueAsItIsStored_data()
 {
     QTest::addColumn<int>("type");
     QTest::addColumn<QByteArray>("bytes");
@@ -105,7 +105,7 @@ void OracleAnswerTest::reads_each_value_as_it_is_stored_data()
         row(qPrintable(u"NULL of %1"_s.arg(type)), type, {}, ValueKind::Null, "");
 }
 
-void OracleAnswerTest::reads_each_value_as_it_is_stored()
+void TestOracleAnswer::readsEachValueAsItIsStored()
 {
     QFETCH(int, type);
     QFETCH(QByteArray, bytes);
@@ -130,7 +130,7 @@ void OracleAnswerTest::reads_each_value_as_it_is_stored()
     QCOMPARE(cellText(table->cell(0, 0)), text);
 }
 
-void OracleAnswerTest::reads_national_texts_as_the_server_keeps_them()
+void TestOracleAnswer::readsNationalTextsAsTheServerKeepsThem()
 {
     const QByteArray answer
         = AnswerWriter()
@@ -149,14 +149,14 @@ void OracleAnswerTest::reads_national_texts_as_the_server_keeps_them()
     QCOMPARE(table->columns()[0].typeName, u"NVARCHAR2"_s);
 }
 
-void OracleAnswerTest::reads_the_fields_of_every_version_data()
+void TestOracleAnswer::readsTheFieldsOfEveryVersion_data()
 {
     QTest::addColumn<int>("version");
     for (const int version : {7, 8, 9, 13, 14, 17, 18, 20, 23, 24})
         QTest::addRow("%d", version) << version;
 }
 
-void OracleAnswerTest::reads_the_fields_of_every_version()
+void TestOracleAnswer::readsTheFieldsOfEveryVersion()
 {
     QFETCH(int, version);
     const QByteArray answer = AnswerWriter(version)
@@ -175,7 +175,7 @@ void OracleAnswerTest::reads_the_fields_of_every_version()
     QCOMPARE(textOf(*sink.results().value(0).table), u"x 7"_s);
 }
 
-void OracleAnswerTest::repeats_values_of_the_row_before_also_across_fetches()
+void TestOracleAnswer::repeatsValuesOfTheRowBeforeAlsoAcrossFetches()
 {
     const QByteArray first = AnswerWriter()
                                  .columns({{"a", 1}, {"a", 2}, {"c", 1}})
@@ -201,7 +201,7 @@ void OracleAnswerTest::repeats_values_of_the_row_before_also_across_fetches()
     QCOMPARE(textOf(*sink.results().value(0).table), u"one 1 x two 1 y three 3 z three 4 z"_s);
 }
 
-void OracleAnswerTest::tells_what_a_statement_came_to()
+void TestOracleAnswer::tellsWhatAStatementCameTo()
 {
     const QByteArray answer
         = AnswerWriter().sideMessages().end(942, " no such table \n", 0, 0, 14).take();
@@ -217,7 +217,7 @@ void OracleAnswerTest::tells_what_a_statement_came_to()
     QVERIFY(!reader.hasTable());
 }
 
-void OracleAnswerTest::finds_the_end_of_an_answer_data()
+void TestOracleAnswer::findsTheEndOfAnAnswer_data()
 {
     QTest::addColumn<bool>("marksEnds");
     QTest::addColumn<QByteArray>("answer");
@@ -230,7 +230,7 @@ void OracleAnswerTest::finds_the_end_of_an_answer_data()
     QTest::newRow("last packet") << true << AnswerWriter().end(0).take();
 }
 
-void OracleAnswerTest::finds_the_end_of_an_answer()
+void TestOracleAnswer::findsTheEndOfAnAnswer()
 {
     QFETCH(bool, marksEnds);
     QFETCH(QByteArray, answer);
@@ -258,7 +258,7 @@ static QByteArray richAnswer()
         .take();
 }
 
-void OracleAnswerTest::reads_the_same_however_the_bytes_are_cut()
+void TestOracleAnswer::readsTheSameHoweverTheBytesAreCut()
 {
     const QByteArray answer = richAnswer();
     QList<QList<qsizetype>> ways{{}};
@@ -317,7 +317,7 @@ static QByteArray damaged(QByteArray answer, QRandomGenerator &random)
     return answer;
 }
 
-void OracleAnswerTest::survives_damaged_answers()
+void TestOracleAnswer::survivesDamagedAnswers()
 {
     limitMemory();
     QRandomGenerator random(20);
@@ -338,7 +338,7 @@ void OracleAnswerTest::survives_damaged_answers()
     QVERIFY(refused > 100'000);
 }
 
-void OracleAnswerTest::survives_damaged_logins()
+void TestOracleAnswer::survivesDamagedLogins()
 {
     limitMemory();
     QRandomGenerator random(21);
@@ -369,6 +369,6 @@ void OracleAnswerTest::survives_damaged_logins()
     QVERIFY(refused > 50'000);
 }
 
-QTEST_APPLESS_MAIN(OracleAnswerTest)
+QTEST_APPLESS_MAIN(TestOracleAnswer)
 
 #include "tst_oracle_answer.moc"

@@ -69,26 +69,26 @@ INSERT INTO texts VALUES
     ('DDL', 'MATERIALIZED_VIEW', 'TOTALS', 'SCOTT', 'CREATE MATERIALIZED VIEW "TOTALS";');
 )";
 
-class OracleCatalogTest : public QObject
+class TestOracleCatalog : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
     void init();
     void cleanup();
-    void lists_what_stands_in_the_service();
-    void describes_columns_and_keys();
-    void reads_all_that_there_is_of_a_table();
-    void finds_the_table_behind_a_result();
-    void tells_what_was_compiled_with_errors();
-    void takes_texts_from_the_server_or_rebuilds_them();
+    void listsWhatStandsInTheService();
+    void describesColumnsAndKeys();
+    void readsAllThatThereIsOfATable();
+    void findsTheTableBehindAResult();
+    void tellsWhatWasCompiledWithErrors();
+    void takesTextsFromTheServerOrRebuildsThem();
 
 private:
     std::unique_ptr<OraclePeer> m_peer;
     std::unique_ptr<DatabaseAdapter> m_adapter;
 };
 
-void OracleCatalogTest::init()
+void TestOracleCatalog::init()
 {
     m_peer = std::make_unique<OraclePeer>(OraclePeer::Behaviour(), OracleTables(shop));
     m_adapter = std::make_unique<OracleAdapter>(EngineType(EngineType::Oracle).row());
@@ -99,7 +99,7 @@ void OracleCatalogTest::init()
                                 .password = u"tiger"_s}));
 }
 
-void OracleCatalogTest::cleanup()
+void TestOracleCatalog::cleanup()
 {
     m_adapter.reset();
     m_peer.reset();
@@ -113,7 +113,7 @@ static QString namesOf(const QList<SchemaObject> &objects)
     return names.join(u' ');
 }
 
-void OracleCatalogTest::lists_what_stands_in_the_service()
+void TestOracleCatalog::listsWhatStandsInTheService()
 {
     QCOMPARE(awaited(m_adapter->listDatabases()), QStringList{"shop"});
     QCOMPARE(awaited(m_adapter->listSchemas("shop")), QStringList({"app", "SCOTT", "SYS"}));
@@ -130,7 +130,7 @@ void OracleCatalogTest::lists_what_stands_in_the_service()
     QVERIFY(owners.startsWith(u"(owner IN ('A', 'A'") && owners.endsWith(u" OR owner IN ('A'))"));
 }
 
-void OracleCatalogTest::describes_columns_and_keys()
+void TestOracleCatalog::describesColumnsAndKeys()
 {
     const auto columns = awaited(m_adapter->listColumns("shop", "SCOTT", "DEPT"));
     QCOMPARE(columns.size(), 2);
@@ -142,7 +142,7 @@ void OracleCatalogTest::describes_columns_and_keys()
     QVERIFY(awaited(m_adapter->listColumns("shop", "SCOTT", "EMP")).isEmpty()); // another name
 }
 
-void OracleCatalogTest::reads_all_that_there_is_of_a_table()
+void TestOracleCatalog::readsAllThatThereIsOfATable()
 {
     const auto read = [](const EngineCatalog &catalog, EngineSession &session) {
         return QList<TableDefinition>{catalog.readTable(session, {"SCOTT", "DEPT"}),
@@ -162,7 +162,7 @@ void OracleCatalogTest::reads_all_that_there_is_of_a_table()
     QCOMPARE(key.onDelete, u"CASCADE"_s);
 }
 
-void OracleCatalogTest::finds_the_table_behind_a_result()
+void TestOracleCatalog::findsTheTableBehindAResult()
 {
     const auto sourceOf = [this](const char *sql) {
         // The rows do not matter, only how many columns there are.
@@ -184,7 +184,7 @@ void OracleCatalogTest::finds_the_table_behind_a_result()
     QVERIFY(sourceOf("SELECT * FROM emp, dept").isReadOnly());
 }
 
-void OracleCatalogTest::tells_what_was_compiled_with_errors()
+void TestOracleCatalog::tellsWhatWasCompiledWithErrors()
 {
     const auto outcomes
         = awaited(m_adapter->run(u"CREATE OR REPLACE PROCEDURE pay AS\nBEGIN nothing; END;\n/\n"
@@ -196,7 +196,7 @@ void OracleCatalogTest::tells_what_was_compiled_with_errors()
     QVERIFY(outcomes[1].warning.isEmpty() && !outcomes[1].error);
 }
 
-void OracleCatalogTest::takes_texts_from_the_server_or_rebuilds_them()
+void TestOracleCatalog::takesTextsFromTheServerOrRebuildsThem()
 {
     const DdlText script = awaited(m_adapter->ddl("shop", {.schema = "SCOTT"}, CancelToken()));
     const QString text = script.text();
@@ -234,6 +234,6 @@ void OracleCatalogTest::takes_texts_from_the_server_or_rebuilds_them()
     QVERIFY(text.indexOf("\"Emp\" (") < text.indexOf("\"STAFF\""));
 }
 
-QTEST_GUILESS_MAIN(OracleCatalogTest)
+QTEST_GUILESS_MAIN(TestOracleCatalog)
 
 #include "tst_oracle_catalog.moc"

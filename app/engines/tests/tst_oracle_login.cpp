@@ -33,28 +33,28 @@ template <typename Work> static QString refusalOf(Work work)
     return {};
 }
 
-class OracleLoginTest : public QObject
+class TestOracleLogin : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void writes_numbers_and_bytes_as_servers_read_them();
-    void reads_what_it_writes();
-    void refuses_broken_numbers_data();
-    void refuses_broken_numbers();
-    void sends_the_known_bytes_of_the_negotiation();
-    void learns_the_version_from_the_banner_data();
-    void learns_the_version_from_the_banner();
-    void writes_statements_for_every_version();
-    void proves_the_password_to_a_server_that_proves_itself_data();
-    void proves_the_password_to_a_server_that_proves_itself();
-    void takes_only_sane_iterations();
-    void refuses_a_password_in_an_older_form();
-    void reads_login_answers();
-    void names_the_time_zone();
+    void writesNumbersAndBytesAsServersReadThem();
+    void readsWhatItWrites();
+    void refusesBrokenNumbers_data();
+    void refusesBrokenNumbers();
+    void sendsTheKnownBytesOfTheNegotiation();
+    void learnsTheVersionFromTheBanner_data();
+    void learnsTheVersionFromTheBanner();
+    void writesStatementsForEveryVersion();
+    void provesThePasswordToAServerThatProvesItself_data();
+    void provesThePasswordToAServerThatProvesItself();
+    void takesOnlySaneIterations();
+    void refusesAPasswordInAnOlderForm();
+    void readsLoginAnswers();
+    void namesTheTimeZone();
 };
 
-void OracleLoginTest::writes_numbers_and_bytes_as_servers_read_them()
+void TestOracleLogin::writesNumbersAndBytesAsServersReadThem()
 {
     for (const quint32 number : {0U, 255U, 256U, 65535U, 65536U}) {
         const QByteArray name = "number-" + QByteArray::number(number);
@@ -75,7 +75,7 @@ void OracleLoginTest::writes_numbers_and_bytes_as_servers_read_them()
     QCOMPARE(written([](auto &out) { out.writeCharsetUtf8(); }), oracleBytes("charset-utf8"));
 }
 
-void OracleLoginTest::reads_what_it_writes()
+void TestOracleLogin::readsWhatItWrites()
 {
     QVERIFY(reading(oracleBytes("bytes-null")).readBytes().empty());
     QVERIFY(reading(oracleBytes("bytes-no-chunk")).readBytes().empty());
@@ -88,7 +88,7 @@ void OracleLoginTest::reads_what_it_writes()
     QVERIFY(!refusalOf([] { reading("\x01\xff").readText(); }).isEmpty());
 }
 
-void OracleLoginTest::refuses_broken_numbers_data()
+void TestOracleLogin::refusesBrokenNumbers_data()
 {
     QTest::addColumn<QString>("message");
     QTest::newRow("number-negative")
@@ -98,14 +98,14 @@ void OracleLoginTest::refuses_broken_numbers_data()
         << u"Buffer overflow: need 1 bytes at position 2, but only 0 available"_s;
 }
 
-void OracleLoginTest::refuses_broken_numbers()
+void TestOracleLogin::refusesBrokenNumbers()
 {
     QFETCH(QString, message);
     const QByteArray bytes = oracleBytes(QTest::currentDataTag());
     QCOMPARE(refusalOf([&] { reading(bytes).readUB2(); }), u"ORA-12547: "_s + message);
 }
 
-void OracleLoginTest::sends_the_known_bytes_of_the_negotiation()
+void TestOracleLogin::sendsTheKnownBytesOfTheNegotiation()
 {
     QCOMPARE(written(writeProtocolRequest), oracleBytes("protocol-request"));
     for (const bool marksEnds : {false, true}) {
@@ -126,7 +126,7 @@ void OracleLoginTest::sends_the_known_bytes_of_the_negotiation()
     }
 }
 
-void OracleLoginTest::learns_the_version_from_the_banner_data()
+void TestOracleLogin::learnsTheVersionFromTheBanner_data()
 {
     QTest::addColumn<QByteArray>("banner");
     QTest::addColumn<int>("version"); // 0: none
@@ -138,7 +138,7 @@ void OracleLoginTest::learns_the_version_from_the_banner_data()
     QTest::newRow("no capabilities") << QByteArray("Release 12.2") << 12 << 0;
 }
 
-void OracleLoginTest::learns_the_version_from_the_banner()
+void TestOracleLogin::learnsTheVersionFromTheBanner()
 {
     QFETCH(QByteArray, banner);
     QFETCH(int, version);
@@ -169,7 +169,7 @@ void OracleLoginTest::learns_the_version_from_the_banner()
     QCOMPARE(read.fieldVersion, fieldVersion > 0 ? fieldVersion : -1);
 }
 
-void OracleLoginTest::writes_statements_for_every_version()
+void TestOracleLogin::writesStatementsForEveryVersion()
 {
     const auto execute = [](int version, const QByteArray &sql, bool isQuery) {
         return written([&](auto &out) { writeExecute(out, {3, version}, sql, isQuery); });
@@ -197,7 +197,7 @@ void OracleLoginTest::writes_statements_for_every_version()
              QByteArray("\x03\x05\x02\x02\x01\x2c\x02\x01\xf4"));
 }
 
-void OracleLoginTest::proves_the_password_to_a_server_that_proves_itself_data()
+void TestOracleLogin::provesThePasswordToAServerThatProvesItself_data()
 {
     QTest::addColumn<QString>("password");
     QTest::addColumn<int>("keySize");
@@ -206,7 +206,7 @@ void OracleLoginTest::proves_the_password_to_a_server_that_proves_itself_data()
     QTest::newRow("empty") << QString() << 64;
 }
 
-void OracleLoginTest::proves_the_password_to_a_server_that_proves_itself()
+void TestOracleLogin::provesThePasswordToAServerThatProvesItself()
 {
     QFETCH(QString, password);
     QFETCH(int, keySize);
@@ -225,7 +225,7 @@ void OracleLoginTest::proves_the_password_to_a_server_that_proves_itself()
     QVERIFY(!proof.acceptsServer("00"));
 }
 
-void OracleLoginTest::takes_only_sane_iterations()
+void TestOracleLogin::takesOnlySaneIterations()
 {
     const auto iterations = [](const char *name) {
         const QByteArray data = QByteArray(16, 's') + oracleBytes(name);
@@ -241,7 +241,7 @@ void OracleLoginTest::takes_only_sane_iterations()
     QCOMPARE(iterations("iterations-none"), 4096);
 }
 
-void OracleLoginTest::refuses_a_password_in_an_older_form()
+void TestOracleLogin::refusesAPasswordInAnOlderForm()
 {
     PasswordVerifier verifier{.type = 0x1b25, .sessionKey = QByteArray(48, 'k')};
     QCOMPARE(refusalOf([&] { const PasswordProof proof(verifier, u"tiger"_s); }),
@@ -251,7 +251,7 @@ void OracleLoginTest::refuses_a_password_in_an_older_form()
     QVERIFY(!refusalOf([&] { const PasswordProof proof(verifier, u"tiger"_s); }).isEmpty());
 }
 
-void OracleLoginTest::reads_login_answers()
+void TestOracleLogin::readsLoginAnswers()
 {
     const QByteArray pairs = written([](auto &out) {
         out.writeUint8(8);
@@ -280,7 +280,7 @@ void OracleLoginTest::reads_login_answers()
              }).isEmpty());
 }
 
-void OracleLoginTest::names_the_time_zone()
+void TestOracleLogin::namesTheTimeZone()
 {
     const QByteArray first = written([](auto &out) { writeFirstLogin(out, {1, 24}, u"HR"_s); });
     QVERIFY(first.startsWith(QByteArray::fromHex("037601 00 01 0102 020101 01 0105 00 01 02") + "HR"
@@ -290,6 +290,6 @@ void OracleLoginTest::names_the_time_zone()
     QVERIFY(timeZoneStatement(20700).contains(u"'+05:45'"_s));
 }
 
-QTEST_GUILESS_MAIN(OracleLoginTest)
+QTEST_GUILESS_MAIN(TestOracleLogin)
 
 #include "tst_oracle_login.moc"

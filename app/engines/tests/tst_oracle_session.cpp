@@ -113,32 +113,32 @@ private:
     QSslServer m_listener;
 };
 
-class OracleSessionTest : public QObject
+class TestOracleSession : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void asks_for_its_service();
-    void logs_in_and_reads_rows_data();
-    void logs_in_and_reads_rows();
-    void says_why_nobody_is_logged_in_data();
-    void says_why_nobody_is_logged_in();
-    void checks_the_certificate_as_chosen_data();
-    void checks_the_certificate_as_chosen();
-    void fetches_all_rows_in_few_journeys();
-    void stops_fetching_at_a_limit();
-    void sends_long_statements_in_several_packets();
-    void keeps_what_a_script_has_done();
-    void cancels_a_statement();
-    void keeps_a_late_interruption_from_the_next_statement();
-    void gives_up_on_what_is_no_database_data();
-    void gives_up_on_what_is_no_database();
-    void connects_again_wherever_the_link_was_cut();
-    void can_be_cancelled_while_a_server_is_silent();
-    void writes_rows_of_an_import();
+    void asksForItsService();
+    void logsInAndReadsRows_data();
+    void logsInAndReadsRows();
+    void saysWhyNobodyIsLoggedIn_data();
+    void saysWhyNobodyIsLoggedIn();
+    void checksTheCertificateAsChosen_data();
+    void checksTheCertificateAsChosen();
+    void fetchesAllRowsInFewJourneys();
+    void stopsFetchingAtALimit();
+    void sendsLongStatementsInSeveralPackets();
+    void keepsWhatAScriptHasDone();
+    void cancelsAStatement();
+    void keepsALateInterruptionFromTheNextStatement();
+    void givesUpOnWhatIsNoDatabase_data();
+    void givesUpOnWhatIsNoDatabase();
+    void connectsAgainWhereverTheLinkWasCut();
+    void canBeCancelledWhileAServerIsSilent();
+    void writesRowsOfAnImport();
 };
 
-void OracleSessionTest::asks_for_its_service()
+void TestOracleSession::asksForItsService()
 {
     const OraclePeer peer({}, NumbersDatabase(0));
     const auto session = adapter();
@@ -159,7 +159,7 @@ void OracleSessionTest::asks_for_its_service()
     QVERIFY_THROWS_EXCEPTION(EngineError, awaited(session->connect(login)));
 }
 
-void OracleSessionTest::logs_in_and_reads_rows_data()
+void TestOracleSession::logsInAndReadsRows_data()
 {
     QTest::addColumn<int>("protocol");
     QTest::addColumn<bool>("marksEnds");
@@ -169,7 +169,7 @@ void OracleSessionTest::logs_in_and_reads_rows_data()
     QTest::newRow("small header") << 314 << false << 7;
 }
 
-void OracleSessionTest::logs_in_and_reads_rows()
+void TestOracleSession::logsInAndReadsRows()
 {
     QFETCH(int, protocol);
     QFETCH(bool, marksEnds);
@@ -185,7 +185,7 @@ void OracleSessionTest::logs_in_and_reads_rows()
     QCOMPARE(rowsOf(awaited(session->run(u"BAD"_s))), u"ORA-00900: invalid SQL"_s);
 }
 
-void OracleSessionTest::says_why_nobody_is_logged_in_data()
+void TestOracleSession::saysWhyNobodyIsLoggedIn_data()
 {
     QTest::addColumn<OraclePeer::Behaviour>("behaviour");
     QTest::addColumn<QString>("message");
@@ -198,7 +198,7 @@ void OracleSessionTest::says_why_nobody_is_logged_in_data()
         << u"ORA-01017: The server did not prove that it knows this account"_s;
 }
 
-void OracleSessionTest::says_why_nobody_is_logged_in()
+void TestOracleSession::saysWhyNobodyIsLoggedIn()
 {
     QFETCH(OraclePeer::Behaviour, behaviour);
     QFETCH(QString, message);
@@ -213,7 +213,7 @@ void OracleSessionTest::says_why_nobody_is_logged_in()
     }
 }
 
-void OracleSessionTest::checks_the_certificate_as_chosen_data()
+void TestOracleSession::checksTheCertificateAsChosen_data()
 {
     QTest::addColumn<QString>("mode");
     QTest::addColumn<QString>("host");
@@ -233,7 +233,7 @@ void OracleSessionTest::checks_the_certificate_as_chosen_data()
     row("verify-full", "other.test", own, 28862);
 }
 
-void OracleSessionTest::checks_the_certificate_as_chosen()
+void TestOracleSession::checksTheCertificateAsChosen()
 {
     QFETCH(QString, mode);
     QFETCH(QString, host);
@@ -259,7 +259,7 @@ void OracleSessionTest::checks_the_certificate_as_chosen()
     QCOMPARE(number, error);
 }
 
-void OracleSessionTest::fetches_all_rows_in_few_journeys()
+void TestOracleSession::fetchesAllRowsInFewJourneys()
 {
     const OraclePeer peer({}, NumbersDatabase(100'000));
     const auto session = adapter();
@@ -270,7 +270,7 @@ void OracleSessionTest::fetches_all_rows_in_few_journeys()
     QVERIFY(peer.statements().size() < 20);
 }
 
-void OracleSessionTest::stops_fetching_at_a_limit()
+void TestOracleSession::stopsFetchingAtALimit()
 {
     const OraclePeer peer({}, NumbersDatabase(1000));
     const auto session = adapter();
@@ -284,7 +284,7 @@ void OracleSessionTest::stops_fetching_at_a_limit()
                  {"SELECT n FROM numbers", "fetch 500", "close 7", "SELECT n FROM numbers"}));
 }
 
-void OracleSessionTest::sends_long_statements_in_several_packets()
+void TestOracleSession::sendsLongStatementsInSeveralPackets()
 {
     const OraclePeer peer({}, NumbersDatabase(1));
     const auto session = adapter();
@@ -294,7 +294,7 @@ void OracleSessionTest::sends_long_statements_in_several_packets()
     QCOMPARE(peer.statements().first(), statement.toLatin1());
 }
 
-void OracleSessionTest::keeps_what_a_script_has_done()
+void TestOracleSession::keepsWhatAScriptHasDone()
 {
     const OraclePeer peer({}, NumbersDatabase(1));
     const auto session = adapter();
@@ -324,7 +324,7 @@ void OracleSessionTest::keeps_what_a_script_has_done()
     QCOMPARE(session->transactionState(), TransactionState::Open);
 }
 
-void OracleSessionTest::cancels_a_statement()
+void TestOracleSession::cancelsAStatement()
 {
     const OraclePeer peer({}, NumbersDatabase(3));
     const auto session = adapter();
@@ -338,7 +338,7 @@ void OracleSessionTest::cancels_a_statement()
     QCOMPARE(rowsOf(awaited(session->run(u"SELECT n FROM numbers"_s))), u"1/2/3"_s);
 }
 
-void OracleSessionTest::keeps_a_late_interruption_from_the_next_statement()
+void TestOracleSession::keepsALateInterruptionFromTheNextStatement()
 {
     const OraclePeer peer({}, NumbersDatabase(3));
     const auto session = adapter();
@@ -352,7 +352,7 @@ void OracleSessionTest::keeps_a_late_interruption_from_the_next_statement()
     QCOMPARE(rowsOf(awaited(session->run(u"SELECT n FROM numbers"_s))), u"1/2/3"_s);
 }
 
-void OracleSessionTest::gives_up_on_what_is_no_database_data()
+void TestOracleSession::givesUpOnWhatIsNoDatabase_data()
 {
     using Step = ScriptedServer::Step;
     QTest::addColumn<QList<Step>>("script");
@@ -376,7 +376,7 @@ static ServerLogin loginTo(quint16 port)
     return {.host = u"127.0.0.1"_s, .port = port, .database = u"shop"_s};
 }
 
-void OracleSessionTest::gives_up_on_what_is_no_database()
+void TestOracleSession::givesUpOnWhatIsNoDatabase()
 {
     QFETCH(QList<ScriptedServer::Step>, script);
     QFETCH(QString, message);
@@ -390,7 +390,7 @@ void OracleSessionTest::gives_up_on_what_is_no_database()
     }
 }
 
-void OracleSessionTest::connects_again_wherever_the_link_was_cut()
+void TestOracleSession::connectsAgainWhereverTheLinkWasCut()
 {
     OraclePeer peer({}, NumbersDatabase(60));
     int connected = 0;
@@ -418,7 +418,7 @@ void OracleSessionTest::connects_again_wherever_the_link_was_cut()
     QVERIFY(connected > 10);
 }
 
-void OracleSessionTest::can_be_cancelled_while_a_server_is_silent()
+void TestOracleSession::canBeCancelledWhileAServerIsSilent()
 {
     const QList<ScriptedServer::Step> silence{
         {ScriptedServer::Step::Expect, QByteArray(100'000, 'x')}};
@@ -430,7 +430,7 @@ void OracleSessionTest::can_be_cancelled_while_a_server_is_silent()
     QVERIFY_THROWS_EXCEPTION(EngineError, awaited(std::move(connect)));
 }
 
-void OracleSessionTest::writes_rows_of_an_import()
+void TestOracleSession::writesRowsOfAnImport()
 {
     const OraclePeer peer({}, NumbersDatabase(1));
     SessionThread session(
@@ -452,6 +452,6 @@ void OracleSessionTest::writes_rows_of_an_import()
     QCOMPARE(blocks, 3);
 }
 
-QTEST_GUILESS_MAIN(OracleSessionTest)
+QTEST_GUILESS_MAIN(TestOracleSession)
 
 #include "tst_oracle_session.moc"

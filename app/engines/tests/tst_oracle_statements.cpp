@@ -6,21 +6,21 @@
 
 using namespace Qt::StringLiterals;
 
-class OracleStatementsTest : public QObject
+class TestOracleStatements : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void finds_the_one_table_of_a_select_data();
-    void finds_the_one_table_of_a_select();
-    void knows_what_a_statement_compiles_data();
-    void knows_what_a_statement_compiles();
-    void writes_rows_in_blocks_data();
-    void writes_rows_in_blocks();
-    void names_the_row_that_a_block_failed_at();
+    void findsTheOneTableOfASelect_data();
+    void findsTheOneTableOfASelect();
+    void knowsWhatAStatementCompiles_data();
+    void knowsWhatAStatementCompiles();
+    void writesRowsInBlocks_data();
+    void writesRowsInBlocks();
+    void namesTheRowThatABlockFailedAt();
 };
 
-void OracleStatementsTest::finds_the_one_table_of_a_select_data()
+void TestOracleStatements::findsTheOneTableOfASelect_data()
 {
     QTest::addColumn<QString>("source"); // the table and its columns; "-": computed
     const auto row = [](const char *sql, const char *source) {
@@ -42,7 +42,7 @@ void OracleStatementsTest::finds_the_one_table_of_a_select_data()
         row(several, "");
 }
 
-void OracleStatementsTest::finds_the_one_table_of_a_select()
+void TestOracleStatements::findsTheOneTableOfASelect()
 {
     const auto source = SelectSource::fromText(QString::fromLatin1(QTest::currentDataTag()));
     QString text;
@@ -56,7 +56,7 @@ void OracleStatementsTest::finds_the_one_table_of_a_select()
     QTEST(text, "source");
 }
 
-void OracleStatementsTest::knows_what_a_statement_compiles_data()
+void TestOracleStatements::knowsWhatAStatementCompiles_data()
 {
     QTest::addColumn<QString>("object");
     const auto row = [](const char *sql, const char *object) {
@@ -75,7 +75,7 @@ void OracleStatementsTest::knows_what_a_statement_compiles_data()
     row("CREATE VIEW", "");
 }
 
-void OracleStatementsTest::knows_what_a_statement_compiles()
+void TestOracleStatements::knowsWhatAStatementCompiles()
 {
     const auto object = CompiledObject::fromText(QString::fromLatin1(QTest::currentDataTag()));
     QTEST(object ? object->type + u' ' + object->schema + u'.' + object->name
@@ -95,7 +95,7 @@ static std::shared_ptr<const ResultTable> someRows(int count)
     return rows.take();
 }
 
-void OracleStatementsTest::writes_rows_in_blocks_data()
+void TestOracleStatements::writesRowsInBlocks_data()
 {
     QTest::addColumn<InsertMode>("mode");
     QTest::addColumn<QString>("line");
@@ -111,7 +111,7 @@ void OracleStatementsTest::writes_rows_in_blocks_data()
             + insert + u" END IF;"_s;
 }
 
-void OracleStatementsTest::writes_rows_in_blocks()
+void TestOracleStatements::writesRowsInBlocks()
 {
     QFETCH(InsertMode, mode);
     const InsertTarget target{
@@ -121,7 +121,7 @@ void OracleStatementsTest::writes_rows_in_blocks()
     QCOMPARE(block.rows, 1);
 }
 
-void OracleStatementsTest::names_the_row_that_a_block_failed_at()
+void TestOracleStatements::namesTheRowThatABlockFailedAt()
 {
     const InsertTarget target{.schema = "HR", .table = "T", .columns = {"ID", "NOTE"}};
     const auto rows = someRows(1000);
@@ -142,6 +142,6 @@ void OracleStatementsTest::names_the_row_that_a_block_failed_at()
     QCOMPARE(OracleRowBlock::withoutLine(german), german.section(u'\n', 0, 1));
 }
 
-QTEST_APPLESS_MAIN(OracleStatementsTest)
+QTEST_APPLESS_MAIN(TestOracleStatements)
 
 #include "tst_oracle_statements.moc"

@@ -6,15 +6,15 @@
 
 using namespace Qt::StringLiterals;
 
-class OracleTransportTest : public QObject
+class TestOracleTransport : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void gives_a_silent_server_half_a_minute();
+    void givesASilentServerHalfAMinute();
 };
 
-void OracleTransportTest::gives_a_silent_server_half_a_minute()
+void TestOracleTransport::givesASilentServerHalfAMinute()
 {
     int ends[2];
     QCOMPARE(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
@@ -36,5 +36,5 @@ void OracleTransportTest::gives_a_silent_server_half_a_minute()
     QVERIFY(patience > 20'000 && patience <= 30'000);
 }
 
-QTEST_GUILESS_MAIN(OracleTransportTest)
+QTEST_GUILESS_MAIN(TestOracleTransport)
 #include "tst_oracle_transport.moc"

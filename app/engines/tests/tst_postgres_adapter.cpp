@@ -22,35 +22,35 @@ static std::unique_ptr<DatabaseAdapter> connectAs(QStringView type, const TestEn
     return adapter;
 }
 
-class PostgresAdapterTest : public QObject
+class TestPostgresAdapter : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void keeps_what_its_user_has_set();
-    void reads_values_by_their_type_data();
-    void reads_values_by_their_type();
-    void reads_bytes_that_are_no_text();
-    void keeps_columns_of_one_name();
-    void checks_the_certificate_as_chosen_data();
-    void checks_the_certificate_as_chosen();
-    void hears_no_environment();
-    void reports_a_commit_that_rolled_back();
-    void knows_that_a_deadlock_failed_the_transaction();
-    void locks_every_row_under_a_row_limit();
-    void points_at_the_error_data();
-    void points_at_the_error();
-    void gives_up_a_pooler_without_a_server_data();
-    void gives_up_a_pooler_without_a_server();
-    void ends_the_run_at_what_only_a_client_can_do_data();
-    void ends_the_run_at_what_only_a_client_can_do();
-    void follows_the_rows_of_its_relatives();
-    void provides_missing_uuid_functions();
-    void provides_no_function_that_is_only_named();
-    void reads_quotes_as_the_session_does();
+    void keepsWhatItsUserHasSet();
+    void readsValuesByTheirType_data();
+    void readsValuesByTheirType();
+    void readsBytesThatAreNoText();
+    void keepsColumnsOfOneName();
+    void checksTheCertificateAsChosen_data();
+    void checksTheCertificateAsChosen();
+    void hearsNoEnvironment();
+    void reportsACommitThatRolledBack();
+    void knowsThatADeadlockFailedTheTransaction();
+    void locksEveryRowUnderARowLimit();
+    void pointsAtTheError_data();
+    void pointsAtTheError();
+    void givesUpAPoolerWithoutAServer_data();
+    void givesUpAPoolerWithoutAServer();
+    void endsTheRunAtWhatOnlyAClientCanDo_data();
+    void endsTheRunAtWhatOnlyAClientCanDo();
+    void followsTheRowsOfItsRelatives();
+    void providesMissingUuidFunctions();
+    void providesNoFunctionThatIsOnlyNamed();
+    void readsQuotesAsTheSessionDoes();
 };
 
-void PostgresAdapterTest::keeps_what_its_user_has_set()
+void TestPostgresAdapter::keepsWhatItsUserHasSet()
 {
     TestEngine server(u"postgresql"_s);
     const QString other = server.anotherDatabase();
@@ -98,7 +98,7 @@ void PostgresAdapterTest::keeps_what_its_user_has_set()
     QCOMPARE(lastRows(*adapter, drop.constData()), "-1");
 }
 
-void PostgresAdapterTest::reads_values_by_their_type_data()
+void TestPostgresAdapter::readsValuesByTheirType_data()
 {
     addValueColumns();
     const auto row = addValueRow;
@@ -128,7 +128,7 @@ void PostgresAdapterTest::reads_values_by_their_type_data()
         "123e4567-e89b-12d3-a456-426655440000");
 }
 
-void PostgresAdapterTest::reads_values_by_their_type()
+void TestPostgresAdapter::readsValuesByTheirType()
 {
     QFETCH(QString, type);
     QFETCH(QString, literal);
@@ -144,7 +144,7 @@ void PostgresAdapterTest::reads_values_by_their_type()
         QCOMPARE(table->columns()[0].kind, cell.kind);
 }
 
-void PostgresAdapterTest::reads_bytes_that_are_no_text()
+void TestPostgresAdapter::readsBytesThatAreNoText()
 {
     TestEngine server(u"postgresql"_s);
     ServerLogin login = server.login();
@@ -162,14 +162,14 @@ void PostgresAdapterTest::reads_bytes_that_are_no_text()
     QVERIFY(escaped->cell(0, 0).bytes == std::string_view("\0A\\", 3));
 }
 
-void PostgresAdapterTest::keeps_columns_of_one_name()
+void TestPostgresAdapter::keepsColumnsOfOneName()
 {
     const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
     QCOMPARE(lastRows(*adapter, "SELECT 1 AS id, 2 AS id", {.rowLimit = 5}), u"1|2"_s);
 }
 
-void PostgresAdapterTest::checks_the_certificate_as_chosen_data()
+void TestPostgresAdapter::checksTheCertificateAsChosen_data()
 {
     QTest::addColumn<QString>("mode");
     QTest::addColumn<bool>("checks");
@@ -179,7 +179,7 @@ void PostgresAdapterTest::checks_the_certificate_as_chosen_data()
         QTest::addRow("\"%s\"", mode) << QString::fromLatin1(mode) << true;
 }
 
-void PostgresAdapterTest::checks_the_certificate_as_chosen()
+void TestPostgresAdapter::checksTheCertificateAsChosen()
 {
     QFETCH(QString, mode);
     QFETCH(bool, checks);
@@ -228,7 +228,7 @@ void PostgresAdapterTest::checks_the_certificate_as_chosen()
     }
 }
 
-void PostgresAdapterTest::hears_no_environment()
+void TestPostgresAdapter::hearsNoEnvironment()
 {
     qputenv("PGOPTIONS", "-c search_path=elsewhere");
     qputenv("PGPASSWORD", PostgresServer::instance().password().toUtf8());
@@ -240,7 +240,7 @@ void PostgresAdapterTest::hears_no_environment()
     QVERIFY_THROWS_EXCEPTION(EngineError, server.connect(login));
 }
 
-void PostgresAdapterTest::reports_a_commit_that_rolled_back()
+void TestPostgresAdapter::reportsACommitThatRolledBack()
 {
     const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
@@ -258,7 +258,7 @@ void PostgresAdapterTest::reports_a_commit_that_rolled_back()
     QVERIFY(!awaited(adapter->run(u"/* give up */ ABORT"_s)).last().error);
 }
 
-void PostgresAdapterTest::knows_that_a_deadlock_failed_the_transaction()
+void TestPostgresAdapter::knowsThatADeadlockFailedTheTransaction()
 {
     const TestEngine server(u"postgresql"_s);
     server.look(u"CREATE TABLE t (id INT, a INT); INSERT INTO t VALUES (1), (2)"_s);
@@ -277,7 +277,7 @@ void PostgresAdapterTest::knows_that_a_deadlock_failed_the_transaction()
     QCOMPARE(loser.transaction, TransactionState::Failed);
 }
 
-void PostgresAdapterTest::locks_every_row_under_a_row_limit()
+void TestPostgresAdapter::locksEveryRowUnderARowLimit()
 {
     const TestEngine server(u"postgresql"_s);
     const auto adapter = server.connect();
@@ -291,7 +291,7 @@ void PostgresAdapterTest::locks_every_row_under_a_row_limit()
     QCOMPARE(server.look(rows + u" FOR UPDATE SKIP LOCKED"_s), QString());
 }
 
-void PostgresAdapterTest::points_at_the_error_data()
+void TestPostgresAdapter::pointsAtTheError_data()
 {
     QTest::addColumn<QString>("script");
     QTest::addColumn<QString>("message");
@@ -301,7 +301,7 @@ void PostgresAdapterTest::points_at_the_error_data()
     QTest::newRow("at the end") << u"SELECT 1 +^"_s << u"syntax error at end of input"_s;
 }
 
-void PostgresAdapterTest::points_at_the_error()
+void TestPostgresAdapter::pointsAtTheError()
 {
     QFETCH(QString, script);
     const qsizetype place = script.indexOf(u'^');
@@ -315,7 +315,7 @@ void PostgresAdapterTest::points_at_the_error()
     }
 }
 
-void PostgresAdapterTest::gives_up_a_pooler_without_a_server_data()
+void TestPostgresAdapter::givesUpAPoolerWithoutAServer_data()
 {
     QTest::addColumn<Relay::Fault>("fault");
     QTest::addColumn<QString>("reason");
@@ -323,7 +323,7 @@ void PostgresAdapterTest::gives_up_a_pooler_without_a_server_data()
     QTest::newRow("hangs up") << Relay::Cut << "server closed the connection unexpectedly";
 }
 
-void PostgresAdapterTest::gives_up_a_pooler_without_a_server()
+void TestPostgresAdapter::givesUpAPoolerWithoutAServer()
 {
     QFETCH(Relay::Fault, fault);
     QFETCH(QString, reason);
@@ -341,7 +341,7 @@ void PostgresAdapterTest::gives_up_a_pooler_without_a_server()
     }
 }
 
-void PostgresAdapterTest::ends_the_run_at_what_only_a_client_can_do_data()
+void TestPostgresAdapter::endsTheRunAtWhatOnlyAClientCanDo_data()
 {
     QTest::addColumn<QString>("script");
     for (const char *script : {"COPY t FROM STDIN;\n1\n\\.\n", "\\connect other\nDELETE FROM t",
@@ -350,7 +350,7 @@ void PostgresAdapterTest::ends_the_run_at_what_only_a_client_can_do_data()
         QTest::newRow(script) << QString::fromLatin1(script);
 }
 
-void PostgresAdapterTest::ends_the_run_at_what_only_a_client_can_do()
+void TestPostgresAdapter::endsTheRunAtWhatOnlyAClientCanDo()
 {
     QFETCH(QString, script);
     const TestEngine server(u"postgresql"_s);
@@ -362,7 +362,7 @@ void PostgresAdapterTest::ends_the_run_at_what_only_a_client_can_do()
     QCOMPARE(lastRows(*adapter, "SELECT * FROM t"), u"7"_s);
 }
 
-void PostgresAdapterTest::follows_the_rows_of_its_relatives()
+void TestPostgresAdapter::followsTheRowsOfItsRelatives()
 {
     const TestEngine server(u"postgresql"_s);
     const char script[] = "SET session_replication_role = replica; SHOW session_replication_role";
@@ -389,7 +389,7 @@ void PostgresAdapterTest::follows_the_rows_of_its_relatives()
     QCOMPARE(redshift->defaultDatabase(), u"dev"_s);
 }
 
-void PostgresAdapterTest::provides_missing_uuid_functions()
+void TestPostgresAdapter::providesMissingUuidFunctions()
 {
     const TestEngine server(u"postgresql"_s);
     const char script[] = "CREATE TABLE t (id uuid DEFAULT uuid_generate_v4(), a INT);"
@@ -399,7 +399,7 @@ void PostgresAdapterTest::provides_missing_uuid_functions()
     QCOMPARE(lastRows(*server.connect(), script), u"36"_s);
 }
 
-void PostgresAdapterTest::provides_no_function_that_is_only_named()
+void TestPostgresAdapter::providesNoFunctionThatIsOnlyNamed()
 {
     const TestEngine server(u"postgresql"_s);
     const auto outcomes = awaited(server.connect()->run(
@@ -411,7 +411,7 @@ void PostgresAdapterTest::provides_no_function_that_is_only_named()
     QCOMPARE(server.look(u"SELECT extname FROM pg_extension"_s), u"plpgsql\n"_s);
 }
 
-void PostgresAdapterTest::reads_quotes_as_the_session_does()
+void TestPostgresAdapter::readsQuotesAsTheSessionDoes()
 {
     const TestEngine server(u"postgresql"_s);
     const auto outcomes = awaited(server.connect()->run(
@@ -420,5 +420,5 @@ void PostgresAdapterTest::reads_quotes_as_the_session_does()
     QCOMPARE(outcomes.size(), 4);
 }
 
-QTEST_GUILESS_MAIN(PostgresAdapterTest)
+QTEST_GUILESS_MAIN(TestPostgresAdapter)
 #include "tst_postgres_adapter.moc"

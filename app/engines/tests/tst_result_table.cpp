@@ -5,15 +5,15 @@
 
 using namespace Qt::StringLiterals;
 
-class ResultTableTest : public QObject
+class TestResultTable : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void gives_back_what_was_written();
-    void finds_columns_by_name();
-    void shows_every_kind_of_value_data();
-    void shows_every_kind_of_value();
+    void givesBackWhatWasWritten();
+    void findsColumnsByName();
+    void showsEveryKindOfValue_data();
+    void showsEveryKindOfValue();
 };
 
 static SqlValue randomValue(QRandomGenerator &random, ValueKind kind)
@@ -53,7 +53,7 @@ static void write(ResultTableBuilder &builder, int column, const SqlValue &value
     }
 }
 
-void ResultTableTest::gives_back_what_was_written()
+void TestResultTable::givesBackWhatWasWritten()
 {
     // One column of each kind with and without NULLs, one of NULLs alone, one of everything.
     QRandomGenerator random(7);
@@ -87,7 +87,7 @@ void ResultTableTest::gives_back_what_was_written()
     }
 }
 
-void ResultTableTest::finds_columns_by_name()
+void TestResultTable::findsColumnsByName()
 {
     const auto table = ResultTableBuilder({{.name = u"ID"_s}, {.name = u"id"_s}}).take();
     QCOMPARE(table->column(u"id"), 1);
@@ -95,7 +95,7 @@ void ResultTableTest::finds_columns_by_name()
     QCOMPARE(table->column(u"i"), -1);
 }
 
-void ResultTableTest::shows_every_kind_of_value_data()
+void TestResultTable::showsEveryKindOfValue_data()
 {
     QTest::addColumn<SqlValue>("value");
     QTest::addColumn<QString>("text");
@@ -130,7 +130,7 @@ void ResultTableTest::shows_every_kind_of_value_data()
     bytes("day", ValueKind::Date, "2026-12-31", "2026-12-31", "2026…");
 }
 
-void ResultTableTest::shows_every_kind_of_value()
+void TestResultTable::showsEveryKindOfValue()
 {
     QFETCH(SqlValue, value);
     ResultTableBuilder builder(QList<ResultColumn>(1));
@@ -141,5 +141,5 @@ void ResultTableTest::shows_every_kind_of_value()
     QTEST(beginningOfCellText(table->cell(0, 0), 4), "beginning");
 }
 
-QTEST_GUILESS_MAIN(ResultTableTest)
+QTEST_GUILESS_MAIN(TestResultTable)
 #include "tst_result_table.moc"

@@ -39,29 +39,29 @@ static EditSource sourceOf(DatabaseAdapter &adapter, const QString &statement)
     return awaited(adapter.editSource(outcomes.last(), statement));
 }
 
-class RowWriterTest : public QObject
+class TestRowWriter : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void writes_all_rows_or_none_data();
-    void writes_all_rows_or_none();
-    void leaves_the_users_transaction_to_the_user_data();
-    void leaves_the_users_transaction_to_the_user();
-    void sends_nothing_into_a_failed_transaction();
-    void ends_on_the_server_when_a_lock_holds_it_data();
-    void ends_on_the_server_when_a_lock_holds_it();
-    void tells_that_a_deadlock_ended_the_transaction();
-    void refuses_a_time_that_comes_twice();
-    void tells_what_cannot_be_taken_back();
-    void copies_what_the_query_does_not_show_data();
-    void copies_what_the_query_does_not_show();
-    void finds_a_row_by_all_its_values_data();
-    void finds_a_row_by_all_its_values();
-    void stores_what_was_typed_data();
-    void stores_what_was_typed();
-    void takes_names_and_values_for_nothing_else_data();
-    void takes_names_and_values_for_nothing_else();
+    void writesAllRowsOrNone_data();
+    void writesAllRowsOrNone();
+    void leavesTheUsersTransactionToTheUser_data();
+    void leavesTheUsersTransactionToTheUser();
+    void sendsNothingIntoAFailedTransaction();
+    void endsOnTheServerWhenALockHoldsIt_data();
+    void endsOnTheServerWhenALockHoldsIt();
+    void tellsThatADeadlockEndedTheTransaction();
+    void refusesATimeThatComesTwice();
+    void tellsWhatCannotBeTakenBack();
+    void copiesWhatTheQueryDoesNotShow_data();
+    void copiesWhatTheQueryDoesNotShow();
+    void findsARowByAllItsValues_data();
+    void findsARowByAllItsValues();
+    void storesWhatWasTyped_data();
+    void storesWhatWasTyped();
+    void takesNamesAndValuesForNothingElse_data();
+    void takesNamesAndValuesForNothingElse();
 };
 
 static void everyEngine()
@@ -83,7 +83,7 @@ static QString names(const TestEngine &server)
     return server.look(latin("SELECT name FROM people ORDER BY id")).trimmed().replace(u'\n', u' ');
 }
 
-void RowWriterTest::writes_all_rows_or_none_data()
+void TestRowWriter::writesAllRowsOrNone_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<int>("last"); // the key of the second change
@@ -98,7 +98,7 @@ void RowWriterTest::writes_all_rows_or_none_data()
     }
 }
 
-void RowWriterTest::writes_all_rows_or_none()
+void TestRowWriter::writesAllRowsOrNone()
 {
     QFETCH(QString, engine);
     QFETCH(int, last);
@@ -116,12 +116,12 @@ void RowWriterTest::writes_all_rows_or_none()
     QTEST(names(server), "stored");
 }
 
-void RowWriterTest::leaves_the_users_transaction_to_the_user_data()
+void TestRowWriter::leavesTheUsersTransactionToTheUser_data()
 {
     everyEngine();
 }
 
-void RowWriterTest::leaves_the_users_transaction_to_the_user()
+void TestRowWriter::leavesTheUsersTransactionToTheUser()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -146,7 +146,7 @@ void RowWriterTest::leaves_the_users_transaction_to_the_user()
     QCOMPARE(names(server), latin("Ada Bea Cleo"));
 }
 
-void RowWriterTest::sends_nothing_into_a_failed_transaction()
+void TestRowWriter::sendsNothingIntoAFailedTransaction()
 {
     TestEngine server(latin(postgres));
     fill(server);
@@ -171,7 +171,7 @@ void RowWriterTest::sends_nothing_into_a_failed_transaction()
     QCOMPARE(names(server), latin("Ada Bea Cid"));
 }
 
-void RowWriterTest::ends_on_the_server_when_a_lock_holds_it_data()
+void TestRowWriter::endsOnTheServerWhenALockHoldsIt_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<bool>("inTransaction");
@@ -181,7 +181,7 @@ void RowWriterTest::ends_on_the_server_when_a_lock_holds_it_data()
     }
 }
 
-void RowWriterTest::ends_on_the_server_when_a_lock_holds_it()
+void TestRowWriter::endsOnTheServerWhenALockHoldsIt()
 {
     QFETCH(QString, engine);
     QFETCH(bool, inTransaction);
@@ -208,7 +208,7 @@ void RowWriterTest::ends_on_the_server_when_a_lock_holds_it()
     QCOMPARE(names(server), inTransaction ? latin("Ann Bea Cleo") : latin("Ann Bea Cid"));
 }
 
-void RowWriterTest::tells_that_a_deadlock_ended_the_transaction()
+void TestRowWriter::tellsThatADeadlockEndedTheTransaction()
 {
     const TestEngine server(latin(mariadb));
     fill(server);
@@ -229,7 +229,7 @@ void RowWriterTest::tells_that_a_deadlock_ended_the_transaction()
 }
 
 // In the hour that an autumn night has twice, two rows show the same time.
-void RowWriterTest::refuses_a_time_that_comes_twice()
+void TestRowWriter::refusesATimeThatComesTwice()
 {
     const TestEngine server(latin(mariadb));
     // Two hours ahead of UTC from spring on, one from 01:00 UTC of the 27th of October.
@@ -262,7 +262,7 @@ void RowWriterTest::refuses_a_time_that_comes_twice()
     QCOMPARE(server.look(latin("SELECT n FROM t ORDER BY n")), latin("1\n2\n30\n"));
 }
 
-void RowWriterTest::tells_what_cannot_be_taken_back()
+void TestRowWriter::tellsWhatCannotBeTakenBack()
 {
     const TestEngine server(latin(mariadb));
     server.look(latin("CREATE TABLE people (id INT PRIMARY KEY, name VARCHAR(20)) ENGINE = MyISAM;"
@@ -277,12 +277,12 @@ void RowWriterTest::tells_what_cannot_be_taken_back()
     QCOMPARE(names(server), latin("Ada Bea"));
 }
 
-void RowWriterTest::copies_what_the_query_does_not_show_data()
+void TestRowWriter::copiesWhatTheQueryDoesNotShow_data()
 {
     everyEngine();
 }
 
-void RowWriterTest::copies_what_the_query_does_not_show()
+void TestRowWriter::copiesWhatTheQueryDoesNotShow()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -308,7 +308,7 @@ void RowWriterTest::copies_what_the_query_does_not_show()
              latin("1\tAnn\ta@b.c\t7\n3\tAda\ta@b.c\t7\n4\tBea\tNULL\t7\n"));
 }
 
-void RowWriterTest::finds_a_row_by_all_its_values_data()
+void TestRowWriter::findsARowByAllItsValues_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QString>("type");
@@ -361,7 +361,7 @@ void RowWriterTest::finds_a_row_by_all_its_values_data()
     add(sqlite, "text collate nocase", "'a'", "'A'");
 }
 
-void RowWriterTest::finds_a_row_by_all_its_values()
+void TestRowWriter::findsARowByAllItsValues()
 {
     QFETCH(QString, engine);
     QFETCH(QString, type);
@@ -384,7 +384,7 @@ void RowWriterTest::finds_a_row_by_all_its_values()
     QCOMPARE(server.look(latin("SELECT a FROM t ORDER BY a")), latin("1\n2\n"));
 }
 
-void RowWriterTest::stores_what_was_typed_data()
+void TestRowWriter::storesWhatWasTyped_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QString>("type");
@@ -419,7 +419,7 @@ void RowWriterTest::stores_what_was_typed_data()
     add(sqlite, "", "x'00'", "0x01", "v = x'01'");
 }
 
-void RowWriterTest::stores_what_was_typed()
+void TestRowWriter::storesWhatWasTyped()
 {
     QFETCH(QString, engine);
     QFETCH(QString, type);
@@ -443,12 +443,12 @@ void RowWriterTest::stores_what_was_typed()
     QCOMPARE(server.look(latin("SELECT count(*) FROM t WHERE ") + stored), latin("1\n"));
 }
 
-void RowWriterTest::takes_names_and_values_for_nothing_else_data()
+void TestRowWriter::takesNamesAndValuesForNothingElse_data()
 {
     everyEngine();
 }
 
-void RowWriterTest::takes_names_and_values_for_nothing_else()
+void TestRowWriter::takesNamesAndValuesForNothingElse()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -476,5 +476,5 @@ void RowWriterTest::takes_names_and_values_for_nothing_else()
         QVERIFY(refused.error->message.startsWith(column));
 }
 
-QTEST_GUILESS_MAIN(RowWriterTest)
+QTEST_GUILESS_MAIN(TestRowWriter)
 #include "tst_row_writer.moc"

@@ -14,26 +14,26 @@ static std::unique_ptr<DatabaseAdapter> connectedTo(const QString &path)
     return adapter;
 }
 
-class SqliteAdapterTest : public QObject
+class TestSqliteAdapter : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void reads_each_cell_by_its_own_type_data();
-    void reads_each_cell_by_its_own_type();
-    void counts_the_rows_that_the_statement_changed();
-    void writes_long_row_lists_as_short_ones_data();
-    void writes_long_row_lists_as_short_ones();
-    void frees_all_pages_that_it_is_told_to();
-    void refuses_to_drop_a_database();
-    void does_not_open_what_is_no_database_data();
-    void does_not_open_what_is_no_database();
-    void finds_typed_paths_from_the_home_folder();
-    void shares_a_database_in_memory();
-    void stops_waiting_for_a_lock_when_cancelled();
+    void readsEachCellByItsOwnType_data();
+    void readsEachCellByItsOwnType();
+    void countsTheRowsThatTheStatementChanged();
+    void writesLongRowListsAsShortOnes_data();
+    void writesLongRowListsAsShortOnes();
+    void freesAllPagesThatItIsToldTo();
+    void refusesToDropADatabase();
+    void doesNotOpenWhatIsNoDatabase_data();
+    void doesNotOpenWhatIsNoDatabase();
+    void findsTypedPathsFromTheHomeFolder();
+    void sharesADatabaseInMemory();
+    void stopsWaitingForALockWhenCancelled();
 };
 
-void SqliteAdapterTest::reads_each_cell_by_its_own_type_data()
+void TestSqliteAdapter::readsEachCellByItsOwnType_data()
 {
     QTest::addColumn<QString>("expression");
     QTest::addColumn<ValueKind>("kind");
@@ -52,7 +52,7 @@ void SqliteAdapterTest::reads_each_cell_by_its_own_type_data()
                                                      "A");
 }
 
-void SqliteAdapterTest::reads_each_cell_by_its_own_type()
+void TestSqliteAdapter::readsEachCellByItsOwnType()
 {
     QFETCH(QString, expression);
     const auto adapter = connectedTo(u":memory:"_s);
@@ -64,7 +64,7 @@ void SqliteAdapterTest::reads_each_cell_by_its_own_type()
     QTEST(isNumber ? cell.toText().toUtf8() : cell.toValue().bytes, "text");
 }
 
-void SqliteAdapterTest::counts_the_rows_that_the_statement_changed()
+void TestSqliteAdapter::countsTheRowsThatTheStatementChanged()
 {
     const auto adapter = connectedTo(u":memory:"_s);
     const auto outcomes = awaited(adapter->run(uR"(
@@ -81,7 +81,7 @@ void SqliteAdapterTest::counts_the_rows_that_the_statement_changed()
     QCOMPARE(counts, QList<qint64>({0, 0, 0, 3, 0, 2}));
 }
 
-void SqliteAdapterTest::writes_long_row_lists_as_short_ones_data()
+void TestSqliteAdapter::writesLongRowListsAsShortOnes_data()
 {
     QTest::addColumn<QString>("insert");
     QTest::newRow("numbers") << "INSERT INTO t VALUES (1, -2), (+3, 9223372036854775808),"
@@ -103,7 +103,7 @@ void SqliteAdapterTest::writes_long_row_lists_as_short_ones_data()
     QTest::newRow("the parent comes later") << "INSERT INTO child VALUES (1, 2), (2, NULL)";
 }
 
-void SqliteAdapterTest::writes_long_row_lists_as_short_ones()
+void TestSqliteAdapter::writesLongRowListsAsShortOnes()
 {
     QFETCH(QString, insert);
     const auto whatBecomesOf = [](const QString &statement) {
@@ -134,7 +134,7 @@ void SqliteAdapterTest::writes_long_row_lists_as_short_ones()
              whatBecomesOf(insert));
 }
 
-void SqliteAdapterTest::frees_all_pages_that_it_is_told_to()
+void TestSqliteAdapter::freesAllPagesThatItIsToldTo()
 {
     const auto adapter = connectedTo(u":memory:"_s);
     const auto outcomes
@@ -146,7 +146,7 @@ void SqliteAdapterTest::frees_all_pages_that_it_is_told_to()
     QCOMPARE(outcomes.last().table->cell(0, 0).integer, 0);
 }
 
-void SqliteAdapterTest::refuses_to_drop_a_database()
+void TestSqliteAdapter::refusesToDropADatabase()
 {
     const auto adapter = connectedTo(u":memory:"_s);
     const auto outcomes = awaited(adapter->run(u"CREATE TABLE t (a); drop /* it */ schema main"_s));
@@ -157,7 +157,7 @@ void SqliteAdapterTest::refuses_to_drop_a_database()
     QCOMPARE(awaited(adapter->execute(u"DROP TABLE t"_s)), 0);
 }
 
-void SqliteAdapterTest::does_not_open_what_is_no_database_data()
+void TestSqliteAdapter::doesNotOpenWhatIsNoDatabase_data()
 {
     QTest::addColumn<QString>("path");
     QTest::addColumn<QString>("message");
@@ -171,7 +171,7 @@ void SqliteAdapterTest::does_not_open_what_is_no_database_data()
                                      "is not a database"_s.arg(program);
 }
 
-void SqliteAdapterTest::does_not_open_what_is_no_database()
+void TestSqliteAdapter::doesNotOpenWhatIsNoDatabase()
 {
     QFETCH(QString, path);
     try {
@@ -184,21 +184,21 @@ void SqliteAdapterTest::does_not_open_what_is_no_database()
     QVERIFY(!QFile::exists(QDir::tempPath() + u"/missing.db"_s));
 }
 
-void SqliteAdapterTest::finds_typed_paths_from_the_home_folder()
+void TestSqliteAdapter::findsTypedPathsFromTheHomeFolder()
 {
     QVERIFY(QFile(QDir::home().filePath(u"typed.db"_s)).open(QFile::WriteOnly));
     for (const char *path : {"~/typed.db", "typed.db", "./typed.db"})
         connectedTo(QString::fromLatin1(path));
 }
 
-void SqliteAdapterTest::shares_a_database_in_memory()
+void TestSqliteAdapter::sharesADatabaseInMemory()
 {
     const auto adapter = connectedTo(u":memory:"_s);
     awaited(adapter->execute(u"CREATE TABLE t (a); INSERT INTO t VALUES (7)"_s));
     QCOMPARE(awaited(adapter->queryIn({}, u"SELECT a FROM t"_s))->cell(0, 0).integer, 7);
 }
 
-void SqliteAdapterTest::stops_waiting_for_a_lock_when_cancelled()
+void TestSqliteAdapter::stopsWaitingForALockWhenCancelled()
 {
     const QTemporaryDir folder;
     const QString path = folder.filePath(u"shop.db"_s);
@@ -214,5 +214,5 @@ void SqliteAdapterTest::stops_waiting_for_a_lock_when_cancelled()
     QCOMPARE(awaited(other->execute(u"INSERT INTO t VALUES (2)"_s)), 1);
 }
 
-QTEST_GUILESS_MAIN(SqliteAdapterTest)
+QTEST_GUILESS_MAIN(TestSqliteAdapter)
 #include "tst_sqlite_adapter.moc"

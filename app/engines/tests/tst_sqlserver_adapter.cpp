@@ -127,7 +127,7 @@ static TdsTokens everyValue()
     return TdsTokens().columns(columns).row(row).done(TdsTokens::Counted, 1);
 }
 
-class SqlServerAdapterTest : public QObject
+class TestSqlServerAdapter : public QObject
 {
     Q_OBJECT
 
@@ -135,34 +135,34 @@ private Q_SLOTS:
     void initTestCase() { forgetFreeTdsEnvironment(); }
     void cleanup() { TdsServer::instance().forget(); }
 
-    void reads_every_type_exactly();
-    void a_second_client_reads_the_same();
-    void encrypts_as_chosen_data();
-    void encrypts_as_chosen();
-    void keeps_connections_apart();
-    void refuses_before_anything_is_sent_data();
-    void refuses_before_anything_is_sent();
-    void survives_servers_that_misbehave_data();
-    void survives_servers_that_misbehave();
-    void sends_a_failing_statement_once();
-    void ends_what_was_cancelled_data();
-    void ends_what_was_cancelled();
-    void knows_the_transaction_data();
-    void knows_the_transaction();
-    void reads_only_what_is_committed_behind_a_cancelled_look();
-    void takes_no_silence_for_a_changed_row();
-    void tells_each_failure_data();
-    void tells_each_failure();
-    void leaves_what_the_next_statement_asks_for();
-    void stops_reading_at_the_row_limit();
-    void explains_without_running();
-    void follows_a_typed_use();
-    void takes_a_whole_database();
-    void writes_the_text_of_objects_data();
-    void writes_the_text_of_objects();
+    void readsEveryTypeExactly();
+    void aSecondClientReadsTheSame();
+    void encryptsAsChosen_data();
+    void encryptsAsChosen();
+    void keepsConnectionsApart();
+    void refusesBeforeAnythingIsSent_data();
+    void refusesBeforeAnythingIsSent();
+    void survivesServersThatMisbehave_data();
+    void survivesServersThatMisbehave();
+    void sendsAFailingStatementOnce();
+    void endsWhatWasCancelled_data();
+    void endsWhatWasCancelled();
+    void knowsTheTransaction_data();
+    void knowsTheTransaction();
+    void readsOnlyWhatIsCommittedBehindACancelledLook();
+    void takesNoSilenceForAChangedRow();
+    void tellsEachFailure_data();
+    void tellsEachFailure();
+    void leavesWhatTheNextStatementAsksFor();
+    void stopsReadingAtTheRowLimit();
+    void explainsWithoutRunning();
+    void followsATypedUse();
+    void takesAWholeDatabase();
+    void writesTheTextOfObjects_data();
+    void writesTheTextOfObjects();
 };
 
-void SqlServerAdapterTest::reads_every_type_exactly()
+void TestSqlServerAdapter::readsEveryTypeExactly()
 {
     TdsServer &server = TdsServer::instance();
     server.answer(u"every value"_s, {{.tokens = everyValue()}});
@@ -197,7 +197,7 @@ void SqlServerAdapterTest::reads_every_type_exactly()
 }
 
 // So that our client and the stand-in do not merely share a mistake.
-void SqlServerAdapterTest::a_second_client_reads_the_same()
+void TestSqlServerAdapter::aSecondClientReadsTheSame()
 {
     TdsServer &server = TdsServer::instance();
     server.answer(u"every value"_s, {{.tokens = everyValue()}});
@@ -234,7 +234,7 @@ cursor.execute('CREATE TABLE [from python] (a int)')
     QVERIFY(server.faults().isEmpty());
 }
 
-void SqlServerAdapterTest::encrypts_as_chosen_data()
+void TestSqlServerAdapter::encryptsAsChosen_data()
 {
     QTest::addColumn<int>("server");
     QTest::addColumn<QString>("mode"); // "on" with or without an authority, or the stored mode
@@ -261,7 +261,7 @@ void SqlServerAdapterTest::encrypts_as_chosen_data()
     row("off, mode required", E::Cannot, "required", "localhost", false, "refused");
 }
 
-void SqlServerAdapterTest::encrypts_as_chosen()
+void TestSqlServerAdapter::encryptsAsChosen()
 {
     QFETCH(int, server);
     QFETCH(QString, mode);
@@ -301,7 +301,7 @@ void SqlServerAdapterTest::encrypts_as_chosen()
 }
 
 // Two profiles behind routes have one address on this machine.
-void SqlServerAdapterTest::keeps_connections_apart()
+void TestSqlServerAdapter::keepsConnectionsApart()
 {
     TdsServer servers[2];
     std::unique_ptr<DatabaseAdapter> adapters[2];
@@ -321,7 +321,7 @@ void SqlServerAdapterTest::keeps_connections_apart()
     QCOMPARE(servers[1].query(u"SELECT a FROM t"_s), u"1\n11\n"_s);
 }
 
-void SqlServerAdapterTest::refuses_before_anything_is_sent_data()
+void TestSqlServerAdapter::refusesBeforeAnythingIsSent_data()
 {
     QTest::addColumn<QString>("field");
     QTest::addColumn<QString>("value");
@@ -337,7 +337,7 @@ void SqlServerAdapterTest::refuses_before_anything_is_sent_data()
         << u"certificate"_s << u"/nowhere/ca.pem"_s << u"not found"_s;
 }
 
-void SqlServerAdapterTest::refuses_before_anything_is_sent()
+void TestSqlServerAdapter::refusesBeforeAnythingIsSent()
 {
     QFETCH(QString, field);
     QFETCH(QString, value);
@@ -360,7 +360,7 @@ void SqlServerAdapterTest::refuses_before_anything_is_sent()
     QVERIFY(server.received().isEmpty());
 }
 
-void SqlServerAdapterTest::survives_servers_that_misbehave_data()
+void TestSqlServerAdapter::survivesServersThatMisbehave_data()
 {
     QTest::addColumn<QByteArray>("answer");
     QTest::newRow("closes at once") << QByteArray();
@@ -369,7 +369,7 @@ void SqlServerAdapterTest::survives_servers_that_misbehave_data()
         << QByteArray("\x04\x01\x00\x40\x00\x00\x01\x00\x00\x00", 10);
 }
 
-void SqlServerAdapterTest::survives_servers_that_misbehave()
+void TestSqlServerAdapter::survivesServersThatMisbehave()
 {
     QFETCH(QByteArray, answer);
     using Step = ScriptedServer::Step;
@@ -380,7 +380,7 @@ void SqlServerAdapterTest::survives_servers_that_misbehave()
     QCOMPARE(refusalOf(loginTo(TdsServer::instance())), QString());
 }
 
-void SqlServerAdapterTest::sends_a_failing_statement_once()
+void TestSqlServerAdapter::sendsAFailingStatementOnce()
 {
     TdsServer &server = TdsServer::instance();
     server.answer(u"dbo.charge"_s,
@@ -396,7 +396,7 @@ void SqlServerAdapterTest::sends_a_failing_statement_once()
     QCOMPARE(server.batches().filter(u"dbo.charge"_s).size(), 1);
 }
 
-void SqlServerAdapterTest::ends_what_was_cancelled_data()
+void TestSqlServerAdapter::endsWhatWasCancelled_data()
 {
     QTest::addColumn<QList<TdsStep>>("steps");
     QTest::addColumn<bool>("isConfirmed");
@@ -417,7 +417,7 @@ void SqlServerAdapterTest::ends_what_was_cancelled_data()
     QTest::newRow("a deaf server") << QList<TdsStep>{{TdsStep::Deaf}} << false;
 }
 
-void SqlServerAdapterTest::ends_what_was_cancelled()
+void TestSqlServerAdapter::endsWhatWasCancelled()
 {
     QFETCH(QList<TdsStep>, steps);
     QFETCH(bool, isConfirmed);
@@ -435,7 +435,7 @@ void SqlServerAdapterTest::ends_what_was_cancelled()
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 2"_s))), u"2"_s);
 }
 
-void SqlServerAdapterTest::knows_the_transaction_data()
+void TestSqlServerAdapter::knowsTheTransaction_data()
 {
     QTest::addColumn<QString>("script");
     QTest::addColumn<bool>("isOpen");
@@ -459,7 +459,7 @@ void SqlServerAdapterTest::knows_the_transaction_data()
         false, 2);
 }
 
-void SqlServerAdapterTest::knows_the_transaction()
+void TestSqlServerAdapter::knowsTheTransaction()
 {
     QFETCH(QString, script);
     QFETCH(bool, isOpen);
@@ -491,7 +491,7 @@ void SqlServerAdapterTest::knows_the_transaction()
     QCOMPARE(server.faults(), QStringList());
 }
 
-void SqlServerAdapterTest::reads_only_what_is_committed_behind_a_cancelled_look()
+void TestSqlServerAdapter::readsOnlyWhatIsCommittedBehindACancelledLook()
 {
     TdsServer &server = TdsServer::instance();
     const auto adapter = connectedTo(loginTo(server));
@@ -508,7 +508,7 @@ void SqlServerAdapterTest::reads_only_what_is_committed_behind_a_cancelled_look(
 }
 
 // As a session answers in which somebody has typed SET NOEXEC ON.
-void SqlServerAdapterTest::takes_no_silence_for_a_changed_row()
+void TestSqlServerAdapter::takesNoSilenceForAChangedRow()
 {
     TdsServer &server = TdsServer::instance();
     const auto adapter = connectedTo(loginTo(server, server.createDatabase()));
@@ -524,7 +524,7 @@ void SqlServerAdapterTest::takes_no_silence_for_a_changed_row()
     QCOMPARE(outcome.failedRow, 0);
 }
 
-void SqlServerAdapterTest::tells_each_failure_data()
+void TestSqlServerAdapter::tellsEachFailure_data()
 {
     QTest::addColumn<TdsTokens>("answer");
     QTest::addColumn<QString>("error");
@@ -549,7 +549,7 @@ void SqlServerAdapterTest::tells_each_failure_data()
                           << QString();
 }
 
-void SqlServerAdapterTest::tells_each_failure()
+void TestSqlServerAdapter::tellsEachFailure()
 {
     QFETCH(TdsTokens, answer);
     QFETCH(QString, error);
@@ -563,7 +563,7 @@ void SqlServerAdapterTest::tells_each_failure()
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 2"_s))), u"2"_s);
 }
 
-void SqlServerAdapterTest::leaves_what_the_next_statement_asks_for()
+void TestSqlServerAdapter::leavesWhatTheNextStatementAsksFor()
 {
     TdsServer &server = TdsServer::instance();
     const auto adapter = connectedTo(loginTo(server, server.createDatabase()));
@@ -573,7 +573,7 @@ void SqlServerAdapterTest::leaves_what_the_next_statement_asks_for()
     QCOMPARE(adapter->transactionState(), TransactionState::Open);
 }
 
-void SqlServerAdapterTest::stops_reading_at_the_row_limit()
+void TestSqlServerAdapter::stopsReadingAtTheRowLimit()
 {
     TdsServer &server = TdsServer::instance();
     TdsTokens rows;
@@ -597,7 +597,7 @@ void SqlServerAdapterTest::stops_reading_at_the_row_limit()
     QCOMPARE(server.attentions(), 1);
 }
 
-void SqlServerAdapterTest::explains_without_running()
+void TestSqlServerAdapter::explainsWithoutRunning()
 {
     TdsServer &server = TdsServer::instance();
     const QString database = server.createDatabase();
@@ -618,7 +618,7 @@ void SqlServerAdapterTest::explains_without_running()
     QCOMPARE(server.query(u"SELECT a FROM t"_s, database), u"1\n"_s);
 }
 
-void SqlServerAdapterTest::follows_a_typed_use()
+void TestSqlServerAdapter::followsATypedUse()
 {
     TdsServer &server = TdsServer::instance();
     const QString database = server.createDatabase();
@@ -635,7 +635,7 @@ void SqlServerAdapterTest::follows_a_typed_use()
 }
 
 // Renamed, freed of others and dropped, while both sessions of the adapter stand in it.
-void SqlServerAdapterTest::takes_a_whole_database()
+void TestSqlServerAdapter::takesAWholeDatabase()
 {
     TdsServer server;
     const QString database = server.createDatabase();
@@ -687,7 +687,7 @@ CREATE /* a */ PROC dbo.[old name] @a int AS SELECT "a" FROM old', 1, 0),
     INSERT INTO sys.synonyms VALUES ('other', 8005, 1, '[far].[dbo].[t]');
 )";
 
-void SqlServerAdapterTest::writes_the_text_of_objects_data()
+void TestSqlServerAdapter::writesTheTextOfObjects_data()
 {
     QTest::addColumn<SchemaObject>("object");
     QTest::addColumn<QString>("text");
@@ -747,7 +747,7 @@ GO
         "View dbo.hidden is not there, or its text is hidden from this user.");
 }
 
-void SqlServerAdapterTest::writes_the_text_of_objects()
+void TestSqlServerAdapter::writesTheTextOfObjects()
 {
     QFETCH(SchemaObject, object);
     QFETCH(QString, text);
@@ -776,5 +776,5 @@ void SqlServerAdapterTest::writes_the_text_of_objects()
                           u"Trigger watch of the database"_s}));
 }
 
-QTEST_GUILESS_MAIN(SqlServerAdapterTest)
+QTEST_GUILESS_MAIN(TestSqlServerAdapter)
 #include "tst_sqlserver_adapter.moc"

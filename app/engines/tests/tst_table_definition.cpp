@@ -146,12 +146,12 @@ index u3 b
 unique UQ_{table} "x"2 b,n
 foreign FK_{table} "x"0 a,b to parent b,a delete=SET NULL update=NO ACTION)";
 
-class TableDefinitionTest : public QObject
+class TestTableDefinition : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void tells_all_of_a_table_data()
+    void tellsAllOfATable_data()
     {
         QTest::addColumn<QString>("script");
         QTest::addColumn<QString>("answer");
@@ -170,7 +170,7 @@ private Q_SLOTS:
             "CREATE TRIGGER g AFTER INSERT ON \"{table} \"\"x\"\"\" BEGIN SELECT 1; END");
     }
 
-    void tells_all_of_a_table()
+    void tellsAllOfATable()
     {
         QFETCH(QString, script);
         QFETCH(QString, answer);
@@ -189,7 +189,7 @@ private Q_SLOTS:
         QVERIFY_THROWS_EXCEPTION(EngineError, readTable(server, *adapter, u"x'); --`\""_s));
     }
 
-    void reads_past_the_session_s_own_quotes()
+    void readsPastTheSessionSOwnQuotes()
     {
         const TestEngine server(u"mariadb"_s);
         const auto adapter = server.connect();
@@ -203,5 +203,5 @@ private Q_SLOTS:
     }
 };
 
-QTEST_GUILESS_MAIN(TableDefinitionTest)
+QTEST_GUILESS_MAIN(TestTableDefinition)
 #include "tst_table_definition.moc"

@@ -15,17 +15,17 @@ class TestDatabaseDump : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    void comes_back_data();
-    void comes_back();
-    void comes_back_from_sql_server();
-    void tells_which_values_lose_their_type();
-    void tells_where_sequences_of_sql_server_go_on();
-    void comes_back_from_oracle();
-    void comes_back_for_an_ordinary_role();
-    void writes_one_schema();
-    void writes_rows_alone();
-    void tells_what_is_missing();
-    void leaves_the_old_file();
+    void comesBack_data();
+    void comesBack();
+    void comesBackFromSqlServer();
+    void tellsWhichValuesLoseTheirType();
+    void tellsWhereSequencesOfSqlServerGoOn();
+    void comesBackFromOracle();
+    void comesBackForAnOrdinaryRole();
+    void writesOneSchema();
+    void writesRowsAlone();
+    void tellsWhatIsMissing();
+    void leavesTheOldFile();
 
 private:
     QTemporaryDir m_folder;
@@ -87,7 +87,7 @@ static const char sqliteValues[] = R"(
     INSERT INTO z (a) SELECT value FROM generate_series(1, 2500); DELETE FROM z WHERE id > 2400;
 )";
 
-void TestDatabaseDump::comes_back_data()
+void TestDatabaseDump::comesBack_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QByteArray>("source");
@@ -149,7 +149,7 @@ static QByteArray contentOfFile(const QString &path)
     return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-void TestDatabaseDump::comes_back()
+void TestDatabaseDump::comesBack()
 {
     QFETCH(QString, engine);
     QFETCH(QByteArray, source);
@@ -187,7 +187,7 @@ void TestDatabaseDump::comes_back()
 }
 
 // From a stand-in, which keeps no keys that a table gets afterwards.
-void TestDatabaseDump::comes_back_from_sql_server()
+void TestDatabaseDump::comesBackFromSqlServer()
 {
     TestEngine server("mssql");
     const auto adapter = server.connect();
@@ -234,7 +234,7 @@ CREATE VIEW seen AS SELECT a FROM kinds)";
     }
 }
 
-void TestDatabaseDump::tells_which_values_lose_their_type()
+void TestDatabaseDump::tellsWhichValuesLoseTheirType()
 {
     const TestEngine server("mssql");
     server.look("CREATE TABLE t (v sql_variant); INSERT INTO t VALUES (5)");
@@ -245,7 +245,7 @@ void TestDatabaseDump::tells_which_values_lose_their_type()
     QVERIFY2(script.contains("('5')"), script.constData());
 }
 
-void TestDatabaseDump::tells_where_sequences_of_sql_server_go_on()
+void TestDatabaseDump::tellsWhereSequencesOfSqlServerGoOn()
 {
     const TestEngine server("mssql");
     TdsServer::instance().setCatalogueRows(
@@ -262,7 +262,7 @@ void TestDatabaseDump::tells_where_sequences_of_sql_server_go_on()
 }
 
 // From a stand-in, as for a user who may not read the server's own texts.
-void TestDatabaseDump::comes_back_from_oracle()
+void TestDatabaseDump::comesBackFromOracle()
 {
     TestEngine server("oracle");
     OracleServer &oracle = OracleServer::instance();
@@ -313,7 +313,7 @@ INSERT INTO "MLOG$.d'" VALUES (1))";
     oracle.forget();
 }
 
-void TestDatabaseDump::comes_back_for_an_ordinary_role()
+void TestDatabaseDump::comesBackForAnOrdinaryRole()
 {
     TestEngine server("postgresql");
     const QString role = "plain_" + server.database();
@@ -347,7 +347,7 @@ void TestDatabaseDump::comes_back_for_an_ordinary_role()
     QCOMPARE(exportTo(path, *adapter), "permission denied for table a");
 }
 
-void TestDatabaseDump::writes_one_schema()
+void TestDatabaseDump::writesOneSchema()
 {
     TestEngine server("postgresql");
     server.look("CREATE SCHEMA \"x\"\"; DROP TABLE t; --\"; CREATE TABLE t (a int); "
@@ -364,7 +364,7 @@ void TestDatabaseDump::writes_one_schema()
     QCOMPARE(server.look("SELECT to_regclass('t')", copy).trimmed(), "t");
 }
 
-void TestDatabaseDump::writes_rows_alone()
+void TestDatabaseDump::writesRowsAlone()
 {
     for (const char *engine : {"postgresql", "mariadb", "sqlite"}) {
         TestEngine server(engine);
@@ -383,7 +383,7 @@ void TestDatabaseDump::writes_rows_alone()
     }
 }
 
-void TestDatabaseDump::tells_what_is_missing()
+void TestDatabaseDump::tellsWhatIsMissing()
 {
     const TestEngine server("postgresql");
     server.look("CREATE AGGREGATE total(int) (sfunc = int4pl, stype = int); SELECT lo_create(0)");
@@ -399,7 +399,7 @@ void TestDatabaseDump::tells_what_is_missing()
     QVERIFY(contentOfFile(path).contains("\n-- Missing: the history of table kept\n"));
 }
 
-void TestDatabaseDump::leaves_the_old_file()
+void TestDatabaseDump::leavesTheOldFile()
 {
     const TestEngine server("postgresql");
     server.look(

@@ -14,26 +14,26 @@ class TestScriptImport : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    void tells_what_happened_data();
-    void tells_what_happened();
-    void brings_dumps_in_data();
-    void brings_dumps_in();
-    void goes_where_a_dump_leads();
-    void fills_one_table();
-    void fills_a_table_for_an_ordinary_role();
-    void leaves_a_database_in_memory_as_it_was();
-    void sends_nothing_twice();
-    void ends_when_cancelled();
-    void tells_what_is_done_when_a_question_is_cancelled();
-    void goes_by_no_file_that_changes();
-    void refuses_what_it_cannot_run_data();
-    void refuses_what_it_cannot_run();
-    void takes_no_text_for_a_statement();
-    void sends_no_script_astray_data();
-    void sends_no_script_astray();
-    void follows_client_commands();
-    void counts_equal_errors();
-    void tells_how_far_it_is();
+    void tellsWhatHappened_data();
+    void tellsWhatHappened();
+    void bringsDumpsIn_data();
+    void bringsDumpsIn();
+    void goesWhereADumpLeads();
+    void fillsOneTable();
+    void fillsATableForAnOrdinaryRole();
+    void leavesADatabaseInMemoryAsItWas();
+    void sendsNothingTwice();
+    void endsWhenCancelled();
+    void tellsWhatIsDoneWhenAQuestionIsCancelled();
+    void goesByNoFileThatChanges();
+    void refusesWhatItCannotRun_data();
+    void refusesWhatItCannotRun();
+    void takesNoTextForAStatement();
+    void sendsNoScriptAstray_data();
+    void sendsNoScriptAstray();
+    void followsClientCommands();
+    void countsEqualErrors();
+    void tellsHowFarItIs();
 
 private:
     QString write(const QByteArray &script)
@@ -84,7 +84,7 @@ static QString logOf(const Target &target)
     return log;
 }
 
-void TestScriptImport::tells_what_happened_data()
+void TestScriptImport::tellsWhatHappened_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QByteArray>("script");
@@ -188,7 +188,7 @@ void TestScriptImport::tells_what_happened_data()
         "1", success);
 }
 
-void TestScriptImport::tells_what_happened()
+void TestScriptImport::tellsWhatHappened()
 {
     QFETCH(QString, engine);
     QFETCH(QByteArray, script);
@@ -210,7 +210,7 @@ void TestScriptImport::tells_what_happened()
     }
 }
 
-void TestScriptImport::brings_dumps_in_data()
+void TestScriptImport::bringsDumpsIn_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QStringList>("options");
@@ -255,7 +255,7 @@ static const char sqliteSource[] = R"(
     CREATE TRIGGER t AFTER INSERT ON [a;b"c] BEGIN SELECT 1; SELECT 2; END;
 )";
 
-void TestScriptImport::brings_dumps_in()
+void TestScriptImport::bringsDumpsIn()
 {
     QFETCH(QString, engine);
     QFETCH(QStringList, options);
@@ -277,7 +277,7 @@ void TestScriptImport::brings_dumps_in()
     QCOMPARE(difference(contentOf(server, login.database), contentOf(server, byClient)), QString());
 }
 
-void TestScriptImport::goes_where_a_dump_leads()
+void TestScriptImport::goesWhereADumpLeads()
 {
     const TestEngine server("postgresql");
     const QString name = "it's \"" + server.database();
@@ -313,7 +313,7 @@ void TestScriptImport::goes_where_a_dump_leads()
     QCOMPARE(server.look("SELECT to_regclass('sales.there')", other).trimmed(), "sales.there");
 }
 
-void TestScriptImport::fills_one_table()
+void TestScriptImport::fillsOneTable()
 {
     const TestEngine server("postgresql");
     const auto adapter = server.connect();
@@ -341,7 +341,7 @@ void TestScriptImport::fills_one_table()
 }
 
 // It may neither switch keys off, nor does the server know all settings of the script.
-void TestScriptImport::fills_a_table_for_an_ordinary_role()
+void TestScriptImport::fillsATableForAnOrdinaryRole()
 {
     const TestEngine server("postgresql");
     server.look("CREATE TABLE t (a int PRIMARY KEY, parent int REFERENCES t DEFERRABLE)");
@@ -359,7 +359,7 @@ void TestScriptImport::fills_a_table_for_an_ordinary_role()
 }
 
 // It has one session for everybody.
-void TestScriptImport::leaves_a_database_in_memory_as_it_was()
+void TestScriptImport::leavesADatabaseInMemoryAsItWas()
 {
     const TestEngine server("sqlite");
     ServerLogin login = server.login();
@@ -375,7 +375,7 @@ void TestScriptImport::leaves_a_database_in_memory_as_it_was()
              "1|1");
 }
 
-void TestScriptImport::sends_nothing_twice()
+void TestScriptImport::sendsNothingTwice()
 {
     const TestEngine server("postgresql");
     server.look("CREATE TABLE t (a int)");
@@ -398,7 +398,7 @@ void TestScriptImport::sends_nothing_twice()
     QTRY_COMPARE(server.look("SELECT a FROM t").split('\n').join(' ').trimmed(), "1 2");
 }
 
-void TestScriptImport::ends_when_cancelled()
+void TestScriptImport::endsWhenCancelled()
 {
     const TestEngine server("postgresql");
     const auto adapter = server.connect();
@@ -423,7 +423,7 @@ void TestScriptImport::ends_when_cancelled()
 }
 
 // The program itself asks about the table before it joins its INSERTs.
-void TestScriptImport::tells_what_is_done_when_a_question_is_cancelled()
+void TestScriptImport::tellsWhatIsDoneWhenAQuestionIsCancelled()
 {
     const TestEngine server("mariadb");
     server.look("CREATE TABLE t (a INT)");
@@ -443,14 +443,14 @@ void TestScriptImport::tells_what_is_done_when_a_question_is_cancelled()
     QCOMPARE(server.look("SELECT count(*) FROM done").trimmed(), "0");
 }
 
-void TestScriptImport::goes_by_no_file_that_changes()
+void TestScriptImport::goesByNoFileThatChanges()
 {
     ImportFile file(write("DELETE FROM t"));
     write("DELETE FROM t WHERE a = 1");
     QVERIFY_THROWS_EXCEPTION(EngineError, file.read());
 }
 
-void TestScriptImport::refuses_what_it_cannot_run_data()
+void TestScriptImport::refusesWhatItCannotRun_data()
 {
     QTest::addColumn<QByteArray>("script");
     QTest::addColumn<QString>("refusal");
@@ -475,7 +475,7 @@ void TestScriptImport::refuses_what_it_cannot_run_data()
     QTest::newRow("empty") << QByteArray() << m_folder.filePath("script.sql") + " is empty.";
 }
 
-void TestScriptImport::refuses_what_it_cannot_run()
+void TestScriptImport::refusesWhatItCannotRun()
 {
     QFETCH(QByteArray, script);
     QFETCH(QString, refusal);
@@ -489,7 +489,7 @@ void TestScriptImport::refuses_what_it_cannot_run()
 }
 
 // In some encodings the second half of a letter looks like a backslash.
-void TestScriptImport::takes_no_text_for_a_statement()
+void TestScriptImport::takesNoTextForAStatement()
 {
     const TestEngine server("mariadb");
     server.look("CREATE TABLE t (a VARCHAR(30) CHARSET utf8mb4)");
@@ -506,7 +506,7 @@ void TestScriptImport::takes_no_text_for_a_statement()
     QCOMPARE(server.look("SELECT HEX(a) FROM t").trimmed(), "E382A227EFBDB127");
 }
 
-void TestScriptImport::sends_no_script_astray_data()
+void TestScriptImport::sendsNoScriptAstray_data()
 {
     QTest::addColumn<QByteArray>("script");
     QTest::addColumn<QString>("end");
@@ -527,7 +527,7 @@ void TestScriptImport::sends_no_script_astray_data()
 }
 
 // No setting of SQL Server leads names into one schema, and its client takes one encoding.
-void TestScriptImport::sends_no_script_astray()
+void TestScriptImport::sendsNoScriptAstray()
 {
     QFETCH(QByteArray, script);
     const TestEngine server("mssql");
@@ -539,7 +539,7 @@ void TestScriptImport::sends_no_script_astray()
     QCOMPARE(server.look("SELECT a FROM sales.t"), "");
 }
 
-void TestScriptImport::follows_client_commands()
+void TestScriptImport::followsClientCommands()
 {
     const struct
     {
@@ -567,7 +567,7 @@ void TestScriptImport::follows_client_commands()
     }
 }
 
-void TestScriptImport::counts_equal_errors()
+void TestScriptImport::countsEqualErrors()
 {
     TransferNotes notes;
     notes.logError(3, "no such table: a");
@@ -578,7 +578,7 @@ void TestScriptImport::counts_equal_errors()
     QVERIFY(lines[0].second.endsWith("line 3: no such table: a (2 times)"));
 }
 
-void TestScriptImport::tells_how_far_it_is()
+void TestScriptImport::tellsHowFarItIs()
 {
     constexpr qint64 megabyte = 1 << 20;
     TransferMeter meter;

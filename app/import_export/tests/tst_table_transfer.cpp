@@ -17,26 +17,26 @@ class TestTableTransfer : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    void reads_files_data();
-    void reads_files();
-    void treats_rows_that_are_there_data();
-    void treats_rows_that_are_there();
-    void comes_back_data();
-    void comes_back();
-    void leaves_everything_after_a_lost_commit();
-    void goes_on_with_the_next_number();
-    void writes_texts_as_the_server_reads_them();
-    void keeps_the_numbers_of_a_sql_server();
-    void goes_by_the_rules_of_a_sqlite_table();
-    void gives_up_behind_a_lock();
-    void waits_once_for_a_lock();
-    void does_without_copy_where_the_server_refuses_it();
-    void tells_what_a_csv_file_cannot_keep();
-    void tells_of_columns_that_are_hidden();
-    void cuts_no_text();
-    void clears_a_table_by_the_rights_of_the_role();
-    void names_the_line_where_nothing_rolls_back();
-    void sends_no_more_at_once_than_the_server_takes();
+    void readsFiles_data();
+    void readsFiles();
+    void treatsRowsThatAreThere_data();
+    void treatsRowsThatAreThere();
+    void comesBack_data();
+    void comesBack();
+    void leavesEverythingAfterALostCommit();
+    void goesOnWithTheNextNumber();
+    void writesTextsAsTheServerReadsThem();
+    void keepsTheNumbersOfASqlServer();
+    void goesByTheRulesOfASqliteTable();
+    void givesUpBehindALock();
+    void waitsOnceForALock();
+    void doesWithoutCopyWhereTheServerRefusesIt();
+    void tellsWhatACsvFileCannotKeep();
+    void tellsOfColumnsThatAreHidden();
+    void cutsNoText();
+    void clearsATableByTheRightsOfTheRole();
+    void namesTheLineWhereNothingRollsBack();
+    void sendsNoMoreAtOnceThanTheServerTakes();
 
 private:
     QString write(const QByteArray &content)
@@ -117,7 +117,7 @@ static QString stored(const TestEngine &server, const QString &sql)
     return server.look(sql).trimmed().replace('\t', ' ').replace('\n', '/');
 }
 
-void TestTableTransfer::reads_files_data()
+void TestTableTransfer::readsFiles_data()
 {
     QTest::addColumn<QByteArray>("file");
     QTest::addColumn<bool>("hasHeader");
@@ -158,7 +158,7 @@ void TestTableTransfer::reads_files_data()
         "Import failed: The quote that opens in line 2 is not closed.\nNothing was imported.", "");
 }
 
-void TestTableTransfer::reads_files()
+void TestTableTransfer::readsFiles()
 {
     QFETCH(QByteArray, file);
     QFETCH(bool, hasHeader);
@@ -172,14 +172,14 @@ void TestTableTransfer::reads_files()
     QCOMPARE(stored(server, "SELECT id, name, price FROM t ORDER BY id"), rows);
 }
 
-void TestTableTransfer::treats_rows_that_are_there_data()
+void TestTableTransfer::treatsRowsThatAreThere_data()
 {
     QTest::addColumn<QString>("engine");
     for (const char *engine : {"postgresql", "mariadb", "sqlite", "mssql", "oracle"})
         QTest::newRow(engine) << engine;
 }
 
-void TestTableTransfer::treats_rows_that_are_there()
+void TestTableTransfer::treatsRowsThatAreThere()
 {
     QFETCH(QString, engine);
     const TestEngine server(engine);
@@ -236,7 +236,7 @@ void TestTableTransfer::treats_rows_that_are_there()
     QCOMPARE(stored(server, all), "9 9 new");
 }
 
-void TestTableTransfer::comes_back_data()
+void TestTableTransfer::comesBack_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QString>("columns");
@@ -278,7 +278,7 @@ void TestTableTransfer::comes_back_data()
             (3, '0xff', x'ff', '0xff', 0, 1, 1, '0xfg'), (4, '0x', x'ff', x'ff', 0, 1, 1, NULL))";
 }
 
-void TestTableTransfer::comes_back()
+void TestTableTransfer::comesBack()
 {
     QFETCH(QString, engine);
     QFETCH(QString, columns);
@@ -303,7 +303,7 @@ void TestTableTransfer::comes_back()
     }
 }
 
-void TestTableTransfer::leaves_everything_after_a_lost_commit()
+void TestTableTransfer::leavesEverythingAfterALostCommit()
 {
     const TestEngine server("postgresql");
     server.look("CREATE TABLE t (a int); INSERT INTO t VALUES (1)");
@@ -322,7 +322,7 @@ void TestTableTransfer::leaves_everything_after_a_lost_commit()
     QTRY_COMPARE(stored(server, "SELECT a FROM t"), "2");
 }
 
-void TestTableTransfer::goes_on_with_the_next_number()
+void TestTableTransfer::goesOnWithTheNextNumber()
 {
     const TestEngine server("postgresql");
     server.look("CREATE TABLE t (id serial, a int); CREATE TABLE copy (id serial, a int)");
@@ -346,7 +346,7 @@ void TestTableTransfer::goes_on_with_the_next_number()
 }
 
 // Redshift takes a backslash for the beginning of an escape, whatever a script would set.
-void TestTableTransfer::writes_texts_as_the_server_reads_them()
+void TestTableTransfer::writesTextsAsTheServerReadsThem()
 {
     const TestEngine server("postgresql");
     server.look("ALTER DATABASE " + server.database() + " SET standard_conforming_strings = off");
@@ -367,7 +367,7 @@ void TestTableTransfer::writes_texts_as_the_server_reads_them()
 }
 
 // Rows as SQL have them, rows as CSV get new ones.
-void TestTableTransfer::keeps_the_numbers_of_a_sql_server()
+void TestTableTransfer::keepsTheNumbersOfASqlServer()
 {
     const TestEngine server("mssql");
     server.look("CREATE TABLE t (id int IDENTITY PRIMARY KEY, a nvarchar(9)); "
@@ -395,7 +395,7 @@ void TestTableTransfer::keeps_the_numbers_of_a_sql_server()
 }
 
 // SQLite writes several rows at once.
-void TestTableTransfer::goes_by_the_rules_of_a_sqlite_table()
+void TestTableTransfer::goesByTheRulesOfASqliteTable()
 {
     const TestEngine server("sqlite");
     server.look(
@@ -418,7 +418,7 @@ void TestTableTransfer::goes_by_the_rules_of_a_sqlite_table()
              "45 1 7");
 }
 
-void TestTableTransfer::gives_up_behind_a_lock()
+void TestTableTransfer::givesUpBehindALock()
 {
     const TestEngine server("postgresql");
     server.look("CREATE TABLE t (a int); INSERT INTO t VALUES (1)");
@@ -440,7 +440,7 @@ void TestTableTransfer::gives_up_behind_a_lock()
     QCOMPARE(stored(server, "SELECT a FROM t"), "1");
 }
 
-void TestTableTransfer::waits_once_for_a_lock()
+void TestTableTransfer::waitsOnceForALock()
 {
     const TestEngine server("mariadb");
     server.look("CREATE TABLE t (a INT PRIMARY KEY); SET GLOBAL innodb_lock_wait_timeout = 1");
@@ -453,7 +453,7 @@ void TestTableTransfer::waits_once_for_a_lock()
     QCOMPARE(stored(server, "SELECT a FROM t"), "");
 }
 
-void TestTableTransfer::does_without_copy_where_the_server_refuses_it()
+void TestTableTransfer::doesWithoutCopyWhereTheServerRefusesIt()
 {
     const TestEngine server("postgresql");
     server.look("CREATE TABLE t (a int); ALTER TABLE t ENABLE ROW LEVEL SECURITY; CREATE POLICY p "
@@ -464,7 +464,7 @@ void TestTableTransfer::does_without_copy_where_the_server_refuses_it()
     QCOMPARE(stored(server, "SELECT a FROM t"), "1/2");
 }
 
-void TestTableTransfer::tells_what_a_csv_file_cannot_keep()
+void TestTableTransfer::tellsWhatACsvFileCannotKeep()
 {
     const TestEngine server("sqlite");
     server.look("CREATE TABLE t (a TEXT, b); INSERT INTO t VALUES ('x', x'ff'), (x'ff', 'x')");
@@ -484,7 +484,7 @@ void TestTableTransfer::tells_what_a_csv_file_cannot_keep()
     QCOMPARE(log.filter("Column a holds bytes").size(), 1);
 }
 
-void TestTableTransfer::tells_of_columns_that_are_hidden()
+void TestTableTransfer::tellsOfColumnsThatAreHidden()
 {
     const TestEngine server("postgresql");
     server.look("CREATE TABLE t (a int, b int); INSERT INTO t VALUES (1, 2)");
@@ -494,7 +494,7 @@ void TestTableTransfer::tells_of_columns_that_are_hidden()
     QCOMPARE(end.text, "Columns that this role may not read are missing.");
 }
 
-void TestTableTransfer::cuts_no_text()
+void TestTableTransfer::cutsNoText()
 {
     const TestEngine server("postgresql");
     server.look("CREATE TABLE t (a int PRIMARY KEY, b text)");
@@ -506,7 +506,7 @@ void TestTableTransfer::cuts_no_text()
     }
 }
 
-void TestTableTransfer::clears_a_table_by_the_rights_of_the_role()
+void TestTableTransfer::clearsATableByTheRightsOfTheRole()
 {
     const TestEngine server("postgresql");
     server.look("CREATE TABLE t (a int PRIMARY KEY); INSERT INTO t VALUES (1);"
@@ -537,7 +537,7 @@ void TestTableTransfer::clears_a_table_by_the_rights_of_the_role()
              "rows.\nNothing was imported.");
 }
 
-void TestTableTransfer::names_the_line_where_nothing_rolls_back()
+void TestTableTransfer::namesTheLineWhereNothingRollsBack()
 {
     const TestEngine server("mariadb");
     server.look("CREATE TABLE t (a INT PRIMARY KEY) ENGINE = MyISAM");
@@ -568,7 +568,7 @@ void TestTableTransfer::names_the_line_where_nothing_rolls_back()
     QCOMPARE(stored(server, "SELECT a FROM t"), "1/2/3");
 }
 
-void TestTableTransfer::sends_no_more_at_once_than_the_server_takes()
+void TestTableTransfer::sendsNoMoreAtOnceThanTheServerTakes()
 {
     const TestEngine server("mariadb");
     server.look("CREATE TABLE t (a LONGTEXT); SET @@GLOBAL.max_allowed_packet = 1048576");

@@ -14,11 +14,11 @@ private Q_SLOTS:
     void initTestCase();
     void cleanup() { m_workspace.sessions.sessions.closeAll(); }
 
-    void imports_a_script();
-    void exports_a_database();
-    void fills_a_table_whole_or_not_at_all();
-    void keeps_running_until_told_to_stop();
-    void tells_that_a_lost_export_wrote_nothing();
+    void importsAScript();
+    void exportsADatabase();
+    void fillsATableWholeOrNotAtAll();
+    void keepsRunningUntilToldToStop();
+    void tellsThatALostExportWroteNothing();
 
 private:
     QString write(const QString &name, const QByteArray &content)
@@ -48,7 +48,7 @@ void TestTransferJob::initTestCase()
                                     moduleFile(u"ImportExport", u"ExportTableDataDialog"));
 }
 
-void TestTransferJob::imports_a_script()
+void TestTransferJob::importsAScript()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.show();
@@ -69,7 +69,7 @@ void TestTransferJob::imports_a_script()
     m_tree.rowOf(session, "item");
 }
 
-void TestTransferJob::exports_a_database()
+void TestTransferJob::exportsADatabase()
 {
     DatabaseSession *session = m_tree.open("SQLite");
     m_tree.stored("CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
@@ -95,7 +95,7 @@ void TestTransferJob::exports_a_database()
     QTRY_VERIFY(!m_window.shown("Export Database"));
 }
 
-void TestTransferJob::fills_a_table_whole_or_not_at_all()
+void TestTransferJob::fillsATableWholeOrNotAtAll()
 {
     DatabaseSession *session = m_tree.open("MariaDB");
     m_tree.stored("CREATE TABLE item (price INT, note TEXT)");
@@ -138,7 +138,7 @@ void TestTransferJob::fills_a_table_whole_or_not_at_all()
     QVERIFY(m_window.press("Close"));
 }
 
-void TestTransferJob::keeps_running_until_told_to_stop()
+void TestTransferJob::keepsRunningUntilToldToStop()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.show();
@@ -170,7 +170,7 @@ void TestTransferJob::keeps_running_until_told_to_stop()
     QTRY_VERIFY(!m_window.shown("Import Database"));
 }
 
-void TestTransferJob::tells_that_a_lost_export_wrote_nothing()
+void TestTransferJob::tellsThatALostExportWroteNothing()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.stored("CREATE VIEW slow AS SELECT 1 AS a FROM pg_sleep(60)");

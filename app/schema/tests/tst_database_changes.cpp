@@ -10,17 +10,17 @@ class TestDatabaseChanges : public QObject
 private Q_SLOTS:
     void cleanup() { m_workspace.sessions.sessions.closeAll(); }
 
-    void leads_into_a_created_database();
-    void tells_when_the_profile_is_not_saved();
-    void follows_a_new_name();
-    void saves_nothing_where_nothing_can_change();
-    void ends_the_sessions_of_others_data();
-    void ends_the_sessions_of_others();
-    void leaves_the_work_of_the_server_alone();
-    void does_not_call_hidden_sessions_none();
-    void drops_where_the_editor_stands_data();
-    void drops_where_the_editor_stands();
-    void shows_all_to_a_role_barred_from_the_usual_database();
+    void leadsIntoACreatedDatabase();
+    void tellsWhenTheProfileIsNotSaved();
+    void followsANewName();
+    void savesNothingWhereNothingCanChange();
+    void endsTheSessionsOfOthers_data();
+    void endsTheSessionsOfOthers();
+    void leavesTheWorkOfTheServerAlone();
+    void doesNotCallHiddenSessionsNone();
+    void dropsWhereTheEditorStands_data();
+    void dropsWhereTheEditorStands();
+    void showsAllToARoleBarredFromTheUsualDatabase();
 
 private:
     ConnectionSettings saved()
@@ -43,7 +43,7 @@ private:
     ViewWindow &m_window = m_tree.window;
 };
 
-void TestDatabaseChanges::leads_into_a_created_database()
+void TestDatabaseChanges::leadsIntoACreatedDatabase()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.show();
@@ -57,7 +57,7 @@ void TestDatabaseChanges::leads_into_a_created_database()
     QCOMPARE(m_tree.stored("SELECT count(*) FROM item", name), "0");
 }
 
-void TestDatabaseChanges::tells_when_the_profile_is_not_saved()
+void TestDatabaseChanges::tellsWhenTheProfileIsNotSaved()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.show();
@@ -70,7 +70,7 @@ void TestDatabaseChanges::tells_when_the_profile_is_not_saved()
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "The connection was not saved: disk full");
 }
 
-void TestDatabaseChanges::follows_a_new_name()
+void TestDatabaseChanges::followsANewName()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     QueryEditorState &editor = *m_workspace.editors.editorOf(session);
@@ -101,7 +101,7 @@ void TestDatabaseChanges::follows_a_new_name()
     QVERIFY(!run(editor, "INSERT INTO item VALUES (1)").failed());
 }
 
-void TestDatabaseChanges::saves_nothing_where_nothing_can_change()
+void TestDatabaseChanges::savesNothingWhereNothingCanChange()
 {
     DatabaseSession *session = m_tree.open("MariaDB");
     m_tree.show();
@@ -110,14 +110,14 @@ void TestDatabaseChanges::saves_nothing_where_nothing_can_change()
     QVERIFY(!m_window.shown("Save Changes")->isEnabled());
 }
 
-void TestDatabaseChanges::ends_the_sessions_of_others_data()
+void TestDatabaseChanges::endsTheSessionsOfOthers_data()
 {
     QTest::addColumn<QString>("sleep");
     QTest::newRow("PostgreSQL") << "SELECT pg_sleep(60)";
     QTest::newRow("MariaDB") << "SELECT sleep(60)";
 }
 
-void TestDatabaseChanges::ends_the_sessions_of_others()
+void TestDatabaseChanges::endsTheSessionsOfOthers()
 {
     QFETCH(QString, sleep);
     DatabaseSession *session = m_tree.open(QTest::currentDataTag());
@@ -145,7 +145,7 @@ void TestDatabaseChanges::ends_the_sessions_of_others()
     QTRY_COMPARE(m_tree.stored("SELECT a FROM item"), "1");
 }
 
-void TestDatabaseChanges::leaves_the_work_of_the_server_alone()
+void TestDatabaseChanges::leavesTheWorkOfTheServerAlone()
 {
     PostgresServer &server = PostgresServer::instance();
     const QString database = server.createDatabase();
@@ -182,7 +182,7 @@ void TestDatabaseChanges::leaves_the_work_of_the_server_alone()
     server.query("SELECT pg_reload_conf()");
 }
 
-void TestDatabaseChanges::does_not_call_hidden_sessions_none()
+void TestDatabaseChanges::doesNotCallHiddenSessionsNone()
 {
     MariaDbServer &server = MariaDbServer::instance();
     const QString database = server.createDatabase();
@@ -205,7 +205,7 @@ void TestDatabaseChanges::does_not_call_hidden_sessions_none()
     QVERIFY2(failure.contains("PROCESS"), qPrintable(failure));
 }
 
-void TestDatabaseChanges::drops_where_the_editor_stands_data()
+void TestDatabaseChanges::dropsWhereTheEditorStands_data()
 {
     QTest::addColumn<QString>("look");
     QTest::newRow("PostgreSQL") << "SELECT count(*) FROM pg_database WHERE datname = '%1'";
@@ -213,7 +213,7 @@ void TestDatabaseChanges::drops_where_the_editor_stands_data()
         << "SELECT count(*) FROM information_schema.schemata WHERE schema_name = '%1'";
 }
 
-void TestDatabaseChanges::drops_where_the_editor_stands()
+void TestDatabaseChanges::dropsWhereTheEditorStands()
 {
     QFETCH(QString, look);
     DatabaseSession *session = m_tree.open(QTest::currentDataTag());
@@ -234,7 +234,7 @@ void TestDatabaseChanges::drops_where_the_editor_stands()
     QVERIFY(!run(editor, "SELECT 1").failed());
 }
 
-void TestDatabaseChanges::shows_all_to_a_role_barred_from_the_usual_database()
+void TestDatabaseChanges::showsAllToARoleBarredFromTheUsualDatabase()
 {
     PostgresServer &server = PostgresServer::instance();
     DatabaseSession *session = m_tree.open("PostgreSQL");

@@ -21,10 +21,10 @@ private Q_SLOTS:
     }
     void cleanup() { m_workspace.sessions.sessions.closeAll(); }
 
-    void shows_copies_and_opens();
-    void tells_why_there_is_no_text();
-    void shows_the_beginning_of_a_long_text();
-    void opens_a_routine_at_a_click();
+    void showsCopiesAndOpens();
+    void tellsWhyThereIsNoText();
+    void showsTheBeginningOfALongText();
+    void opensARoutineAtAClick();
 
 private:
     SchemaExplorerState &open(const QString &script)
@@ -63,7 +63,7 @@ private:
     QString m_database;
 };
 
-void TestDdlViewer::shows_copies_and_opens()
+void TestDdlViewer::showsCopiesAndOpens()
 {
     SchemaExplorerState &explorer = open("CREATE TABLE \"Item\" (id int PRIMARY KEY)");
     explorer.activate(rowOf(explorer, "Tables"));
@@ -77,7 +77,7 @@ void TestDdlViewer::shows_copies_and_opens()
     QTRY_VERIFY(!m_window.shown("Copy to Clipboard"));
 }
 
-void TestDdlViewer::tells_why_there_is_no_text()
+void TestDdlViewer::tellsWhyThereIsNoText()
 {
     SchemaExplorerState &explorer = open("CREATE TABLE gone (id int)");
     explorer.activate(rowOf(explorer, "Tables"));
@@ -93,7 +93,7 @@ void TestDdlViewer::tells_why_there_is_no_text()
     QTRY_VERIFY(!m_window.shown("Copy to Clipboard"));
 }
 
-void TestDdlViewer::shows_the_beginning_of_a_long_text()
+void TestDdlViewer::showsTheBeginningOfALongText()
 {
     SchemaExplorerState &explorer = open("DO $$ BEGIN FOR i IN 1..12 LOOP "
                                          "EXECUTE format('CREATE TABLE t%s (id int)', i); EXECUTE "
@@ -108,7 +108,7 @@ void TestDdlViewer::shows_the_beginning_of_a_long_text()
     QTRY_VERIFY(!m_window.shown("Copy to Clipboard"));
 }
 
-void TestDdlViewer::opens_a_routine_at_a_click()
+void TestDdlViewer::opensARoutineAtAClick()
 {
     SchemaExplorerState &explorer
         = open("CREATE FUNCTION twice(int) RETURNS int LANGUAGE sql AS 'SELECT $1 * 2'");

@@ -16,21 +16,21 @@ class TestObjectActions : public QObject
 private Q_SLOTS:
     void cleanup() { m_workspace.sessions.sessions.closeAll(); }
 
-    void copies_awkward_tables_data();
-    void copies_awkward_tables();
-    void copies_whole_or_not_at_all();
-    void goes_on_behind_what_is_done();
-    void runs_the_statement_of_a_form();
-    void runs_what_was_typed_into_the_preview();
-    void inserts_a_row_and_shows_it();
-    void quotes_for_the_session_that_inserts();
-    void gives_up_behind_a_lock();
-    void says_when_the_end_is_open();
-    void leads_back_into_the_tree();
-    void acts_on_the_node_of_an_open_menu();
-    void ends_a_wait_behind_other_work();
-    void takes_objects_away_data();
-    void takes_objects_away();
+    void copiesAwkwardTables_data();
+    void copiesAwkwardTables();
+    void copiesWholeOrNotAtAll();
+    void goesOnBehindWhatIsDone();
+    void runsTheStatementOfAForm();
+    void runsWhatWasTypedIntoThePreview();
+    void insertsARowAndShowsIt();
+    void quotesForTheSessionThatInserts();
+    void givesUpBehindALock();
+    void saysWhenTheEndIsOpen();
+    void leadsBackIntoTheTree();
+    void actsOnTheNodeOfAnOpenMenu();
+    void endsAWaitBehindOtherWork();
+    void takesObjectsAway_data();
+    void takesObjectsAway();
 
 private:
     TreeWindow m_tree;
@@ -53,7 +53,7 @@ static QString duplicateSql(DatabaseSession *session, const QString &database,
     return source.duplicate(newName, true, withIndexes);
 }
 
-void TestObjectActions::copies_awkward_tables_data()
+void TestObjectActions::copiesAwkwardTables_data()
 {
     QTest::addColumn<QString>("create");
     QTest::addColumn<QString>("insert"); // %1 is the table
@@ -82,7 +82,7 @@ void TestObjectActions::copies_awkward_tables_data()
         << "1\t1\t2\n2\t2\t4\n3\t3\t6";
 }
 
-void TestObjectActions::copies_awkward_tables()
+void TestObjectActions::copiesAwkwardTables()
 {
     QFETCH(QString, create);
     QFETCH(QString, insert);
@@ -115,7 +115,7 @@ void TestObjectActions::copies_awkward_tables()
     QCOMPARE(m_tree.stored(look.arg("bare")), rows);
 }
 
-void TestObjectActions::copies_whole_or_not_at_all()
+void TestObjectActions::copiesWholeOrNotAtAll()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.stored("CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
@@ -135,7 +135,7 @@ void TestObjectActions::copies_whole_or_not_at_all()
 }
 
 // MariaDB takes no table back: the next press must not meet its own copy.
-void TestObjectActions::goes_on_behind_what_is_done()
+void TestObjectActions::goesOnBehindWhatIsDone()
 {
     DatabaseSession *session = m_tree.open("MariaDB");
     m_tree.stored("CREATE TABLE item (a int, CHECK (a < 9)); SET check_constraint_checks = OFF;"
@@ -156,7 +156,7 @@ void TestObjectActions::goes_on_behind_what_is_done()
     QCOMPARE(m_tree.stored("SELECT * FROM item_copy"), "1");
 }
 
-void TestObjectActions::runs_what_was_typed_into_the_preview()
+void TestObjectActions::runsWhatWasTypedIntoThePreview()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.show();
@@ -175,7 +175,7 @@ void TestObjectActions::runs_what_was_typed_into_the_preview()
     QCOMPARE(m_tree.stored("SELECT count(*) FROM by_hand"), "0");
 }
 
-void TestObjectActions::inserts_a_row_and_shows_it()
+void TestObjectActions::insertsARowAndShowsIt()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.stored(
@@ -198,7 +198,7 @@ void TestObjectActions::inserts_a_row_and_shows_it()
     QTRY_COMPARE(m_workspace.editors.editorOf(session)->currentTab()->result().count(), 1);
 }
 
-void TestObjectActions::runs_the_statement_of_a_form()
+void TestObjectActions::runsTheStatementOfAForm()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.stored("CREATE TABLE item (id int); INSERT INTO item VALUES (1), (2), (3)");
@@ -229,7 +229,7 @@ void TestObjectActions::runs_the_statement_of_a_form()
 }
 
 // Not for the editor's, where the user may have changed how a backslash is read.
-void TestObjectActions::quotes_for_the_session_that_inserts()
+void TestObjectActions::quotesForTheSessionThatInserts()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.stored("CREATE TABLE path (name text)");
@@ -245,7 +245,7 @@ void TestObjectActions::quotes_for_the_session_that_inserts()
     QVERIFY2(form.statement().endsWith("VALUES ('C:\\');"), qPrintable(form.statement()));
 }
 
-void TestObjectActions::gives_up_behind_a_lock()
+void TestObjectActions::givesUpBehindALock()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.stored("CREATE TABLE item (a int); INSERT INTO item VALUES (1)");
@@ -273,7 +273,7 @@ void TestObjectActions::gives_up_behind_a_lock()
     QTRY_COMPARE(m_tree.stored("SELECT a FROM item"), "2");
 }
 
-void TestObjectActions::says_when_the_end_is_open()
+void TestObjectActions::saysWhenTheEndIsOpen()
 {
     m_tree.profile = postgresProfile();
     m_tree.profile.database = PostgresServer::instance().createDatabase();
@@ -297,7 +297,7 @@ void TestObjectActions::says_when_the_end_is_open()
 }
 
 // By keyboard alone, from the node's menu to the node that takes the place.
-void TestObjectActions::leads_back_into_the_tree()
+void TestObjectActions::leadsBackIntoTheTree()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.stored("CREATE TABLE a (a int); CREATE TABLE b (a int); CREATE TABLE c (a int)");
@@ -336,7 +336,7 @@ void TestObjectActions::leads_back_into_the_tree()
 }
 
 // The tree may change beneath the menu.
-void TestObjectActions::acts_on_the_node_of_an_open_menu()
+void TestObjectActions::actsOnTheNodeOfAnOpenMenu()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.stored("CREATE TABLE b (a int); CREATE TABLE c (a int)");
@@ -363,7 +363,7 @@ void TestObjectActions::acts_on_the_node_of_an_open_menu()
     QVERIFY(!m_window.shown("\"c\""));
 }
 
-void TestObjectActions::ends_a_wait_behind_other_work()
+void TestObjectActions::endsAWaitBehindOtherWork()
 {
     DatabaseSession *session = m_tree.open("PostgreSQL");
     m_tree.stored("CREATE FUNCTION f(a int) RETURNS int RETURN 1");
@@ -406,7 +406,7 @@ void TestObjectActions::ends_a_wait_behind_other_work()
     QVERIFY(!m_window.shown(" below:"));
 }
 
-void TestObjectActions::takes_objects_away_data()
+void TestObjectActions::takesObjectsAway_data()
 {
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QString>("create");
@@ -473,7 +473,7 @@ void TestObjectActions::takes_objects_away_data()
                                             << "SELECT count(*) FROM t";
 }
 
-void TestObjectActions::takes_objects_away()
+void TestObjectActions::takesObjectsAway()
 {
     QFETCH(QString, engine);
     QFETCH(QString, create);

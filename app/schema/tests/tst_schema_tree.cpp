@@ -73,18 +73,18 @@ class TestSchemaTree : public QObject
 private Q_SLOTS:
     void cleanup() { m_workspace.sessions.sessions.closeAll(); }
 
-    void shows_what_every_step_leaves();
-    void searches_what_was_read();
-    void forgets_another_server();
-    void shows_all_databases_when_the_profile_does();
-    void refreshes_what_has_no_list();
-    void calls_no_closed_connection_a_failure();
-    void gives_up_what_is_closed();
-    void reads_what_was_given_up_in_a_search();
-    void leaves_the_editor_alone();
-    void asks_little();
-    void shows_a_change_that_came_during_a_reading();
-    void offers_what_a_node_can_do();
+    void showsWhatEveryStepLeaves();
+    void searchesWhatWasRead();
+    void forgetsAnotherServer();
+    void showsAllDatabasesWhenTheProfileDoes();
+    void refreshesWhatHasNoList();
+    void callsNoClosedConnectionAFailure();
+    void givesUpWhatIsClosed();
+    void readsWhatWasGivenUpInASearch();
+    void leavesTheEditorAlone();
+    void asksLittle();
+    void showsAChangeThatCameDuringAReading();
+    void offersWhatANodeCanDo();
 
 private:
     SchemaExplorerState &explorerOf(DatabaseSession *session)
@@ -102,7 +102,7 @@ static const char shop[] = "CREATE TABLE item (id INTEGER PRIMARY KEY, price INT
                            "CREATE TABLE gone (a); CREATE VIEW late AS SELECT a FROM gone;"
                            "DROP TABLE gone";
 
-void TestSchemaTree::shows_what_every_step_leaves()
+void TestSchemaTree::showsWhatEveryStepLeaves()
 {
     const ConnectionSettings profile = m_workspace.sqliteProfile("shop");
     inFile(profile.database, shop);
@@ -165,7 +165,7 @@ void TestSchemaTree::shows_what_every_step_leaves()
           "  +item 2\n +Views");
 }
 
-void TestSchemaTree::searches_what_was_read()
+void TestSchemaTree::searchesWhatWasRead()
 {
     const ConnectionSettings profile = m_workspace.sqliteProfile("prices");
     inFile(profile.database, shop);
@@ -208,7 +208,7 @@ void TestSchemaTree::searches_what_was_read()
     SHOWS(explorer, "-prices.db <\n -Tables 1\n  +bill");
 }
 
-void TestSchemaTree::forgets_another_server()
+void TestSchemaTree::forgetsAnotherServer()
 {
     ConnectionSettings profile = m_workspace.sqliteProfile("one");
     inFile(profile.database, shop);
@@ -232,7 +232,7 @@ static ConnectionSettings profileOf(const QString &database)
     return profile;
 }
 
-void TestSchemaTree::reads_what_was_given_up_in_a_search()
+void TestSchemaTree::readsWhatWasGivenUpInASearch()
 {
     const ConnectionSettings profile = profileOf(PostgresServer::instance().createDatabase());
     DatabaseSession *session = m_workspace.open(profile);
@@ -248,7 +248,7 @@ void TestSchemaTree::reads_what_was_given_up_in_a_search()
     QTRY_VERIFY(rowOf(explorer, "No tables") > 0);
 }
 
-void TestSchemaTree::leaves_the_editor_alone()
+void TestSchemaTree::leavesTheEditorAlone()
 {
     PostgresServer &server = PostgresServer::instance();
     const QString databases[]
@@ -285,7 +285,7 @@ void TestSchemaTree::leaves_the_editor_alone()
     QTRY_VERIFY(rowOf(explorer, "fresh") > 0);
 }
 
-void TestSchemaTree::shows_all_databases_when_the_profile_does()
+void TestSchemaTree::showsAllDatabasesWhenTheProfileDoes()
 {
     DatabaseSession *session
         = m_workspace.open(profileOf(PostgresServer::instance().createDatabase()));
@@ -313,7 +313,7 @@ void TestSchemaTree::shows_all_databases_when_the_profile_does()
     QCOMPARE(rowOf(explorer, "postgres"), -1);
 }
 
-void TestSchemaTree::refreshes_what_has_no_list()
+void TestSchemaTree::refreshesWhatHasNoList()
 {
     PostgresServer &server = PostgresServer::instance();
     const ConnectionSettings profile = profileOf(server.createDatabase());
@@ -328,7 +328,7 @@ void TestSchemaTree::refreshes_what_has_no_list()
     QTRY_VERIFY(rowOf(explorer, "b") > 0);
 }
 
-void TestSchemaTree::calls_no_closed_connection_a_failure()
+void TestSchemaTree::callsNoClosedConnectionAFailure()
 {
     ConnectionSettings profile = profileOf(PostgresServer::instance().createDatabase());
     profile.allDatabases = true;
@@ -344,7 +344,7 @@ void TestSchemaTree::calls_no_closed_connection_a_failure()
     QVERIFY2(!drawn(explorer).contains(u'!'), qPrintable(drawn(explorer)));
 }
 
-void TestSchemaTree::gives_up_what_is_closed()
+void TestSchemaTree::givesUpWhatIsClosed()
 {
     PostgresServer &server = PostgresServer::instance();
     const ConnectionSettings profile = profileOf(server.createDatabase());
@@ -376,7 +376,7 @@ void TestSchemaTree::gives_up_what_is_closed()
     QTRY_VERIFY(rowOf(explorer, "No routines") > 0);
 }
 
-void TestSchemaTree::asks_little()
+void TestSchemaTree::asksLittle()
 {
     PostgresServer &server = PostgresServer::instance();
     const QStringList databases{server.createDatabase(), server.createDatabase()};
@@ -443,7 +443,7 @@ void TestSchemaTree::asks_little()
     QVERIFY2(count <= 9, qPrintable(QString::number(count))); // and the names of the databases
 }
 
-void TestSchemaTree::shows_a_change_that_came_during_a_reading()
+void TestSchemaTree::showsAChangeThatCameDuringAReading()
 {
     PostgresServer &server = PostgresServer::instance();
     Relay relay(server.port());
@@ -474,7 +474,7 @@ void TestSchemaTree::shows_a_change_that_came_during_a_reading()
     QCOMPARE(m_workspace.sessions.sessions.count(), 0);
 }
 
-void TestSchemaTree::offers_what_a_node_can_do()
+void TestSchemaTree::offersWhatANodeCanDo()
 {
     const NodeKey database = NodeKey::ofDatabase("shop");
     const NodeKey schema = database.toSchema("public");

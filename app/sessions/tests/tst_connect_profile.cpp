@@ -55,7 +55,7 @@ static int socketsTo(quint16 port)
     return count;
 }
 
-class tst_connect_profile : public QObject
+class TestConnectProfile : public QObject
 {
     Q_OBJECT
 
@@ -363,5 +363,5 @@ private:
     }
 };
 
-QTEST_GUILESS_MAIN(tst_connect_profile)
+QTEST_GUILESS_MAIN(TestConnectProfile)
 #include "tst_connect_profile.moc"

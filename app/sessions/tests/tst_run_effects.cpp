@@ -14,16 +14,16 @@ static StatementOutcome outcomeOf(int statement, const Dialect &dialect,
     return outcome;
 }
 
-class RunEffectsTest : public QObject
+class TestRunEffects : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void reads_each_statement_as_it_was_sent();
-    void tells_of_databases_that_the_run_made();
+    void readsEachStatementAsItWasSent();
+    void tellsOfDatabasesThatTheRunMade();
 };
 
-void RunEffectsTest::reads_each_statement_as_it_was_sent()
+void TestRunEffects::readsEachStatementAsItWasSent()
 {
     const Dialect escapes{EngineId::MySql, true};
     const Dialect plain{EngineId::MySql, false};
@@ -38,7 +38,7 @@ void RunEffectsTest::reads_each_statement_as_it_was_sent()
     QVERIFY(effects.setsPassword); // although it was not sent
 }
 
-void RunEffectsTest::tells_of_databases_that_the_run_made()
+void TestRunEffects::tellsOfDatabasesThatTheRunMade()
 {
     const Dialect dialect{EngineId::MySql, true};
     const auto created = [&](const QString &database) {
@@ -50,5 +50,5 @@ void RunEffectsTest::tells_of_databases_that_the_run_made()
     QCOMPARE(created(u"old"_s), QString());
 }
 
-QTEST_APPLESS_MAIN(RunEffectsTest)
+QTEST_APPLESS_MAIN(TestRunEffects)
 #include "tst_run_effects.moc"

@@ -6,7 +6,7 @@
 #include <QTcpServer>
 
 // The way into the workspace and out of it, in a window.
-class tst_session_openers : public QObject
+class TestSessionOpeners : public QObject
 {
     Q_OBJECT
 
@@ -168,5 +168,5 @@ private:
     ConnectionSettings m_profile;
 };
 
-QTEST_MAIN(tst_session_openers)
+QTEST_MAIN(TestSessionOpeners)
 #include "tst_session_openers.moc"

@@ -45,7 +45,7 @@ static QString names(const WorkspaceSessionsNotifier &sessions)
     return names.join(' ');
 }
 
-class tst_workspace_sessions : public QObject
+class TestWorkspaceSessions : public QObject
 {
     Q_OBJECT
 
@@ -243,5 +243,5 @@ private Q_SLOTS:
     }
 };
 
-QTEST_GUILESS_MAIN(tst_workspace_sessions)
+QTEST_GUILESS_MAIN(TestWorkspaceSessions)
 #include "tst_workspace_sessions.moc"

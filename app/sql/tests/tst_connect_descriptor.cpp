@@ -6,17 +6,17 @@
 
 using namespace Qt::StringLiterals;
 
-class ConnectDescriptorTest : public QObject
+class TestConnectDescriptor : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void names_a_connection_shortly_data();
-    void names_a_connection_shortly();
-    void tells_the_server_where_to_lead();
+    void namesAConnectionShortly_data();
+    void namesAConnectionShortly();
+    void tellsTheServerWhereToLead();
 };
 
-void ConnectDescriptorTest::names_a_connection_shortly_data()
+void TestConnectDescriptor::namesAConnectionShortly_data()
 {
     QTest::addColumn<QString>("database");
     QTest::addColumn<QString>("target");
@@ -36,14 +36,14 @@ void ConnectDescriptorTest::names_a_connection_shortly_data()
     row("no description", "(HOST=db1)", "(HOST=db1)", "(HOST=db1)");
 }
 
-void ConnectDescriptorTest::names_a_connection_shortly()
+void TestConnectDescriptor::namesAConnectionShortly()
 {
     QFETCH(QString, database);
     QTEST(connectionTarget(database), "target");
     QTEST(databaseLabel(database), "label");
 }
 
-void ConnectDescriptorTest::tells_the_server_where_to_lead()
+void TestConnectDescriptor::tellsTheServerWhereToLead()
 {
     ConnectDescriptor target{.host = u"dbhost"_s, .service = u"svc"_s};
     QCOMPARE(target.text().toUtf8(), oracleBytes("descriptor-tcp"));
@@ -55,6 +55,6 @@ void ConnectDescriptorTest::tells_the_server_where_to_lead()
     QCOMPARE(read->port, u"1521"_s);
 }
 
-QTEST_APPLESS_MAIN(ConnectDescriptorTest)
+QTEST_APPLESS_MAIN(TestConnectDescriptor)
 
 #include "tst_connect_descriptor.moc"

@@ -67,7 +67,7 @@ static qint64 countRows(StoreFixture &fixture, const char *table)
     return count.next() ? count.integer(0) : -1;
 }
 
-class tst_connections : public QObject
+class TestConnections : public QObject
 {
     Q_OBJECT
 
@@ -430,5 +430,5 @@ private Q_SLOTS:
     }
 };
 
-QTEST_GUILESS_MAIN(tst_connections)
+QTEST_GUILESS_MAIN(TestConnections)
 #include "tst_connections.moc"

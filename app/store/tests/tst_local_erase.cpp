@@ -76,20 +76,20 @@ struct Run
 // How the other copy finds out.
 enum class CopyThat { Saves, WritesBeside, IsLookedAt };
 
-class LocalEraseTest : public QObject
+class TestLocalErase : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void leaves_nothing_wherever_it_breaks_off();
-    void says_what_failed_and_goes_on_data();
-    void says_what_failed_and_goes_on();
-    void begins_only_what_a_next_start_would_finish();
-    void reaches_another_copy_of_the_program_data();
-    void reaches_another_copy_of_the_program();
+    void leavesNothingWhereverItBreaksOff();
+    void saysWhatFailedAndGoesOn_data();
+    void saysWhatFailedAndGoesOn();
+    void beginsOnlyWhatANextStartWouldFinish();
+    void reachesAnotherCopyOfTheProgram_data();
+    void reachesAnotherCopyOfTheProgram();
 };
 
-void LocalEraseTest::leaves_nothing_wherever_it_breaks_off()
+void TestLocalErase::leavesNothingWhereverItBreaksOff()
 {
     const int steps = int(SecretEntry::all.size());
     for (int lives = 0; lives <= steps; ++lives) {
@@ -114,14 +114,14 @@ void LocalEraseTest::leaves_nothing_wherever_it_breaks_off()
     }
 }
 
-void LocalEraseTest::says_what_failed_and_goes_on_data()
+void TestLocalErase::saysWhatFailedAndGoesOn_data()
 {
     QTest::addColumn<QByteArray>("obstacle");
     for (const char *obstacle : {"key store", "locked file", "preferences"})
         QTest::newRow(obstacle) << QByteArray(obstacle);
 }
 
-void LocalEraseTest::says_what_failed_and_goes_on()
+void TestLocalErase::saysWhatFailedAndGoesOn()
 {
     QFETCH(QByteArray, obstacle);
     const QTemporaryDir folder;
@@ -149,7 +149,7 @@ void LocalEraseTest::says_what_failed_and_goes_on()
     QCOMPARE(run.leftovers(), QStringList());
 }
 
-void LocalEraseTest::begins_only_what_a_next_start_would_finish()
+void TestLocalErase::beginsOnlyWhatANextStartWouldFinish()
 {
     const QTemporaryDir folder;
     Run run(folder);
@@ -161,7 +161,7 @@ void LocalEraseTest::begins_only_what_a_next_start_would_finish()
     QCOMPARE(run.store.connections.list().size(), 1);
 }
 
-void LocalEraseTest::reaches_another_copy_of_the_program_data()
+void TestLocalErase::reachesAnotherCopyOfTheProgram_data()
 {
     QTest::addColumn<CopyThat>("copy");
     QTest::newRow("that saves a profile") << CopyThat::Saves;
@@ -169,7 +169,7 @@ void LocalEraseTest::reaches_another_copy_of_the_program_data()
     QTest::newRow("that the user comes back to") << CopyThat::IsLookedAt;
 }
 
-void LocalEraseTest::reaches_another_copy_of_the_program()
+void TestLocalErase::reachesAnotherCopyOfTheProgram()
 {
     QFETCH(CopyThat, copy);
     const QTemporaryDir folder;
@@ -204,5 +204,5 @@ void LocalEraseTest::reaches_another_copy_of_the_program()
     QCOMPARE(run.store.connections.unreadableCount(), 0);
 }
 
-QTEST_GUILESS_MAIN(LocalEraseTest)
+QTEST_GUILESS_MAIN(TestLocalErase)
 #include "tst_local_erase.moc"

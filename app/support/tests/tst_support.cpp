@@ -4,7 +4,7 @@ using namespace Qt::StringLiterals;
 
 static const QString email = u"ann@example.com"_s;
 
-class SupportTest : public QObject
+class TestSupport : public QObject
 {
     Q_OBJECT
 
@@ -16,14 +16,14 @@ private Q_SLOTS:
         S3Server::instance().set("fault none");
     }
 
-    void keeps_tickets_apart();
-    void loses_nothing_when_a_request_fails_data();
-    void loses_nothing_when_a_request_fails();
-    void sends_replies_in_their_order();
-    void forgets_the_user_who_left();
-    void signs_in_before_it_sends();
-    void lets_users_write_their_own_rows_only();
-    void filters_and_searches();
+    void keepsTicketsApart();
+    void losesNothingWhenARequestFails_data();
+    void losesNothingWhenARequestFails();
+    void sendsRepliesInTheirOrder();
+    void forgetsTheUserWhoLeft();
+    void signsInBeforeItSends();
+    void letsUsersWriteTheirOwnRowsOnly();
+    void filtersAndSearches();
 
 private:
     // Runs something that sends a request, and comes back when the service holds its answer back.
@@ -45,7 +45,7 @@ private:
     TestBackend &backend = TestBackend::instance();
 };
 
-void SupportTest::keeps_tickets_apart()
+void TestSupport::keepsTicketsApart()
 {
     SupportWindow window(email);
     const QString vpn = window.addTicket(u"VPN"_s);
@@ -104,7 +104,7 @@ void SupportTest::keeps_tickets_apart()
              "Print\topen\nVPN\tresolved\n");
 }
 
-void SupportTest::loses_nothing_when_a_request_fails_data()
+void TestSupport::losesNothingWhenARequestFails_data()
 {
     backend.query(u"DELETE FROM support_tickets"_s);
     QTest::addColumn<int>("fault");
@@ -115,7 +115,7 @@ void SupportTest::loses_nothing_when_a_request_fails_data()
     QTest::newRow("silent") << int(TestBackend::Silent) << 0;
 }
 
-void SupportTest::loses_nothing_when_a_request_fails()
+void TestSupport::losesNothingWhenARequestFails()
 {
     QFETCH(int, fault);
     QFETCH(int, arrived);
@@ -197,7 +197,7 @@ void SupportTest::loses_nothing_when_a_request_fails()
     QTRY_COMPARE(window.support.detail(), SupportCenterState::Detail::None);
 }
 
-void SupportTest::sends_replies_in_their_order()
+void TestSupport::sendsRepliesInTheirOrder()
 {
     const QString path = u"/rest/support_ticket_messages"_s;
     SupportWindow window(email);
@@ -226,7 +226,7 @@ void SupportTest::sends_replies_in_their_order()
     QCOMPARE(thread.messages().last().toMap()[u"text"_s], "two");
 }
 
-void SupportTest::forgets_the_user_who_left()
+void TestSupport::forgetsTheUserWhoLeft()
 {
     SupportWindow window(email);
     const QString id = window.addTicket(u"My secret"_s);
@@ -254,7 +254,7 @@ void SupportTest::forgets_the_user_who_left()
         QVERIFY2(!window.shown(QString::fromLatin1(word)), word);
 }
 
-void SupportTest::signs_in_before_it_sends()
+void TestSupport::signsInBeforeItSends()
 {
     SupportWindow window(email);
     awaited(window.account.signOut());
@@ -293,7 +293,7 @@ template <typename T> static int refusal(QCoro::Task<T> task)
     return 0;
 }
 
-void SupportTest::lets_users_write_their_own_rows_only()
+void TestSupport::letsUsersWriteTheirOwnRowsOnly()
 {
     SupportWindow ann(email);
     const QString own = ann.addTicket(u"VPN"_s);
@@ -327,7 +327,7 @@ void SupportTest::lets_users_write_their_own_rows_only()
     QCOMPARE(awaited(ann.account.client().select(ActFor::User, messages)).size(), 0);
 }
 
-void SupportTest::filters_and_searches()
+void TestSupport::filtersAndSearches()
 {
     backend.query(
         u"INSERT INTO product_roadmap (title, description, type, status, created_at) VALUES"
@@ -358,5 +358,5 @@ void SupportTest::filters_and_searches()
     backend.query(u"DELETE FROM product_roadmap"_s);
 }
 
-QTEST_MAIN(SupportTest)
+QTEST_MAIN(TestSupport)
 #include "tst_support.moc"

@@ -25,12 +25,12 @@ static QByteArray stored(const QString &address)
     return client.readAllStandardOutput();
 }
 
-class SupportAttachmentsTest : public QObject
+class TestSupportAttachments : public QObject
 {
     Q_OBJECT
 
 private Q_SLOTS:
-    void names_files_data()
+    void namesFiles_data()
     {
         QTest::addColumn<QString>("safeName");
         QTest::addColumn<QString>("contentType");
@@ -45,7 +45,7 @@ private Q_SLOTS:
         row("server.txt", "server.txt", "text/plain", true);
         row("../../etc.zip", ".._.._etc.zip", "application/octet-stream", false);
     }
-    void names_files()
+    void namesFiles()
     {
         const QString name = QString::fromUtf8(QTest::currentDataTag());
         const QDateTime time({2026, 1, 2}, {3, 4, 5}, Qt::UTC);
@@ -57,7 +57,7 @@ private Q_SLOTS:
         QTEST(isAllowedAttachment(name), "isAllowed");
     }
 
-    void trusts_no_address_data()
+    void trustsNoAddress_data()
     {
         QTest::addColumn<QString>("kind");
         QTest::addColumn<QString>("name");
@@ -77,14 +77,14 @@ private Q_SLOTS:
         row("ssh://store.test/image.png", "text", "image.png");
         row("https:///a.png", "text", "a.png");
     }
-    void trusts_no_address()
+    void trustsNoAddress()
     {
         const QVariantMap shown = describeAttachment(QString::fromUtf8(QTest::currentDataTag()));
         QTEST(shown[u"kind"_s].toString(), "kind");
         QTEST(shown[u"name"_s].toString(), "name");
     }
 
-    void takes_settings_that_lead_to_a_store_data()
+    void takesSettingsThatLeadToAStore_data()
     {
         QTest::addColumn<QString>("bucket");
         QTest::addColumn<QString>("address");
@@ -101,7 +101,7 @@ private Q_SLOTS:
         QTest::newRow("@other.test") << "files"
                                      << "";
     }
-    void takes_settings_that_lead_to_a_store()
+    void takesSettingsThatLeadToAStore()
     {
         QFETCH(QString, bucket);
         QTemporaryFile file;
@@ -116,14 +116,14 @@ private Q_SLOTS:
         QTEST(store ? store->address.toString() : QString(), "address");
     }
 
-    void uploads_files_of_any_size_data()
+    void uploadsFilesOfAnySize_data()
     {
         QTest::addColumn<qint64>("size");
         QTest::newRow("empty") << qint64(0);
         QTest::newRow("small") << qint64(3000);
         QTest::newRow("large") << qint64(200'000'000);
     }
-    void uploads_files_of_any_size()
+    void uploadsFilesOfAnySize()
     {
         QFETCH(qint64, size);
         const QTemporaryDir folder;
@@ -144,13 +144,13 @@ private Q_SLOTS:
             QCOMPARE(stored(address).size(), size);
     }
 
-    void says_when_the_store_has_nothing_data()
+    void saysWhenTheStoreHasNothing_data()
     {
         QTest::addColumn<QByteArray>("fault");
         for (const char *fault : {"forbid", "cut", "stall"})
             QTest::newRow(fault) << QByteArray(fault);
     }
-    void says_when_the_store_has_nothing()
+    void saysWhenTheStoreHasNothing()
     {
         QFETCH(QByteArray, fault);
         const QTemporaryDir folder;
@@ -167,5 +167,5 @@ private Q_SLOTS:
     }
 };
 
-QTEST_MAIN(SupportAttachmentsTest)
+QTEST_MAIN(TestSupportAttachments)
 #include "tst_support_attachments.moc"

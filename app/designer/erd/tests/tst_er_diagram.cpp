@@ -16,14 +16,14 @@ class TestErDiagram : public QObject
 private Q_SLOTS:
     void initTestCase();
 
-    void keeps_what_was_arranged();
-    void is_used_by_keyboard();
-    void is_used_by_mouse();
-    void tells_names_that_are_cut_off();
-    void exports_all_or_what_is_shown();
-    void takes_stored_colors_data();
-    void takes_stored_colors();
-    void checks_typed_colors();
+    void keepsWhatWasArranged();
+    void isUsedByKeyboard();
+    void isUsedByMouse();
+    void tellsNamesThatAreCutOff();
+    void exportsAllOrWhatIsShown();
+    void takesStoredColors_data();
+    void takesStoredColors();
+    void checksTypedColors();
 
 private:
     void openPage(const QString &script);
@@ -110,7 +110,7 @@ QMap<QString, QPointF> TestErDiagram::places() const
     return places;
 }
 
-void TestErDiagram::keeps_what_was_arranged()
+void TestErDiagram::keepsWhatWasArranged()
 {
     openPage(shop);
     const QMap<QString, QPointF> first = places();
@@ -166,7 +166,7 @@ void TestErDiagram::keeps_what_was_arranged()
     QCOMPARE(places().size(), 4);
 }
 
-void TestErDiagram::is_used_by_keyboard()
+void TestErDiagram::isUsedByKeyboard()
 {
     openPage(shop);
     press(Qt::Key_F, Qt::ControlModifier);
@@ -199,7 +199,7 @@ void TestErDiagram::is_used_by_keyboard()
     m_diagram->disconnect(&m_window.view);
 }
 
-void TestErDiagram::is_used_by_mouse()
+void TestErDiagram::isUsedByMouse()
 {
     openPage(shop);
     auto *view = m_window.view.contentItem()->findChild<ErdView *>();
@@ -233,7 +233,7 @@ void TestErDiagram::is_used_by_mouse()
     QTRY_VERIFY(!this->places().contains("item"));
 }
 
-void TestErDiagram::tells_names_that_are_cut_off()
+void TestErDiagram::tellsNamesThatAreCutOff()
 {
     const QString longName = QString("a_%1").arg(QString(40, 'x'));
     openPage("CREATE TABLE short (id INT, " + longName
@@ -253,7 +253,7 @@ void TestErDiagram::tells_names_that_are_cut_off()
     QCOMPARE(hintAt("short", {100, 80}, 0.2), QString());
 }
 
-void TestErDiagram::exports_all_or_what_is_shown()
+void TestErDiagram::exportsAllOrWhatIsShown()
 {
     openPage(shop);
     m_diagram->setTableShown(tableCalled("item"), false);
@@ -296,7 +296,7 @@ void TestErDiagram::exports_all_or_what_is_shown()
     QTRY_VERIFY(m_fixture.ui.snackBar.text().startsWith("Failed to save file: "));
 }
 
-void TestErDiagram::takes_stored_colors_data()
+void TestErDiagram::takesStoredColors_data()
 {
     QTest::addColumn<QVariant>("background");
     QTest::addColumn<QVariant>("themeId");
@@ -310,7 +310,7 @@ void TestErDiagram::takes_stored_colors_data()
                            << "default";
 }
 
-void TestErDiagram::takes_stored_colors()
+void TestErDiagram::takesStoredColors()
 {
     QFETCH(QVariant, background);
     QFETCH(QVariant, themeId);
@@ -334,7 +334,7 @@ void TestErDiagram::takes_stored_colors()
     m_fixture.preferences.setValue("erd_theme", {});
 }
 
-void TestErDiagram::checks_typed_colors()
+void TestErDiagram::checksTypedColors()
 {
     ErdAppearanceForm form;
     const struct

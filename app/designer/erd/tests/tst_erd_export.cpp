@@ -16,12 +16,12 @@ class TestErdExport : public QObject
 private Q_SLOTS:
     void initTestCase() { loadFonts(); }
 
-    void writes_text_into_a_pdf();
-    void writes_images_data();
-    void writes_images();
-    void draws_level_lines();
-    void leaves_the_old_file();
-    void names_files();
+    void writesTextIntoAPdf();
+    void writesImages_data();
+    void writesImages();
+    void drawsLevelLines();
+    void leavesTheOldFile();
+    void namesFiles();
 
 private:
     QString pathOf(const QString &name) const { return m_folder.filePath(name); }
@@ -44,7 +44,7 @@ static QString write(const QString &path, const ErdExport &what)
     return writeErdFile(path, what, gate);
 }
 
-void TestErdExport::writes_text_into_a_pdf()
+void TestErdExport::writesTextIntoAPdf()
 {
     ErdModel model = largeModel({.tables = 300, .relations = 600});
     model.tables[7].name = "a_table_with_a_name_that_no_card_has_room_for";
@@ -64,7 +64,7 @@ void TestErdExport::writes_text_into_a_pdf()
     QVERIFY(reader.readAll().contains("Pages:           1\n"));
 }
 
-void TestErdExport::writes_images_data()
+void TestErdExport::writesImages_data()
 {
     QTest::addColumn<QString>("format");
     QTest::addColumn<int>("tables");
@@ -73,7 +73,7 @@ void TestErdExport::writes_images_data()
     QTest::newRow("jpg, 1,000 tables") << "jpg" << 1000;
 }
 
-void TestErdExport::writes_images()
+void TestErdExport::writesImages()
 {
     QFETCH(QString, format);
     QFETCH(int, tables);
@@ -103,7 +103,7 @@ void TestErdExport::writes_images()
     QVERIFY(std::abs(color.red() - card.red()) + std::abs(color.blue() - card.blue()) < 20);
 }
 
-void TestErdExport::draws_level_lines()
+void TestErdExport::drawsLevelLines()
 {
     ErdModel model;
     model.tables = {{"s", "from", QList<ColumnSummary>(1)}, {"s", "to", QList<ColumnSummary>(1)}};
@@ -115,7 +115,7 @@ void TestErdExport::draws_level_lines()
     QVERIFY(QImage(pathOf("level.png")).pixelColor((middle * 2).toPoint()).alpha() > 100);
 }
 
-void TestErdExport::leaves_the_old_file()
+void TestErdExport::leavesTheOldFile()
 {
     const ErdModel model = largeModel({.tables = 5, .relations = 5});
     const ErdExport what = exportOf(model, erdLaidOut(model, QList<bool>(5, true), {}), "pdf");
@@ -138,7 +138,7 @@ void TestErdExport::leaves_the_old_file()
     QCOMPARE(old.readAll(), "before");
 }
 
-void TestErdExport::names_files()
+void TestErdExport::namesFiles()
 {
     QCOMPARE(erdFileName("sales\t  data", "png"), "sales_data_ERD.png");
     QCOMPARE(erdFileName("a/b\\c", "pdf"), "a_b_c_ERD.pdf");

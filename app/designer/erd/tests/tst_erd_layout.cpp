@@ -8,10 +8,10 @@ class TestErdLayout : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
-    void keeps_cards_and_lines_apart_data();
-    void keeps_cards_and_lines_apart();
-    void fills_the_grid_without_relations();
-    void joins_columns_by_their_rows();
+    void keepsCardsAndLinesApart_data();
+    void keepsCardsAndLinesApart();
+    void fillsTheGridWithoutRelations();
+    void joinsColumnsByTheirRows();
 };
 
 static ErdModel withoutRelations(ErdModel model)
@@ -31,7 +31,7 @@ static ErdModel star(int tables)
     return model;
 }
 
-void TestErdLayout::keeps_cards_and_lines_apart_data()
+void TestErdLayout::keepsCardsAndLinesApart_data()
 {
     QTest::addColumn<ErdModel>("model");
     QTest::newRow("nothing") << ErdModel();
@@ -66,7 +66,7 @@ static int strangersBehind(const ErdModel &model, const ErdLayout &layout, qsize
     return int(met.size());
 }
 
-void TestErdLayout::keeps_cards_and_lines_apart()
+void TestErdLayout::keepsCardsAndLinesApart()
 {
     QFETCH(ErdModel, model);
     const QList<bool> all(model.tables.size(), true);
@@ -89,7 +89,7 @@ void TestErdLayout::keeps_cards_and_lines_apart()
     QCOMPARE(again.lines, layout.lines);
 }
 
-void TestErdLayout::fills_the_grid_without_relations()
+void TestErdLayout::fillsTheGridWithoutRelations()
 {
     ErdModel model;
     for (const int columns : {2, 10, 1})
@@ -103,7 +103,7 @@ void TestErdLayout::fills_the_grid_without_relations()
         QCOMPARE(erdGridColumns(QList<int>(tables, 1)), columns);
 }
 
-void TestErdLayout::joins_columns_by_their_rows()
+void TestErdLayout::joinsColumnsByTheirRows()
 {
     const ErdModel model = largeModel({.tables = 50, .relations = 80});
     const ErdLayout layout = erdLaidOut(model, QList<bool>(50, true), {});

@@ -12,11 +12,11 @@ class TestErdModel : public QObject
 private Q_SLOTS:
     void cleanup() { m_fixture.sessions.sessions.closeAll(); }
 
-    void reads_postgres_data();
-    void reads_postgres();
-    void reads_mariadb();
-    void reads_sqlite();
-    void keeps_tables_without_their_keys();
+    void readsPostgres_data();
+    void readsPostgres();
+    void readsMariadb();
+    void readsSqlite();
+    void keepsTablesWithoutTheirKeys();
 
 private:
     ErdModel read(DatabaseSession *session, const ErdScope &scope)
@@ -57,14 +57,14 @@ static QStringList tablesOf(const ErdModel &model)
     return tables;
 }
 
-void TestErdModel::reads_postgres_data()
+void TestErdModel::readsPostgres_data()
 {
     QTest::addColumn<bool>("mayOnlyRead");
     QTest::newRow("owner") << false;
     QTest::newRow("reader") << true;
 }
 
-void TestErdModel::reads_postgres()
+void TestErdModel::readsPostgres()
 {
     QFETCH(bool, mayOnlyRead);
     PostgresServer &server = PostgresServer::instance();
@@ -103,7 +103,7 @@ void TestErdModel::reads_postgres()
     QCOMPARE(linesOf(one), QStringList("sales.items.a > sales.orders.id"));
 }
 
-void TestErdModel::reads_mariadb()
+void TestErdModel::readsMariadb()
 {
     MariaDbServer &server = MariaDbServer::instance();
     ConnectionSettings profile = mariaDbProfile();
@@ -122,7 +122,7 @@ void TestErdModel::reads_mariadb()
     QCOMPARE(linesOf(model), QStringList(prefix + "bill.a > " + prefix + "item.a"));
 }
 
-void TestErdModel::reads_sqlite()
+void TestErdModel::readsSqlite()
 {
     DatabaseSession *session = m_fixture.open(m_fixture.sqliteProfile("shop"));
     awaited(session->adapter()->execute("CREATE TABLE users (id INTEGER PRIMARY KEY);"
@@ -133,7 +133,7 @@ void TestErdModel::reads_sqlite()
     QCOMPARE(linesOf(model), QStringList("main.notes.user > main.users.id"));
 }
 
-void TestErdModel::keeps_tables_without_their_keys()
+void TestErdModel::keepsTablesWithoutTheirKeys()
 {
     struct Refusing : EngineCatalog
     {
