@@ -266,8 +266,9 @@ CROSS JOIN LATERAL (
     UNION ALL SELECT 'COMPRESSION ' || CASE z.method WHEN 'p' THEN 'pglz' ELSE 'lz4' END
         FROM (SELECT CASE WHEN a.attlen = -1 THEN to_jsonb(a) ->> 'attcompression' END) z(method)
         WHERE z.method <> ''
-    UNION ALL SELECT '(' || array_to_string(a.attoptions, ', ') || ')'
-        WHERE a.attoptions IS NOT NULL) s(setting)
+    -- pg_attver is the server's own note, which no server lets anybody set.
+    UNION ALL SELECT '(' || string_agg(o, ', ') || ')' FROM unnest(a.attoptions) o
+        WHERE left(o, 10) <> 'pg_attver=' HAVING count(*) > 0) s(setting)
 WHERE c.relkind IN ('r', 'p')
 
 UNION ALL
