@@ -39,11 +39,17 @@ static constexpr unsigned anyDecimals = 31; // a column of doubles without a fix
 // another character set, and leave each change to a COMMIT: those that nobody knows of were lost.
 // In texts of its own it may leave out the quotes by which we find the names.
 static constexpr char initialStatement[]
-    = "SET net_write_timeout = GREATEST(@@net_write_timeout, 600), autocommit = 1, "
+    = "SET net_write_timeout = CAST(GREATEST(@@net_write_timeout, 600) AS UNSIGNED), " // MySQL
+      "autocommit = 1, "
       "sql_quote_show_create = 1 /*!50503 , " // older servers do not know utf8mb4
       "character_set_client = utf8mb4, character_set_results = utf8mb4, "
       "collation_connection = IF(@@character_set_connection = 'utf8mb4', @@collation_connection, "
-      "'utf8mb4_general_ci') */";
+      "'utf8mb4_general_ci') */"
+      // The library asks for that one too. On MySQL tables have another, and the two do not
+      // compare.
+      "/*!80011 , collation_connection = IF(@@character_set_connection = 'utf8mb4' AND "
+      "@@collation_connection <> 'utf8mb4_general_ci', @@collation_connection, "
+      "@@default_collation_for_utf8mb4) */";
 
 static bool checksChain(const ServerLogin &login)
 {
