@@ -34,7 +34,7 @@ public:
                          SshServers::user() + u"@127.0.0.1"_s});
         for (;;) {
             try {
-                const Client client(address());
+                const TunnelClient client(address());
                 return;
             } catch (const RouteFailure &) {
                 if (m_process.waitForFinished(50))
@@ -57,7 +57,7 @@ private:
 
 static double secondsToSend(const DialAddress &address, const QByteArray &bytes)
 {
-    const Client client(address);
+    const TunnelClient client(address);
     QElapsedTimer timer;
     timer.start();
     client.send(bytes);
@@ -68,7 +68,7 @@ static double secondsToSend(const DialAddress &address, const QByteArray &bytes)
 
 static double secondsToReceive(const DialAddress &address)
 {
-    const Client client(address);
+    const TunnelClient client(address);
     QElapsedTimer timer;
     timer.start();
     qsizetype count = 0;
@@ -134,11 +134,11 @@ static QList<Figure> measure()
 
     QList<Figure> figures;
     {
-        const Client idle(down->dial());
+        const TunnelClient idle(down->dial());
         figures << Figure{"200 MB wait for a client: growth", growth([] {}), "MB", 16};
     }
     {
-        const Client client(toDeaf->dial());
+        const TunnelClient client(toDeaf->dial());
         const auto fill = [&] { client.sendWhatFits(bytes); };
         figures << Figure{"200 MB wait for a server: growth", growth(fill), "MB", 16};
     }

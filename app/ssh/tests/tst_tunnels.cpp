@@ -29,7 +29,7 @@ static int openThings()
 
 static QByteArray askedThrough(SshTunnel &tunnel, const QByteArray &question)
 {
-    const Client client(tunnel.dial());
+    const TunnelClient client(tunnel.dial());
     client.send(question);
     return client.receiveFirst();
 }
@@ -137,7 +137,7 @@ private Q_SLOTS:
         RouteFixture fixture;
         const ScriptedServer server(m_echo);
         const auto tunnel = open(fixture, passwordRoute(), server);
-        const Client client(tunnel->dial());
+        const TunnelClient client(tunnel->dial());
         constexpr int pieces = 300;
         constexpr qsizetype pieceSize = 1024 * 1024;
         QCryptographicHash sent(QCryptographicHash::Sha256);
@@ -172,7 +172,7 @@ private Q_SLOTS:
         std::vector<std::thread> threads;
         for (int i = 0; i < 8; ++i) {
             threads.emplace_back([&] {
-                const Client client(tunnel->dial());
+                const TunnelClient client(tunnel->dial());
                 for (int round = 0; round < 200; ++round) {
                     client.send("question");
                     answers += client.receive(8) == "question";
@@ -193,7 +193,7 @@ private Q_SLOTS:
         const ScriptedServer server(
             QList<Step>{{Step::Expect, "log in"}, {Step::Send, words}, {Step::Close}});
         const auto tunnel = open(fixture, passwordRoute(), server);
-        const Client client(tunnel->dial());
+        const TunnelClient client(tunnel->dial());
         client.send("log in");
         QTest::qWait(50);
         QCOMPARE(client.receive(words.size() + 1), words);
@@ -422,7 +422,7 @@ private Q_SLOTS:
         SshServers::instance().endSessions(SshServers::Password);
         const auto oldPortIsClosed = [&] {
             try {
-                const Client client(old);
+                const TunnelClient client(old);
                 return false;
             } catch (const RouteFailure &) {
                 return true;
