@@ -35,7 +35,12 @@ CREATE TABLE support_tickets (id uuid PRIMARY KEY DEFAULT gen_random_uuid(),
     user_id uuid NOT NULL DEFAULT caller_id(), title text NOT NULL, description text, category text,
     priority text, status text NOT NULL DEFAULT 'open', attachment_url text,
     created_at timestamptz NOT NULL DEFAULT now());
-CALL rows_belong_to_users('support_tickets');
+ALTER TABLE support_tickets ENABLE ROW LEVEL SECURITY;
+CREATE POLICY own_tickets ON support_tickets TO authenticated
+    USING (user_id = (SELECT caller_id())) WITH CHECK (user_id = (SELECT caller_id()));
+-- What was asked stays as it was asked, with the staff's answers; its time is the service's.
+GRANT SELECT, INSERT (user_id, title, description, category, priority, status, attachment_url),
+    UPDATE (status) ON support_tickets TO authenticated;
 
 -- What cloud sync carries. "encrypted_" columns are sealed under the user's master password, which
 -- never gets here; all others stand in the clear.
@@ -84,7 +89,8 @@ CREATE POLICY own_threads ON support_ticket_messages FOR SELECT TO authenticated
 CREATE POLICY own_replies ON support_ticket_messages FOR INSERT TO authenticated
     WITH CHECK (ticket_id IN (SELECT id FROM support_tickets)
         AND sender_id = (SELECT caller_id()) AND NOT is_admin);
-GRANT SELECT, INSERT ON support_ticket_messages TO authenticated;
+GRANT SELECT, INSERT (ticket_id, sender_id, message, is_admin, attachment_url)
+    ON support_ticket_messages TO authenticated;
 
 CREATE TABLE product_roadmap (id uuid PRIMARY KEY DEFAULT gen_random_uuid(), title text NOT NULL,
     description text, type text, status text, target_version text,

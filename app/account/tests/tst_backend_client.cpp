@@ -19,6 +19,7 @@ private Q_SLOTS:
     void cleanupTestCase() { QCOMPARE(logs.leakedSecret(), QString()); }
 
     void keepsUsersApart();
+    void leavesTicketsAsTheyWereAsked();
     void needsAUserForUsersRows();
     void mergesAndTellsWhatItChanged();
     void sendsOnceWhatMustNotArriveTwice_data();
@@ -89,6 +90,32 @@ void TestBackendClient::keepsUsersApart()
 
 void TestBackendClient::needsAUserForUsersRows()
 {
+void TestBackendClient::leavesTicketsAsTheyWereAsked()
+{
+    const TableRows tickets(u"support_tickets"_s);
+    const TableRows messages(u"support_ticket_messages"_s);
+    const QJsonObject asked = awaited(ann.insert(ActFor::User, tickets, {{"title", "Help"}}));
+    TableRows ticket = tickets;
+    ticket.equal(u"id"_s, asked["id"].toString());
+    const QJsonObject reply{{"ticket_id", asked["id"]},
+                            {"sender_id", annTokens.userId},
+                            {"message", "Please"},
+                            {"is_admin", false}};
+    awaited(ann.insert(ActFor::User, messages, reply));
+
+    const QString later = u"2099-01-01"_s;
+    const auto refused = u"refused 403"_s;
+    QCOMPARE(failureOf(ann.insert(ActFor::User, tickets, {{"title", "x"}, {"created_at", later}})),
+             refused);
+    QJsonObject lateReply = reply;
+    lateReply["created_at"] = later;
+    QCOMPARE(failureOf(ann.insert(ActFor::User, messages, lateReply)), refused);
+    QCOMPARE(failureOf(ann.update(ActFor::User, ticket, {{"created_at", later}})), refused);
+    QCOMPARE(failureOf(ann.update(ActFor::User, ticket, {{"title", "Other"}})), refused);
+    QCOMPARE(failureOf(ann.remove(ActFor::User, ticket)), refused);
+    QCOMPARE(awaited(ann.update(ActFor::User, ticket, {{"status", "resolved"}})).size(), 1);
+}
+
     const qsizetype before = backend.requests().size();
     QCOMPARE(failureOf(nobody.select(ActFor::User, deviceRows())), "signed out");
     QCOMPARE(backend.requests().size(), before);
