@@ -133,11 +133,19 @@ QCoro::Task<BackendClient::Received> BackendClient::sendWith(Call call, QString 
 {
     const Answer<Received> finished;
     QNetworkReply *reply = start(call, token);
-    connect(reply, &QNetworkReply::finished, this, [reply, finished] {
+    const auto body = std::make_shared<QByteArray>();
+    connect(reply, &QNetworkReply::readyRead, this, [reply, body, most = m_readLimits.bytes] {
+        *body += reply->readAll();
+        if (body->size() <= most)
+            return;
+        qCWarning(accountLog, "An answer of the account service has no end");
+        reply->abort();
+    });
+    connect(reply, &QNetworkReply::finished, this, [reply, body, finished] {
         Received received;
         if (isWhole(reply->error())) {
             received.status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
-            received.body = reply->readAll();
+            received.body = *body + reply->readAll();
             received.range = reply->rawHeader("Content-Range");
         }
         finished.give(received);
@@ -150,8 +158,10 @@ QCoro::Task<BackendClient::Received> BackendClient::sendWith(Call call, QString 
     connect(timeOut, &QTimer::timeout, reply, &QNetworkReply::abort);
     timeOut->start(patience);
     // Thousands of rows take longer on a slow line, and are welcome as long as they keep coming.
-    if (call.method == "GET")
+    if (call.method == "GET") {
         connect(reply, &QNetworkReply::downloadProgress, timeOut, [timeOut] { timeOut->start(); });
+        QTimer::singleShot(m_readLimits.time, reply, &QNetworkReply::abort);
+    }
     co_return co_await finished.wait();
 }
 
@@ -217,7 +227,7 @@ QCoro::Task<BackendClient::Page> BackendClient::selectPage(ActFor who, TableRows
     const int total = answer.range.mid(answer.range.indexOf('/') + 1).toInt(&isNumber);
     if (!answer.document.isArray() || !isNumber)
         throw unreachable();
-    co_return Page{answer.document.array(), total};
+    co_return Page{answer.document.array(), total, answer.body.size()};
 }
 
 // Nothing when rows came or went meanwhile, or fewer come than there are.
@@ -225,12 +235,16 @@ QCoro::Task<std::optional<QJsonArray>> BackendClient::selectAll(ActFor who, Tabl
 {
     Page first = co_await selectPage(who, rows, 0);
     QJsonArray all = first.rows;
+    qsizetype bytes = first.bytes;
     while (all.size() < first.total) {
         // Each page begins with the last row of the one before: had rows moved, another would stand
         // there.
         const Page next = co_await selectPage(who, rows, std::max(0, int(all.size()) - 1));
         if (next.total != first.total || next.rows.size() < 2 || next.rows.first() != all.last())
             co_return std::nullopt;
+        bytes += next.bytes;
+        if (bytes > m_readLimits.bytes)
+            throw unreachable();
         for (qsizetype place = 1; place < next.rows.size(); ++place)
             all.append(next.rows[place]);
     }

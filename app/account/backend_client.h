@@ -67,7 +67,7 @@ private:
 };
 
 // Speaks to the account service. Everything throws BackendError, and ends within the client's
-// patience a request; rows that are read may take longer while they keep coming.
+// patience a request; rows that are read may take longer while they keep coming, up to its limits.
 class BackendClient : public QObject
 {
     Q_OBJECT
@@ -79,6 +79,14 @@ public:
     ~BackendClient() override;
 
     void setPatience(std::chrono::seconds patience) { m_patience = patience; }
+    // What reading may take at most, however steadily the rows come: the time of one request, and
+    // the size of all rows together.
+    struct ReadLimits
+    {
+        std::chrono::seconds time = std::chrono::minutes(10);
+        qsizetype bytes = 256 * 1024 * 1024;
+    };
+    void setReadLimits(const ReadLimits &limits) { m_readLimits = limits; }
 
     // All rows or an error, never a short list.
     QCoro::Task<QJsonArray> select(ActFor who, TableRows rows);
@@ -112,6 +120,7 @@ private:
     {
         QJsonArray rows;
         int total = 0;
+        qsizetype bytes = 0;
     };
     using Parameters = QList<std::pair<QString, QString>>;
     enum Sending { Once, Repeatably, Merging };
@@ -131,6 +140,7 @@ private:
     const Translator &m_translator;
     BackendTokens *const m_tokens;
     std::chrono::seconds m_patience{15};
+    ReadLimits m_readLimits;
     // Made with the first request: making it takes longer than a start may.
     std::unique_ptr<QNetworkAccessManager> m_network;
 };

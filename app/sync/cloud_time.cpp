@@ -14,7 +14,7 @@ public:
     {
         int value = 0;
         for (int place = 0; place < digits; ++place) {
-            m_isGood = m_isGood && startsWithDigit();
+            m_isGood = startsWithDigit();
             if (!m_isGood)
                 return 0;
             value = 10 * value + m_rest.front().digitValue();
@@ -22,7 +22,10 @@ public:
         }
         return value;
     }
-    bool startsWithDigit() const { return !m_rest.isEmpty() && m_rest.front().isDigit(); }
+    bool startsWithDigit() const
+    {
+        return m_isGood && !m_rest.isEmpty() && m_rest.front().isDigit();
+    }
     bool skip(QStringView signs)
     {
         if (m_rest.isEmpty() || !signs.contains(m_rest.front()))

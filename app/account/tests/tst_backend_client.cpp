@@ -27,6 +27,8 @@ private Q_SLOTS:
     void tellsARefusalFromNoAnswer_data();
     void tellsARefusalFromNoAnswer();
     void waitsForRowsThatKeepComing();
+    void waitsForNoAnswerWithoutEnd_data();
+    void waitsForNoAnswerWithoutEnd();
     void readsAllRowsOfAServiceThatGivesFew();
     void neverAnswersAShortList();
     void renewsATokenThatTheServiceRefuses();
@@ -88,8 +90,6 @@ void TestBackendClient::keepsUsersApart()
         "Ann's\nBob's\n");
 }
 
-void TestBackendClient::needsAUserForUsersRows()
-{
 void TestBackendClient::leavesTicketsAsTheyWereAsked()
 {
     const TableRows tickets(u"support_tickets"_s);
@@ -116,6 +116,8 @@ void TestBackendClient::leavesTicketsAsTheyWereAsked()
     QCOMPARE(awaited(ann.update(ActFor::User, ticket, {{"status", "resolved"}})).size(), 1);
 }
 
+void TestBackendClient::needsAUserForUsersRows()
+{
     const qsizetype before = backend.requests().size();
     QCOMPARE(failureOf(nobody.select(ActFor::User, deviceRows())), "signed out");
     QCOMPARE(backend.requests().size(), before);
@@ -196,28 +198,61 @@ void TestBackendClient::tellsARefusalFromNoAnswer()
     QTEST(failureOf(ann.auth(request)), "failure");
 }
 
+// Answers a request with blanks, a few at a time, and the end of an empty list behind them.
+struct SlowServer
+{
+    explicit SlowServer(int pieces)
+    {
+        server.listen(QHostAddress::LocalHost);
+        QObject::connect(&server, &QTcpServer::newConnection, &server, [this, pieces] {
+            QTcpSocket *line = server.nextPendingConnection();
+            line->write("HTTP/1.1 200 OK\r\nContent-Range: */0\r\nContent-Length: "
+                        + QByteArray::number(pieces * pieceSize + 2) + "\r\n\r\n[");
+            auto *pace = new QTimer(line);
+            QObject::connect(pace, &QTimer::timeout, line,
+                             [line, pace, pieces, sent = 0]() mutable {
+                                 line->write(++sent <= pieces ? QByteArray(pieceSize, ' ') : "]");
+                                 if (sent > pieces)
+                                     pace->stop();
+                             });
+            pace->start(200);
+        });
+    }
+    BackendSettings settings() const
+    {
+        BackendSettings settings = testBackendSettings();
+        settings.address = QUrl(u"http://127.0.0.1:%1"_s.arg(server.serverPort()));
+        return settings;
+    }
+
+    static constexpr int pieceSize = 100;
+    QTcpServer server;
+};
+
 void TestBackendClient::waitsForRowsThatKeepComing()
 {
-    constexpr int pieces = 20;
-    QTcpServer slow;
-    QVERIFY(slow.listen(QHostAddress::LocalHost));
-    connect(&slow, &QTcpServer::newConnection, &slow, [&slow] {
-        QTcpSocket *line = slow.nextPendingConnection();
-        line->write("HTTP/1.1 200 OK\r\nContent-Range: */0\r\nContent-Length: "
-                    + QByteArray::number(pieces + 2) + "\r\n\r\n[");
-        auto *pace = new QTimer(line);
-        connect(pace, &QTimer::timeout, line, [line, pace, sent = 0]() mutable {
-            line->write(++sent <= pieces ? " " : "]");
-            if (sent > pieces)
-                pace->stop();
-        });
-        pace->start(200);
-    });
-    BackendSettings settings = testBackendSettings();
-    settings.address = QUrl(u"http://127.0.0.1:%1"_s.arg(slow.serverPort()));
-    BackendClient client(settings, ui.translator, nullptr);
+    const SlowServer slow(20);
+    BackendClient client(slow.settings(), ui.translator, nullptr);
     client.setPatience(std::chrono::seconds(3));
     QCOMPARE(awaited(client.select(ActFor::Anybody, deviceRows())).size(), 0);
+}
+
+void TestBackendClient::waitsForNoAnswerWithoutEnd_data()
+{
+    QTest::addColumn<int>("seconds");
+    QTest::addColumn<int>("bytes");
+    QTest::newRow("slow") << 1 << 1'000'000;
+    QTest::newRow("large") << 600 << 500;
+}
+
+void TestBackendClient::waitsForNoAnswerWithoutEnd()
+{
+    QFETCH(int, seconds);
+    QFETCH(int, bytes);
+    const SlowServer slow(10'000);
+    BackendClient client(slow.settings(), ui.translator, nullptr);
+    client.setReadLimits({std::chrono::seconds(seconds), bytes});
+    QCOMPARE(failureOf(client.select(ActFor::Anybody, deviceRows())), "unreachable");
 }
 
 void TestBackendClient::readsAllRowsOfAServiceThatGivesFew()

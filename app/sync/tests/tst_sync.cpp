@@ -121,7 +121,7 @@ void TestSync::readsTimes()
     QCOMPARE(cloudMoment(u"2026-12-24 18:30:05.123456Z"_s), moment);
     QCOMPARE(cloudMoment(u"2026-12-24T18:30:05.12Z"_s), moment - 3456);
     QCOMPARE(cloudMoment(u"2026-12-24T18:30:05"_s), moment - 123456);
-    for (const QString &text : {u""_s, u"soon"_s, u"2026-13-24T18:30:05Z"_s})
+    for (const QString &text : {u""_s, u"soon"_s, u"0.5"_s, u"2026-13-24T18:30:05Z"_s})
         QVERIFY(!cloudMoment(text));
     QVERIFY(!isSameMoment({}, {}));
 }
