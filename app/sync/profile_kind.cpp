@@ -7,6 +7,7 @@
 #include "store/vault/encrypted_columns.h"
 #include "store/vault/encryption_service.h"
 #include "store/vault/passphrase_cipher.h"
+#include "sync/sealed_object.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -101,7 +102,8 @@ QJsonObject ProfileKind::contentOf(const QList<QByteArray> &values,
                 = withoutOwnKeys(QJsonDocument::fromJson(encryption.decryptObject(value)).object());
             break;
         case SyncColumn::Fields:
-            result = textsOf(QJsonDocument::fromJson(encryption.decryptObject(value)).object());
+            result = textsOf(
+                withoutOwnKeys(QJsonDocument::fromJson(encryption.decryptObject(value)).object()));
             break;
         case SyncColumn::Secret:
             result = QString::fromUtf8(encryption.decrypt(value));
@@ -145,7 +147,8 @@ QList<QByteArray> ProfileKind::valuesOf(const QJsonObject &content,
     return values;
 }
 
-QJsonObject ProfileKind::seal(const QJsonObject &content, const QString &password) const
+QJsonObject ProfileKind::seal(const QString &id, const QJsonObject &content,
+                              const QString &password) const
 {
     QJsonObject row;
     QJsonObject intoDetails;
@@ -158,11 +161,9 @@ QJsonObject ProfileKind::seal(const QJsonObject &content, const QString &passwor
                 intoDetails[name] = value;
             break;
         case SyncColumn::Details:
-        case SyncColumn::Fields: {
-            const QJsonObject object = overlaid(value.toObject(), intoDetails);
-            row[name] = encryptWithPassphrase(QString::fromUtf8(toJson(object)), password);
+        case SyncColumn::Fields:
+            row[name] = sealObject(id, overlaid(value.toObject(), intoDetails), password);
             break;
-        }
         case SyncColumn::Secret:
         case SyncColumn::OptionalSecret:
             row[name] = value.isString()
@@ -212,7 +213,7 @@ std::optional<QJsonObject> ProfileKind::open(const QJsonObject &row, const QStri
         case SyncColumn::TextInDetails:
             break; // comes with the details
         case SyncColumn::Details: {
-            const auto details = decryptObjectWithPassphrase(value.toString(), password);
+            const auto details = openObject(row, name, password);
             if (!details)
                 return std::nullopt;
             for (const SyncColumn &inside : m_is.columns) {
@@ -224,7 +225,7 @@ std::optional<QJsonObject> ProfileKind::open(const QJsonObject &row, const QStri
             break;
         }
         case SyncColumn::Fields: {
-            const auto fields = decryptObjectWithPassphrase(value.toString(), password);
+            const auto fields = openObject(row, name, password);
             if (!fields)
                 return std::nullopt;
             content[name] = textsOf(*fields);

@@ -50,7 +50,8 @@ public:
                           const EncryptionService &encryption) const override;
     QList<QByteArray> valuesOf(const QJsonObject &content,
                                const EncryptionService &encryption) const override;
-    QJsonObject seal(const QJsonObject &content, const QString &password) const override;
+    QJsonObject seal(const QString &id, const QJsonObject &content,
+                     const QString &password) const override;
     std::optional<QJsonObject> open(const QJsonObject &row, const QString &password) const override;
 
     QList<EntryState> states(SqliteDatabase &database,

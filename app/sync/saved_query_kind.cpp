@@ -5,7 +5,7 @@
 #include "store/file/sqlite.h"
 #include "store/file/store_error.h"
 #include "store/file/sync_columns.h"
-#include "store/vault/passphrase_cipher.h"
+#include "sync/sealed_object.h"
 #include "ui/app_settings.h"
 
 using namespace Qt::StringLiterals;
@@ -75,16 +75,16 @@ QList<QByteArray> SavedQueryKind::valuesOf(const QJsonObject &content,
     return values;
 }
 
-QJsonObject SavedQueryKind::seal(const QJsonObject &content, const QString &password) const
+QJsonObject SavedQueryKind::seal(const QString &id, const QJsonObject &content,
+                                 const QString &password) const
 {
-    return {{"encrypted_details"_L1,
-             encryptWithPassphrase(QString::fromUtf8(toJson(content)), password)}};
+    return {{"encrypted_details"_L1, sealObject(id, content, password)}};
 }
 
 std::optional<QJsonObject> SavedQueryKind::open(const QJsonObject &row,
                                                 const QString &password) const
 {
-    return decryptObjectWithPassphrase(row.value("encrypted_details"_L1).toString(), password);
+    return openObject(row, "encrypted_details"_L1, password);
 }
 
 QString SavedQueryKind::nameOf(const QJsonObject &contentOrRow) const

@@ -14,7 +14,8 @@ public:
                           const EncryptionService &encryption) const override;
     QList<QByteArray> valuesOf(const QJsonObject &content,
                                const EncryptionService &encryption) const override;
-    QJsonObject seal(const QJsonObject &content, const QString &password) const override;
+    QJsonObject seal(const QString &id, const QJsonObject &content,
+                     const QString &password) const override;
     std::optional<QJsonObject> open(const QJsonObject &row, const QString &password) const override;
     QString nameOf(const QJsonObject &contentOrRow) const override;
     using SyncKind::nameOf;

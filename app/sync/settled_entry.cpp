@@ -255,7 +255,7 @@ private:
                          .kind = &m_kind,
                          .name = m_kind.nameOf(content),
                          .replacedTime = replacedTime,
-                         .row = m_kind.seal(content, m_keys.password),
+                         .row = m_kind.seal(state.id, content, m_keys.password),
                          .sent = state};
         Fingerprints seen;
         seen.noted = fingerprint;

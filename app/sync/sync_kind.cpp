@@ -52,6 +52,7 @@ std::span<const SyncKind *const> SyncKind::all()
          .isWanted = [](const AppSettings &settings) { return settings.syncStorageHosts; }});
     static const ProfileKind sshKeys(
         {.table = "ssh_keys_table",
+         .ownKeys = {"id"_L1},
          .cloudTable = u"ssh_keys"_s,
          .list = ProfileList::SshKeys,
          .columns = {{"name", SyncColumn::Text},

@@ -71,8 +71,10 @@ public:
     virtual QList<QByteArray> valuesOf(const QJsonObject &content,
                                        const EncryptionService &encryption) const = 0;
     // The row of the account, without id and user.
-    virtual QJsonObject seal(const QJsonObject &content, const QString &password) const = 0;
-    // Nothing for another password, and for everything that no device can have sealed.
+    virtual QJsonObject seal(const QString &id, const QJsonObject &content,
+                             const QString &password) const = 0;
+    // Nothing for another password, and for everything that no device can have sealed for this
+    // entry.
     virtual std::optional<QJsonObject> open(const QJsonObject &row,
                                             const QString &password) const = 0;
     virtual QString nameOf(const QJsonObject &contentOrRow) const;

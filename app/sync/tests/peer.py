@@ -67,7 +67,7 @@ merge("folders", {"id": str(uuid.uuid4()), "name": "Peer", "type": "ssh"})
 # Its payload must not reach what only the device decides.
 merge("connections", {"id": str(uuid.uuid4()), "name": "Peer", "type": "mysql",
                       "color_value": 4278190335, "folder_id": None,
-                      "encrypted_details": seal('{"host": "db", "id": "evil", "sync_dirty": 7}')})
+                      "encrypted_details": seal('{"host": "db", "name": "evil", "sync_dirty": 7}')})
 merge("ssh_clients", {"id": str(uuid.uuid4()), "name": "Peer",
                       "encrypted_details": seal('{"host": "web", "folder_id": ""}')})
 merge("storage_hosts", {"id": str(uuid.uuid4()), "name": "Peer", "protocol": "SFTP",

@@ -42,6 +42,7 @@ private Q_SLOTS:
     void asksBeforeLargeRemovals_data();
     void asksBeforeLargeRemovals();
     void skipsBadRowsAndNamesThem();
+    void opensNothingThatWasSealedForAnotherEntry();
     void followsAnotherPassword();
     void sealsAnewWhatTheAccountHadBefore();
     void leavesTheAccountToTheOtherCopyOfTheProgram();
@@ -393,6 +394,27 @@ void TestSync::skipsBadRowsAndNamesThem()
     QCOMPARE(
         backend.query(u"SELECT name FROM connections WHERE name IN ('evil', 'fine')"_s).trimmed(),
         u"fine"_s);
+}
+
+void TestSync::opensNothingThatWasSealedForAnotherEntry()
+{
+    TwoDevices devices(email);
+    devices.a.saveConnection(u"Production"_s, u"real"_s);
+    devices.a.saveConnection(u"Test"_s, u"harmless"_s);
+    devices.a.saveConnection(u"Other"_s, u"1"_s);
+    awaited(devices.a.sync.syncNow());
+    backend.query(u"UPDATE connections c SET encrypted_details = o.encrypted_details"
+                  " FROM connections o WHERE c.user_id = '%1' AND o.user_id = c.user_id"
+                  " AND c.name IN ('Production', 'Test') AND o.name IN ('Production', 'Test')"
+                  " AND o.name <> c.name"_s.arg(userId));
+    awaited(devices.b.sync.syncNow());
+    QCOMPARE(devices.b.connections(), QStringList(u"Other 1"_s));
+    QCOMPARE(devices.b.sync.status().closedCount, 2);
+    const QStringList all{u"Other 1"_s, u"Production real"_s, u"Test harmless"_s};
+    awaited(devices.a.sync.replaceClosed());
+    QCOMPARE(devices.a.connections(), all);
+    awaited(devices.b.sync.syncNow());
+    QCOMPARE(devices.b.connections(), all);
 }
 
 void TestSync::followsAnotherPassword()
@@ -754,7 +776,7 @@ void TestSync::sharesAnAccountWithAnotherProgram()
     };
     const QJsonObject connection = opened(u"connections"_s, u"encrypted_details"_s);
     QCOMPARE(connection["password"].toString(), u"sécret"_s);
-    for (const char *own : {"id", "name", "type", "color", "active", "sync_dirty", "updated_at"})
+    for (const char *own : {"name", "type", "color", "active", "sync_dirty", "updated_at"})
         QVERIFY2(!connection.contains(QLatin1String(own)), own);
     QCOMPARE(opened(u"ssh_clients"_s, u"encrypted_details"_s)["folder_id"].toString(), folder.id);
     QCOMPARE(read["ssh_keys"][0]["encrypted_passphrase"].toString(), u"pp"_s);
@@ -766,7 +788,6 @@ void TestSync::sharesAnAccountWithAnotherProgram()
     QCOMPARE(device.connections(), both);
     for (const ConnectionProfile &profile : device.store.connections.list()) {
         QCOMPARE(profile.sync.dirty, 0);
-        QVERIFY(profile.id != u"evil"_s);
         if (profile.name == u"Shop"_s)
             QCOMPARE(profile.map()["new"].toArray(), QJsonArray{1});
         else
