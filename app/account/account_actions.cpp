@@ -3,7 +3,7 @@
 #include "account/auth_session_controller.h"
 #include "flow/flow.h"
 #include "store/file/store_error.h"
-#include "store/profiles/data_owner.h"
+#include "store/sync_service.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
@@ -16,26 +16,38 @@ void AccountActions::logOutAndErase()
 
 static const QVariant uploadAnswer = u"upload"_s;
 
-QCoro::Task<void> AccountActions::erase()
+static QString losses(const OnlyHere &entries, const Translator &texts)
+{
+    QStringList losses;
+    if (entries.count > 0)
+        losses.append(
+            texts.translate(entries.count == 1 ? u"erase_only_here_one"_s : u"erase_only_here"_s,
+                            {{u"count"_s, entries.count}}));
+    if (!entries.switchedOff.isEmpty())
+        losses.append(texts.translate(u"erase_switched_off"_s,
+                                      {{u"switches"_s, entries.switchedOff.join(u", "_s)}}));
+    return losses.join(u' ');
+}
+
+QCoro::Task<void> AccountActions::erase(QString hindrance)
 {
     AuthSessionController &user = account();
     UiHolders &ui = user.ui();
-    QString text = translate(u"confirm_logout_desc"_s);
-    if (const int count = user.countEntriesOnlyHere(); count > 0)
-        text += u"\n\n"_s
-            + ui.translator.translate(count == 1 ? u"erase_only_here_one"_s : u"erase_only_here"_s,
-                                      {{u"count"_s, count}});
+    const OnlyHere entries = user.sync().onlyHere();
+    QStringList texts{translate(u"confirm_logout_desc"_s), losses(entries, ui.translator),
+                      hindrance};
+    texts.removeAll(QString());
     DialogQuestion question{
         .title = translate(u"confirm_logout_title"_s),
-        .text = text,
+        .text = texts.join(u"\n\n"_s),
         .actions = {{translate(u"cancel"_s), {}, DialogAction::Dismiss},
                     {translate(u"logout_and_erase"_s), true, DialogAction::Destructive}}};
-    if (user.countEntriesOnlyHere() > 0 && user.canUpload())
+    if (entries.canUpload)
         question.actions.insert(1, {translate(u"erase_upload_first"_s), uploadAnswer});
     const QVariant answer = co_await whileAlive(this, ui.dialogs.ask(question));
     if (answer == uploadAnswer) {
-        co_await whileAlive(this, user.uploadFirst());
-        co_await whileAlive(this, erase()); // what is left is told again
+        const QString reason = co_await whileAlive(this, user.sync().upload());
+        co_await whileAlive(this, erase(reason)); // what is left is told again
         co_return;
     }
     if (!answer.toBool())

@@ -17,6 +17,7 @@ public:
     Q_INVOKABLE void requestAccountDeletion();
 
 private:
-    QCoro::Task<void> erase();
+    // The hindrance kept an upload from sending everything.
+    QCoro::Task<void> erase(QString hindrance = {});
     QCoro::Task<void> requestDeletion();
 };

@@ -157,14 +157,9 @@ QString AuthSessionController::lastSync() const
     return time.toString(u"d/M/yyyy"_s);
 }
 
-bool AuthSessionController::canUpload() const
+SyncService &AuthSessionController::sync()
 {
-    return m_session && !m_store.cloud.sync->password().isEmpty();
-}
-
-QCoro::Task<bool> AuthSessionController::uploadFirst()
-{
-    return m_store.cloud.sync->syncNow();
+    return *m_store.cloud.sync;
 }
 
 QString AuthSessionController::userId() const
@@ -353,12 +348,7 @@ QCoro::Task<AuthUser> AuthSessionController::refreshUser()
 bool AuthSessionController::hasDataOfAnother(const QString &userId) const
 {
     const QString owner = dataOwner(m_store.preferences);
-    return !owner.isEmpty() && owner != userId && countEntries(m_store.store).all > 0;
-}
-
-int AuthSessionController::countEntriesOnlyHere() const
-{
-    return countEntries(m_store.store).onlyHere;
+    return !owner.isEmpty() && owner != userId && countEntries(m_store.store) > 0;
 }
 
 QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)

@@ -74,6 +74,7 @@ public:
     std::shared_ptr<HeldSession> holdAnother() const;
     DeviceSessions &devices() { return m_devices; }
     UiHolders &ui() { return m_ui; }
+    SyncService &sync();
 
     QString userId() const override;
     QCoro::Task<QString> endOtherSessions() override;
@@ -82,11 +83,6 @@ public:
 
     // Somebody else was signed in here last, and has left something.
     bool hasDataOfAnother(const QString &userId) const;
-    // Saved entries that are in no account, and that an erase would lose.
-    int countEntriesOnlyHere() const;
-    bool canUpload() const;
-    // Answers whether they are in the account now.
-    QCoro::Task<bool> uploadFirst();
     // Ends a sign-in: from here on the session counts.
     QCoro::Task<void> takeOver(AuthSession session);
     // Reads the user anew, with the factors. Throws BackendError.

@@ -1,7 +1,15 @@
 #pragma once
 
 #include <QCoroTask>
-#include <QString>
+#include <QStringList>
+
+// What is saved on this device and in no account.
+struct OnlyHere
+{
+    int count = 0;
+    bool canUpload = false; // some of it
+    QStringList switchedOff; // the titles of the switches that keep something from syncing
+};
 
 // Carries what the user saved to the other devices.
 class SyncService
@@ -20,6 +28,11 @@ public:
     virtual void switchOn() { }
     // Answers whether the account has everything now.
     virtual QCoro::Task<bool> syncNow() { co_return false; }
+    // Throws StoreError.
+    virtual OnlyHere onlyHere() const { return {}; }
+    // Sends that as well as all else, also what the account has lost. Answers why something stays
+    // here, or an empty text.
+    virtual QCoro::Task<QString> upload() { co_return QString(); }
     // The same, and what this device has goes over everything that its password does not open.
     virtual QCoro::Task<bool> replaceClosed() { co_return false; }
 };

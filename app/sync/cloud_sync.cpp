@@ -324,27 +324,79 @@ void CloudSync::removeMissing()
     startSync();
 }
 
+void CloudSync::countMissingAsNew()
+{
+    SqliteDatabase &database = m_store.store.database();
+    m_store.store.transaction([&] {
+        for (const SyncKind *kind : SyncKind::all()) {
+            for (EntryState state : kind->states(database, m_store.preferences)) {
+                if (!m_missing.contains(entryKey(*kind, state.id)))
+                    continue;
+                state.isDirty = true;
+                state.notedTime = QString();
+                state.seen = QString();
+                kind->writeState(database, state);
+            }
+        }
+    });
+    m_missing.clear();
+}
+
 void CloudSync::uploadMissing()
 {
     try {
-        SqliteDatabase &database = m_store.store.database();
-        m_store.store.transaction([&] {
-            for (const SyncKind *kind : SyncKind::all()) {
-                for (EntryState state : kind->states(database, m_store.preferences)) {
-                    if (!m_missing.contains(entryKey(*kind, state.id)))
-                        continue;
-                    state.isDirty = true;
-                    state.notedTime = QString();
-                    state.seen = QString();
-                    kind->writeState(database, state);
-                }
-            }
-        });
-        m_missing.clear();
+        countMissingAsNew();
         startSync();
     } catch (const StoreError &error) {
         m_ui.snackBar.show(error.text(), SnackBar::Danger);
     }
+}
+
+bool CloudSync::isInAccount(const SyncKind &kind, const EntryState &state) const
+{
+    return !state.isDirty && !state.notedTime.isNull()
+        && !m_missing.contains(entryKey(kind, state.id));
+}
+
+OnlyHere CloudSync::onlyHere() const
+{
+    OnlyHere found;
+    for (const SyncKind *kind : SyncKind::all()) {
+        const QList<EntryState> states
+            = kind->states(m_store.store.database(), m_store.preferences);
+        const auto count = std::ranges::count_if(states, [&](const EntryState &state) {
+            return !state.isDeleted && !isInAccount(*kind, state);
+        });
+        found.count += int(count);
+        if (count == 0 || !m_status.isOn)
+            continue;
+        if (kind->isWanted(m_ui.settings.settings()))
+            found.canUpload = true;
+        else
+            found.switchedOff.append(m_ui.translator.translate(kind->switchKey));
+    }
+    found.switchedOff.removeDuplicates();
+    return found;
+}
+
+QCoro::Task<QString> CloudSync::upload()
+{
+    countMissingAsNew();
+    const bool isDone = co_await whileAlive(this, syncNow());
+    const QString reason = isDone ? QString() : hindrance();
+    co_return reason;
+}
+
+QString CloudSync::hindrance() const
+{
+    if (m_status.isOffline)
+        return m_ui.translator.translate(u"account_unreachable"_s);
+    if (m_status.hasOtherPassword)
+        return m_ui.translator.translate(u"sync_new_password"_s);
+    if (m_status.problems.isEmpty())
+        return m_status.errorText;
+    const QVariantMap problem = m_status.problems.first().toMap();
+    return problem[u"name"_s].toString() + u": "_s + problem[u"reason"_s].toString();
 }
 
 QCoro::Task<bool> CloudSync::replaceClosed()
@@ -417,8 +469,7 @@ int CloudSync::deleteSynced()
             for (const EntryState &state : kind->states(database, m_store.preferences)) {
                 if (state.isDeleted)
                     continue;
-                const bool isElsewhere = isWanted && !state.isDirty && !state.notedTime.isNull()
-                    && !m_missing.contains(entryKey(*kind, state.id));
+                const bool isElsewhere = isWanted && isInAccount(*kind, state);
                 if (!isElsewhere || (isConnection && isInUse && isInUse(state.id))) {
                     ++leftCount;
                     continue;

@@ -41,6 +41,8 @@ public:
     void switchOn() override;
     QCoro::Task<bool> syncNow() override;
     QCoro::Task<bool> replaceClosed() override;
+    OnlyHere onlyHere() const override;
+    QCoro::Task<QString> upload() override;
 
     Q_INVOKABLE void startSync();
     // Unless that has just been done.
@@ -80,6 +82,9 @@ private:
     void endPass();
     void updateStatus();
     int deleteSynced();
+    bool isInAccount(const SyncKind &kind, const EntryState &state) const;
+    void countMissingAsNew();
+    QString hindrance() const;
     template <typename Change> void changeStatus(Change change);
 
     StoreHolders &m_store;

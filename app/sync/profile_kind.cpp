@@ -21,7 +21,7 @@ static constexpr char stateColumns[]
 static constexpr int stateColumnCount = 6;
 
 ProfileKind::ProfileKind(const Description &description)
-    : SyncKind(description.cloudTable, description.list)
+    : SyncKind(description.cloudTable, description.list, description.switchKey)
     , m_is(description)
 {
     for (const SyncColumn &column : m_is.columns)

@@ -33,6 +33,7 @@ public:
         QByteArray table;
         QString cloudTable;
         ProfileList list;
+        QString switchKey;
         QList<SyncColumn> columns;
         // What may stand in the details for a column, and never travels there.
         QList<QLatin1StringView> ownKeys = {};

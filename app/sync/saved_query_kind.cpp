@@ -34,7 +34,7 @@ static constexpr char selectQueries[]
       " error_message, row_count, executed_at FROM query_history WHERE bookmarked = 1";
 
 SavedQueryKind::SavedQueryKind()
-    : SyncKind(u"saved_queries"_s, {})
+    : SyncKind(u"saved_queries"_s, {}, u"sync_saved_queries"_s)
 { }
 
 bool SavedQueryKind::isWanted(const AppSettings &settings) const

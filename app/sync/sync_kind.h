@@ -48,15 +48,17 @@ public:
     // Profiles name folders, so these come first.
     static std::span<const SyncKind *const> all();
 
-    SyncKind(const QString &cloudTable, ProfileLists list)
+    SyncKind(const QString &cloudTable, ProfileLists list, const QString &switchKey)
         : cloudTable(cloudTable)
         , list(list)
+        , switchKey(switchKey)
     { }
     virtual ~SyncKind() = default;
     Q_DISABLE_COPY_MOVE(SyncKind)
 
     const QString cloudTable;
     const ProfileLists list; // that shows them; none for saved queries
+    const QString switchKey; // of the text beside the switch that isWanted() asks
     virtual bool isWanted(const AppSettings &settings) const = 0;
     // Else an entry is never changed, only saved and deleted.
     virtual bool canChange() const { return true; }

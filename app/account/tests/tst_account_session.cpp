@@ -354,6 +354,13 @@ void TestAccountSession::isClosedWhenAnotherDeviceEndsIt()
     QCOMPARE(device.connections(), QStringList{"Shop"});
 }
 
+static int countNew(StoreHolders &store)
+{
+    SqliteStatement row = store.store.database().prepare(
+        "SELECT count(*) FROM connections_table WHERE sync_last_cloud_updated_at IS NULL");
+    return row.next() ? int(row.integer(0)) : -1;
+}
+
 void TestAccountSession::belongsToWhoSignedInLastInAnyCopy()
 {
     ProgramCopy::Device device;
@@ -368,7 +375,7 @@ void TestAccountSession::belongsToWhoSignedInLastInAnyCopy()
         = TestBackend::instance().addAccount(u"other@example.com"_s, testAccountPassword());
     QVERIFY(second.account.hasDataOfAnother(other));
     awaited(second.account.takeOver(newSession(second.account, u"other@example.com"_s)));
-    QCOMPARE(second.account.countEntriesOnlyHere(), 1);
+    QCOMPARE(countNew(second.store), 1);
     QCOMPARE(awaited(first.account.checkDeviceSessionValid()), Controller::DeviceState::Ended);
     QTRY_COMPARE(backend.countSessions(u"one@example.com"_s), 0);
     QCOMPARE(backend.query(u"SELECT is_login FROM active_devices WHERE user_id = '%1'"_s.arg(one)),
@@ -394,9 +401,9 @@ void TestAccountSession::leavesWhatIsSavedWhenTheUserSignsOut()
         "UPDATE connections_table SET sync_dirty = 0, sync_last_cloud_updated_at = 'x'");
     QVERIFY(!device.account.hasDataOfAnother(id));
     QVERIFY(device.account.hasDataOfAnother(u"somebody else"_s));
-    QCOMPARE(device.account.countEntriesOnlyHere(), 0);
+    QCOMPARE(countNew(device.store), 0);
     signInAnew(device.account, u"next@example.com"_s);
-    QCOMPARE(device.account.countEntriesOnlyHere(), 1);
+    QCOMPARE(countNew(device.store), 1);
 
     // Nor does anybody hear of what the last one has deleted.
     SqliteDatabase &database = device.store.store.database();

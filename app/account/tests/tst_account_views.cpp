@@ -57,6 +57,7 @@ private Q_SLOTS:
     void endsOtherLoginsAndSaysWhenItCannot();
     void filesARequestForDeletion();
     void erasesOnlyAfterAYes();
+    void saysWhatAnEraseWouldLose();
     void warnsBeforeDataGoToAnotherAccount();
 
 private:
@@ -219,6 +220,26 @@ void TestAccountViews::erasesOnlyAfterAYes()
     QCOMPARE(window.connections(), QStringList());
     QVERIFY(!window.account.isSignedIn());
     QVERIFY(!window.secrets.entries.contains("auth_session"));
+}
+
+void TestAccountViews::saysWhatAnEraseWouldLose()
+{
+    struct HeldUpSync : SyncService
+    {
+        void notifyLocalChange() override { }
+        OnlyHere onlyHere() const override { return {2, true, {u"First Switch"_s, u"Second"_s}}; }
+        QCoro::Task<QString> upload() override { co_return u"The cloud is full."_s; }
+    } sync;
+    AccountWindow window;
+    window.store.cloud.sync = &sync;
+    QVERIFY(window.press(u"Sign Out"_s));
+    window.choose(u"Cancel"_s, u"Upload First"_s);
+    QVERIFY(window.shows(window.ui.translator.translate(u"confirm_logout_desc"_s)
+                         + u"\n\n2 saved entries are in no cloud and will be lost. What these "
+                           "switches keep from syncing does not upload: First Switch, Second."
+                           "\n\nThe cloud is full."_s));
+    window.choose(u"Log Out & Erase"_s, u"Cancel"_s);
+    window.store.cloud.sync = &window.store.noSync;
 }
 
 void TestAccountViews::warnsBeforeDataGoToAnotherAccount()

@@ -20,22 +20,17 @@ QString setDataOwner(PreferencesStore &preferences, const QString &userId)
     return preferences.store(ownerKey, userId);
 }
 
-EntryCount countEntries(LocalStore &store)
+int countEntries(LocalStore &store)
 {
-    EntryCount count;
-    const auto add = [&](const QByteArray &from) {
-        SqliteStatement select = store.database().prepare(from);
-        if (select.next()) {
-            count.all += int(select.integer(0));
-            count.onlyHere += int(select.integer(1));
-        }
+    int count = 0;
+    const auto add = [&](const QByteArray &rows) {
+        SqliteStatement select = store.database().prepare("SELECT count(*) FROM " + rows);
+        if (select.next())
+            count += int(select.integer(0));
     };
     for (const char *table : syncedTables())
-        add(QByteArray("SELECT count(*), coalesce(sum(sync_dirty = 1"
-                       " OR sync_last_cloud_updated_at IS NULL), 0) FROM ")
-            + table + " WHERE sync_deleted = 0");
-    add("SELECT count(*), coalesce(sum(sync_last_cloud_updated_at IS NULL), 0) FROM query_history"
-        " WHERE bookmarked = 1");
+        add(table + QByteArray(" WHERE sync_deleted = 0"));
+    add("query_history WHERE bookmarked = 1");
     return count;
 }
 

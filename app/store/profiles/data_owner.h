@@ -11,14 +11,8 @@ QString dataOwner(PreferencesStore &preferences);
 // Answers what failed, or an empty text.
 QString setDataOwner(PreferencesStore &preferences, const QString &userId);
 
-// How many profiles, keys, folders and saved queries there are, and how many of them no account
-// has.
-struct EntryCount
-{
-    int all = 0;
-    int onlyHere = 0;
-};
-EntryCount countEntries(LocalStore &store);
+// How many profiles, keys, folders and saved queries there are.
+int countEntries(LocalStore &store);
 
 // For another account: everything is new to it, and what was deleted was never there.
 void countAsNeverSynced(LocalStore &store, PreferencesStore &preferences);

@@ -54,6 +54,7 @@ private Q_SLOTS:
     void replacesNothingByTheConsentUnderAnotherPassword();
     void writesNothingOnceItWasStopped_data();
     void writesNothingOnceItWasStopped();
+    void knowsWhatAnEraseWouldLose();
     void renewsOldIdsBeforeTheFirstUpload();
     void switchesOff_data();
     void switchesOff();
@@ -666,6 +667,34 @@ void TestSync::writesNothingOnceItWasStopped()
     const QStringList both{u"Here 1"_s, u"There 1"_s};
     QCOMPARE(devices.a.connections(), both);
     QCOMPARE(devices.b.connections(), both);
+}
+
+void TestSync::knowsWhatAnEraseWouldLose()
+{
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    for (const QString &name : {u"1"_s, u"2"_s, u"3"_s})
+        device.saveConnection(name, u"x"_s);
+    awaited(device.sync.syncNow());
+    QCOMPARE(device.sync.onlyHere().count, 0);
+
+    backend.query(u"DELETE FROM connections WHERE user_id = '%1'"_s.arg(userId));
+    device.ui.settings.setSyncKeys(false);
+    device.store.sshKeys.addKey({{"name", "Key"}, {"private_key", "k"}});
+    awaited(device.sync.syncNow());
+    OnlyHere entries = device.sync.onlyHere();
+    QCOMPARE(entries.count, 4);
+    QVERIFY(entries.canUpload);
+    QCOMPARE(entries.switchedOff, QStringList(u"Sync SSH Private Keys"_s));
+
+    backend.fail(u"/rest/connections"_s, TestBackend::Html);
+    QCOMPARE(awaited(device.sync.upload()), u"The account service does not answer."_s);
+    QCOMPARE(awaited(device.sync.upload()), QString());
+    QCOMPARE(count(u"connections"_s), u"3"_s);
+    entries = device.sync.onlyHere();
+    QCOMPARE(entries.count, 1);
+    QVERIFY(!entries.canUpload);
 }
 
 void TestSync::renewsOldIdsBeforeTheFirstUpload()
