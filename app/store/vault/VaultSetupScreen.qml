@@ -228,7 +228,7 @@ AppPage {
             AppIcon { name: "cloud_sync"; size: 36; color: AppPalette.accentInk }
             AppText {
                 width: parent.width
-                visible: !root.usesCode
+                visible: !root.usesCode && !root.follows
                 text: Tr.text("vault_link_cloud_hint")
                 secondary: true
                 wrapMode: Text.Wrap
