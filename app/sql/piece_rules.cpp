@@ -3,6 +3,7 @@
 #include "sql/keyword.h"
 
 #include <algorithm>
+#include <utility>
 
 PieceRules::PieceRules(const Dialect &dialect)
     : m_dialect(dialect)
@@ -44,6 +45,10 @@ void PieceRules::word(std::string_view keyword)
         case Stage::RoutineHead:
             mySqlHeadWord(keyword);
             break;
+        case Stage::Settings:
+            if (keyword == "FOR" && m_parentheses == 0)
+                m_stage = Stage::First;
+            break;
         case Stage::Copy:
             m_copies |= keyword == "STDIN" && m_previous == "FROM" && m_parentheses == 0;
             break;
@@ -65,6 +70,8 @@ void PieceRules::word(std::string_view keyword)
 void PieceRules::mark(char mark)
 {
     m_complete = false;
+    if (mark != ';')
+        openBehindBegin();
     if (mark == '>' && m_previous == ">" && isMySqlType(m_dialect))
         mark = ':'; // a label is <<name>> in the mode for Oracle
     if (mark == '(') {
@@ -82,6 +89,7 @@ void PieceRules::mark(char mark)
 void PieceRules::other()
 {
     m_complete = false;
+    openBehindBegin();
     m_previous.assign(1, 'a');
 }
 
@@ -93,11 +101,11 @@ void PieceRules::firstWord(std::string_view keyword)
     // EXPLAIN QUERY PLAN CREATE TRIGGER has a body too.
     if (isSqliteType(m_dialect) && isOneOf(keyword, {"EXPLAIN", "QUERY", "PLAN"}))
         return;
-    if (m_isDelimited) {
-        mySqlBlockWord(keyword);
+    if (isMySqlType(m_dialect)) {
+        mySqlFirstWord(keyword);
         return;
     }
-    if (keyword == "CREATE" || (keyword == "ALTER" && isMySqlType(m_dialect)))
+    if (keyword == "CREATE")
         m_stage = Stage::Header;
     else if (keyword == "COPY" && isPostgresFamilyType(m_dialect))
         m_stage = Stage::Copy;
@@ -164,17 +172,28 @@ static bool opensMySqlBlock(std::string_view keyword)
     return isOneOf(keyword, {"BEGIN", "IF", "CASE", "LOOP", "WHILE", "REPEAT", "FOR"});
 }
 
-// Where a script has its own delimiter, blocks stand outside of routines too.
-void PieceRules::mySqlBlockWord(std::string_view keyword)
+// BEGIN alone opens a transaction. With anything behind it, it opens a block.
+void PieceRules::openBehindBegin()
 {
-    if (!m_previous.empty() && m_previous != ":") {
-        // The second word tells: BEGIN alone opens a transaction, and the first one may be a label.
+    if (!isMySqlType(m_dialect) || m_stage != Stage::First || m_previous != "BEGIN")
+        return;
+    m_stage = Stage::Body;
+    open('B');
+}
+
+// Blocks of MariaDB stand outside of routines too. A second word may have to tell: the first one
+// can be a label.
+void PieceRules::mySqlFirstWord(std::string_view keyword)
+{
+    if (m_previous == "<") // the name in <<name>>
+        return;
+    if (m_previous == "BEGIN" && keyword != "WORK") {
+        openBehindBegin();
+        mySqlBodyWord(keyword);
+    } else if (m_previous == "SET" && keyword == "STATEMENT") {
+        m_stage = Stage::Settings;
+    } else if (!isOneOf(m_previous, {"", ":", "FOR"})) { // FOR stands behind SET STATEMENT
         m_stage = Stage::Plain;
-        if (m_previous == "BEGIN" && keyword != "WORK") {
-            m_stage = Stage::Body;
-            open('B');
-            mySqlBodyWord(keyword);
-        }
     } else if (isOneOf(keyword, {"CREATE", "ALTER"})) {
         m_stage = Stage::Header;
     } else if (keyword == "DECLARE") {
@@ -193,9 +212,15 @@ void PieceRules::mySqlHeadWord(std::string_view keyword)
     if (m_parentheses > 0 || isName)
         return;
     const bool isRoutine = m_stage == Stage::RoutineHead;
-    if (keyword == "BEGIN" || (isRoutine && !m_declares && opensMySqlBlock(keyword))) {
+    const bool opensHandler = this->opensHandler(keyword);
+    if (keyword == "BEGIN" || opensHandler
+        || (isRoutine && !m_declares && opensMySqlBlock(keyword))) {
         m_stage = Stage::Body;
+        m_isDeclaration = opensHandler;
+        m_handler = false;
         open(keyword == "REPEAT" ? 'R' : 'B');
+    } else if (m_declares && keyword == "HANDLER") {
+        m_handler = true;
     } else if (!isRoutine) {
         const bool isEnd = m_stage == Stage::EventHead ? keyword == "DO"
                                                        : keyword == "ROW" && m_previous == "EACH";
@@ -203,7 +228,7 @@ void PieceRules::mySqlHeadWord(std::string_view keyword)
             m_stage = Stage::RoutineHead;
     } else if (keyword == "RETURNS") {
         m_returns = true;
-    } else if (isOneOf(keyword, {"AS", "IS"})) {
+    } else if (isOneOf(keyword, {"AS", "IS", "DECLARE"})) {
         m_declares = true;
     } else if (!m_declares) {
         const bool isType = keyword == "SET" && isOneOf(m_previous, {"RETURNS", "CHARACTER"});
@@ -215,6 +240,15 @@ void PieceRules::mySqlHeadWord(std::string_view keyword)
         if (isBody && !isType)
             m_stage = Stage::Plain;
     }
+}
+
+// What a handler does stands right behind the last of its conditions.
+bool PieceRules::opensHandler(std::string_view keyword) const
+{
+    return m_handler
+        && (keyword == "BEGIN"
+            || (opensMySqlBlock(keyword)
+                && isOneOf(m_previous, {"FOUND", "SQLEXCEPTION", "SQLWARNING", ":", "a"})));
 }
 
 // BEGIN and END are names too: they count only where a statement begins.
@@ -229,9 +263,8 @@ void PieceRules::mySqlBodyWord(std::string_view keyword)
         if (block == 'C' || block == 'U' || beginsStatement())
             close();
         if (m_blocks.empty())
-            m_stage = Stage::Plain;
-    } else if (opensMySqlBlock(keyword)
-               && (beginsStatement() || (m_handler && keyword == "BEGIN"))) {
+            m_stage = std::exchange(m_isDeclaration, false) ? Stage::RoutineHead : Stage::Plain;
+    } else if (opensHandler(keyword) || (opensMySqlBlock(keyword) && beginsStatement())) {
         open(keyword == "REPEAT" ? 'R' : 'B');
         m_handler = false;
     } else if (keyword == "CASE" && m_previous != "END") {
@@ -242,7 +275,8 @@ void PieceRules::mySqlBodyWord(std::string_view keyword)
 bool PieceRules::beginsStatement() const
 {
     return m_blocks.back() != 'C'
-        && isOneOf(m_previous, {";", ":", "BEGIN", "THEN", "ELSE", "DO", "LOOP", "REPEAT"});
+        && isOneOf(m_previous,
+                   {";", ":", "BEGIN", "ATOMIC", "THEN", "ELSE", "DO", "LOOP", "REPEAT"});
 }
 
 void PieceRules::sqlServerWord(std::string_view keyword)

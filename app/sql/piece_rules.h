@@ -16,7 +16,7 @@ public:
     void mark(char mark);
     void other(); // a number, a text, a quoted name
 
-    // The script has named a delimiter of its own: pieces may be whole blocks of MariaDB now.
+    // The script has named a delimiter of its own: pieces may be whole packages of MariaDB now.
     void setDelimited(bool delimited) { m_isDelimited = delimited; }
 
     bool endsAtSemicolon() const;
@@ -30,6 +30,7 @@ private:
         First,
         Header,
         SecondWord,
+        Settings, // of SET STATEMENT, up to the statement that they are for
         TriggerHead,
         EventHead,
         RoutineHead, // up to the first statement of the body
@@ -41,10 +42,12 @@ private:
     void firstWord(std::string_view keyword);
     void headerWord(std::string_view keyword);
     void postgresBodyWord(std::string_view keyword);
-    void mySqlBlockWord(std::string_view keyword);
+    void openBehindBegin();
+    void mySqlFirstWord(std::string_view keyword);
     void mySqlHeadWord(std::string_view keyword);
     void mySqlBodyWord(std::string_view keyword);
     void sqlServerWord(std::string_view keyword);
+    bool opensHandler(std::string_view keyword) const;
     bool beginsStatement() const;
     void open(char block);
     void close();
@@ -62,6 +65,7 @@ private:
     bool m_declares = false; // behind the AS or IS of a routine, in the mode for Oracle
     bool m_returns = false; // the head of a function has told its type
     bool m_handler = false; // in the head of a handler, whose BEGIN follows its conditions
+    bool m_isDeclaration = false; // the open block is a handler's, and declarations go on behind it
     bool m_complete = false; // the END of a SQLite trigger stands before
     bool m_toLine = false; // only a client line ends the piece
 };

@@ -621,6 +621,7 @@ template <class Unit> bool SqlScanner<Unit>::finishLone(Text text, bool last)
 template <class Unit> void SqlScanner<Unit>::judge(Text text)
 {
     m_ending = Ending::None;
+    m_endsText = m_kind == TokenKind::ClientLine;
     m_readElse = false;
     switch (m_kind) {
     case TokenKind::Space:
@@ -652,6 +653,7 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
     const bool ends = m_isDelimiter || (mark == ';' && !m_executable && m_rules.endsAtSemicolon());
     if (ends) {
         const bool belongs = isSqlServerType(m_dialect) && m_begun;
+        m_endsText = m_isDelimiter || (m_delimiter.empty() && !isSqlServerType(m_dialect));
         endPiece(belongs ? Ending::Behind : Ending::Before);
         return;
     }

@@ -36,6 +36,8 @@ public:
         Behind, // it ends the piece, unless ELSE follows, and is its last token
     };
     Ending ending() const { return m_ending; }
+    // The client sends a text here, which may hold more than the piece that ends.
+    bool endsText() const { return m_endsText; }
     bool readElse() const { return m_readElse; }
     // The piece that the token just read ended, or that is still open, is fed by data.
     bool copiesFromStdin() const { return m_data || m_rules.copiesFromStdin(); }
@@ -124,6 +126,7 @@ private:
     bool m_data = false; // no SQL follows
     bool m_readElse = false;
     Ending m_ending = Ending::None;
+    bool m_endsText = false;
 };
 
 extern template class SqlScanner<char16_t>;

@@ -36,6 +36,7 @@ private:
     QList<SqlPiece> m_pieces;
     qsizetype m_start = -1; // of the open piece
     bool m_hasCode = false;
+    bool m_goesOn = false; // as the next piece will
     qsizetype m_end = -1; // behind a ";" that ends the piece unless ELSE follows
     qsizetype m_next = -1; // the first comment behind that
     bool m_atData = false;
@@ -105,6 +106,7 @@ template <class Unit> void PieceCutter<Unit>::take(Text text, const SqlToken &to
 
     if (m_scanner.ending() == Scanner::Ending::Before) {
         endPiece(text, token.start);
+        m_goesOn = !m_scanner.endsText();
         if (token.kind == TokenKind::ClientLine && m_isPostgres) {
             const Text line = trimmedEnd(text.substr(token.start, token.length));
             m_pieces << SqlPiece{PieceKind::ClientCommand, token.start, qsizetype(line.size())};
@@ -120,7 +122,9 @@ template <class Unit> void PieceCutter<Unit>::take(Text text, const SqlToken &to
 
 template <class Unit> void PieceCutter<Unit>::endAtSemicolon(Text text)
 {
+    const bool isStatement = m_hasCode;
     endPiece(text, m_end);
+    m_goesOn |= isStatement;
     m_start = m_next;
     m_end = m_next = -1;
 }
@@ -133,7 +137,7 @@ template <class Unit> void PieceCutter<Unit>::endPiece(Text text, qsizetype end)
         const PieceKind kind = m_atData ? PieceKind::CopyFromStdin
             : m_hasCode                 ? PieceKind::Statement
                                         : PieceKind::Comment;
-        m_pieces << SqlPiece{kind, m_start, qsizetype(piece.size())};
+        m_pieces << SqlPiece{kind, m_start, qsizetype(piece.size()), m_goesOn};
     }
     m_start = -1;
     m_hasCode = false;

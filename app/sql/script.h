@@ -15,6 +15,9 @@ struct SqlPiece
     PieceKind kind = PieceKind::Statement;
     qsizetype start = 0;
     qsizetype length = 0;
+    // The client sends it in one text with the piece before it: the server runs nothing of that
+    // text behind an error.
+    bool goesOn = false;
 
     bool operator==(const SqlPiece &) const = default;
 };

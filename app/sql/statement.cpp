@@ -291,6 +291,8 @@ template <class Unit> bool StatementJudge<Unit>::setsSession() const
     const std::string_view verb = headWord(0);
     if (isMySqlType(m_dialect) && verb == "RESET") // it deletes the logs of the server
         return false;
+    if (verb == "SET" && headWord(1) == "STATEMENT") // for the one that follows, which may write
+        return false;
     return isOneOf(verb, {"USE", "SET", "RESET", "PRAGMA"}) && !m_setsPassword;
 }
 
@@ -300,7 +302,8 @@ template <class Unit> bool StatementJudge<Unit>::marksSession() const
         return true;
     // These end with the transaction, or concern the whole server.
     return headWord(0) == "SET"
-        && !isOneOf(headWord(1), {"LOCAL", "TRANSACTION", "CONSTRAINTS", "GLOBAL", "PERSIST"});
+        && !isOneOf(headWord(1),
+                    {"LOCAL", "TRANSACTION", "CONSTRAINTS", "GLOBAL", "PERSIST", "STATEMENT"});
 }
 
 template <class Unit>
