@@ -78,6 +78,14 @@ static bool endsScript(const Dialect &dialect, const EngineError &error)
         || sqliteCode == locked || sqliteCode == ioError || sqliteCode == full;
 }
 
+// SQL Server goes on in the same text behind a refused row, a DROP of what is not there and a GRANT
+// to nobody.
+static bool endsText(const Dialect &dialect, const EngineError &error)
+{
+    static const QList<int> harmless{515, 547, 2601, 2627, 2628, 3701, 8152, 15151};
+    return !isSqlServerType(dialect) || !harmless.contains(error.number);
+}
+
 // So that tables and rows come in whatever order the script has.
 static void switchChecksOff(const EngineRow &row, EngineSession &session, TransferNotes &notes)
 {
@@ -123,6 +131,7 @@ private:
         QByteArrayView text;
         qint64 line;
         qint64 end; // in the script
+        bool goesOn = false; // see SqlPiece
     };
 
     Dialect dialect() const { return m_session.state().dialect(m_import.row.dialect().engine); }
@@ -134,6 +143,7 @@ private:
     void setPath();
     bool readMore();
     void take(const SqlPiece &piece);
+    bool isLeftOut(const Statement &statement);
     void runGathered();
     void runJoined(const MergedStatement &joined);
     void runInsert(QByteArrayView text, const Statement &statement, qint64 rows);
@@ -168,6 +178,7 @@ private:
 
     ScriptTally m_tally;
     bool m_stopsOnError = false;
+    bool m_hasFailed = false; // a statement of the text that the server's client would send at once
 };
 
 void ScriptImportRun::checkTables(const ScriptLook &look) const
@@ -299,7 +310,7 @@ void ScriptImportRun::take(const SqlPiece &piece)
     // Dumps write a few lines about each object in front of it.
     const qsizetype code = text.size() - stripLeadingComments(dialect(), text).size();
     const Statement statement{text, m_splitter.line(piece) + text.first(code).count('\n'),
-                              piece.start + piece.length};
+                              piece.start + piece.length, piece.goesOn};
     if (piece.kind == PieceKind::Statement) {
         const std::optional<FilledTable> filled = filledTable(dialect(), statement.text);
         const bool isInsert = filled && filled->hasValues;
@@ -327,6 +338,20 @@ void ScriptImportRun::take(const SqlPiece &piece)
         runCopy(statement);
     else
         runCommand(statement);
+}
+
+// A later statement may rely on the failed one, such as a DELETE on the copy of its rows.
+bool ScriptImportRun::isLeftOut(const Statement &statement)
+{
+    if (!statement.goesOn)
+        m_hasFailed = false;
+    if (!m_hasFailed)
+        return false;
+    ++m_tally.leftOut;
+    m_notes.logError(statement.line,
+                     u"left out, since an error before it ends the text that is "
+                     "sent up to the next delimiter"_s);
+    return true;
 }
 
 void ScriptImportRun::runGathered()
@@ -363,11 +388,15 @@ void ScriptImportRun::runJoined(const MergedStatement &joined)
                 runInsert(m_gathered[i].text, m_gathered[i], -1);
         }
     };
+    const auto first = m_gathered.cbegin() + joined.first;
+    const bool sharesText = std::any_of(
+        first, first + joined.count, [](const Statement &statement) { return statement.goesOn; });
     // A table that cannot roll back would keep the rows before a bad one, and get them twice.
-    if (isMySqlType(dialect()) && !canRollBack(name)) {
+    if (sharesText || (isMySqlType(dialect()) && !canRollBack(name))) {
         runEach();
         return;
     }
+    m_hasFailed = false;
     ResultSink sink({.keepRows = false});
     const TransactionState before = m_session.state().transaction;
     // A NULL that the server refuses in one row becomes an empty value in a list of them, unless
@@ -436,6 +465,8 @@ QByteArray ScriptImportRun::settingForTable(QByteArrayView statement) const
 // `rows`: how many it holds; -1: the server tells.
 void ScriptImportRun::runInsert(QByteArrayView text, const Statement &statement, qint64 rows)
 {
+    if (isLeftOut(statement))
+        return;
     m_tally.line = statement.line;
     const QByteArray redirected = fillsTable() ? intoTable(text) : QByteArray();
     ResultSink sink({.keepRows = false});
@@ -494,6 +525,9 @@ void ScriptImportRun::runCopy(const Statement &statement)
 
 void ScriptImportRun::runPlain(const Statement &statement)
 {
+    // Those of a script that fills one table have a rule of their own.
+    if (!fillsTable() && isLeftOut(statement))
+        return;
     const Dialect dialect = this->dialect();
     const StatementInfo info = statementInfo(dialect, statement.text);
     const QString beginning = info.setsPassword ? info.verb : beginningOf(dialect, statement.text);
@@ -534,6 +568,7 @@ void ScriptImportRun::runPlain(const Statement &statement)
                 m_tally.stop = ScriptTally::Error;
             return;
         }
+        m_hasFailed = true;
         m_notes.log(u"%1 is there already."_s.arg(*created));
     }
     m_notes.endStatement();
@@ -682,6 +717,7 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
             && (text.isEmpty() || filledTable(dialect(), text).has_value());
         return;
     }
+    m_hasFailed = endsText(dialect(), error);
     const StatementInfo info = statementInfo(dialect(), text);
     m_tally.ran += count;
     if (isAboutRights(dialect(), text))

@@ -25,16 +25,18 @@ TransferEnd ScriptTally::end() const
             parts.append(undone);
         break;
     case None:
-        if (failed > 0)
-            parts.append(failures(failed));
+        if (failed > 0 || leftOut > 0)
+            parts.append(failures(leftOut > 0 ? failed + refused : failed));
+        if (leftOut > 0)
+            parts.append(u"Left out behind errors: %1."_s.arg(leftOut));
         if (transactionLine > 0) {
             parts.append(u"The script did not end its transaction."_s);
             parts.append(undone);
-        } else if (failed == 0) {
+        } else if (failed == 0 && leftOut == 0) {
             end.kind = TransferEnd::Success;
             end.key = u"sql_file_executed_success"_s;
         }
-        if (failed == 0 && refused > 0) {
+        if (failed == 0 && leftOut == 0 && refused > 0) {
             parts.append(refused == 1 ? u"1 statement about owners, rights or settings was "
                                         "refused."_s
                                       : u"%1 statements about owners, rights or settings were "

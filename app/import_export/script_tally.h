@@ -11,6 +11,7 @@ struct ScriptTally
     qint64 ran = 0; // statements
     qint64 failed = 0;
     qint64 refused = 0; // of those that only were about rights
+    qint64 leftOut = 0; // behind an error in the same text
     qint64 transactionLine = 0; // where the script opened its transaction; 0: there is none
     bool isUndone = false; // what the lost statement had begun
     Stop stop = None;

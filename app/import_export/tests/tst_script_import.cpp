@@ -180,6 +180,21 @@ void TestScriptImport::tellsWhatHappened_data()
         "CREATE TABLE t (a BLOB);\nINSERT INTO t VALUES ('\xff\\0\xe9');\n"
         "UPDATE t SET a = HEX(a);",
         "FF00E9", success);
+    const QByteArray archive = "CREATE TABLE t (a INT);\nINSERT INTO t VALUES (1);\nDELIMITER //\n";
+    row("a block that ends early", "mariadb",
+        archive
+            + "BEGIN NOT ATOMIC\n IF (SELECT COUNT(*) FROM t) < 5 THEN SIGNAL SQLSTATE '45000'; "
+              "END IF;\n DELETE FROM t;\nEND//",
+        "1", "1 of 3 statements failed.");
+    row("several statements in one text", "mariadb",
+        archive
+            + "INSERT INTO attic SELECT * FROM t; INSERT INTO t VALUES (2); DELETE FROM t;//\n"
+              "INSERT INTO t VALUES (3); INSERT INTO t VALUES (4)//",
+        "1 3 4", "1 of 5 statements failed. Left out behind errors: 2.");
+    row("an error in a batch", "mssql",
+        "CREATE TABLE t (a INT);\nINSERT INTO t VALUES (1);\nGO\nINSERT INTO attic SELECT * FROM "
+        "t;\nDELETE FROM t;\nGO\nINSERT INTO t VALUES (2);",
+        "1 2", "1 of 4 statements failed. Left out behind errors: 1.");
     row("another database", "mariadb", "CREATE TABLE t (a INT);\nUSE not_there;\nDROP TABLE t;", "",
         "1 of 2 statements failed. Stopped at line 2.");
     row("rows without a parent", "sqlite",
