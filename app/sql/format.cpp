@@ -1,8 +1,8 @@
 #include "sql/format.h"
 
 #include "sql/blanks.h"
+#include "sql/code_reader.h"
 #include "sql/keyword.h"
-#include "sql/lexer.h"
 #include "sql/script.h"
 
 #include <QList>
@@ -196,8 +196,11 @@ bool Formatter::mayBreakLine() const
     const auto lineStart = std::find_if(m_out.crbegin(), m_out.crend(), isLineBreak<QChar>).base();
     const QString line
         = m_out.sliced(lineStart - m_out.cbegin()).remove(QChar(byteOrderMark)).trimmed();
-    if (isSqlServerType(m_dialect))
-        return line.compare(u"GO", Qt::CaseInsensitive) != 0;
+    if (isSqlServerType(m_dialect)) {
+        SqlToken first;
+        SqlLexer<char16_t>(m_dialect, unitsOf(line)).next(first);
+        return first.kind != TokenKind::ClientLine;
+    }
     if (isOracleType(m_dialect))
         return line != u"/";
     return !isMySqlType(m_dialect) || !m_out.endsWith(u"--");

@@ -606,15 +606,40 @@ template <class Unit> void SqlScanner<Unit>::setDelimiter(const std::basic_strin
         m_skips = false;
 }
 
+// Behind GO its client passes over comments, and over a ";" that many write there.
 template <class Unit> bool SqlScanner<Unit>::finishLone(Text text, bool last)
 {
+    const bool isGo = isSqlServerType(m_dialect);
     const qsizetype size = text.size();
-    while (m_ahead < size && isBlank(text[m_ahead]) && !isLineBreak(text[m_ahead]))
-        ++m_ahead;
-    if (m_ahead == size && !last)
-        return false;
-    if (m_ahead == size || isLineBreak(text[m_ahead]))
-        m_kind = TokenKind::ClientLine;
+    while (m_ahead < size && (m_depth > 0 || !isLineBreak(text[m_ahead]))) {
+        const Unit unit = text[m_ahead];
+        if (m_depth == 0 && (isBlank(unit) || (isGo && unit == ';'))) {
+            ++m_ahead;
+            continue;
+        }
+        if (!isGo)
+            return true;
+        if (m_ahead + 1 == size && !last)
+            return false;
+        const Unit second = m_ahead + 1 < size ? text[m_ahead + 1] : Unit(0);
+        if (m_depth == 0 && unit == '-' && second == '-') {
+            m_position = m_ahead;
+            become(Open::LineComment, TokenKind::ClientLine, 2);
+            return finish(text, last);
+        }
+        const bool opens = unit == '/' && second == '*';
+        const bool closes = m_depth > 0 && unit == '*' && second == '/';
+        if (m_depth == 0 && !opens)
+            return true;
+        m_depth += opens ? 1 : closes ? -1 : 0;
+        m_ahead += opens || closes ? 2 : 1;
+    }
+    if (m_ahead == size && (!last || m_depth > 0))
+        return last;
+    m_kind = TokenKind::ClientLine;
+    m_position = m_ahead;
+    while (isBlank(text[m_position - 1]))
+        --m_position;
     return true;
 }
 

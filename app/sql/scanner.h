@@ -58,7 +58,7 @@ private:
         LineComment,
         BlockComment,
         Line, // up to the end of the line
-        Lone, // a client line if nothing follows on its line
+        Lone, // a client line if no code follows on its line
         Whole, // read already
     };
 

@@ -107,6 +107,8 @@ void TestFormat::formats_data()
     row("GO lines", "mssql", u"select 1\nGO\nselect 2"_s, u"SELECT 1\nGO\nSELECT 2"_s);
     row("no new GO line", "mssql", u"select 1 as -- one\ngo from t"_s,
         u"SELECT 1 AS -- one\ngo FROM t"_s);
+    row("no new GO line with a comment", "mssql", u"select 1 as -- one\ngo /* two */ from t"_s,
+        u"SELECT 1 AS -- one\ngo /* two */ FROM t"_s);
     row("no new slash line", "oracle", u"select 9 -- nine\n/ select"_s,
         u"SELECT 9 -- nine\n/ SELECT"_s);
     row("delimiter lines", "mysql", u"delimiter //\nselect 1 //\ndelimiter ;"_s,

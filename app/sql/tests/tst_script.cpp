@@ -138,6 +138,9 @@ void TestScript::tokens_data()
         "Q[a] | M] | Wb | M] | Q`c``d` | Q\"e\"\"f\"");
     row("names of SQL Server", sqlServer, "[a]]b] @x N'é'\n go \r\nGO 5",
         "Q[a]]b] | M@ | Wx | TN'é' | Lgo | WGO | N5");
+    row("GO with comments", sqlServer,
+        "GO -- once\nGO; /* a\n/* b */ */ -- c\r\nGO /* a */ b\nGO /*",
+        "LGO -- once | LGO; /* a\n/* b */ */ -- c | WGO | C/* a */ | Wb | WGO | C/*");
     row("texts of Oracle", oracle, "q'[it's]' nq'éaé' 'a\\' / 2\n/",
         "Tq'[it's]' | Tnq'éaé' | T'a\\' | M/ | N2 | L/");
     row("data behind a COPY", postgres, "COPY t FROM stdin;\n1\t'\n\\.\n",
@@ -392,7 +395,7 @@ void TestScript::randomScripts_data()
     QTest::newRow("postgres with escapes") << Dialect{EngineId::Postgres, true} << ";";
     QTest::newRow("mysql") << mySql << "delimiter[ \\t\\v\\f]*([^\\s][^\\r\\n]*)?|;|\\$\\$|go";
     QTest::newRow("sqlite") << sqlite << ";";
-    QTest::newRow("mssql") << sqlServer << ";|go";
+    QTest::newRow("mssql") << sqlServer << ";|go|--[^\\n]*|/\\*.*?\\*/";
     QTest::newRow("oracle") << oracle << ";|/";
 }
 
