@@ -238,7 +238,7 @@ void TestAccountViews::saysWhatAnEraseWouldLose()
                          + u"\n\n2 saved entries are in no cloud and will be lost. What these "
                            "switches keep from syncing does not upload: First Switch, Second."
                            "\n\nThe cloud is full."_s));
-    window.choose(u"Log Out & Erase"_s, u"Cancel"_s);
+    window.choose(u"Cancel"_s, u"Cancel"_s);
     window.store.cloud.sync = &window.store.noSync;
 }
 
