@@ -104,6 +104,7 @@ static const std::vector<Table> &tables()
           {"encrypted_payload", "TEXT NOT NULL"},
           {"updated_at", "TEXT NOT NULL"},
           {"recovery_encrypted_payload", "TEXT"},
+          {"device_key_proof", "TEXT"},
           {"sync_dirty", "INTEGER NOT NULL DEFAULT 0"},
           {"sync_last_cloud_updated_at", "TEXT"}}},
     };

@@ -267,6 +267,22 @@ private Q_SLOTS:
         QCOMPARE(next.secrets.entries, expected);
     }
 
+    void knowsItsKeyWithNothingSaved()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        awaited(Copy(folder, pairOfTestKey).holders.vault.refresh());
+        Copy emptied(folder, pairOfTestKey);
+        emptied.holders.store.clearAllData();
+        awaited(emptied.holders.vault.refresh());
+        QCOMPARE(emptied.holders.vault.state().status, VaultStatus::Unlocked);
+        Copy elsewhere(folder,
+                       {{"db_encryption_key", deviceKeyText(otherKey().key)},
+                        {"db_encryption_iv", deviceKeyText(otherKey().iv)}});
+        awaited(elsewhere.holders.vault.refresh());
+        QCOMPARE(elsewhere.holders.vault.state().status, VaultStatus::Locked);
+    }
+
     void startsFreshOnlyWhenTheAccountFollows()
     {
         QTemporaryDir folder;

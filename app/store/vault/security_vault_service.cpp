@@ -148,12 +148,48 @@ QString SecurityVaultService::readColumn(const char *column)
     return select.next() ? select.text(0) : QString();
 }
 
-// Proves that a key belongs to this file: one from the key store of another computer would open
-// nothing, and close whatever is saved with it from then on.
-bool SecurityVaultService::opensSavedValue(const DeviceKey &key)
+// Lies beside the vault's payload, sealed with the device key. It tells which key is the vault's
+// without the master password, also when nothing else is saved.
+static QString keyProof(const DeviceKey &key)
+{
+    EncryptionService cipher;
+    cipher.setKeyMaterial(key);
+    return cipher.encryptText(u"korvel-device-key"_s);
+}
+
+static bool isProvedBy(const QString &proof, const EncryptionService &candidate)
+{
+    try {
+        return !proof.isEmpty() && !candidate.decryptText(proof).isEmpty();
+    } catch (const StoreError &) {
+        return false;
+    }
+}
+
+// A key from the key store of another computer would open nothing here, and close whatever is saved
+// with it from then on.
+bool SecurityVaultService::belongsToFile(const DeviceKey &key)
 {
     EncryptionService candidate;
     candidate.setKeyMaterial(key);
+    return isProvedBy(readColumn("device_key_proof"), candidate) || opensSavedValue(candidate);
+}
+
+// Takes a key that belongs to the vault into use. Vaults of earlier versions get their proof now.
+void SecurityVaultService::openWith(const DeviceKey &key)
+{
+    m_encryption.setKeyMaterial(key);
+    try {
+        if (!isProvedBy(readColumn("device_key_proof"), m_encryption))
+            m_store.database().run("UPDATE security_vault SET device_key_proof = ? WHERE id = 1",
+                                   keyProof(key));
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Noting the vault's key failed: %s", error.what());
+    }
+}
+
+bool SecurityVaultService::opensSavedValue(const EncryptionService &candidate)
+{
     for (const EncryptedColumn &column : encryptedColumns()) {
         SqliteStatement select
             = m_store.database().prepare(QByteArray("SELECT ") + column.name + " FROM "
@@ -184,14 +220,14 @@ QCoro::Task<AutoUnlock> SecurityVaultService::resolveAutoUnlock()
         = co_await whileAlive(this, readDeviceKeyFromSecureStorage(m_secrets));
     if (m_encryption.isLoaded())
         co_return {.isOpen = true};
-    if (stored.outcome == SecretAnswer::Found && opensSavedValue(stored.key)) {
-        m_encryption.setKeyMaterial(stored.key);
+    if (stored.outcome == SecretAnswer::Found && belongsToFile(stored.key)) {
+        openWith(stored.key);
         noteNeedsPassword(false);
         co_return {.isOpen = true};
     }
     const std::optional<DeviceKey> legacy = readLegacyDeviceKey();
-    if (legacy && opensSavedValue(*legacy)) {
-        m_encryption.setKeyMaterial(*legacy);
+    if (legacy && belongsToFile(*legacy)) {
+        openWith(*legacy);
         if (stored.outcome == SecretAnswer::Absent)
             startFlow("Moving the device key failed", moveLegacyKey(*legacy));
         co_return {.isOpen = true};
@@ -221,7 +257,7 @@ QCoro::Task<bool> SecurityVaultService::unlockWithPassword(QString masterPasswor
     const std::optional<DeviceKey> key = co_await whileAlive(this, onStoreWorker(open));
     if (!key)
         co_return false;
-    m_encryption.setKeyMaterial(*key);
+    openWith(*key);
     m_provenPayload = payload;
     noteClosed(false);
     if (isOldVaultPayload(payload))
@@ -348,15 +384,17 @@ QCoro::Task<VaultDraft> SecurityVaultService::joinAccount(QString masterPassword
 
 void SecurityVaultService::writeVault(const VaultDraft &draft)
 {
-    m_store.transaction([this, &draft] {
+    const QString proof = keyProof(draft.key);
+    m_store.transaction([this, &draft, &proof] {
         SqliteDatabase &database = m_store.database();
         if (!draft.replacedPayload.isNull()) {
-            if (database.run("UPDATE security_vault SET encrypted_payload = ?, updated_at = ?,"
-                             " recovery_encrypted_payload = ?, sync_dirty = ?,"
-                             " sync_last_cloud_updated_at = coalesce(?, sync_last_cloud_updated_at)"
-                             " WHERE id = 1 AND encrypted_payload = ?",
-                             draft.payload, localNowText(), draft.recoveryPayload,
-                             !draft.isAccounts, draft.copyTime, draft.replacedPayload)
+            if (database.run(
+                    "UPDATE security_vault SET encrypted_payload = ?, updated_at = ?,"
+                    " recovery_encrypted_payload = ?, device_key_proof = ?, sync_dirty = ?,"
+                    " sync_last_cloud_updated_at = coalesce(?, sync_last_cloud_updated_at)"
+                    " WHERE id = 1 AND encrypted_payload = ?",
+                    draft.payload, localNowText(), draft.recoveryPayload, proof, !draft.isAccounts,
+                    draft.copyTime, draft.replacedPayload)
                 == 0)
                 throw VaultChangedException();
             return;
@@ -365,10 +403,10 @@ void SecurityVaultService::writeVault(const VaultDraft &draft)
         const bool isOtherKey = !m_encryption.isLoaded() || m_encryption.deviceKey() != draft.key;
         if ((isOtherKey && hasSavedSecrets(database))
             || database.run("INSERT OR IGNORE INTO security_vault (id, encrypted_payload,"
-                            " updated_at, recovery_encrypted_payload, sync_dirty,"
-                            " sync_last_cloud_updated_at) VALUES (1, ?, ?, ?, ?, ?)",
-                            draft.payload, localNowText(), draft.recoveryPayload, !draft.isAccounts,
-                            draft.copyTime)
+                            " updated_at, recovery_encrypted_payload, device_key_proof,"
+                            " sync_dirty, sync_last_cloud_updated_at) VALUES (1, ?, ?, ?, ?, ?, ?)",
+                            draft.payload, localNowText(), draft.recoveryPayload, proof,
+                            !draft.isAccounts, draft.copyTime)
                 == 0)
             throw VaultChangedException();
     });

@@ -116,7 +116,9 @@ private:
     QCoro::Task<void> moveLegacyKey(DeviceKey key);
     QCoro::Task<void> cleanupLegacyKeys();
     QString readColumn(const char *column);
-    bool opensSavedValue(const DeviceKey &key);
+    bool belongsToFile(const DeviceKey &key);
+    bool opensSavedValue(const EncryptionService &candidate);
+    void openWith(const DeviceKey &key);
     QCoro::Task<void> sealAnew(QString oldPayload, DeviceKey key, QString masterPassword);
     QCoro::Task<QString> unsealRecoveryCode(QString masterPassword);
     QCoro::Task<void> rememberVault(QString masterPassword, QString recoveryCode = {});
