@@ -1,5 +1,6 @@
 #include "shell/clear_app_data.h"
 
+#include "flow/flow.h"
 #include "store/history/query_history_notifier.h"
 #include "store/profiles/clear_saved_data.h"
 #include "store/store_holders.h"
@@ -36,6 +37,9 @@ QString ClearAppData::clearSelected(int kinds, bool everything)
         error = failure.text();
     }
     readListsAgain();
+    // What had closed the store may have been what is deleted now.
+    if (error.isEmpty() && m_store.vault.state().status != VaultStatus::Unlocked)
+        startFlow("Opening the saved profiles failed", m_store.vault.refresh());
     return error;
 }
 

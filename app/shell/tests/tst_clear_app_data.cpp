@@ -100,6 +100,30 @@ private Q_SLOTS:
         QVERIFY(shop["linkedSshClientId"].toString().isEmpty());
     }
 
+    void needsNoKey_data()
+    {
+        QTest::addColumn<int>("kinds");
+        QTest::addColumn<bool>("opensAgain");
+        QTest::newRow("SSH clients") << int(ClearAppData::SshClients) << false;
+        QTest::newRow("all") << int(ClearAppData::AllKinds) << true;
+    }
+    void needsNoKey()
+    {
+        QFETCH(int, kinds);
+        QFETCH(bool, opensAgain);
+        Program program;
+        program.secrets.entries.clear();
+        StoreHolders later(program.folder.path(), &program.secrets, program.preferences);
+        awaited(later.vault.refresh());
+        QCOMPARE(later.vault.state().problem, StoreProblem::KeyMissing);
+        QueryHistoryNotifier history(later.store, program.preferences, program.ui.settings,
+                                     later.cloud);
+        ClearAppData clear(later, history, {});
+        QCOMPARE(clear.clearSelected(kinds, opensAgain), "");
+        QCOMPARE(program.count("ssh_clients_table"), 0);
+        QTRY_COMPARE(later.vault.state().status == VaultStatus::Unlocked, opensAgain);
+    }
+
     void keepsRunsAndSavedQueriesApart()
     {
         Program program;

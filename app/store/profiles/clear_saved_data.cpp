@@ -15,6 +15,17 @@ static QStringList sshClientIds(SqliteDatabase &database)
     return ids;
 }
 
+// What is still there may take its route from a client. While the device key is missing the links
+// stay: they have a copy of the route, and whoever follows one finds the client gone.
+static void unlinkAllSshClients(SqliteDatabase &database, ProfileRepositories &repositories)
+{
+    try {
+        unlinkSshClients(repositories, sshClientIds(database));
+    } catch (const VaultLockedException &) {
+        return;
+    }
+}
+
 static void clearProfiles(SqliteDatabase &database, std::initializer_list<const char *> tables,
                           const char *folderType, bool markForSync)
 {
@@ -42,8 +53,7 @@ void clearSavedData(LocalStore &store, ProfileRepositories &repositories, SavedK
         if (kinds.testFlag(SavedKind::StorageHosts))
             clearProfiles(database, {"storage_hosts_table"}, "storage", markForSync);
         if (kinds.testFlag(SavedKind::SshClients)) {
-            // What is still there may take its route from a client.
-            unlinkSshClients(repositories, sshClientIds(database));
+            unlinkAllSshClients(database, repositories);
             clearProfiles(database, {"ssh_clients_table", "ssh_keys_table"}, "ssh", markForSync);
         }
         if (kinds.testFlag(SavedKind::QueryHistory))

@@ -19,6 +19,6 @@ Q_DECLARE_OPERATORS_FOR_FLAGS(SavedKinds)
 
 // Deletes all of the kinds or, when it throws StoreError, nothing. With the mark, profiles stay as
 // marked rows, so that cloud sync can pass their deletion on; it has to be told of saved queries
-// before.
+// before. Needs no device key: who has lost it may want just this.
 void clearSavedData(LocalStore &store, ProfileRepositories &repositories, SavedKinds kinds,
                     bool markForSync);
