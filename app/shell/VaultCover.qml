@@ -10,6 +10,9 @@ Item {
     T.Popup {
         id: root
 
+        // Something below waits for an answer, perhaps to let the window close.
+        property bool hasQuestion: false
+
         parent: T.Overlay.overlay
         visible: StartupGateState.isCovered
         width: parent?.width ?? 0
@@ -18,12 +21,17 @@ Item {
         modal: true
         focus: true
         closePolicy: T.Popup.NoAutoClose
+        onAboutToShow: hasQuestion = false
 
         T.Overlay.modal: Item { }
 
         background: Rectangle { color: AppPalette.background }
 
         FocusReturn { target: root }
+        Connections {
+            target: DialogService
+            function onOpened() { root.hasQuestion = true; }
+        }
 
         contentItem: FocusScope {
             id: page
@@ -46,6 +54,7 @@ Item {
                     hasBack: false
                     isCover: true
                     notice: Tr.text("sync_msg_remote_out")
+                        + (root.hasQuestion ? "\n" + Tr.text("vault_cover_question") : "")
                 }
             }
             // Lies below the window's own, which screen readers cannot hear now.

@@ -14,18 +14,28 @@ ClosingWindow::ClosingWindow(QQuickWindow &window, ClosingSteps &steps)
     window.installEventFilter(this);
 }
 
-static QCoro::Task<void> runThen(ClosingSteps *steps, std::function<void(bool)> finish)
+QCoro::Task<void> ClosingWindow::close(ClosingSteps *steps, std::function<void(State)> enter)
 {
     bool mayClose = false;
     try {
         mayClose = co_await steps->askAll();
     } catch (...) {
-        finish(false); // or no later try would reach it
+        enter(Open); // or no later try would reach it
         throw;
     }
-    if (mayClose)
-        co_await steps->run();
-    finish(mayClose);
+    enter(mayClose ? Finishing : Open);
+    if (!mayClose)
+        co_return;
+    co_await steps->run();
+    enter(Ready);
+}
+
+void ClosingWindow::enter(State state)
+{
+    m_state = state;
+    // Later: inside of its own close() a window does not close.
+    if (state == Ready)
+        QMetaObject::invokeMethod(&m_window, &QWindow::close, Qt::QueuedConnection);
 }
 
 bool ClosingWindow::eventFilter(QObject *, QEvent *event)
@@ -33,15 +43,11 @@ bool ClosingWindow::eventFilter(QObject *, QEvent *event)
     if (event->type() != QEvent::Close || m_state == Ready)
         return false;
     event->ignore();
-    if (m_state == Open) {
-        m_state = Closing;
-        startFlow("Closing the window failed", runThen(&m_steps, [this](bool mayClose) {
-                      m_state = mayClose ? Ready : Open;
-                      // Later: inside of its own close() a window does not close.
-                      if (mayClose)
-                          QMetaObject::invokeMethod(&m_window, &QWindow::close,
-                                                    Qt::QueuedConnection);
-                  }));
-    }
+    if (m_state == Asking)
+        Q_EMIT answerMissed();
+    if (m_state != Open)
+        return true;
+    m_state = Asking;
+    startFlow("Closing the window failed", close(&m_steps, [this](State state) { enter(state); }));
     return true;
 }

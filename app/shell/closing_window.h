@@ -1,6 +1,9 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QObject>
+
+#include <functional>
 
 class ClosingSteps;
 class QQuickWindow;
@@ -15,8 +18,15 @@ public:
 
     bool eventFilter(QObject *object, QEvent *event) override;
 
+Q_SIGNALS:
+    // The user tries again to close the window, and still has to answer.
+    void answerMissed();
+
 private:
-    enum State { Open, Closing, Ready };
+    enum State { Open, Asking, Finishing, Ready };
+
+    static QCoro::Task<void> close(ClosingSteps *steps, std::function<void(State)> enter);
+    void enter(State state);
 
     QQuickWindow &m_window;
     ClosingSteps &m_steps;

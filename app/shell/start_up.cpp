@@ -119,7 +119,9 @@ void startUp(QQuickView &window, AppContext &context)
     // macOS would let Tab stop at text fields only.
     QGuiApplication::styleHints()->setTabFocusBehavior(Qt::TabFocusAllControls);
     keepWidgetsInColour(context.ui.palette);
-    new ClosingWindow(window, context.ui.closingSteps);
+    const auto *closing = new ClosingWindow(window, context.ui.closingSteps);
+    QObject::connect(closing, &ClosingWindow::answerMissed, &context.ui.dialogs,
+                     &DialogService::opened);
     context.giveTo(window.engine());
     const QQmlComponent sectionAhead(window.engine(), context.homeSections.currentPage(),
                                      QQmlComponent::Asynchronous);

@@ -92,6 +92,7 @@ public:
     Q_INVOKABLE void setHost(QQuickItem *host) { m_host = host; }
 
 Q_SIGNALS:
+    // Also when one that is open is missed: something may lie above it.
     void opened();
     // Something has opened or closed over the window. Comes only after isCovered() was asked.
     void coverChanged();

@@ -1,5 +1,7 @@
 #include "shell/app_context.h"
+#include "shell/closing_window.h"
 #include "testing/fixtures/awaited.h"
+#include "testing/fixtures/quick_vault.h"
 #include "testing/fixtures/standin_services.h"
 #include "testing/fixtures/view_window.h"
 #include "ui/module_file.h"
@@ -161,6 +163,33 @@ private Q_SLOTS:
             window.key(Qt::Key_Return);
         }
         QTRY_VERIFY(!window.shown("New PIN"));
+    }
+
+    void tellsBehindTheVaultsPasswordWhyTheWindowStays()
+    {
+        program.store.vault.completeSetup(
+            quickVault(program.store, "master password", "ABCD-EFGH-JKLM-NPQR"));
+        auto *closing = new ClosingWindow(window.view, program.ui.closingSteps);
+        connect(closing, &ClosingWindow::answerMissed, &program.ui.dialogs, &DialogService::opened);
+        bool mayClose = true;
+        program.ui.closingSteps.addQuestion(this, [&]() -> QCoro::Task<bool> {
+            mayClose = co_await program.ui.dialogs.mayDiscard();
+            co_return false;
+        });
+        window.view.close();
+        QTRY_VERIFY(window.shown("Discard Changes?"));
+        awaited(program.store.vault.lock());
+        QTRY_VERIFY(window.shown("Unlock Security Vault"));
+        QVERIFY(window.shown("This session has been signed out from another device."));
+        window.view.close();
+        QTRY_VERIFY(window.shown("This session has been signed out from another device.\n"
+                                 "Unlock to answer a question"));
+
+        window.type("master password");
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(!window.shown("Unlock Security Vault"));
+        window.key(Qt::Key_Escape);
+        QTRY_VERIFY(!mayClose);
     }
 
 private:
