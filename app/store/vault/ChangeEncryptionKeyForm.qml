@@ -2,15 +2,18 @@ import QtQuick
 import Korvel.Store
 import Korvel.Ui
 
-// The current master password and twice the new one.
+// The current master password, unless the user came by the recovery code, and twice the new one.
 Rectangle {
     id: root
 
     required property VaultForm form
+    property string recoveryCode
 
     function submit() {
-        VaultActions.changeMasterPassword(form, current.text, replacement.text, confirmation.text);
+        VaultActions.changeMasterPassword(form, recoveryCode || current.text, replacement.text, confirmation.text);
     }
+
+    Component.onCompleted: (recoveryCode ? replacement : current).forceActiveFocus(Qt.TabFocusReason)
 
     implicitHeight: column.height + 2 * Theme.spaceXl
     radius: 16
@@ -28,16 +31,18 @@ Rectangle {
             id: current
 
             width: parent.width
-            focus: true
+            visible: root.recoveryCode === ""
+            focus: root.recoveryCode === ""
             secret: true
             label: Tr.text("e2e_current_password")
+            placeholderText: Tr.text("vault_or_recovery_code")
             onAccepted: root.submit()
-            Component.onCompleted: forceActiveFocus(Qt.TabFocusReason)
         }
         AppTextField {
             id: replacement
 
             width: parent.width
+            focus: root.recoveryCode !== ""
             secret: true
             label: Tr.text("e2e_new_password")
             errorText: root.form.passwordError === "" ? "" : Tr.text(root.form.passwordError)

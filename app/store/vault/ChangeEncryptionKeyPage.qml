@@ -2,9 +2,12 @@ import QtQuick
 import Korvel.Store
 import Korvel.Ui
 
-// Replaces the master password of a user who still knows it.
+// Replaces the master password of a user who still knows it, or has opened the vault by the recovery
+// code.
 AppPage {
     id: root
+
+    property string recoveryCode
 
     title: Tr.text("e2e_change_key_title")
 
@@ -31,13 +34,15 @@ AppPage {
 
                 AppText {
                     width: parent.width
-                    text: Tr.text(VaultActions.isSyncing ? "e2e_change_key_desc" : "vault_change_desc")
+                    text: Tr.text(root.recoveryCode !== "" ? "vault_change_by_code"
+                        : VaultActions.isSyncing ? "e2e_change_key_desc" : "vault_change_desc")
                     secondary: true
                     wrapMode: Text.Wrap
                 }
                 ChangeEncryptionKeyForm {
                     width: parent.width
                     form: form
+                    recoveryCode: root.recoveryCode
                 }
             }
         }

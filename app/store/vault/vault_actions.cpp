@@ -108,6 +108,7 @@ QCoro::Task<void> VaultActions::setUp()
         m_ui.snackBar.show(error.text(), SnackBar::Danger);
     }
     m_isSettingUp = false;
+    leadToPasswordChange();
 }
 
 QCoro::Task<bool> VaultActions::retries()
@@ -246,9 +247,12 @@ QCoro::Task<void> VaultActions::linkWithCode(QPointer<VaultForm> form, QString r
         co_return;
     }
     const bool isLinked = co_await join(*password, recoveryCode);
-    if (!isLinked)
+    if (!isLinked) {
         complain(u"e2e_decrypt_failed_link"_s);
-    else if (form)
+        co_return;
+    }
+    m_usedCode = recoveryCode;
+    if (form)
         Q_EMIT form->done();
 }
 
@@ -372,10 +376,12 @@ void VaultActions::completeLocalVaultWelcome()
 void VaultActions::unlockWithMasterPassword(VaultForm *form, const QString &masterPassword)
 {
     if (!masterPassword.isEmpty())
-        start(form, [=, this, form = QPointer(form)] { return unlock(form, masterPassword); });
+        start(form, [=, this, form = QPointer(form)]() -> QCoro::Task<void> {
+            co_await unlock(form, masterPassword);
+        });
 }
 
-QCoro::Task<void> VaultActions::unlock(QPointer<VaultForm> form, QString masterPassword)
+QCoro::Task<bool> VaultActions::unlock(QPointer<VaultForm> form, QString masterPassword)
 {
     m_ui.snackBar.hide(); // the last refusal tells nothing about this password
     bool isOpen = co_await whileAlive(this, m_vault.unlockWithMasterPassword(masterPassword));
@@ -388,6 +394,7 @@ QCoro::Task<void> VaultActions::unlock(QPointer<VaultForm> form, QString masterP
         complain(u"vault_unlock_failed"_s);
     else if (form)
         Q_EMIT form->done();
+    co_return isOpen;
 }
 
 void VaultActions::unlockWithRecoveryCode(VaultForm *form, const QString &recoveryCode)
@@ -400,10 +407,24 @@ QCoro::Task<void> VaultActions::recover(QPointer<VaultForm> form, QString recove
 {
     const std::optional<QString> password
         = co_await whileAlive(this, m_vault.recoverMasterPassword(recoveryCode));
-    if (password)
-        co_await whileAlive(this, unlock(form, *password));
-    else
+    if (!password) {
         complain(u"e2e_decrypt_failed_recovery_device"_s);
+        co_return;
+    }
+    const bool isOpen = co_await whileAlive(this, unlock(form, *password));
+    if (!isOpen)
+        co_return;
+    m_usedCode = recoveryCode;
+    leadToPasswordChange();
+}
+
+// Behind whatever else the set-up has to ask.
+void VaultActions::leadToPasswordChange()
+{
+    if (m_isSettingUp || m_usedCode.isEmpty())
+        return;
+    m_ui.pages.show(moduleFile(u"Store", u"ChangeEncryptionKeyPage"),
+                    {{u"recoveryCode"_s, std::exchange(m_usedCode, {})}});
 }
 
 void VaultActions::openPasswordChange()
@@ -419,11 +440,36 @@ void VaultActions::changeMasterPassword(VaultForm *form, const QString &current,
               [=, this, form = QPointer(form)] { return change(form, current, replacement); });
 }
 
+QCoro::Task<VaultDraft> VaultActions::changedVault(QString current, QString replacement)
+{
+    try {
+        const VaultDraft draft
+            = co_await whileAlive(this, m_service.changeMasterPassword(current, replacement));
+        co_return draft;
+    } catch (const InvalidMasterPasswordException &) {
+        // It may be the code.
+    }
+    std::optional<QString> recovered;
+    try {
+        recovered = co_await whileAlive(this, m_vault.recoverMasterPassword(current));
+    } catch (const StoreError &error) {
+        qCWarning(storeLog, "Asking the account for its vault failed: %s", error.what());
+    }
+    if (!recovered)
+        throw InvalidMasterPasswordException();
+    VaultDraft draft
+        = co_await whileAlive(this, m_service.changeMasterPassword(*recovered, replacement));
+    // The user has this one at hand.
+    draft.recoveryCode = current;
+    draft.recoveryPayload = encryptWithRecoveryCode(replacement, current);
+    draft.isNewCode = false;
+    co_return draft;
+}
+
 QCoro::Task<void> VaultActions::change(QPointer<VaultForm> form, QString current,
                                        QString replacement)
 {
-    const VaultDraft draft
-        = co_await whileAlive(this, m_service.changeMasterPassword(current, replacement));
+    const VaultDraft draft = co_await whileAlive(this, changedVault(current, replacement));
     if (draft.isNewCode) {
         const bool isSaved = co_await isCodeSaved(draft, u"e2e_change_recovery_title"_s,
                                                   u"vault_change_recovery_desc"_s);

@@ -55,6 +55,7 @@ public:
 
     Q_INVOKABLE void unlockWithMasterPassword(VaultForm *form, const QString &masterPassword);
     Q_INVOKABLE void unlockWithRecoveryCode(VaultForm *form, const QString &recoveryCode);
+    // The recovery code does as well as the current password.
     Q_INVOKABLE void changeMasterPassword(VaultForm *form, const QString &current,
                                           const QString &replacement, const QString &confirmation);
     Q_INVOKABLE void openPasswordChange();
@@ -94,8 +95,10 @@ private:
     QCoro::Task<bool> isCodeSaved(VaultDraft draft, QString titleKey, QString descriptionKey);
     QCoro::Task<void> finishSetup(QPointer<VaultForm> form, VaultDraft draft, bool replacesAccount);
     QCoro::Task<void> create(QPointer<VaultForm> form, QString masterPassword);
-    QCoro::Task<void> unlock(QPointer<VaultForm> form, QString masterPassword);
+    QCoro::Task<bool> unlock(QPointer<VaultForm> form, QString masterPassword);
     QCoro::Task<void> recover(QPointer<VaultForm> form, QString recoveryCode);
+    void leadToPasswordChange();
+    QCoro::Task<VaultDraft> changedVault(QString current, QString replacement);
     QCoro::Task<void> change(QPointer<VaultForm> form, QString current, QString replacement);
     QCoro::Task<void> askAndStartFresh(QPointer<VaultForm> form);
     QCoro::Task<void> savePdf(QString code, QString path);
@@ -108,4 +111,6 @@ private:
     UiHolders &m_ui;
     bool m_hasVault = false;
     bool m_isSettingUp = false;
+    // Has opened the vault for a user who seems to have forgotten the password.
+    QString m_usedCode;
 };
