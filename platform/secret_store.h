@@ -29,4 +29,6 @@ public:
     virtual void write(const QString &name, const QString &text, Answered answered) = 0;
     // Absent once the entry is gone, also when there was none.
     virtual void remove(const QString &name, Answered answered) = 0;
+    // Whether a call would have to ask the user first. Yes from a store that cannot tell.
+    virtual void findWhetherLocked(std::function<void(bool isLocked)> found) { found(true); }
 };

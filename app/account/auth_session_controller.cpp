@@ -453,6 +453,7 @@ QCoro::Task<bool> AuthSessionController::endAtService()
         hasAnswered = error.kind != BackendError::Unreachable;
     }
     if (hasAnswered && m_session) {
+        m_store.secrets.mayAskUser(); // what stays there would sign in again
         // Another copy that hears of the end would take it for the work of another device.
         startFlow("Forgetting the session failed", m_storage.removeSession());
         const QString row = m_devices.rowOf(userId());

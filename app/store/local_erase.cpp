@@ -59,6 +59,7 @@ QString LocalErase::erasePreferences()
 QCoro::Task<void> LocalErase::finish()
 {
     m_encryption.forgetKeyMaterial();
+    m_secrets.mayAskUser();
     QString failure;
     for (const QLatin1StringView entry : SecretEntry::all) {
         const SecretAnswer removed = co_await whileAlive(this, m_secrets.remove(entry));

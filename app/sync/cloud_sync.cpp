@@ -431,6 +431,7 @@ QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
     const QString key = disabledKey();
     result.error = m_store.preferences.store(key, true);
     if (result.error.isEmpty()) {
+        m_store.secrets.mayAskUser();
         const SecretAnswer forgotten
             = co_await whileAlive(this, m_store.secrets.remove(SecretEntry::masterPassword));
         // A machine without a key store has nothing in it.

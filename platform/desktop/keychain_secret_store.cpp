@@ -270,3 +270,23 @@ void KeychainSecretStore::remove(const QString &name, Answered answered)
     });
     job->start();
 }
+
+#ifdef Q_OS_LINUX
+void KeychainSecretStore::findWhetherLocked(std::function<void(bool isLocked)> found)
+{
+    QDBusMessage ask = QDBusMessage::createMethodCall(
+        u"org.freedesktop.secrets"_s, u"/org/freedesktop/secrets/aliases/default"_s,
+        u"org.freedesktop.DBus.Properties"_s, u"Get"_s);
+    ask.setArguments({u"org.freedesktop.Secret.Collection"_s, u"Locked"_s});
+    auto *watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(ask));
+    QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [watcher, found] {
+        watcher->deleteLater();
+        const QDBusPendingReply<QDBusVariant> isLocked = *watcher;
+        // Another kind of keyring does not tell; where there is none, nobody would be asked.
+        if (isLocked.isError())
+            findKeyring(found);
+        else
+            found(isLocked.value().variant().toBool());
+    });
+}
+#endif

@@ -9,4 +9,7 @@ public:
     void read(const QString &name, Answered answered) override;
     void write(const QString &name, const QString &text, Answered answered) override;
     void remove(const QString &name, Answered answered) override;
+#ifdef Q_OS_LINUX
+    void findWhetherLocked(std::function<void(bool isLocked)> found) override;
+#endif
 };

@@ -89,10 +89,13 @@ SecurityProvider::Failure SecurityProvider::save(const QHash<QString, QVariant> 
 
 QCoro::Task<SecurityProvider::Failure> SecurityProvider::enableAppLock(QString pin)
 {
+    const bool canSeal = m_store.encryption.isLoaded() && m_store.vaultService.isVaultEstablished();
+    if (!canSeal)
+        m_store.secrets.mayAskUser();
     const SecretAnswer stored = co_await whileAlive(this, m_store.secrets.write(pinKey, pin));
     QVariant sealedPin;
     if (stored.outcome != SecretAnswer::Found) {
-        if (!m_store.encryption.isLoaded() || !m_store.vaultService.isVaultEstablished())
+        if (!canSeal || !m_store.encryption.isLoaded())
             co_return {u"app_lock_needs_password"_s, stored.text};
         sealedPin = m_store.encryption.encryptText(pin);
     }
@@ -148,6 +151,7 @@ QCoro::Task<SecurityProvider::StoredPin> SecurityProvider::readPin()
             co_return {StoredPin::None, {}}; // of a vault that is gone
         }
     }
+    m_store.secrets.mayAskUser();
     const SecretAnswer stored = co_await whileAlive(this, m_store.secrets.read(pinKey));
     if (stored.outcome == SecretAnswer::Found && !stored.text.isEmpty())
         co_return {StoredPin::Here, stored.text};

@@ -10,6 +10,7 @@ class TestKeychain : public QObject
 private Q_SLOTS:
     void keepsEntries()
     {
+        m_secrets.leaveUserAlone(); // an open keyring asks nothing
         const auto written = m_secrets.write("a", "first ü");
         const auto replaced = m_secrets.write("a", "second");
         QCOMPARE(outcome(m_secrets.read("a")), SecretAnswer::Found);

@@ -42,17 +42,43 @@ QCoro::Task<SecretAnswer> SecureStore::enqueue(Call call)
     return answer.wait();
 }
 
+void SecureStore::leaveUserAlone()
+{
+    m_refusal = {SecretAnswer::Locked, u"The key store is locked"_s};
+}
+
 void SecureStore::startNext()
 {
     if (m_isRunning || m_queue.isEmpty())
         return;
     m_isRunning = true;
+    if (!m_refusal) {
+        runNext();
+        return;
+    }
+    m_secrets->findWhetherLocked([self = QPointer(this)](bool isLocked) {
+        if (!self)
+            return;
+        if (!isLocked)
+            self->mayAskUser();
+        self->runNext();
+    });
+}
+
+void SecureStore::runNext()
+{
     const QueuedCall next = m_queue.dequeue();
-    next.call(*m_secrets, [self = QPointer(this), answered = next.answered](SecretAnswer answer) {
+    const auto finish = [self = QPointer(this), answered = next.answered](SecretAnswer answer) {
+        if (self && answer.outcome == SecretAnswer::Locked)
+            self->m_refusal = answer;
         answered(std::move(answer));
         if (!self)
             return;
         self->m_isRunning = false;
         self->startNext();
-    });
+    };
+    if (m_refusal)
+        finish(*m_refusal);
+    else
+        next.call(*m_secrets, finish);
 }

@@ -23,6 +23,8 @@ static constexpr auto legacyIv = "sp_db_encryption_iv"_L1;
 static constexpr auto needsPasswordKey = "vault_needs_password"_L1;
 // Set when the vault is closed on purpose, whatever the key store still holds.
 static constexpr auto closedKey = "vault_closed"_L1;
+// The password opens the vault, so that the next start need not ask for the key store again.
+static constexpr auto declinedKey = "vault_key_store_declined"_L1;
 
 InvalidMasterPasswordException::InvalidMasterPasswordException()
     : StoreError(u"The master password does not open the vault"_s)
@@ -62,7 +64,10 @@ SecurityVaultService::SecurityVaultService(LocalStore &store, SecureStore &secre
     , m_secrets(secrets)
     , m_encryption(encryption)
     , m_preferences(preferences)
-{ }
+{
+    if (preferences.isOn(declinedKey))
+        secrets.leaveUserAlone();
+}
 
 QCoro::Task<void> SecurityVaultService::ensureDeviceKey()
 {
@@ -223,6 +228,7 @@ QCoro::Task<AutoUnlock> SecurityVaultService::resolveAutoUnlock()
     if (stored.outcome == SecretAnswer::Found && belongsToFile(stored.key)) {
         openWith(stored.key);
         noteNeedsPassword(false);
+        note(declinedKey, false);
         co_return {.isOpen = true};
     }
     const std::optional<DeviceKey> legacy = readLegacyDeviceKey();
@@ -445,6 +451,7 @@ QCoro::Task<void> SecurityVaultService::rememberVault(QString masterPassword, QS
     const SecretAnswer password
         = co_await whileAlive(this, m_secrets.write(SecretEntry::masterPassword, masterPassword));
     const bool keepsPassword = isKept(password, "the master password");
+    note(declinedKey, password.outcome == SecretAnswer::Locked);
     noteNeedsPassword(!keepsPassword);
     if (!keepsPassword)
         co_return;
@@ -472,6 +479,7 @@ void SecurityVaultService::deleteVaultAndDeviceKey()
     m_encryption.forgetKeyMaterial();
     noteClosed(false);
     noteNeedsPassword(false);
+    note(declinedKey, false);
     startFlow("Forgetting the device key failed",
               forgetEntries({SecretEntry::deviceKey, SecretEntry::deviceIv,
                              SecretEntry::masterPassword, SecretEntry::recoveryCode}));
