@@ -16,7 +16,7 @@ StoreHolders::StoreHolders(const QString &folder, SecretStore *secretStore,
     , knownHosts(repositories.knownHosts)
     , vaultService(store, secrets, encryption, preferences)
     , erase(store, secrets, encryption, preferences)
-    , vault({store, encryption, vaultService, erase, cloud, preferences},
+    , vault({store, secrets, encryption, vaultService, erase, cloud, preferences},
             {&connections, &folders, &sshKeys, &sshClients, &storageHosts})
     , sections(vault, connections, sshClients, sshKeys, storageHosts, folders)
     , status(store, vault)

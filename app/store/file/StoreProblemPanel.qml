@@ -80,6 +80,12 @@ FocusScope {
                 }
                 AppButton {
                     anchors.horizontalCenter: parent.horizontalCenter
+                    visible: StoreStatus.canOpenDamaged
+                    text: Tr.text("store_open_damaged")
+                    onClicked: StoreStatus.openDamaged()
+                }
+                AppButton {
+                    anchors.horizontalCenter: parent.horizontalCenter
                     visible: StoreStatus.canMakeVault
                     text: Tr.text("vault_set_up_button")
                     iconName: "vpn_key"

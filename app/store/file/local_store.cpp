@@ -69,6 +69,11 @@ std::unique_ptr<SqliteDatabase> LocalStore::open(const QString &path)
     return database;
 }
 
+QCoro::Task<QString> LocalStore::findDamage()
+{
+    return beside([](SqliteDatabase &handle) { return handle.findDamage(); });
+}
+
 // The file holds SQL texts in the clear, so other accounts of the machine may not read it, not even
 // in the moment after SQLite would have made it.
 void LocalStore::createFile() const

@@ -11,7 +11,7 @@
 class StoreOpenError : public StoreError
 {
 public:
-    enum Reason { Unusable, NewerFile };
+    enum Reason { Unusable, NewerFile, Damaged };
     StoreOpenError(Reason reason, const QString &text)
         : StoreError(text)
         , reason(reason)
@@ -45,6 +45,12 @@ public:
     // Opens the file at the first call. A failed opening leaves nothing behind: the next call
     // starts afresh. Throws StoreOpenError.
     SqliteDatabase &database();
+
+    // What is wrong with a file that opens: a bad copy may have swapped some of its pages, which
+    // would only show as entries that are gone. Empty when it is whole.
+    QCoro::Task<QString> findDamage();
+    // The next call opens the file anew: a copy may have been put back.
+    void close() { m_database.reset(); }
 
     // All that the function writes is stored or, when it throws, nothing. Nests. Throws
     // StoreErasedException where nothing may be written any more.

@@ -6,6 +6,8 @@
 
 #include <sqlite3.h>
 
+using namespace Qt::StringLiterals;
+
 [[noreturn]] static void fail(sqlite3 *handle)
 {
     throw StoreError(QString::fromUtf8(sqlite3_errmsg(handle)));
@@ -141,6 +143,28 @@ void SqliteDatabase::execute(const QByteArray &sql)
 {
     if (sqlite3_exec(m_handle, sql.constData(), nullptr, nullptr, nullptr) != SQLITE_OK)
         fail(m_handle);
+}
+
+QString SqliteDatabase::findDamage()
+{
+    SqliteDatabase copy;
+    if (sqlite3_open_v2(":memory:", &copy.m_handle, SQLITE_OPEN_READWRITE, nullptr) != SQLITE_OK)
+        fail(copy.m_handle);
+    sqlite3_int64 size = 0;
+    uchar *content = sqlite3_serialize(m_handle, "main", &size, 0);
+    if (!content)
+        fail(m_handle);
+    if (sqlite3_deserialize(copy.m_handle, "main", content, size, size,
+                            SQLITE_DESERIALIZE_FREEONCLOSE | SQLITE_DESERIALIZE_READONLY)
+        != SQLITE_OK)
+        fail(copy.m_handle);
+    try {
+        SqliteStatement check = copy.prepare("PRAGMA quick_check(1)");
+        const QString finding = check.next() ? check.text(0) : QString();
+        return finding == "ok"_L1 ? QString() : finding;
+    } catch (const StoreError &error) {
+        return error.text();
+    }
 }
 
 qint64 SqliteDatabase::lastInsertId() const

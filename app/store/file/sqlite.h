@@ -69,11 +69,16 @@ public:
         return statement.run();
     }
 
+    // What is wrong inside of the file; empty when it is whole. Looks at a copy in memory: a long
+    // look at the file itself would keep all writers waiting.
+    QString findDamage();
+
     qint64 lastInsertId() const;
     bool isInTransaction() const;
 
 private:
     friend SqliteStatement;
+    SqliteDatabase() = default;
     sqlite3_stmt *take(const QByteArray &sql);
     void giveBack(sqlite3_stmt *statement);
     void forgetStatements();

@@ -11,6 +11,7 @@ enum class StoreProblem {
     KeyMissing,
     FileUnusable,
     FileNewer,
+    FileDamaged,
     EraseUnfinished
 };
 

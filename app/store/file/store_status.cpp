@@ -43,6 +43,8 @@ QString StoreStatus::problemKey() const
         return u"store_problem_file"_s;
     case StoreProblem::FileNewer:
         return u"store_problem_newer"_s;
+    case StoreProblem::FileDamaged:
+        return u"store_problem_damaged"_s;
     case StoreProblem::EraseUnfinished:
         return u"store_problem_erase"_s;
     }
@@ -68,7 +70,7 @@ bool StoreStatus::canMakeVault() const
 {
     const VaultState &state = m_vault.state();
     return state.isEmpty && !isOpen() && state.problem != StoreProblem::FileUnusable
-        && state.problem != StoreProblem::FileNewer
+        && state.problem != StoreProblem::FileNewer && !canOpenDamaged()
         && state.problem != StoreProblem::EraseUnfinished;
 }
 
@@ -77,9 +79,19 @@ bool StoreStatus::canStartFresh() const
     return m_vault.state().problem == StoreProblem::KeyMissing;
 }
 
+bool StoreStatus::canOpenDamaged() const
+{
+    return m_vault.state().problem == StoreProblem::FileDamaged;
+}
+
+void StoreStatus::openDamaged()
+{
+    startFlow("Opening the saved profiles failed", m_vault.openDamaged());
+}
+
 void StoreStatus::retry()
 {
-    startFlow("Opening the saved profiles failed", m_vault.refresh());
+    startFlow("Opening the saved profiles failed", m_vault.retry());
 }
 
 void StoreStatus::onStateChanged()

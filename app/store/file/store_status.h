@@ -22,6 +22,7 @@ class StoreStatus : public QObject
     Q_PROPERTY(bool lacksKeyStore READ lacksKeyStore NOTIFY changed)
     Q_PROPERTY(bool canMakeVault READ canMakeVault NOTIFY changed)
     Q_PROPERTY(bool canStartFresh READ canStartFresh NOTIFY changed)
+    Q_PROPERTY(bool canOpenDamaged READ canOpenDamaged NOTIFY changed)
 
 public:
     StoreStatus(const LocalStore &store, VaultNotifier &vault);
@@ -45,7 +46,11 @@ public:
     // Nothing opens the saved data any more.
     bool canStartFresh() const;
 
+    // Parts of the file can still be read.
+    bool canOpenDamaged() const;
+
     Q_INVOKABLE void retry();
+    Q_INVOKABLE void openDamaged();
 
 Q_SIGNALS:
     void changed();

@@ -1,6 +1,7 @@
 #include "store_fixture.h"
 
 #include "store/store_holders.h"
+#include "testing/fixtures/awaited.h"
 #include "testing/fixtures/memory_secret_store.h"
 #include "testing/fixtures/standins.h"
 #include "ui/ui_holders.h"
@@ -55,6 +56,64 @@ private Q_SLOTS:
         QCOMPARE(view.rootObject()->property("hasProblem"), false);
         QCOMPARE(view.rootObject()->property("noticeText"),
                  "1 entry cannot be read with this device's key. It was left as it is.");
+    }
+
+    void tellsOfSwappedPages()
+    {
+        QTemporaryDir folder;
+        StandInPreferences preferences;
+        MemorySecretStore secrets;
+        QString path;
+        {
+            StoreHolders store(folder.path(), &secrets, preferences);
+            awaited(store.vault.refresh());
+            for (int i = 0; i < 60; ++i)
+                store.connections.addConnection({{"name", QString::number(i)}, {"type", "b"}});
+            path = store.store.filePath();
+        }
+        QFile file(path);
+        QVERIFY(file.open(QIODevice::ReadWrite));
+        const QByteArray whole = file.readAll();
+        const QList<qsizetype> leaves = leavesOf(whole);
+        QByteArray damaged = whole;
+        damaged.replace(leaves[0], pageSize, whole.mid(leaves[1], pageSize));
+        damaged.replace(leaves[1], pageSize, whole.mid(leaves[0], pageSize));
+        const auto write = [&file](const QByteArray &content) {
+            return file.seek(0) && file.write(content) == content.size() && file.flush();
+        };
+        QVERIFY(write(damaged));
+
+        StoreHolders store(folder.path(), &secrets, preferences);
+        awaited(store.vault.refresh());
+        QVERIFY(store.status.isOpen());
+        QTRY_COMPARE(store.status.problemKey(), "store_problem_damaged");
+        awaited(store.vault.retry());
+        QVERIFY(store.status.canOpenDamaged());
+        awaited(store.vault.openDamaged());
+        QVERIFY(store.status.isOpen());
+
+        StoreHolders later(folder.path(), &secrets, preferences);
+        awaited(later.vault.refresh());
+        QTRY_VERIFY(later.status.canOpenDamaged());
+        QVERIFY(write(whole));
+        awaited(later.vault.retry());
+        QVERIFY(later.status.isOpen());
+        QCOMPARE(later.connections.list().size(), 60);
+    }
+
+private:
+    static constexpr qsizetype pageSize = 4096;
+
+    // Where the pages with rows of the connections begin.
+    static QList<qsizetype> leavesOf(const QByteArray &file)
+    {
+        constexpr char tableLeaf = 13;
+        QList<qsizetype> found;
+        for (qsizetype page = pageSize; page < file.size(); page += pageSize) {
+            if (file[page] == tableLeaf && file.mid(page, pageSize).count("2:") > 2)
+                found.append(page);
+        }
+        return found;
     }
 };
 

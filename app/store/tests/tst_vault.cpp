@@ -16,6 +16,7 @@
 #include <QCoroTimer>
 #include <QGuiApplication>
 #include <QProcess>
+#include <QSignalSpy>
 
 #include <csignal>
 
@@ -390,6 +391,64 @@ private Q_SLOTS:
         QVERIFY(!actions.hasVault());
         vault.completeSetup(awaited(copy.holders.vaultService.setUpVault("a password")));
         QVERIFY(actions.hasVault());
+    }
+
+    void takesTheRecoveryCodeForTheCurrentPassword()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy copy(folder, {});
+        copy.secrets.isMissing = true;
+        UiHolders ui(copy.preferences, nullptr, nullptr);
+        VaultActions actions(copy.holders.vault, copy.holders.vaultService, copy.holders.cloud, ui);
+        awaited(copy.holders.vault.refresh());
+        VaultForm form;
+        actions.unlockWithRecoveryCode(&form, oldCode);
+        // Each guess is made to cost its time.
+        constexpr int patience = 60'000;
+        QTRY_VERIFY_WITH_TIMEOUT(!form.isBusy(), patience);
+        QCOMPARE(copy.holders.vault.state().status, VaultStatus::Unlocked);
+        QTRY_VERIFY_WITH_TIMEOUT(!isOldVaultPayload(copy.payload()), patience);
+
+        const QSignalSpy done(&form, &VaultForm::done);
+        actions.changeMasterPassword(&form, "ABCD-EFGH-JKLM-2222", "new password", "new password");
+        QTRY_VERIFY_WITH_TIMEOUT(!form.isBusy(), patience);
+        QVERIFY(ui.snackBar.text().startsWith("Could not decrypt your vault with this key."));
+        actions.changeMasterPassword(&form, "abcdefghjklmnpqr", "new password", "new password");
+        QTRY_VERIFY_WITH_TIMEOUT(!form.isBusy(), patience);
+        QCOMPARE(done.size(), 1);
+
+        Copy next(folder, {});
+        QCOMPARE(next.holders.vaultService.recoverMasterPasswordLocally(oldCode), "new password");
+        QVERIFY(awaited(next.holders.vault.unlockWithMasterPassword("new password")));
+        QCOMPARE(next.holders.connections.list().size(), 1);
+    }
+
+    void leavesAloneWhoDeclinedTheKeyStore()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy copy(folder, pairOfTestKey);
+        copy.secrets.isLocked = true;
+        awaited(copy.holders.vault.refresh());
+        QCOMPARE(copy.secrets.calls, 1);
+        QVERIFY(awaited(copy.holders.vault.unlockWithMasterPassword("first password")));
+        QTRY_VERIFY(copy.holders.vaultService.needsPassword());
+        QCOMPARE(copy.secrets.calls, 1);
+
+        Copy next(folder, pairOfTestKey);
+        next.preferences.values = copy.preferences.values;
+        StoreHolders later(folder.path(), &next.secrets, next.preferences);
+        next.secrets.isLocked = true;
+        awaited(later.vault.refresh());
+        QCOMPARE(later.vault.state().problem, StoreProblem::KeyStoreLocked);
+        QCOMPARE(next.secrets.calls, 0);
+        awaited(later.vault.retry());
+        QCOMPARE(next.secrets.calls, 1);
+        // Whoever has unlocked it elsewhere is not asked for anything.
+        next.secrets.isLocked = false;
+        awaited(later.vault.refresh());
+        QCOMPARE(later.vault.state().status, VaultStatus::Unlocked);
     }
 
     void callsAPasswordWrongNoLongerThanItIs()

@@ -11,6 +11,7 @@
 #include "store/vault/earlier_passwords.h"
 #include "store/vault/encrypted_columns.h"
 #include "store/vault/encryption_service.h"
+#include "store/vault/secure_store.h"
 #include "store/vault/security_vault_service.h"
 
 using namespace Qt::StringLiterals;
@@ -19,6 +20,7 @@ static const QString welcomeCompletedKey = u"local_vault_welcome_completed"_s;
 
 VaultNotifier::VaultNotifier(const Services &services, QList<StoredList *> lists)
     : m_store(services.store)
+    , m_secrets(services.secrets)
     , m_encryption(services.encryption)
     , m_service(services.service)
     , m_erase(services.erase)
@@ -35,12 +37,29 @@ VaultNotifier::VaultNotifier(const Services &services, QList<StoredList *> lists
         if (self)
             QMetaObject::invokeMethod(self, lookAgain, Qt::QueuedConnection);
     };
+    m_untilCheck.setSingleShot(true);
+    m_untilCheck.setInterval(500);
+    connect(&m_untilCheck, &QTimer::timeout, this,
+            [this] { startFlow("Checking the file with the saved profiles failed", checkFile()); });
     m_patience.setSingleShot(true);
     m_patience.setInterval(2000);
     connect(&m_patience, &QTimer::timeout, this, [this] {
         if (m_state.status == VaultStatus::Loading)
             setState({.status = VaultStatus::Locked});
     });
+}
+
+static StoreProblem problemOf(const StoreOpenError &error)
+{
+    switch (error.reason) {
+    case StoreOpenError::Unusable:
+        return StoreProblem::FileUnusable;
+    case StoreOpenError::NewerFile:
+        return StoreProblem::FileNewer;
+    case StoreOpenError::Damaged:
+        return StoreProblem::FileDamaged;
+    }
+    Q_UNREACHABLE();
 }
 
 QCoro::Task<void> VaultNotifier::refresh()
@@ -65,9 +84,7 @@ QCoro::Task<void> VaultNotifier::refresh()
         if (!m_encryption.isLoaded())
             failed = {.problem = error.problem, .errorText = error.text()};
     } catch (const StoreOpenError &error) {
-        failed = {.problem = error.reason == StoreOpenError::NewerFile ? StoreProblem::FileNewer
-                                                                       : StoreProblem::FileUnusable,
-                  .errorText = error.text()};
+        failed = {.problem = problemOf(error), .errorText = error.text()};
     } catch (const StoreError &error) {
         failed = {.problem = StoreProblem::FileUnusable, .errorText = error.text()};
     }
@@ -85,6 +102,12 @@ QCoro::Task<void> VaultNotifier::refresh()
     pass.give(true);
 }
 
+QCoro::Task<void> VaultNotifier::retry()
+{
+    m_secrets.mayAskUser();
+    return refresh();
+}
+
 // Before anything saved is read.
 QCoro::Task<void> VaultNotifier::finishErase()
 {
@@ -100,8 +123,41 @@ void VaultNotifier::forgetErased()
     Q_EMIT erased();
 }
 
+// Beside the window: the start does not wait for it.
+QCoro::Task<void> VaultNotifier::checkFile()
+{
+    const QString damage = co_await whileAlive(this, m_store.findDamage());
+    if (damage.isEmpty())
+        co_return;
+    if (m_state.status != VaultStatus::Unlocked) {
+        m_file = Unchecked; // the next unlock tells of it
+        co_return;
+    }
+    qCWarning(storeLog, "The file with the saved profiles is damaged: %ls",
+              qUtf16Printable(damage));
+    m_file = Damaged;
+    setState({.problem = StoreProblem::FileDamaged, .errorText = damage});
+}
+
+QCoro::Task<void> VaultNotifier::checkFileAgain()
+{
+    m_store.close();
+    const QString damage = co_await whileAlive(this, m_store.findDamage());
+    if (!damage.isEmpty())
+        throw StoreOpenError(StoreOpenError::Damaged, damage);
+    m_file = Checked;
+}
+
+QCoro::Task<void> VaultNotifier::openDamaged()
+{
+    m_file = Checked;
+    return refresh();
+}
+
 QCoro::Task<void> VaultNotifier::evaluate()
 {
+    if (m_file == Damaged)
+        co_await whileAlive(this, checkFileAgain());
     m_store.database();
     if (m_store.followErase()) {
         m_preferences.refresh();
@@ -239,7 +295,7 @@ QCoro::Task<void> VaultNotifier::continueWithoutVault()
 {
     markWelcomeCompleted(m_preferences);
     setState({.isEmpty = m_state.isEmpty});
-    co_await whileAlive(this, refresh());
+    co_await whileAlive(this, retry());
 }
 
 QCoro::Task<bool> VaultNotifier::unlockWithMasterPassword(QString masterPassword)
@@ -298,6 +354,10 @@ void VaultNotifier::markUnlocked()
     rewriteOldValues(m_store, m_encryption);
     preloadUserData();
     setState({VaultStatus::Unlocked, StoreProblem::None, {}});
+    if (m_file == Unchecked) {
+        m_file = Checked;
+        m_untilCheck.start();
+    }
     int unreadable = 0;
     for (const StoredList *list : m_lists)
         unreadable += list->unreadableCount();

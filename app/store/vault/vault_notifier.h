@@ -11,6 +11,7 @@ class EncryptionService;
 class LocalErase;
 class LocalStore;
 class PreferencesStore;
+class SecureStore;
 class SecurityVaultService;
 class StoredList;
 struct CloudServices;
@@ -48,6 +49,7 @@ public:
     struct Services
     {
         LocalStore &store;
+        SecureStore &secrets;
         EncryptionService &encryption;
         SecurityVaultService &service;
         LocalErase &erase;
@@ -63,6 +65,10 @@ public:
     // it. Never throws; the state tells how it ended. A vault that the user opens meanwhile stays
     // open.
     QCoro::Task<void> refresh();
+    // For a user who wants it: the key store may ask for its password again.
+    QCoro::Task<void> retry();
+    // Goes on with what can be read of a damaged file.
+    QCoro::Task<void> openDamaged();
 
     // What another copy of the program has done meanwhile to an open vault counts here too: saved
     // something, erased everything, or closed it.
@@ -104,6 +110,8 @@ Q_SIGNALS:
 
 private:
     QCoro::Task<void> evaluate();
+    QCoro::Task<void> checkFile();
+    QCoro::Task<void> checkFileAgain();
     QCoro::Task<void> finishErase();
     void forgetErased();
     QCoro::Task<void> evaluateDeviceKey();
@@ -116,6 +124,7 @@ private:
     void setPreloading(bool isPreloading);
 
     LocalStore &m_store;
+    SecureStore &m_secrets;
     EncryptionService &m_encryption;
     SecurityVaultService &m_service;
     LocalErase &m_erase;
@@ -125,6 +134,9 @@ private:
     VaultState m_state;
     bool m_isPreloading = false;
     std::optional<Answer<bool>> m_pass;
+    enum { Unchecked, Checked, Damaged } m_file = Unchecked;
+    // The lists come to the screen first.
+    QTimer m_untilCheck;
     // The key store gets this time before the user is asked for the master password.
     QTimer m_patience;
 };
