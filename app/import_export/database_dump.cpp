@@ -130,7 +130,7 @@ QList<ExportedTable> DatabaseDumpRun::tables()
     for (qsizetype i = 0; i < names.size(); ++i) {
         ExportedTable rows{.table = names[i], .columns = columns[i]};
         rows.columns.removeIf([](const ColumnSummary &column) { return column.isGenerated; });
-        rows.isEmptiedFirst = shadows.contains(names[i].name);
+        rows.shadowText = shadows.value(names[i].name);
         for (const QString &column : rows.variants(dialect())) {
             m_ddl.missing.append(u"the types of the values in column %1 of table %2: "
                                  "they come back as text"_s.arg(column, names[i].name));
@@ -200,8 +200,7 @@ void DatabaseDumpRun::writeTables()
     }
     for (const ExportedTable &rows : std::as_const(tables)) {
         const RowFileOptions options = rows.insertOptions(m_words);
-        if (rows.isEmptiedFirst)
-            m_file.writeLines({u"DELETE FROM %1;"_s.arg(options.table)});
+        m_file.writeLines(rows.makeRoom(options.table));
         m_file.writeLines(rows.takeNumbers(m_words, true));
         const qint64 before = m_rows;
         const auto tell = [&](qint64 count) {

@@ -72,7 +72,7 @@ DumpReading::Tables DumpReading::mySqlTables() const
 DumpReading::Tables DumpReading::sqliteTables() const
 {
     const auto found
-        = m_session.query(u"SELECT l.name, l.type, l.wr FROM pragma_table_list l "
+        = m_session.query(u"SELECT l.name, l.type, l.wr, m.sql FROM pragma_table_list l "
                           "JOIN sqlite_master m ON m.name = l.name AND m.type = 'table' "
                           "WHERE l.schema = 'main' AND l.type IN ('table', 'shadow') "
                           "AND l.name NOT LIKE 'sqlite\\_%' ESCAPE '\\' ORDER BY m.rowid"_s);
@@ -80,7 +80,7 @@ DumpReading::Tables DumpReading::sqliteTables() const
     for (qint64 row = 0; row < found->rowCount(); ++row) {
         const QString name = found->cell(row, 0).toText();
         if (found->cell(row, 1).toText() == "shadow"_L1)
-            tables.shadows.insert(name);
+            tables.shadows.insert(name, found->cell(row, 3).toText());
         if (found->cell(row, 2).integer == 0) {
             tables.estimatedRows
                 += m_session.query(u"SELECT max(rowid) FROM "_s + quoteIdentifier(dialect(), name))
@@ -160,6 +160,23 @@ QStringList DumpReading::postgresCounters() const
     return lines;
 }
 
+// What ANALYZE has counted: without it the next reader may take another way through the tables.
+QStringList DumpReading::sqliteStatistics() const
+{
+    const auto table
+        = m_session.query(u"SELECT 1 FROM sqlite_master WHERE name = 'sqlite_stat1'"_s);
+    if (table->rowCount() == 0)
+        return {};
+    QStringList lines{u"ANALYZE sqlite_master;"_s}; // makes the table
+    lines += firstColumn(*m_session.query(
+        u"SELECT DISTINCT 'DELETE FROM sqlite_stat1 WHERE tbl = ' || quote(tbl) || ';' "
+        "FROM sqlite_stat1"_s));
+    lines += firstColumn(*m_session.query(
+        u"SELECT 'INSERT INTO sqlite_stat1 VALUES (' || quote(tbl) || ', ' || quote(idx) || ', ' "
+        "|| quote(stat) || ');' FROM sqlite_stat1"_s));
+    return lines;
+}
+
 QStringList DumpReading::sqliteCounters() const
 {
     const auto table
@@ -209,7 +226,7 @@ QStringList DumpReading::counterLines(DdlText &ddl) const
     if (isWholePostgres(m_dump.row))
         return postgresCounters();
     if (isSqliteType(dialect()))
-        return sqliteCounters();
+        return sqliteCounters() + sqliteStatistics();
     if (isOracleType(dialect())) // whose own text of a sequence begins with the next number
         return {};
     QStringList lines;

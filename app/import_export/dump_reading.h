@@ -11,7 +11,8 @@ public:
     struct Tables
     {
         QList<TableName> names;
-        QSet<QString> shadows; // those of SQLite that come with a virtual one
+        QHash<QString, QString> shadows; // those of SQLite that come with a virtual one, each
+                                         // with the statement that makes it
         qint64 estimatedRows = 0;
         QStringList missing; // what a SELECT from them does not give
     };
@@ -42,6 +43,7 @@ private:
     Tables oracleTables() const;
     QStringList postgresCounters() const;
     QStringList sqliteCounters() const;
+    QStringList sqliteStatistics() const;
     QString mySqlSequence(const QString &name) const;
     std::optional<QStringList> sqlServerSequence(const SchemaObject &sequence) const;
 

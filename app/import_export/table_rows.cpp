@@ -166,6 +166,15 @@ QStringList ExportedTable::takeNumbers(const ScriptWords &words, bool on) const
             u"GO"_s};
 }
 
+QStringList ExportedTable::makeRoom(const QString &name) const
+{
+    static constexpr auto create = "CREATE TABLE "_L1;
+    if (!shadowText.startsWith(create))
+        return {};
+    return {u"CREATE TABLE IF NOT EXISTS %1;"_s.arg(shadowText.sliced(create.size())),
+            u"DELETE FROM %1;"_s.arg(name)};
+}
+
 // A text column of SQLite may hold bytes, which a CSV file cannot tell from a text.
 static void tellOfBytes(const Dialect &dialect, const ResultTable &rows, TransferNotes &notes)
 {

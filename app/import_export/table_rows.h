@@ -29,7 +29,8 @@ struct ExportedTable
 {
     TableName table;
     QList<ColumnSummary> columns; // those that are written
-    bool isEmptiedFirst = false; // it is made with rows of its own
+    // Of one that comes with a virtual table, some rows in it or only later: what makes it.
+    QString shadowText = {};
     // Of an Oracle table that is there already: how its own numbers come about, by column.
     QHash<QString, QString> numbering = {};
 
@@ -42,6 +43,9 @@ struct ExportedTable
     RowFileOptions insertOptions(const ScriptWords &words) const;
     void readNumbering(const ScriptWords &words, EngineSession &session,
                        const EngineCatalog &catalog);
+    // The lines in front of the rows that leave the table with nothing else in it. `name`: as the
+    // script calls it.
+    QStringList makeRoom(const QString &name) const;
     // Some servers take numbers for a column that they count themselves only between these lines,
     // or count on behind them only then.
     QStringList takeNumbers(const ScriptWords &words, bool on) const;

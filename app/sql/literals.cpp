@@ -99,6 +99,10 @@ static QString utf8Literal(const Dialect &dialect, const QByteArray &utf8)
     const bool hasZero = utf8.contains('\0');
     if (isSqliteType(dialect) && (hasZero || !utf8.isValidUtf8()))
         return u"CAST(X'" % hexDigits(utf8) % u"' AS TEXT)";
+    // Half a character pair that an UCS-2 column holds: such a literal of its own would be an
+    // error.
+    if (isMySqlType(dialect) && !utf8.isValidUtf8())
+        return u"CONVERT(X'" % hexDigits(utf8) % u"' USING utf8mb4)";
     if (!utf8.isValidUtf8())
         return {};
     if (isMySqlType(dialect) && hasZero)

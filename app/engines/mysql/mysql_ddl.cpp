@@ -38,19 +38,21 @@ public:
         : m_session(session)
         , m_dialect(session.state().dialect(EngineId::MySql))
     {
-        const auto modes = session.query(u"SELECT @@sql_mode, DATABASE()"_s);
+        const auto modes
+            = session.query(u"SELECT @@sql_mode, DATABASE(), @@collation_connection"_s);
         m_sqlMode = modes->cell(0, 0).toText();
         m_database = modes->cell(0, 1).toText();
+        m_collation = modes->cell(0, 2).toText();
     }
 
     DdlText object(const SchemaObject &object)
     {
         switch (object.kind) {
         case ObjectKind::Routine:
-            m_text.create.append(withBody(object, object.routineType, 2, 1));
+            m_text.create.append(withBody(object, object.routineType));
             break;
         case ObjectKind::View:
-            m_text.create.append(plain(object, u"VIEW"_s));
+            m_text.create.append(view(object));
             break;
         case ObjectKind::Sequence:
             m_text.create.append(plain(object, u"SEQUENCE"_s));
@@ -67,6 +69,7 @@ public:
 
     DdlText database()
     {
+        m_collation.clear(); // another server may compare texts otherwise by itself
         const QString name = quoteIdentifier(m_dialect, m_database);
         const auto made = m_session.query(u"SHOW CREATE DATABASE "_s + name);
         m_text.create.append({{}, closed(made->cell(0, 1).toText())});
@@ -130,6 +133,27 @@ private:
         return {object, closed(createTextOf(rows->cell(0, 1))), drop(type, object)};
     }
 
+    // Texts inside an object compare as they did in the session that made it.
+    void keepCollation(QString &sql, const QString &collation) const
+    {
+        if (collation.isEmpty() || collation == m_collation)
+            return;
+        sql = u"SET @saved_collation = @@collation_connection, collation_connection = %1;\n"_s.arg(
+                  collation)
+            + sql + u"\nSET collation_connection = @saved_collation;"_s;
+    }
+
+    DdlStatement view(const SchemaObject &object)
+    {
+        const auto rows = show(object, u"VIEW"_s);
+        if (rows->rowCount() == 0 || rows->cell(0, 1).isNull())
+            throwNotFound(object);
+        DdlStatement statement{object, closed(createTextOf(rows->cell(0, 1))),
+                               drop(u"VIEW"_s, object)};
+        keepCollation(statement.sql, rows->cell(0, 3).toText());
+        return statement;
+    }
+
     // The server shows a view whose tables are gone, but does not make it again: its client would
     // end there, in front of all rows.
     void refuseInvalidView()
@@ -145,19 +169,19 @@ private:
     }
 
     // A body holds ";" and means what the modes of its making say.
-    DdlStatement withBody(const SchemaObject &object, const QString &type, int textColumn,
-                          int modeColumn)
+    DdlStatement withBody(const SchemaObject &object, const QString &type)
     {
-        const auto rows = show(object, type);
-        if (rows->rowCount() == 0 || rows->cell(0, textColumn).isNull())
+        const auto rows = show(object, type); // name, mode, text, encoding, collation
+        if (rows->rowCount() == 0 || rows->cell(0, 2).isNull())
             throwNotFound(object);
-        const QString body = rows->cell(0, textColumn).toText();
+        const QString body = rows->cell(0, 2).toText();
         QString delimiter = u";;"_s;
         while (body.contains(delimiter))
             delimiter += QLatin1Char('$');
         QString sql = u"DELIMITER "_s + delimiter + QLatin1Char('\n') + body + QLatin1Char('\n')
             + delimiter + u"\nDELIMITER ;"_s;
-        const QString mode = rows->cell(0, modeColumn).toText();
+        keepCollation(sql, rows->cell(0, 4).toText());
+        const QString mode = rows->cell(0, 1).toText();
         if (mode != m_sqlMode) {
             sql = u"SET @saved_sql_mode = @@sql_mode, sql_mode = '%1';\n"_s.arg(mode) + sql
                 + u"\nSET sql_mode = @saved_sql_mode;"_s;
@@ -170,31 +194,87 @@ private:
         return u"DROP %1 IF EXISTS %2;"_s.arg(type, quoteIdentifier(m_dialect, object.name));
     }
 
-    // Foreign keys are part of a table's text, so each comes behind those that it leads to. Only a
-    // circle has to go without the check.
-    void addTables(const QList<SchemaObject> &tables)
+    struct ForeignKey
+    {
+        qsizetype from; // tables
+        qsizetype to;
+        QString name;
+        bool isMixed; // it joins texts that compare in two ways
+    };
+
+    QList<ForeignKey> foreignKeys(const QList<SchemaObject> &tables)
     {
         QHash<QString, qsizetype> places;
         for (const SchemaObject &table : tables)
             places.insert(table.name, places.size());
-        QList<QList<qsizetype>> needs(tables.size());
-        const auto keys
-            = m_session.query(u"SELECT DISTINCT TABLE_NAME, REFERENCED_TABLE_NAME "
+        const QString database = textLiteral(m_dialect, m_database);
+        const auto columns
+            = m_session.query(u"SELECT TABLE_NAME, REFERENCED_TABLE_NAME, CONSTRAINT_NAME, "
+                              "COLUMN_NAME, REFERENCED_COLUMN_NAME "
                               "FROM information_schema.KEY_COLUMN_USAGE WHERE TABLE_SCHEMA = %1 "
-                              "AND REFERENCED_TABLE_SCHEMA = %1 ORDER BY 1, 2"_s.arg(
-                                  textLiteral(m_dialect, m_database)));
-        for (qint64 row = 0; row < keys->rowCount(); ++row) {
-            const qsizetype from = places.value(keys->cell(row, 0).toText(), -1);
-            const qsizetype to = places.value(keys->cell(row, 1).toText(), -1);
-            if (from >= 0 && to >= 0)
-                needs[from].append(to);
+                              "AND REFERENCED_TABLE_SCHEMA = %1 ORDER BY 1, 2, 3"_s.arg(database));
+        QHash<std::pair<QString, QString>, QString> collations;
+        if (columns->rowCount() > 0) {
+            const auto texts = m_session.query(
+                u"SELECT TABLE_NAME, COLUMN_NAME, COLLATION_NAME FROM information_schema.COLUMNS "
+                "WHERE TABLE_SCHEMA = %1 AND COLLATION_NAME IS NOT NULL"_s.arg(database));
+            for (qint64 row = 0; row < texts->rowCount(); ++row)
+                collations.insert({texts->cell(row, 0).toText(), texts->cell(row, 1).toText()},
+                                  texts->cell(row, 2).toText());
+        }
+        QList<ForeignKey> keys;
+        for (qint64 row = 0; row < columns->rowCount(); ++row) {
+            const auto cell = [&](int column) { return columns->cell(row, column).toText(); };
+            const ForeignKey key{places.value(cell(0), -1), places.value(cell(1), -1), cell(2),
+                                 collations.value({cell(0), cell(3)})
+                                     != collations.value({cell(1), cell(4)})};
+            if (key.from >= 0 && key.to >= 0)
+                keys.append(key);
+        }
+        return keys;
+    }
+
+    // Foreign keys are part of a table's text, so each comes behind those that it leads to. Only a
+    // circle has to go without the check. A key that joins two collations passes no check: the
+    // server takes it in front of the table that it leads to, and nowhere else.
+    void addTables(const QList<SchemaObject> &tables)
+    {
+        const QList<ForeignKey> keys = foreignKeys(tables);
+        QList<QList<qsizetype>> needs(tables.size());
+        for (const ForeignKey &key : keys) {
+            if (key.isMixed)
+                needs[key.to].append(key.from);
+        }
+        const QList<QList<qsizetype>> mixedNeeds = needs;
+        for (const ForeignKey &key : keys) {
+            if (!key.isMixed)
+                needs[key.from].append(key.to);
         }
         QSet<qsizetype> circular;
-        for (const qsizetype place : orderByNeed(needs, &circular)) {
+        QList<qsizetype> order = orderByNeed(needs, &circular);
+        if (!circular.isEmpty() && std::ranges::any_of(keys, &ForeignKey::isMixed))
+            order = orderByNeed(mixedNeeds); // all others can go without the check
+        QList<qsizetype> turns(order.size());
+        for (qsizetype turn = 0; turn < order.size(); ++turn)
+            turns[order[turn]] = turn;
+        QSet<qsizetype> unchecked;
+        QMultiHash<qsizetype, QString> lostKeys;
+        for (const ForeignKey &key : keys) {
+            const bool isInFront = turns[key.from] < turns[key.to];
+            if (isInFront)
+                unchecked.insert(key.from);
+            if (key.isMixed && isInFront)
+                unchecked.insert(key.to);
+            else if (key.isMixed)
+                lostKeys.insert(key.from, key.name);
+        }
+        for (const qsizetype place : order) {
             const SchemaObject &table = tables[place];
             const auto read = [&] {
                 DdlStatement statement = plain(table, u"TABLE"_s);
-                if (circular.contains(place)) {
+                for (const QString &key : lostKeys.values(place))
+                    leaveOut(key, statement);
+                if (unchecked.contains(place)) {
                     statement.sql = u"SET @saved_checks = @@foreign_key_checks, "
                                     "foreign_key_checks = 0;\n"_s
                         + statement.sql + u"\nSET foreign_key_checks = @saved_checks;"_s;
@@ -203,6 +283,20 @@ private:
             };
             add(read, table);
         }
+    }
+
+    // Else the table would be lost with all its rows.
+    void leaveOut(const QString &key, DdlStatement &statement)
+    {
+        const QString quote = QLatin1String(m_dialect.ansiQuotes ? "\"" : "`");
+        const QString name = quote + QString(key).replace(quote, quote + quote) + quote;
+        const QRegularExpression line(u",\\n  CONSTRAINT %1 FOREIGN KEY [^\\n]*?(?=,?\\n)"_s.arg(
+            QRegularExpression::escape(name)));
+        if (!statement.sql.contains(line))
+            return;
+        statement.sql.remove(line);
+        m_text.missing.append(
+            u"foreign key %1 of %2: it joins two collations"_s.arg(key, statement.object.name));
     }
 
     void addRoutines()
@@ -217,7 +311,7 @@ private:
             if (routine.routineType.startsWith("PACKAGE"_L1))
                 m_text.missing.append(titleOf(routine));
             else
-                add([&] { return withBody(routine, routine.routineType, 2, 1); }, routine);
+                add([&] { return withBody(routine, routine.routineType); }, routine);
         }
     }
 
@@ -229,7 +323,7 @@ private:
         QHash<QString, qsizetype> places;
         for (const SchemaObject &view : views) {
             try {
-                const DdlStatement statement = plain(view, u"VIEW"_s);
+                const DdlStatement statement = this->view(view);
                 refuseInvalidView();
                 statements.append(statement);
                 places.insert(view.name, places.size());
@@ -273,7 +367,7 @@ private:
             const SchemaObject trigger{ObjectKind::Other, m_database, rows->cell(row, 0).toText(),
                                        u"TRIGGER"_s};
             try {
-                DdlStatement statement = withBody(trigger, trigger.routineType, 2, 1);
+                DdlStatement statement = withBody(trigger, trigger.routineType);
                 statement.object = {.schema = m_database, .name = rows->cell(row, 1).toText()};
                 m_text.afterRows.append(statement);
             } catch (const EngineError &error) {
@@ -296,6 +390,7 @@ private:
     const Dialect m_dialect;
     QString m_sqlMode;
     QString m_database;
+    QString m_collation; // that a text need not name
     DdlText m_text;
 };
 

@@ -20,7 +20,8 @@ enum Part {
 };
 
 // What the scope picks. %1 schemas, %2 relations, %3 routines, %4 whether all that stands in the
-// schemas is wanted, %5 whether the whole database is.
+// schemas is wanted, %5 whether the whole database is, %6 the numbers of the checks and defaults
+// that can only be added when everything else is there.
 //
 // Left out is what belongs to an extension ('e') or comes with another object ('i').
 static const char pickedObjects[] = R"(
@@ -144,7 +145,8 @@ SELECT 0, t.tableoid, t.oid, 4, 'DOMAIN', t.nspname, t.typname,
     || CASE WHEN t.typnotnull THEN ' NOT NULL' ELSE '' END
     || coalesce((SELECT string_agg(format(E'\n  CONSTRAINT %I %s', conname,
             pg_get_constraintdef(oid)), '' ORDER BY conname)
-        FROM pg_constraint WHERE contypid = t.oid AND contype = 'c' AND convalidated), '')
+        FROM pg_constraint
+        WHERE contypid = t.oid AND contype = 'c' AND convalidated AND oid <> ALL (%6)), '')
 FROM types t WHERE t.typtype = 'd'
 
 UNION ALL
@@ -152,7 +154,7 @@ SELECT 1, t.tableoid, t.oid, 4, 'DOMAIN', t.nspname, t.typname,
     format('ALTER DOMAIN %s ADD CONSTRAINT %I %s', t.full_name, conname,
         pg_get_constraintdef(k.oid))
 FROM types t JOIN pg_constraint k ON k.contypid = t.oid
-WHERE k.contype = 'c' AND NOT k.convalidated
+WHERE k.contype = 'c' AND NOT k.convalidated AND k.oid <> ALL (%6)
 
 UNION ALL
 SELECT 0, c.tableoid, c.oid, 2, '', c.nspname, c.relname, 'CREATE '
@@ -166,10 +168,18 @@ SELECT 0, c.tableoid, c.oid, 0, '', c.nspname, c.relname, 'CREATE '
     || ' (' || coalesce(E'\n  ' || concat_ws(E',\n  ',
         (SELECT string_agg(format('%I %s', a.attname, format_type(a.atttypid, a.atttypmod))
             || COLLATION_OF_COLUMN
-            || CASE WHEN a.attgenerated <> '' THEN ' GENERATED ALWAYS AS ('
+            || CASE WHEN a.attgenerated <> '' AND NOT c.relispartition AND EXISTS (
+                    SELECT FROM pg_inherits i JOIN pg_attribute above
+                        ON above.attrelid = i.inhparent AND above.attname = a.attname
+                    JOIN pg_attrdef e ON e.adrelid = above.attrelid AND e.adnum = above.attnum
+                    WHERE i.inhrelid = c.oid AND above.attgenerated = a.attgenerated
+                        AND pg_get_expr(e.adbin, e.adrelid) = pg_get_expr(d.adbin, d.adrelid))
+                    THEN '' -- the server takes it from there, and may refuse to be told again
+                WHEN a.attgenerated <> '' THEN ' GENERATED ALWAYS AS ('
                     || pg_get_expr(d.adbin, d.adrelid)
                     || CASE a.attgenerated WHEN 's' THEN ') STORED' ELSE ') VIRTUAL' END
-                WHEN d.oid IS NOT NULL THEN ' DEFAULT ' || pg_get_expr(d.adbin, d.adrelid)
+                WHEN d.oid IS NOT NULL AND d.oid <> ALL (%6)
+                    THEN ' DEFAULT ' || pg_get_expr(d.adbin, d.adrelid)
                 ELSE '' END
             || CASE WHEN a.attidentity = '' THEN '' ELSE coalesce((
                 SELECT CASE a.attidentity WHEN 'a' THEN ' GENERATED ALWAYS'
@@ -189,8 +199,9 @@ SELECT 0, c.tableoid, c.oid, 0, '', c.nspname, c.relname, 'CREATE '
         (SELECT string_agg(format('CONSTRAINT %I %s', k.conname, pg_get_constraintdef(k.oid)),
             E',\n  ' ORDER BY array_position('{p,u,x,c}'::"char"[], k.contype), k.conname)
         FROM pg_constraint k
-        WHERE k.conrelid = c.oid AND k.contype IN ('p', 'u', 'x', 'c')
-            AND (k.contype <> 'c' OR (k.convalidated AND (k.conislocal OR c.relispartition))))
+        WHERE k.conrelid = c.oid AND k.contype IN ('p', 'u', 'x', 'c') AND NOT IS_SECOND_KEY
+            AND (k.contype <> 'c' OR (k.convalidated AND (k.conislocal OR c.relispartition)
+                AND k.oid <> ALL (%6))))
         ) || E'\n', '') || ')'
     || CASE WHEN c.relispartition THEN '' ELSE coalesce((
         SELECT ' INHERITS (' || string_agg(format('%I.%I', n.nspname, p.relname), ', '
@@ -199,6 +210,9 @@ SELECT 0, c.tableoid, c.oid, 0, '', c.nspname, c.relname, 'CREATE '
         JOIN pg_namespace n ON n.oid = p.relnamespace WHERE i.inhrelid = c.oid), '') END
     || CASE c.relkind WHEN 'p' THEN ' PARTITION BY ' || pg_get_partkeydef(c.oid) ELSE '' END
     || OPTIONS_OF_RELATION
+    || coalesce((SELECT string_agg(format(E';\nALTER TABLE %s ADD CONSTRAINT %I %s', c.full_name,
+            k.conname, pg_get_constraintdef(k.oid)), '' ORDER BY k.conname)
+        FROM pg_constraint k WHERE k.conrelid = c.oid AND IS_SECOND_KEY), '')
 FROM rels c WHERE c.relkind IN ('r', 'p')
 
 UNION ALL
@@ -243,7 +257,7 @@ SELECT 1, c.tableoid, c.oid, CASE c.relkind WHEN 'v' THEN 1 ELSE 0 END, '', c.ns
         pg_get_expr(d.adbin, d.adrelid))
 FROM rels c JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped
 JOIN pg_attrdef d ON d.adrelid = a.attrelid AND d.adnum = a.attnum
-WHERE a.attgenerated = ''
+WHERE a.attgenerated = '' AND d.oid <> ALL (%6)
     AND (c.relkind = 'v' OR (c.relkind = 'r' AND NOT a.attislocal AND NOT c.relispartition))
 
 UNION ALL
@@ -255,7 +269,8 @@ WHERE c.relkind = 'r' AND NOT a.attislocal AND NOT c.relispartition AND a.attnot
         WHERE i.inhrelid = c.oid AND p.attname = a.attname AND p.attnotnull)
 
 UNION ALL
-SELECT 1, c.tableoid, c.oid, 0, '', c.nspname, c.relname,
+SELECT 1, c.tableoid, c.oid, CASE c.relkind WHEN 'm' THEN 4 ELSE 0 END,
+    CASE c.relkind WHEN 'm' THEN 'MATERIALIZED VIEW' ELSE '' END, c.nspname, c.relname,
     format('ALTER TABLE ONLY %s ALTER COLUMN %I SET %s', c.full_name, a.attname, s.setting)
 FROM rels c JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped
 JOIN pg_type own ON own.oid = a.atttypid
@@ -269,7 +284,7 @@ CROSS JOIN LATERAL (
     -- pg_attver is the server's own note, which no server lets anybody set.
     UNION ALL SELECT '(' || string_agg(o, ', ') || ')' FROM unnest(a.attoptions) o
         WHERE left(o, 10) <> 'pg_attver=' HAVING count(*) > 0) s(setting)
-WHERE c.relkind IN ('r', 'p')
+WHERE c.relkind IN ('r', 'p', 'm')
 
 UNION ALL
 SELECT 2, c.tableoid, c.oid, 0, '', c.nspname, c.relname, pg_get_indexdef(i.indexrelid)
@@ -314,7 +329,22 @@ SELECT 5, c.tableoid, c.oid, 0, '', c.nspname, c.relname,
         pg_get_constraintdef(k.oid))
 FROM rels c JOIN pg_constraint k ON k.conrelid = c.oid
 WHERE (k.contype = 'f' AND k.conparentid = 0)
-    OR (k.contype = 'c' AND NOT k.convalidated AND k.conislocal)
+    OR (k.contype = 'c' AND k.conislocal AND (NOT k.convalidated OR k.oid = ANY (%6)))
+
+UNION ALL
+SELECT 5, c.tableoid, c.oid, 0, '', c.nspname, c.relname,
+    format('ALTER TABLE ONLY %s ALTER COLUMN %I SET DEFAULT %s', c.full_name, a.attname,
+        pg_get_expr(d.adbin, d.adrelid))
+FROM rels c JOIN pg_attrdef d ON d.adrelid = c.oid
+JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum = d.adnum
+WHERE d.oid = ANY (%6)
+
+UNION ALL
+SELECT 5, t.tableoid, t.oid, 4, 'DOMAIN', t.nspname, t.typname,
+    format('ALTER DOMAIN %s ADD CONSTRAINT %I %s', t.full_name, conname,
+        pg_get_constraintdef(k.oid))
+FROM types t JOIN pg_constraint k ON k.contypid = t.oid
+WHERE k.oid = ANY (%6)
 
 UNION ALL
 SELECT 6, c.tableoid, c.oid, 0, '', c.nspname, c.relname, pg_get_statisticsobjdef(s.oid)
@@ -415,6 +445,13 @@ static QString withSharedParts(QString sql)
         FROM (SELECT '' AS prefix, unnest(c.reloptions) AS o
             UNION ALL SELECT 'toast.', unnest(toast.reloptions)
                 FROM pg_class toast WHERE toast.oid = c.reltoastrelid) options), ''))"_L1);
+    // Of equal keys in one CREATE TABLE the server makes the first one alone.
+    sql.replace("IS_SECOND_KEY"_L1, R"((k.contype IN ('p', 'u', 'x') AND EXISTS (
+        SELECT FROM pg_constraint one
+        WHERE one.conrelid = k.conrelid AND one.contype IN ('p', 'u', 'x')
+            AND (one.contype <> 'p', one.conname) < (k.contype <> 'p', k.conname)
+            AND replace(pg_get_constraintdef(one.oid), 'PRIMARY KEY', 'UNIQUE')
+                = replace(pg_get_constraintdef(k.oid), 'PRIMARY KEY', 'UNIQUE'))))"_L1);
     static const QRegularExpression state(u"STATE_OF\\((\\w+)\\)"_s);
     sql.replace(state,
                 u"CASE \\1 WHEN 'D' THEN 'DISABLE' WHEN 'A' THEN 'ENABLE ALWAYS' "
@@ -424,7 +461,8 @@ static QString withSharedParts(QString sql)
 
 // Who needs whom: an object, what it needs, and how. What hangs on a default, a check or the rule
 // of a view counts for the table, domain or view, as does the index of an EXCLUDE, which may need
-// an extension; what is made after the rows does not count.
+// an extension; what is made after the rows does not count. At the end whether what hangs there can
+// also be added later. A table needs the sequences that belong to its columns: it takes them over.
 static const char needs[] = R"(
 SELECT DISTINCT d.classid, d.objid, d.refclassid, d.refobjid, d.deptype,
     CASE d.classid WHEN 'pg_class'::regclass THEN
@@ -436,10 +474,22 @@ SELECT DISTINCT d.classid, d.objid, d.refclassid, d.refobjid, d.deptype,
         WHEN 'pg_rewrite'::regclass THEN
             (SELECT rulename = '_RETURN' FROM pg_rewrite WHERE oid = d.objid)
         ELSE d.classid IN ('pg_proc'::regclass, 'pg_type'::regclass, 'pg_attrdef'::regclass,
-            'pg_extension'::regclass) END
+            'pg_extension'::regclass) END,
+    CASE d.classid WHEN 'pg_constraint'::regclass THEN
+            (SELECT contype = 'c' FROM pg_constraint WHERE oid = d.objid)
+        WHEN 'pg_attrdef'::regclass THEN
+            (SELECT a.attgenerated = '' FROM pg_attrdef f
+            JOIN pg_attribute a ON a.attrelid = f.adrelid AND a.attnum = f.adnum
+            WHERE f.oid = d.objid)
+        ELSE false END
 FROM pg_depend d
 WHERE d.deptype IN ('n', 'a', 'i', 'e') AND d.objid >= 16384
     AND (d.refobjid >= 16384 OR d.refclassid = 'pg_namespace'::regclass)
+UNION ALL
+SELECT d.refclassid, d.refobjid, d.classid, d.objid, 'n', true, false
+FROM pg_depend d JOIN pg_class c ON c.oid = d.objid
+WHERE d.classid = 'pg_class'::regclass AND d.refclassid = 'pg_class'::regclass
+    AND d.deptype = 'a' AND c.relkind = 'S'
 )";
 
 // A read-only look at one moment, in which every name is written with its schema.
@@ -485,13 +535,46 @@ private:
 
 using ObjectId = std::pair<qint64, qint64>; // class and number
 
-// For every object of the script its place.
-static QHash<ObjectId, qsizetype> placesByNeed(EngineSession &session,
-                                               const QList<ObjectId> &objects)
+// What a script has to tell of its objects besides their texts.
+struct ObjectOrder
 {
-    const auto rows = session.query(QString::fromLatin1(needs));
+    QHash<ObjectId, qsizetype> places;
+    QStringList laterParts; // the numbers of the checks and defaults that a circle has to wait with
+    QSet<ObjectId> circular; // objects that stand before one that they need
+};
+
+class ObjectNeeds
+{
+public:
+    ObjectNeeds(EngineSession &session, const QList<ObjectId> &objects);
+
+    ObjectOrder order() const;
+
+private:
+    struct Need
+    {
+        qsizetype from;
+        qsizetype to;
+        qint64 laterPart; // what needs it, if that can be added later; or 0
+    };
+
+    QList<QList<qsizetype>> neededWithout(const QSet<qint64> &parts) const;
+    QSet<qint64> partsInCircles() const;
+
+    QList<ObjectId> m_objects;
+    QList<Need> m_needs;
+};
+
+ObjectNeeds::ObjectNeeds(EngineSession &session, const QList<ObjectId> &objects)
+    : m_objects(objects)
+{
+    const auto rows = session.query(forServer(session, QString::fromLatin1(needs)));
     const auto idAt = [&rows](qint64 row, int column) {
         return ObjectId(rows->cell(row, column).integer, rows->cell(row, column + 1).integer);
+    };
+    const auto isTrue = [&rows](qint64 row, int column) {
+        const CellView cell = rows->cell(row, column);
+        return !cell.isNull() && cell.integer != 0;
     };
     QHash<ObjectId, qsizetype> nodes;
     for (const ObjectId &object : objects)
@@ -513,23 +596,73 @@ static QHash<ObjectId, qsizetype> placesByNeed(EngineSession &session,
         }
         return qsizetype(-1);
     };
-    QList<QList<qsizetype>> needed(objects.size());
     for (qint64 row = 0; row < rows->rowCount(); ++row) {
-        if (rows->cell(row, 5).isNull() || rows->cell(row, 5).integer == 0)
+        if (!isTrue(row, 5))
             continue;
         const qsizetype from = nodeOf(idAt(row, 0));
         const qsizetype to = nodeOf(idAt(row, 2));
         if (from >= 0 && to >= 0 && from != to)
-            needed[from].append(to);
+            m_needs.append({from, to, isTrue(row, 6) ? idAt(row, 0).second : 0});
     }
-    QHash<ObjectId, qsizetype> places;
-    for (const qsizetype node : orderByNeed(needed))
-        places.insert(objects[node], places.size());
-    return places;
+}
+
+QList<QList<qsizetype>> ObjectNeeds::neededWithout(const QSet<qint64> &parts) const
+{
+    QList<QList<qsizetype>> needed(m_objects.size());
+    for (const Need &need : m_needs) {
+        if (!parts.contains(need.laterPart))
+            needed[need.from].append(need.to);
+    }
+    return needed;
+}
+
+QSet<qint64> ObjectNeeds::partsInCircles() const
+{
+    const QList<QList<qsizetype>> needed = neededWithout({});
+    const auto leadsTo = [&needed](qsizetype from, qsizetype to) {
+        QSet<qsizetype> seen{from};
+        QList<qsizetype> open{from};
+        while (!open.isEmpty()) {
+            for (const qsizetype next : needed[open.takeLast()]) {
+                if (next == to)
+                    return true;
+                if (!seen.contains(next)) {
+                    seen.insert(next);
+                    open.append(next);
+                }
+            }
+        }
+        return false;
+    };
+    QSet<qint64> parts;
+    for (const Need &need : m_needs) {
+        if (need.laterPart != 0 && !parts.contains(need.laterPart) && leadsTo(need.to, need.from))
+            parts.insert(need.laterPart);
+    }
+    return parts;
+}
+
+ObjectOrder ObjectNeeds::order() const
+{
+    QSet<qsizetype> circular;
+    QList<qsizetype> nodes = orderByNeed(neededWithout({}), &circular);
+    ObjectOrder order;
+    if (!circular.isEmpty()) {
+        const QSet<qint64> parts = partsInCircles();
+        for (const qint64 part : parts)
+            order.laterParts.append(QString::number(part));
+        circular.clear();
+        nodes = orderByNeed(neededWithout(parts), &circular);
+    }
+    for (const qsizetype node : std::as_const(nodes))
+        order.places.insert(m_objects[node], order.places.size());
+    for (const qsizetype node : std::as_const(circular))
+        order.circular.insert(m_objects[node]);
+    return order;
 }
 
 static QString statementFor(const EngineSession &session, const Dialect &dialect,
-                            const DdlScope &scope)
+                            const DdlScope &scope, const QStringList &laterParts)
 {
     const QString schema = scope.object ? scope.object->schema : scope.schema;
     const bool isDatabase = !scope.object && schema.isEmpty();
@@ -555,7 +688,8 @@ static QString statementFor(const EngineSession &session, const Dialect &dialect
     const QString statement
         = withSharedParts(QString::fromLatin1(pickedObjects) + QString::fromLatin1(objectTexts));
     return forServer(session, statement)
-        .arg(spaces, relations, routines, word(!scope.object), word(isDatabase));
+        .arg(spaces, relations, routines, word(!scope.object), word(isDatabase),
+             u"'{%1}'::oid[]"_s.arg(laterParts.join(u',')));
 }
 
 // How statements name each function, by its number.
@@ -569,73 +703,91 @@ static QHash<qint64, QString> signatures(EngineSession &session)
     return signatures;
 }
 
-static DdlText readFully(EngineSession &session, const DdlScope &scope)
+namespace {
+struct Piece
 {
-    const Snapshot snapshot(session);
-    const Dialect dialect = session.state().dialect(EngineId::Postgres);
-    const auto rows = session.query(statementFor(session, dialect, scope));
+    qint64 part;
+    ObjectId id;
+    DdlStatement statement;
+};
 
-    struct Piece
-    {
-        qint64 part;
-        ObjectId id;
-        DdlStatement statement;
-    };
-    DdlText text;
-    QList<Piece> pieces;
+struct Pieces
+{
+    QList<Piece> all;
     QList<ObjectId> objects;
+    QStringList missing;
     bool hasRoutines = false;
+};
+} // namespace
+
+static Pieces piecesOf(EngineSession &session, const Dialect &dialect, const DdlScope &scope,
+                       const QStringList &laterParts)
+{
+    const auto rows = session.query(statementFor(session, dialect, scope, laterParts));
+    Pieces pieces;
     for (qint64 row = 0; row < rows->rowCount(); ++row) {
         const auto cell = [&](int column) { return rows->cell(row, column); };
         const SchemaObject object{ObjectKind(cell(3).integer), cell(5).toText(), cell(6).toText(),
                                   cell(4).toText()};
         if (cell(0).integer == Missing) {
-            text.missing.append(cell(7).toText());
+            pieces.missing.append(cell(7).toText());
             continue;
         }
         if (cell(7).isNull()) {
             if (scope.object)
                 throwNotFound(object);
-            text.missing.append(titleOf(object));
+            pieces.missing.append(titleOf(object));
             continue;
         }
-        hasRoutines |= object.kind == ObjectKind::Routine;
+        pieces.hasRoutines |= object.kind == ObjectKind::Routine;
         const ObjectId id(cell(1).integer, cell(2).integer);
         if (cell(0).integer == Definition)
-            objects.append(id);
-        pieces.append({cell(0).integer, id, {object, closed(cell(7).toText())}});
+            pieces.objects.append(id);
+        pieces.all.append({cell(0).integer, id, {object, closed(cell(7).toText())}});
     }
-    if (scope.object && objects.isEmpty())
+    if (scope.object && pieces.objects.isEmpty())
         throwNotFound(*scope.object);
+    return pieces;
+}
 
-    QHash<ObjectId, qsizetype> places;
-    if (objects.size() > 1)
-        places = placesByNeed(session, objects);
-    const auto keyOf = [&places](const Piece &piece) {
-        const qsizetype place = places.value(piece.id);
+static DdlText readFully(EngineSession &session, const DdlScope &scope)
+{
+    const Snapshot snapshot(session);
+    const Dialect dialect = session.state().dialect(EngineId::Postgres);
+    Pieces pieces = piecesOf(session, dialect, scope, {});
+    ObjectOrder order;
+    if (pieces.objects.size() > 1)
+        order = ObjectNeeds(session, pieces.objects).order();
+    if (!order.laterParts.isEmpty())
+        pieces = piecesOf(session, dialect, scope, order.laterParts);
+
+    const auto keyOf = [&order](const Piece &piece) {
+        const qsizetype place = order.places.value(piece.id);
         return piece.part < FirstAfterRows ? std::tuple(qint64(0), place, piece.part)
                                            : std::tuple(piece.part, place, qint64(0));
     };
-    std::stable_sort(pieces.begin(), pieces.end(), [&keyOf](const Piece &one, const Piece &other) {
-        return keyOf(one) < keyOf(other);
-    });
+    std::ranges::stable_sort(pieces.all, {}, keyOf);
 
-    if (!scope.object) {
-        const QHash<qint64, QString> names
-            = hasRoutines ? signatures(session) : QHash<qint64, QString>();
-        for (Piece &piece : pieces) {
-            if (piece.part == Definition) {
-                piece.statement.drop
-                    = dropStatement(dialect, piece.statement.object, names.value(piece.id.second));
-            }
+    DdlText text;
+    text.missing = pieces.missing;
+    const QHash<qint64, QString> names
+        = !scope.object && pieces.hasRoutines ? signatures(session) : QHash<qint64, QString>();
+    for (Piece &piece : pieces.all) {
+        if (scope.object || piece.part != Definition)
+            continue;
+        DdlStatement &statement = piece.statement;
+        statement.drop = dropStatement(dialect, statement.object, names.value(piece.id.second));
+        if (order.circular.contains(piece.id)) {
+            text.missing.append(
+                u"%1: it needs what cannot be there without it"_s.arg(titleOf(statement.object)));
         }
     }
 
     // Bodies may name what stands further down.
-    const bool checksBodies = scope.object || !hasRoutines;
+    const bool checksBodies = scope.object || !pieces.hasRoutines;
     if (!checksBodies)
         text.create.append({{}, u"SET check_function_bodies = false;"_s});
-    for (const Piece &piece : std::as_const(pieces))
+    for (const Piece &piece : std::as_const(pieces.all))
         (piece.part < FirstAfterRows ? text.create : text.afterRows).append(piece.statement);
     if (!checksBodies)
         text.create.append({{}, u"RESET check_function_bodies;"_s});

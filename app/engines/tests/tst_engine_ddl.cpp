@@ -53,12 +53,12 @@ static QString dumpOf(const TestEngine &server, const QString &database)
                                         u"-U"_s, login.username, database}),
                             R"(^\\(un)?restrict )");
     }
-    // What is left out sets the character set of the session that made a view.
+    // What is left out sets the character set of the session that made an object.
     return withoutLines(toolOutput(u"mariadb-dump"_s,
                                    addressOf(login)
                                        + QStringList{u"--no-data"_s, u"--routines"_s,
                                                      u"--skip-comments"_s, database}),
-                        "character_set|collation_connection|^ALTER DATABASE");
+                        "character_set|^ALTER DATABASE");
 }
 
 static DdlText textOf(DatabaseAdapter &adapter, const QString &database, const DdlScope &scope)

@@ -31,8 +31,15 @@ inline QByteArray dumpOf(const TestEngine &server, const QString &database,
 // Everything in the database, as two equal ones show it.
 inline QString contentOf(const TestEngine &server, const QString &database)
 {
-    if (server.isFile())
-        return QString::fromUtf8(dumpOf(server, database, {}));
+    if (server.isFile()) {
+        // The table of ANALYZE stands where it was first made.
+        QStringList lines
+            = QString::fromUtf8(dumpOf(server, database, {})).split(QLatin1Char('\n'));
+        std::stable_partition(lines.begin(), lines.end(), [](const QString &line) {
+            return !line.contains("sqlite_stat1") && !line.startsWith("ANALYZE");
+        });
+        return lines.join(QLatin1Char('\n'));
+    }
     const QStringList options = isPostgres(server)
         ? QStringList{"--inserts", "-O", "-x"}
         : QStringList{"--skip-comments",    "--routines",    "--triggers",
@@ -40,7 +47,7 @@ inline QString contentOf(const TestEngine &server, const QString &database)
                       "--order-by-primary", "--no-create-db"};
     QStringList lines
         = QString::fromUtf8(dumpOf(server, database, options)).split(QLatin1Char('\n'));
-    const QRegularExpression random("^\\\\(un)?restrict |^-- Dump|character_set|collation_conn");
+    const QRegularExpression random("^\\\\(un)?restrict |^-- Dump|character_set");
     lines.removeIf([&random](const QString &line) { return random.match(line).hasMatch(); });
     return lines.join(QLatin1Char('\n'));
 }

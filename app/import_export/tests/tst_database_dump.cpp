@@ -53,6 +53,7 @@ static const char postgresValues[] = R"(
     INSERT INTO aaa (id, label, ext, feeling, numbers, price, back, during, two)
         VALUES (1, 'a', '12', 'o''k\', '{1,2}', 3, 2, '[1,2)', '(1,"a,b")'),
             (3, 'b', '', NULL, '{}', NULL, 4, NULL, NULL);
+    INSERT INTO looped (b) VALUES ('x'); INSERT INTO a_doubled (a, b) VALUES (3, 4);
     INSERT INTO parted VALUES (1, 'x', 1), (20, 'y', 3); INSERT INTO fleeting VALUES (1);
 )";
 
@@ -74,6 +75,8 @@ static const char mariaDbValues[] = R"(
     CREATE SEQUENCE `50%2 of %1`; DO NEXTVAL(`50%2 of %1`);
     DO NEXTVAL(counted); INSERT INTO z_parent (a, b) VALUES (1, 2);
     INSERT INTO a_child (x, y) VALUES (2, 1);
+    INSERT INTO z_mixed VALUES ('x');
+    CREATE TABLE half_a_pair (a VARCHAR(9) CHARACTER SET ucs2); INSERT INTO half_a_pair VALUES (x'd83d0041');
 )";
 
 static const char sqliteValues[] = R"(
@@ -85,6 +88,8 @@ static const char sqliteValues[] = R"(
     INSERT INTO "50%2 of %1" VALUES (3);
     DELETE FROM kinds WHERE id = 5; INSERT INTO found VALUES ('one two'), ('three');
     INSERT INTO z (a) SELECT value FROM generate_series(1, 2500); DELETE FROM z WHERE id > 2400;
+    CREATE VIRTUAL TABLE older USING fts3 (body); INSERT INTO older VALUES ('one two');
+    INSERT INTO older (older) VALUES ('automerge=4'); ANALYZE;
 )";
 
 void TestDatabaseDump::comesBack_data()

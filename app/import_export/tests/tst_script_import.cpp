@@ -4,6 +4,7 @@
 #include "import_export/script_import.h"
 #include "import_export/transfer_meter.h"
 #include "testing/fixtures/awaited.h"
+#include "testing/fixtures/ddl_sources.h"
 #include "testing/servers/relay.h"
 
 #include <QTest>
@@ -225,17 +226,6 @@ void TestScriptImport::tellsWhatHappened()
     }
 }
 
-void TestScriptImport::bringsDumpsIn_data()
-{
-    QTest::addColumn<QString>("engine");
-    QTest::addColumn<QStringList>("options");
-    QTest::newRow("pg_dump") << "postgresql" << QStringList();
-    QTest::newRow("pg_dump --inserts") << "postgresql" << QStringList("--inserts");
-    QTest::newRow("mariadb-dump") << "mariadb"
-                                  << QStringList{"--routines", "--triggers", "--events"};
-    QTest::newRow(".dump") << "sqlite" << QStringList();
-}
-
 static const char postgresSource[] = R"(
     CREATE TABLE "a;b""c" (id serial PRIMARY KEY, note text, picture bytea, at timestamptz);
     INSERT INTO "a;b""c" (note, picture, at) VALUES ('it''s; /* x', '\x00ff', '2024-02-29 12:00Z'),
@@ -270,15 +260,29 @@ static const char sqliteSource[] = R"(
     CREATE TRIGGER t AFTER INSERT ON [a;b"c] BEGIN SELECT 1; SELECT 2; END;
 )";
 
+void TestScriptImport::bringsDumpsIn_data()
+{
+    QTest::addColumn<QString>("engine");
+    QTest::addColumn<QByteArray>("source");
+    QTest::addColumn<QStringList>("options");
+    const QStringList all{"--routines", "--triggers", "--events"};
+    QTest::newRow("pg_dump") << "postgresql" << QByteArray(postgresSource) << QStringList();
+    QTest::newRow("pg_dump --inserts")
+        << "postgresql" << QByteArray(postgresSource) << QStringList("--inserts");
+    QTest::newRow("pg_dump, objects")
+        << "postgresql" << QByteArray(postgresScript) << QStringList();
+    QTest::newRow("mariadb-dump") << "mariadb" << QByteArray(mariaDbSource) << all;
+    QTest::newRow("mariadb-dump, objects") << "mariadb" << QByteArray(mariaDbScript) << all;
+    QTest::newRow(".dump") << "sqlite" << QByteArray(sqliteSource) << QStringList();
+}
+
 void TestScriptImport::bringsDumpsIn()
 {
     QFETCH(QString, engine);
+    QFETCH(QByteArray, source);
     QFETCH(QStringList, options);
     TestEngine server(engine);
-    restore(server, server.database(),
-            engine == "postgresql"    ? postgresSource
-                : engine == "mariadb" ? mariaDbSource
-                                      : sqliteSource);
+    restore(server, server.database(), source);
     const QByteArray dump = dumpOf(server, server.database(), options);
     const QString byClient = server.anotherDatabase();
     restore(server, byClient, dump);
