@@ -81,8 +81,11 @@ static int bind(sqlite3_stmt *statement, int place, const CellView &cell)
 
 bool GroupedInsert::run(sqlite3_stmt *statement, const CellView *values, size_t count)
 {
-    for (size_t i = 0; i < count; ++i)
-        bind(statement, int(i) + 1, values[i]);
+    for (size_t i = 0; i < count; ++i) {
+        // What is too long for the library would be written as NULL.
+        if (bind(statement, int(i) + 1, values[i]) != SQLITE_OK)
+            return false;
+    }
     const bool isDone = sqlite3_step(statement) == SQLITE_DONE;
     if (isDone)
         m_count += sqlite3_changes64(m_handle);

@@ -128,6 +128,11 @@ void SqliteSession::runStatement(const Statement &statement, ResultSink &sink)
     // Of files only: changes() tells of a single row behind it, and who types a statement may ask.
     if (!statement.bytes.isNull() && sql.size() >= manyRowsBytes && runByRows(sql, sink))
         return;
+    if (sql.size() > std::numeric_limits<int>::max()) { // all that the library can be told
+        EngineError error(EngineError::Server, u"The statement is too long for SQLite."_s);
+        error.number = SQLITE_TOOBIG;
+        throw EngineError(error);
+    }
     sqlite3_stmt *prepared = nullptr;
     if (sqlite3_prepare_v2(m_handle.get(), sql.data(), int(sql.size()), &prepared, nullptr)
         != SQLITE_OK)

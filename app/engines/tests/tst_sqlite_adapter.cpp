@@ -1,7 +1,10 @@
 #include "engines/database_adapter.h"
+#include "engines/sqlite/grouped_insert.h"
 #include "testing/fixtures/awaited.h"
 
 #include <QTest>
+
+#include <sqlite3.h>
 
 using namespace Qt::StringLiterals;
 
@@ -22,6 +25,7 @@ private Q_SLOTS:
     void readsEachCellByItsOwnType_data();
     void readsEachCellByItsOwnType();
     void countsTheRowsThatTheStatementChanged();
+    void writesNoNullForTooLongAText();
     void writesLongRowListsAsShortOnes_data();
     void writesLongRowListsAsShortOnes();
     void freesAllPagesThatItIsToldTo();
@@ -79,6 +83,24 @@ void TestSqliteAdapter::countsTheRowsThatTheStatementChanged()
     for (const StatementOutcome &outcome : outcomes)
         counts.append(outcome.count);
     QCOMPARE(counts, QList<qint64>({0, 0, 0, 3, 0, 2}));
+}
+
+// The library tells of it when it takes the value, and would then write NULL.
+void TestSqliteAdapter::writesNoNullForTooLongAText()
+{
+    sqlite3 *opened = nullptr;
+    QCOMPARE(sqlite3_open(":memory:", &opened), SQLITE_OK);
+    const std::unique_ptr<sqlite3, int (*)(sqlite3 *)> handle(opened, sqlite3_close);
+    sqlite3_exec(opened, "CREATE TABLE t (a)", nullptr, nullptr, nullptr);
+    sqlite3_limit(opened, SQLITE_LIMIT_LENGTH, 1000);
+    GroupedInsert insert(opened, 1, 2, [](const QString &lists) {
+        return "INSERT INTO t VALUES " + lists.toLatin1();
+    });
+    const std::string text(1001, 'x');
+    insert.add({.kind = ValueKind::Text, .bytes = text});
+    QVERIFY(!insert.write(true));
+    QCOMPARE(sqlite3_errcode(opened), SQLITE_TOOBIG);
+    QCOMPARE(insert.count(), 0);
 }
 
 void TestSqliteAdapter::writesLongRowListsAsShortOnes_data()
