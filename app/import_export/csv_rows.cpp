@@ -23,13 +23,15 @@ static bool isGeometry(const Dialect &dialect, const QString &type)
     return isMySqlType(dialect) && names.contains(type);
 }
 
-// To set('a') and enum('','a') an empty text is a value, not a missing one.
-static bool takesEmpty(const QString &type)
+// To set('a'), enum('','a') and tsvector an empty text is a value, not a missing one.
+static bool takesEmpty(const Dialect &dialect, const QString &type)
 {
-    static const QRegularExpression form(u"^(set\\b|enum\\(.*(?<=[(,])''[,)])"_s,
-                                         QRegularExpression::CaseInsensitiveOption
-                                             | QRegularExpression::DotMatchesEverythingOption);
-    return form.match(type).hasMatch();
+    static const QRegularExpression mySql(u"^(set\\b|enum\\(.*(?<=[(,])''[,)])"_s,
+                                          QRegularExpression::CaseInsensitiveOption
+                                              | QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression postgres(
+        u"^(.+\\.)?(tsvector|tsquery|hstore|ltree|bit varying(\\(\\d+\\))?)$"_s);
+    return (isPostgresFamilyType(dialect) ? postgres : mySql).match(type).hasMatch();
 }
 
 CsvRows::CsvRows(const Dialect &dialect, const QString &table, const QList<ColumnSummary> &columns,
@@ -69,7 +71,7 @@ void CsvRows::fill(const ColumnSummary &column, int field)
     const Filled filled{.field = field,
                         .type = classifyColumnType(m_dialect, column.fullType),
                         .isGeometry = isGeometry(m_dialect, type),
-                        .takesEmpty = takesEmpty(column.fullType),
+                        .takesEmpty = takesEmpty(m_dialect, column.fullType),
                         .isWholeNumber = isMySqlType(m_dialect) && type.endsWith("int"_L1)};
     if (const qsizetype place = m_names.indexOf(column.name); place >= 0) {
         m_notes.log(u"Column %1 stands there twice: the last one counts."_s.arg(column.name));

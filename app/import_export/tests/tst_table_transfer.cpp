@@ -244,10 +244,10 @@ void TestTableTransfer::comesBack_data()
     QTest::newRow("PostgreSQL")
         << "postgresql"
         << "id int PRIMARY KEY, a text, b bytea, c timestamptz, d boolean, e int[], f real, "
-           "g information_schema.character_data"
-        << R"((1, E'it''s ";,\n \\ ', '\x00ff', '2024-02-29 12:00Z', true, '{1,NULL}', 0.1, ''),
-            (2, '', '', NULL, NULL, NULL, 'NaN', NULL),
-            (3, NULL, NULL, 'infinity', false, '{}', -0.0, 'x'))";
+           "g information_schema.character_data, h tsvector, i bit varying(5)"
+        << R"((1, E'it''s ";,\n \\ ', '\x00ff', '2024-02-29 12:00Z', true, '{1,NULL}', 0.1, '', '', ''),
+            (2, '', '', NULL, NULL, NULL, 'NaN', NULL, NULL, NULL),
+            (3, NULL, NULL, 'infinity', false, '{}', -0.0, 'x', 'a:1', '101'))";
     QTest::newRow("MariaDB")
         << "mariadb"
         << "id INT PRIMARY KEY, a TEXT, b BLOB, c TIMESTAMP NULL, d BIT(64), e DECIMAL(9, 3), f "
