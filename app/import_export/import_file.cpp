@@ -19,6 +19,9 @@ ImportFile::ImportFile(const QString &path)
         throw refusal(u"File not found: %1"_s.arg(path));
     if (info.isDir())
         throw refusal(u"%1 is a folder."_s.arg(path));
+    // To open a pipe waits until somebody writes, and no Cancel ends that.
+    if (!info.isFile())
+        throw refusal(u"%1 is no ordinary file."_s.arg(path));
     if (!m_file.open(QFile::ReadOnly))
         throw refusal(u"%1 cannot be read: %2"_s.arg(path, m_file.errorString()));
     m_size = m_file.size();

@@ -119,16 +119,23 @@ bool CsvReader::read()
             m_quoteLine = m_line;
             at += m_isQuoted ? 1 : 0;
             break;
-        case State::Plain:
-        case State::BehindQuote: {
+        case State::BehindQuote:
+            // Blanks between a closing quote and the delimiter mean nothing.
+            while (at < end && *at == ' ') {
+                ++m_blanks;
+                ++at;
+            }
+            if (at == end)
+                break;
+            if (*at != m_delimiter && !isLineEnd(*at))
+                m_text.append(m_blanks, ' ');
+            m_state = State::Plain;
+            break;
+        case State::Plain: {
             const char *from = at;
             while (at < end && *at != m_delimiter && !isLineEnd(*at))
                 ++at;
-            // Blanks between a closing quote and the delimiter mean nothing.
-            const bool isBlank = m_state == State::BehindQuote
-                && std::all_of(from, at, [](char letter) { return letter == ' '; });
-            if (!isBlank)
-                m_text.append(from, at);
+            m_text.append(from, at);
             if (at == end)
                 break;
             endField();
@@ -157,6 +164,7 @@ bool CsvReader::read()
             } else {
                 ++at;
                 m_state = State::BehindQuote;
+                m_blanks = 0;
             }
             break;
         }

@@ -65,6 +65,7 @@ private:
     std::vector<Place> m_places;
     size_t m_fieldStart = 0;
     bool m_isQuoted = false;
+    size_t m_blanks = 0; // behind the closing quote
     qint64 m_line = 1;
     qint64 m_recordLine = 1;
     qint64 m_quoteLine = 1;

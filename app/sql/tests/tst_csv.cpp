@@ -60,6 +60,7 @@ void TestCsv::records_data()
         "1 [size][name]/2 [7][5\" nail]"
         "/3 [8][x\"y\"]");
     row("blanks", " a , \" b \",\" c \" \n", "1 [a][\" b \"]q[ c ]");
+    row("words behind a quote", "\"key\" word ,\"a\"  \n", "1 q[key word ]q[a]");
     row("tabs", "a\tb c\t\n", "1 [a][b c][]");
     row("mark of UTF-8",
         "\xef\xbb\xbf"
