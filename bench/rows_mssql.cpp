@@ -67,7 +67,6 @@ static const RowFigures figures("rows-mssql", [] {
     login.username = server.user();
     login.password = server.password();
     login.database = u"master"_s;
-    login.sslMode = u"disabled"_s;
     return RowSource{.engine = u"mssql"_s,
                      .login = login,
                      .statement = QString::fromLatin1(statement),

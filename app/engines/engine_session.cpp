@@ -187,6 +187,21 @@ std::shared_ptr<const ResultTable> EngineSession::query(const QString &statement
     return ResultTableBuilder({}).take();
 }
 
+QStringList EngineSession::ask(const QString &question)
+{
+    const auto answer = query(question);
+    QStringList cells;
+    for (int column = 0; column < answer->columns().size(); ++column) {
+        if (!answer->cell(0, column).isNull())
+            cells.append(answer->cell(0, column).toText());
+    }
+    if (cells.isEmpty() || cells.size() < answer->columns().size()) {
+        throw EngineError(EngineError::Server,
+                          u"The server did not answer a question about the session."_s);
+    }
+    return cells;
+}
+
 qint64 EngineSession::execute(const QString &statement)
 {
     ResultSink sink(ResultSink::Limits{.keepRows = false});

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engines/engine_error.h"
+#include "engines/engine_type.h"
 #include "engines/result_table.h"
 #include "platform/dial_address.h"
 #include "sql/dialect.h"
@@ -22,8 +23,7 @@ struct ServerLogin
     QString database;
     QString username;
     QString password;
-    bool useSSL = false;
-    QString sslMode = QStringLiteral("require");
+    LinkSecurity security = LinkSecurity::Plain;
     std::optional<QString> caCertPath;
     std::optional<QString> caCertText;
     // Where to dial instead of host and port. Called before every connect, on a thread of the
@@ -40,7 +40,7 @@ struct SessionState
     QString database;
     TransactionState transaction = TransactionState::None;
     bool backslashEscapes = false;
-    bool ansiQuotes = false; // told by MariaDB alone
+    bool ansiQuotes = false; // told by MySQL and MariaDB alone
     QString serverVersion;
     qint64 number = 0; // by which the server knows the session
     int warnings = 0; // of the last statement; told by MySQL and MariaDB alone
@@ -164,6 +164,9 @@ public:
     void run(const Statement &statement, ResultSink &sink);
     // The last table of one statement, without limits; an empty one when it has no columns.
     std::shared_ptr<const ResultTable> query(const QString &statement);
+    // The cells of the one row that a question is answered with. Throws when there is none, or one
+    // of its cells is missing or NULL: the user's own settings may keep rows back.
+    QStringList ask(const QString &question);
     // The rows affected by one statement; 0 when the server names none.
     qint64 execute(const QString &statement);
 

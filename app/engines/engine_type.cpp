@@ -279,6 +279,26 @@ QString sslModeInUse(const EngineType &engine, const QString &host, bool useSSL,
     return isAlways || isAsked ? sslModeWhileOn(engine, mode) : QString();
 }
 
+LinkSecurity linkSecurityOf(const QString &modeInUse)
+{
+    static const QHash<QString, LinkSecurity> modes{
+        {QString(), LinkSecurity::Plain},
+        {u"disable"_s, LinkSecurity::Plain},
+        {u"disabled"_s, LinkSecurity::Plain},
+        {u"allow"_s, LinkSecurity::Preferred},
+        {u"prefer"_s, LinkSecurity::Preferred},
+        {u"preferred"_s, LinkSecurity::Preferred},
+        {u"require"_s, LinkSecurity::Encrypted},
+        {u"required"_s, LinkSecurity::Encrypted},
+        {u"verify-ca"_s, LinkSecurity::KnownAuthority},
+        {u"verify_ca"_s, LinkSecurity::KnownAuthority},
+        {u"verify-full"_s, LinkSecurity::KnownName},
+        {u"verify_identity"_s, LinkSecurity::KnownName},
+    };
+    // One that was forgotten here asks for too much, not for nothing.
+    return modes.value(modeInUse, LinkSecurity::KnownName);
+}
+
 QString sslModeToStore(const EngineType &engine, bool useSSL, const QString &mode)
 {
     const QStringList modes = sslModesForEngine(engine);

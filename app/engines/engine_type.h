@@ -22,6 +22,15 @@ struct TransactionWords
     const char *rollbackToSavepoint = "ROLLBACK TO SAVEPOINT korvel_rows";
 };
 
+// What a session asks of its link, each with all that stands in front of it.
+enum class LinkSecurity {
+    Plain,
+    Preferred, // encrypted where the server can
+    Encrypted,
+    KnownAuthority, // the server's certificate comes from somebody whom the user trusts
+    KnownName // and is for the host of the profile
+};
+
 // One engine and all that sets it apart. Who adds an engine fills in its row and adds a folder with
 // its session and adapter; no other room asks for more than the dialect of its SQL.
 struct EngineRow
@@ -128,5 +137,6 @@ QString sslModeWhileOn(const EngineType &engine, const QString &mode);
 // What a session does whose profile says so: empty when it needs no encryption.
 QString sslModeInUse(const EngineType &engine, const QString &host, bool useSSL,
                      const QString &mode);
+LinkSecurity linkSecurityOf(const QString &modeInUse);
 // What a profile stores. Where there is but one mode while SSL is on, none is lost by "disabled".
 QString sslModeToStore(const EngineType &engine, bool useSSL, const QString &mode);

@@ -62,8 +62,8 @@ static ServerLogin serverLogin(const ConnectionSettings &profile,
     login.database = profile.database.trimmed();
     login.username = profile.username;
     login.password = profile.password;
-    login.useSSL = profile.useSSL;
-    login.sslMode = sslModeInUse(profile.engine, login.host, profile.useSSL, profile.sslMode);
+    login.security
+        = linkSecurityOf(sslModeInUse(profile.engine, login.host, profile.useSSL, profile.sslMode));
     if (profile.useSSL)
         readCertificate(login, profile, savedKeys);
     return login;

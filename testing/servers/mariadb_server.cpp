@@ -3,6 +3,7 @@
 #include "server_sandbox.h"
 #include "test_certificates.h"
 
+#include <QRegularExpression>
 #include <QStandardPaths>
 
 #include <csignal>
@@ -14,10 +15,28 @@ MariaDbServer &MariaDbServer::instance()
     return ServerSandbox::shared<MariaDbServer>([] { return new MariaDbServer; });
 }
 
+static QString serverProgram()
+{
+    const QString chosen = qEnvironmentVariable("KORVEL_TEST_MYSQLD");
+    return chosen.isEmpty()
+        ? QStandardPaths::findExecutable(u"mariadbd"_s, {u"/usr/sbin"_s, u"/usr/bin"_s})
+        : chosen;
+}
+
+static bool isMySqlProgram(const QString &program)
+{
+    QProcess version;
+    version.start(program, {u"--no-defaults"_s, u"--version"_s});
+    version.waitForFinished();
+    return !version.readAll().contains("MariaDB");
+}
+
 MariaDbServer::MariaDbServer()
-    : m_sandbox(ServerSandbox::withServer(
-        u"mariadb"_s, [this](ServerSandbox &sandbox) { start(sandbox); },
-        [this] { query(u"SELECT 1"_s); }))
+    : m_program(serverProgram())
+    , m_isMySql(isMySqlProgram(m_program))
+    , m_sandbox(ServerSandbox::withServer(
+          u"mariadb"_s, [this](ServerSandbox &sandbox) { start(sandbox); },
+          [this] { query(u"SELECT 1"_s); }))
 { }
 
 MariaDbServer::~MariaDbServer() = default;
@@ -27,6 +46,16 @@ QString MariaDbServer::createDatabase()
     const QString name = u"test_%1"_s.arg(++m_databases);
     query(u"CREATE DATABASE "_s + name);
     return name;
+}
+
+QString MariaDbServer::counting(QString script) const
+{
+    static const QRegularExpression table(u"\\bseq_1_to_(\\d+)"_s);
+    return m_isMySql
+        ? script.replace(table,
+                         u"(WITH RECURSIVE n(seq) AS (SELECT 1 UNION ALL "
+                         "SELECT seq + 1 FROM n WHERE seq < \\1) SELECT seq FROM n) AS counted"_s)
+        : script;
 }
 
 QString MariaDbServer::query(const QString &sql, const QString &database) const
@@ -55,29 +84,40 @@ QString MariaDbServer::filePath(const QString &name) const
 void MariaDbServer::start(ServerSandbox &sandbox)
 {
     const QString data = u"--datadir="_s + sandbox.filePath(u"data"_s);
-    sandbox.run(u"mariadb-install-db"_s,
-                {u"--no-defaults"_s, data, u"--skip-test-db"_s,
-                 u"--auth-root-authentication-method=normal"_s});
+    QStringList ownOptions;
+    if (m_isMySql) {
+        ownOptions = {u"--secure-file-priv="_s, u"--mysqlx=OFF"_s, u"--sync-binlog=0"_s,
+                      u"--max-allowed-packet=16M"_s, u"--cte-max-recursion-depth=1000000"_s};
+        sandbox.run(m_program,
+                    {u"--no-defaults"_s, u"--initialize-insecure"_s, data, ownOptions.first()});
+    } else {
+        sandbox.run(u"mariadb-install-db"_s,
+                    {u"--no-defaults"_s, data, u"--skip-test-db"_s,
+                     u"--auth-root-authentication-method=normal"_s});
+    }
 
     const TestCertificates &certificates = TestCertificates::instance();
     sandbox.writeFile(u"server.pem"_s, certificates.serverCertificate());
     sandbox.writeFile(u"server.key"_s, certificates.serverKey());
     QString quotedPassword = password();
     quotedPassword.replace(QLatin1Char('\''), u"''"_s);
-    sandbox.writeFile(u"init.sql"_s,
-                      u"GRANT ALL ON *.* TO %1@'%' IDENTIFIED BY '%2' "
-                      "WITH GRANT OPTION;\n"_s.arg(user(), quotedPassword)
-                          .toUtf8());
+    sandbox.writeFile(
+        u"init.sql"_s,
+        u"CREATE USER %1@'%' IDENTIFIED BY '%2';\n"
+        "GRANT ALL ON *.* TO %1@'%' WITH GRANT OPTION;\n"_s.arg(user(), quotedPassword)
+            .toUtf8());
 
     m_port = ServerSandbox::freePort();
     // The data may be lost with the machine: nothing waits for the disk.
     sandbox.startServer(
-        QStandardPaths::findExecutable(u"mariadbd"_s, {u"/usr/sbin"_s, u"/usr/bin"_s}),
-        {u"--no-defaults"_s, data, u"--init-file="_s + sandbox.filePath(u"init.sql"_s),
-         u"--socket="_s + sandbox.filePath(u"socket"_s), u"--bind-address=127.0.0.1"_s,
-         u"--port=%1"_s.arg(m_port), u"--ssl-cert="_s + sandbox.filePath(u"server.pem"_s),
-         u"--ssl-key="_s + sandbox.filePath(u"server.key"_s), u"--skip-name-resolve"_s,
-         u"--character-set-server=utf8mb4"_s, u"--innodb-flush-log-at-trx-commit=0"_s,
-         u"--innodb-fast-shutdown=2"_s},
+        m_program,
+        QStringList{u"--no-defaults"_s, data, u"--init-file="_s + sandbox.filePath(u"init.sql"_s),
+                    u"--socket="_s + sandbox.filePath(u"socket"_s), u"--bind-address=127.0.0.1"_s,
+                    u"--port=%1"_s.arg(m_port),
+                    u"--ssl-cert="_s + sandbox.filePath(u"server.pem"_s),
+                    u"--ssl-key="_s + sandbox.filePath(u"server.key"_s), u"--skip-name-resolve"_s,
+                    u"--character-set-server=utf8mb4"_s, u"--innodb-flush-log-at-trx-commit=0"_s,
+                    u"--innodb-fast-shutdown=2"_s}
+            + ownOptions,
         SIGKILL);
 }

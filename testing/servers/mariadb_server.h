@@ -6,12 +6,19 @@
 
 class ServerSandbox;
 
-// A MariaDB server for tests, started at the first call and ended with the test program.
+// A MariaDB server for tests, started at the first call and ended with the test program. With the
+// path of a mysqld in KORVEL_TEST_MYSQLD it is that one, to see that all holds for MySQL too.
 class MariaDbServer
 {
 public:
     static MariaDbServer &instance();
     ~MariaDbServer();
+
+    // Texts, types and statements that only one of the two has are asked of that one.
+    bool isMySql() const { return m_isMySql; }
+
+    // A script with the tables seq_1_to_... that MySQL does not have.
+    QString counting(QString script) const;
 
     quint16 port() const { return m_port; }
     QString user() const { return QStringLiteral("tester"); } // may do everything
@@ -31,6 +38,8 @@ private:
     MariaDbServer();
     void start(ServerSandbox &sandbox);
 
+    const QString m_program;
+    const bool m_isMySql;
     quint16 m_port = 0; // before the sandbox, whose making sets it
     std::unique_ptr<ServerSandbox> m_sandbox;
     int m_databases = 0;

@@ -8,8 +8,8 @@ using namespace Qt::StringLiterals;
 
 Diagnostics diagnosticsReadBy(const Dialect &dialect, QStringView sql)
 {
-    static const QStringList listed{u"WARNINGS"_s, u"ERRORS"_s, u"COUNT"_s, u"DIAGNOSTICS"_s,
-                                    u"CURRENT"_s};
+    static const QStringList listed{u"WARNINGS"_s, u"ERRORS"_s,  u"COUNT"_s,   u"DIAGNOSTICS"_s,
+                                    u"CURRENT"_s,  u"PROFILE"_s, u"PROFILES"_s};
     static const QStringList selected{u"ROW_COUNT"_s,   u"FOUND_ROWS"_s,      u"WARNING_COUNT"_s,
                                       u"ERROR_COUNT"_s, u"@@WARNING_COUNT"_s, u"@@ERROR_COUNT"_s};
     SqlLexer<char16_t> lexer(dialect, {sql.utf16(), size_t(sql.size())});

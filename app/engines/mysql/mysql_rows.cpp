@@ -374,6 +374,7 @@ private:
 
 qint64 MySqlSession::writeRows(const InsertTarget &target, const ResultTable &rows)
 {
+    keepLetters();
     BatchInsert batch(*this, target, rows);
     return target.canRollBack ? batch.write() : batch.writeOneByOne();
 }

@@ -1,9 +1,9 @@
 #include "engines/mysql/mysql_session.h"
 
-#include "engines/authority_file.h"
 #include "engines/dialled_socket.h"
 #include "engines/engine_type.h"
 #include "engines/mysql/mysql_diagnostics.h"
+#include "engines/mysql/mysql_link_guard.h"
 #include "engines/number_text.h"
 #include "engines/table_readings.h"
 #include "sql/names.h"
@@ -11,23 +11,17 @@
 #include <errmsg.h>
 #include <mysql.h>
 #include <mysqld_error.h>
-#include <openssl/ssl.h>
-#include <openssl/x509v3.h>
-
-using namespace Qt::StringLiterals;
-
-// Behind <mysql.h>; without these two the header says nothing of TLS.
-#define HAVE_TLS 1
-using uchar = unsigned char;
-#include <ma_pvio.h>
 
 #include <QRegularExpression>
+#include <QThread>
 
 #include <charconv>
 #include <span>
 
 #include <poll.h>
 #include <sys/socket.h>
+
+using namespace Qt::StringLiterals;
 
 static constexpr unsigned connectSeconds = 10;
 static constexpr unsigned binaryCharacterSet = 63;
@@ -49,33 +43,10 @@ static constexpr char initialStatement[]
       // compare.
       "/*!80011 , collation_connection = IF(@@character_set_connection = 'utf8mb4' AND "
       "@@collation_connection <> 'utf8mb4_general_ci', @@collation_connection, "
-      "@@default_collation_for_utf8mb4) */";
-
-static bool checksChain(const ServerLogin &login)
-{
-    static const QStringList modes{u"verify-ca"_s, u"verify_ca"_s, u"verify-full"_s,
-                                   u"verify_identity"_s};
-    return login.useSSL && modes.contains(login.sslMode);
-}
-
-static bool checksName(const ServerLogin &login)
-{
-    return checksChain(login)
-        && (login.sslMode == u"verify-full"_s || login.sslMode == u"verify_identity"_s);
-}
-
-static bool certificateIsFor(st_mysql *link, const QByteArray &name)
-{
-    const auto *tls = link->net.pvio->ctls;
-    if (!tls)
-        return false;
-    const std::unique_ptr<X509, void (*)(X509 *)> certificate(
-        SSL_get1_peer_certificate(static_cast<SSL *>(tls->ssl)), X509_free);
-    return certificate
-        && (X509_check_host(certificate.get(), name.constData(), size_t(name.size()), 0, nullptr)
-                == 1
-            || X509_check_ip_asc(certificate.get(), name.constData(), 0) == 1);
-}
+      "@@default_collation_for_utf8mb4) */"
+      // Each answer then tells the modes in which the session reads quotes.
+      "/*!50700 , session_track_system_variables = "
+      "CONCAT(@@session_track_system_variables, ',sql_mode'), sql_mode = @@sql_mode */";
 
 void MySqlSession::Close::operator()(st_mysql *link) const
 {
@@ -95,7 +66,6 @@ static EngineError errorOf(st_mysql *link, EngineError::Kind kind)
 MySqlSession::Link MySqlSession::dial(const ServerLogin &login, const QString &database)
 {
     const DialAddress address = login.route ? login.route() : DialAddress{login.host, login.port};
-    const bool dialsByName = address.host == login.host;
 
     Link link(mysql_init(nullptr));
     if (!link)
@@ -115,16 +85,7 @@ MySqlSession::Link MySqlSession::dial(const ServerLogin &login, const QString &d
     const size_t largestPacket = 1 << 30;
     mysql_options(link.get(), MYSQL_OPT_MAX_ALLOWED_PACKET, &largestPacket);
 
-    // Both in both directions: versions of the library differ in what they do unasked.
-    const my_bool encrypts = login.useSSL;
-    const my_bool libraryChecksName = checksName(login) && dialsByName;
-    mysql_options(link.get(), MYSQL_OPT_SSL_ENFORCE, &encrypts);
-    mysql_options(link.get(), MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &libraryChecksName);
-    std::optional<AuthorityFile> authorities;
-    if (checksChain(login)) {
-        authorities.emplace(login);
-        mysql_options(link.get(), MYSQL_OPT_SSL_CA, authorities->path().constData());
-    }
+    MySqlLinkGuard guard(link.get(), login);
 
     const QByteArray databaseName = database.toUtf8();
     const QByteArray host = address.host.toUtf8();
@@ -136,17 +97,31 @@ MySqlSession::Link MySqlSession::dial(const ServerLogin &login, const QString &d
         &connected, link.get(), host.constData(), username.constData(), password.constData(),
         databaseName.isEmpty() ? nullptr : databaseName.constData(), address.port, nullptr,
         CLIENT_FOUND_ROWS | CLIENT_MULTI_RESULTS);
-    while (events != 0)
-        events = mysql_real_connect_cont(&connected, link.get(), waitFor(link.get(), events));
+    while (events != 0) {
+        int happened = waitFor(link.get(), events);
+        if (happened != MYSQL_WAIT_TIMEOUT && !isWelcome(guard, int(mysql_get_socket(link.get()))))
+            happened = MYSQL_WAIT_TIMEOUT;
+        events = mysql_real_connect_cont(&connected, link.get(), happened);
+    }
+    guard.check(connected != nullptr);
     if (!connected)
         throw errorOf(link.get(), EngineError::ConnectFailed);
-
-    // Behind a route the library knows only the address that was dialled.
-    if (checksName(login) && !dialsByName && !certificateIsFor(link.get(), login.host.toUtf8())) {
-        throw EngineError(EngineError::ConnectFailed,
-                          u"The server's certificate is not for \"%1\"."_s.arg(login.host));
-    }
     return link;
+}
+
+// False once there is a reason not to go on.
+bool MySqlSession::isWelcome(MySqlLinkGuard &guard, int socket)
+{
+    const QDeadlineTimer end(std::chrono::seconds{connectSeconds});
+    // Without another end the library finds out by itself what is wrong.
+    while (guard.greeting() == MySqlLinkGuard::Greeting::Unheard && peerOf(socket)) {
+        if (waitWhileConnecting(socket, POLLIN, end) != ConnectWait::Ready)
+            return false;
+        guard.listen(socket);
+        if (guard.greeting() == MySqlLinkGuard::Greeting::Unheard)
+            QThread::msleep(1); // a part of it has come
+    }
+    return guard.greeting() != MySqlLinkGuard::Greeting::Refused;
 }
 
 // Returns those of the events that the library is to hear of.
@@ -180,6 +155,10 @@ void MySqlSession::open(const ServerLogin &login, const QString &database)
     m_ownSelectLimit = "DEFAULT";
     m_mayOwnSelectLimit = false;
     m_longestStatement = 0;
+    m_resultSet = characterSet;
+    m_mayLoseLetters = false;
+    m_hasAnsiQuotes = false;
+    hearVariables();
 }
 
 void MySqlSession::closeLink()
@@ -222,7 +201,7 @@ SessionState MySqlSession::readState() const
         ? TransactionState::Open
         : TransactionState::None;
     state.backslashEscapes = !(status & SERVER_STATUS_NO_BACKSLASH_ESCAPES);
-    state.ansiQuotes = status & SERVER_STATUS_ANSI_QUOTES;
+    state.ansiQuotes = m_hasAnsiQuotes || status & SERVER_STATUS_ANSI_QUOTES; // MariaDB's
     state.serverVersion = QString::fromUtf8(mysql_get_server_info(m_link.get()));
     state.number = qint64(mysql_thread_id(m_link.get()));
     state.warnings = int(mysql_warning_count(m_link.get()));
@@ -321,25 +300,33 @@ static qsizetype syntaxErrorPosition(QStringView sql, const QString &message)
     return sql.indexOf(rest, lineStart);
 }
 
+static bool isAscii(QStringView text)
+{
+    return std::ranges::all_of(text, [](QChar letter) { return letter.unicode() < 128; });
+}
+
 void MySqlSession::runStatement(const Statement &statement, ResultSink &sink)
 {
+    // A file is sent as the server's own client does: in the character set that it has chosen.
+    const bool isOurs = statement.bytes.isNull();
     try {
         limitSelects(statement, sink);
-        if (statement.bytes.isNull()) {
-            send(statement.text.toUtf8());
-            readResults(statement, sink);
-            restoreCharacterSet();
-        } else { // as the server's own client does, in the character set that the script has chosen
-            send(statement.bytes);
-            readResults(statement, sink);
-        }
+        if (isOurs && !isAscii(statement.text))
+            keepLetters();
+        send(isOurs ? statement.text.toUtf8() : statement.bytes);
+        readResults(statement, sink);
+        hearVariables();
     } catch (EngineError &error) {
         if (error.kind != EngineError::LinkLost)
             refreshStatus();
-        if (error.number == ER_PARSE_ERROR && statement.bytes.isNull())
+        if (error.number == ER_PARSE_ERROR && isOurs)
             error.position = syntaxErrorPosition(statement.text, error.message);
+        if (isOurs && m_isForeign)
+            speakUtf8();
         throw;
     }
+    if (isOurs && m_isForeign)
+        speakUtf8();
 }
 
 // An error carries no status: after a deadlock, which rolled everything back, the last one still
@@ -349,22 +336,27 @@ void MySqlSession::refreshStatus()
 {
     // A request to stop the failed statement may hit this one instead.
     for (int attempt = 0; attempt < 3; ++attempt) {
-        if (mysql_query(m_link.get(), "SHOW WARNINGS") == 0) {
-            mysql_free_result(mysql_store_result(m_link.get()));
-            return;
-        }
+        if (mysql_query(m_link.get(), "SHOW WARNINGS") != 0)
+            continue;
+        const std::unique_ptr<MYSQL_RES, void (*)(MYSQL_RES *)> result(
+            mysql_store_result(m_link.get()), mysql_free_result);
+        // Nor does an error tell that a procedure had chosen another character set for results.
+        const auto *set = result
+            ? mariadb_get_charset_by_nr(mysql_fetch_field(result.get())->charsetnr)
+            : nullptr;
+        const QByteArray name = set ? set->csname : characterSet;
+        m_isForeign = !name.startsWith("utf8") && name != m_resultSet;
+        return;
     }
 }
 
-// Our texts are in UTF-8, and so is what we read. A statement may have set another character set,
-// in which the next would be stored as garbage.
-void MySqlSession::restoreCharacterSet()
+void MySqlSession::hearVariables()
 {
     // Names and values take turns.
     const char *text = nullptr;
     size_t length = 0;
     QByteArray name;
-    bool isForeign = false;
+    m_isForeign = false;
     for (int end = mysql_session_track_get_first(m_link.get(), SESSION_TRACK_SYSTEM_VARIABLES,
                                                  &text, &length);
          end == 0; end = mysql_session_track_get_next(m_link.get(), SESSION_TRACK_SYSTEM_VARIABLES,
@@ -374,18 +366,39 @@ void MySqlSession::restoreCharacterSet()
             name = word;
             continue;
         }
-        const bool isOurs = name == "character_set_client" || name == "character_set_results";
-        isForeign |= isOurs && word != characterSet;
+        if (name == "sql_mode")
+            m_hasAnsiQuotes = word.contains("ANSI_QUOTES");
+        if (name == "character_set_results")
+            m_resultSet = word;
+        m_isForeign |= (name == "character_set_client" || name == "character_set_results")
+            && word != characterSet;
         name.clear();
     }
-    if (isForeign)
-        send(QByteArray("SET NAMES ") + characterSet);
 }
 
-// The first cell of the answer.
+// Our texts are in UTF-8, and so is what we read. A statement may have set another character set,
+// in which the next would be stored as garbage. The one of the connection stays, for a COLLATE.
+void MySqlSession::speakUtf8()
+{
+    send("SET character_set_client = utf8mb4, character_set_results = utf8mb4");
+    m_isForeign = false;
+    m_resultSet = characterSet;
+    m_mayLoseLetters = true;
+}
+
+// In the connection's own character set letters that it lacks would become "?".
+void MySqlSession::keepLetters()
+{
+    if (!m_mayLoseLetters)
+        return;
+    send(QByteArray("SET NAMES ") + characterSet);
+    m_mayLoseLetters = false;
+}
+
+// The first cell of the answer, also where the user lets no SELECT return rows.
 QByteArray MySqlSession::ask(QByteArrayView question)
 {
-    send(question);
+    send(question.toByteArray() + " LIMIT 1");
     const std::unique_ptr<MYSQL_RES, void (*)(MYSQL_RES *)> result(mysql_store_result(m_link.get()),
                                                                    mysql_free_result);
     const MYSQL_ROW row = result ? mysql_fetch_row(result.get()) : nullptr;

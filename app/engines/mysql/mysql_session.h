@@ -5,6 +5,7 @@
 
 struct st_mysql;
 struct st_mysql_res;
+class MySqlLinkGuard;
 
 // A session of MySQL, MariaDB and Aurora MySQL.
 class MySqlSession : public EngineSession
@@ -42,10 +43,13 @@ private:
     void refuseOtherWarnings();
     Link dial(const ServerLogin &login, const QString &database);
     int waitFor(st_mysql *link, int events);
+    bool isWelcome(MySqlLinkGuard &guard, int socket);
     void limitSelects(const Statement &statement, const ResultSink &sink);
     QByteArray ask(QByteArrayView question);
     void refuseTooLong(qint64 size);
-    void restoreCharacterSet();
+    void hearVariables();
+    void speakUtf8();
+    void keepLetters();
     void send(QByteArrayView sql);
     void readResults(const Statement &statement, ResultSink &sink);
     void readRows(st_mysql_res *result, ResultTableBuilder &rows, ResultSink &sink);
@@ -57,6 +61,10 @@ private:
     qint64 m_selectLimit = 0; // sql_select_limit as we last set it; 0: the user's own holds
     QByteArray m_ownSelectLimit; // the user's own, as we last found it
     bool m_mayOwnSelectLimit = false; // a statement spoke of it
+    QByteArray m_resultSet; // the character set in which the server answers
+    bool m_isForeign = false; // the server reads or answers in another character set than UTF-8
+    bool m_mayLoseLetters = false; // it takes texts into a character set that lacks some
+    bool m_hasAnsiQuotes = false; // told by MySQL
     qint64 m_longestStatement = 0; // that the server takes; 0: not asked yet
 
     // Guards what other threads take, the three below: while they ask the server to stop, the link

@@ -59,7 +59,7 @@ static ConnectDescriptor targetOf(const ServerLogin &login, const QString &datab
             EngineError::ConnectFailed, OracleCode::BadDescriptor,
             u"The port must be between 1 and 65535, got %1"_s.arg(target.portOrUsual()));
     }
-    target.usesTls |= login.useSSL;
+    target.usesTls |= login.security != LinkSecurity::Plain;
     return target;
 }
 

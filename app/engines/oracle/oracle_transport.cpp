@@ -79,11 +79,6 @@ static QString tlsReason()
     return QString::fromLatin1(text);
 }
 
-static bool checksCertificate(const ServerLogin &login)
-{
-    return login.sslMode == "verify-ca"_L1 || login.sslMode == "verify-full"_L1;
-}
-
 void OracleTransport::startTls(const ServerLogin &login, const QString &serverName)
 {
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(
@@ -91,7 +86,7 @@ void OracleTransport::startTls(const ServerLogin &login, const QString &serverNa
     if (!context)
         throw connectError(OracleCode::TlsFailed, tlsReason());
     SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
-    const bool checks = checksCertificate(login);
+    const bool checks = login.security >= LinkSecurity::KnownAuthority;
     std::optional<AuthorityFile> authorities;
     if (checks) {
         authorities.emplace(login);

@@ -177,13 +177,6 @@ static EngineError copyNotSupported()
                        u"COPY from or to the client is not supported here."_s);
 }
 
-static bool checksCertificate(const ServerLogin &login)
-{
-    static const QStringList checking{u"verify-ca"_s, u"verify_ca"_s, u"verify-full"_s,
-                                      u"verify_identity"_s};
-    return login.useSSL && checking.contains(login.sslMode);
-}
-
 // What the results of one statement are read into.
 struct PostgresSession::Reading
 {
@@ -236,13 +229,13 @@ void PostgresSession::open(const ServerLogin &login, const QString &database)
         {"sslcert", noFile},
         {"sslkey", noFile},
         {"sslrootcert", noFile},
-        {"sslmode", login.useSSL ? "require" : "disable"},
+        {"sslmode", login.security == LinkSecurity::Plain ? "disable" : "require"},
         {"gssencmode", "disable"},
         {"client_encoding", "UTF8"},
         {"fallback_application_name", "KORVEL"},
     };
     std::optional<AuthorityFile> authorities;
-    if (checksCertificate(login)) {
+    if (login.security >= LinkSecurity::KnownAuthority) {
         authorities.emplace(login);
         parameters["sslmode"] = "verify-full";
         parameters["sslrootcert"] = authorities->path();

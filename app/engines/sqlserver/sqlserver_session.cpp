@@ -137,7 +137,7 @@ static QByteArray authoritiesOf(const ServerLogin &login)
 {
     const bool hasOwn = !login.caCertPath.value_or(QString()).isEmpty()
         || !login.caCertText.value_or(QString()).isEmpty();
-    if (!login.useSSL || !hasOwn)
+    if (!hasOwn)
         return {};
     const AuthorityFile authorities(login);
     QFile file(QFile::decodeName(authorities.path()));
@@ -149,7 +149,7 @@ static QByteArray authoritiesOf(const ServerLogin &login)
 
 static bool requiresEncryption(const ServerLogin &login)
 {
-    return login.useSSL || login.sslMode == "required"_L1 || login.sslMode == "require"_L1;
+    return login.security != LinkSecurity::Plain;
 }
 
 static std::string unexplainedFailure(const FreeTdsConfig::Server &server)

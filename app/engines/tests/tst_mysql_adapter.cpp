@@ -1,7 +1,9 @@
 #include "engines/database_adapter.h"
 #include "engines/database_admin.h"
+#include "sql/statement.h"
 #include "testing/fixtures/awaited.h"
 #include "testing/servers/mariadb_server.h"
+#include "testing/servers/scripted_server.h"
 #include "testing/servers/test_certificates.h"
 #include "value_rows.h"
 
@@ -63,6 +65,9 @@ private Q_SLOTS:
     void locksAllRowsUnderARowLimit();
     void keepsWhatTheLastStatementLeftBehind_data();
     void keepsWhatTheLastStatementLeftBehind();
+    void profilesTheStatementOfTheUser();
+    void readsOnBehindAProcedureThatFailed();
+    void explainsWithoutChanging();
     void tellsTheWarningsOfWhatItWrote();
     void endsNoSessionInADatabaseOfNearlyThatName();
     void writesTheSameWhateverAServerBeginsWith();
@@ -71,6 +76,7 @@ private Q_SLOTS:
     void stopsAStatementOnTheServerThatRunsIt();
     void checksTheCertificateAsChosen_data();
     void checksTheCertificateAsChosen();
+    void givesNoPasswordToAServerWithoutTls();
     void takesNoSubqueryForATable_data();
     void takesNoSubqueryForATable();
     void answersACallWithItsLastTable();
@@ -80,6 +86,7 @@ private Q_SLOTS:
     void staysOutsideADatabaseThatWasThere();
     void keepsItsModesWhenATableIsGone();
     void storesNoOtherValueThanTheGiven();
+    void editsRowsWithoutARealDate();
     void editsTablesThatKeepTheirHistory();
     void keepsTheTransactionWhenAStatementIsTooLong();
 
@@ -109,11 +116,12 @@ void TestMySqlAdapter::readsValuesByTheirType_data()
     row("VARCHAR(20)", "''", ValueKind::Text, "");
     row("VARCHAR(20)", "NULL", ValueKind::Null, "");
     row("JSON", "'{\"a\": null}'", ValueKind::Text, "{\"a\": null}");
-    row("UUID", "'123e4567-e89b-12d3-a456-426655440000'", ValueKind::Text,
-        "123e4567-e89b-12d3-a456-426655440000");
+    if (!MariaDbServer::instance().isMySql())
+        row("UUID", "'123e4567-e89b-12d3-a456-426655440000'", ValueKind::Text,
+            "123e4567-e89b-12d3-a456-426655440000");
     row("BLOB", "x'410042'", ValueKind::Bytes, QByteArray("A\0B", 3));
     row("DATE", "'9999-12-31'", ValueKind::Date, "9999-12-31");
-    row("TIME(3)", "'-838:59:59.5'", ValueKind::Time, "-838:59:59.500");
+    row("TIME(3)", "'-838:59:58.5'", ValueKind::Time, "-838:59:58.500");
     row("DATETIME(6)", "'2024-03-31 02:30:00.000001'", ValueKind::DateTime,
         "2024-03-31 02:30:00.000001");
 }
@@ -155,10 +163,10 @@ void TestMySqlAdapter::writesWholeFilesUnderARowLimit()
 {
     const auto adapter = connectedTo(m_database);
     const QString file = MariaDbServer::instance().filePath(m_database);
-    const auto outcomes = awaited(adapter->run(u"SELECT seq FROM seq_1_to_100;"
-                                               "SELECT seq FROM seq_1_to_100 INTO OUTFILE '%1';"
-                                               "SHOW CHARACTER SET"_s.arg(file),
-                                               {.rowLimit = 10}));
+    const QString script = u"SELECT seq FROM seq_1_to_100;"
+                           "SELECT seq FROM seq_1_to_100 INTO OUTFILE '%1'; SHOW CHARACTER SET"_s;
+    const auto outcomes = awaited(
+        adapter->run(MariaDbServer::instance().counting(script.arg(file)), {.rowLimit = 10}));
     QCOMPARE(outcomes.size(), 3);
     QCOMPARE(outcomes[0].count, 10);
     QVERIFY(outcomes[0].moreRows);
@@ -172,10 +180,10 @@ void TestMySqlAdapter::writesWholeFilesUnderARowLimit()
 void TestMySqlAdapter::locksAllRowsUnderARowLimit()
 {
     const auto adapter = connectedTo(m_database);
+    const QString script = u"CREATE TABLE t AS SELECT seq FROM seq_1_to_20; SELECT seq FROM t;"
+                           "BEGIN; SELECT seq FROM t FOR UPDATE"_s;
     const auto outcomes
-        = awaited(adapter->run(u"CREATE TABLE t AS SELECT seq FROM seq_1_to_20; SELECT seq FROM t;"
-                               "BEGIN; SELECT seq FROM t FOR UPDATE"_s,
-                               {.rowLimit = 10}));
+        = awaited(adapter->run(MariaDbServer::instance().counting(script), {.rowLimit = 10}));
     QCOMPARE(outcomes.last().count, 10);
     QVERIFY(outcomes.last().moreRows);
     QCOMPARE(
@@ -201,6 +209,15 @@ void TestMySqlAdapter::keepsWhatTheLastStatementLeftBehind_data()
     QTest::newRow("limit above ours") << "SET sql_select_limit = 20; SELECT a FROM t;"
                                          "SELECT @@sql_select_limit"
                                       << "20";
+    QTest::newRow("no rows at all") << "SELECT a FROM t; SET sql_select_limit = 0; SELECT a FROM t"
+                                    << "";
+    QTest::newRow("variable") << "CREATE TABLE names (a TEXT); INSERT INTO names VALUES ('abc');"
+                                 "SET @n = 'abc'; SELECT a FROM names WHERE a = @n"
+                              << "abc";
+    QTest::newRow("character set") << "SET NAMES latin1; SELECT 'a' COLLATE latin1_german1_ci"
+                                   << "a";
+    QTest::newRow("letters it lacks") << "SET NAMES latin1; SELECT 'a'; SELECT 'ж'"
+                                      << "ж";
 }
 
 void TestMySqlAdapter::keepsWhatTheLastStatementLeftBehind()
@@ -211,15 +228,59 @@ void TestMySqlAdapter::keepsWhatTheLastStatementLeftBehind()
     QTEST(rowsOf(awaited(adapter->run(script, {.rowLimit = 10}))), "rows");
 }
 
+void TestMySqlAdapter::profilesTheStatementOfTheUser()
+{
+    const auto adapter = connectedTo(m_database);
+    const QString steps = rowsOf(awaited(
+        adapter->run(u"CREATE TABLE t (a INT); SET profiling = 1; SELECT a FROM t; SHOW PROFILE"_s,
+                     {.rowLimit = 100})));
+    QVERIFY2(steps.contains("Opening tables"_L1), qPrintable(steps));
+}
+
+void TestMySqlAdapter::readsOnBehindAProcedureThatFailed()
+{
+    const auto adapter = connectedTo(m_database);
+    const QString call = u"CREATE PROCEDURE p() BEGIN SET NAMES gbk; SIGNAL SQLSTATE '45000'; END;"
+                         "CALL p()"_s;
+    QVERIFY(awaited(adapter->run(call)).last().error);
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 'ж'"_s))), u"ж"_s);
+}
+
+void TestMySqlAdapter::explainsWithoutChanging()
+{
+    const MariaDbServer &server = MariaDbServer::instance();
+    const auto adapter = connectedTo(m_database);
+    awaited(adapter->execute(
+        u"CREATE TABLE t (a INT); INSERT INTO t VALUES (1);"
+        "CREATE FUNCTION del() RETURNS INT DETERMINISTIC BEGIN DELETE FROM t; RETURN 1; END"_s));
+    const auto explain = [&adapter](const char *statement) {
+        return awaited(
+            adapter->explain(explainSql(adapter->dialect(), QString::fromLatin1(statement)), {}));
+    };
+    for (const bool inTransaction : {false, true}) {
+        if (inTransaction)
+            awaited(adapter->execute(u"BEGIN; INSERT INTO t VALUES (2)"_s));
+        explain("SELECT * FROM (SELECT del() a) b");
+        explain("UPDATE t, (SELECT del() a) b SET t.a = b.a");
+        const auto plan = explain("UPDATE t SET a = 3");
+        QVERIFY2(rowsOf(plan).contains("|t|"_L1), qPrintable(rowsOf(plan)));
+        const auto state = inTransaction ? TransactionState::Open : TransactionState::None;
+        QCOMPARE(plan.last().transaction, state);
+        QCOMPARE(adapter->transactionState(), state);
+    }
+    awaited(adapter->execute(u"COMMIT"_s));
+    QCOMPARE(server.query(u"SELECT a FROM t"_s, m_database), u"1\n2\n"_s);
+}
+
 void TestMySqlAdapter::tellsTheWarningsOfWhatItWrote()
 {
     const auto adapter = connectedTo(m_database);
-    const auto outcomes = awaited(adapter->run(
+    const auto outcomes = awaited(adapter->run(MariaDbServer::instance().counting(
         u"SET sql_mode = ''; CREATE TABLE t (a CHAR(2), b CHAR(2));"
         "DROP TABLE IF EXISTS other; SELECT 1 / 'x'; INSERT INTO t VALUES ('ab', 'abc');"
         "INSERT INTO t VALUES ('abc', 'abc'); INSERT INTO t SELECT 'abc', 'a' FROM seq_1_to_100;"
         "INSERT INTO t VALUES ('abc', 'a');"
-        "/* then */ SELECT ROW_COUNT()"_s));
+        "/* then */ SELECT ROW_COUNT()"_s)));
     QStringList warnings;
     for (const StatementOutcome &outcome : outcomes)
         warnings.append(outcome.warning);
@@ -278,9 +339,10 @@ void TestMySqlAdapter::knowsThatADeadlockEndedTheTransaction()
     awaited(second->execute(u"BEGIN; UPDATE t SET a = 2 WHERE id = 2;"
                             "INSERT INTO t VALUES (3, 0), (4, 0), (5, 0)"_s));
     auto waiting = second->run(u"UPDATE t SET a = 2 WHERE id = 1"_s);
-    while (MariaDbServer::instance().query(
-               u"SELECT COUNT(*) FROM information_schema.innodb_lock_waits"_s)
-           != u"1\n"_s)
+    const MariaDbServer &server = MariaDbServer::instance();
+    const QString waits = server.isMySql() ? u"performance_schema.data_lock_waits"_s
+                                           : u"information_schema.innodb_lock_waits"_s;
+    while (server.query(u"SELECT COUNT(*) > 0 FROM "_s + waits) != u"1\n"_s)
         QTest::qWait(10);
 
     const auto outcome = awaited(first->run(u"UPDATE t SET a = 1 WHERE id = 2"_s));
@@ -290,12 +352,15 @@ void TestMySqlAdapter::knowsThatADeadlockEndedTheTransaction()
     QCOMPARE(second->transactionState(), TransactionState::Open);
 }
 
+// MySQL calls the SLEEP() itself a success when it is stopped.
+static const char16_t endless[] = u"SELECT 1 FROM information_schema.ENGINES WHERE SLEEP(60) = 0";
+
 void TestMySqlAdapter::keepsTheTransactionOfACancelledStatement()
 {
     const auto adapter = connectedTo(m_database);
     awaited(adapter->execute(u"CREATE TABLE t (a INT); BEGIN; INSERT INTO t VALUES (1)"_s));
     const CancelToken cancel;
-    auto run = adapter->run(u"SELECT SLEEP(60)"_s, {.cancel = cancel});
+    auto run = adapter->run(endless, {.cancel = cancel});
     cancel.cancel();
     const auto outcome = awaited(std::move(run));
     QCOMPARE(outcome.last().error->kind, EngineError::Cancelled);
@@ -316,27 +381,23 @@ void TestMySqlAdapter::stopsAStatementOnTheServerThatRunsIt()
     *port = 1;
     const CancelToken cancel;
     QTimer::singleShot(100, adapter.get(), [cancel] { cancel.cancel(); });
-    const auto outcome = awaited(adapter->run(u"SELECT SLEEP(60)"_s, {.cancel = cancel}));
+    const auto outcome = awaited(adapter->run(endless, {.cancel = cancel}));
     QCOMPARE(outcome.last().error->kind, EngineError::Cancelled);
     QVERIFY(!outcome.last().error->mayHaveRun);
 }
 
 void TestMySqlAdapter::checksTheCertificateAsChosen_data()
 {
-    QTest::addColumn<QString>("mode");
     QTest::addColumn<bool>("checksChain");
     QTest::addColumn<bool>("checksName");
-    QTest::newRow("require") << "require" << false << false;
-    QTest::newRow("disabled") << "disabled" << false << false;
-    QTest::newRow("verify-ca") << "verify-ca" << true << false;
-    QTest::newRow("verify_ca") << "verify_ca" << true << false;
-    QTest::newRow("verify-full") << "verify-full" << true << true;
-    QTest::newRow("verify_identity") << "verify_identity" << true << true;
+    QTest::newRow("preferred") << false << false;
+    QTest::newRow("required") << false << false;
+    QTest::newRow("verify_ca") << true << false;
+    QTest::newRow("verify_identity") << true << true;
 }
 
 void TestMySqlAdapter::checksTheCertificateAsChosen()
 {
-    QFETCH(QString, mode);
     QFETCH(bool, checksChain);
     QFETCH(bool, checksName);
     const TestCertificates &certificates = TestCertificates::instance();
@@ -344,8 +405,7 @@ void TestMySqlAdapter::checksTheCertificateAsChosen()
     const auto connects = [&](const QString &name, bool byRoute, const QString &authority) {
         ServerLogin login = settingsFor(m_database);
         login.host = name;
-        login.useSSL = true;
-        login.sslMode = mode;
+        login.security = linkSecurityOf(QString::fromLatin1(QTest::currentDataTag()));
         login.caCertPath = authority;
         if (byRoute)
             login.route = [port] { return DialAddress{u"127.0.0.1"_s, port}; };
@@ -372,6 +432,50 @@ void TestMySqlAdapter::checksTheCertificateAsChosen()
     QCOMPARE(connects(u"127.0.0.1"_s, false, own), !checksName);
     QCOMPARE(connects(u"other.test"_s, true, own), !checksName);
     QCOMPARE(connects(u"localhost"_s, false, u"/missing.pem"_s), !checksChain);
+}
+
+// The greeting of a server without TLS, which then asks for the password itself.
+static QByteArray greetingAskingBy(const QByteArray &way)
+{
+    const auto packet = [](char number, const QByteArray &content) {
+        return QByteArray(1, char(content.size())) + QByteArray(2, '\0') + number + content;
+    };
+    const QByteArray zero(1, '\0');
+    // Protocol 4.1 and ways of logging in by name.
+    const QByteArray greeting = "\x0a"
+                                "8.0.40"
+        + zero + QByteArray(4, '\1') + "scramble" + zero
+        + QByteArray("\x00\x82\xff\x02\x00\x08\x00\x15", 8) + QByteArray(10, '\0') + "scrambled tw"
+        + zero + "mysql_native_password" + zero;
+    return packet(0, greeting) + packet(2, '\xfe' + way + zero + zero);
+}
+
+void TestMySqlAdapter::givesNoPasswordToAServerWithoutTls()
+{
+    for (const QByteArray way : {"mysql_clear_password", "dialog"}) {
+        for (const char *mode :
+             {"disabled", "preferred", "required", "verify_ca", "verify_identity"}) {
+            const ScriptedServer server(
+                {{ScriptedServer::Step::Send, greetingAskingBy(way)},
+                 {ScriptedServer::Step::Expect, QByteArray(10'000, ' ')}}); // all that comes
+            ServerLogin login = settingsFor(m_database);
+            login.port = server.port();
+            login.security = linkSecurityOf(QString::fromLatin1(mode));
+            login.caCertPath = TestCertificates::instance().authorityFile();
+            QString refusal;
+            try {
+                awaited(createDatabaseAdapter(u"mysql")->connect(login));
+            } catch (const EngineError &error) {
+                refusal = error.message;
+            }
+            const bool mayAnswer = login.security < LinkSecurity::Encrypted;
+            QVERIFY2(refusal.contains(mayAnswer ? "Turn SSL on"_L1 : "does not encrypt"_L1),
+                     qPrintable(refusal));
+            QTRY_VERIFY(!mayAnswer || server.unexpected().contains(login.username.toUtf8()));
+            QCOMPARE(server.unexpected().isEmpty(), !mayAnswer);
+            QVERIFY(!server.unexpected().contains(login.password.toUtf8()));
+        }
+    }
 }
 
 void TestMySqlAdapter::takesNoSubqueryForATable_data()
@@ -506,8 +610,30 @@ void TestMySqlAdapter::storesNoOtherValueThanTheGiven()
     QCOMPARE(rowsOf(awaited(adapter->runIn({}, look))), u"ANSI_QUOTES"_s);
 }
 
+// Both from times when the server was less strict, or is told to be.
+void TestMySqlAdapter::editsRowsWithoutARealDate()
+{
+    const MariaDbServer &server = MariaDbServer::instance();
+    server.query(u"SET sql_mode = ''; CREATE TABLE t (d DATE, at DATETIME, a INT);"
+                 "INSERT INTO t VALUES ('2024-00-00', '0000-00-00', 1)"_s,
+                 m_database);
+    const auto adapter = connectedTo(m_database);
+    const QString select = u"SELECT * FROM t"_s;
+    const auto outcomes = awaited(adapter->run(select));
+    const EditSource source = awaited(adapter->editSource(outcomes.last(), select));
+    awaited(adapter->execute(u"SET sql_select_limit = 0"_s));
+    RowChange change{.values = {{u"a"_s, {.kind = ValueKind::Int, .integer = 2}}}};
+    for (int column = 0; column < 3; ++column)
+        change.key.append(outcomes.last().table->cell(0, column).toValue());
+    const auto result = awaited(adapter->changeRows(source, {change}, {}));
+    QCOMPARE(result.failedRow, -1);
+    QCOMPARE(server.query(select, m_database), u"2024-00-00\t0000-00-00 00:00:00\t2\n"_s);
+}
+
 void TestMySqlAdapter::editsTablesThatKeepTheirHistory()
 {
+    if (MariaDbServer::instance().isMySql())
+        QSKIP("MySQL has no such tables.");
     MariaDbServer::instance().query(
         u"CREATE TABLE t (id INT PRIMARY KEY, a INT,"
         "since TIMESTAMP(6) GENERATED ALWAYS AS ROW START,"

@@ -169,8 +169,7 @@ void TestOracleAdapter::checksWhoAnswersDirectly()
     QFETCH(QString, authority);
     ServerLogin login = loginTo(OracleServer::instance());
     login.host = host;
-    login.useSSL = true;
-    login.sslMode = mode;
+    login.security = linkSecurityOf(mode);
     login.caCertPath = authority;
     QTEST(refusalOf(login), "number");
 }

@@ -243,8 +243,7 @@ void TestOracleSession::checksTheCertificateAsChosen()
     const TlsFront front(peer.port());
     ServerLogin login = loginOf(peer);
     login.host = host;
-    login.useSSL = true;
-    login.sslMode = mode;
+    login.security = linkSecurityOf(mode);
     login.caCertPath = authority;
     login.route = [port = front.port()] { return DialAddress{u"127.0.0.1"_s, port}; };
     const auto session = adapter();

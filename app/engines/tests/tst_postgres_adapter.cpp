@@ -173,7 +173,7 @@ void TestPostgresAdapter::checksTheCertificateAsChosen_data()
 {
     QTest::addColumn<QString>("mode");
     QTest::addColumn<bool>("checks");
-    for (const char *mode : {"require", "prefer", "disabled", ""})
+    for (const char *mode : {"require", "prefer", "allow"})
         QTest::addRow("\"%s\"", mode) << QString::fromLatin1(mode) << false;
     for (const char *mode : {"verify-ca", "verify_ca", "verify-full", "verify_identity"})
         QTest::addRow("\"%s\"", mode) << QString::fromLatin1(mode) << true;
@@ -189,8 +189,7 @@ void TestPostgresAdapter::checksTheCertificateAsChosen()
     const auto connects = [&](const char *name, bool byRoute, const QString &authority) {
         ServerLogin login = server.login();
         login.host = QString::fromLatin1(name);
-        login.useSSL = true;
-        login.sslMode = mode;
+        login.security = linkSecurityOf(mode);
         login.caCertPath = authority;
         if (byRoute) {
             login.port = 1;
@@ -218,10 +217,9 @@ void TestPostgresAdapter::checksTheCertificateAsChosen()
     QVERIFY(authority.open(QFile::ReadOnly));
     ServerLogin login = server.login();
     login.host = u"localhost"_s;
-    login.sslMode = mode;
     login.caCertText = QString::fromUtf8(authority.readAll());
     for (const bool useSSL : {true, false}) {
-        login.useSSL = useSSL;
+        login.security = useSSL ? linkSecurityOf(mode) : LinkSecurity::Plain;
         QCOMPARE(lastRows(*server.connect(login),
                           "SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()"),
                  useSSL ? u"true"_s : u"false"_s);

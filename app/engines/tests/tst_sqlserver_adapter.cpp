@@ -24,7 +24,6 @@ static ServerLogin loginTo(TdsServer &server, const QString &database = u"master
     login.username = server.user();
     login.password = server.password();
     login.database = database;
-    login.sslMode = u"disabled"_s;
     return login;
 }
 
@@ -271,8 +270,7 @@ void TestSqlServerAdapter::encryptsAsChosen()
     TdsServer own{TdsServer::Encryption(server)};
     ServerLogin login = loginTo(own);
     login.host = host;
-    login.useSSL = mode == "on"_L1 || mode == "right"_L1 || mode == "foreign"_L1;
-    login.sslMode = login.useSSL ? u"required"_s : mode;
+    login.security = mode == "disabled"_L1 ? LinkSecurity::Plain : LinkSecurity::Encrypted;
     const TestCertificates &certificates = TestCertificates::instance();
     if (mode == "right"_L1)
         login.caCertPath = certificates.authorityFile();
@@ -352,7 +350,7 @@ void TestSqlServerAdapter::refusesBeforeAnythingIsSent()
     } else if (field == "host"_L1) {
         login.host = value;
     } else {
-        login.useSSL = true;
+        login.security = LinkSecurity::Encrypted;
         login.caCertPath = value;
     }
     const QString refusal = refusalOf(login);
