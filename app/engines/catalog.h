@@ -39,6 +39,7 @@ struct ColumnSummary
     bool isForeignKey = false;
     bool isNullable = true;
     bool isGenerated = false; // computed by the server: nobody writes it
+    bool isHidden = false; // SELECT * leaves it out
     bool isAutomatic = false; // numbered by it when left out: identity, serial and their like
     std::optional<QString> defaultValue; // the expression as the server gives it
 

@@ -41,6 +41,11 @@ QStringList EngineRules::prepareRows(EngineSession &) const
     return {};
 }
 
+QStringList EngineRules::prepareExplain(EngineSession &, QStringView) const
+{
+    return {};
+}
+
 bool EngineRules::wantsFreeDatabases(QStringView) const
 {
     return false;

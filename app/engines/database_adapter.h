@@ -73,6 +73,9 @@ public:
     virtual QStringList prepareDefinition(EngineSession &session) const;
     // The same for rows, where the server would else store what comes closest to a wrong value.
     virtual QStringList prepareRows(EngineSession &session) const;
+    // The same for a plan, where the server runs functions to make one: what they change is refused
+    // or taken back.
+    virtual QStringList prepareExplain(EngineSession &session, QStringView script) const;
     // Whether the end of the session undoes the statement together with the open transaction.
     virtual bool isUndoneWithTransaction(const StatementInfo &info) const;
     // Whether the first statement of the text asks what the one before it left behind, so that

@@ -48,9 +48,10 @@ static qint64 endMySqlSessions(EngineSession &session, const Dialect &dialect, c
 // Who sees no session of others cannot say that there is none.
 static void checkSightOfSessions(EngineSession &session)
 {
-    const auto rights = session.query(u"SELECT count(*) FROM information_schema.USER_PRIVILEGES "
-                                      "WHERE PRIVILEGE_TYPE = 'PROCESS'"_s);
-    if (rights->cell(0, 0).toText() == "0"_L1) {
+    const QStringList rights
+        = session.ask(u"SELECT count(*) FROM information_schema.USER_PRIVILEGES "
+                      "WHERE PRIVILEGE_TYPE = 'PROCESS'"_s);
+    if (rights.first() == "0"_L1) {
         throw EngineError(EngineError::Server,
                           u"No session was ended. Without the PROCESS privilege a "
                           "login sees only those of its own."_s);

@@ -205,7 +205,9 @@ qint64 ResultTable::memorySize() const
 
 CellView ResultTable::cell(qint64 row, int column) const
 {
-    Q_ASSERT(row >= 0 && row < m_rowCount && column >= 0 && column < m_columns.size());
+    // A server may answer with less than it was asked for.
+    if (row < 0 || row >= m_rowCount || column < 0 || column >= m_columns.size()) [[unlikely]]
+        return {};
     // Chunks are full unless their cells are large, so the first guess is nearly always right.
     size_t chunk = std::min(size_t(row / ResultTableBuilder::chunkRows), m_chunkStarts.size() - 1);
     if (chunk + 1 < m_chunkStarts.size() && m_chunkStarts[chunk + 1] <= row) {

@@ -65,8 +65,19 @@ void ScriptRun::operator()(EngineSession &session)
     const WayBack ownModes(session,
                            options.definesTable     ? rules->prepareDefinition(session)
                                : options.writesRows ? rules->prepareRows(session)
+                               : options.explains   ? prepareExplain(session)
                                                     : QStringList());
     runWhole(session);
+}
+
+// A transaction that is opened for the plan ends with it.
+QStringList ScriptRun::prepareExplain(EngineSession &session)
+{
+    const TransactionState before = session.state().transaction;
+    const QStringList wayBack = rules->prepareExplain(session, script);
+    if (!wayBack.isEmpty())
+        transactionBehind = before;
+    return wayBack;
 }
 
 // The last piece, when it only sets the session.
@@ -282,7 +293,7 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
     if (!error && !isReadBack)
         outcome.warning = warningOf(session, text, info);
     outcome.database = session.state().database;
-    outcome.transaction = session.state().transaction;
+    outcome.transaction = transactionBehind.value_or(session.state().transaction);
     outcome.milliseconds = clock.elapsed();
     for (const StatementResult &result : sink.results()) {
         outcome.table = result.table;

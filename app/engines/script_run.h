@@ -45,10 +45,12 @@ struct ScriptRun
         bool isInUsersTransaction = false; // one that was open before the script
     };
     Progress progress = {};
+    std::optional<TransactionState> transactionBehind = {}; // none: what the session has then
 
     void operator()(EngineSession &session);
 
 private:
+    QStringList prepareExplain(EngineSession &session);
     QStringList takeWayBack(const EngineSession &session);
     void runWhole(EngineSession &session);
     void note(EngineSession &session, const StatementInfo &info);

@@ -47,10 +47,15 @@ static QString mySqlCondition(const Dialect &dialect, const RowTarget::KeyColumn
         return u"CONCAT(" % name % u") + 0e0 = "
             % QString::number(number, 'e', QLocale::FloatingPointShortest);
     }
+    // As dates the server refuses these, also where it keeps some.
+    const bool hasZeros = value.kind == ValueKind::Date || value.kind == ValueKind::DateTime
+        ? value.bytes.startsWith("0000-") || value.bytes.left(10).contains("-00")
+        : false;
+    if (hasZeros)
+        return u"CONCAT(" % name % u") = " % literal;
     // In the hour that comes twice when summer ends, two moments have one text, and "=" means the
     // first of them. The range is for the index.
-    if (value.kind == ValueKind::DateTime && isOneOf(baseTypeName(column.type), {"timestamp"})
-        && !value.bytes.startsWith("0000")) {
+    if (value.kind == ValueKind::DateTime && isOneOf(baseTypeName(column.type), {"timestamp"})) {
         return name % u" BETWEEN TIMESTAMP(" % literal % u") - INTERVAL 2 HOUR AND TIMESTAMP("
             % literal % u") + INTERVAL 2 HOUR AND CONCAT(" % name % u") = " % literal;
     }

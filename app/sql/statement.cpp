@@ -415,5 +415,8 @@ QString explainSql(const Dialect &dialect, QStringView script)
         return u"EXPLAIN PLAN FOR "_s + statement
             + u"\n;\nSELECT * FROM TABLE(DBMS_XPLAN.DISPLAY)"_s;
     }
+    // In its own way MySQL tells nothing about what writes.
+    if (isMySqlType(dialect) && statementInfo(dialect, statement).role == StatementRole::Write)
+        return u"EXPLAIN /*!80032 FORMAT = TRADITIONAL */ "_s + statement;
     return u"EXPLAIN "_s + statement;
 }

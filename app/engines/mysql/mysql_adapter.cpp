@@ -6,6 +6,7 @@
 #include "engines/named_source.h"
 #include "sql/literals.h"
 #include "sql/script.h"
+#include "sql/statement.h"
 
 using namespace Qt::StringLiterals;
 
@@ -18,7 +19,7 @@ static QString textLiteral(const EngineSession &session, const QString &text)
 
 static QString modeOf(EngineSession &session)
 {
-    return session.query(u"SELECT @@sql_mode"_s)->cell(0, 0).toText();
+    return session.ask(u"SELECT @@sql_mode LIMIT 1"_s).first();
 }
 
 static QStringList wayBackTo(const QString &mode)
@@ -82,6 +83,22 @@ public:
             return {};
         session.execute(u"SET sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')"_s);
         return wayBackTo(mode);
+    }
+
+    // To plan a query the server works out the tables that it makes itself, functions and all.
+    QStringList prepareExplain(EngineSession &session, QStringView script) const override
+    {
+        if (session.state().transaction != TransactionState::None) {
+            session.execute(u"SAVEPOINT korvel_plan"_s);
+            return {u"ROLLBACK TO SAVEPOINT korvel_plan"_s, u"RELEASE SAVEPOINT korvel_plan"_s};
+        }
+        // There the server refuses to plan what writes.
+        const QStringView explained = script.sliced("EXPLAIN "_L1.size());
+        const Dialect dialect = session.state().dialect(EngineId::MySql);
+        const bool writes = statementInfo(dialect, explained).role == StatementRole::Write;
+        session.execute(writes ? u"START TRANSACTION"_s
+                               : u"START TRANSACTION /*!50605 READ ONLY */"_s);
+        return {u"ROLLBACK"_s};
     }
 
     bool isDatabaseThere(const EngineError &error) const override

@@ -38,6 +38,7 @@ static ColumnSummary columnIn(const ResultTable &rows, qint64 row, bool isMariaD
     // Not "DEFAULT_GENERATED", which is a default that is an expression.
     for (const char *mark : {"VIRTUAL", "STORED", "PERSISTENT"})
         column.isGenerated = column.isGenerated || remarks.contains(QLatin1String(mark));
+    column.isHidden = remarks.contains("INVISIBLE"_L1);
     const CellView defaultValue = rows.cell(row, 6);
     // MariaDB writes the default as an expression, and so the missing one as NULL.
     if (!defaultValue.isNull() && !(isMariaDb && defaultValue.bytes == "NULL"))
@@ -61,7 +62,7 @@ static QString createTableText(EngineSession &session, const QString &table)
         if (!text.startsWith("CREATE TABLE \""_L1)) // ANSI_QUOTES, which MySQL hides
             return text;
     }
-    const QString mode = session.query(u"SELECT @@sql_mode"_s)->cell(0, 0).toText();
+    const QString mode = session.ask(u"SELECT @@sql_mode LIMIT 1"_s).first();
     const auto putBack = [&session, &mode] { session.execute(u"SET sql_mode = '%1'"_s.arg(mode)); };
     session.execute(u"SET sql_mode = ''"_s);
     QString text;

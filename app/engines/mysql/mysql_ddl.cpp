@@ -38,11 +38,11 @@ public:
         : m_session(session)
         , m_dialect(session.state().dialect(EngineId::MySql))
     {
-        const auto modes
-            = session.query(u"SELECT @@sql_mode, DATABASE(), @@collation_connection"_s);
-        m_sqlMode = modes->cell(0, 0).toText();
-        m_database = modes->cell(0, 1).toText();
-        m_collation = modes->cell(0, 2).toText();
+        const QStringList answer
+            = session.ask(u"SELECT @@sql_mode, DATABASE(), @@collation_connection"_s);
+        m_sqlMode = answer.at(0);
+        m_database = answer.at(1);
+        m_collation = answer.at(2);
     }
 
     DdlText object(const SchemaObject &object)
@@ -95,6 +95,7 @@ public:
             }
         }
         addTables(tables);
+        addLibraries();
         addRoutines();
         addViews(views);
         addTriggers({});
@@ -297,6 +298,22 @@ private:
         statement.sql.remove(line);
         m_text.missing.append(
             u"foreign key %1 of %2: it joins two collations"_s.arg(key, statement.object.name));
+    }
+
+    // What routines in JavaScript share. Newer versions of MySQL alone have them.
+    void addLibraries()
+    {
+        const auto isKnown
+            = m_session.query(u"SHOW TABLES FROM information_schema LIKE 'LIBRARIES'"_s);
+        if (isKnown->rowCount() == 0)
+            return;
+        const auto names = m_session.query(u"SELECT LIBRARY_NAME FROM information_schema.LIBRARIES "
+                                           "WHERE LIBRARY_SCHEMA = %1 ORDER BY LIBRARY_NAME"_s.arg(
+                                               textLiteral(m_dialect, m_database)));
+        for (const QString &name : firstColumn(*names)) {
+            const SchemaObject library{ObjectKind::Other, m_database, name, u"LIBRARY"_s};
+            add([&] { return withBody(library, library.routineType); }, library);
+        }
     }
 
     void addRoutines()

@@ -11,9 +11,7 @@ static constexpr Dialect dialect{.engine = EngineId::Oracle};
 
 static QString currentSchema(EngineSession &session)
 {
-    return session.query(u"SELECT SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA') FROM dual"_s)
-        ->cell(0, 0)
-        .toText();
+    return session.ask(u"SELECT SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA') FROM dual"_s).first();
 }
 
 // For each column of the result its name in the table; none when the text and the result disagree.
