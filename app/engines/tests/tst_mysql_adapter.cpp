@@ -353,7 +353,7 @@ void TestMySqlAdapter::knowsThatADeadlockEndedTheTransaction()
 }
 
 // MySQL calls the SLEEP() itself a success when it is stopped.
-static const char16_t endless[] = u"SELECT 1 FROM information_schema.ENGINES WHERE SLEEP(60) = 0";
+static const QString endless = u"SELECT 1 FROM information_schema.ENGINES WHERE SLEEP(60) = 0"_s;
 
 void TestMySqlAdapter::keepsTheTransactionOfACancelledStatement()
 {
