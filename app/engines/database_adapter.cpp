@@ -91,6 +91,23 @@ DatabaseAdapter::DatabaseAdapter(const EngineRow &row, SessionThread::SessionFac
     , m_service(session)
 {
     QObject::connect(&m_editor, &SessionThread::stateChanged, this, &DatabaseAdapter::stateChanged);
+    // Less than the five seconds for which a server waits until a database is free.
+    m_untilIdle.setInterval(3000);
+    QObject::connect(&m_service, &SessionThread::stateChanged, &m_untilIdle,
+                     qOverload<>(&QTimer::start));
+    QObject::connect(&m_untilIdle, &QTimer::timeout, this, &DatabaseAdapter::leaveForeignDatabase);
+}
+
+// Who looks into other databases in the tree must not keep the rest of the world from copying or
+// dropping them.
+void DatabaseAdapter::leaveForeignDatabase()
+{
+    if (m_service.isBusy())
+        return;
+    m_untilIdle.stop();
+    const bool keepsItBusy = m_rules->wantsFreeDatabases(u"DROP DATABASE"_s);
+    if (keepsItBusy && m_service.state().database != currentDatabase())
+        m_service.release(currentDatabase());
 }
 
 DatabaseAdapter::~DatabaseAdapter() = default;
@@ -267,7 +284,9 @@ QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::runScript(SessionThread &s
 QCoro::Task<QList<StatementOutcome>> DatabaseAdapter::run(QString script, RunOptions options)
 {
     if (m_rules->wantsFreeDatabases(script)) {
-        options.behind = m_service.release(currentDatabase()); // which no script can drop
+        // No script can drop the one that it runs in.
+        options.behind
+            = m_service.release(options.database.isEmpty() ? currentDatabase() : options.database);
         m_editor.leaveDatabasesIn(script);
     }
     QString database = std::exchange(options.database, {});
@@ -335,11 +354,11 @@ QCoro::Task<void> DatabaseAdapter::leaveDatabase(QString name, QStringList other
     if (currentDatabase() == name && transactionState() != TransactionState::None) {
         throw EngineError(EngineError::TransactionOpen, u"Commit or roll back first."_s);
     }
+    m_editor.leaveDatabasesIn(name);
     const auto work = [name = std::move(name), others = std::move(others)](EngineSession &session) {
         leave(session, name, others);
     };
     const StepOptions options{.timeout = catalogTimeout};
-    m_editor.leaveDatabasesIn(name);
     QCoro::Task<void> editor = m_editor.run(work, options);
     QCoro::Task<void> service = serviceSession().run(work, options);
     co_await std::move(editor);

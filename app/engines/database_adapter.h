@@ -260,6 +260,7 @@ private:
                                                    QString script, RunOptions options,
                                                    bool keepRows = true);
     QString databaseOf(const ServerLogin &login) const;
+    void leaveForeignDatabase();
 
     const EngineRow &m_row;
     const std::shared_ptr<const EngineRules> m_rules;
@@ -269,6 +270,7 @@ private:
     SessionThread m_service;
     ServerLogin m_login; // of the last connect
     bool m_autoCommit = true;
+    QTimer m_untilIdle; // for the service session
 };
 
 // The session of an engine whose client library is loaded at the first use. Its plugin exports

@@ -60,6 +60,19 @@ void ResultSink::endTable()
     m_builder.reset();
 }
 
+void ResultSink::addWarning(const QString &text)
+{
+    if (++m_warnings == 1)
+        m_firstWarning = text;
+}
+
+QString ResultSink::warning() const
+{
+    return m_warnings < 2
+        ? m_firstWarning
+        : u"%1 (and %2 more)"_s.arg(m_firstWarning, QString::number(m_warnings - 1));
+}
+
 void ResultSink::addCount(qint64 affectedRows)
 {
     m_results.append(StatementResult{.count = affectedRows});

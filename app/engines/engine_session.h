@@ -108,6 +108,10 @@ public:
     void dropTable() { m_builder.reset(); } // with all rows so far
     // A result without columns.
     void addCount(qint64 affectedRows);
+    // What the server sends beside the results, against a statement that it carries out.
+    void addWarning(const QString &text);
+    // The first of them and how many there are; empty without any.
+    QString warning() const;
 
     const QList<StatementResult> &results() const { return m_results; }
 
@@ -121,6 +125,8 @@ private:
     qint64 m_rowStop = 0;
     qint64 m_byteStop = 0;
     qint64 m_droppedRows = 0;
+    QString m_firstWarning;
+    qint64 m_warnings = 0;
 };
 
 enum class InsertMode { Append, Ignore, Update };

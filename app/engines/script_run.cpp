@@ -290,7 +290,8 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
     }
 
     StatementOutcome outcome = place;
-    if (!error && !isReadBack)
+    outcome.warning = sink.warning();
+    if (outcome.warning.isEmpty() && !error && !isReadBack)
         outcome.warning = warningOf(session, text, info);
     outcome.database = session.state().database;
     outcome.transaction = transactionBehind.value_or(session.state().transaction);

@@ -10,6 +10,7 @@
 #include <libpq-fe.h>
 
 #include <QRegularExpression>
+#include <QScopedValueRollback>
 
 #include <charconv>
 
@@ -342,10 +343,12 @@ void PostgresSession::takeLink(Link link)
     m_link = std::move(link);
     if (!m_link)
         return;
-    const auto receive = [](void *session, const PGresult *notice) {
-        const char *severity = PQresultErrorField(notice, PG_DIAG_SEVERITY_NONLOCALIZED);
-        if (severity && (strcmp(severity, "FATAL") == 0 || strcmp(severity, "PANIC") == 0))
-            static_cast<PostgresSession *>(session)->m_sawFarewell = true;
+    const auto receive = [](void *receiver, const PGresult *notice) {
+        auto *const session = static_cast<PostgresSession *>(receiver);
+        const QByteArrayView severity = PQresultErrorField(notice, PG_DIAG_SEVERITY_NONLOCALIZED);
+        session->m_sawFarewell |= severity == "FATAL" || severity == "PANIC";
+        if (severity == "WARNING" && session->m_sink)
+            session->m_sink->addWarning(field(notice, PG_DIAG_MESSAGE_PRIMARY));
     };
     PQsetNoticeReceiver(m_link.get(), receive, this);
 }
@@ -629,6 +632,7 @@ void PostgresSession::addRow(const Reading &reading, const PGresult *result)
 
 void PostgresSession::readResults(Reading &reading)
 {
+    const QScopedValueRollback sink(m_sink, &reading.sink);
     PGconn *const link = m_link.get();
     try {
         while (const Result result{PQgetResult(link)})

@@ -70,6 +70,7 @@ private:
     QByteArray m_scriptEncoding; // likewise for statements that come as bytes
     bool m_copiesRows = true; // until the server refuses it
     bool m_sawFarewell = false; // the server said that it ends the session
+    ResultSink *m_sink = nullptr; // of the statement whose results are read
 
     std::mutex m_linkMutex; // guards what other threads take: the two below
     std::shared_ptr<pg_cancel> m_cancel;

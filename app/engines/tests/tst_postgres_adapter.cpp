@@ -36,6 +36,7 @@ private Q_SLOTS:
     void checksTheCertificateAsChosen();
     void hearsNoEnvironment();
     void reportsACommitThatRolledBack();
+    void tellsWhatTheServerWarnsOf();
     void knowsThatADeadlockFailedTheTransaction();
     void locksEveryRowUnderARowLimit();
     void pointsAtTheError_data();
@@ -92,6 +93,17 @@ void TestPostgresAdapter::keepsWhatItsUserHasSet()
     QCOMPARE(lastRows(*adapter, "SELECT 1", back), "Connection lost. Nothing was sent.");
     QCOMPARE(lastRows(*adapter, "SELECT current_database()", back), server.database());
 
+    // No session that waits for its user keeps a database from its new name, or from being dropped.
+    lastRows(*adapter, mark);
+    awaited(adapter->useDatabase(other));
+    awaited(adapter->leaveDatabase(server.database(), {other}));
+    const QString rename = u"ALTER DATABASE %1 RENAME TO %2"_s;
+    const QString moved = server.database() + u"_moved"_s;
+    for (const QString &statement :
+         {rename.arg(server.database(), moved), rename.arg(moved, server.database())})
+        QCOMPARE(lastRows(*adapter, statement.toUtf8().constData()), "-1");
+    QCOMPARE(lastRows(*adapter, "SELECT 1", back), "Connection lost. Nothing was sent.");
+    awaited(adapter->useDatabase(server.database()));
     lastRows(*adapter, mark);
     awaited(adapter->useDatabase(other));
     const QByteArray drop = "DROP DATABASE " + server.database().toUtf8();
@@ -254,6 +266,20 @@ void TestPostgresAdapter::reportsACommitThatRolledBack()
 
     awaited(adapter->run(u"BEGIN; SELECT 1 / 0"_s));
     QVERIFY(!awaited(adapter->run(u"/* give up */ ABORT"_s)).last().error);
+}
+
+void TestPostgresAdapter::tellsWhatTheServerWarnsOf()
+{
+    TestEngine server(u"postgresql"_s);
+    const auto adapter = server.connect();
+    const QList<StatementOutcome> outcomes
+        = awaited(adapter->run(u"COMMIT; SELECT 1; DROP TABLE IF EXISTS missing;"
+                               "DO $$ BEGIN RAISE WARNING 'low'; RAISE WARNING 'full'; END $$"_s));
+    QStringList warnings;
+    for (const StatementOutcome &outcome : outcomes)
+        warnings.append(outcome.warning);
+    QCOMPARE(warnings,
+             QStringList({"there is no transaction in progress", "", "", "low (and 1 more)"}));
 }
 
 void TestPostgresAdapter::knowsThatADeadlockFailedTheTransaction()
