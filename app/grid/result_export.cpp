@@ -60,13 +60,7 @@ QString ResultExport::freshPath(const QString &format)
 
 QString ResultExport::withFormat(const QString &path, const QString &format)
 {
-    const QString trimmed = path.trimmed();
-    if (trimmed.isEmpty())
-        return freshPath(format);
-    // A dot in the name of a folder is none of ours, nor is the one of a hidden file.
-    const qsizetype name = trimmed.lastIndexOf(u'/') + 1;
-    const qsizetype dot = trimmed.lastIndexOf(u'.');
-    return (dot > name ? trimmed.first(dot) : trimmed) + u'.' + format;
+    return path.trimmed().isEmpty() ? freshPath(format) : withExtension(path, format);
 }
 
 void ResultExport::setEditor(QueryEditorState *editor)

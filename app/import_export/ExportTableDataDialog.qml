@@ -52,7 +52,10 @@ TransferPage {
             label: "Format"
             model: [{text: "CSV", value: "csv"}, {text: "SQL INSERT", value: "sql"}]
             currentValue: root.format
-            onChosen: value => root.format = value
+            onChosen: value => {
+                root.format = value;
+                file.takeExtension(value);
+            }
         }
         AppCheckBox {
             visible: root.format === "csv"

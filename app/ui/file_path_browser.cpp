@@ -17,6 +17,11 @@ QString FilePathBrowser::fileName(const QString &path)
     return fileNameOfPath(path);
 }
 
+QString FilePathBrowser::withExtension(const QString &path, const QString &extension)
+{
+    return ::withExtension(path, extension);
+}
+
 void FilePathBrowser::browse(const QString &currentPath)
 {
     startFlow("Browsing for a file failed", run(currentPath));

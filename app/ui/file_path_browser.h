@@ -23,6 +23,7 @@ public:
 
     Q_INVOKABLE void browse(const QString &currentPath);
     Q_INVOKABLE static QString fileName(const QString &path);
+    Q_INVOKABLE static QString withExtension(const QString &path, const QString &extension);
 
 Q_SIGNALS:
     void picked(const QString &path);

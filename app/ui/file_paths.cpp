@@ -33,6 +33,15 @@ QString withAllowedExtension(const QString &path, const QStringList &extensions)
     return named == extensions.end() ? path : path + u'.' + *named;
 }
 
+QString withExtension(const QString &path, const QString &extension)
+{
+    const QString trimmed = path.trimmed();
+    // A dot in the name of a folder is none of ours, nor is the one of a hidden file.
+    const qsizetype name = trimmed.lastIndexOf(u'/') + 1;
+    const qsizetype dot = trimmed.lastIndexOf(u'.');
+    return (dot > name ? trimmed.first(dot) : trimmed) + u'.' + extension;
+}
+
 QCoro::Task<bool> mayReplaceFile(DialogService *dialogs, const Translator *texts, QString path)
 {
     const auto look = [path] { return QFileInfo::exists(path); };

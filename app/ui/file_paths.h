@@ -17,6 +17,9 @@ bool hasAllowedExtension(const QString &path, const QStringList &extensions);
 // The path to save to: one without an allowed extension gets the first of the list.
 QString withAllowedExtension(const QString &path, const QStringList &extensions);
 
+// The path with this ending in place of its own.
+QString withExtension(const QString &path, const QString &extension);
+
 // Asks before a file is replaced. True when there is none or the user agreed.
 QCoro::Task<bool> mayReplaceFile(DialogService *dialogs, const Translator *texts, QString path);
 

@@ -37,6 +37,12 @@ FocusScope {
         field.focusText();
     }
 
+    // For a form that writes another kind of file from now on.
+    function takeExtension(extension: string) {
+        if (cleanPath !== "")
+            field.replaceText(browser.withExtension(path, extension));
+    }
+
     readonly property string cleanPath: path.trim()
 
     implicitWidth: 220
