@@ -14,6 +14,8 @@ FocusScope {
     required property int row
     required property var values
     property alias flags: fields.flags
+    property alias defaultLabel: fields.defaultLabel
+    property alias defaultHint: fields.defaultHint
     property bool movable: false
 
     readonly property bool isKey: values.isPrimaryKey

@@ -17,6 +17,8 @@ Column {
     required property real sightBottom
     required property list<string> flags
     property bool movable: false
+    property string defaultLabel: "Default value"
+    property string defaultHint: "e.g. 0, 'active', NOW()"
 
     property int wantedFocus: -1
 
@@ -62,6 +64,8 @@ Column {
                     values: place.model
                     flags: root.flags
                     movable: root.movable
+                    defaultLabel: root.defaultLabel
+                    defaultHint: root.defaultHint
                     onImplicitHeightChanged: place.cardHeight = implicitHeight
                     Component.onCompleted: {
                         place.cardHeight = implicitHeight;

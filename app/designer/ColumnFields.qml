@@ -15,6 +15,8 @@ FocusScope {
     required property var values // the roles of the row
     property string nameLabel: "Name"
     property string typeLabel: "Type"
+    property string defaultLabel: "Default value"
+    property string defaultHint: "e.g. 0, 'active', NOW()"
     property alias flags: flagLine.flags
     // What stands at the end of the first line has this much room.
     property real endRoom: 0
@@ -159,8 +161,8 @@ FocusScope {
         AppTextField {
             visible: root.values.hasDefault
             width: parent.width
-            label: "Default value"
-            placeholderText: "e.g. 0, 'active', NOW()"
+            label: root.defaultLabel
+            placeholderText: root.defaultHint
             mono: true
             text: root.values.defaultText
             onEdited: root.designer.setDefault(root.row, text)

@@ -41,6 +41,7 @@ ConfirmDialog {
 
             width: parent.width
             focus: true
+            iconName: "search"
             placeholderText: "Search type..."
             onEdited: list.currentIndex = root.found.length > 0 ? 0 : -1
         }

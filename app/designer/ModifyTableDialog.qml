@@ -30,8 +30,9 @@ TableDesignerPage {
             text: root.designer.tableName
             onEdited: root.designer.tableName = text
         }
-        AppTextField {
+        AppTextArea {
             visible: root.designer.hasComments
+            boxHeight: 60 // two lines
             width: parent.width
             label: "Comment / description"
             text: root.designer.comment
@@ -47,5 +48,7 @@ TableDesignerPage {
         sightTop: root.sightTop - y
         sightBottom: sightTop + root.sightHeight
         flags: ["PK", "NN", "UQ", "AI", "UUID", "FK", "DEFAULT"]
+        defaultLabel: "Default value expression"
+        defaultHint: "e.g. 'sales', 12, NULL, or NOW()"
     }
 }

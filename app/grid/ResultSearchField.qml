@@ -10,6 +10,7 @@ AppTextField {
 
     boxHeight: 30
     implicitWidth: 220
+    iconName: "search"
     placeholderText: "Search results..."
     text: model.search
     onEdited: model.search = text

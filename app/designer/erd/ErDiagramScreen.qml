@@ -151,6 +151,7 @@ AppPage {
         y: notice.visible ? notice.height + Theme.spaceM : Theme.spaceL
         width: 320
         visible: root.showsDiagram
+        iconName: "search"
         placeholderText: "Search tables..."
         text: diagram.search
         onEdited: diagram.search = text

@@ -119,20 +119,21 @@ static QString cutTo(double width, const QString &text, const QFont &font, doubl
     return QFontMetricsF(font).elidedText(text, Qt::ElideRight, width);
 }
 
-// PostgreSQL's own short names: the long ones leave no room for the column's.
+// Without its length, but a time keeps its zone.
 static QString shownType(const ColumnSummary &column)
 {
-    const QString type = column.dataType.section(u'(', 0, 0).section(u" with"_s, 0, 0);
-    return oneLine(type) + (column.dataType.contains(u" with time zone") ? u"tz"_s : QString());
+    QString type = column.dataType.section(u'(', 0, 0);
+    if (const QString zone = u" with time zone"_s; column.dataType.endsWith(zone))
+        type = type.section(zone, 0, 0) + zone;
+    return oneLine(type);
 }
 
-// The name comes first; of a long type there is its beginning.
-static double typeWidth(const ColumnSummary &column, double nameLetter, double typeLetter)
+// The type is whole, unless nothing would be left of the name.
+static double typeWidth(const ColumnSummary &column, double typeLetter)
 {
-    constexpr double least = 38;
-    const double left
-        = erd::cardWidth - nameStart - edge - 6 - nameLetter * double(column.name.size());
-    return std::min(typeLetter * double(shownType(column).size()), std::max(least, left));
+    constexpr double leastName = 38;
+    return std::min(typeLetter * double(shownType(column).size()),
+                    erd::cardWidth - nameStart - edge - 4 - leastName);
 }
 
 ErdPainter::ErdPainter(std::shared_ptr<const ErdModel> model,
@@ -369,7 +370,7 @@ void ErdPainter::paintRows(QPainter &painter, int table, const QRectF &part, con
     painter.setPen(colors.title);
     painter.setFont(letters.column);
     for (int i = first; i < end; ++i) {
-        const double taken = typeWidth(columns[i], letters.columnLetter, letters.typeLetter);
+        const double taken = typeWidth(columns[i], letters.typeLetter);
         drawName(
             painter,
             {area.left() + nameStart, baselineAt(area.top() + erdRowMiddle(i), letters.column)},
@@ -379,7 +380,7 @@ void ErdPainter::paintRows(QPainter &painter, int table, const QRectF &part, con
     painter.setPen(colors.muted);
     painter.setFont(letters.type);
     for (int i = first; i < end; ++i) {
-        const double width = typeWidth(columns[i], letters.columnLetter, letters.typeLetter);
+        const double width = typeWidth(columns[i], letters.typeLetter);
         drawName(
             painter,
             {area.right() - edge - width, baselineAt(area.top() + erdRowMiddle(i), letters.type)},
@@ -512,7 +513,7 @@ std::optional<ErdPainter::CutName> ErdPainter::cutNameAt(QPointF place, double s
     if (row < 0 || row >= columns.size())
         return {};
     const ColumnSummary &column = columns[row];
-    const double type = typeWidth(column, letters.columnLetter, letters.typeLetter);
+    const double type = typeWidth(column, letters.typeLetter);
     const bool hasName = widthOf(oneLine(column.name), letters.column, letters.columnLetter)
         <= erd::cardWidth - nameStart - edge - 4 - type;
     const bool hasType = widthOf(shownType(column), letters.type, letters.typeLetter) <= type + 0.1;

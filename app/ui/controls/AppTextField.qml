@@ -7,6 +7,7 @@ FieldFrame {
     id: root
 
     property alias text: field.text
+    property string iconName // stands before the text
     property string placeholderText
     property real placeholderOpacity: 1
     property bool secret: false
@@ -69,7 +70,7 @@ FieldFrame {
         anchors.fill: parent
         anchors.rightMargin: ends.width > 0 ? ends.width + Theme.spaceXs : 0
         focus: true
-        leftPadding: Theme.spaceM
+        leftPadding: lead.visible ? lead.x + lead.width + Theme.spaceS : Theme.spaceM
         rightPadding: ends.width > 0 ? Theme.spaceXs : Theme.spaceM
         verticalAlignment: TextInput.AlignVCenter
         color: AppPalette.primaryText
@@ -128,6 +129,15 @@ FieldFrame {
         }
     }
 
+    AppIcon {
+        id: lead
+
+        visible: root.iconName !== ""
+        x: Theme.spaceS
+        anchors.verticalCenter: parent.verticalCenter
+        name: root.iconName
+        size: 16
+    }
     Row {
         id: ends
 
