@@ -191,6 +191,22 @@ private Q_SLOTS:
         QVERIFY(!page.window.shown(names.first()));
         const QStringList back = walk(Qt::Key_Backtab, names.first());
         QCOMPARE(QStringList(back.crbegin(), back.crend()), names);
+
+        page.window.shownType("ConnectionCard")->forceActiveFocus(Qt::TabFocusReason);
+        const auto cardBehind = [&page](Qt::Key key) {
+            page.window.key(key);
+            const QQuickItem *item = page.window.view.activeFocusItem();
+            return item->property("profile").toMap()["name"].toString();
+        };
+        QCOMPARE(cardBehind(Qt::Key_Right), names[1]);
+        QCOMPARE(cardBehind(Qt::Key_End), names.last());
+        QCOMPARE(cardBehind(Qt::Key_Home), names.first());
+        const QString below = cardBehind(Qt::Key_Down);
+        QVERIFY(below > names.first());
+        QVERIFY(cardBehind(Qt::Key_PageDown) > below);
+        cardBehind(Qt::Key_PageUp);
+        QCOMPARE(cardBehind(Qt::Key_Up), names.first());
+        QCOMPARE(cardBehind(Qt::Key_Left), names.first());
     }
 };
 

@@ -3,7 +3,8 @@ import QtQuick.Templates as T
 import Korvel.Ui
 
 // Cards of one height, as many in a line as have room, with the folders that they lie in. Only the
-// lines in sight exist. A card finds its entry in `parent.profile`.
+// lines in sight exist. A card finds its entry in `parent.profile`. The arrows, Home, End and the
+// page keys lead from card to card.
 ListView {
     id: root
 
@@ -27,6 +28,46 @@ ListView {
                 return above;
         }
         return null;
+    }
+
+    // To the next line from there on that can have the keyboard.
+    function goTo(place: int, column: int, step: int) {
+        for (let i = Math.max(0, Math.min(count - 1, place)); i >= 0 && i < count; i += step) {
+            positionViewAtIndex(i, ListView.Contain);
+            forceLayout();
+            if (itemAtIndex(i)?.takeFocus(column))
+                return;
+        }
+    }
+
+    Keys.onPressed: event => {
+        const line = lineOf(Window.activeFocusItem);
+        const place = line?.place ?? -1;
+        const column = line?.columnOf?.(Window.activeFocusItem) ?? 0;
+        const page = Math.max(1, Math.floor(height / (cardHeight + Theme.spaceL)));
+        const end = lines?.columns ?? 1;
+        if (event.modifiers & ~Qt.KeypadModifier)
+            return;
+        switch (event.key) {
+        case Qt.Key_Up: goTo(place - 1, column, -1); break;
+        case Qt.Key_Down: goTo(place + 1, column, 1); break;
+        case Qt.Key_Left:
+            if (column > 0)
+                line.takeFocus(column - 1);
+            else if (place > 0)
+                goTo(place - 1, end, -1);
+            break;
+        case Qt.Key_Right:
+            if (!line || column + 1 >= line.cards.length || !line.takeFocus(column + 1))
+                goTo(place + 1, 0, 1);
+            break;
+        case Qt.Key_Home: goTo(0, 0, 1); break;
+        case Qt.Key_End: goTo(count - 1, end, -1); break;
+        case Qt.Key_PageUp: goTo(place - page, column, -1); break;
+        case Qt.Key_PageDown: goTo(place + page, column, 1); break;
+        default: return;
+        }
+        event.accepted = true;
     }
 
     // Cards belong to their places, the focus to a profile: when the list changes, it goes along.
@@ -159,6 +200,22 @@ ListView {
         }
 
         function cardAt(place: int): Item { return content.item.cardAt(place); }
+        function columnOf(item: Item): int {
+            for (let above = item; above && above !== line; above = above.parent) {
+                for (let i = 0; i < cards.length; ++i) {
+                    if (above === cardAt(i))
+                        return i;
+                }
+            }
+            return 0;
+        }
+        // False for a line that only says something.
+        function takeFocus(column: int): bool {
+            const item = kind === "cards" ? cardAt(Math.min(column, cards.length - 1))
+                : kind === "folder" ? content.item : null;
+            item?.forceActiveFocus(Qt.TabFocusReason);
+            return item !== null;
+        }
 
         place: index
         width: root.width
