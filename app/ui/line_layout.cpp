@@ -43,8 +43,11 @@ bool LineLayout::isFarFromSight(const QRectF &line) const
 void LineLayout::layOut(const QTextBlock &line) const
 {
     QTextLayout &layout = *line.layout();
-    if (layout.lineCount() > 0)
+    if (layout.lineCount() > 0) {
+        const QTextLine last = layout.lineAt(layout.lineCount() - 1);
+        noteWidth(last.x() + last.naturalTextWidth());
         return;
+    }
     QTextOption option = document()->defaultTextOption();
     option.setAlignment(Qt::AlignLeft | Qt::AlignAbsolute);
     option.setTextDirection(line.textDirection());
@@ -58,11 +61,28 @@ void LineLayout::layOut(const QTextBlock &line) const
         right += part.naturalTextWidth();
     }
     layout.endLayout();
-    if (right > m_widest) {
-        m_widest = right;
-        QMetaObject::invokeMethod(const_cast<LineLayout *>(this), &LineLayout::widestLineChanged,
-                                  Qt::QueuedConnection);
-    }
+    noteWidth(right);
+}
+
+void LineLayout::noteWidth(qreal width) const
+{
+    if (width <= m_widest)
+        return;
+    m_widest = width;
+    QMetaObject::invokeMethod(const_cast<LineLayout *>(this), &LineLayout::widestLineChanged,
+                              Qt::QueuedConnection);
+}
+
+// What was deleted may have been the widest line. Those out of sight count again when they are
+// seen: to measure all of them at each key would take too long.
+void LineLayout::measureSight()
+{
+    m_widest = -1;
+    const QRectF sight = m_view.clipRect();
+    const int last = int(sight.bottom() / m_lineHeight);
+    QTextBlock line = document()->findBlockByNumber(std::max(0, int(sight.top() / m_lineHeight)));
+    for (; line.isValid() && line.blockNumber() <= last; line = line.next())
+        layOut(line);
 }
 
 QRectF LineLayout::blockBoundingRect(const QTextBlock &line) const
@@ -100,7 +120,7 @@ int LineLayout::hitTest(const QPointF &point, Qt::HitTestAccuracy) const
     return line.position() + layout.lineAt(part).xToCursor(point.x());
 }
 
-void LineLayout::documentChanged(int from, int, int added)
+void LineLayout::documentChanged(int from, int removed, int added)
 {
     // Lines that never wrap stay as they are in a view of another width.
     if (document()->pageSize() != m_pageSize) {
@@ -111,8 +131,8 @@ void LineLayout::documentChanged(int from, int, int added)
     for (QTextBlock line = document()->findBlock(from); line.isValid() && line != end;
          line = line.next())
         line.clearLayout();
-    if (from == 0 && !end.isValid())
-        m_widest = -1;
+    if (removed > 0)
+        measureSight();
     Q_EMIT documentSizeChanged(documentSize());
     Q_EMIT update();
 }

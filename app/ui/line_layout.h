@@ -17,7 +17,7 @@ class LineLayout : public QAbstractTextDocumentLayout
 public:
     LineLayout(QTextDocument *document, QQuickItem &view, qreal lineHeight);
 
-    // Of the lines seen so far.
+    // Of the lines seen since something was deleted.
     qreal widestLine() const { return std::max(0.0, m_widest); }
 
     QRectF blockBoundingRect(const QTextBlock &line) const override;
@@ -36,6 +36,8 @@ protected:
 private:
     void followWindow(QQuickWindow *window);
     void layOut(const QTextBlock &line) const;
+    void noteWidth(qreal width) const;
+    void measureSight();
     bool isFarFromSight(const QRectF &line) const;
 
     const QQuickItem &m_view;

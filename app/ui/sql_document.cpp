@@ -11,6 +11,8 @@
 
 #include <algorithm>
 
+using namespace Qt::StringLiterals;
+
 SqlDocument::SqlDocument(QObject *parent)
     : SqlDocument(QString(), parent)
 { }
@@ -75,6 +77,29 @@ QString SqlDocument::textOfLines(int first, int last) const
     return text;
 }
 
+int SqlDocument::markedStart() const
+{
+    return m_document && m_view ? m_view->property("selectionStart").toInt() : 0;
+}
+
+int SqlDocument::markedEnd() const
+{
+    return m_document && m_view ? m_view->property("selectionEnd").toInt() : 0;
+}
+
+// Asked while the mark is drawn over the text, so it reads no more than it must.
+bool SqlDocument::hasMarkedPart() const
+{
+    const auto hasInk = [this](int from, int to) {
+        while (from < to && m_document->characterAt(from).isSpace())
+            ++from;
+        return from < to;
+    };
+    const int start = markedStart();
+    const int end = markedEnd();
+    return hasInk(start, end) && (hasInk(0, start) || hasInk(end, length()));
+}
+
 void SqlDocument::copy(int start, int end) const
 {
     QGuiApplication::clipboard()->setText(text().sliced(start, end - start));
@@ -84,6 +109,31 @@ void SqlDocument::paste(int start, int end)
 {
     if (const QString text = QGuiApplication::clipboard()->text(); !text.isEmpty())
         replaceRange(start, end - start, text);
+}
+
+void SqlDocument::indent(int start, int end, bool deeper)
+{
+    constexpr qsizetype width = 4;
+    QTextCursor cursor(m_document);
+    cursor.beginEditBlock();
+    // A mark that ends at a line's beginning has nothing of that line.
+    const QTextBlock last = m_document->findBlock(qMax(start, end - 1));
+    for (QTextBlock line = m_document->findBlock(start);
+         line.isValid() && line.blockNumber() <= last.blockNumber(); line = line.next()) {
+        cursor.setPosition(line.position());
+        const QString text = line.text();
+        if (deeper && !text.isEmpty()) {
+            cursor.insertText(u"\t"_s);
+        } else if (!deeper) {
+            qsizetype blanks = text.startsWith(u'\t') ? 1 : 0;
+            while (!text.startsWith(u'\t') && blanks < qMin(width, text.size())
+                   && text.at(blanks) == u' ')
+                ++blanks;
+            cursor.setPosition(line.position() + int(blanks), QTextCursor::KeepAnchor);
+            cursor.removeSelectedText();
+        }
+    }
+    cursor.endEditBlock();
 }
 
 void SqlDocument::replaceText(const QString &text)
@@ -134,6 +184,8 @@ void SqlDocument::attach(QQuickTextDocument *document, qreal lineHeight)
     m_view->setFlag(QQuickItem::ItemObservesViewport);
     // Such an item draws lines above a selection twice, unless all in sight are drawn anew.
     connect(m_view, SIGNAL(selectedTextChanged()), m_view, SLOT(updateWholeDocument()));
+    connect(m_view, SIGNAL(selectionStartChanged()), this, SIGNAL(markChanged()));
+    connect(m_view, SIGNAL(selectionEndChanged()), this, SIGNAL(markChanged()));
     if (m_document->defaultTextOption().wrapMode() == QTextOption::NoWrap) {
         m_lines = new LineLayout(m_document, *m_view, lineHeight);
         connect(m_lines, &LineLayout::widestLineChanged, this, &SqlDocument::widestLineChanged);

@@ -21,6 +21,7 @@ class SqlDocument : public QObject
     Q_PROPERTY(int length READ length NOTIFY edited)
     // In pixels, of the lines that a view has shown so far.
     Q_PROPERTY(qreal widestLine READ widestLine NOTIFY widestLineChanged)
+    Q_PROPERTY(bool hasMarkedPart READ hasMarkedPart NOTIFY markChanged)
 
 public:
     explicit SqlDocument(QObject *parent = nullptr);
@@ -37,10 +38,18 @@ public:
     // What stands in these lines, without reading the rest of the text.
     QString textOfLines(int first, int last) const;
 
+    // Whether the user has marked some of the text in its view. All of it, or blanks, are no part.
+    bool hasMarkedPart() const;
+    int markedStart() const;
+    int markedEnd() const;
+
     // To the clipboard, exactly as it was typed.
     Q_INVOKABLE void copy(int start, int end) const;
     // The clipboard's text takes the place of what stands there.
     Q_INVOKABLE void paste(int start, int end);
+
+    // Moves the lines of this part to the right by one tab, or back, as one step for Undo.
+    Q_INVOKABLE void indent(int start, int end, bool deeper);
 
     // As one step that Undo takes back. The cursor goes to the given place of the new text.
     Q_INVOKABLE void replaceText(const QString &text);
@@ -55,6 +64,7 @@ public:
 Q_SIGNALS:
     void edited();
     void widestLineChanged();
+    void markChanged();
     // Half a second after the last change: for all that reads the whole text.
     void settled();
     // The view puts its cursor there.

@@ -175,6 +175,7 @@ FocusScope {
         clip: true
         boundsBehavior: Flickable.StopAtBounds
         contentWidth: input.width
+        onContentWidthChanged: contentX = Math.max(0, Math.min(contentX, contentWidth - width))
         contentHeight: Math.max(height, root.document.lineCount * root.lineHeight + 2 * root.inset)
 
         NumberAnimation {
@@ -248,8 +249,8 @@ FocusScope {
                     view.contentY = Math.max(0, cursor.y - root.inset);
                 else if (cursor.y + root.lineHeight > view.contentY + view.height)
                     view.contentY = cursor.y + root.lineHeight + root.inset - view.height;
-                if (cursor.x < view.contentX + room)
-                    view.contentX = Math.max(0, cursor.x - room);
+                if (cursor.x < view.contentX + room) // the line's beginning too, if there is room
+                    view.contentX = cursor.x + room <= view.width ? 0 : cursor.x - room;
                 else if (cursor.x > view.contentX + view.width - room)
                     view.contentX = Math.min(cursor.x + room - view.width,
                                              view.contentWidth - view.width);
@@ -265,6 +266,7 @@ FocusScope {
             y: root.inset
             height: view.contentHeight - y
             focus: true
+            activeFocusOnTab: true
             leftPadding: root.inset
             rightPadding: root.inset
             textFormat: TextEdit.PlainText
@@ -314,6 +316,15 @@ FocusScope {
                 return true;
             }
 
+            function indentByKey(event: var): bool {
+                const shift = event.key === Qt.Key_Backtab;
+                if (readOnly || selectionStart === selectionEnd
+                        || !(shift || event.key === Qt.Key_Tab) || event.modifiers & Qt.ControlModifier)
+                    return false;
+                root.document.indent(selectionStart, selectionEnd, !shift);
+                return true;
+            }
+
             // Who runs the text by Return on its button, and holds it, means no line breaks here.
             property bool hasFreshKey: false
             onActiveFocusChanged: hasFreshKey = false
@@ -322,7 +333,8 @@ FocusScope {
             Keys.onPressed: event => {
                 scrolling.stop(); // it would lead away from the cursor
                 hasFreshKey = hasFreshKey || !event.isAutoRepeat;
-                if (!hasFreshKey || copyByKey(event) || pasteByKey(event) || breakLineByKey(event)) {
+                if (!hasFreshKey || copyByKey(event) || pasteByKey(event) || breakLineByKey(event)
+                        || indentByKey(event)) {
                     event.accepted = true;
                     return;
                 }

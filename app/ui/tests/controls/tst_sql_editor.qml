@@ -75,6 +75,34 @@ Item {
         }
 
         // Line numbers stand where lines do, however the text came in.
+        function test_tabIndentsWhatIsMarked() {
+            sql.replaceText("a\n\n  b\nc");
+            keyClick(Qt.Key_Home, Qt.ControlModifier);
+            for (let i = 0; i < 3; ++i)
+                keyClick(Qt.Key_Down, Qt.ShiftModifier);
+            keyClick(Qt.Key_Tab);
+            keyClick(Qt.Key_Tab);
+            compare(sql.text(), "\t\ta\n\n\t\t  b\nc");
+            for (let i = 0; i < 3; ++i)
+                keyClick(Qt.Key_Backtab, Qt.ShiftModifier);
+            compare(sql.text(), "a\n\nb\nc");
+            keyClick(Qt.Key_Z, Qt.ControlModifier);
+            compare(sql.text(), "a\n\n  b\nc");
+        }
+
+        function test_theTextComesBackIntoSight() {
+            const input = page.Window.activeFocusItem;
+            const view = input.parent.parent;
+            sql.replaceText("SELECT 1\n" + "x".repeat(3000) + "\nSELECT 2");
+            keyClick(Qt.Key_Down);
+            keyClick(Qt.Key_End);
+            tryVerify(() => view.contentX > 1000);
+            keyClick(Qt.Key_Home, Qt.ShiftModifier);
+            keyClick("s");
+            tryCompare(view, "contentX", 0);
+            tryVerify(() => view.contentWidth === view.width);
+        }
+
         function test_linesKeepTheirHeight() {
             const text = linesOfText(30);
             const input = page.Window.activeFocusItem;
