@@ -19,14 +19,18 @@ Column {
     readonly property string chosen: tab ? tab.database : ""
     readonly property bool serverLevel: hasServerLevel && chosen === ""
     readonly property bool manual: !tab?.autoCommit || editor.transactionOpen
+    // Only what is marked runs, so each place that tells of the run says so.
+    readonly property bool marked: tab?.document.hasMarkedPart ?? false
+    readonly property string executeLabel: marked ? "Execute Selection" : "Execute"
+    readonly property string explainLabel: marked ? "Explain Selection" : "Explain"
 
     readonly property real room: width - 2 * Theme.spaceM
     // Measured by their texts: the buttons' own widths follow from the answer.
-    readonly property real greaterWidth: widthOf([picker.target, "Execute", "Auto Commit"]
+    readonly property real greaterWidth: widthOf([picker.target, executeLabel, "Auto Commit"]
         .concat(manual ? ["Commit", "Rollback"] : [])) + (hasServerLevel ? 16 + 6 : 0)
     readonly property real linesWidth: 3 * (1 + Theme.spaceS)
     readonly property bool narrow:
-        greaterWidth + widthOf(["Clear", "Explain", "History"]) + linesWidth > room
+        greaterWidth + widthOf(["Clear", explainLabel, "History"]) + linesWidth > room
     readonly property bool tight: greaterWidth + 3 * (32 + Theme.spaceS) > room
 
     // Of buttons with these labels, each with its icon and the gap behind it.
@@ -82,7 +86,7 @@ Column {
             }
             Action {
                 objectName: "executeQuery"
-                text: root.busy ? "Executing..." : "Execute"
+                text: root.busy ? "Executing..." : root.executeLabel
                 iconName: root.tight ? "" : "play_arrow"
                 kind: AppButton.Filled
                 busy: root.busy
@@ -124,7 +128,7 @@ Column {
             }
             Separator { }
             Action {
-                text: "Explain"
+                text: root.explainLabel
                 iconName: "explore"
                 iconOnly: root.narrow
                 enabled: !root.busy
@@ -174,7 +178,7 @@ Column {
             anchors.verticalCenter: parent.verticalCenter
 
             AppText {
-                text: "Executing on: "
+                text: root.marked ? "Executing selection on: " : "Executing on: "
                 size: Theme.fontCaption
                 secondary: true
             }
@@ -197,19 +201,29 @@ Column {
             id: mark
 
             anchors { right: parent.right; rightMargin: Theme.spaceM; verticalCenter: parent.verticalCenter }
-            visible: root.editor.transactionOpen
+            visible: root.editor.transactionOpen || root.editor.results.endingFailure !== ""
             spacing: Theme.spaceXs
 
             AppIcon {
                 anchors.verticalCenter: parent.verticalCenter
+                visible: root.editor.transactionOpen
                 name: "pending_actions"
                 size: 14
                 color: AppPalette.amber
             }
             AppText {
+                visible: root.editor.transactionOpen
                 text: "Transaction open"
                 size: Theme.fontCaption
                 weight: Font.Bold
+            }
+            HintedText {
+                visible: text !== ""
+                width: Math.min(Math.ceil(implicitWidth), strip.width / 2)
+                text: root.editor.results.endingFailure
+                size: Theme.fontCaption
+                weight: Font.Bold
+                color: AppPalette.dangerInk
             }
         }
     }

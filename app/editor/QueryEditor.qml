@@ -10,6 +10,8 @@ FocusScope {
 
     required property DatabaseSession session
     property var databases: []
+    // Whether keys reach the workspace: the text, its rows or the schema.
+    property bool inUse: activeFocus
 
     focus: true
 
@@ -51,13 +53,16 @@ FocusScope {
         onActivated: root.editor.runActiveTab()
     }
     Shortcut {
-        enabled: root.visible && root.activeFocus
+        enabled: root.visible && root.inUse
         sequence: "Ctrl+T"
         autoRepeat: false
-        onActivated: root.editor.newTab()
+        onActivated: {
+            root.editor.newTab();
+            root.focusText();
+        }
     }
     Shortcut {
-        enabled: root.visible && root.activeFocus
+        enabled: root.visible && root.inUse
         sequence: "Ctrl+W"
         autoRepeat: false
         onActivated: root.editor.closeTab(root.editor.currentIndex)

@@ -2,6 +2,7 @@
 
 #include "editor/tab_titles.h"
 #include "flow/flow.h"
+#include "flow/on_worker.h"
 #include "sessions/database_session.h"
 #include "sql/statement.h"
 #include "ui/closing_steps.h"
@@ -18,13 +19,14 @@ QueryEditorState::QueryEditorState(DatabaseSession &session, QueryResultsNotifie
     , m_session(session)
     , m_results(results)
     , m_services(services)
-    , m_store(services.store, session.profileId())
+    , m_store(services.store, services.encryption, session.profileId())
 {
     m_saveDelay.setSingleShot(true);
     m_saveDelay.setInterval(500);
     connect(&m_saveDelay, &QTimer::timeout, this, &QueryEditorState::saveBeside);
     connect(&session, &DatabaseSession::stateChanged, this, &QueryEditorState::noteSessionState);
     connect(&session, &DatabaseSession::statusChanged, this, &QueryEditorState::noteSessionState);
+    connect(&session, &DatabaseSession::profileChanged, this, &QueryEditorState::followProfile);
     connect(&results, &QueryResultsNotifier::transactionEndedByStatement, this,
             [this] { m_services.snackBar.show(u"The statement ended the open transaction."_s); });
     services.closingSteps.add(this, [this]() -> QCoro::Task<void> {
@@ -50,7 +52,7 @@ void QueryEditorState::restoreTabs()
     for (const StoredQueryTab &tab : stored.value_or(QList<StoredQueryTab>()))
         insertTab(count(), tab);
     if (m_tabs.isEmpty())
-        insertTab(0, {.title = freshTitle(), .database = initialDatabase()});
+        insertTab(0, {.title = freshTitle(), .followsProfile = true});
     setCurrent(0);
 }
 
@@ -89,13 +91,21 @@ void QueryEditorState::saveBeside()
 }
 
 // An ordinary MySQL account may not open the server's own database, and a SQLite session has one.
-QString QueryEditorState::initialDatabase() const
+QString QueryEditorState::profileDatabase() const
 {
     const EngineRow &engine = m_session.profile().engine.row();
     if (engine.isFile)
         return {};
     const QString named = m_session.profile().database.trimmed();
     return named.isEmpty() ? QString::fromLatin1(engine.defaultDatabase) : named;
+}
+
+void QueryEditorState::followProfile()
+{
+    for (QueryTab *tab : std::as_const(m_tabs)) {
+        if (tab->followsProfile())
+            tab->followProfile(profileDatabase());
+    }
 }
 
 QString QueryEditorState::freshTitle() const
@@ -134,6 +144,8 @@ void QueryEditorState::forgetOpenChanges()
 void QueryEditorState::insertTab(int index, const StoredQueryTab &stored)
 {
     auto *tab = new QueryTab(stored, this);
+    if (tab->followsProfile())
+        tab->followProfile(profileDatabase());
     connect(tab->document(), &SqlDocument::settled, this, [this, tab] { titleAndSave(tab); });
     connect(tab, &QueryTab::changed, this, [this] { m_saveDelay.start(); });
     beginInsertRows({}, index, index);
@@ -174,19 +186,16 @@ void QueryEditorState::selectTab(int index)
         setCurrent(index);
 }
 
-void QueryEditorState::appendAndSelect(const QString &text, const QString &database,
-                                       const QString &title, bool hasCustomTitle)
+void QueryEditorState::appendAndSelect(const StoredQueryTab &tab)
 {
-    insertTab(
-        count(),
-        {.title = title, .text = text, .database = database, .hasCustomTitle = hasCustomTitle});
+    insertTab(count(), tab);
     setCurrent(count() - 1);
     m_saveDelay.start();
 }
 
 void QueryEditorState::newTab()
 {
-    appendAndSelect({}, {}, freshTitle(), false);
+    appendAndSelect({.title = freshTitle()});
 }
 
 void QueryEditorState::closeTab(int index)
@@ -219,7 +228,7 @@ QCoro::Task<void> QueryEditorState::closeTabs(QList<QPointer<QueryTab>> tabs)
             removeTab(int(index));
     }
     if (m_tabs.isEmpty()) {
-        appendAndSelect({}, initialDatabase(), freshTitle(), false);
+        appendAndSelect({.title = freshTitle(), .followsProfile = true});
         co_return;
     }
     Q_EMIT currentChanged();
@@ -285,7 +294,15 @@ void QueryEditorState::renameDatabase(const QString &before, const QString &now)
 {
     for (QueryTab *tab : std::as_const(m_tabs)) {
         if (tab->database() == before)
-            tab->setDatabase(now);
+            tab->followsProfile() ? tab->followProfile(now) : tab->setDatabase(now);
+    }
+}
+
+void QueryEditorState::noteDropped(const QString &database)
+{
+    for (QueryTab *tab : std::as_const(m_tabs)) {
+        if (tab->database() == database)
+            tab->setDatabase(database); // from now on its own, wherever the profile leads
     }
 }
 
@@ -301,7 +318,10 @@ void QueryEditorState::addTab(const QString &text, const QString &database, cons
 {
     const QString newTitle = title.isEmpty() ? freshTitle() : title;
     if (!currentTab()->isBlank()) {
-        appendAndSelect(text, database, newTitle, !title.isEmpty());
+        appendAndSelect({.title = newTitle,
+                         .text = text,
+                         .database = database,
+                         .hasCustomTitle = !title.isEmpty()});
         return;
     }
     currentTab()->setDatabase(database);
@@ -318,7 +338,7 @@ void QueryEditorState::updateActiveTab(const QString &text, const QString &datab
         currentTab()->setDatabase(database);
         currentTab()->document()->replaceText(text);
     } else {
-        appendAndSelect(text, database, freshTitle(), false);
+        appendAndSelect({.title = freshTitle(), .text = text, .database = database});
     }
     runActiveTab();
 }
@@ -353,19 +373,51 @@ QCoro::Task<void> QueryEditorState::loadFromHistory(QPointer<QueryTab> tab)
     Q_EMIT textReplaced();
 }
 
-void QueryEditorState::runActiveTab()
+QueryRequest QueryEditorState::requestOf(QueryTab &tab)
 {
-    if (currentTab() && !currentTab()->isBlank() && !m_results.isRunning())
-        startFlow("Running a query failed", run(currentTab()));
+    const SqlDocument &document = *tab.document();
+    QueryRequest request{
+        .sql = document.text(), .database = tab.database(), .autoCommit = tab.autoCommit()};
+    if (document.hasMarkedPart()) {
+        const int start = document.markedStart();
+        const int line = document.lineAt(start);
+        request.sql = request.sql.sliced(start, document.markedEnd() - start);
+        request.place = {line, start - document.lineStart(line)};
+    }
+    return request;
 }
 
-QCoro::Task<void> QueryEditorState::run(QPointer<QueryTab> tab)
+bool QueryEditorState::mayStart(const QueryTab &tab, const QueryRequest &request)
 {
-    QueryRequest request{.sql = tab->document()->text(),
-                         .database = tab->database(),
-                         .autoCommit = tab->autoCommit(),
-                         .change = m_services.settings.autoFormat() ? QueryRequest::Format
-                                                                    : QueryRequest::None};
+    if (!m_asked.contains(Asked{&tab, request.sql, request.change}))
+        return true;
+    m_services.snackBar.show(u"This text is running already."_s);
+    return false;
+}
+
+QCoro::Task<QueryResultState> QueryEditorState::inTurn(QPointer<QueryTab> tab, QueryRequest request)
+{
+    const Asked asked{tab, request.sql, request.change};
+    m_asked.append(asked);
+    const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
+    m_asked.removeOne(asked);
+    co_return state;
+}
+
+void QueryEditorState::runActiveTab()
+{
+    if (!currentTab() || currentTab()->isBlank())
+        return;
+    QueryRequest request = requestOf(*currentTab());
+    // A part keeps its place among the lines around it.
+    if (m_services.settings.autoFormat() && !currentTab()->document()->hasMarkedPart())
+        request.change = QueryRequest::Format;
+    if (mayStart(*currentTab(), request))
+        startFlow("Running a query failed", run(currentTab(), std::move(request)));
+}
+
+QCoro::Task<void> QueryEditorState::run(QPointer<QueryTab> tab, QueryRequest request)
+{
     co_await execute(tab, std::move(request));
     Q_EMIT ran();
 }
@@ -373,7 +425,7 @@ QCoro::Task<void> QueryEditorState::run(QPointer<QueryTab> tab)
 QCoro::Task<void> QueryEditorState::execute(QPointer<QueryTab> tab, QueryRequest request)
 {
     const QString typed = request.change == QueryRequest::Format ? request.sql : QString();
-    const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
+    const QueryResultState state = co_await inTurn(tab, std::move(request));
     // The tab may be closed, moved or no longer shown.
     if (!tab || state.isEmpty())
         co_return;
@@ -396,19 +448,23 @@ void QueryEditorState::noteRun(QueryTab &tab, const QueryResultState &state)
 
 void QueryEditorState::explainActiveTab()
 {
-    if (currentTab() && !currentTab()->isBlank() && !m_results.isRunning())
-        startFlow("Explaining a query failed", explain(currentTab()));
+    if (!currentTab() || currentTab()->isBlank())
+        return;
+    QueryRequest request = requestOf(*currentTab());
+    request.autoCommit = true;
+    request.change = QueryRequest::Explain;
+    if (mayStart(*currentTab(), request))
+        startFlow("Explaining a query failed", explain(currentTab(), std::move(request)));
 }
 
-QCoro::Task<void> QueryEditorState::explain(QPointer<QueryTab> tab)
+QCoro::Task<void> QueryEditorState::explain(QPointer<QueryTab> tab, QueryRequest request)
 {
-    QueryRequest request{.sql = tab->document()->text(),
-                         .database = tab->database(),
-                         .change = QueryRequest::Explain};
-    const QueryResultState state = co_await whileAlive(this, m_results.execute(std::move(request)));
+    const auto refusal
+        = [dialect = dialect(), sql = request.sql] { return explainRefusal(dialect, sql); };
+    const QueryResultState state = co_await inTurn(tab, std::move(request));
     if (state.isEmpty()) {
-        m_services.snackBar.show(u"Explain failed: only one statement can be explained."_s,
-                                 SnackBar::Danger);
+        const QString reason = co_await whileAlive(this, onWorker(refusal));
+        m_services.snackBar.show(u"Explain failed: "_s + reason, SnackBar::Danger);
         co_return;
     }
     if (tab)
@@ -423,14 +479,13 @@ void QueryEditorState::executeAgain()
         m_services.snackBar.show(u"No previous query to refresh"_s);
         return;
     }
-    if (!m_results.isRunning()) {
-        startFlow("Running a query again failed",
-                  execute(tab,
-                          {.sql = tab->result().sql(),
-                           .database = tab->result().database(),
-                           .autoCommit = tab->autoCommit(),
-                           .explains = tab->result().outcome().isPlan}));
-    }
+    QueryRequest request{.sql = tab->result().sql(),
+                         .place = tab->result().place(),
+                         .database = tab->result().database(),
+                         .autoCommit = tab->autoCommit(),
+                         .explains = tab->result().outcome().isPlan};
+    if (mayStart(*tab, request))
+        startFlow("Running a query again failed", execute(tab, std::move(request)));
 }
 
 void QueryEditorState::setAutoCommit(bool autoCommit)
@@ -507,6 +562,21 @@ QCoro::Task<bool> QueryEditorState::readAgain(QPointer<QueryTab> tab)
     }
     noteRun(*tab, state);
     co_return true;
+}
+
+void QueryEditorState::noteChangedRows(const QString &table)
+{
+    QList<QPointer<QueryTab>> tabs(m_tabs.begin(), m_tabs.end());
+    tabs.removeIf([&table](const QPointer<QueryTab> &tab) {
+        return !tab->result().statement().contains(table, Qt::CaseInsensitive);
+    });
+    startFlow("Reading rows again failed", readAllAgain(std::move(tabs)));
+}
+
+QCoro::Task<void> QueryEditorState::readAllAgain(QList<QPointer<QueryTab>> tabs)
+{
+    for (const QPointer<QueryTab> &tab : std::as_const(tabs))
+        co_await whileAlive(this, readAgain(tab));
 }
 
 int QueryEditorState::rowCount(const QModelIndex &parent) const

@@ -11,6 +11,7 @@
 class ClosingSteps;
 class DatabaseSession;
 class DialogService;
+class EncryptionService;
 class SettingsNotifier;
 class SnackBar;
 
@@ -18,6 +19,7 @@ class SnackBar;
 struct EditorServices
 {
     LocalStore &store;
+    const EncryptionService &encryption;
     SettingsNotifier &settings;
     SnackBar &snackBar;
     DialogService &dialogs;
@@ -68,6 +70,8 @@ public:
     Q_INVOKABLE void setActiveTabDatabase(const QString &name);
     // Tabs of a renamed database go on in it.
     void renameDatabase(const QString &before, const QString &now);
+    // Tabs of a dropped one keep its name: nothing of theirs may run in another one unasked.
+    void noteDropped(const QString &database);
     Q_INVOKABLE void setAutoCommit(bool autoCommit);
     Q_INVOKABLE void clearActiveEditor();
     Q_INVOKABLE void showHistory();
@@ -80,6 +84,8 @@ public:
     // Reads the shown rows anew, if that does nothing else: the statement alone, never the script
     // around it. False when they stay as they are.
     QCoro::Task<bool> readAgain(QPointer<QueryTab> tab);
+    // The same for every tab that may show rows of the table.
+    void noteChangedRows(const QString &table);
     // Asks before the editor ends with edited rows, or with text that the store could not take.
     // True when they may go.
     QCoro::Task<bool> mayForgetAll();
@@ -114,8 +120,7 @@ private:
     QCoro::Task<bool> mayForget(QList<QPointer<QueryTab>> tabs);
     // After that question.
     QCoro::Task<void> closeTabs(QList<QPointer<QueryTab>> tabs);
-    void appendAndSelect(const QString &text, const QString &database, const QString &title,
-                         bool hasCustomTitle);
+    void appendAndSelect(const StoredQueryTab &tab);
     void setCurrent(int index);
     void titleAndSave(QueryTab *tab);
     // None before the stored tabs were read: writing would replace tabs that nobody has seen.
@@ -124,11 +129,28 @@ private:
     void saveBeside(); // while the user goes on typing
     void noteSessionState();
     void forgetOpenChanges();
-    QString initialDatabase() const;
+    QString profileDatabase() const;
+    void followProfile();
     QString freshTitle() const;
 
-    QCoro::Task<void> run(QPointer<QueryTab> tab);
-    QCoro::Task<void> explain(QPointer<QueryTab> tab);
+    // One text of a tab that waits for its turn or runs.
+    struct Asked
+    {
+        const QueryTab *tab;
+        QString sql;
+        QueryRequest::Change change;
+
+        bool operator==(const Asked &) const = default;
+    };
+
+    // What is marked in the tab's text, or all of it.
+    static QueryRequest requestOf(QueryTab &tab);
+    // False, and says so, for a text that is under way: a second press means no second run.
+    bool mayStart(const QueryTab &tab, const QueryRequest &request);
+    QCoro::Task<QueryResultState> inTurn(QPointer<QueryTab> tab, QueryRequest request);
+    QCoro::Task<void> run(QPointer<QueryTab> tab, QueryRequest request);
+    QCoro::Task<void> explain(QPointer<QueryTab> tab, QueryRequest request);
+    QCoro::Task<void> readAllAgain(QList<QPointer<QueryTab>> tabs);
     QCoro::Task<void> execute(QPointer<QueryTab> tab, QueryRequest request);
     QCoro::Task<void> endTransaction(Ending ending);
     QCoro::Task<void> askForTitle(QPointer<QueryTab> tab);
@@ -143,4 +165,5 @@ private:
     // Right as soon as the rows have changed: a view lays out the whole text of the one it names.
     int m_current = -1;
     QTimer m_saveDelay;
+    QList<Asked> m_asked;
 };

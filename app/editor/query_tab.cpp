@@ -8,6 +8,7 @@ QueryTab::QueryTab(const StoredQueryTab &stored, QObject *parent)
     , m_document(stored.text)
     , m_title(stored.title)
     , m_database(stored.database)
+    , m_followsProfile(stored.followsProfile)
     , m_hasCustomTitle(stored.hasCustomTitle)
 { }
 
@@ -16,7 +17,8 @@ StoredQueryTab QueryTab::toStored(int index) const
     return {.id = m_id,
             .title = m_title,
             .text = m_document.text(),
-            .database = m_database,
+            .database = m_followsProfile ? QString() : m_database,
+            .followsProfile = m_followsProfile,
             .index = index,
             .hasCustomTitle = m_hasCustomTitle};
 }
@@ -42,6 +44,12 @@ void QueryTab::suggestTitle(const QString &title)
 }
 
 void QueryTab::setDatabase(const QString &database)
+{
+    change(m_followsProfile, false);
+    change(m_database, database);
+}
+
+void QueryTab::followProfile(const QString &database)
 {
     change(m_database, database);
 }

@@ -27,6 +27,7 @@ public:
     QString title() const { return m_title; }
     QString database() const { return m_database; } // empty: where the session stands
     QString target() const { return connectionTarget(m_database); } // as people read it
+    bool followsProfile() const { return m_followsProfile; } // nobody has chosen its database
     bool autoCommit() const { return m_autoCommit; }
     // It wrote in the transaction that is open now.
     bool hasOpenChanges() const { return m_hasOpenChanges; }
@@ -41,6 +42,7 @@ public:
     void rename(const QString &title); // it is never titled by its text again
     void suggestTitle(const QString &title);
     void setDatabase(const QString &database);
+    void followProfile(const QString &database);
     void setAutoCommit(bool autoCommit);
     void setHasOpenChanges(bool hasChanges);
     void setUnappliedRows(int count, const QString &table);
@@ -57,6 +59,7 @@ private:
     SqlDocument m_document;
     QString m_title;
     QString m_database;
+    bool m_followsProfile = false;
     bool m_hasCustomTitle = false;
     bool m_autoCommit = true;
     bool m_hasOpenChanges = false;

@@ -6,8 +6,9 @@
 
 #include <QSet>
 
-QueryTabStore::QueryTabStore(LocalStore &store, QString connectionId)
-    : m_rows(store)
+QueryTabStore::QueryTabStore(LocalStore &store, const EncryptionService &encryption,
+                             QString connectionId)
+    : m_rows(store, encryption)
     , m_connectionId(std::move(connectionId))
     , m_ownEnding(u'_' + generateUuidV4().left(8))
 { }

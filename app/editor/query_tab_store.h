@@ -16,7 +16,7 @@ class QueryTabStore : public QObject
     Q_OBJECT
 
 public:
-    QueryTabStore(LocalStore &store, QString connectionId);
+    QueryTabStore(LocalStore &store, const EncryptionService &encryption, QString connectionId);
 
     // None when the tabs cannot be read now.
     std::optional<QList<StoredQueryTab>> load();

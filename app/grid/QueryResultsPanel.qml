@@ -232,6 +232,7 @@ FocusScope {
             tone: AppPalette.danger
             iconName: "error"
             title: "SQL Error"
+            wasSent: root.result.wasSent
             database: root.databaseName
             text: root.result.errorText
         }

@@ -9,6 +9,7 @@ Item {
     property color tone
     property string iconName
     property string title
+    property bool wasSent: true
     property string database
     property string facts
     property string warning
@@ -45,7 +46,7 @@ Item {
             }
             HintedText {
                 width: parent.width
-                text: ["Executed on: " + (root.database || "Server/DDL (no database selected)"), root.facts]
+                text: [(root.wasSent ? "Executed on: " : "Not sent to: ") + (root.database || "Server/DDL (no database selected)"), root.facts]
                     .filter(part => part !== "").join(" · ")
                 size: Theme.fontSmall
                 secondary: true

@@ -57,7 +57,8 @@ FocusScope {
         visible: root.showEditor
         focus: true
         Component.onCompleted: setSource(PageRegistry.file("workspace.editor"),
-            {session: root.session, databases: Qt.binding(() => root.databases.names)})
+            {session: root.session, databases: Qt.binding(() => root.databases.names),
+             inUse: Qt.binding(() => root.activeFocus)})
         onLoaded: {
             item.focusText();
             item.ran.connect(root.ran);

@@ -15,10 +15,11 @@ static qsizetype placeOfCode(const Dialect &dialect, const QString &sql,
 }
 
 QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<StatementOutcome> outcomes,
-                                   qint64 milliseconds, TransactionState before)
+                                   qint64 milliseconds, TransactionState before, PlaceInTab place)
 {
     auto data = std::make_shared<Data>();
     data->milliseconds = milliseconds;
+    data->place = place;
     data->effects = effectsOfRun(dialect, sql, outcomes, before);
     data->sql = std::move(sql);
     data->shown = shownOutcome(outcomes);
@@ -36,13 +37,15 @@ QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<Statement
     m_data = std::move(data);
 }
 
-static QString placeInText(QStringView text, qsizetype position, bool withColumn)
+static QString placeInText(QStringView text, qsizetype position, PlaceInTab start, bool withColumn)
 {
     const QStringView before = text.left(position);
-    const qsizetype line = before.count(u'\n') + 1;
+    const qsizetype breaks = before.count(u'\n');
+    const QString line = u"Line %1"_s.arg(start.line + breaks + 1);
     if (!withColumn)
-        return u"Line %1"_s.arg(line);
-    return u"Line %1, column %2"_s.arg(line).arg(position - before.lastIndexOf(u'\n'));
+        return line;
+    const qsizetype column = position - before.lastIndexOf(u'\n');
+    return line + u", column %1"_s.arg(breaks > 0 ? column : start.column + column);
 }
 
 QString QueryResultState::errorText() const
@@ -52,9 +55,13 @@ QString QueryResultState::errorText() const
     const EngineError &error = *m_data->error;
     QStringList lines{error.message, error.detail, error.hint};
     if (error.position >= 0)
-        lines.append(placeInText(m_data->sql, error.position, true));
+        lines.append(placeInText(m_data->sql, error.position, m_data->place, true));
     else if (m_data->errorPlace >= 0)
-        lines.append(placeInText(m_data->sql, m_data->errorPlace, false));
+        lines.append(placeInText(m_data->sql, m_data->errorPlace, m_data->place, false));
+    if (const int kept = m_data->effects.keptChanges; kept > 0) {
+        lines.append(kept == 1 ? u"The statement that wrote before it stays done."_s
+                               : u"The %1 statements that wrote before it stay done."_s.arg(kept));
+    }
     lines.removeAll(QString());
     return lines.join(u'\n');
 }

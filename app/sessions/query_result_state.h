@@ -5,6 +5,13 @@
 
 #include <QtQml/qqmlregistration.h>
 
+// Where a text that runs begins in the one that its user sees.
+struct PlaceInTab
+{
+    int line = 0;
+    int column = 0;
+};
+
 // What one run came to, and what the results panel shows of it. A value that never changes; copies
 // share their data, so that each editor tab can keep the one of its last run.
 class QueryResultState
@@ -13,6 +20,7 @@ class QueryResultState
     QML_VALUE_TYPE(queryResultState)
     Q_PROPERTY(bool isEmpty READ isEmpty CONSTANT)
     Q_PROPERTY(bool failed READ failed CONSTANT)
+    Q_PROPERTY(bool wasSent READ wasSent CONSTANT)
     Q_PROPERTY(bool hasRows READ hasRows CONSTANT)
     Q_PROPERTY(QString errorText READ errorText CONSTANT)
     Q_PROPERTY(QString warning READ warning CONSTANT)
@@ -28,10 +36,11 @@ public:
     // The outcomes of the whole script; the last statement is the one that is shown. Reads all of
     // the text: make it beside the UI thread.
     QueryResultState(Dialect dialect, QString sql, QList<StatementOutcome> outcomes,
-                     qint64 milliseconds, TransactionState before);
+                     qint64 milliseconds, TransactionState before, PlaceInTab place = {});
 
     bool isEmpty() const { return !m_data; }
     bool failed() const { return m_data && m_data->error.has_value(); }
+    bool wasSent() const { return !failed() || m_data->shown.statement >= 0; }
     bool hasRows() const { return m_data && m_data->shown.table != nullptr; }
 
     // The server's message, its detail and hint, and the place in the text, a line each.
@@ -41,6 +50,7 @@ public:
     QString warning() const { return m_data ? m_data->warning : QString(); }
 
     QString sql() const { return m_data ? m_data->sql : QString(); } // as it was sent
+    PlaceInTab place() const { return m_data ? m_data->place : PlaceInTab(); }
     QString database() const { return m_data ? m_data->shown.database : QString(); }
     QString target() const { return connectionTarget(database()); } // as people read it
     qint64 milliseconds() const { return m_data ? m_data->milliseconds : 0; }
@@ -60,6 +70,7 @@ private:
     struct Data
     {
         QString sql;
+        PlaceInTab place;
         StatementOutcome shown;
         std::optional<EngineError> error;
         QString warning;

@@ -26,6 +26,7 @@ public:
     {
         results.m_runningInDialog = inDialog;
         results.m_cancel = CancelToken();
+        results.m_endingFailure.clear();
         results.m_running = true;
         results.m_shortRun.start();
         Q_EMIT results.runningChanged();
@@ -121,10 +122,11 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         if (outcomes.last().error && outcomes.last().database.isEmpty())
             outcomes.last().database = request.database;
         // Rounded up: 0 means that nobody knows.
-        const auto read = [dialect = m_session.dialect(), sql = request.sql, outcomes,
-                           milliseconds = clock.nsecsElapsed() / 1'000'000 + 1, before] {
-            return QueryResultState(dialect, sql, outcomes, milliseconds, before);
-        };
+        const auto read
+            = [dialect = m_session.dialect(), sql = request.sql, outcomes,
+               milliseconds = clock.nsecsElapsed() / 1'000'000 + 1, before, place = request.place] {
+                  return QueryResultState(dialect, sql, outcomes, milliseconds, before, place);
+              };
         const QueryResultState state = co_await whileAlive(this, onWorker(read));
         tellAbout(state.effects());
         if (request.keepInHistory)
@@ -248,20 +250,30 @@ QCoro::Task<QList<StatementOutcome>> QueryResultsNotifier::run(QueryRequest requ
     adapter->setAutoCommit(request.autoCommit);
     if (request.explains)
         co_return co_await adapter->explain(request.sql, options);
+    QList<StatementOutcome> outcomes
+        = co_await whileAlive(this, adapter->run(request.sql, options));
+    // The tab's database may be gone, and the text the one that brings it back.
+    const bool isShutOut = !outcomes.isEmpty() && outcomes.last().statement < 0
+        && outcomes.last().error && outcomes.last().error->kind == EngineError::Server
+        && outcomes.last().error->message != marksLostError().message; // which the user must read
+    if (!isShutOut || adapter != m_session.adapter()
+        || !beginsAtServerLevel(m_session.dialect(), request.sql, options.database))
+        co_return outcomes;
+    options.database.clear();
     co_return co_await adapter->run(request.sql, options);
 }
 
 QCoro::Task<QString> QueryResultsNotifier::commit()
 {
-    return endTransaction(m_session.profile().engine.row().transaction.commit);
+    return endTransaction(u"Commit"_s, m_session.profile().engine.row().transaction.commit);
 }
 
 QCoro::Task<QString> QueryResultsNotifier::rollback()
 {
-    return endTransaction(m_session.profile().engine.row().transaction.rollback);
+    return endTransaction(u"Rollback"_s, m_session.profile().engine.row().transaction.rollback);
 }
 
-QCoro::Task<QString> QueryResultsNotifier::endTransaction(const char *statement)
+QCoro::Task<QString> QueryResultsNotifier::endTransaction(QString name, const char *statement)
 {
     try {
         co_await whileAlive(this, waitForTurn());
@@ -277,7 +289,10 @@ QCoro::Task<QString> QueryResultsNotifier::endTransaction(const char *statement)
         const EngineError &error = *outcomes.last().error;
         // A commit that was given up may have been carried out: the detail says so.
         const bool isUnknown = error.mayHaveRun && error.kind != EngineError::LinkLost;
-        co_return isUnknown ? error.message + QLatin1Char(' ') + error.detail : error.message;
+        const QString reason
+            = isUnknown ? error.message + QLatin1Char(' ') + error.detail : error.message;
+        m_endingFailure = name + u" failed: "_s + reason;
+        co_return reason;
     } catch (const FlowAbandoned &) {
         co_return notConnectedError().message;
     }

@@ -13,6 +13,7 @@ class SettingsNotifier;
 struct QueryRequest
 {
     QString sql; // untrimmed: error positions are places in it
+    PlaceInTab place;
     QString database; // empty: where the session stands
     bool autoCommit = true; // the tab's switch
     // What becomes of the text first; the state holds the one that was sent.
@@ -42,6 +43,7 @@ class QueryResultsNotifier : public QObject
     Q_PROPERTY(bool runningLong READ isRunningLong NOTIFY runningLongChanged)
     Q_PROPERTY(bool cancelling READ isCancelling NOTIFY runningChanged)
     Q_PROPERTY(bool runningInDialog READ isRunningInDialog NOTIFY runningChanged)
+    Q_PROPERTY(QString endingFailure READ endingFailure NOTIFY runningChanged)
 
 public:
     QueryResultsNotifier(DatabaseSession &session, SettingsNotifier &settings,
@@ -54,6 +56,9 @@ public:
     bool isCancelling() const { return m_running && m_cancel.isCancelled(); }
     // A dialog shows the wait: the page needs no other sign of it.
     bool isRunningInDialog() const { return m_running && m_runningInDialog; }
+
+    // Why the last COMMIT or ROLLBACK of the toolbar failed, until something else runs.
+    QString endingFailure() const { return m_endingFailure; }
 
     // Runs the text when all before it have ended. Never throws: failures are in the state, which
     // is empty where there is nothing to explain.
@@ -85,7 +90,7 @@ private:
     QCoro::Task<RowsOutcome> connectAndWrite(RowWrite write);
     QCoro::Task<QList<StatementOutcome>> run(QueryRequest request);
     void noteLostLink(const std::optional<EngineError> &error);
-    QCoro::Task<QString> endTransaction(const char *statement);
+    QCoro::Task<QString> endTransaction(QString name, const char *statement);
     void tellAbout(const RunEffects &effects);
     void record(const QueryResultState &state);
 
@@ -96,5 +101,6 @@ private:
     bool m_running = false;
     bool m_runningInDialog = false;
     bool m_schemaChangeWaits = false; // for the end of the transaction that made it
+    QString m_endingFailure;
     QTimer m_shortRun;
 };

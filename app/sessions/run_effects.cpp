@@ -28,6 +28,7 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
     TransactionState transaction = before;
     auto outcome = outcomes.cbegin();
     int statement = -1;
+    int openChanges = 0; // in the transaction that is open by then
     SqlScriptReader pieces(dialect, sql);
     // What was sent is read as it was then.
     const auto reading = [&] {
@@ -62,8 +63,14 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
             = effects.mayHaveWritten || info.role == StatementRole::Write || info.callsFunction;
         effects.usedDatabase = effects.usedDatabase || info.verb == "USE"_L1;
         // What came before a failure stays done.
-        if (succeeded)
+        if (succeeded) {
             noteSuccess(effects, *std::prev(outcome), text, info);
+            openChanges += info.role == StatementRole::Write || info.role == StatementRole::Alone;
+        }
+        if (transaction == TransactionState::None) {
+            effects.keptChanges += succeeded && info.verb != "ROLLBACK"_L1 ? openChanges : 0;
+            openChanges = 0;
+        }
     }
     return effects;
 }

@@ -12,6 +12,7 @@ struct RunEffects
     bool changedSchema = false;
     bool endedTransaction = false; // by a statement that is no COMMIT or ROLLBACK
     QString createdDatabase;
+    int keptChanges = 0; // statements that may have written, outside of a transaction still open
 };
 
 // Reads the text once, statement by statement with what became of each. `before` is the state of

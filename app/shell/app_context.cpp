@@ -27,7 +27,9 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     , ssh(store, ui)
     , sessions(ui, store, ssh)
     , connectionForm({store, ssh.tunnels, sessions.openers, environment, ui})
-    , editors(sessions.parts, {store.store, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
+    , editors(
+          sessions.parts,
+          {store.store, store.encryption, ui.settings, ui.snackBar, ui.dialogs, ui.closingSteps})
     , schemaExplorers(sessions.parts, editors, ui)
     , databaseChanges(
           {sessions.parts, sessions.closing, editors, schemaExplorers, store.connections, ui})

@@ -387,6 +387,35 @@ std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QByteA
     return createdDatabaseName(dialect, unitsOf(statement));
 }
 
+static QList<SqlPiece> codeOf(const Dialect &dialect, QStringView script)
+{
+    QList<SqlPiece> pieces = splitScript(dialect, script);
+    pieces.removeIf([](const SqlPiece &piece) { return piece.kind == PieceKind::Comment; });
+    return pieces;
+}
+
+static bool dropsDatabase(const Dialect &dialect, QStringView statement)
+{
+    CodeReader<char16_t> code(dialect, unitsOf(statement));
+    return code.next() && code.keyword() == "DROP" && code.next() && code.keyword() == "DATABASE";
+}
+
+bool beginsAtServerLevel(const Dialect &dialect, QStringView script, const QString &missing)
+{
+    const QList<SqlPiece> pieces = codeOf(dialect, script);
+    for (const SqlPiece &piece : pieces) {
+        const QStringView statement = script.sliced(piece.start, piece.length);
+        if (const auto created = extractCreatedDatabaseName(dialect, statement)) {
+            // One that is there already is not entered.
+            return piece.start == pieces.last().start || created == missing
+                || !statement.contains("EXISTS"_L1, Qt::CaseInsensitive);
+        }
+        if (!dropsDatabase(dialect, statement))
+            return false;
+    }
+    return !pieces.isEmpty();
+}
+
 // Behind EXPLAIN, "ANALYZE DELETE ..." or "(ANALYZE) DELETE ..." would run.
 static bool isExplainOption(const Dialect &dialect, const QString &statement)
 {
@@ -397,17 +426,27 @@ static bool isExplainOption(const Dialect &dialect, const QString &statement)
     return !isQuery && stripLeadingComments(dialect, QStringView(statement)).startsWith(u'(');
 }
 
+QString explainRefusal(const Dialect &dialect, QStringView script)
+{
+    const QList<SqlPiece> pieces = codeOf(dialect, script);
+    if (pieces.isEmpty())
+        return u"there is no statement to explain."_s;
+    const SqlPiece &first = pieces.first();
+    if (pieces.size() > 1 || first.kind != PieceKind::Statement)
+        return u"only one statement can be explained."_s;
+    const QStringView statement
+        = stripLeadingComments(dialect, script.sliced(first.start, first.length));
+    return u"behind EXPLAIN, a text that begins with %1 could run."_s.arg(
+        statement.startsWith(u'(') ? u"a parenthesis"_s : statementInfo(dialect, statement).verb);
+}
+
 QString explainSql(const Dialect &dialect, QStringView script)
 {
-    QString statement;
-    for (const SqlPiece &piece : splitScript(dialect, script)) {
-        if (piece.kind == PieceKind::Comment)
-            continue;
-        if (piece.kind != PieceKind::Statement || !statement.isEmpty())
-            return {};
-        statement = script.sliced(piece.start, piece.length).toString();
-    }
-    if (statement.isEmpty() || isExplainOption(dialect, statement))
+    const QList<SqlPiece> pieces = codeOf(dialect, script);
+    if (pieces.size() != 1 || pieces.first().kind != PieceKind::Statement)
+        return {};
+    const QString statement = script.sliced(pieces.first().start, pieces.first().length).toString();
+    if (isExplainOption(dialect, statement))
         return {};
     if (isSqlServerType(dialect))
         return u"SET SHOWPLAN_TEXT ON\nGO\n"_s + statement + u"\nGO\nSET SHOWPLAN_TEXT OFF"_s;

@@ -35,6 +35,12 @@ bool mayWrite(const StatementInfo &info);
 std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QStringView statement);
 std::optional<QString> extractCreatedDatabaseName(const Dialect &dialect, QByteArrayView statement);
 
+// Whether the script can begin in any database: it drops and makes whole ones, and what follows
+// runs inside a new one. The missing one is known not to be there.
+bool beginsAtServerLevel(const Dialect &dialect, QStringView script, const QString &missing);
+
 // The script for DatabaseAdapter::explain() that tells the plan of another one; empty unless that
 // holds exactly one statement. On SQL Server its last piece switches the plan mode off again.
 QString explainSql(const Dialect &dialect, QStringView script);
+// Why there is none, for people.
+QString explainRefusal(const Dialect &dialect, QStringView script);

@@ -20,6 +20,7 @@ private Q_SLOTS:
     void initTestCase();
     void runsStatementsAndKeepsThem_data();
     void runsStatementsAndKeepsThem();
+    void runsWhereTheConnectionLeads();
     void keepsSessionsSideBySide();
 
 private:
@@ -243,6 +244,43 @@ void TestWorkspaceWalk::loadFromHistory(ProgramProcess &program, const Shop &pla
     QVERIFY(program.hides("Query History"));
     QVERIFY(program.holds(editor, formattedScript(place)));
     QVERIFY(program.focuses(editor));
+}
+
+// A database that is corrected or changed in the form is the one where the next run lands.
+void TestWorkspaceWalk::runsWhereTheConnectionLeads()
+{
+    ConnectionSettings profile = m_places["PostgreSQL"].profile;
+    const QStringList databases{profile.database, PostgresServer::instance().createDatabase()};
+    profile.name = "Mistyped";
+    profile.database = "nowhere";
+    QVERIFY(saveProfile(profile));
+    const auto changeDatabase = [](ProgramProcess &program, const QString &name) {
+        if (!program.click("Database Name") || !program.focuses("Database Name"))
+            return false;
+        program.press({"ctrl+a"});
+        program.type(name);
+        program.press({"ctrl+s"});
+        return program.shows("CONNECTED") && program.focuses(editor);
+    };
+    {
+        ProgramProcess program(KORVEL_PROGRAM);
+        QVERIFY(program.start());
+        QVERIFY(program.click(profile.name));
+        QVERIFY(program.shows("Connection Failed"));
+        QVERIFY(program.click("Edit Settings"));
+        QVERIFY(changeDatabase(program, databases[0]));
+        STEP(runInEditor(program, "SELECT 'in ' || current_database()"));
+        QVERIFY(program.shows("in " + databases[0]));
+        QVERIFY2(program.closeWindow(), qPrintable(program.log()));
+    }
+    ProgramProcess program(KORVEL_PROGRAM);
+    QVERIFY(program.start());
+    QVERIFY(program.click(profile.name));
+    QVERIFY(program.shows("CONNECTED"));
+    QVERIFY(program.click("Edit Connection"));
+    QVERIFY(changeDatabase(program, databases[1]));
+    STEP(runInEditor(program, "SELECT 'in ' || current_database()"));
+    QVERIFY(program.shows("in " + databases[1]));
 }
 
 static QStringList shownMails(const ProgramProcess &program)

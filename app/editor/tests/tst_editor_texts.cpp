@@ -2,6 +2,7 @@
 #include "editor/query_tab_store.h"
 #include "editor/tab_titles.h"
 #include "store/file/local_store.h"
+#include "store/vault/encryption_service.h"
 #include "testing/fixtures/awaited.h"
 
 #include <QTemporaryDir>
@@ -78,22 +79,24 @@ private Q_SLOTS:
             store.database().run("INSERT INTO connections_table (id, name, type, color_value,"
                                  " is_active, encrypted_details) VALUES (?, '', '', 0, 0, '')",
                                  QString::fromLatin1(id));
-        QueryTabStore orders(store, u"orders"_s);
-        QueryTabStore other(store, u"other"_s);
+        QueryTabStore orders(store, m_encryption, u"orders"_s);
+        QueryTabStore other(store, m_encryption, u"other"_s);
         QVERIFY(orders.load() && other.load());
         const StoredQueryTab first{.id = u"1"_s,
                                    .title = u"A"_s,
                                    .text = u"SELECT 'a\u00a0b\u2028\U0001F600\t'\r\n"_s,
                                    .database = u"shop"_s,
                                    .hasCustomTitle = true};
-        StoredQueryTab second{.id = u"2"_s, .title = u"B"_s, .index = 1};
+        StoredQueryTab second{.id = u"2"_s, .title = u"B"_s, .followsProfile = true, .index = 1};
         QVERIFY(orders.save({first, second}));
         QVERIFY(other.save({{.id = u"3"_s, .title = u"C"_s}}));
-        QCOMPARE(*QueryTabStore(store, u"orders"_s).load(), (QList<StoredQueryTab>{first, second}));
+        QCOMPARE(*QueryTabStore(store, m_encryption, u"orders"_s).load(),
+                 (QList<StoredQueryTab>{first, second}));
 
         second.index = 0;
         QVERIFY(orders.save({second}));
-        QCOMPARE(*QueryTabStore(store, u"orders"_s).load(), QList<StoredQueryTab>{second});
+        QCOMPARE(*QueryTabStore(store, m_encryption, u"orders"_s).load(),
+                 QList<StoredQueryTab>{second});
         QCOMPARE(other.load()->size(), 1);
 
         // Whatever is on its way beside the UI thread, the last save counts.
@@ -104,21 +107,57 @@ private Q_SLOTS:
             QVERIFY(orders.save({typed}));
         });
         awaited(std::move(*late));
-        QCOMPARE(*QueryTabStore(store, u"orders"_s).load(), QList<StoredQueryTab>{typed});
+        QCOMPARE(*QueryTabStore(store, m_encryption, u"orders"_s).load(),
+                 QList<StoredQueryTab>{typed});
         QCoro::Task<void> early = orders.saveBeside({first, second});
-        while (QueryTabStore(store, u"orders"_s).load()->size() != 2)
+        while (QueryTabStore(store, m_encryption, u"orders"_s).load()->size() != 2)
             QThread::msleep(1);
         QVERIFY(orders.save({typed}));
         awaited(std::move(early));
-        QCOMPARE(*QueryTabStore(store, u"orders"_s).load(), QList<StoredQueryTab>{typed});
+        QCOMPARE(*QueryTabStore(store, m_encryption, u"orders"_s).load(),
+                 QList<StoredQueryTab>{typed});
         awaited(orders.saveBeside({second}));
-        QCOMPARE(*QueryTabStore(store, u"orders"_s).load(), QList<StoredQueryTab>{second});
+        QCOMPARE(*QueryTabStore(store, m_encryption, u"orders"_s).load(),
+                 QList<StoredQueryTab>{second});
 
         // An editor that outlives its connection brings nothing back.
         store.database().execute("DELETE FROM query_tabs_table;"
                                  "UPDATE connections_table SET sync_deleted = 1");
         QVERIFY(!orders.save({first, second}));
         QVERIFY(orders.load()->isEmpty());
+    }
+
+    void textsWithPasswordsAreSealed()
+    {
+        const QTemporaryDir folder;
+        LocalStore store(folder.path());
+        const QString secret = u"CREATE USER ada IDENTIFIED BY 'pässword'"_s;
+        store.database().execute(
+            "INSERT INTO connections_table (id, name, type, color_value,"
+            " is_active, encrypted_details) VALUES ('orders', '', '', 0, 0, '')");
+        store.database().run("INSERT INTO query_tabs_table (id, connection_id, title, query_text,"
+                             " tab_index, created_at) VALUES ('1', 'orders', 'old', ?, 0, '')",
+                             secret);
+        const auto stored = [&store] {
+            SqliteStatement row = store.database().prepare(
+                "SELECT group_concat(query_text, '|') FROM query_tabs_table ORDER BY id");
+            row.next();
+            return row.text(0);
+        };
+        EncryptionService encryption;
+        encryption.setKeyMaterial(generateDeviceKeyMaterial());
+        QueryTabStore tabs(store, encryption, u"orders"_s);
+        QList<StoredQueryTab> shown = *tabs.load(); // as an earlier version has left it
+        QCOMPARE(shown.first().text, secret);
+        shown.first().standsOpen = false;
+        shown.append({.id = u"2"_s, .text = u"SELECT 1"_s, .index = 1});
+        shown.append({.id = u"3"_s, .text = u"alter login ada with Password ="_s, .index = 2});
+        awaited(tabs.saveBeside(shown));
+        QVERIFY(!stored().contains("ada") && stored().contains("SELECT 1"));
+        QVERIFY(tabs.save(shown) && tabs.save(shown.mid(1))
+                && tabs.save(shown)); // rows found again
+        QCOMPARE(*QueryTabStore(store, encryption, u"orders"_s).load(), shown);
+        QVERIFY(!QueryTabStore(store, m_encryption, u"orders"_s).load()); // locked: kept for later
     }
 
     void tabsOfTwoCopiesKeepBothTexts()
@@ -128,8 +167,8 @@ private Q_SLOTS:
         store.database().execute(
             "INSERT INTO connections_table (id, name, type, color_value,"
             " is_active, encrypted_details) VALUES ('orders', '', '', 0, 0, '')");
-        const auto texts = [&store] {
-            const auto tabs = QueryTabStore(store, u"orders"_s).load();
+        const auto texts = [&] {
+            const auto tabs = QueryTabStore(store, m_encryption, u"orders"_s).load();
             QStringList found;
             for (const StoredQueryTab &tab : *tabs)
                 found.append(tab.text);
@@ -139,9 +178,9 @@ private Q_SLOTS:
         const auto tab = [](const char *text) {
             return QList<StoredQueryTab>{{.id = u"1"_s, .text = QString::fromLatin1(text)}};
         };
-        QVERIFY(QueryTabStore(store, u"orders"_s).save(tab("before")));
-        QueryTabStore one(store, u"orders"_s);
-        QueryTabStore two(store, u"orders"_s);
+        QVERIFY(QueryTabStore(store, m_encryption, u"orders"_s).save(tab("before")));
+        QueryTabStore one(store, m_encryption, u"orders"_s);
+        QueryTabStore two(store, m_encryption, u"orders"_s);
         QVERIFY(one.load() && two.load());
         QVERIFY(one.save(tab("a")));
         QVERIFY(two.save(tab("b")));
@@ -152,6 +191,9 @@ private Q_SLOTS:
         QVERIFY(two.save({}));
         QCOMPARE(texts(), QStringList({"a, longer"}));
     }
+
+private:
+    const EncryptionService m_encryption; // without a key
 };
 
 QTEST_GUILESS_MAIN(TestEditorTexts)

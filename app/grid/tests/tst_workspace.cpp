@@ -217,6 +217,51 @@ private Q_SLOTS:
         QVERIFY(!editor.tab(0)->hasOpenChanges() && !editor.tab(1)->hasOpenChanges());
     }
 
+    void runsWhatIsMarked()
+    {
+        DatabaseSession *session = m_workspace.open(makeProfile("PostgreSQL"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        run(editor, "CREATE TABLE item (id int); INSERT INTO item VALUES (1)");
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        const QString script = "SELECT 7 AS a;\n  SELECT id FORM item;\nDELETE FROM item";
+        editor.currentTab()->document()->replaceText(script);
+        const auto runMarked = [&](const QList<int> &keys) {
+            for (const int key : keys)
+                QTest::keyClick(&window.view, Qt::Key(key), Qt::ShiftModifier);
+            QVERIFY(window.shown("Execute Selection") && window.shown("Explain Selection"));
+            QVERIFY(window.shown("Executing selection on: "));
+            QTest::keyClick(&window.view, Qt::Key_Return, Qt::ControlModifier);
+            QTRY_VERIFY(!editor.results()->isRunning());
+        };
+        runMarked({Qt::Key_End});
+        QCOMPARE(editor.currentTab()->result().table()->cell(0, 0).toText(), "7");
+        window.key(Qt::Key_Down);
+        window.key(Qt::Key_Home);
+        runMarked({Qt::Key_End});
+        QVERIFY2(editor.currentTab()->result().errorText().endsWith("Line 2, column 18"),
+                 qPrintable(editor.currentTab()->result().errorText()));
+        QCOMPARE(editor.currentTab()->document()->text(), script); // as it stands
+        window.key(Qt::Key_Left);
+        QVERIFY(window.shown("Execute"));
+        QCOMPARE(run(editor, "SELECT id FROM item").count(), 1);
+    }
+
+    void runsWhatIsAskedForDuringARun()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("busy"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        run(editor, "CREATE TABLE t (a)");
+        editor.updateActiveTab("INSERT INTO t VALUES (1)", {}); // in a tab of its own
+        editor.runActiveTab(); // a second press
+        QCOMPARE(m_ui.snackBar.text(), "This text is running already.");
+        editor.updateActiveTab("INSERT INTO t VALUES (2)", {});
+        editor.updateActiveTab("SELECT a FROM t", {});
+        QTRY_COMPARE(editor.currentTab()->result().count(), 2);
+        QCOMPARE(editor.tab(2)->result().count(), 1);
+    }
+
     void aHeldKeyAndADoubleClickRunOnce()
     {
         DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("held"));
@@ -394,9 +439,17 @@ private Q_SLOTS:
         QCOMPARE(stored(), "3 2 " + shop);
     }
 
+    void listsCreatedDatabasesWhileTheyExist_data()
+    {
+        QTest::addColumn<QString>("engine");
+        for (const char *engine : {"PostgreSQL", "MariaDB"})
+            QTest::newRow(engine) << QString(engine);
+    }
+
     void listsCreatedDatabasesWhileTheyExist()
     {
-        const ConnectionSettings profile = makeProfile("MariaDB");
+        QFETCH(QString, engine);
+        const ConnectionSettings profile = makeProfile(engine);
         const QString created = profile.database + "_new";
         DatabaseSession *session = m_workspace.open(profile);
         QueryEditorState &editor = *m_workspace.editors.editorOf(session);
@@ -404,8 +457,17 @@ private Q_SLOTS:
         QCOMPARE(names->names(), QStringList(profile.database));
         run(editor, "CREATE DATABASE " + created);
         QTRY_COMPARE(names->names(), QStringList({profile.database, created}));
-        run(editor, "DROP DATABASE " + created);
+        editor.setActiveTabDatabase(profile.database);
+        QCOMPARE(run(editor, "DROP DATABASE " + created).errorText(), QString());
         QTRY_COMPARE(names->names(), QStringList(profile.database));
+
+        // Its tab brings it back, and runs nothing else anywhere else.
+        editor.setActiveTabDatabase(created);
+        QVERIFY(run(editor, "DROP DATABASE IF EXISTS none; CREATE TABLE stray (a int)").failed());
+        const QueryResultState back
+            = run(editor, "CREATE DATABASE " + created + "; CREATE TABLE orders (a int)");
+        QCOMPARE(back.errorText(), QString());
+        QCOMPARE(back.database(), created);
     }
 
     void letsADatabaseBeChosenByKeyboard()

@@ -21,6 +21,7 @@ class TestRunEffects : public QObject
 private Q_SLOTS:
     void readsEachStatementAsItWasSent();
     void tellsOfDatabasesThatTheRunMade();
+    void countsWhatStaysDone();
 };
 
 void TestRunEffects::readsEachStatementAsItWasSent()
@@ -48,6 +49,25 @@ void TestRunEffects::tellsOfDatabasesThatTheRunMade()
     };
     QCOMPARE(created(u"shop"_s), u"shop"_s);
     QCOMPARE(created(u"old"_s), QString());
+}
+
+void TestRunEffects::countsWhatStaysDone()
+{
+    const Dialect dialect{EngineId::Postgres};
+    const auto kept = [&](const QString &sql, const QList<TransactionState> &states) {
+        QList<StatementOutcome> outcomes;
+        for (const TransactionState state : states) {
+            outcomes.append(outcomeOf(int(outcomes.size()), dialect));
+            outcomes.last().transaction = state;
+        }
+        outcomes.last().error = EngineError(EngineError::Server, u"refused"_s);
+        return effectsOfRun(dialect, sql, outcomes, TransactionState::None).keptChanges;
+    };
+    using enum TransactionState;
+    QCOMPARE(kept(u"DELETE FROM a; SELECT 1; DELETE FROM b; c"_s, {None, None, None, None}), 2);
+    QCOMPARE(kept(u"DELETE FROM a; BEGIN; DELETE FROM b; c"_s, {None, Open, Open, Failed}), 1);
+    QCOMPARE(kept(u"BEGIN; DELETE FROM a; ROLLBACK; c"_s, {Open, Open, None, None}), 0);
+    QCOMPARE(kept(u"BEGIN; DELETE FROM a; COMMIT; c"_s, {Open, Open, None, None}), 1);
 }
 
 QTEST_APPLESS_MAIN(TestRunEffects)

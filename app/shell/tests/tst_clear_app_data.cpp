@@ -53,7 +53,7 @@ struct Program : SessionsFixture
     }
 
     SignedIn account;
-    QueryTabDao tabs{store.store};
+    QueryTabDao tabs{store.store, store.encryption};
     int wipes = 0;
     ClearAppData clear{store, sessions.history, [this] { ++wipes; }};
 };

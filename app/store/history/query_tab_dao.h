@@ -9,6 +9,7 @@
 #include <atomic>
 #include <memory>
 
+class EncryptionService;
 class LocalStore;
 
 // One editor tab as it outlasts the program.
@@ -18,8 +19,10 @@ struct StoredQueryTab
     QString title;
     QString text;
     QString database; // empty: the tab runs where the session stands
+    bool followsProfile = false; // nobody has chosen one, so the tab runs in that of its connection
     int index = 0; // its place among the tabs of the connection
     bool hasCustomTitle = false;
+    bool standsOpen = false; // an earlier version wrote it, and a password with it
 
     bool operator==(const StoredQueryTab &) const = default;
 };
@@ -34,11 +37,12 @@ struct TabChanges
     QString ownEnding; // makes an id this copy's own
 };
 
-// The editor tabs of each connection. Throws StoreError.
+// The editor tabs of each connection. A text that may hold a password is sealed with the device
+// key. Throws StoreError.
 class QueryTabDao
 {
 public:
-    explicit QueryTabDao(LocalStore &store);
+    QueryTabDao(LocalStore &store, const EncryptionService &encryption);
 
     QList<StoredQueryTab> loadTabs(const QString &connectionId);
     // All of it or nothing. False when the connection is gone, and its tabs with it.
@@ -49,4 +53,5 @@ public:
 
 private:
     LocalStore &m_store;
+    const EncryptionService &m_encryption;
 };
