@@ -9,7 +9,7 @@ ConfirmDialog {
 
     title: Tr.text("db_created_title")
     iconName: "storage"
-    text: Tr.text("db_created_desc", {dbName: database})
+    text: Tr.text("db_created_desc", {dbName: database}) + "\n\n" + Tr.text("db_created_saves")
     maximumWidth: 520
     closesOnClickBeside: true
     actions: [

@@ -65,6 +65,7 @@ FocusScope {
             Layout.leftMargin: Theme.spaceM
             Layout.rightMargin: Theme.spaceM
             Layout.bottomMargin: Theme.spaceS
+            iconName: "search"
             placeholderText: "Search tables or columns..."
             text: root.explorer.search
             onEdited: root.explorer.search = text
@@ -148,11 +149,37 @@ FocusScope {
                 onMenuWanted: place => root.openMenu(index, place)
             }
 
+        }
+    }
+
+    Loader {
+        anchors { left: parent.left; right: parent.right; verticalCenter: parent.verticalCenter }
+        active: list.count === 0 && root.explorer.search.trim() !== ""
+        sourceComponent: Column {
+            id: nothing
+
+            property bool searchedAll: root.explorer.searchesAll()
+
+            spacing: Theme.spaceM
+
+            Connections {
+                target: root.explorer
+                function onRowsChanged() { nothing.searchedAll = root.explorer.searchesAll(); }
+            }
+
             AppText {
-                anchors.centerIn: parent
-                visible: list.count === 0 && root.explorer.search.trim() !== ""
-                text: "No matches"
+                width: parent.width
+                horizontalAlignment: Text.AlignHCenter
+                text: nothing.searchedAll ? "No matches" : "No matches in what is open"
                 secondary: true
+            }
+            AppButton {
+                anchors.horizontalCenter: parent.horizontalCenter
+                visible: !nothing.searchedAll
+                text: "Search Everything"
+                iconName: "search"
+                busy: root.explorer.readingAll
+                onClicked: root.explorer.readAll()
             }
         }
     }

@@ -26,7 +26,9 @@ void DatabaseChanges::handleSchemaChange(DatabaseSession *session, const QString
         startFlow("Telling of a new database failed", tellOfCreated(session, newName));
         return;
     }
-    if (!newName.isEmpty())
+    if (newName.isEmpty())
+        m_holders.editors.editorOf(session)->noteDropped(oldName);
+    else
         noteRenamed(session, oldName, newName);
     // The editor's session has moved by now, so that the new profile does not end it. Of a dropped
     // database the profile keeps the place where the session stands instead.

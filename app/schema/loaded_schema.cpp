@@ -387,6 +387,21 @@ void LoadedSchema::rename(const QString &before, const QString &now)
     tellWatchers();
 }
 
+void LoadedSchema::renameTable(const NodeKey &table, const QString &now)
+{
+    LoadedList *const group = find(table.parent());
+    if (!group || !group->entries)
+        return;
+    Entries entries = *group->entries;
+    for (LoadedEntry &entry : entries) {
+        if (entry.name == table.name)
+            entry = entryOf(now, entry.detail);
+    }
+    group->entries = std::make_shared<const Entries>(entries);
+    if (const auto columns = m_columns.find(table.parent()); columns != m_columns.end())
+        columns->insert(now, columns->take(table.name));
+}
+
 void LoadedSchema::clear()
 {
     for (const auto &reading : std::exchange(m_readings, {})) {

@@ -59,6 +59,8 @@ public:
     void giveUp(const NodeKey &node);
     // What is known of a renamed database stays known.
     void rename(const QString &before, const QString &now);
+    // The same for a table.
+    void renameTable(const NodeKey &table, const QString &now);
     // Forgets the lists of a node and of all below it.
     void drop(const NodeKey &node);
     void clear();

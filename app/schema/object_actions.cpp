@@ -158,6 +158,9 @@ QCoro::Task<void> ObjectActions::drop(QPointer<DatabaseSession> session, DropReq
         properties.insert(u"database"_s, request.node.database);
     const QVariant answer = co_await whileAlive(
         this, m_ui.dialogs.open(moduleFile(u"Schema", u"DropDatabaseDialog"), properties));
-    if (answer.isValid())
-        tell(session, request.successText, answer.toMap());
+    if (!answer.isValid())
+        co_return;
+    tell(session, request.successText, answer.toMap());
+    if (session && request.kind == SchemaConfirmType::TruncateTable)
+        Q_EMIT truncated(session, request.node);
 }

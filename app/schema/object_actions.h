@@ -28,6 +28,9 @@ public:
     // Ends the sessions of others on a database, after a question.
     void disconnectSessions(DatabaseSession *session, const QString &database);
 
+Q_SIGNALS:
+    void truncated(DatabaseSession *session, const NodeKey &table);
+
 private:
     QCoro::Task<void> open(QPointer<DatabaseSession> session, QUrl page, QVariantMap properties);
     QCoro::Task<void> drop(QPointer<DatabaseSession> session, DropRequest request);

@@ -29,6 +29,11 @@ SchemaExplorerState::SchemaExplorerState(DatabaseSession &session, DatabaseNames
     connect(&databases, &DatabaseNames::serverChanged, this, &SchemaExplorerState::forgetServer);
     connect(&databases, &DatabaseNames::changed, this, &SchemaExplorerState::reloadAll);
     connect(&session, &DatabaseSession::statusChanged, this, &SchemaExplorerState::noteStatus);
+    connect(&actions, &ObjectActions::truncated, this,
+            [this](const DatabaseSession *where, const NodeKey &table) {
+                if (where == &m_session)
+                    m_editor.noteChangedRows(table.name);
+            });
     noteStatus();
     if (!databases.names().isEmpty() || !databases.errorText().isEmpty())
         reloadAll();
@@ -392,6 +397,11 @@ void SchemaExplorerState::renameTable(const QString &database, const QString &sc
         renamed.last().name = now;
         m_open.insert(renamed.last());
     }
+    // Else the next row would be the current one until the new names are read, and its menu drops.
+    const QString place = database.isEmpty() ? m_databases.names().value(0) : database;
+    m_loaded.renameTable(
+        NodeKey::ofDatabase(place).toSchema(schema).toGroup(ObjectKind::Table).toObject(before),
+        now);
     if (m_selected && isTable(m_selected->key))
         m_selected->key.name = now;
     showRows();
@@ -418,6 +428,59 @@ void SchemaExplorerState::openForm(const NodeKey &node, ObjectForm form)
     if (form.leadsBackToTree)
         form.properties.insert(u"explorer"_s, QVariant::fromValue(this));
     m_actions.openObjectDialog(&m_session, form.page, std::move(form.properties));
+}
+
+// The next lists on the way down that were never read.
+QList<NodeKey> SchemaExplorerState::unreadLists() const
+{
+    QList<NodeKey> unread;
+    const auto isRead = [&](const NodeKey &node) {
+        const LoadedList &list = m_loaded.list(node);
+        if (!list.entries && list.error.isEmpty())
+            unread.append(node);
+        return list.entries != nullptr;
+    };
+    for (const QString &name : m_databases.names()) {
+        const NodeKey database = NodeKey::ofDatabase(name);
+        QList<NodeKey> schemas;
+        if (!hasSchemas(m_session.dialect())) {
+            schemas.append(database.toSchema(name));
+        } else if (isRead(database)) {
+            for (const LoadedEntry &schema : *m_loaded.list(database).entries)
+                schemas.append(database.toSchema(schema.name));
+        }
+        for (const NodeKey &schema : std::as_const(schemas)) {
+            for (const ObjectKind kind : objectKinds(m_session.dialect())) {
+                const NodeKey group = schema.toGroup(kind);
+                if (!isRead(group) || !canSelectAll(group.toObject(name)))
+                    continue;
+                for (const LoadedEntry &object : *m_loaded.list(group).entries)
+                    isRead(group.toObject(object.name));
+            }
+        }
+    }
+    return unread;
+}
+
+bool SchemaExplorerState::searchesAll() const
+{
+    return unreadLists().isEmpty();
+}
+
+void SchemaExplorerState::readAll()
+{
+    if (isConnectedOrTells() && !m_readingAll)
+        startFlow("Reading the whole schema failed", readLevels());
+}
+
+QCoro::Task<void> SchemaExplorerState::readLevels()
+{
+    m_readingAll = true;
+    Q_EMIT rowsChanged();
+    for (int level = 0; level < 3 && m_session.adapter(); ++level) // schemas, objects, columns
+        co_await whileAlive(this, m_loaded.reload(unreadLists()));
+    m_readingAll = false;
+    Q_EMIT rowsChanged();
 }
 
 void SchemaExplorerState::setSearch(const QString &search)

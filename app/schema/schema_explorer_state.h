@@ -21,6 +21,7 @@ class SchemaExplorerState : public QObject
     Q_PROPERTY(int currentRow READ currentRow NOTIFY rowsChanged)
     Q_PROPERTY(QString summary READ summary NOTIFY rowsChanged)
     Q_PROPERTY(QString search READ search WRITE setSearch NOTIFY rowsChanged)
+    Q_PROPERTY(bool readingAll READ isReadingAll NOTIFY rowsChanged)
     Q_PROPERTY(bool canRefresh READ canRefresh NOTIFY rowsChanged)
     Q_PROPERTY(bool refreshing READ isRefreshing NOTIFY rowsChanged)
 
@@ -33,6 +34,11 @@ public:
     QString summary() const; // "1 databases · 14 tables"
     QString search() const { return m_search; }
     void setSearch(const QString &search);
+    // Whether the search covers everything there is, which takes a look at all that was read.
+    Q_INVOKABLE bool searchesAll() const;
+    // Reads the rest of what a search covers.
+    Q_INVOKABLE void readAll();
+    bool isReadingAll() const { return m_readingAll; }
     bool canRefresh() const;
     bool isRefreshing() const { return m_refreshing; }
 
@@ -76,6 +82,8 @@ private:
     bool needsList(const NodeKey &node) const;
     QList<NodeKey> listsWithin(const NodeKey &node) const;
     QList<NodeKey> openListsWithin(const NodeKey &node) const;
+    QList<NodeKey> unreadLists() const;
+    QCoro::Task<void> readLevels();
     void openFirstDatabase();
     void forgetServer();
     void noteStatus();
@@ -105,6 +113,7 @@ private:
     int m_tableCount = 0;
     bool m_hasOpenedFirst = false;
     bool m_refreshing = false;
+    bool m_readingAll = false;
     QDeadlineTimer m_namesPatience;
     QString m_typed;
     QDeadlineTimer m_typing;

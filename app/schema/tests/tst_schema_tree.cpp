@@ -75,6 +75,7 @@ private Q_SLOTS:
 
     void showsWhatEveryStepLeaves();
     void searchesWhatWasRead();
+    void staysOnARenamedTable();
     void forgetsAnotherServer();
     void showsAllDatabasesWhenTheProfileDoes();
     void refreshesWhatHasNoList();
@@ -206,6 +207,28 @@ void TestSchemaTree::searchesWhatWasRead()
     explorer.refreshAll();
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Schema tree refreshed");
     SHOWS(explorer, "-prices.db <\n -Tables 1\n  +bill");
+
+    // All that there is can be searched, if the user says so.
+    explorer.setSearch("gone.a");
+    QVERIFY(!explorer.searchesAll());
+    explorer.readAll();
+    QTRY_VERIFY(!explorer.isReadingAll());
+    QVERIFY(explorer.searchesAll());
+    explorer.setSearch("price");
+    QVERIFY(rowOf(explorer, "bill") > 0);
+}
+
+void TestSchemaTree::staysOnARenamedTable()
+{
+    const ConnectionSettings profile = m_workspace.sqliteProfile("names");
+    inFile(profile.database, shop);
+    SchemaExplorerState &explorer = explorerOf(m_workspace.open(profile));
+    click(explorer, "Tables");
+    QTRY_VERIFY(rowOf(explorer, "bill") > 0);
+    explorer.select(rowOf(explorer, "bill"));
+    const QString schema = explorer.rows()->rows()[explorer.currentRow()].key.schema;
+    explorer.renameTable({}, schema, "bill", "invoice");
+    QCOMPARE(drawn(explorer), "-names.db\n -Tables 2\n  +invoice <\n  +item\n +Views");
 }
 
 void TestSchemaTree::forgetsAnotherServer()
