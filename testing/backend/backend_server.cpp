@@ -1,8 +1,6 @@
 #include "backend_server.h"
 
-#include <QHttpServerRequest>
 #include <QJsonDocument>
-#include <QMetaEnum>
 #include <QPointer>
 #include <QTcpSocket>
 #include <QTimer>
@@ -10,27 +8,6 @@
 using namespace Qt::StringLiterals;
 
 static constexpr int longestHead = 8 * 1024;
-
-static Request read(const QHttpServerRequest &incoming)
-{
-    Request request;
-    request.method = QByteArray(QMetaEnum::fromType<QHttpServerRequest::Method>().valueToKey(
-                                    int(incoming.method())))
-                         .toUpper();
-    request.path = incoming.url().path();
-    const QString query = incoming.url().query(QUrl::FullyEncoded);
-    for (const QString &part : query.split(u'&', Qt::SkipEmptyParts)) {
-        const auto decoded = [](QString text) {
-            return QUrl::fromPercentEncoding(text.replace(u'+', u' ').toUtf8());
-        };
-        const qsizetype equals = part.indexOf(u'=');
-        request.query.append({decoded(part.left(equals)), decoded(part.mid(equals + 1))});
-    }
-    for (const auto &[name, value] : incoming.headers())
-        request.headers.insert(name.toLower(), value);
-    request.body = incoming.body();
-    return request;
-}
 
 static void send(QTcpSocket *socket, const Reply &reply)
 {
@@ -54,16 +31,14 @@ BackendServer::BackendServer(const QString &key,
     , m_tables(database)
 { }
 
-bool BackendServer::handleRequest(const QHttpServerRequest &incoming, QTcpSocket *socket)
+void BackendServer::handle(const Request &request, QTcpSocket *socket)
 {
-    const Request request = read(incoming);
     if (request.path.startsWith(u"/control/")) {
         send(socket, control(request));
-        return true;
+        return;
     }
     record(request);
     answerWithFault(request, takeFault(request.path), socket);
-    return true;
 }
 
 void BackendServer::record(const Request &request)

@@ -1,20 +1,19 @@
 #pragma once
 
+#include "http_server.h"
 #include "sign_in_service.h"
 #include "table_requests.h"
 
-#include <QAbstractHttpServer>
 #include <QJsonArray>
 
 // The whole account service on one port, with what tests ask of it below /control.
-class BackendServer : public QAbstractHttpServer
+class BackendServer : public HttpServer
 {
 public:
     BackendServer(const QString &key, const QList<std::pair<QByteArray, QByteArray>> &database);
 
 protected:
-    bool handleRequest(const QHttpServerRequest &incoming, QTcpSocket *socket) override;
-    void missingHandler(const QHttpServerRequest &, QTcpSocket *) override { }
+    void handle(const Request &request, QTcpSocket *socket) override;
 
 private:
     // What happens to the next requests to a path.

@@ -51,14 +51,13 @@ int main(int argc, char *argv[])
                           {"password", postgres.password().toUtf8()},
                           {"dbname", database.toUtf8()},
                           {"client_encoding", "UTF8"}});
-    const quint16 ownPort = server.listen(QHostAddress::LocalHost);
-    if (ownPort == 0)
+    if (!server.listen(QHostAddress::LocalHost))
         qFatal("There is no free port");
     const bool hasSupport = QCoreApplication::arguments().contains(u"--support"_s);
     const QString supportSettings = hasSupport ? addSupport(postgres, database) : QString();
     // TestBackend reads these two lines.
     std::printf("KORVEL_BACKEND_URL=http://127.0.0.1:%d KORVEL_BACKEND_KEY=%s %s./dev run\n",
-                ownPort, qPrintable(key), qPrintable(supportSettings));
+                server.serverPort(), qPrintable(key), qPrintable(supportSettings));
     const QByteArray password = QUrl::toPercentEncoding(postgres.password());
     std::printf("psql postgresql://%s:%s@127.0.0.1:%s/%s\n", qPrintable(postgres.user()),
                 password.constData(), port.constData(), qPrintable(database));
