@@ -141,7 +141,9 @@ void TestEngineDdl::bringsStrangeDatabasesBack()
 {
     TestEngine postgres(u"postgresql"_s);
     const auto adapter = postgres.connect();
-    QString script = contentOf(u"/usr/share/postgresql/15/information_schema.sql"_s);
+    const QString folder
+        = postgres.look(u"SELECT setting FROM pg_config WHERE name = 'SHAREDIR'"_s).trimmed();
+    QString script = contentOf(folder + u"/information_schema.sql"_s);
     QVERIFY(!script.isEmpty());
     script.replace("information_schema"_L1, "standard"_L1);
     postgres.look(script);
