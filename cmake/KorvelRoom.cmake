@@ -112,7 +112,8 @@ function(korvel_plugin name)
     endforeach()
     if(UNIX AND NOT APPLE)
         set(archives -Wl,--start-group ${archives} -Wl,--end-group)
-        target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL -Wl,--as-needed)
+        # The linker of macOS refuses a plugin that leaves a symbol to others; so does this one.
+        target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL -Wl,--as-needed -Wl,-z,defs)
     endif()
     target_include_directories(${target} PRIVATE "${CMAKE_SOURCE_DIR}/app")
     target_link_libraries(${target} PRIVATE ${archives} KorvelPlatform QCoro6::Core Qt6::Network

@@ -9,6 +9,7 @@
 #include <QThreadPool>
 
 #include <clocale>
+#include <csignal>
 
 #ifdef Q_OS_LINUX
 #include <dlfcn.h>
@@ -47,6 +48,9 @@ static int runProgram(int argc, char *argv[])
 
 int main(int argc, char *argv[])
 {
+    // A link that a server has cut must not end the program. On macOS this signal goes to any
+    // thread, so that none can keep it from itself alone.
+    std::signal(SIGPIPE, SIG_IGN);
     forgetPostgresEnvironment();
     forgetFreeTdsEnvironment();
     return leaveApp(runProgram(argc, argv));

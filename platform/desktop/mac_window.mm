@@ -12,10 +12,15 @@
 
 void hideMacTitleBar(QWindow &window)
 {
+#if QT_VERSION >= QT_VERSION_CHECK(6, 9, 0)
+    // Qt sets the window's style anew after full screen, by its own flags.
+    window.setFlags(window.flags() | Qt::ExpandedClientAreaHint | Qt::NoTitleBarBackgroundHint);
+#else
     NSWindow *native = reinterpret_cast<NSView *>(window.winId()).window;
     native.titlebarAppearsTransparent = YES;
     native.titleVisibility = NSWindowTitleHidden;
     native.styleMask |= NSWindowStyleMaskFullSizeContentView;
+#endif
 }
 
 void askForMacNotifications(unsigned long types)

@@ -10,6 +10,13 @@ static QString decoded(QByteArray text)
     return QUrl::fromPercentEncoding(text.replace('+', ' '));
 }
 
+// What stands before the first sign, and what behind it.
+static std::pair<QByteArray, QByteArray> cut(const QByteArray &text, char sign)
+{
+    const qsizetype at = text.indexOf(sign);
+    return at < 0 ? std::pair(text, QByteArray()) : std::pair(text.first(at), text.sliced(at + 1));
+}
+
 // Everything of a request but its body; none where it is no HTTP.
 static std::optional<Request> readHead(const QByteArray &head)
 {
@@ -17,21 +24,18 @@ static std::optional<Request> readHead(const QByteArray &head)
     const QList<QByteArray> first = lines.takeFirst().trimmed().split(' ');
     if (first.size() != 3)
         return std::nullopt;
+    const auto [path, query] = cut(first[1], '?');
     Request request;
     request.method = first[0];
-    const qsizetype questionMark = first[1].indexOf('?');
-    request.path = QUrl::fromPercentEncoding(first[1].left(questionMark));
-    if (questionMark >= 0) {
-        for (const QByteArray &part : first[1].mid(questionMark + 1).split('&')) {
-            const qsizetype equals = part.indexOf('=');
-            if (!part.isEmpty())
-                request.query.append({decoded(part.left(equals)),
-                                      equals < 0 ? QString() : decoded(part.mid(equals + 1))});
-        }
+    request.path = QUrl::fromPercentEncoding(path);
+    for (const QByteArray &part : query.split('&')) {
+        const auto [name, value] = cut(part, '=');
+        if (!name.isEmpty())
+            request.query.append({decoded(name), decoded(value)});
     }
     for (const QByteArray &line : lines) {
-        const qsizetype colon = line.indexOf(':');
-        request.headers.insert(line.left(colon).trimmed().toLower(), line.mid(colon + 1).trimmed());
+        const auto [name, value] = cut(line, ':');
+        request.headers.insert(name.trimmed().toLower(), value.trimmed());
     }
     return request;
 }

@@ -12,6 +12,8 @@
 #include <mysql.h>
 #include <mysqld_error.h>
 
+#include <QCoreApplication>
+#include <QFile>
 #include <QRegularExpression>
 #include <QThread>
 
@@ -76,6 +78,13 @@ MySqlSession::Link MySqlSession::dial(const ServerLogin &login, const QString &d
     mysql_options(link.get(), MYSQL_OPT_CONNECT_TIMEOUT, &connectSeconds);
     mysql_options(link.get(), MYSQL_SET_CHARSET_NAME, characterSet);
     mysql_options(link.get(), MYSQL_INIT_COMMAND, initialStatement);
+#ifdef Q_OS_MACOS
+    // The ways to log in are libraries too. A bundle has its own, since other Macs have none.
+    const QByteArray loginFolder
+        = QFile::encodeName(QCoreApplication::applicationDirPath() + u"/../PlugIns/mariadb"_s);
+    if (QFile::exists(QFile::decodeName(loginFolder)))
+        mysql_options(link.get(), MYSQL_PLUGIN_DIR, loginFolder.constData());
+#endif
     // Else a server could ask for any file of this machine.
     const unsigned localFiles = 0;
     mysql_options(link.get(), MYSQL_OPT_LOCAL_INFILE, &localFiles);

@@ -1,5 +1,10 @@
 #include "storage/adapters/curl_request.h"
 
+#ifdef Q_OS_MACOS
+#include <QSslCertificate>
+#include <QSslConfiguration>
+#endif
+
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -7,6 +12,16 @@
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
+
+#ifdef Q_OS_MACOS
+static QByteArray systemAuthorities()
+{
+    QByteArray pem;
+    for (const QSslCertificate &certificate : QSslConfiguration::systemCaCertificates())
+        pem += certificate.toPem();
+    return pem;
+}
+#endif
 
 static CURLM *newMulti()
 {
@@ -81,6 +96,13 @@ CurlRequest::CurlRequest(CurlConnection &connection)
         throw std::bad_alloc();
     const StoragePatience &patience = connection.m_link.patience;
     set(CURLOPT_SHARE, connection.m_sessions);
+#ifdef Q_OS_MACOS
+    // The folder of authorities that libcurl was built with is not on every Mac.
+    static const QByteArray authorities = systemAuthorities();
+    curl_blob blob{const_cast<char *>(authorities.constData()), size_t(authorities.size()),
+                   CURL_BLOB_NOCOPY};
+    set(CURLOPT_CAINFO_BLOB, &blob);
+#endif
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_ERRORBUFFER, m_error);
     set(CURLOPT_BUFFERSIZE, 512L * 1024);

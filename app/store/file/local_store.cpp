@@ -17,11 +17,7 @@ QString generateUuidV4()
 
 QString LocalStore::standardFolder()
 {
-#ifdef Q_OS_MACOS
-    return QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-#else
     return QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation);
-#endif
 }
 
 StoreErasedException::StoreErasedException()
