@@ -9,7 +9,8 @@ using namespace Qt::StringLiterals;
 
 std::unique_ptr<DatabaseAdapter> createDatabaseAdapter(QStringView type)
 {
-    const EngineRow &row = EngineType::fromText(type.toString()).row();
+    const EngineType engine = EngineType::fromText(type.toString());
+    const EngineRow &row = engine.row();
     return row.create ? row.create(row) : nullptr;
 }
 

@@ -151,14 +151,18 @@ static QString notFiniteLiteral(const Dialect &dialect, double value)
 }
 
 // SQLite reads 57.675732 as a neighbour of the double that it stands for: it rounds twice. With 19
-// digits, and far from the smallest numbers, the second rounding has nothing to change.
+// digits, and far from the smallest numbers, the second rounding has nothing to change. Newer
+// versions read the largest ones as infinity then.
 static QString sqliteDigits(double value)
 {
     constexpr double smallest = 1e-280;
+    constexpr double largest = 1e300;
     constexpr double factor = 0x1p400;
     const auto digits = [](double number) { return QString::number(number, 'e', 18); };
     if (std::abs(value) < smallest)
         return u'(' % digits(value * factor) % u'/' % digits(factor) % u')';
+    if (std::abs(value) > largest)
+        return u'(' % digits(value / factor) % u'*' % digits(factor) % u')';
     return digits(value);
 }
 

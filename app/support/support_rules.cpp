@@ -92,7 +92,8 @@ QString roadmapStatusColor(const QString &status)
 
 QVariantMap describeTicket(const QJsonObject &row)
 {
-    const Kind &category = categoryOf(textOf(row, "category"_L1, u"other"_s));
+    const QString categoryName = textOf(row, "category"_L1, u"other"_s);
+    const Kind &category = categoryOf(categoryName);
     const QString status = textOf(row, "status"_L1, u"open"_s);
     const QString priority = textOf(row, "priority"_L1, u"medium"_s);
     return {{u"id"_s, supportId(row)},
@@ -112,7 +113,8 @@ QVariantMap describeTicket(const QJsonObject &row)
 
 QVariantMap describeRoadmapItem(const QJsonObject &row)
 {
-    const Kind &type = roadmapTypeOf(textOf(row, "type"_L1, u"new_feature"_s));
+    const QString typeName = textOf(row, "type"_L1, u"new_feature"_s);
+    const Kind &type = roadmapTypeOf(typeName);
     const QString status = textOf(row, "status"_L1, u"waiting_list"_s);
     return {{u"id"_s, supportId(row)},
             {u"title"_s, textOf(row, "title"_L1, u"No Title"_s)},

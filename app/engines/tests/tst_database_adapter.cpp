@@ -694,7 +694,8 @@ void TestDatabaseAdapter::survivesBadInput()
 
 void TestDatabaseAdapter::namesTheClientLibraryThatIsMissing()
 {
-    const EngineRow &row = EngineType(EngineType::PostgreSql).row();
+    const EngineType engine(EngineType::PostgreSql);
+    const EngineRow &row = engine.row();
     SessionThread session([&row] { return sessionFromPlugin("missing", row); });
     try {
         awaited(session.connectTo({}, {}));
