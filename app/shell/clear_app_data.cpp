@@ -25,7 +25,8 @@ QString ClearAppData::clearSelected(int kinds, bool everything)
     QString error;
     m_history.writeNow(); // or it would come behind the deletion
     try {
-        if (SavedKinds(kinds).testFlag(SavedKind::SavedQueries))
+        // Signed out, nothing of the account changes: all of it comes back with the next sign-in.
+        if (isCloudLinked() && SavedKinds(kinds).testFlag(SavedKind::SavedQueries))
             m_history.recordSavedQueryDeletions();
         clearSavedData(m_store.store, m_store.repositories, SavedKinds(kinds), isCloudLinked());
         if (everything && m_wipeRest)

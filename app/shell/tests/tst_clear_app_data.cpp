@@ -129,6 +129,7 @@ private Q_SLOTS:
         Program program;
         QCOMPARE(program.clear.clearSelected(ClearAppData::QueryHistory, false), "");
         QVERIFY(!program.fileHolds("recent_run") && program.fileHolds("saved_query"));
+        program.store.cloud.account = &program.account;
         // What cannot be noted stays.
         program.preferences.error = "The disk is full";
         QCOMPARE(program.clear.clearSelected(ClearAppData::SavedQueries, false),
@@ -140,6 +141,14 @@ private Q_SLOTS:
         // Else the next sync would bring it back.
         QCOMPARE(program.store.preferences.value("sync_deleted_saved_query_ids").toStringList(),
                  QStringList{"saved"});
+    }
+
+    void leavesTheAccountAloneWhileSignedOut()
+    {
+        Program program;
+        QCOMPARE(program.clear.clearSelected(ClearAppData::AllKinds, true), "");
+        QVERIFY(!program.store.preferences.value("sync_deleted_saved_query_ids").isValid());
+        QCOMPARE(program.count("connections_table"), 0);
     }
 
     void deletesEverythingOrNothing()
