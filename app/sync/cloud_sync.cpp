@@ -227,7 +227,6 @@ SyncPass::Settings CloudSync::passSettings() const
             .olderName = texts.translate(u"sync_older_version"_s),
             .unreadableText = texts.translate(u"sync_unreadable"_s),
             .closedText = texts.translate(u"sync_sealed_before"_s),
-            .unnamedText = texts.translate(u"sync_unnamed"_s),
             .removals = m_removals,
             .replacesClosed = m_replacesClosed,
             .isInUse = isInUse};
@@ -292,9 +291,12 @@ void CloudSync::takeReport(const SyncReport &report)
         status.missingCount = int(m_missing.size());
         status.closedCount = int(std::ranges::count(report.problems, true, &SyncProblem::isClosed));
         status.problems.clear();
-        for (const SyncProblem &problem : report.problems)
-            status.problems.append(
-                QVariantMap{{u"name"_s, problem.name}, {u"reason"_s, problem.reason}});
+        for (const SyncProblem &problem : report.problems) {
+            const QString name = problem.name.isEmpty()
+                ? m_ui.translator.translate(u"sync_unnamed"_s)
+                : problem.name;
+            status.problems.append(QVariantMap{{u"name"_s, name}, {u"reason"_s, problem.reason}});
+        }
     });
     if (report.hasChangedQueries)
         Q_EMIT savedQueriesChanged();

@@ -83,3 +83,8 @@ QString SyncKind::nameOf(const QJsonObject &contentOrRow) const
 {
     return contentOrRow.value("name"_L1).toString();
 }
+
+QString entryKey(const SyncKind &kind, const QString &id)
+{
+    return kind.cloudTable + u'/' + id;
+}

@@ -104,3 +104,6 @@ public:
     virtual void forgetDeleted(SqliteDatabase &, const QStringList &) const { }
     virtual void forgetDeleted(PreferencesStore &, const QStringList &) const { }
 };
+
+// Names an entry among all kinds.
+QString entryKey(const SyncKind &kind, const QString &id);

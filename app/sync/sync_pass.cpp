@@ -3,14 +3,10 @@
 #include "account/backend_client.h"
 #include "flow/on_worker.h"
 #include "store/file/file_lock.h"
-#include "store/store_holders.h"
 #include "store/vault/earlier_passwords.h"
-#include "store/vault/vault_payload.h"
-#include "sync/account_vault.h"
 #include "sync/cloud_time.h"
 #include "sync/legacy_ids.h"
 #include "sync/sync_log.h"
-#include "sync/sync_wait.h"
 
 #include <QCoroTimer>
 
@@ -20,7 +16,6 @@ using namespace Qt::StringLiterals;
 
 // What a transaction writes. More at once would keep a user waiting who saves something meanwhile.
 static constexpr qsizetype rowsAtOnce = 400;
-static constexpr int requestsAtOnce = 6;
 
 // What both sides have of one kind.
 struct SyncPass::Table
@@ -59,28 +54,19 @@ struct SyncPass::Part
     bool wantsAnother = false;
 };
 
-struct SyncPass::EndedEarly
-{
-    SyncReport::End end;
-};
-
-QString entryKey(const SyncKind &kind, const QString &id)
-{
-    return kind.cloudTable + u'/' + id;
-}
-
 SyncPass::SyncPass(StoreHolders &store, BackendClient &client, AccountVault &vault,
                    const AppSettings &wanted, const Settings &settings, ClosedVersions &closed,
                    const CancelToken &token)
     : m_store(store)
     , m_client(client)
-    , m_vault(vault)
     , m_settings(settings)
     , m_closed(closed)
-    , m_token(token)
+    , m_work(store, token)
     , m_keys{.password = settings.password,
              .olderName = settings.olderName,
              .replacesClosed = settings.replacesClosed}
+    , m_vaults(m_work, vault, m_keys)
+    , m_upload(m_work, client, settings.userId, m_report)
 {
     for (const SyncKind *kind : SyncKind::all()) {
         if (kind->isWanted(wanted))
@@ -90,35 +76,15 @@ SyncPass::SyncPass(StoreHolders &store, BackendClient &client, AccountVault &vau
 
 SyncPass::~SyncPass() = default;
 
-template <typename Value> QCoro::Task<Value> SyncPass::wait(QCoro::Task<Value> task)
-{
-    Value value = co_await whileAlive(this, unlessStopped(m_token, std::move(task)));
-    // The vault may have been closed meanwhile.
-    if (!m_store.encryption.isLoaded())
-        throw SyncStopped();
-    co_return value;
-}
-
-// Runs one transaction beside the UI thread and waits for its end, whatever happens: a pass that
-// has ended writes nothing any more.
-template <typename Work> auto SyncPass::write(Work work)
-{
-    const auto unlessCancelled = [token = m_token, work](SqliteDatabase &database) {
-        if (token.isCancelled())
-            throw SyncStopped();
-        return work(database);
-    };
-    return whileAlive(this, m_store.store.transactionBeside(unlessCancelled));
-}
-
 QCoro::Task<SyncReport> SyncPass::run()
 {
     try {
         co_await whileAlive(this, synchronise());
     } catch (const SyncStopped &) {
         m_report.end = SyncReport::Stopped;
-    } catch (const EndedEarly &early) {
+    } catch (const PassEnded &early) {
         m_report.end = early.end;
+        m_report.wantsAnother = early.end == SyncReport::Done;
     } catch (const BackendError &error) {
         m_report.errorText = error.text();
         m_report.end = error.kind == BackendError::Unreachable ? SyncReport::Unreachable
@@ -146,13 +112,13 @@ QCoro::Task<void> SyncPass::synchronise()
     // Two copies of the program on one file would take each other's uploads for those of another
     // device.
     const auto lock = std::make_shared<QLockFile>(m_store.store.filePath() + u".sync.lock"_s);
-    co_await wait(lockFor(lock));
+    co_await m_work.wait(lockFor(lock));
     m_store.preferences.refresh();
     m_keys.deviceKey = m_store.encryption.deviceKey();
     m_keys.earlierPasswords = earlierPasswords(m_store.preferences, m_store.encryption);
     m_readsAll = hadEarlierPassword(m_store.preferences) || m_settings.replacesClosed;
     co_await readStates();
-    QCoro::Task<void> vaults = compareVaults();
+    QCoro::Task<void> vaults = m_vaults.compare();
     QCoro::Task<void> versions = listVersions(); // the answers come side by side
     co_await std::move(vaults);
     // A form that is open would save under the old ids.
@@ -170,94 +136,12 @@ QCoro::Task<void> SyncPass::synchronise()
         co_await settleTable(table);
     // Sending may take long, and nobody may edit what is no longer there.
     co_await showWritten();
-    co_await sendAll();
-    if (m_missingCopy && m_report.missing.isEmpty())
-        co_await replaceVaultCopy(*m_missingCopy);
+    co_await m_upload.sendAll();
+    if (m_report.missing.isEmpty())
+        co_await m_vaults.complete();
     const bool hasReadAll = m_readsAll && m_tables.size() == SyncKind::all().size();
     if (hasReadAll && m_isAllOpen && !m_report.wantsAnother && m_report.problems.isEmpty())
         forgetEarlierPasswords(m_store.preferences, m_store.encryption, m_keys.earlierPasswords);
-}
-
-// The vault of this device as it is now.
-struct SyncPass::VaultHere
-{
-    QString payload;
-    QString recoveryPayload;
-    bool isDirty = false;
-    QString notedTime;
-};
-
-SyncPass::VaultHere SyncPass::readVault()
-{
-    SqliteStatement row = m_store.store.database().prepare(
-        "SELECT encrypted_payload, recovery_encrypted_payload, sync_dirty,"
-        " sync_last_cloud_updated_at FROM security_vault WHERE id = 1");
-    if (!row.next())
-        return {};
-    return {row.text(0), row.text(1), row.integer(2) != 0, row.text(3)};
-}
-
-QCoro::Task<void> SyncPass::noteVaultCopy(VaultHere here, QString time)
-{
-    if (!here.isDirty && here.notedTime == time)
-        co_return;
-    const auto note = [here, time](SqliteDatabase &database) {
-        return database.run(
-            "UPDATE security_vault SET sync_dirty = 0,"
-            " sync_last_cloud_updated_at = ? WHERE id = 1 AND encrypted_payload = ?",
-            time, here.payload);
-    };
-    co_await write(note);
-}
-
-QCoro::Task<void> SyncPass::compareVaults()
-{
-    const VaultCopy copy = co_await wait(m_vault.read());
-    const VaultHere here = readVault();
-    const bool isReplaceable = here.isDirty && isSameMoment(copy.time, here.notedTime);
-    if (copy.payload.isEmpty()) {
-        const bool isOpen = co_await opensEntries();
-        if (!isOpen)
-            throw EndedEarly{SyncReport::OtherPassword};
-        m_missingCopy = std::make_unique<VaultCopy>(copy);
-    } else if (!copy.opensWith(m_keys.password)) {
-        if (!isReplaceable)
-            throw EndedEarly{SyncReport::OtherPassword};
-        co_await replaceVaultCopy(copy);
-    } else if (isReplaceable && copy.recoveryPayload != here.recoveryPayload) {
-        co_await replaceVaultCopy(copy);
-    } else {
-        co_await noteVaultCopy(here, copy.time);
-    }
-}
-
-QCoro::Task<bool> SyncPass::opensEntries()
-{
-    const QStringList passwords = QStringList(m_keys.password) + m_keys.earlierPasswords;
-    for (const QString &password : passwords) {
-        const bool isOpen = co_await wait(m_vault.entriesOpen(password));
-        if (isOpen)
-            co_return true;
-    }
-    co_return false;
-}
-
-QCoro::Task<void> SyncPass::replaceVaultCopy(VaultCopy copy)
-{
-    const VaultHere here = readVault();
-    // Another copy of the program may have changed the password here: the account must not get the
-    // earlier one beside the code of the present one.
-    const bool isOwn = co_await wait(m_store.vaultService.isMasterPassword(m_keys.password));
-    if (!isOwn)
-        throw EndedEarly{SyncReport::OtherPassword};
-    const QString payload = sealAccountPayload(m_keys.deviceKey, m_keys.password);
-    const std::optional<QString> time
-        = co_await wait(m_vault.replace(copy, payload, here.recoveryPayload));
-    if (!time) {
-        m_report.wantsAnother = true;
-        throw EndedEarly{SyncReport::Done};
-    }
-    co_await noteVaultCopy(here, *time);
 }
 
 QCoro::Task<void> SyncPass::listVersions()
@@ -270,7 +154,7 @@ QCoro::Task<void> SyncPass::listVersions()
         rows.equal(u"user_id"_s, m_settings.userId);
         if (!table.hasAllRows)
             rows.columns = u"id,updated_at"_s;
-        answers.push_back(wait(m_client.select(ActFor::User, rows)));
+        answers.push_back(m_work.wait(m_client.select(ActFor::User, rows)));
     }
     for (size_t place = 0; place < answers.size(); ++place) {
         const QJsonArray found = co_await std::move(answers[place]);
@@ -302,7 +186,7 @@ QCoro::Task<void> SyncPass::readStates()
                   states.append(kind->states(database, deleted));
               return states;
           };
-    QList<QList<EntryState>> states = co_await wait(m_store.store.beside(read));
+    QList<QList<EntryState>> states = co_await m_work.wait(m_store.store.beside(read));
     for (Table &table : m_tables)
         table.states = states.takeFirst();
 }
@@ -338,7 +222,7 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
     rows.equal(u"user_id"_s, m_settings.userId);
     if (!readsAll)
         rows.atLeast(u"updated_at"_s, earliest);
-    const QJsonArray found = co_await wait(m_client.select(ActFor::User, rows));
+    const QJsonArray found = co_await m_work.wait(m_client.select(ActFor::User, rows));
     table.take(found, true);
     const qint64 since = readsAll ? 0 : *from;
     for (const auto &[id, time] : table.times.asKeyValueRange()) {
@@ -411,7 +295,7 @@ QCoro::Task<void> SyncPass::removeHere(const Table &table, QList<EntryState> gon
         return true;
     };
     touch(kind);
-    co_await write(remove);
+    co_await m_work.write(remove);
 }
 
 static QCoro::Task<bool> nextTurn()
@@ -439,11 +323,11 @@ QCoro::Task<void> SyncPass::settleTable(Table &table)
     std::deque<QCoro::Task<Part>> parts;
     for (qsizetype first = 0; first < open.size() || !parts.empty();) {
         // Parts that are ready would follow each other without a look at the window.
-        co_await wait(nextTurn());
+        co_await m_work.wait(nextTurn());
         QList<SettledEntry> settled;
         while (settled.size() < rowsAtOnce && (first < open.size() || !parts.empty())) {
             for (; first < open.size() && parts.size() < partsAhead; first += partSize)
-                parts.push_back(wait(settlePart(kind, open.mid(first, partSize))));
+                parts.push_back(m_work.wait(settlePart(kind, open.mid(first, partSize))));
             const Part part = co_await std::move(parts.front());
             parts.pop_front();
             m_report.wantsAnother |= part.wantsAnother;
@@ -519,7 +403,7 @@ QCoro::Task<void> SyncPass::apply(const SyncKind &kind, QList<SettledEntry> entr
     const auto isShown = [](const SettledEntry &entry) { return entry.written || entry.older; };
     if (std::ranges::any_of(entries, isShown))
         touch(kind);
-    const QList<Applied> results = co_await write(applyAll);
+    const QList<Applied> results = co_await m_work.write(applyAll);
     QStringList forgotten;
     for (qsizetype place = 0; place < entries.size(); ++place) {
         const SettledEntry &entry = entries[place];
@@ -544,14 +428,14 @@ void SyncPass::noteApplied(const SyncKind &kind, const SettledEntry &entry)
         m_report.wantsAnother = true;
     m_report.keptBoth += entry.step == Step::KeepBoth && entry.older;
     m_report.cameBack += entry.step == Step::TakeBack;
-    m_outgoing += entry.outgoing;
+    m_upload.add(entry.outgoing);
 }
 
 void SyncPass::noteProblem(const SyncKind &kind, const SettledEntry &entry)
 {
     const bool isWanted = entry.step == Step::Send || entry.step == Step::KeepBoth;
     if (entry.isUnreadable && isWanted)
-        addProblem(entry.name, m_settings.unreadableText);
+        m_report.problems.append({entry.name, m_settings.unreadableText});
     const QString key = entryKey(kind, entry.id);
     if (entry.step != Step::Leave) {
         m_closed.remove(key);
@@ -562,12 +446,7 @@ void SyncPass::noteProblem(const SyncKind &kind, const SettledEntry &entry)
     if (!entry.name.isEmpty())
         version.name = entry.name;
     m_isAllOpen = false;
-    addProblem(version.name, m_settings.closedText, true);
-}
-
-void SyncPass::addProblem(const QString &name, const QString &reason, bool isClosed)
-{
-    m_report.problems.append({name.isEmpty() ? m_settings.unnamedText : name, reason, isClosed});
+    m_report.problems.append({version.name, m_settings.closedText, true});
 }
 
 void SyncPass::touch(const SyncKind &kind)
@@ -588,113 +467,4 @@ QCoro::Task<void> SyncPass::showWritten()
         co_await whileAlive(this, nextTurn());
         m_store.writer.announce(kind->list);
     }
-}
-
-// Whatever names something else is sent behind it, and deletions last.
-static int rankOf(const Outgoing &message)
-{
-    if (message.verb == Outgoing::Delete)
-        return 2;
-    return message.kind->list.testFlag(ProfileList::Folders) ? 0 : 1;
-}
-
-QCoro::Task<void> SyncPass::sendAll()
-{
-    for (int rank = 0; rank < 3; ++rank) {
-        const auto isDue = [rank](const Outgoing &message) { return rankOf(message) <= rank; };
-        const auto later = std::stable_partition(m_outgoing.begin(), m_outgoing.end(), isDue);
-        m_queue = {std::move_iterator(m_outgoing.begin()), std::move_iterator(later)};
-        m_outgoing.erase(m_outgoing.begin(), later);
-        std::vector<QCoro::Task<void>> lanes;
-        for (int lane = 0; lane < requestsAtOnce; ++lane)
-            lanes.push_back(sendFromQueue());
-        for (QCoro::Task<void> &lane : lanes)
-            co_await std::move(lane);
-        if (m_token.isCancelled())
-            throw SyncStopped();
-        co_await noteAnswers();
-        if (m_failure)
-            std::rethrow_exception(m_failure);
-    }
-}
-
-QCoro::Task<void> SyncPass::sendFromQueue()
-{
-    while (!m_failure && !m_queue.isEmpty()) {
-        const Outgoing message = m_queue.takeFirst();
-        try {
-            co_await send(message);
-        } catch (const FlowAbandoned &) {
-            throw;
-        } catch (...) {
-            m_failure = std::current_exception();
-        }
-    }
-}
-
-QCoro::Task<void> SyncPass::send(Outgoing message)
-{
-    TableRows rows(message.kind->cloudTable);
-    rows.columns = u"updated_at"_s;
-    QJsonArray written;
-    try {
-        if (message.verb == Outgoing::Insert) {
-            message.row[u"id"_s] = message.sent.id;
-            message.row[u"user_id"_s] = m_settings.userId;
-            const QJsonObject added
-                = co_await wait(m_client.insertRepeatably(ActFor::User, rows, message.row));
-            written.append(added);
-        } else {
-            rows.equal(u"id"_s, message.sent.id)
-                .equal(u"user_id"_s, m_settings.userId)
-                .equal(u"updated_at"_s, message.replacedTime);
-            if (message.verb == Outgoing::Update)
-                written = co_await wait(m_client.update(ActFor::User, rows, message.row));
-            else
-                written = co_await wait(m_client.remove(ActFor::User, rows));
-        }
-    } catch (const BackendError &error) {
-        if (error.kind != BackendError::Refused)
-            throw;
-        if (error.status != 409) {
-            addProblem(message.name, error.text());
-            co_return;
-        }
-    }
-    qCDebug(syncLog, "%ls: sent as %d, answered %d",
-            qUtf16Printable(entryKey(*message.kind, message.sent.id)), int(message.verb),
-            int(written.size()));
-    if (written.isEmpty()) { // another device was faster
-        m_report.wantsAnother = true;
-        co_return;
-    }
-    message.sent.notedTime = written.first()["updated_at"_L1].toString();
-    message.row = {};
-    m_answered.append(message);
-    if (m_answered.size() >= rowsAtOnce)
-        co_await noteAnswers();
-}
-
-QCoro::Task<void> SyncPass::noteAnswers()
-{
-    const QList<Outgoing> answered = std::exchange(m_answered, {});
-    if (answered.isEmpty())
-        co_return;
-    const auto note = [answered](SqliteDatabase &database) {
-        for (const Outgoing &message : answered) {
-            if (message.verb == Outgoing::Delete)
-                message.kind->forgetDeleted(database, {message.sent.id});
-            else
-                message.kind->noteSent(database, message.sent);
-        }
-        return true;
-    };
-    co_await write(note);
-    QHash<const SyncKind *, QStringList> deleted;
-    for (const Outgoing &message : answered) {
-        if (message.verb == Outgoing::Delete)
-            deleted[message.kind].append(message.sent.id);
-    }
-    for (const auto &[kind, ids] : deleted.asKeyValueRange())
-        kind->forgetDeleted(m_store.preferences, ids);
 }
