@@ -5,6 +5,7 @@
 #include "store/file/sync_columns.h"
 #include "store/store_holders.h"
 #include "store/vault/secret_entries.h"
+#include "sync/cloud_time.h"
 #include "sync/sync_log.h"
 #include "sync/sync_wait.h"
 #include "ui/ui_holders.h"
@@ -428,8 +429,18 @@ void CloudSync::switchOn()
 
 QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
 {
-    co_await whileAlive(this, stop());
     SwitchedOff result;
+    QSet<QString> confirmed;
+    if (deletesData) {
+        try {
+            confirmed = co_await whileAlive(this, confirmInAccount());
+        } catch (const BackendError &error) {
+            result.error = error.text();
+        }
+        if (!result.error.isEmpty())
+            co_return result;
+    }
+    co_await whileAlive(this, stop());
     const QString key = disabledKey();
     result.error = m_store.preferences.store(key, true);
     if (result.error.isEmpty()) {
@@ -443,7 +454,7 @@ QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
     }
     if (result.error.isEmpty() && deletesData) {
         try {
-            result.leftCount = deleteSynced();
+            result.leftCount = deleteSynced(confirmed);
         } catch (const StoreError &error) {
             result.error = error.text();
         }
@@ -459,20 +470,44 @@ QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
     co_return result;
 }
 
+// Those whose version here the account has at this moment, by entryKey(). What was noted may be
+// gone since: another device may have begun a new vault.
+QCoro::Task<QSet<QString>> CloudSync::confirmInAccount()
+{
+    QSet<QString> found;
+    for (const SyncKind *kind : SyncKind::all()) {
+        if (!kind->isWanted(m_ui.settings.settings()))
+            continue;
+        TableRows rows(kind->cloudTable);
+        rows.equal(u"user_id"_s, m_account.userId()).columns = u"id,updated_at"_s;
+        const QJsonArray versions
+            = co_await whileAlive(this, m_account.client().select(ActFor::User, rows));
+        QHash<QString, QString> times;
+        for (const QJsonValue version : versions)
+            times.insert(version["id"_L1].toString(), version["updated_at"_L1].toString());
+        for (const EntryState &state :
+             kind->states(m_store.store.database(), m_store.preferences)) {
+            if (isSameMoment(times.value(state.id), state.notedTime))
+                found.insert(entryKey(*kind, state.id));
+        }
+    }
+    co_return found;
+}
+
 // Answers how many entries stay.
-int CloudSync::deleteSynced()
+int CloudSync::deleteSynced(const QSet<QString> &confirmed)
 {
     SqliteDatabase &database = m_store.store.database();
     ProfileLists touched;
     int leftCount = 0;
     m_store.store.transaction([&] {
         for (const SyncKind *kind : SyncKind::all()) {
-            const bool isWanted = kind->isWanted(m_ui.settings.settings());
             const bool isConnection = kind->list.testFlag(ProfileList::Connections);
             for (const EntryState &state : kind->states(database, m_store.preferences)) {
                 if (state.isDeleted)
                     continue;
-                const bool isElsewhere = isWanted && isInAccount(*kind, state);
+                const bool isElsewhere
+                    = isInAccount(*kind, state) && confirmed.contains(entryKey(*kind, state.id));
                 if (!isElsewhere || (isConnection && isInUse && isInUse(state.id))) {
                     ++leftCount;
                     continue;

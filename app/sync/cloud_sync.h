@@ -54,7 +54,8 @@ public:
     // The user does not want to be asked to set syncing up.
     Q_INVOKABLE void dismissSetup();
 
-    // Ends syncing on this device. With the data go the entries that the account has as well.
+    // Ends syncing on this device. With the data go the entries that the account has as well, so
+    // that it is asked first.
     struct SwitchedOff
     {
         QString error; // then everything is as it was
@@ -81,7 +82,8 @@ private:
     QCoro::Task<void> takeRememberedPassword();
     void endPass();
     void updateStatus();
-    int deleteSynced();
+    QCoro::Task<QSet<QString>> confirmInAccount();
+    int deleteSynced(const QSet<QString> &confirmed);
     bool isInAccount(const SyncKind &kind, const EntryState &state) const;
     void countMissingAsNew();
     QString hindrance() const;
