@@ -13,6 +13,15 @@ bool VaultCopy::opensWith(const QString &masterPassword) const
     return isAccountPayloadOpen(payload, masterPassword);
 }
 
+QString VaultCopy::vaultId(const QStringList &masterPasswords) const
+{
+    for (const QString &password : masterPasswords) {
+        if (const std::optional<QString> id = vaultIdIn(payload, password))
+            return id->isEmpty() ? time : *id; // a copy of an earlier version has only its time
+    }
+    return {};
+}
+
 AccountVault::AccountVault(AuthSessionController &account)
     : m_account(account)
 { }
@@ -145,14 +154,16 @@ QCoro::Task<std::optional<QString>> AccountVault::recoverMasterPassword(QString 
 QCoro::Task<QString> AccountVault::clear()
 {
     try {
+        // The copy goes first: as long as another device finds it, it takes what is missing for
+        // deleted by the user.
+        TableRows copy = copyOf(m_account);
+        copy.columns = u"user_id"_s;
+        co_await m_account.client().remove(ActFor::User, copy);
         for (const SyncKind *kind : SyncKind::all()) {
             TableRows rows(kind->cloudTable);
             rows.equal(u"user_id"_s, m_account.userId()).columns = u"id"_s;
             co_await m_account.client().remove(ActFor::User, rows);
         }
-        TableRows copy = copyOf(m_account);
-        copy.columns = u"user_id"_s;
-        co_await m_account.client().remove(ActFor::User, copy);
     } catch (const BackendError &error) {
         co_return error.text();
     }

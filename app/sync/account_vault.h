@@ -14,6 +14,9 @@ struct VaultCopy
     QString time;
 
     bool opensWith(const QString &masterPassword) const;
+    // What tells this vault from another one, also behind a change of its master password. Empty
+    // where none of the passwords opens it.
+    QString vaultId(const QStringList &masterPasswords) const;
 };
 
 // What the account keeps of the user's vault, for the pages of the vault and for the sync.

@@ -2,7 +2,13 @@
 
 // What became of an entry on this device since its noted version, the last one of the account that
 // this device knows.
-enum class Here { Absent, Unchanged, Changed, Deleted };
+enum class Here {
+    Absent,
+    Unchanged,
+    Changed,
+    Deleted,
+    OfEarlierVault, // unchanged, but the account has begun a new vault since, and may have lost it
+};
 
 // What the account has of it.
 enum class There {

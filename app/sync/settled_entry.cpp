@@ -83,11 +83,13 @@ private:
         }
     }
 
+    // The version there takes the place of one that opens no more.
+    bool isLost() const { return m_settled.isUnreadable && m_entry.row; }
     bool isNoted() const { return isSameMoment(m_entry.cloudTime, m_state.notedTime); }
 
     Here stateHere() const
     {
-        if (!m_entry.here)
+        if (!m_entry.here || isLost())
             return Here::Absent;
         if (m_state.isDeleted)
             return Here::Deleted;
@@ -96,14 +98,16 @@ private:
         // A form may have been saved as it was.
         const bool isSaved = m_state.isDirty
             && (!m_seen.sent.isEmpty() || m_seen.noted != m_here.fingerprint || !m_here.content);
-        return isSaved ? Here::Changed : Here::Unchanged;
+        if (isSaved)
+            return Here::Changed;
+        return m_entry.isOfSameVault ? Here::Unchanged : Here::OfEarlierVault;
     }
 
     There stateThere() const
     {
         if (m_entry.cloudTime.isNull())
             return There::Absent;
-        if (isNoted())
+        if (isNoted() && !isLost())
             return There::Noted;
         if (!m_there.content)
             return There::Closed;
@@ -118,7 +122,7 @@ private:
     {
         switch (m_settled.step) {
         case Step::None:
-            if (here == Here::Unchanged && m_state.isDirty)
+            if (here != Here::Absent && m_state.isDirty)
                 change([](EntryState &state) { state.isDirty = false; });
             break;
         case Step::NoteTime:
@@ -141,8 +145,11 @@ private:
         case Step::Remove: // the next pass does, once no change seems to wait
             change([](EntryState &state) { state.isDirty = false; });
             return;
-        case Step::Forget:
         case Step::Leave:
+            if (here == Here::OfEarlierVault) // once it opens, or is gone, this version counts
+                countAsNeverSynced();
+            return;
+        case Step::Forget:
             return;
         }
         if (m_needsSealing && m_entry.here && m_here.content && !m_settled.written)
@@ -181,18 +188,25 @@ private:
 
     void sendVersionHere()
     {
+        if (m_entry.cloudTime.isNull())
+            countAsNeverSynced();
         if (!m_here.content)
             return;
         // A deletion of something that is saved again may still be on its way: only a new version
         // outruns it, so that one counts.
         if (m_kind.canChange())
             noteVersionThere();
-        if (m_entry.cloudTime.isNull()) {
-            m_seen.noted.clear();
-            m_state.notedTime.clear();
-        }
         change([](EntryState &state) { state.isDirty = true; });
         send(*m_here.content, m_here.fingerprint, m_entry.cloudTime);
+    }
+
+    void countAsNeverSynced()
+    {
+        m_seen.noted.clear();
+        change([](EntryState &state) {
+            state.notedTime.clear();
+            state.isDirty = true;
+        });
     }
 
     // The newer version keeps the place. A wrong clock decides no more than which one that is.

@@ -23,6 +23,7 @@ struct OpenEntry
     QString cloudTime; // null: the account has none
     std::optional<QJsonObject> row; // where it had to be read
     bool isNew = false; // here
+    bool isOfSameVault = true; // what is missing there was deleted by the user
 };
 
 // One write to the account. It names the version that it replaces.

@@ -26,11 +26,22 @@ struct SyncPass::Table
     QHash<QString, QJsonObject> rows; // those that were read
     QSet<QString> unsure; // gone between two answers: the next pass will know
     bool hasAllRows = false; // from the same answer as the times
+    QSet<QString> unreadable; // here, so that the versions there are wanted
+    bool isOfSameVault = true; // what was noted here, and what the account has
 
     bool hasNotedTimes() const
     {
         return std::ranges::any_of(
             states, [](const EntryState &state) { return !state.notedTime.isNull(); });
+    }
+
+    // Something is missing there, or was changed by another device.
+    bool hasNews() const
+    {
+        return !hasAllRows
+            && (!rows.isEmpty() || std::ranges::any_of(states, [this](const EntryState &state) {
+                   return !state.notedTime.isNull() && !times.contains(state.id);
+               }));
     }
 
     void take(const QJsonArray &found, bool areWhole)
@@ -130,18 +141,45 @@ QCoro::Task<void> SyncPass::synchronise()
     if (renewed)
         co_await readStates();
     co_await std::move(versions);
+    agreeAboutNewKinds();
     for (Table &table : m_tables)
         co_await readNewVersions(table);
+    if (std::ranges::any_of(m_tables, &Table::hasNews)) {
+        const bool isUnchanged = co_await m_vaults.isUnchanged();
+        if (!isUnchanged)
+            throw PassEnded{SyncReport::Done};
+    }
     for (Table &table : m_tables)
         co_await settleTable(table);
     // Sending may take long, and nobody may edit what is no longer there.
     co_await showWritten();
     co_await m_upload.sendAll();
-    if (m_report.missing.isEmpty())
-        co_await m_vaults.complete();
+    if (!m_report.wantsAnother)
+        m_vaults.noteAgreed(kinds());
     const bool hasReadAll = m_readsAll && m_tables.size() == SyncKind::all().size();
     if (hasReadAll && m_isAllOpen && !m_report.wantsAnother && m_report.problems.isEmpty())
         forgetEarlierPasswords(m_store.preferences, m_store.encryption, m_keys.earlierPasswords);
+}
+
+QList<const SyncKind *> SyncPass::kinds() const
+{
+    QList<const SyncKind *> kinds;
+    for (const Table &table : m_tables)
+        kinds.append(table.kind);
+    return kinds;
+}
+
+// Before the first entry of a kind is noted, so that a pass that breaks off leaves none without its
+// vault.
+void SyncPass::agreeAboutNewKinds()
+{
+    QList<const SyncKind *> news;
+    for (Table &table : m_tables) {
+        table.isOfSameVault = m_vaults.isOfSameVault(*table.kind);
+        if (!table.hasNotedTimes())
+            news.append(table.kind);
+    }
+    m_vaults.noteAgreed(news);
 }
 
 QCoro::Task<void> SyncPass::listVersions()
@@ -176,19 +214,51 @@ static bool isKnown(const ClosedVersions &closed, const QString &key, const QStr
 // from now on is left to the next pass.
 QCoro::Task<void> SyncPass::readStates()
 {
-    QList<const SyncKind *> kinds;
-    for (const Table &table : m_tables)
-        kinds.append(table.kind);
-    const auto read
-        = [kinds, deleted = DeletedQueries(m_store.preferences)](SqliteDatabase &database) {
-              QList<QList<EntryState>> states;
-              for (const SyncKind *kind : kinds)
-                  states.append(kind->states(database, deleted));
-              return states;
-          };
+    const auto read = [kinds = kinds(),
+                       deleted = DeletedQueries(m_store.preferences)](SqliteDatabase &database) {
+        QList<QList<EntryState>> states;
+        for (const SyncKind *kind : kinds)
+            states.append(kind->states(database, deleted));
+        return states;
+    };
     QList<QList<EntryState>> states = co_await m_work.wait(m_store.store.beside(read));
     for (Table &table : m_tables)
         table.states = states.takeFirst();
+    // The lists know whether there is any.
+    const QList<int> unreadable = m_store.sections.unreadable();
+    if (std::ranges::any_of(unreadable, [](int count) { return count > 0; }))
+        co_await findUnreadable();
+}
+
+static bool isReadable(const SyncKind &kind, const StoredEntry &entry,
+                       const EncryptionService &encryption)
+{
+    try {
+        kind.contentOf(entry.values, encryption);
+        return true;
+    } catch (const StoreError &) {
+        return false;
+    }
+}
+
+QCoro::Task<void> SyncPass::findUnreadable()
+{
+    for (Table &table : m_tables) {
+        const auto look
+            = [&kind = *table.kind, states = table.states, key = m_keys.deviceKey,
+               deleted = DeletedQueries(m_store.preferences)](SqliteDatabase &database) {
+                  EncryptionService encryption;
+                  encryption.setKeyMaterial(key);
+                  QSet<QString> unreadable;
+                  for (const EntryState &state : states) {
+                      const auto entry = kind.find(database, deleted, state.id);
+                      if (entry && !entry->state.isDeleted && !isReadable(kind, *entry, encryption))
+                          unreadable.insert(state.id);
+                  }
+                  return unreadable;
+              };
+        table.unreadable = co_await m_work.wait(m_store.store.beside(look));
+    }
 }
 
 QCoro::Task<void> SyncPass::readNewVersions(Table &table)
@@ -198,7 +268,7 @@ QCoro::Task<void> SyncPass::readNewVersions(Table &table)
     const SyncKind &kind = *table.kind;
     QHash<QString, QString> noted;
     for (const EntryState &state : std::as_const(table.states))
-        noted.insert(state.id, state.notedTime);
+        noted.insert(state.id, table.unreadable.contains(state.id) ? QString() : state.notedTime);
     bool isWanted = false;
     bool readsAll = m_readsAll;
     QString earliest;
@@ -243,7 +313,7 @@ QList<OpenEntry> SyncPass::findOpen(const Table &table, QList<EntryState> &gone)
         const bool isLegacy = state.notedTime.isNull() && !state.isDeleted && isLegacyId(state.id);
         if (table.unsure.contains(state.id) || isLegacy)
             continue;
-        if (isQuiet && time.isNull())
+        if (isQuiet && time.isNull() && table.isOfSameVault)
             gone.append(state);
         else if (!isQuiet || !isSameMoment(time, state.notedTime) || table.rows.contains(state.id))
             open.append({state.id, {}, time, {}});
@@ -253,6 +323,7 @@ QList<OpenEntry> SyncPass::findOpen(const Table &table, QList<EntryState> &gone)
             open.append({.id = id, .cloudTime = time, .isNew = true});
     }
     for (OpenEntry &entry : open) {
+        entry.isOfSameVault = table.isOfSameVault;
         if (const auto row = table.rows.constFind(entry.id); row != table.rows.cend())
             entry.row = *row;
     }

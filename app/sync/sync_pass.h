@@ -50,7 +50,10 @@ private:
     struct Part;
 
     QCoro::Task<void> synchronise();
+    QList<const SyncKind *> kinds() const;
+    void agreeAboutNewKinds();
     QCoro::Task<void> readStates();
+    QCoro::Task<void> findUnreadable();
     QCoro::Task<void> listVersions();
     QCoro::Task<void> readNewVersions(Table &table);
     QCoro::Task<void> settleTable(Table &table);

@@ -4,6 +4,7 @@
 #include "sync/account_vault.h"
 #include "sync/cloud_time.h"
 #include "sync/pass_work.h"
+#include "sync/sync_log.h"
 
 using namespace Qt::StringLiterals;
 
@@ -12,8 +13,6 @@ VaultAgreement::VaultAgreement(PassWork &work, AccountVault &vault, const SyncKe
     , m_vault(vault)
     , m_keys(keys)
 { }
-
-VaultAgreement::~VaultAgreement() = default;
 
 // The vault of this device as it is now.
 struct VaultAgreement::VaultHere
@@ -51,18 +50,28 @@ QCoro::Task<void> VaultAgreement::compare()
 {
     const VaultCopy copy = co_await m_work.wait(m_vault.read());
     const VaultHere here = readHere();
-    const bool isReplaceable = here.isDirty && isSameMoment(copy.time, here.notedTime);
+    m_copyTime = copy.time;
+    m_wasNoted = isSameMoment(copy.time, here.notedTime);
+    m_foundId = copy.vaultId(QStringList(m_keys.password) + m_keys.earlierPasswords);
+    // Whoever replaces what does not open deletes what others may still have.
+    m_vaultId = m_foundId.isEmpty() || m_keys.replacesClosed ? generateUuidV4() : m_foundId;
+    const bool isReplaceable = here.isDirty && m_wasNoted;
+    qCDebug(syncLog, "The account had the vault '%ls' and has '%ls'", qUtf16Printable(m_foundId),
+            qUtf16Printable(m_vaultId));
     if (copy.payload.isEmpty()) {
         const bool isOpen = co_await opensEntries();
         if (!isOpen)
             throw PassEnded{SyncReport::OtherPassword};
-        m_missingCopy = std::make_unique<VaultCopy>(copy);
-    } else if (!copy.opensWith(m_keys.password)) {
-        if (!isReplaceable)
-            throw PassEnded{SyncReport::OtherPassword};
-        co_await replace(copy);
-    } else if (isReplaceable && copy.recoveryPayload != here.recoveryPayload) {
-        co_await replace(copy);
+        co_await replace(copy, here.recoveryPayload);
+    } else if (!copy.opensWith(m_keys.password) && !isReplaceable) {
+        throw PassEnded{SyncReport::OtherPassword};
+    } else if (isReplaceable
+               && (!copy.opensWith(m_keys.password)
+                   || copy.recoveryPayload != here.recoveryPayload)) {
+        co_await replace(copy, here.recoveryPayload);
+    } else if (m_vaultId != m_foundId) {
+        const QString unchanged; // the code of another device holds
+        co_await replace(copy, unchanged);
     } else {
         co_await noteCopy(here, copy.time);
     }
@@ -79,7 +88,7 @@ QCoro::Task<bool> VaultAgreement::opensEntries()
     co_return false;
 }
 
-QCoro::Task<void> VaultAgreement::replace(VaultCopy copy)
+QCoro::Task<void> VaultAgreement::replace(VaultCopy copy, QString recoveryPayload)
 {
     const VaultHere here = readHere();
     // Another copy of the program may have changed the password here: the account must not get the
@@ -88,16 +97,47 @@ QCoro::Task<void> VaultAgreement::replace(VaultCopy copy)
         = co_await m_work.wait(m_work.store.vaultService.isMasterPassword(m_keys.password));
     if (!isOwn)
         throw PassEnded{SyncReport::OtherPassword};
-    const QString payload = sealAccountPayload(m_keys.deviceKey, m_keys.password);
+    const QString payload = sealAccountPayload(m_keys.deviceKey, m_keys.password, m_vaultId);
     const std::optional<QString> time
-        = co_await m_work.wait(m_vault.replace(copy, payload, here.recoveryPayload));
+        = co_await m_work.wait(m_vault.replace(copy, payload, recoveryPayload));
     if (!time) // another device was faster
         throw PassEnded{SyncReport::Done};
+    m_copyTime = *time;
     co_await noteCopy(here, *time);
 }
 
-QCoro::Task<void> VaultAgreement::complete()
+QCoro::Task<bool> VaultAgreement::isUnchanged()
 {
-    if (m_missingCopy)
-        co_await replace(*m_missingCopy);
+    const VaultCopy copy = co_await m_work.wait(m_vault.read());
+    co_return copy.time == m_copyTime || isSameMoment(copy.time, m_copyTime);
+}
+
+static QString notedKey(const SyncKind &kind)
+{
+    return u"sync_vault_of_"_s + kind.cloudTable;
+}
+
+bool VaultAgreement::isOfSameVault(const SyncKind &kind) const
+{
+    const QString noted = m_work.store.preferences.value(notedKey(kind)).toString();
+    // Earlier versions noted none.
+    return !m_foundId.isEmpty() && (noted.isEmpty() ? m_wasNoted : noted == m_foundId);
+}
+
+void VaultAgreement::noteAgreed(const QList<const SyncKind *> &kinds)
+{
+    PreferencesStore &preferences = m_work.store.preferences;
+    bool isNew = false;
+    for (const SyncKind *kind : kinds) {
+        const QString key = notedKey(*kind);
+        if (preferences.value(key).toString() == m_vaultId)
+            continue;
+        preferences.setValue(key, m_vaultId);
+        isNew = true;
+    }
+    if (!isNew)
+        return;
+    // Without the note nothing is taken for deleted.
+    if (const QString error = preferences.save(); !error.isEmpty())
+        qCWarning(syncLog, "Noting the account's vault failed: %ls", qUtf16Printable(error));
 }

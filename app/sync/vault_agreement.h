@@ -4,23 +4,28 @@
 
 #include <QCoroTask>
 
-#include <memory>
-
 class AccountVault;
 class PassWork;
 struct VaultCopy;
 
-// Brings the vault of this device and the account's copy of it together.
+// Brings the vault of this device and the account's copy of it together, and knows whether the
+// account still has the vault that it had before: a new one begins with an emptied account, and
+// what is missing there was deleted by nobody.
 class VaultAgreement
 {
 public:
     VaultAgreement(PassWork &work, AccountVault &vault, const SyncKeys &keys);
-    ~VaultAgreement();
 
-    // Throws PassEnded where the account has another master password.
+    // Gives the account the copy that it lacks, or the newer one of this device. Throws PassEnded
+    // where the account has another master password.
     QCoro::Task<void> compare();
-    // Gives the account the copy that it lacks.
-    QCoro::Task<void> complete();
+    // For entries that were noted with an earlier pass.
+    bool isOfSameVault(const SyncKind &kind) const;
+    // False when another device has begun a new vault since compare(): what was read meanwhile may
+    // be half of either.
+    QCoro::Task<bool> isUnchanged();
+    // From now on the entries of these kinds belong to the vault that the account has.
+    void noteAgreed(const QList<const SyncKind *> &kinds);
 
 private:
     struct VaultHere;
@@ -28,10 +33,13 @@ private:
     VaultHere readHere();
     QCoro::Task<void> noteCopy(VaultHere here, QString time);
     QCoro::Task<bool> opensEntries();
-    QCoro::Task<void> replace(VaultCopy copy);
+    QCoro::Task<void> replace(VaultCopy copy, QString recoveryPayload);
 
     PassWork &m_work;
     AccountVault &m_vault;
     const SyncKeys &m_keys;
-    std::unique_ptr<VaultCopy> m_missingCopy;
+    QString m_foundId; // of the vault that the account had; empty where nobody can tell
+    QString m_vaultId; // of the one that it has from now on
+    QString m_copyTime;
+    bool m_wasNoted = false; // the copy is the one that this device knows
 };

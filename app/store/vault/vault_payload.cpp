@@ -1,5 +1,6 @@
 #include "store/vault/vault_payload.h"
 
+#include "store/file/record_maps.h"
 #include "store/file/store_error.h"
 #include "store/vault/cipher.h"
 #include "store/vault/passphrase_cipher.h"
@@ -81,15 +82,25 @@ QString sealVaultPayload(const DeviceKey &key, const QString &masterPassword)
     return sealSlowly(payloadText(key).toUtf8(), masterPassword);
 }
 
-QString sealAccountPayload(const DeviceKey &key, const QString &masterPassword)
+QString sealAccountPayload(const DeviceKey &key, const QString &masterPassword,
+                           const QString &vaultId)
 {
-    return encryptWithPassphrase(payloadText(key), masterPassword);
+    QJsonObject content = QJsonDocument::fromJson(payloadText(key).toUtf8()).object();
+    if (!vaultId.isEmpty())
+        content["vault"_L1] = vaultId;
+    return encryptWithPassphrase(QString::fromUtf8(toJson(content)), masterPassword);
 }
 
 bool isAccountPayloadOpen(const QString &payload, const QString &masterPassword)
 {
     const auto content = decryptObjectWithPassphrase(payload, masterPassword);
     return content && !content->value("verifier"_L1).toString().isEmpty();
+}
+
+std::optional<QString> vaultIdIn(const QString &payload, const QString &masterPassword)
+{
+    const auto content = decryptObjectWithPassphrase(payload, masterPassword);
+    return content ? std::optional(content->value("vault"_L1).toString()) : std::nullopt;
 }
 
 bool isOldVaultPayload(const QString &payload)

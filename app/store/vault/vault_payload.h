@@ -16,8 +16,12 @@ bool isOldVaultPayload(const QString &payload);
 
 // The form of the account's copy, which other devices read. The entries there are sealed in the
 // same quick way, so that a slow one here would guard nothing.
-QString sealAccountPayload(const DeviceKey &key, const QString &masterPassword);
+QString sealAccountPayload(const DeviceKey &key, const QString &masterPassword,
+                           const QString &vaultId = {});
 bool isAccountPayloadOpen(const QString &payload, const QString &masterPassword);
+// What the vault is called, whatever its master password: empty where an earlier version has sealed
+// it, nothing for another password.
+std::optional<QString> vaultIdIn(const QString &payload, const QString &masterPassword);
 
 // The cipher below it.
 QString sealSlowly(QByteArrayView text, const QString &password);

@@ -43,6 +43,12 @@ private Q_SLOTS:
     void asksBeforeLargeRemovals();
     void skipsBadRowsAndNamesThem();
     void opensNothingThatWasSealedForAnotherEntry();
+    void bringsBackWhatNoLongerOpens();
+    void keepsWhatANewVaultLeavesOut_data();
+    void keepsWhatANewVaultLeavesOut();
+    void keepsFoldersAndSavedQueriesInANewVault();
+    void takesNoHalfEmptiedAccountForDeletions();
+    void removesWhatWasDeletedBeforeAnotherPassword();
     void followsAnotherPassword();
     void sealsAnewWhatTheAccountHadBefore();
     void leavesTheAccountToTheOtherCopyOfTheProgram();
@@ -105,12 +111,15 @@ void TestSync::decides_data()
     QTest::newRow("changed") << QList<Step>{Send, Send, Send, NoteTime, KeepBoth, Leave};
     QTest::newRow("deleted") << QList<Step>{Forget,      DeleteThere, DeleteThere,
                                             DeleteThere, TakeBack,    Leave};
+    QTest::newRow("of an earlier vault")
+        << QList<Step>{Send, None, NoteTime, NoteTime, KeepBoth, Leave};
 }
 
 void TestSync::decides()
 {
     QFETCH(QList<Step>, steps);
-    static const QStringList rows{"absent", "unchanged", "changed", "deleted"};
+    static const QStringList rows{"absent", "unchanged", "changed", "deleted",
+                                  "of an earlier vault"};
     const auto here = Here(rows.indexOf(QTest::currentDataTag()));
     for (int there = 0; there < steps.size(); ++there)
         QCOMPARE(decide(here, There(there)), steps[there]);
@@ -416,6 +425,139 @@ void TestSync::opensNothingThatWasSealedForAnotherEntry()
     QCOMPARE(devices.a.connections(), all);
     awaited(devices.b.sync.syncNow());
     QCOMPARE(devices.b.connections(), all);
+}
+
+void TestSync::bringsBackWhatNoLongerOpens()
+{
+    DeviceData data;
+    SyncDevice device(data);
+    device.signIn(email);
+    for (const QString &name : {u"Shop"_s, u"Web"_s})
+        device.saveConnection(name, u"1"_s);
+    awaited(device.sync.syncNow());
+    device.store.store.database().run(
+        "UPDATE connections_table SET encrypted_details = '2:AAAA' WHERE name = 'Shop'");
+    QCOMPARE(device.connections(), QStringList(u"Web 1"_s));
+    QCOMPARE(device.store.connections.unreadableCount(), 1);
+    awaited(device.sync.syncNow());
+    QCOMPARE(device.store.connections.unreadableCount(), 0);
+    QCOMPARE(device.connections(), (QStringList{u"Shop 1"_s, u"Web 1"_s}));
+    QCOMPARE(device.sync.status().problems, QVariantList());
+}
+
+void TestSync::keepsWhatANewVaultLeavesOut_data()
+{
+    using Begin = std::function<void(SyncDevice &)>;
+    QTest::addColumn<Begin>("begin");
+    const QString password = u"second password"_s;
+    QTest::newRow("behind the lock")
+        << Begin([=](SyncDevice &device) { device.startFresh(password); });
+    QTest::newRow("over open data")
+        << Begin([=](SyncDevice &device) { device.startOver(password); });
+    QTest::newRow("first the password, then Replace") << Begin([=](SyncDevice &device) {
+        const OpenedCopy copy = awaited(device.store.cloud.vault->opens(password));
+        device.store.vault.completeSetup(quickVault(device.store, password, u"ABCD"_s, copy));
+        device.data.password = password;
+        device.sync.switchOn();
+        awaited(device.sync.syncNow());
+        QVERIFY(device.sync.status().closedCount > 0);
+        awaited(device.sync.replaceClosed());
+        QCOMPARE(device.sync.status().closedCount, 0);
+    });
+}
+
+void TestSync::keepsWhatANewVaultLeavesOut()
+{
+    QFETCH(std::function<void(SyncDevice &)>, begin);
+    TwoDevices devices(email);
+    SyncDevice &a = devices.a;
+    SyncDevice &b = devices.b;
+    for (const QString &name : {u"1"_s, u"2"_s, u"3"_s, u"4"_s})
+        a.saveConnection(name, u"x"_s);
+    devices.syncBoth();
+    awaited(a.sync.switchOff(false));
+    for (const QString &name : {u"5"_s, u"6"_s})
+        b.saveConnection(name, u"x"_s);
+    awaited(b.sync.syncNow());
+    // Two of them have changed since, on a device that does not reach the account.
+    b.changeSecret(b.store.connections.list()[0].id, u"y"_s);
+    b.changeSecret(b.store.connections.list()[1].id, u"y"_s);
+    const QStringList saved = b.connections();
+    QCOMPARE(saved.size(), 6);
+
+    begin(a);
+    b.follow(email, a.data.password);
+    devices.syncBoth();
+    QCOMPARE(b.connections(), saved);
+    QCOMPARE(a.connections(), saved);
+    QCOMPARE(a.sync.status().missingCount + b.sync.status().missingCount, 0);
+    QCOMPARE(count(u"connections"_s), u"6"_s);
+
+    // From now on a deletion is one again.
+    a.store.connections.deleteConnection(a.store.connections.list().first().id);
+    devices.syncBoth();
+    QCOMPARE(b.connections(), a.connections());
+    QCOMPARE(b.connections().size(), 5);
+}
+
+void TestSync::keepsFoldersAndSavedQueriesInANewVault()
+{
+    TwoDevices devices(email);
+    SyncDevice &a = devices.a;
+    a.store.folders.addFolder(u"Shops"_s, u"connection"_s);
+    QueryHistoryDao history(a.store.store);
+    history.setBookmarked(history.insertEntry({.connectionName = u"c"_s, .query = u"SELECT 1"_s}),
+                          true);
+    devices.syncBoth();
+    a.startFresh(u"second password"_s);
+    awaited(a.sync.syncNow());
+    QCOMPARE(a.sync.status().phase, SyncStatus::Success);
+    QCOMPARE(a.sync.status().missingCount, 0);
+    QCOMPARE(a.content().size(), 2);
+    QCOMPARE(history.countBookmarked(), 1);
+    QCOMPARE(count(u"folders"_s) + count(u"saved_queries"_s), u"11"_s);
+    // The code that was just shown opens the vault elsewhere.
+    devices.b.signIn(email);
+    QCOMPARE(awaited(devices.b.store.cloud.vault->recoverMasterPassword(u"ABCD"_s)),
+             u"second password"_s);
+}
+
+void TestSync::takesNoHalfEmptiedAccountForDeletions()
+{
+    TwoDevices devices(email);
+    for (int i = 0; i < 5; ++i)
+        devices.a.saveConnection(QString::number(i), u"x"_s);
+    devices.syncBoth();
+    backend.setMostRows(3);
+    const QString path = u"/rest/connections"_s;
+    backend.fail(path, TestBackend::Held);
+    const qsizetype before = backend.requests(path).size();
+    devices.b.sync.startSync();
+    QTRY_COMPARE(backend.requests(path).size(), before + 1);
+    // Another device begins anew while this one reads.
+    backend.query(u"DELETE FROM vault_recovery_backups WHERE user_id = '%1'"_s.arg(userId));
+    backend.query(u"DELETE FROM connections WHERE name < '2' AND user_id = '%1'"_s.arg(userId));
+    backend.release();
+    awaited(devices.b.sync.syncNow());
+    backend.setMostRows(1000);
+    QCOMPARE(devices.b.connections().size(), 5);
+    QCOMPARE(count(u"connections"_s), u"5"_s);
+}
+
+void TestSync::removesWhatWasDeletedBeforeAnotherPassword()
+{
+    TwoDevices devices(email);
+    for (int i = 0; i < 4; ++i)
+        devices.a.saveConnection(QString::number(i), u"x"_s);
+    devices.syncBoth();
+    devices.a.store.connections.deleteConnection(devices.a.store.connections.list().first().id);
+    awaited(devices.a.sync.syncNow());
+    devices.a.setPassword(u"second password"_s);
+    awaited(devices.a.sync.syncNow());
+    devices.b.follow(email, u"second password"_s);
+    devices.syncBoth();
+    QCOMPARE(devices.b.connections().size(), 3);
+    QCOMPARE(devices.b.connections(), devices.a.connections());
 }
 
 void TestSync::followsAnotherPassword()

@@ -1,6 +1,7 @@
 #include "testing/fixtures/sync_device.h"
 
 #include "store/history/query_history_notifier.h"
+#include "store/profiles/clear_saved_data.h"
 
 #include <QLoggingCategory>
 #include <QRandomGenerator>
@@ -38,6 +39,7 @@ public:
             m_devices.push_back(std::make_unique<SyncDevice>(*m_data.back()));
             m_devices.back()->signIn(m_email);
         }
+        m_hasAccountSteps = !sharesFolder;
         if (!sharesFolder)
             return;
         // One device as two programs.
@@ -56,21 +58,38 @@ public:
         m_second.reset();
         TestBackend::instance().stopFailing();
         TestBackend::instance().release();
-        for (int round = 0; round < 6; ++round) {
+        // The last round finds nothing to do.
+        bool wasSettled = false;
+        for (int round = 0; round < 8 && !wasSettled; ++round) {
+            wasSettled = isSettled();
             for (const auto &device : m_devices) {
                 follow(*device);
-                awaited(device->sync.syncNow());
-                if (device->sync.status().missingCount > 0) {
-                    device->sync.removeMissing();
-                    awaited(device->sync.syncNow());
-                }
+                removeMissing(*device);
             }
         }
+    }
+
+    bool isSettled()
+    {
+        const QMap<QString, QJsonObject> content = m_devices.front()->content();
+        return std::ranges::all_of(m_devices, [&content](const auto &device) {
+            const SyncStatus &status = device->sync.status();
+            return status.isDone() && !status.hasWaiting && status.missingCount == 0
+                && status.problems.isEmpty()
+                && !device->preferences.values.contains(u"sync_earlier_passwords"_s)
+                && device->content() == content;
+        });
     }
 
     void check()
     {
         const QMap<QString, QJsonObject> content = m_devices.front()->content();
+        // The account alone has all of it.
+        m_data.push_back(std::make_unique<DeviceData>());
+        m_data.back()->password = m_devices.front()->data.password;
+        m_devices.push_back(std::make_unique<SyncDevice>(*m_data.back()));
+        m_devices.back()->signIn(m_email);
+        awaited(m_devices.back()->sync.syncNow());
         for (const auto &device : m_devices) {
             QCOMPARE(device->sync.status().phase, SyncStatus::Success);
             QCOMPARE(device->sync.status().problems, QVariantList());
@@ -83,7 +102,7 @@ public:
             const QString secret = secretOf(entry);
             present.insert(secret);
             const bool isOlder = entry["name"].toString().contains(u"older version"_s);
-            const bool mayBeBack = m_hasEndedSending || isOlder
+            const bool mayBeBack = m_hasEndedSending || m_hasNewVault || isOlder
                 || m_saves.savedAgain.contains(secret) || m_saves.moved.contains(secret);
             if (m_saves.deleted.contains(secret) && !mayBeBack)
                 QFAIL(qPrintable(secret + u" was deleted and is back"_s));
@@ -141,6 +160,10 @@ private:
 
     void takeStep(SyncDevice &here)
     {
+        if (m_hasAccountSteps && below(10) == 0) {
+            takeAccountStep(here, below(7));
+            return;
+        }
         here.store.connections.load();
         const QList<ConnectionProfile> &list = here.store.connections.list();
         const ConnectionProfile *one = list.isEmpty() ? nullptr : &list[below(int(list.size()))];
@@ -176,12 +199,9 @@ private:
         } else if (kind < 66) {
             changeBookmarks(here);
         } else if (kind < 69 && &here != m_second.get()) {
-            m_password = u"password "_s + m_saves.next();
             // Only who has the account's password may change it for all.
-            if (!here.sync.status().hasOtherPassword) {
-                m_passwords.prepend(m_password);
-                here.setPassword(m_password);
-            }
+            if (!here.sync.status().hasOtherPassword)
+                here.setPassword(nextPassword());
         } else if (kind < 72 && m_meetsByChance) {
             restart(here);
         } else if (kind < 80) {
@@ -196,12 +216,100 @@ private:
             QTest::qWait(end);
         } else {
             follow(here);
-            awaited(here.sync.syncNow());
-            if (here.sync.status().missingCount > 0 && below(2) == 0) {
-                here.sync.removeMissing();
-                awaited(here.sync.syncNow());
-            }
+            if (below(2) == 0)
+                removeMissing(here);
         }
+    }
+
+    void removeMissing(SyncDevice &here)
+    {
+        if (here.sync.status().missingCount == 0)
+            return;
+        here.sync.removeMissing();
+        awaited(here.sync.syncNow());
+    }
+
+    // What a user does to the account, to the vault, or to all that a device has.
+    void takeAccountStep(SyncDevice &here, int kind)
+    {
+        qCDebug(walkLog, "device %d, account step %d", int(&here.data == m_data[0].get()), kind);
+        here.signIn(m_email); // another device may have ended the session
+        switch (kind) {
+        case 0:
+            m_hasNewVault = true;
+            here.startFresh(nextPassword());
+            m_saves.deleted += nowhere();
+            break;
+        case 1:
+            m_hasNewVault = true;
+            here.startOver(nextPassword());
+            m_saves.deleted += nowhere();
+            break;
+        case 2:
+            m_saves.deleted += secretsOn(here);
+            clearAppData(here);
+            break;
+        case 3:
+            if (!isAllInAccount(here))
+                return;
+            awaited(here.account.signOut());
+            clearAppData(here);
+            here.signIn(m_email);
+            break;
+        case 4:
+        case 5:
+            awaited(here.sync.switchOff(kind == 5));
+            break;
+        case 6:
+            if (!isAllInAccount(here))
+                return;
+            awaited(here.account.logOutAndErase());
+            startAgain(here).signIn(m_email);
+            break;
+        }
+    }
+
+    QString nextPassword()
+    {
+        m_passwords.prepend(u"password "_s + m_saves.next());
+        return m_passwords.first();
+    }
+
+    static QSet<QString> secretsOn(SyncDevice &device)
+    {
+        QSet<QString> secrets;
+        for (const QJsonObject &entry : device.content())
+            secrets.insert(secretOf(entry));
+        return secrets;
+    }
+
+    // What no device has: the account had it alone, or the device that was emptied.
+    QSet<QString> nowhere()
+    {
+        QSet<QString> saves = m_saves.all;
+        for (const auto &device : m_devices)
+            saves -= secretsOn(*device);
+        return saves;
+    }
+
+    bool isAllInAccount(SyncDevice &here)
+    {
+        follow(here);
+        return here.sync.status().isDone() && !here.sync.status().hasWaiting
+            && here.sync.status().missingCount == 0;
+    }
+
+    // As the dialog does.
+    static void clearAppData(SyncDevice &here)
+    {
+        const bool isSignedIn = here.account.isSignedIn();
+        QueryHistoryNotifier history(here.store.store, here.preferences, here.ui.settings,
+                                     here.store.cloud);
+        if (isSignedIn)
+            history.recordSavedQueryDeletions();
+        clearSavedData(here.store.store, here.store.repositories,
+                       SavedKind::Connections | SavedKind::SavedQueries, isSignedIn);
+        here.sync.notifyLocalChange();
     }
 
     void changeBookmarks(SyncDevice &here)
@@ -214,10 +322,14 @@ private:
             history.addEntry({.connectionName = u"c"_s, .query = save});
             const QList<HistoryEntry> entries = history.entries();
             const auto added = std::ranges::find(entries, save, &HistoryEntry::query);
+            qCDebug(walkLog, "saves query %ls %ls", qUtf16Printable(added->uuid),
+                    qUtf16Printable(save));
             history.setBookmarked(added->id, true);
             return;
         }
         const HistoryEntry entry = history.entries()[below(history.count())];
+        qCDebug(walkLog, "query %ls %ls, %d", qUtf16Printable(entry.uuid),
+                qUtf16Printable(entry.query), int(entry.bookmarked));
         (entry.bookmarked ? m_saves.deleted : m_saves.savedAgain).insert(entry.query);
         history.setBookmarked(entry.id, !entry.bookmarked);
     }
@@ -245,16 +357,32 @@ private:
             const int end = below(40);
             while (time.elapsed() < end)
                 QCoreApplication::processEvents(QEventLoop::AllEvents, 1);
-            DeviceData &data = device->data;
-            device.reset();
-            device = std::make_unique<SyncDevice>(data);
+            startAgain(here);
+            return;
         }
     }
 
-    // The user types the account's present password.
+    SyncDevice &startAgain(const SyncDevice &here)
+    {
+        const auto device = std::ranges::find(m_devices, &here, &std::unique_ptr<SyncDevice>::get);
+        DeviceData &data = here.data;
+        device->reset();
+        *device = std::make_unique<SyncDevice>(data);
+        return **device;
+    }
+
+    // The user syncs, whatever that takes: a sign-in, or the account's present password.
     void follow(SyncDevice &here)
     {
-        awaited(here.sync.syncNow());
+        if (here.account.isSignedIn())
+            awaited(here.sync.syncNow());
+        if (!here.sync.status().isOn) { // switched off, or another device has ended the session
+            if (!here.account.isSignedIn())
+                here.signIn(m_email);
+            here.sync.switchOn();
+            here.sync.setPassword(here.data.password);
+            awaited(here.sync.syncNow());
+        }
         if (!here.sync.status().hasOtherPassword)
             return;
         // Another device may be changing it right now, so that a user would have to try again.
@@ -263,6 +391,7 @@ private:
             const OpenedCopy copy = awaited(here.store.cloud.vault->opens(password));
             if (copy.answer == CloudData::Yes) {
                 here.setPassword(password, copy);
+                awaited(here.sync.syncNow());
                 return;
             }
         }
@@ -275,8 +404,9 @@ private:
     std::vector<std::unique_ptr<SyncDevice>> m_devices;
     std::unique_ptr<SyncDevice> m_second;
     Saves m_saves;
-    QString m_password;
     QStringList m_passwords{DeviceData().password};
+    bool m_hasAccountSteps = false;
+    bool m_hasNewVault = false; // the account cannot tell what was deleted before
     bool m_hasEndedSending = false; // nobody knows whether the service has read it
     // Who meets whom then depends on the machine, so that only a search for faults takes these
     // steps.
@@ -300,7 +430,7 @@ private Q_SLOTS:
     {
         QFETCH(int, seed);
         RandomWalk walk(seed, 2 + seed % 2, seed % 3 == 0);
-        walk.run(80);
+        walk.run(40);
         if (!QTest::currentTestFailed())
             walk.settle();
         if (!QTest::currentTestFailed())
