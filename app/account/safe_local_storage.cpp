@@ -25,7 +25,12 @@ QCoro::Task<QString> SafeLocalStorage::readSession()
 {
     while (waitsForVault())
         co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::stateChanged));
-    const std::optional<QString> text = co_await whileAlive(this, peekSession());
+    std::optional<QString> text = co_await whileAlive(this, peekSession());
+    // The user may open the key store at a later try, together with the saved data.
+    while (!text && m_store.vault.state().status != VaultStatus::Unlocked) {
+        co_await whileAlive(this, nextSignal(&m_store.vault, &VaultNotifier::stateChanged));
+        text = co_await whileAlive(this, peekSession());
+    }
     co_return text.value_or(QString());
 }
 
