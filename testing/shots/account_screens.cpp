@@ -201,4 +201,6 @@ static const ShotSource covered("vault-covered", signedIn([](ShotStage &stage) {
                                     store.vault.completeSetup(vault);
                                     awaited(store.vault.lock());
                                     stage.wait(500);
+                                    Q_EMIT stage.holders.dialogs.opened();
+                                    stage.wait(100);
                                 }));

@@ -37,6 +37,13 @@ static const ShotSource unusable("store-file-unusable", gate([](ClosedStore &sto
                                      writeFile(store, QByteArray(5000, 'x'));
                                  }));
 static const ShotSource
+    damaged("store-file-damaged", gate([](ClosedStore &store) {
+                store.holders.store.database().execute(
+                    "PRAGMA ignore_check_constraints = ON;"
+                    " INSERT INTO security_vault (id, encrypted_payload, updated_at)"
+                    " VALUES (2, '', '')");
+            }));
+static const ShotSource
     newer("store-file-newer", gate([](ClosedStore &store) {
               writeFile(store, {});
               SqliteDatabase(store.holders.store.filePath()).execute("PRAGMA user_version = 6");

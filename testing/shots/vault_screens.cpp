@@ -115,6 +115,10 @@ static const ShotSource fresh("vault-start-fresh", startWith(closeVault, [](Shot
 static const ShotSource change("vault-change", [](ShotStage &stage) {
     stage.showPage(moduleFile(u"Store", u"ChangeEncryptionKeyPage"));
 });
+static const ShotSource changeByCode("vault-change-by-code", [](ShotStage &stage) {
+    stage.showPage(moduleFile(u"Store", u"ChangeEncryptionKeyPage"),
+                   {{u"recoveryCode"_s, u"ABCD-EFGH-JKLM-NPQR"_s}});
+});
 static const ShotSource changedCode("vault-change-code", [](ShotStage &stage) {
     stage.showPage(moduleFile(u"Store", u"RecoveryDialog"),
                    {{u"code"_s, u"ABCD-EFGH-JKLM-NPQR"_s},
