@@ -70,7 +70,7 @@ static FigureSource figures("grid", [] {
         arrivals.append(arrivalToFrame(window, editor));
     std::sort(arrivals.begin(), arrivals.end());
 
-    ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+    ResultModel &model = *ResultModels::modelOf(editor.currentTab());
     const auto longest = [&](const QList<std::function<void()>> &changes) {
         double time = 0;
         for (const auto &change : changes)

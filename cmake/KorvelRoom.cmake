@@ -213,6 +213,7 @@ function(korvel_check_includes name sources uses)
             endif()
         endforeach()
         korvel_check_awaits("${source}")
+        korvel_check_singletons("${source}")
     endforeach()
 endfunction()
 
@@ -230,6 +231,24 @@ function(korvel_check_awaits source)
     if(text MATCHES "#include <QCoroSignal>")
         message(FATAL_ERROR "${source} awaits a signal by itself: nextSignal() goes on only once")
     endif()
+endfunction()
+
+# Where Qt can make a QML singleton without arguments it does so, and never calls its create(): the
+# object would be there, without what create() gives it.
+function(korvel_check_singletons source)
+    file(READ "${source}" text)
+    if(NOT text MATCHES "QML_SINGLETON")
+        return()
+    endif()
+    string(REGEX MATCHALL "static [A-Za-z]+ \\*create\\(" creators "${text}")
+    foreach(creator IN LISTS creators)
+        string(REGEX REPLACE "static ([A-Za-z]+) .*" "\\1" type "${creator}")
+        set(constructor "\n    (explicit )?${type}\\(")
+        if(NOT text MATCHES "${constructor}" OR text MATCHES "${constructor}([^,;{]*=|\\))")
+            message(FATAL_ERROR "${source}: ${type} can be made without arguments, "
+                "so Qt would never call its create()")
+        endif()
+    endforeach()
 endfunction()
 
 # ImportExport for import_export.

@@ -1,7 +1,5 @@
 #include "grid/result_models.h"
 
-#include "ui/snack_bar.h"
-
 ResultModel *ResultModels::modelOf(QueryTab *tab)
 {
     if (!tab)
@@ -25,12 +23,11 @@ RowEdits *ResultModels::editsOf(QueryEditorState *editor, QueryTab *tab)
     if (edits)
         return edits;
     edits = new RowEdits(*editor, *tab, *modelOf(tab));
-    if (m_engine) {
-        auto *snackBar = engineObject<SnackBar>(m_engine);
-        connect(edits, &RowEdits::failed, snackBar,
-                [snackBar](const QString &message) { snackBar->show(message, SnackBar::Danger); });
-        connect(edits, &RowEdits::noted, snackBar,
-                [snackBar](const QString &message) { snackBar->show(message); });
-    }
+    connect(edits, &RowEdits::failed, &m_snackBar,
+            [&snackBar = m_snackBar](const QString &message) {
+                snackBar.show(message, SnackBar::Danger);
+            });
+    connect(edits, &RowEdits::noted, &m_snackBar,
+            [&snackBar = m_snackBar](const QString &message) { snackBar.show(message); });
     return edits;
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "grid/row_edits.h"
-#include "ui/engine_objects.h"
+#include "ui/snack_bar.h"
 
 // Gives each editor tab the model of its result and the edits of its rows, so that all of it is
 // still there when the user comes back to the tab.
@@ -12,18 +12,18 @@ class ResultModels : public QObject
     QML_SINGLETON
 
 public:
-    explicit ResultModels(QQmlEngine *engine = nullptr)
-        : m_engine(engine)
+    explicit ResultModels(SnackBar &snackBar)
+        : m_snackBar(snackBar)
     { }
-    static ResultModels *create(QQmlEngine *engine, QJSEngine *)
+    static ResultModels *create(QQmlEngine *, QJSEngine *engine)
     {
-        return new ResultModels(engine);
+        return new ResultModels(*engineObject<SnackBar>(engine));
     }
 
-    Q_INVOKABLE ResultModel *modelOf(QueryTab *tab);
+    Q_INVOKABLE static ResultModel *modelOf(QueryTab *tab);
     // What they have to say is shown wherever the user is by then.
     Q_INVOKABLE RowEdits *editsOf(QueryEditorState *editor, QueryTab *tab);
 
 private:
-    QQmlEngine *const m_engine;
+    SnackBar &m_snackBar;
 };

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "engines/result_table.h"
-#include "ui/engine_objects.h"
 
 #include <QObject>
+#include <QtQml/qqmlregistration.h>
 
 // As much of a text as a view lays out within a frame, since a value or a statement may have
 // megabytes.
@@ -29,8 +29,6 @@ class TextBeginnings : public QObject
     QML_SINGLETON
 
 public:
-    static TextBeginnings *create(QQmlEngine *, QJSEngine *) { return new TextBeginnings; }
-
     Q_INVOKABLE static TextBeginning of(const QString &text);
     // Names the size of bytes in any case.
     static TextBeginning of(const CellView &cell);

@@ -19,6 +19,7 @@ private:
     static void keepEdits(ProgramProcess &program, const Place &place);
     static void applyAllOrNothing(ProgramProcess &program, const Place &place);
     static void keepPageAndSearch(ProgramProcess &program, const Place &place);
+    static void hearOfRefusedRows(ProgramProcess &program);
     static void exportRows(ProgramProcess &program);
     static void keepTransaction(ProgramProcess &program, const Place &place);
     static void deleteWhatIsShown(ProgramProcess &program, const Place &place);
@@ -49,7 +50,9 @@ void TestRowsWalk::initTestCase()
         guests += QString("(%1, 'guest %1')").arg(id);
     m_places["SQLite"].witness("CREATE TABLE guest (id INT PRIMARY KEY, name VARCHAR(20));"
                                "INSERT INTO guest VALUES "
-                               + guests.join(','));
+                               + guests.join(',')
+                               + ";CREATE TABLE stay (guest INT REFERENCES guest);"
+                                 "INSERT INTO stay VALUES (1)");
 }
 
 void TestRowsWalk::changesRows_data()
@@ -72,6 +75,7 @@ void TestRowsWalk::changesRows()
     STEP(duplicateWholeRows(program, place));
     STEP(insertFromTree(program, place));
     if (place.profile.engine.isFile()) { // the same for all
+        STEP(hearOfRefusedRows(program));
         STEP(keepPageAndSearch(program, place));
         STEP(exportRows(program));
     }
@@ -300,6 +304,20 @@ void TestRowsWalk::keepPageAndSearch(ProgramProcess &program, const Place &place
     QVERIFY(program.shows("guest 7x"));
     QVERIFY(program.hides("guest 1"));
     QVERIFY(program.holds("Search results...", "guest 7"));
+}
+
+void TestRowsWalk::hearOfRefusedRows(ProgramProcess &program)
+{
+    STEP(runInEditor(program, "PRAGMA foreign_keys = ON; SELECT * FROM guest WHERE id = 1"));
+    QVERIFY(program.shows("guest 1"));
+    QVERIFY(program.click("Select row 1"));
+    QVERIFY(program.click("Duplicate"));
+    QVERIFY(program.shows("Duplicate failed: Row 1 (id = 1)*"));
+    QVERIFY(program.click("Delete"));
+    QVERIFY(program.shows("Delete Rows?"));
+    QVERIFY(program.tabTo("Delete"));
+    program.press({"Return"});
+    QVERIFY(program.shows("Delete failed: Row 1 (id = 1)*"));
 }
 
 // What the search shows, in each form.

@@ -181,7 +181,7 @@ static const ShotSource bytes("workspace-value", [](ShotStage &stage) {
 static const ShotSource noMatch("workspace-search", [](ShotStage &stage) {
     QueryEditorState &editor = openShop(stage);
     runAndWait(stage, editor, bestCustomers);
-    ResultModels().modelOf(editor.currentTab())->setSearch(u"PNG"_s);
+    ResultModels::modelOf(editor.currentTab())->setSearch(u"PNG"_s);
 });
 
 // The first rows of the shop, some of them edited and two selected.
@@ -189,14 +189,14 @@ static RowEdits &openEdits(ShotStage &stage)
 {
     QueryEditorState &editor = openShop(stage);
     runAndWait(stage, editor, u"SELECT * FROM customers WHERE revenue > 100 ORDER BY id"_s);
-    RowEdits &edits = *ResultModels().editsOf(&editor, editor.currentTab());
+    RowEdits &edits = *ResultModels(stage.holders.snackBar).editsOf(&editor, editor.currentTab());
     edits.prepare();
     while (!edits.lockReason(edits.cellAt(0, 0)).isEmpty())
         stage.wait(20);
     edits.setCell(edits.cellAt(1, 1), u"Ada"_s);
     edits.setCell(edits.cellAt(3, 2), u"Lime Street"_s);
     edits.setCellNull(edits.cellAt(4, 5));
-    ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+    ResultModel &model = *ResultModels::modelOf(editor.currentTab());
     model.toggleRow(2);
     model.toggleRow(3);
     stage.wait(100);
@@ -218,7 +218,7 @@ static void openDocument(ShotStage &stage, const char *content)
                u"CREATE TABLE documents (id INTEGER PRIMARY KEY, content);"
                "INSERT INTO documents VALUES (1, %1);"
                "SELECT * FROM documents"_s.arg(QLatin1String(content)));
-    ResultModels().editsOf(&editor, editor.currentTab())->openCell(0, 1);
+    ResultModels(stage.holders.snackBar).editsOf(&editor, editor.currentTab())->openCell(0, 1);
     stage.wait(500);
 }
 

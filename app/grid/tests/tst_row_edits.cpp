@@ -63,7 +63,7 @@ private Q_SLOTS:
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
         RowEdits &edits = editsOf(editor);
-        ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        ResultModel &model = *ResultModels::modelOf(editor.currentTab());
         edits.setCell(edits.cellAt(0, 1), "z");
         edits.setCell(edits.cellAt(1, 1), "y");
         QCOMPARE(edits.setCell(edits.cellAt(1, 1), "b"), QString()); // back to what is stored
@@ -118,7 +118,7 @@ private Q_SLOTS:
         GridCell opened = edits.cellAt(1, 1);
         run(editor, "SELECT * FROM people ORDER BY id DESC");
         QCOMPARE(edits.setCell(opened, "new"), QString());
-        const ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        const ResultModel &model = *ResultModels::modelOf(editor.currentTab());
         QTRY_COMPARE(shown(model, 3), "new");
         apply(edits);
         QCOMPARE(names(editor), "a new c d e");
@@ -135,8 +135,8 @@ private Q_SLOTS:
     void copiesOnceWhenPressedTwice()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
-        RowEdits &edits = *ResultModels().editsOf(&editor, editor.currentTab());
-        ResultModels().modelOf(editor.currentTab())->setRowSelected(0, true);
+        RowEdits &edits = *m_models.editsOf(&editor, editor.currentTab());
+        ResultModels::modelOf(editor.currentTab())->setRowSelected(0, true);
         edits.duplicateSelected();
         edits.duplicateSelected();
         QTRY_VERIFY(!edits.isWriting());
@@ -171,12 +171,15 @@ private Q_SLOTS:
     // Whichever tab is shown when the answer comes.
     void tellsOfAFailureWithoutAView()
     {
-        const ViewWindow window(m_workspace.ui);
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
         run(editor, "SELECT name FROM people");
-        ResultModels models(window.view.engine());
-        models.modelOf(editor.currentTab())->setRowSelected(0, true);
-        models.editsOf(&editor, editor.currentTab())->deleteSelected();
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        ResultModels::modelOf(editor.currentTab())->setRowSelected(0, true);
+        const int type = qmlTypeId("Korvel.Grid", 1, 0, "ResultModels"); // as the page has them
+        auto *models = window.view.engine()->singletonInstance<ResultModels *>(type);
+        models->editsOf(&editor, editor.currentTab())->deleteSelected();
         QTRY_COMPARE(m_workspace.ui.snackBar.text(),
                      "Delete failed: Read-only: add the key to the query (id).");
     }
@@ -198,7 +201,7 @@ private Q_SLOTS:
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
         run(editor, "INSERT INTO people VALUES (6, 'f'); SELECT * FROM people");
         RowEdits &edits = editsOf(editor);
-        ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        ResultModel &model = *ResultModels::modelOf(editor.currentTab());
         model.setRowSelected(1, true);
         model.setRowSelected(3, true);
         edits.deleteSelected();
@@ -230,7 +233,7 @@ private Q_SLOTS:
         editor.setAutoCommit(false);
         const QString all = "SELECT * FROM bare ORDER BY price";
         run(editor, all);
-        const ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        const ResultModel &model = *ResultModels::modelOf(editor.currentTab());
         RowEdits &edits = editsOf(editor);
         for (const char *price : {"5", "6"}) {
             edits.setCell(edits.cellAt(2, 0), price);
@@ -269,7 +272,7 @@ private Q_SLOTS:
         QueryEditorState &editor = *m_workspace.editors.editorOf(m_workspace.open(profile));
         run(editor, "INSERT INTO visit VALUES (1); SELECT * FROM people ORDER BY id");
         RowEdits &edits = editsOf(editor);
-        ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        ResultModel &model = *ResultModels::modelOf(editor.currentTab());
         edits.setCell(edits.cellAt(0, 1), "new");
         apply(edits);
         QTRY_COMPARE(lockOf(edits, 0, 1), QString()); // read again
@@ -354,8 +357,7 @@ private Q_SLOTS:
         run(editor, "SELECT * FROM t");
         ResultExport writer;
         writer.setProperty("editor", QVariant::fromValue(&editor));
-        writer.setProperty("rows",
-                           QVariant::fromValue(ResultModels().modelOf(editor.currentTab())));
+        writer.setProperty("rows", QVariant::fromValue(ResultModels::modelOf(editor.currentTab())));
         QSignalSpy finished(&writer, &ResultExport::finished);
         const QString path = m_workspace.folder.filePath("t.sql");
         writer.start(path, path, "sql", ",", true);
@@ -390,8 +392,7 @@ private Q_SLOTS:
             "'Zoë' AS c UNION ALL SELECT '', ';', char(9), char(39)");
         ResultExport writer;
         writer.setProperty("editor", QVariant::fromValue(&editor));
-        writer.setProperty("rows",
-                           QVariant::fromValue(ResultModels().modelOf(editor.currentTab())));
+        writer.setProperty("rows", QVariant::fromValue(ResultModels::modelOf(editor.currentTab())));
         QSignalSpy finished(&writer, &ResultExport::finished);
         const QString path = m_workspace.folder.filePath("read." + format);
         writer.start(path, path, format, ",", true);
@@ -438,8 +439,7 @@ private Q_SLOTS:
         edits.setCell(edits.cellAt(0, 1), "edited");
         ResultExport writer;
         writer.setProperty("editor", QVariant::fromValue(&editor));
-        writer.setProperty("rows",
-                           QVariant::fromValue(ResultModels().modelOf(editor.currentTab())));
+        writer.setProperty("rows", QVariant::fromValue(ResultModels::modelOf(editor.currentTab())));
         QCOMPARE(writer.editsText(), "Includes 1 edited row that is not applied.");
         const QString path = m_workspace.folder.filePath("people.csv");
         const auto content = [&path] {
@@ -509,12 +509,12 @@ private Q_SLOTS:
         // The rows of another tab begin at their top.
         editor.newTab();
         run(editor, "SELECT * FROM people");
-        const ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        const ResultModel &model = *ResultModels::modelOf(editor.currentTab());
         QTRY_VERIFY(model.hasRows());
         window.shownType("ResultGrid")->forceActiveFocus();
         window.key(Qt::Key_Space);
         QCOMPARE(model.selectedRows(), QList<quint32>{0});
-        ResultModels().modelOf(editor.currentTab())->setSearch("found nowhere");
+        ResultModels::modelOf(editor.currentTab())->setSearch("found nowhere");
         QTRY_VERIFY(window.shown("No matches"));
         window.key(Qt::Key_Down);
     }
@@ -570,10 +570,10 @@ private Q_SLOTS:
         run(editor,
             "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
             "WHERE i < 300000) SELECT * FROM n");
-        ResultModel &model = *ResultModels().modelOf(editor.currentTab());
+        ResultModel &model = *ResultModels::modelOf(editor.currentTab());
         model.setAllSelected(true);
         model.copySelectedRows(); // takes longer than the next one
-        model.copyValue(ResultModels().editsOf(&editor, editor.currentTab())->cellAt(4, 0));
+        model.copyValue(m_models.editsOf(&editor, editor.currentTab())->cellAt(4, 0));
         QThreadPool::globalInstance()->waitForDone();
         QCoreApplication::processEvents();
         QCOMPARE(QGuiApplication::clipboard()->text(), "5");
@@ -620,9 +620,9 @@ private:
     }
 
     // Ready to take edits.
-    static RowEdits &editsOf(QueryEditorState &editor)
+    RowEdits &editsOf(QueryEditorState &editor)
     {
-        RowEdits &edits = *ResultModels().editsOf(&editor, editor.currentTab());
+        RowEdits &edits = *m_models.editsOf(&editor, editor.currentTab());
         lockOf(edits, 0, 0);
         return edits;
     }
@@ -662,6 +662,7 @@ private:
     }
 
     WorkspaceFixture m_workspace;
+    ResultModels m_models{m_workspace.ui.snackBar};
 };
 
 QTEST_MAIN(TestRowEdits)
