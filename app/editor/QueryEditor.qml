@@ -38,6 +38,10 @@ FocusScope {
             page.item.focusText();
     }
 
+    function typeText(text: string) {
+        pages.itemAt(editor.currentIndex)?.item?.typeText(text);
+    }
+
     // In the text, or in its search when the run began there.
     function goOn() {
         const page = pages.itemAt(editor.currentIndex);

@@ -16,6 +16,8 @@ ConfirmDialog {
     readonly property bool typable: reason === "" && value.isTypable
     property bool toNull
     property bool touched: false
+    // Where a line break would come by mistake, and nobody would see it.
+    readonly property bool isOneLine: !value.text.includes("\n")
 
     function save() {
         // What is shown of a value that cannot be typed is not all of it.
@@ -38,8 +40,7 @@ ConfirmDialog {
 
     title: (reason === "" ? "Edit " : "") + cell.columnName
     maximumWidth: 568
-    // What was typed goes by a button alone.
-    closePolicy: touched ? ConfirmDialog.NoAutoClose : ConfirmDialog.CloseOnEscape
+    hasUnsavedEntries: touched
     actions: reason !== "" ? [{text: "Copy", value: "copy"}, {text: "Close", role: "dismiss"}]
         : [{text: "Copy", value: "copy"}, {text: "Cancel", role: "dismiss"},
            {text: "Save", value: "save", role: "main"}]
@@ -105,10 +106,13 @@ ConfirmDialog {
             focus: true
             mono: true
             readOnly: !root.typable
+            acceptsByReturn: root.isOneLine
+            onAccepted: root.save()
             opacity: root.toNull ? 0.5 : 1
             placeholderText: root.typable ? "Enter new value" : root.value.isNull ? "NULL" : ""
             spokenName: root.title
-            supportingText: [root.reason === "" && !root.value.isTypable ? "Read-only" : "", root.value.extent]
+            supportingText: [root.reason !== "" ? "" : !root.value.isTypable ? "Read-only"
+                : root.isOneLine ? "Return saves, Shift+Return breaks the line" : "Ctrl+Return saves", root.value.extent]
                 .filter(part => part !== "").join(" · ")
         }
         AppCheckBox {

@@ -4,9 +4,12 @@ import Korvel.Ui
 // Asks before selected rows are deleted from their table.
 ConfirmDialog {
     required property int count
+    required property int hiddenCount // of them, by the search
 
     title: "Delete Rows?"
     text: "Are you sure you want to delete " + count
         + " selected row(s)? This will execute DELETE statements on the database."
+        + (hiddenCount === 0 ? "" : hiddenCount === 1 ? "\n\nThe search hides 1 of them."
+            : "\n\nThe search hides " + hiddenCount + " of them.")
     actions: [{text: "Cancel", role: "dismiss"}, {text: "Delete", value: true, role: "destructive"}]
 }

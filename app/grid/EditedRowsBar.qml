@@ -11,6 +11,8 @@ Rectangle {
 
     readonly property bool narrow: width < 420
 
+    signal reverted()
+
     height: 40
     visible: edits.count > 0
     color: Qt.tint(AppPalette.surface, AppPalette.faded(AppPalette.amber, 0.2))
@@ -51,6 +53,7 @@ Rectangle {
             onClicked: {
                 DialogService.dropSecondClick(root); // a cell comes beneath the mouse
                 root.edits.revertAll();
+                root.reverted();
             }
         }
         AppButton {

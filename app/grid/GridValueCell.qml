@@ -6,14 +6,9 @@ import Korvel.Ui
 Rectangle {
     id: root
 
-    required property int row
-    required property int column
-    required property string cellText
-    required property bool isNull
-    required property bool isNumber
-    required property bool selected
+    required property gridValue value
+    required property color ground
     required property int rowState
-    required property bool edited
     required property bool current
 
     signal opened()
@@ -21,14 +16,13 @@ Rectangle {
 
     function press() { opened(); }
 
-    implicitHeight: 30
-    color: edited && rowState !== ResultModel.SavedRow ? AppPalette.faded(AppPalette.amber, 0.4)
-        : RowColors.ground(rowState, selected, row)
-    border.width: current && TableView.view.activeFocus ? 2 : 0
+    color: value.isEdited && rowState !== ResultModel.SavedRow
+        ? AppPalette.faded(AppPalette.amber, 0.4) : ground
+    border.width: current ? 2 : 0
     border.color: AppPalette.accent
     Accessible.role: Accessible.Cell
-    Accessible.name: cellText
-    Accessible.description: edited ? "edited" : ""
+    Accessible.name: value.text
+    Accessible.description: value.isEdited ? "edited" : ""
     Accessible.onPressAction: press()
 
     Text {
@@ -36,15 +30,15 @@ Rectangle {
         anchors.leftMargin: Theme.spaceM
         anchors.rightMargin: Theme.spaceM
         verticalAlignment: Text.AlignVCenter
-        horizontalAlignment: root.isNumber ? Text.AlignRight : Text.AlignLeft
+        horizontalAlignment: root.value.isNumber ? Text.AlignRight : Text.AlignLeft
         textFormat: Text.PlainText
         elide: Text.ElideRight
-        text: root.cellText
+        text: root.value.text
         font.family: Theme.monoFont
         font.pixelSize: Theme.fontSmall
-        font.italic: root.isNull
+        font.italic: root.value.isNull
         font.strikeout: root.rowState === ResultModel.DeletedRow
-        color: root.isNull ? AppPalette.secondaryText : AppPalette.primaryText
+        color: root.value.isNull ? AppPalette.secondaryText : AppPalette.primaryText
     }
     TapHandler { onTapped: root.press() }
     TapHandler {

@@ -29,6 +29,43 @@ FocusScope {
         return result.count + (result.moreRows ? " rows, more exist" : " rows");
     }
 
+    function focusResult() {
+        if (view.item.grid)
+            view.item.grid.focusRows();
+        else
+            view.item.focusText();
+    }
+
+    function executeAgain() {
+        focusResult(); // not the button: the rows are what was asked for
+        editor.executeAgain();
+    }
+
+    function askToDelete() {
+        if (edits.readOnlyReason !== "")
+            SnackBar.show(edits.readOnlyReason, SnackBar.Danger);
+        if (edits.readOnlyReason !== "" || edits.writing || selected === 0)
+            return;
+        const rows = edits; // the shown tab may be another one by the time of the answer
+        DialogService.show(Qt.resolvedUrl("DeleteRowsDialog.qml"),
+            {count: model.selectedCount, hiddenCount: model.selectedRowsHiddenBySearch()}, agreed => {
+                if (agreed)
+                    rows.deleteSelected();
+            });
+    }
+
+    Shortcut {
+        enabled: root.visible && root.activeFocus
+        sequence: "F5"
+        autoRepeat: false
+        onActivated: root.executeAgain()
+    }
+    Shortcut {
+        enabled: root.visible && root.activeFocus && root.model.hasRows
+        sequence: "Ctrl+F"
+        onActivated: view.item.focusSearch()
+    }
+
     // The buttons for selected and edited rows go with their work, and the keyboard with them.
     readonly property bool isFocusLost: {
         const now = activeFocus ? Window.activeFocusItem : null;
@@ -42,7 +79,7 @@ FocusScope {
         interval: 0
         onTriggered: {
             if (root.isFocusLost)
-                view.item.grid?.focusRows();
+                root.focusResult();
         }
     }
 
@@ -65,6 +102,7 @@ FocusScope {
 
         anchors { left: parent.left; right: parent.right; bottom: parent.bottom }
         edits: root.edits
+        onReverted: root.focusResult()
     }
 
     Component {
@@ -72,6 +110,8 @@ FocusScope {
 
         Item {
             readonly property alias grid: grid
+
+            function focusSearch() { search.forceActiveFocus(Qt.TabFocusReason); }
 
             AppText {
                 id: title
@@ -123,6 +163,7 @@ FocusScope {
                     iconsOnly: root.width < 900
                     model: root.model
                     edits: root.edits
+                    onDeleteWanted: root.askToDelete()
                 }
                 Item {
                     visible: root.edits.readOnlyReason !== ""
@@ -168,6 +209,7 @@ FocusScope {
                 width: Math.max(120, Math.min(220, room))
                 visible: root.model.hasRows
                 model: root.model
+                onRowsWanted: grid.focusRows()
             }
             AppIconButton {
                 id: save
@@ -186,7 +228,7 @@ FocusScope {
                 iconName: "refresh"
                 toolTip: "Re-execute query"
                 ignoresSecondClick: true
-                onClicked: root.editor.executeAgain()
+                onClicked: root.executeAgain()
             }
             Rectangle {
                 id: line
@@ -204,6 +246,7 @@ FocusScope {
                 model: root.model
                 edits: root.edits
                 coveredHeight: editedBar.visible ? editedBar.height : 0
+                onDeleteWanted: root.askToDelete()
             }
         }
     }

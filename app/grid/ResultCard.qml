@@ -16,6 +16,8 @@ Item {
     property string text
     readonly property textBeginning beginning: TextBeginnings.of(text)
 
+    function focusText() { body.forceActiveFocus(Qt.OtherFocusReason); }
+
     Rectangle {
         anchors.fill: parent
         anchors.margins: Theme.spaceM

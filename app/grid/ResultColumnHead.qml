@@ -11,7 +11,9 @@ Pressable {
     property bool ascending: true
     property bool last: false
     property bool isNumber: false
+    property bool current: false // for the keyboard, which the heads have together
 
+    focusPolicy: Qt.NoFocus
     Accessible.role: Accessible.ColumnHeader
     Accessible.name: text
 
@@ -44,6 +46,9 @@ Pressable {
             height: parent.height
             color: AppPalette.border
         }
-        FocusRing { control: root }
+        FocusRing {
+            control: root
+            visible: root.current
+        }
     }
 }

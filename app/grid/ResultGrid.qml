@@ -12,41 +12,22 @@ FocusScope {
 
     readonly property int leadWidth: 45 + 40
     readonly property int rowHeight: 30
-    // What the columns need, and what is left over, which they share.
-    readonly property var wanted: {
-        root.model.columnNames;
-        return root.model.columnNames.map((name, column) => root.model.columnWidth(column));
-    }
-    readonly property real wantedTotal: wanted.reduce((sum, width) => sum + width, 0)
-    readonly property real extra: wanted.length > 0
-        ? Math.max(0, Math.floor((table.width - wantedTotal) / wanted.length)) : 0
+    readonly property columnPlaces wanted: model.columns
+    readonly property columnPlaces places: wanted.inRoom(table.width)
+    readonly property int firstColumn: places.columnAt(table.contentX)
+
+    signal deleteWanted()
 
     function focusRows() { table.forceActiveFocus(Qt.OtherFocusReason); }
-    // The last one ends where the table does.
-    function widthOf(column: int): real {
-        const width = (wanted[column] ?? 100) + extra;
-        return column < wanted.length - 1 ? width
-            : Math.max(width, table.width - wantedTotal - extra * (wanted.length - 1) + wanted[column]);
-    }
-
-    // A join may have a thousand of them: only those in sight get a head.
-    readonly property var columnStarts: {
-        let end = 0;
-        return wanted.map((width, column) => {
-            const start = end;
-            end += widthOf(column);
-            return start;
-        });
-    }
 
     function openCell(row: int, column: int) {
         edits.openCell(model.tableRow(row), column);
     }
 
-    function openMenu(row: int, column: int, place: Item) {
+    function openMenu(row: int, column: int) {
         menu.cell = edits.cellAt(model.tableRow(row), column);
         menu.isEdited = edits.canRevert(menu.cell);
-        menu.popup(place, 0, place.height);
+        menu.popup(table.contentItem, places.startOf(column), (row + 1) * rowHeight);
     }
 
     function copySelection() {
@@ -59,8 +40,6 @@ FocusScope {
             return; // the search shows nothing
         SnackBar.show("Copied");
     }
-
-    onExtraChanged: table.forceLayout()
 
     onActiveFocusChanged: if (activeFocus) edits.prepare()
 
@@ -155,52 +134,20 @@ FocusScope {
                 boxSize: 16
                 checked: root.model.allSelected
                 Accessible.name: "Select all"
-                onToggleRequested: checked => root.model.setAllSelected(checked)
+                onToggleRequested: checked => {
+                    root.model.setAllSelected(checked);
+                    root.focusRows();
+                }
             }
-            Item {
+            ResultColumnHeads {
                 x: root.leadWidth
                 width: parent.width - x
                 height: parent.height
-                clip: true
-
-                Item {
-                    id: heads
-
-                    // In steps, so that few of them are judged anew while the rows scroll.
-                    readonly property real sightStart: Math.floor(table.contentX / 200) * 200
-
-                    x: -table.contentX
-
-                    Repeater {
-                        model: root.model.columnNames
-                        delegate: Loader {
-                            id: place
-
-                            required property int index
-                            required property string modelData
-
-                            x: root.columnStarts[index] ?? 0
-                            width: root.widthOf(index)
-                            height: head.height
-                            active: x < heads.sightStart + table.width + 200 && x + width > heads.sightStart
-                            sourceComponent: ResultColumnHead {
-                                text: place.modelData
-                                isNumber: {
-                                    root.model.columnNames; // another result may have the same names
-                                    return root.model.isNumberColumn(place.index);
-                                }
-                                last: place.index === root.model.columnNames.length - 1
-                                sorted: root.model.sortColumn === place.index
-                                ascending: root.model.sortAscending
-                                onClicked: root.model.sortByColumn(place.index)
-                                onVisualFocusChanged: {
-                                    if (visualFocus)
-                                        table.showPart(place.x, place.width);
-                                }
-                            }
-                        }
-                    }
-                }
+                model: root.model
+                places: root.places
+                firstColumn: root.firstColumn
+                scrolled: table.contentX
+                onColumnWanted: column => table.showColumn(column)
             }
             Rectangle {
                 anchors.bottom: parent.bottom
@@ -260,66 +207,101 @@ FocusScope {
                     boxSize: 16
                     checked: leadRow.selected
                     Accessible.name: "Select row " + leadRow.number
-                    onToggleRequested: checked => root.model.setRowSelected(leadRow.index, checked)
+                    onToggleRequested: checked => {
+                        root.model.setRowSelected(leadRow.index, checked);
+                        root.focusRows(); // which the keys are meant for now
+                    }
                 }
             }
         }
 
-        TableView {
+        ListView {
             id: table
 
             property point at: Qt.point(0, 0)
+            readonly property real rowsInSight: Math.floor((height - bottomMargin) / root.rowHeight)
+            // No place beyond it has anything to show, whatever has changed: columns, rows or the panel.
+            readonly property point end: Qt.point(
+                Math.max(0, root.places.width - width),
+                Math.max(0, count * root.rowHeight + bottomMargin - height))
+            onEndChanged: stayInSight()
+
+            function stayInSight() {
+                contentX = Math.max(0, Math.min(contentX, end.x));
+                contentY = Math.max(0, Math.min(contentY, end.y));
+            }
 
             function moveTo(column: int, row: int) {
-                at = Qt.point(Math.max(0, Math.min(columns - 1, column)),
-                              Math.max(0, Math.min(rows - 1, row)));
-                // The template crashes where it has no cells: nothing is found, or rows have just come.
-                if (leftColumn < 0)
-                    forceLayout();
-                if (leftColumn >= 0)
-                    positionViewAtCell(at, TableView.Contain);
+                at = Qt.point(Math.max(0, Math.min(root.places.count - 1, column)),
+                              Math.max(0, Math.min(count - 1, row)));
+                showColumn(at.x);
+                const top = at.y * root.rowHeight;
+                contentY = Math.min(top, Math.max(contentY, top + root.rowHeight + bottomMargin - height));
+                stayInSight();
             }
 
             // Scrolls sideways, as little as it takes.
-            function showPart(start: real, size: real) {
-                contentX = Math.min(start, Math.max(contentX, start + size - width));
+            function showColumn(column: int) {
+                const start = root.places.startOf(column);
+                contentX = Math.min(start, Math.max(contentX, start + root.places.widthOf(column) - width));
+            }
+
+            function goToTop() {
+                contentY = 0;
+                at.y = 0;
+            }
+            function goToStart() {
+                contentX = 0;
+                at.x = 0;
             }
 
             anchors { left: lead.right; right: parent.right; top: head.bottom; bottom: parent.bottom }
             clip: true
             focus: true
             activeFocusOnTab: true
+            keyNavigationEnabled: false
+            currentIndex: -1
             boundsBehavior: Flickable.StopAtBounds
+            flickableDirection: Flickable.AutoFlickIfNeeded
+            contentWidth: root.places.width
             // The last row can be scrolled clear of the paging bar.
             bottomMargin: 48 + root.coveredHeight
+            cacheBuffer: 0
             model: root.model
-            columnWidthProvider: column => root.widthOf(column)
-            rowHeightProvider: () => root.rowHeight
             reuseItems: true
             Accessible.role: Accessible.Table
             Accessible.name: "Result rows"
             // The cells never have the keyboard: the table tells which one its keys have reached.
-            Accessible.description: root.model.shownCount === 0 ? ""
-                : (root.model.columnNames[at.x] ?? "") + ": "
-                    + (root.model.data(root.model.index(at.y, at.x), ResultModel.Text) ?? "")
+            Accessible.description: count === 0 ? ""
+                : root.model.columnName(at.x) + ": " + root.model.value(at.y, at.x).text
 
             Keys.onPressed: event => {
+                const isFar = event.modifiers & Qt.ControlModifier;
                 const steps = {
-                    [Qt.Key_Left]: [-1, 0], [Qt.Key_Right]: [1, 0], [Qt.Key_Up]: [0, -1],
-                    [Qt.Key_Down]: [0, 1], [Qt.Key_PageUp]: [0, -10], [Qt.Key_PageDown]: [0, 10]
+                    [Qt.Key_Left]: [-1, 0], [Qt.Key_Right]: [1, 0], [Qt.Key_Up]: [0, -1], [Qt.Key_Down]: [0, 1],
+                    [Qt.Key_PageUp]: [0, -rowsInSight], [Qt.Key_PageDown]: [0, rowsInSight],
+                    [Qt.Key_Home]: [-at.x, isFar ? -at.y : 0],
+                    [Qt.Key_End]: [root.places.count, isFar ? count : 0]
                 };
-                const step = steps[event.key] ?? [0, 0];
                 const actions = {
                     [Qt.Key_Return]: () => root.openCell(at.y, at.x),
                     [Qt.Key_Enter]: () => root.openCell(at.y, at.x),
                     [Qt.Key_F2]: () => root.openCell(at.y, at.x),
-                    [Qt.Key_Menu]: () => root.openMenu(at.y, at.x, itemAtCell(at) ?? root),
-                    [Qt.Key_Space]: () => root.model.toggleRow(at.y)
+                    [Qt.Key_Menu]: () => root.openMenu(at.y, at.x),
+                    [Qt.Key_Space]: () => root.model.toggleRow(at.y),
+                    [Qt.Key_Delete]: () => {
+                        if (root.model.selectedCount === 0)
+                            root.model.setRowSelected(at.y, true);
+                        root.deleteWanted();
+                    }
                 };
+                const step = steps[event.key] ?? [0, 0];
                 const action = actions[event.key];
                 if (event.matches(StandardKey.Copy)) {
                     root.copySelection();
-                } else if (steps[event.key] || action) {
+                } else if (event.matches(StandardKey.SelectAll)) {
+                    root.model.setAllSelected(true);
+                } else if (steps[event.key] || action && !isFar) {
                     moveTo(at.x + step[0], at.y + step[1]); // also back into sight
                     if (action && !event.isAutoRepeat) // else the key has done its work, perhaps in a dialog
                         action();
@@ -329,51 +311,87 @@ FocusScope {
                 event.accepted = true;
             }
 
-            delegate: GridValueCell {
-                current: table.at.x === column && table.at.y === row
+            delegate: Item {
+                id: line
+
+                required property int index
+                required property bool selected
+                required property int rowState
+                required property int version
+
+                width: table.contentWidth
+                height: root.rowHeight
                 // The view only stops to draw what it keeps for later: screen readers would read on.
-                TableView.onPooled: visible = false
-                TableView.onReused: visible = true
-                onOpened: {
-                    table.forceActiveFocus();
-                    table.at = Qt.point(column, row);
-                    root.openCell(row, column);
+                ListView.onPooled: visible = false
+                ListView.onReused: visible = true
+
+                Repeater {
+                    model: root.places.slots
+                    delegate: GridValueCell {
+                        required property int index
+                        readonly property int column: root.places.columnIn(index, root.firstColumn)
+
+                        x: root.places.startOf(column)
+                        width: root.places.widthOf(column)
+                        height: root.rowHeight
+                        visible: column < root.places.count
+                        value: {
+                            line.version;
+                            return root.model.value(line.index, column);
+                        }
+                        ground: RowColors.ground(line.rowState, line.selected, line.index)
+                        rowState: line.rowState
+                        current: table.activeFocus && table.at.x === column && table.at.y === line.index
+                        onOpened: {
+                            table.forceActiveFocus();
+                            table.at = Qt.point(column, line.index);
+                            root.openCell(line.index, column);
+                        }
+                        onMenuWanted: {
+                            table.forceActiveFocus();
+                            table.at = Qt.point(column, line.index);
+                            root.openMenu(line.index, column);
+                        }
+                    }
                 }
-                onMenuWanted: {
-                    table.forceActiveFocus();
-                    table.at = Qt.point(column, row);
-                    root.openMenu(row, column, this);
-                }
             }
 
-            // One for all cells: hundreds of them are made when the rows scroll.
-            HoverHandler {
-                id: pointer
-
-                readonly property point cell: hovered ? table.cellAtPos(point.position, true) : Qt.point(-1, -1)
-            }
-            AppIcon {
-                readonly property Item cell: pointer.cell.x >= 0 ? table.itemAtCell(pointer.cell) : null
-                readonly property bool isNumber: cell !== null && cell.isNumber
-
-                z: 2
-                visible: cell !== null && root.edits.readOnlyReason === ""
-                    && root.edits.lockReason(root.edits.cellAt(root.model.tableRow(pointer.cell.y), pointer.cell.x)) === ""
-                x: cell === null ? 0 : isNumber ? cell.x + Theme.spaceXs : cell.x + cell.width - width - Theme.spaceXs
-                y: cell === null ? 0 : cell.y + (cell.height - height) / 2
-                name: "edit"
-                size: 14
-                color: AppPalette.accentInk
-            }
-            function goToTop() {
-                contentY = 0;
-                at = Qt.point(0, 0);
-            }
-
-            onModelChanged: goToTop() // of another tab
             Connections {
                 target: root.model
                 function onPageTurned() { table.goToTop(); }
+                function onColumnsReplaced() { table.goToStart(); }
+            }
+            onModelChanged: { // of another tab
+                goToTop();
+                goToStart();
+            }
+        }
+
+        // One for all cells: hundreds of them are made when the rows scroll.
+        Item {
+            anchors.fill: table
+            clip: true
+
+            HoverHandler {
+                id: pointer
+
+                readonly property real atX: table.contentX + point.position.x
+                readonly property int row: Math.floor((table.contentY + point.position.y) / root.rowHeight)
+                readonly property int column: root.places.columnAt(atX)
+                readonly property bool isOnCell: hovered && row < table.count && atX < root.places.width
+            }
+            AppIcon {
+                readonly property real start: root.places.startOf(pointer.column) - table.contentX
+                readonly property real end: start + root.places.widthOf(pointer.column)
+
+                visible: pointer.isOnCell && root.edits.readOnlyReason === ""
+                    && root.edits.isWritable(root.model.tableRow(pointer.row), pointer.column)
+                x: root.model.value(pointer.row, pointer.column).isNumber
+                    ? start + Theme.spaceXs : end - width - Theme.spaceXs
+                y: pointer.row * root.rowHeight - table.contentY + (root.rowHeight - height) / 2
+                name: "edit"
+                size: 14
+                color: AppPalette.accentInk
             }
         }
 
@@ -389,12 +407,12 @@ FocusScope {
 
             orientation: Qt.Vertical
             anchors { top: table.top; bottom: table.bottom; right: table.right }
-            size: table.visibleArea.heightRatio
-            onPositionChanged: if (pressed) table.contentY = position * table.contentHeight
+            size: table.height / (table.end.y + table.height)
+            onPositionChanged: if (pressed) table.contentY = position * (table.end.y + table.height)
 
             Binding on position {
                 when: !rowsBar.pressed
-                value: table.visibleArea.yPosition
+                value: table.contentY / (table.end.y + table.height)
                 restoreMode: Binding.RestoreNone
             }
         }
@@ -402,13 +420,13 @@ FocusScope {
             id: columnsBar
 
             orientation: Qt.Horizontal
-            anchors { left: table.left; right: table.right; bottom: table.bottom }
-            size: table.visibleArea.widthRatio
-            onPositionChanged: if (pressed) table.contentX = position * table.contentWidth
+            anchors { left: table.left; right: table.right; bottom: table.bottom; bottomMargin: root.coveredHeight }
+            size: table.width / root.places.width
+            onPositionChanged: if (pressed) table.contentX = position * root.places.width
 
             Binding on position {
                 when: !columnsBar.pressed
-                value: table.visibleArea.xPosition
+                value: table.contentX / root.places.width
                 restoreMode: Binding.RestoreNone
             }
         }

@@ -52,7 +52,8 @@ Rectangle {
             id: pages
 
             anchors.verticalCenter: parent.verticalCenter
-            implicitWidth: 118
+            // As wide as the longest range, which is the last one: fewer digits leave room.
+            implicitWidth: Math.max(118, Math.ceil(longest.advanceWidth) + 54)
             boxHeight: 28
             enabled: root.model.pageCount > 1
             placeholderText: root.model.pageText(0)
@@ -92,6 +93,17 @@ Rectangle {
             iconName: "tune"
             toolTip: "Pagination Settings"
             onClicked: menu.openBelow(settings)
+        }
+    }
+
+    TextMetrics {
+        id: longest
+
+        font.family: Theme.uiFont
+        font.pixelSize: Theme.fontBody
+        text: {
+            root.model.shownCount;
+            return root.model.pageText(root.model.pageCount - 1);
         }
     }
 

@@ -8,12 +8,25 @@ AppTextField {
 
     required property ResultModel model
 
+    signal rowsWanted()
+
+    function clear() {
+        replaceText("");
+        model.search = "";
+    }
+
     boxHeight: 30
     implicitWidth: 220
     iconName: "search"
     placeholderText: "Search results..."
     text: model.search
     onEdited: model.search = text
+    onAccepted: rowsWanted()
+    Keys.onDownPressed: rowsWanted()
+    Keys.onEscapePressed: {
+        clear();
+        rowsWanted();
+    }
     trailing: AppIconButton {
         visible: root.text !== ""
         implicitWidth: 24
@@ -22,8 +35,7 @@ AppTextField {
         iconName: "clear"
         toolTip: "Clear"
         onClicked: {
-            root.replaceText("");
-            root.model.search = "";
+            root.clear();
             root.focusText();
         }
     }

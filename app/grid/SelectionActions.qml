@@ -10,6 +10,8 @@ Row {
     required property RowEdits edits
     property bool iconsOnly: false
 
+    signal deleteWanted()
+
     spacing: Theme.spaceXs
 
     component Action: AppButton {
@@ -51,14 +53,7 @@ Row {
         iconName: "delete"
         text: "Delete"
         kind: AppButton.Danger
-        onClicked: {
-            const edits = root.edits; // these buttons may go before the dialog does
-            DialogService.show(Qt.resolvedUrl("DeleteRowsDialog.qml"),
-                {count: root.model.selectedCount}, agreed => {
-                    if (agreed)
-                        edits.deleteSelected();
-                });
-        }
+        onClicked: root.deleteWanted()
     }
     Action {
         iconName: "clear"

@@ -15,9 +15,12 @@ static constexpr qsizetype longestCell = 300;
 static QString shortText(const CellView &cell)
 {
     QString text = beginningOfCellText(cell, longestCell);
+    text.replace("\r\n"_L1, "\n"_L1);
     for (QChar &letter : text) {
-        if (letter == u'\n' || letter == u'\r' || letter == u'\t'
-            || letter == QChar::ParagraphSeparator || letter == QChar::LineSeparator)
+        if (letter == u'\n' || letter == u'\r' || letter == QChar::ParagraphSeparator
+            || letter == QChar::LineSeparator)
+            letter = u'¶'; // else "Oslo" with a line break looks like "Oslo"
+        else if (letter == u'\t')
             letter = u' ';
     }
     return text;
@@ -29,7 +32,7 @@ static bool isNumber(ValueKind kind)
 }
 
 ResultModel::ResultModel(QObject *parent)
-    : QAbstractTableModel(parent)
+    : QAbstractListModel(parent)
 { }
 
 ResultModel::~ResultModel()
@@ -52,8 +55,8 @@ void ResultModel::setTable(std::shared_ptr<const ResultTable> table, const QStri
 {
     if (m_cells.table() == table)
         return;
-    const bool goesOn = table && m_cells.table() && statement == m_statement
-        && namesOf(table.get()) == namesOf(m_cells.table().get());
+    const bool hasSameColumns = namesOf(table.get()) == namesOf(m_cells.table().get());
+    const bool goesOn = table && m_cells.table() && statement == m_statement && hasSameColumns;
     m_statement = statement;
     if (goesOn) {
         m_next = std::move(table);
@@ -78,6 +81,8 @@ void ResultModel::setTable(std::shared_ptr<const ResultTable> table, const QStri
     std::iota(m_shown.begin(), m_shown.end(), 0);
     endResetModel();
     Q_EMIT resultChanged();
+    if (!hasSameColumns)
+        Q_EMIT columnsReplaced();
     Q_EMIT viewChanged();
     Q_EMIT selectionChanged();
     Q_EMIT pageTurned();
@@ -92,8 +97,14 @@ void ResultModel::showEdits(const EditedCells &edits, const RowNotes &notes,
     m_cells = ShownCells(m_cells.table(), edits);
     m_notes = notes;
     m_deleted = deleted;
-    if (rowCount() > 0)
-        Q_EMIT dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1));
+    noteValues(rowCount());
+}
+
+void ResultModel::noteValues(int rows)
+{
+    ++m_version;
+    if (rows > 0)
+        Q_EMIT dataChanged(index(0), index(rows - 1));
 }
 
 int ResultModel::editedRowCount() const
@@ -104,14 +115,6 @@ int ResultModel::editedRowCount() const
         count += isEdited && (m_selected.isEmpty() || isSelected(row));
     }
     return count;
-}
-
-QStringList ResultModel::columnNames() const
-{
-    QStringList names = namesOf(m_cells.table().get());
-    for (QString &name : names)
-        name.truncate(longestCell); // a whole expression, on some servers
-    return names;
 }
 
 void ResultModel::setSearch(const QString &search)
@@ -176,8 +179,7 @@ void ResultModel::changeRows(int after, const std::function<void()> &change)
         endRemoveRows();
     else if (after > before)
         endInsertRows();
-    if (const int kept = qMin(before, after); kept > 0)
-        Q_EMIT dataChanged(index(0, 0), index(kept - 1, columnCount() - 1));
+    noteValues(qMin(before, after));
 }
 
 void ResultModel::takeOrder(RowOrder rows)
@@ -245,20 +247,33 @@ QString ResultModel::pageText(int page) const
         .arg(qMin((page + 1) * m_rowsPerPage, shownCount()));
 }
 
-int ResultModel::columnWidth(int column) const
+QString ResultModel::columnName(int column) const
 {
-    if (column < 0 || column >= columnCount())
-        return 100;
-    qsizetype longest = m_cells.table()->columns().at(column).name.size();
-    for (qint64 row = 0; row < qMin<qint64>(20, m_cells.rowCount()); ++row)
-        longest = qMax(longest, shortText(m_cells.cell(row, column)).size());
-    return int(std::clamp<qsizetype>(8 * longest + 45, 100, 300));
+    // On some servers that is a whole expression.
+    return column >= 0 && column < m_cells.columnCount()
+        ? m_cells.table()->columns().at(column).name.left(longestCell)
+        : QString();
+}
+
+ColumnPlaces ResultModel::columns() const
+{
+    // Fewer rows tell the width where there are thousands of columns.
+    const qint64 rows = std::min<qint64>(m_cells.rowCount(),
+                                         std::clamp(50'000 / (m_cells.columnCount() + 1), 1, 20));
+    QList<int> widths;
+    for (int column = 0; column < m_cells.columnCount(); ++column) {
+        qsizetype longest = m_cells.table()->columns().at(column).name.size();
+        for (qint64 row = 0; row < rows; ++row)
+            longest = qMax(longest, shortText(m_cells.cell(row, column)).size());
+        widths.append(int(std::clamp<qsizetype>(8 * longest + 45, 100, 300)));
+    }
+    return ColumnPlaces(widths);
 }
 
 // The cells tell: a SQLite column may hold what it likes.
 bool ResultModel::isNumberColumn(int column) const
 {
-    if (column < 0 || column >= columnCount())
+    if (column < 0 || column >= m_cells.columnCount())
         return false;
     for (qint64 row = 0; row < qMin<qint64>(20, m_cells.rowCount()); ++row) {
         if (const CellView cell = m_cells.cell(row, column); !cell.isNull())
@@ -356,6 +371,13 @@ void ResultModel::setAllSelected(bool selected)
     noteSelection();
 }
 
+int ResultModel::selectedRowsHiddenBySearch() const
+{
+    const auto inSight = std::count_if(m_shown.begin(), m_shown.end(),
+                                       [this](quint32 row) { return isSelected(row); });
+    return selectedCount() - int(inSight);
+}
+
 void ResultModel::clearSelection()
 {
     m_selected.clear();
@@ -366,7 +388,7 @@ void ResultModel::clearSelection()
 void ResultModel::noteSelection()
 {
     if (rowCount() > 0)
-        Q_EMIT dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1), {Selected});
+        Q_EMIT dataChanged(index(0), index(rowCount() - 1), {Selected});
     Q_EMIT selectionChanged();
 }
 
@@ -382,9 +404,16 @@ int ResultModel::rowCount(const QModelIndex &parent) const
     return parent.isValid() ? 0 : qBound(0, shownCount() - m_page * m_rowsPerPage, m_rowsPerPage);
 }
 
-int ResultModel::columnCount(const QModelIndex &parent) const
+GridValue ResultModel::value(int row, int column) const
 {
-    return parent.isValid() ? 0 : m_cells.columnCount();
+    const int place = tableRow(row);
+    if (place < 0 || column < 0 || column >= m_cells.columnCount())
+        return {};
+    const CellView cell = m_cells.cell(place, column);
+    return {.text = cell.isNull() ? u"NULL"_s : shortText(cell),
+            .isNull = cell.isNull() || cell.kind == ValueKind::Unread,
+            .isNumber = isNumber(cell.kind),
+            .isEdited = m_cells.isEdited(place, column)};
 }
 
 QVariant ResultModel::data(const QModelIndex &index, int role) const
@@ -393,31 +422,21 @@ QVariant ResultModel::data(const QModelIndex &index, int role) const
         return {};
     if (role == Number)
         return m_page * m_rowsPerPage + index.row() + 1;
-    const qint64 row = tableRow(index.row());
+    if (role == Version)
+        return m_version;
+    const auto row = quint32(tableRow(index.row()));
     if (role == Selected)
-        return isSelected(quint32(row));
+        return isSelected(row);
     if (role == State)
-        return isIn(m_deleted, quint32(row)) ? DeletedRow : m_notes.value(quint32(row)).state;
-    if (role == Reason)
-        return m_notes.value(quint32(row)).reason;
-    if (role == Edited)
-        return m_cells.isEdited(row, index.column());
-    const CellView cell = m_cells.cell(row, index.column());
-    switch (role) {
-    case Text:
-        return cell.isNull() ? u"NULL"_s : shortText(cell);
-    case IsNull:
-        return cell.isNull() || cell.kind == ValueKind::Unread;
-    case IsNumber:
-        return isNumber(cell.kind);
-    default:
-        return {};
-    }
+        return isIn(m_deleted, row) ? DeletedRow : m_notes.value(row).state;
+    return role == Reason ? m_notes.value(row).reason : QVariant();
 }
 
 QHash<int, QByteArray> ResultModel::roleNames() const
 {
-    return {{Text, "cellText"}, {IsNull, "isNull"},     {IsNumber, "isNumber"},
-            {Number, "number"}, {Selected, "selected"}, {State, "rowState"},
-            {Reason, "reason"}, {Edited, "edited"}};
+    return {{Number, "number"},
+            {Selected, "selected"},
+            {State, "rowState"},
+            {Reason, "reason"},
+            {Version, "version"}};
 }

@@ -2,21 +2,39 @@
 
 #include "editor/query_tab.h"
 #include "grid/cell_order.h"
+#include "grid/column_places.h"
 #include "grid/grid_cell.h"
 
-#include <QAbstractTableModel>
+#include <QAbstractListModel>
 #include <QBitArray>
 
 #include <functional>
 
+// What a cell of the grid draws.
+class GridValue
+{
+    Q_GADGET
+    QML_VALUE_TYPE(gridValue)
+    Q_PROPERTY(QString text MEMBER text)
+    Q_PROPERTY(bool isNull MEMBER isNull)
+    Q_PROPERTY(bool isNumber MEMBER isNumber)
+    Q_PROPERTY(bool isEdited MEMBER isEdited)
+
+public:
+    QString text; // short enough to draw
+    bool isNull = false; // or what stands in the place of a value that cannot be read
+    bool isNumber = false;
+    bool isEdited = false;
+};
+
 // One page of a result as the grid shows it, with the search, order, page and selection that belong
 // to the result. Rows are looked at in the shared table; none is copied.
-class ResultModel : public QAbstractTableModel
+class ResultModel : public QAbstractListModel
 {
     Q_OBJECT
     QML_ELEMENT
     QML_UNCREATABLE("Each editor tab has one")
-    Q_PROPERTY(QStringList columnNames READ columnNames NOTIFY resultChanged)
+    Q_PROPERTY(ColumnPlaces columns READ columns NOTIFY resultChanged)
     Q_PROPERTY(bool hasRows READ hasRows NOTIFY resultChanged)
     Q_PROPERTY(QString search READ search WRITE setSearch NOTIFY viewChanged)
     Q_PROPERTY(int sortColumn READ sortColumn NOTIFY viewChanged)
@@ -31,14 +49,11 @@ class ResultModel : public QAbstractTableModel
 
 public:
     enum Role {
-        Text = Qt::UserRole, // short enough to draw
-        IsNull, // or what stands in the place of a value that cannot be read
-        IsNumber,
-        Number, // of the row, counted across pages
+        Number = Qt::UserRole, // of the row, counted across pages
         Selected,
         State, // RowState
         Reason,
-        Edited // this cell
+        Version // another one whenever value() may tell something else
     };
     Q_ENUM(Role)
 
@@ -64,7 +79,7 @@ public:
     // that may be hundreds of thousands.
     void showEdits(const EditedCells &edits, const RowNotes &notes, const QBitArray &deleted);
 
-    QStringList columnNames() const;
+    ColumnPlaces columns() const; // as wide as their values want them
     bool hasRows() const { return m_cells.rowCount() > 0; }
     QString search() const { return m_search; } // as it was typed
     void setSearch(const QString &search);
@@ -78,6 +93,7 @@ public:
     void setRowsPerPage(int rows);
     int shownCount() const { return int(m_shown.size()); }
     int selectedCount() const { return int(m_selected.size()); }
+    Q_INVOKABLE int selectedRowsHiddenBySearch() const;
     // All rows that the search shows.
     bool areAllSelected() const;
     // Numbers of rows in the table, in the order in which they were selected.
@@ -87,7 +103,8 @@ public:
     Q_INVOKABLE void sortByColumn(int column);
     // "501-1000"
     Q_INVOKABLE QString pageText(int page) const;
-    Q_INVOKABLE int columnWidth(int column) const;
+    Q_INVOKABLE QString columnName(int column) const;
+    Q_INVOKABLE GridValue value(int row, int column) const; // of the page
     // Its values stand on the right, and so does its name.
     Q_INVOKABLE bool isNumberColumn(int column) const;
     // The row of the table behind a row of the page, whatever order the page gets later; or -1.
@@ -106,12 +123,12 @@ public:
     Q_INVOKABLE void clearSelection();
 
     int rowCount(const QModelIndex &parent = {}) const override;
-    int columnCount(const QModelIndex &parent = {}) const override;
     QVariant data(const QModelIndex &index, int role) const override;
     QHash<int, QByteArray> roleNames() const override;
 
 Q_SIGNALS:
     void resultChanged();
+    void columnsReplaced(); // with it: by those of another result
     void viewChanged();
     void selectionChanged();
     // Another page, order or search: the view goes to its top.
@@ -124,6 +141,7 @@ private:
     void takeOrder(RowOrder rows);
     void showPage(int page);
     void noteSelection();
+    void noteValues(int rows);
     bool isSelected(quint32 tableRow) const { return isIn(m_selectedSet, tableRow); }
     static bool isIn(const QBitArray &rows, quint32 tableRow)
     {
@@ -131,6 +149,7 @@ private:
     }
 
     ShownCells m_cells;
+    int m_version = 0;
     std::shared_ptr<const ResultTable> m_next; // takes the place of the table with its order
     QString m_statement;
     RowNotes m_notes;

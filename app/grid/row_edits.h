@@ -40,6 +40,10 @@ public:
     Q_INVOKABLE void openCell(int tableRow, int column);
     Q_INVOKABLE GridCell cellAt(int tableRow, int column) const;
     Q_INVOKABLE QString lockReason(const GridCell &cell) const;
+    Q_INVOKABLE bool isWritable(int tableRow, int column) const
+    {
+        return lockReason(cellAt(tableRow, column)).isEmpty();
+    }
     Q_INVOKABLE CellContent content(const GridCell &cell) const;
     // What is wrong with the text; empty when the cell took it. Also for a cell that the grid shows
     // no more: its row is found by the key.

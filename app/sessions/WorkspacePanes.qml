@@ -84,6 +84,15 @@ FocusScope {
         width: editor.width
         height: root.resultsHeight
         visible: root.showResults
+        // What somebody types there is meant for the text, which had the keyboard before.
+        Keys.onPressed: event => {
+            const commands = Qt.ControlModifier | Qt.AltModifier | Qt.MetaModifier;
+            const isLetter = event.text > " " && event.key !== Qt.Key_Delete;
+            if (root.showEditor && isLetter && !(event.modifiers & commands)) {
+                editor.item.typeText(event.text);
+                event.accepted = true;
+            }
+        }
         Component.onCompleted: setSource(PageRegistry.file("workspace.results"),
             {session: root.session, editorShown: Qt.binding(() => root.showEditor)})
     }

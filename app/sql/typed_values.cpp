@@ -6,6 +6,8 @@
 #include <QHash>
 #include <QRegularExpression>
 
+#include <cctype>
+
 using namespace Qt::StringLiterals;
 
 ColumnTypeClass classifyColumnType(const Dialect &dialect, QStringView type)
@@ -45,13 +47,13 @@ ColumnTypeClass classifyColumnType(const Dialect &dialect, QStringView type)
 
 static std::optional<SqlValue> bytesFromHex(const QString &text)
 {
-    static const QRegularExpression form(
-        QRegularExpression::anchoredPattern(u"0[xX]((?:[0-9a-fA-F]{2})*)"_s));
-    const QRegularExpressionMatch match = form.match(text.trimmed());
-    if (!match.hasMatch())
+    const QByteArray hex = text.trimmed().toLatin1();
+    // By hand: a pattern gives up on long texts.
+    const auto isDigit = [](char letter) { return std::isxdigit(uchar(letter)) != 0; };
+    if (hex.left(2).toLower() != "0x" || hex.size() % 2 != 0
+        || !std::all_of(hex.begin() + 2, hex.end(), isDigit))
         return std::nullopt;
-    return SqlValue{.kind = ValueKind::Bytes,
-                    .bytes = QByteArray::fromHex(match.captured(1).toLatin1())};
+    return SqlValue{.kind = ValueKind::Bytes, .bytes = QByteArray::fromHex(hex.mid(2))};
 }
 
 static bool isNumber(const QString &text)

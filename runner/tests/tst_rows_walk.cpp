@@ -48,7 +48,7 @@ void TestRowsWalk::initTestCase()
     QStringList guests;
     for (int id = 1; id <= 600; ++id)
         guests += QString("(%1, 'guest %1')").arg(id);
-    m_places["SQLite"].witness("CREATE TABLE guest (id INT PRIMARY KEY, name VARCHAR(20));"
+    m_places["SQLite"].witness("CREATE TABLE guest (id INT PRIMARY KEY, name VARCHAR(20) UNIQUE);"
                                "INSERT INTO guest VALUES "
                                + guests.join(',')
                                + ";CREATE TABLE stay (guest INT REFERENCES guest);"

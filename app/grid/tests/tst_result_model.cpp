@@ -117,7 +117,7 @@ private Q_SLOTS:
         QCOMPARE(model.pageText(1), u"501-1000"_s);
         model.setPage(2);
         QCOMPARE(model.rowCount(), 1);
-        QCOMPARE(model.data(model.index(0, 0), ResultModel::Text).toString(), u"1001"_s);
+        QCOMPARE(model.value(0, 0).text, u"1001"_s);
         model.setRowSelected(0, true);
         // The page stays as it is until the order is there.
         model.sortByColumn(0);
@@ -146,7 +146,7 @@ private Q_SLOTS:
         model.sortByColumn(0);
         QTRY_VERIFY(!model.isBusy());
         QCOMPARE(model.tableRow(0), 1000);
-        QCOMPARE(model.data(model.index(0, 0), ResultModel::Selected).toBool(), true);
+        QCOMPARE(model.data(model.index(0), ResultModel::Selected).toBool(), true);
     }
 };
 

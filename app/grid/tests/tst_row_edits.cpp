@@ -488,7 +488,7 @@ private Q_SLOTS:
         for (const char *text : {"first", "second"}) {
             QTRY_VERIFY(window.shown("Edit name"));
             window.type(QString::fromLatin1(text));
-            QTest::keyClick(&window.view, Qt::Key_Return, Qt::ControlModifier);
+            window.key(Qt::Key_Return);
             QTRY_VERIFY(!window.shown("Edit name"));
             window.key(Qt::Key_Down);
             window.key(Qt::Key_F2);
@@ -519,6 +519,107 @@ private Q_SLOTS:
         window.key(Qt::Key_Down);
     }
 
+    void breaksLinesOnlyWhereItIsSeen()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        editsOf(editor); // so that the dialogs open at once
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        QTRY_VERIFY(window.shown("b"));
+        window.click("b");
+        QTRY_VERIFY(window.shown("Return saves, Shift+Return breaks the line"));
+        window.type("x");
+        QTest::keyClick(&window.view, Qt::Key_Return, Qt::ShiftModifier);
+        window.type("y");
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(window.shown("x¶y"));
+        QCOMPARE(m_models.editsOf(&editor, editor.currentTab())->statements(),
+                 "UPDATE \"main\".\"people\" SET \"name\" = 'x\ny' WHERE \"id\" = 2;");
+
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(window.shown("Ctrl+Return saves"));
+        window.type("1");
+        window.key(Qt::Key_Return);
+        window.type("2");
+        window.key(Qt::Key_Escape);
+        QTRY_VERIFY(window.shown("Discard Changes?"));
+        window.choose("Cancel", "Cancel");
+        QTRY_VERIFY(!window.shown("Discard Changes?"));
+        QVERIFY(window.shown("Edit name"));
+        QTest::keyClick(&window.view, Qt::Key_Return, Qt::ControlModifier);
+        QTRY_VERIFY(window.shown("1¶2"));
+    }
+
+    void leadsThroughTheResultByKeyboard()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        editsOf(editor);
+        ResultModel &model = *ResultModels::modelOf(editor.currentTab());
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        QTRY_VERIFY(window.shownType("GridValueCell"));
+        const auto press = [&window](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+            QTest::keyClick(&window.view, key, modifiers);
+        };
+        const QQuickItem &values = *valuesOf(window);
+        const auto isInResult = [&window] {
+            const QQuickItem *panel = window.shownType("QueryResultsPanel");
+            return panel->isAncestorOf(window.view.activeFocusItem());
+        };
+
+        // A tick gives the rows the keyboard.
+        const QQuickItem *mark = window.shownType("AppCheckBox");
+        QTest::mouseClick(&window.view, Qt::LeftButton, {},
+                          mark->mapToScene({8, 8 + 30}).toPoint());
+        QCOMPARE(model.selectedCount(), 1);
+        QVERIFY(values.hasActiveFocus());
+
+        press(Qt::Key_End, Qt::ControlModifier);
+        QCOMPARE(values.property("at").toPoint(), QPoint(1, 4));
+        press(Qt::Key_Home);
+        QCOMPARE(values.property("at").toPoint(), QPoint(0, 4));
+        press(Qt::Key_A, Qt::ControlModifier);
+        QCOMPARE(model.selectedCount(), 5);
+        press(Qt::Key_F, Qt::ControlModifier);
+        window.type("b");
+        QTRY_COMPARE(model.shownCount(), 1);
+        press(Qt::Key_Down);
+        press(Qt::Key_Delete);
+        QTRY_VERIFY(window.shown("Are you sure you want to delete 5 selected row(s)? This will "
+                                 "execute DELETE statements on the database.\n\n"
+                                 "The search hides 4 of them."));
+        window.choose("Cancel", "Cancel");
+        press(Qt::Key_F, Qt::ControlModifier);
+        press(Qt::Key_Escape);
+        QTRY_COMPARE(model.shownCount(), 5);
+        QVERIFY(values.hasActiveFocus());
+
+        press(Qt::Key_Backtab, Qt::ShiftModifier); // one stop for all heads
+        press(Qt::Key_Right);
+        press(Qt::Key_Return);
+        press(Qt::Key_Return);
+        QTRY_COMPARE(model.tableRow(0), 4);
+        QVERIFY(isInResult());
+
+        run(editor, "SELECT * FROM orders");
+        model.setSearch({});
+        window.press("Re-execute query");
+        QTRY_VERIFY(!editor.results()->isRunning());
+        QTRY_VERIFY(values.hasActiveFocus());
+        awaited(adapterOf(editor)->queryIn(QString(), "DROP TABLE orders"));
+        press(Qt::Key_F5);
+        QTRY_VERIFY(window.shown("SQL Error"));
+        QTRY_VERIFY(isInResult());
+        // What is typed there is meant for the text.
+        window.type("SELECT");
+        QVERIFY(editor.currentTab()->document()->text().contains("SELECTSELECT"));
+        editor.executeAgain();
+        press(Qt::Key_T, Qt::ControlModifier);
+        QCOMPARE(editor.count(), 2);
+    }
+
     void keepsEachMarkBesideItsRow()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("many"));
@@ -529,18 +630,75 @@ private Q_SLOTS:
         m_workspace.giveTo(window.view.engine());
         window.show("Korvel.Sessions", "WorkspaceHostScreen");
         QTRY_VERIFY(window.shownType("GridValueCell"));
-        auto *const values
-            = qobject_cast<QQuickItem *>(window.shownType("GridValueCell")->parentItem()->parent());
-        QVERIFY(values && values->inherits("QQuickTableView"));
+        QQuickItem *const values = valuesOf(window);
         const QList<QQuickItem *> beside = values->parentItem()->childItems();
         const QQuickItem *marks = *std::ranges::find_if(
             beside, [](const QQuickItem *item) { return item->inherits("QQuickListView"); });
+        QVERIFY(marks != values);
         const double height = values->height();
         values->setProperty("contentY", 100 * 30 + 48 - height); // the end
         window.view.resize(800, 900);
         QTRY_VERIFY(values->height() > height);
         QTest::qWait(50);
         QCOMPARE(marks->property("contentY"), values->property("contentY"));
+    }
+
+    // Each value is the name of its column, so that a wrong place shows.
+    void showsEachValueBeneathItsNameWhateverChanges()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("wide"));
+        const auto select = [&editor](int columns, int rows) {
+            QStringList values;
+            for (int i = 0; i < columns; ++i) {
+                const QString name = QString::number(i).repeated(i < 10 ? 30 : 3);
+                values.append(QString("'%1' AS \"%1\"").arg(name));
+            }
+            run(editor,
+                QString("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
+                        "WHERE i < %1) SELECT %2 FROM n")
+                    .arg(rows)
+                    .arg(values.join(',')));
+        };
+        select(100, 100);
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        QTRY_VERIFY(window.shownType("GridValueCell"));
+        QQuickItem *const values = valuesOf(window);
+        ResultModel &model = *ResultModels::modelOf(editor.currentTab());
+        const auto scrollTo = [values](double x, double y) {
+            values->setProperty("contentX", x);
+            values->setProperty("contentY", y);
+        };
+
+        const struct
+        {
+            const char *name;
+            std::function<void()> change;
+            int first; // column in sight
+        } steps[] = {
+            {"far to the right", [&] { scrollTo(5000, 0); }, 31},
+            {"a little back", [&] { scrollTo(3100, 0); }, 12},
+            {"the end", [&] { scrollTo(11850 - values->width(), 2500); }, 95},
+            {"the same again", [&] { editor.executeAgain(); }, 95},
+            {"fewer rows", [&] { select(100, 3); }, 95},
+            {"a wider window", [&] { window.view.resize(1200, 700); }, 91},
+            {"fewer columns", [&] { select(12, 3); }, 0},
+            {"few columns", [&] { scrollTo(1000, 0), select(2, 3); }, 0},
+        };
+        const QQuickItem &heads = *window.shownType("ResultColumnHeads");
+        for (const auto &step : steps) {
+            step.change();
+            QTRY_VERIFY(!editor.results()->isRunning());
+            QTest::qWait(50);
+            QVERIFY2(window.shownType("GridValueCell"), step.name);
+            const QMap<int, QString> row
+                = textsInSight(*window.shownType("GridValueCell")->parentItem(), heads);
+            QCOMPARE(textsInSight(heads, heads), row);
+            QVERIFY2(!row.isEmpty() && row.firstKey() <= 0, step.name);
+            QVERIFY2(row.first().startsWith(QString::number(step.first)),
+                     qPrintable(step.name + (": " + row.first())));
+        }
     }
 
     void leavesTheKeyboardToTheDialogWhenNothingWasWritten()
@@ -645,16 +803,37 @@ private:
         QTRY_VERIFY(!edits.isWriting());
     }
 
-    static QString shown(const ResultModel &model, int row)
+    // By the places where they begin, from the left edge of the heads.
+    static QMap<int, QString> textsInSight(const QQuickItem &line, const QQuickItem &heads)
     {
-        return model.data(model.index(row, 1), ResultModel::Text).toString();
+        QMap<int, QString> texts;
+        for (const QQuickItem *item : line.childItems()) {
+            const double start = item->mapToItem(&heads, {}).x();
+            if (!item->isVisible() || start + item->width() <= 0 || start >= heads.width())
+                continue;
+            const QVariant own = item->property("text");
+            texts[int(start)]
+                = (own.isValid() ? own : item->childItems().first()->property("text")).toString();
+        }
+        return texts;
+    }
+
+    static QQuickItem *valuesOf(const ViewWindow &window)
+    {
+        return window.shownType("GridValueCell")->parentItem()->parentItem()->parentItem();
+    }
+
+    static QString shown(const ResultModel &model, int row) { return model.value(row, 1).text; }
+
+    static DatabaseAdapter *adapterOf(QueryEditorState &editor)
+    {
+        return qobject_cast<DatabaseSession *>(editor.parent())->adapter();
     }
 
     static QString names(QueryEditorState &editor)
     {
-        DatabaseAdapter *adapter = qobject_cast<DatabaseSession *>(editor.parent())->adapter();
         const auto table
-            = awaited(adapter->queryIn(QString(), "SELECT name FROM people ORDER BY id"));
+            = awaited(adapterOf(editor)->queryIn(QString(), "SELECT name FROM people ORDER BY id"));
         QStringList names;
         for (qint64 row = 0; row < table->rowCount(); ++row)
             names.append(table->cell(row, 0).toText());

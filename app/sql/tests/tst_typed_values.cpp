@@ -60,6 +60,16 @@ private Q_SLOTS:
         QTEST(insertValueLiteral(*dialectFor(engine), typed, type, false), "sql");
     }
 
+    void takesBytesOfAnyLength()
+    {
+        const QString hex = "0x" + u"0aF1"_s.repeated(200'000);
+        const auto typed = [](const QString &text) {
+            return typedCellValue({EngineId::Postgres}, u"bytea", ValueKind::Null, text);
+        };
+        QCOMPARE(typed(hex)->bytes, QByteArray("\x0a\xf1").repeated(200'000));
+        QVERIFY(!typed(hex + '0') && !typed(hex + "0g") && !typed("12"));
+    }
+
     void saysWhatADateIs()
     {
         const auto change = [](EngineId engine, const char *type) {

@@ -10,11 +10,14 @@ FieldFrame {
     property string placeholderText
     property bool mono: false
     property alias readOnly: area.readOnly
+    // Return accepts, as in a field for one line, and breaks the line together with Shift.
+    property bool acceptsByReturn: false
     readonly property alias textDocument: area.textDocument
     // How high the box must be to show all of the text.
     readonly property real wholeHeight: area.implicitHeight + 2 * view.anchors.margins
 
     signal edited()
+    signal accepted()
 
     function selectAll() { area.selectAll(); }
 
@@ -62,6 +65,17 @@ FieldFrame {
             Keys.onPressed: event => {
                 hasFreshKey = hasFreshKey || !event.isAutoRepeat;
                 event.accepted = !hasFreshKey;
+                if (event.accepted || readOnly || ![Qt.Key_Return, Qt.Key_Enter].includes(event.key))
+                    return;
+                if (event.modifiers & Qt.ShiftModifier) {
+                    // The item's own key writes a separator, which is no line break to others.
+                    remove(selectionStart, selectionEnd);
+                    insert(cursorPosition, "\n");
+                    event.accepted = true;
+                } else if (root.acceptsByReturn) {
+                    event.accepted = true;
+                    root.accepted();
+                }
             }
 
             Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)

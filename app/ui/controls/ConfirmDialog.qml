@@ -21,6 +21,8 @@ T.Popup {
     property bool closesOnClickBeside: false
     // While something runs, Escape asks to end that and the dialog stays.
     property bool busy: false
+    // Escape asks before what was typed is gone, and a press beside the dialog does nothing.
+    property bool hasUnsavedEntries: false
     // While a page lies above the dialog, that is neither seen nor in the way.
     property bool isAside: false
     default property alias content: slot.data
@@ -81,7 +83,7 @@ T.Popup {
     modal: !isAside
     focus: true
     enabled: !isAside
-    closePolicy: isAside || busy ? T.Popup.NoAutoClose
+    closePolicy: isAside || busy || hasUnsavedEntries ? T.Popup.NoAutoClose
         : T.Popup.CloseOnEscape | (closesOnClickBeside ? T.Popup.CloseOnPressOutside : 0)
 
     T.Overlay.modal: Rectangle {
@@ -120,6 +122,9 @@ T.Popup {
             if (event.key === Qt.Key_Escape && root.busy) {
                 event.accepted = true;
                 root.cancelWanted();
+            } else if (event.key === Qt.Key_Escape && root.hasUnsavedEntries) {
+                event.accepted = true;
+                DialogService.confirmDiscarding(() => root.answer(undefined));
             }
             if (event.key !== Qt.Key_Return && event.key !== Qt.Key_Enter)
                 return;

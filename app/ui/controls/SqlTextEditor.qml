@@ -18,6 +18,14 @@ FocusScope {
         Math.floor((view.contentY + view.height - inset) / lineHeight))
 
     function focusText() { input.forceActiveFocus(); }
+    // For keys that were pressed elsewhere.
+    function typeText(text: string) {
+        focusText();
+        if (!readOnly) {
+            input.deselect();
+            input.insert(input.cursorPosition, text);
+        }
+    }
     function findVisible(): bool { return bar.active; }
     function toggleFind(show: bool) {
         bar.active = show;
