@@ -83,6 +83,16 @@ static FigureSource figures("grid", [] {
         return [&model, text] { model.setSearch(QString::fromLatin1(text)); };
     };
     const auto turnTo = [&model](int page) { return [&model, page] { model.setPage(page); }; };
+    const auto stillForColumns = [&](int columns) {
+        QStringList names;
+        for (int i = 0; i < columns; ++i)
+            names.append(u"%1 AS c%1"_s.arg(i));
+        editor.currentTab()->document()->replaceText(u"SELECT "_s + names.join(u','));
+        return standStill(window, model, [&] {
+            editor.runActiveTab();
+            WorkspaceWindow::comes(editor.currentTab(), &QueryTab::resultChanged);
+        });
+    };
     const QString ms = u"ms"_s;
     return QList<Figure>{
         {u"100,000 rows to first page: median"_s, arrivals[runs / 2], ms, 100},
@@ -95,5 +105,6 @@ static FigureSource figures("grid", [] {
                   searchFor("customer 12"), searchFor("customer 123"), searchFor("customer 1234"),
                   searchFor("customer 12345"), searchFor("")}),
          ms, 50},
+        {u"stand-still: 1,600 columns arrive"_s, stillForColumns(1600), ms, 50},
         {u"stand-still: without work"_s, standStill(window, model, [] {}), ms}};
 });

@@ -33,6 +33,24 @@ inline qint64 peakKilobytes()
     throw std::runtime_error("the peak of the memory is unknown");
 }
 
+// What it needs now: without the pages that the system may take at any time.
+inline double neededMegabytes()
+{
+    malloc_trim(0);
+    QFile sizes(QStringLiteral("/proc/self/smaps_rollup"));
+    if (!sizes.open(QFile::ReadOnly))
+        throw std::runtime_error("the size of the memory is unknown");
+    qint64 kilobytes = 0;
+    for (const QByteArray &line : sizes.readAll().split('\n')) {
+        const qint64 size = line.mid(line.indexOf(':') + 1).chopped(3).trimmed().toLongLong();
+        if (line.startsWith("Rss:"))
+            kilobytes += size;
+        else if (line.startsWith("LazyFree:"))
+            kilobytes -= size;
+    }
+    return double(kilobytes) / 1024;
+}
+
 inline void forgetPeak()
 {
     malloc_trim(0);

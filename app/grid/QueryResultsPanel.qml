@@ -83,6 +83,19 @@ FocusScope {
         }
     }
 
+    // Scripts that have read a result keep all of its rows until their values are collected, and
+    // nothing else asks for that while the window rests.
+    Timer {
+        id: collecting
+
+        interval: 100 // the new rows are on the screen
+        onTriggered: gc()
+    }
+    Connections {
+        target: root.model
+        function onResultChanged() { collecting.start(); }
+    }
+
     Rectangle {
         anchors.fill: parent
         color: AppPalette.background
