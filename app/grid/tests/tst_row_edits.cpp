@@ -665,7 +665,6 @@ private Q_SLOTS:
         window.show("Korvel.Sessions", "WorkspaceHostScreen");
         QTRY_VERIFY(window.shownType("GridValueCell"));
         QQuickItem *const values = valuesOf(window);
-        ResultModel &model = *ResultModels::modelOf(editor.currentTab());
         const auto scrollTo = [values](double x, double y) {
             values->setProperty("contentX", x);
             values->setProperty("contentY", y);
