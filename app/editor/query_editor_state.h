@@ -51,6 +51,7 @@ public:
     int currentIndex() const { return m_current; }
     QueryTab *currentTab() const { return m_tabs.value(m_current); }
     QueryTab *tab(int index) const { return m_tabs.value(index); }
+    DatabaseSession &session() const { return m_session; }
     QueryResultsNotifier *results() const { return &m_results; }
     bool isTransactionOpen() const;
     QString sessionDatabase() const; // where tabs without a database run

@@ -1,6 +1,7 @@
 #include "grid/row_edits.h"
 
 #include "engines/cell_text.h"
+#include "flow/busy_mark.h"
 #include "flow/flow.h"
 #include "flow/next_signal.h"
 #include "flow/on_worker.h"
@@ -12,28 +13,12 @@
 
 using namespace Qt::StringLiterals;
 
-// Tells the views that rows are being written, and keeps a second press from writing them twice.
-class RowEdits::Writing
+// Tells the views, and keeps a second press from writing twice.
+void RowEdits::setWriting(bool writing)
 {
-public:
-    explicit Writing(RowEdits &edits)
-        : m_edits(&edits)
-    {
-        edits.m_writing = true;
-        Q_EMIT edits.changed();
-    }
-    ~Writing()
-    {
-        if (!m_edits)
-            return;
-        m_edits->m_writing = false;
-        Q_EMIT m_edits->changed();
-    }
-    Q_DISABLE_COPY_MOVE(Writing)
-
-private:
-    const QPointer<RowEdits> m_edits;
-};
+    m_writing = writing;
+    Q_EMIT changed();
+}
 
 QList<ColumnValue> RowEdits::EditedRow::values() const
 {
@@ -51,8 +36,7 @@ RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
 {
     m_shownServer = server();
     connect(&model, &ResultModel::resultChanged, this, &RowEdits::takeResult);
-    if (auto *session = qobject_cast<DatabaseSession *>(editor.QObject::parent()))
-        connect(session, &DatabaseSession::profileChanged, this, &RowEdits::changed);
+    connect(&editor.session(), &DatabaseSession::profileChanged, this, &RowEdits::changed);
     connect(&editor, &QueryEditorState::rolledBack, this, [this] {
         m_formerKeys.clear();
         dropSaved(true);
@@ -92,11 +76,11 @@ QString RowEdits::summary() const
 // Another device may change the profile of an open tab: then its rows are those of another server.
 QString RowEdits::server() const
 {
-    const auto *session = qobject_cast<const DatabaseSession *>(m_editor.QObject::parent());
+    const DatabaseSession &session = m_editor.session();
     // The next connect may lead elsewhere.
-    if (!session || (session->settingsWait() && !session->adapter()))
+    if (session.settingsWait() && !session.adapter())
         return {};
-    const ConnectionSettings &profile = session->profile();
+    const ConnectionSettings &profile = session.profile();
     if (profile.engine.isFile())
         return profile.database;
     return u"%1 %2 %3"_s.arg(profile.host, QString::number(profile.port),
@@ -540,7 +524,8 @@ QCoro::Task<void> RowEdits::applyAll()
         changes.append(changeOf(RowChange::Update, row.key));
         changes.last().values = row.values();
     }
-    std::optional<Writing> writing(*this);
+    std::optional<BusyMark<RowEdits>> writing;
+    writing.emplace(this, &RowEdits::setWriting);
     if (!m_editor.isTransactionOpen())
         m_formerKeys.clear(); // a typed COMMIT has kept them
     const RowsOutcome outcome
@@ -629,7 +614,8 @@ QCoro::Task<void> RowEdits::changeSelected(RowChange::Kind kind)
 {
     const bool deletes = kind == RowChange::Delete;
     const QString prefix = deletes ? u"Delete failed: "_s : u"Duplicate failed: "_s;
-    std::optional<Writing> writing(*this);
+    std::optional<BusyMark<RowEdits>> writing;
+    writing.emplace(this, &RowEdits::setWriting);
     SelectedRows selected = selectedRows();
     co_await whileAlive(this, ask());
     const QString reason = readOnlyReason();

@@ -94,8 +94,8 @@ private:
         QBitArray rows; // of the shown table
         bool isUncommitted = false;
     };
-    class Writing;
 
+    void setWriting(bool writing);
     void takeResult();
     void dropSaved(bool uncommittedOnly);
     QCoro::Task<void> ask();
