@@ -69,6 +69,8 @@ FlagState ColumnEdits::flag(const ColumnDraft &column, ColumnFlag flag) const
             ? u" (the column is in the primary key)"_s
             : isNumbered ? u" (the server numbers the column)"_s
                          : QString();
+        if (isComputed && m_server.isMariaDb && !column.notNull)
+            return {false, false, u"NOT NULL"_s + computed};
         return {column.notNull, reason.isEmpty(), u"NOT NULL"_s + reason};
     }
     case ColumnFlag::Unique: {

@@ -70,6 +70,9 @@ private:
     void comparePrimaryKey(const TableDraft &draft);
 };
 
+// CONSTRAINT ... FOREIGN KEY ...; without a name the server gives it one.
+QString namedForeignKey(const Dialect &dialect, const QString &schema, const ForeignKey &key);
+
 QString postgresScript(const TableChanges &changes);
 QString mySqlScript(const TableChanges &changes);
 QString sqliteScript(const TableChanges &changes);

@@ -26,6 +26,8 @@ static DesignedServer serverOf(DatabaseSession *session)
     // Whatever the session is used to, these scripts run under modes of their own.
     if (isMySqlType(server.dialect))
         server.dialect = {EngineId::MySql, true};
+    if (const DatabaseAdapter *adapter = session->adapter())
+        server.isMariaDb = adapter->serverVersion().contains("MariaDB"_L1, Qt::CaseInsensitive);
     const EngineRow &row = session->profile().engine.row();
     server.makesUuids = !isPostgresFamilyType(server.dialect) || row.uuidHelpers;
     return server;

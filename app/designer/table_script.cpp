@@ -63,8 +63,8 @@ bool KeptColumn::changesDefault() const
     return written(now) != written(before) || now.uuidDefault != before.uuidDefault;
 }
 
-static ForeignKey foreignKeyOf(const ColumnDraft &column, const QString &table,
-                               const QList<ForeignKey> &present)
+static ForeignKey foreignKeyOf(const Dialect &dialect, const ColumnDraft &column,
+                               const QString &table, const QList<ForeignKey> &present)
 {
     ForeignKey key;
     const auto old = std::ranges::find_if(present, [&column](const ForeignKey &one) {
@@ -76,7 +76,9 @@ static ForeignKey foreignKeyOf(const ColumnDraft &column, const QString &table,
         return std::ranges::any_of(present,
                                    [&name](const ForeignKey &one) { return one.name == name; });
     };
-    if (old == present.end()) {
+    // MySQL wants the names of one database to differ, but lets a table keep them that is renamed.
+    // Those that it gives itself go along.
+    if (old == present.end() && !isMySqlType(dialect)) {
         const QString name = u"fk_"_s + table + QLatin1Char('_') + column.writtenName();
         key.name = name;
         for (int number = 2; isTaken(key.name); ++number)
@@ -88,6 +90,14 @@ static ForeignKey foreignKeyOf(const ColumnDraft &column, const QString &table,
     key.toColumns = {column.referencedColumn};
     key.onDelete = column.onDeleteAction;
     return key;
+}
+
+QString namedForeignKey(const Dialect &dialect, const QString &schema, const ForeignKey &key)
+{
+    const QString clause = foreignKeyClause(dialect, schema, key);
+    return key.name.isEmpty()
+        ? clause
+        : u"CONSTRAINT "_s + quoteIdentifier(dialect, key.name) + QLatin1Char(' ') + clause;
 }
 
 static bool haveSameReference(const ColumnDraft &one, const ColumnDraft &other)
@@ -114,7 +124,7 @@ TableChanges::TableChanges(const DesignedServer &server, const TableDefinition &
             continue;
         added.append(column);
         if (column.hasReference())
-            newForeignKeys.append(foreignKeyOf(column, table.name, table.foreignKeys));
+            newForeignKeys.append(foreignKeyOf(dialect, column, table.name, table.foreignKeys));
     }
     comparePrimaryKey(draft);
     changesComment = draft.comment.trimmed() != table.comment.trimmed();
@@ -149,7 +159,7 @@ void TableChanges::compareColumn(const ColumnDefinition &definition, const Colum
             lostForeignKeys.append(key);
     }
     if (now->hasReference())
-        newForeignKeys.append(foreignKeyOf(*now, table.name, table.foreignKeys));
+        newForeignKeys.append(foreignKeyOf(dialect, *now, table.name, table.foreignKeys));
 }
 
 void TableChanges::comparePrimaryKey(const TableDraft &draft)
@@ -214,7 +224,7 @@ QString TableChanges::defaultOf(const ColumnDraft &column) const
     if (column.uuidDefault)
         return u"DEFAULT "_s + uuidDefaultExpression(dialect);
     const QString text = column.defaultsToNull() ? QString() : column.writtenDefault();
-    return text.isEmpty() ? QString() : defaultClause(dialect, text);
+    return text.isEmpty() ? QString() : defaultClause(dialect, text, column.type);
 }
 
 QList<std::pair<QString, QString>> TableChanges::renames() const
@@ -344,9 +354,8 @@ QString buildCreateTableSql(const DesignedServer &server, const TableDraft &draf
     for (const ColumnDraft &column : draft.columns) {
         if (!column.hasReference())
             continue;
-        const ForeignKey foreignKey = foreignKeyOf(column, name, {});
-        lines.append(u"CONSTRAINT "_s + quoteIdentifier(dialect, foreignKey.name) + QLatin1Char(' ')
-                     + foreignKeyClause(dialect, draft.schema, foreignKey));
+        const ForeignKey foreignKey = foreignKeyOf(dialect, column, name, {});
+        lines.append(namedForeignKey(dialect, draft.schema, foreignKey));
     }
     const QString schema
         = draft.schema.isEmpty() && isPostgresFamilyType(dialect) ? u"public"_s : draft.schema;

@@ -7,6 +7,7 @@ struct DesignedServer
 {
     Dialect dialect;
     bool makesUuids = true; // Redshift does not
+    bool isMariaDb = false; // not its relative
     // SQLite only.
     bool checksForeignKeys = false;
     bool hasStatistics = false; // of the table, for the planner

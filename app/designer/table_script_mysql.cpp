@@ -22,13 +22,15 @@ static bool isMoment(const QString &type)
 
 namespace {
 
-// One ALTER TABLE with all changes, since the server takes back no other.
+// One ALTER TABLE with all changes, since the server takes back no other. Only new names go alone:
+// together with a new type they cut the foreign keys of the tables around, or are refused.
 class MySqlScript
 {
 public:
     explicit MySqlScript(const TableChanges &changes)
         : m_changes(changes)
         , m_text(changes.dialect, changes.table.texts.value(0))
+        , m_renamesFirst(renamesKeyColumn())
     { }
 
     QString text()
@@ -44,13 +46,15 @@ public:
         if (m_changes.changesComment) {
             m_actions.append(u"COMMENT = "_s + textLiteral(m_changes.dialect, m_changes.comment));
         }
-        if (!m_changes.newName.isEmpty()) {
-            m_actions.append(
-                u"RENAME TO "_s
-                + qualifyName(m_changes.dialect, m_changes.table.schema, m_changes.newName));
-        }
         if (!m_actions.isEmpty())
             m_statements.prepend(alter(m_actions));
+        if (!m_renames.isEmpty())
+            m_statements.prepend(alter(m_renames));
+        if (!m_changes.newName.isEmpty()) {
+            m_statements.append(alter(
+                {u"RENAME TO "_s
+                 + qualifyName(m_changes.dialect, m_changes.table.schema, m_changes.newName)}));
+        }
         return m_statements.join(QLatin1Char('\n'));
     }
 
@@ -61,6 +65,37 @@ private:
             + QLatin1Char(';');
     }
     QString quoted(const QString &name) const { return m_changes.quoted(name); }
+
+    // Of the table's own keys: other tables refer to these columns, or they refer to others.
+    bool isInKey(const QString &column) const
+    {
+        const auto has = [&column](const auto &key) {
+            return key.columns.contains(column, Qt::CaseInsensitive);
+        };
+        return m_changes.table.primaryKey.contains(column, Qt::CaseInsensitive)
+            || std::ranges::any_of(m_changes.table.uniqueKeys, has)
+            || std::ranges::any_of(m_changes.table.foreignKeys, has);
+    }
+
+    bool renamesKeyColumn() const
+    {
+        const auto takesNameOfRemoved = [this](const KeptColumn &column) {
+            return column.isRenamed() && m_changes.losesOneOf({column.now.writtenName()});
+        };
+        return std::ranges::none_of(m_changes.kept, takesNameOfRemoved)
+            && std::ranges::any_of(m_changes.kept, [this](const KeptColumn &column) {
+                   return column.isRenamed() && isInKey(column.definition.name);
+               });
+    }
+
+    // What is copied may have a new name by then.
+    QString sourceOf(const ColumnDraft &copy) const
+    {
+        const auto source = std::ranges::find_if(m_changes.kept, [&copy](const KeptColumn &column) {
+            return column.definition.name == copy.sourceName;
+        });
+        return quoted(source == m_changes.kept.end() ? copy.sourceName : source->now.writtenName());
+    }
 
     void dropKeys()
     {
@@ -98,8 +133,8 @@ private:
             const QString name = key.name;
             for (int number = 2; isTaken(key.name); ++number)
                 key.name = name + QLatin1Char('_') + QString::number(number);
-            m_actions.append(u"ADD CONSTRAINT "_s + quoted(key.name) + QLatin1Char(' ')
-                             + foreignKeyClause(m_changes.dialect, m_changes.table.schema, key));
+            m_actions.append(u"ADD "_s
+                             + namedForeignKey(m_changes.dialect, m_changes.table.schema, key));
         }
     }
 
@@ -127,14 +162,24 @@ private:
         if (!stored)
             return;
         TableTextColumn line = *stored;
-        if (column.changesType())
+        if (column.changesType()) {
             setType(line, column.now.type);
+            // By older settings a timestamp is NOT NULL and follows each UPDATE, unless it says so.
+            if (isMoment(column.now.type) && !column.now.notNull)
+                line.setClause(ClauseKind::Nullability, u"NULL"_s);
+        }
         if (column.changesNumbering()) {
             line.setClause(ClauseKind::AutoIncrement,
                            QLatin1String(column.now.autoIncrement ? "AUTO_INCREMENT" : ""));
         }
-        if (column.changesDefault() || column.changesNumbering())
-            line.setClause(ClauseKind::Default, m_changes.defaultOf(column.now));
+        // With the type changes whether a plain value is taken.
+        const bool keepsDefault = !column.changesDefault() && !column.changesNumbering()
+            && !(column.changesType() && column.now.hasDefault);
+        if (!keepsDefault) {
+            const bool isLater = setsUuidLater(column.now);
+            line.setClause(ClauseKind::Default,
+                           isLater ? QString() : m_changes.defaultOf(column.now));
+        }
         if (column.changesNullability()) {
             // "NULL" is needed by timestamps alone, and harms nobody.
             line.setClause(ClauseKind::Nullability,
@@ -142,16 +187,27 @@ private:
             if (column.now.notNull && line.defaultValue().isEmpty())
                 line.setClause(ClauseKind::Default, {}); // DEFAULT NULL
         }
+        TableTextColumn before = *stored;
         if (column.isRenamed()) {
-            line.setClause(ClauseKind::Name, quoted(name));
-            for (ColumnClause &clause : line.clauses) {
-                if (clause.kind == ClauseKind::Check)
-                    clause.text.replace(quoted(column.definition.name), quoted(name));
+            const QString change = u"CHANGE COLUMN "_s + quoted(column.definition.name) + u' ';
+            rename(line, column.definition.name, name);
+            if (!m_renamesFirst) {
+                m_actions.append(change + line.text());
+                return;
             }
-            m_actions.append(u"CHANGE COLUMN "_s + quoted(column.definition.name) + QLatin1Char(' ')
-                             + line.text());
-        } else if (line.text() != stored->text()) {
+            rename(before, column.definition.name, name);
+            m_renames.append(change + before.text());
+        }
+        if (line.text() != before.text())
             m_actions.append(u"MODIFY COLUMN "_s + line.text());
+    }
+
+    void rename(TableTextColumn &line, const QString &from, const QString &to) const
+    {
+        line.setClause(ClauseKind::Name, quoted(to));
+        for (ColumnClause &clause : line.clauses) {
+            if (clause.kind == ClauseKind::Check)
+                clause.text.replace(quoted(from), quoted(to));
         }
     }
 
@@ -166,10 +222,23 @@ private:
             line.setClause(ClauseKind::OnUpdate, {});
     }
 
+    // Together with other changes MySQL refuses this default for its log. MariaDB fills the rows
+    // by it.
+    bool setsUuidLater(const ColumnDraft &column)
+    {
+        if (!column.uuidDefault || m_changes.server.isMariaDb)
+            return false;
+        m_statements.append(alter({u"ALTER COLUMN "_s + quoted(column.writtenName()) + u" SET "_s
+                                   + m_changes.defaultOf(column)}));
+        return true;
+    }
+
     void addColumn(const ColumnDraft &column)
     {
         if (column.sourceName.isEmpty()) {
-            m_actions.append(u"ADD COLUMN "_s + m_changes.definitionOf(column));
+            ColumnDraft added = column;
+            added.uuidDefault = column.uuidDefault && !setsUuidLater(column);
+            m_actions.append(u"ADD COLUMN "_s + m_changes.definitionOf(added));
             return;
         }
         const TableTextColumn *source = m_text.column(column.sourceName);
@@ -177,8 +246,8 @@ private:
             && !source->has(ClauseKind::AutoIncrement) && !source->has(ClauseKind::Generated);
         if (copiesByItself) {
             // Without an UPDATE, which would fire triggers and set every ON UPDATE column to now.
-            m_actions.append(u"ADD COLUMN "_s + lineOfCopy(column) + u" AS ("_s
-                             + quoted(column.sourceName) + u") STORED"_s);
+            m_actions.append(u"ADD COLUMN "_s + lineOfCopy(column) + u" AS ("_s + sourceOf(column)
+                             + u") STORED"_s);
             m_statements.append(plainCopy(column));
             return;
         }
@@ -206,7 +275,7 @@ private:
 
     QString updateOfCopy(const ColumnDraft &column) const
     {
-        QStringList values{quoted(column.writtenName()) + u" = "_s + quoted(column.sourceName)};
+        QStringList values{quoted(column.writtenName()) + u" = "_s + sourceOf(column)};
         for (const TableTextColumn &other : m_text.columns) {
             if (other.has(ClauseKind::OnUpdate)) // else it becomes now
                 values.append(quoted(other.name) + u" = "_s + quoted(other.name));
@@ -217,6 +286,8 @@ private:
 
     const TableChanges &m_changes;
     const TableText m_text;
+    const bool m_renamesFirst; // then m_renames holds all new names of columns
+    QStringList m_renames;
     QStringList m_actions;
     QStringList m_statements; // behind the one ALTER TABLE
 };

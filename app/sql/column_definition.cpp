@@ -3,6 +3,7 @@
 #include "sql/code_reader.h"
 #include "sql/keyword.h"
 #include "sql/names.h"
+#include "sql/typed_values.h"
 #include "sql/types.h"
 
 #include <QStringBuilder>
@@ -111,6 +112,12 @@ static bool isPlainDefault(const Dialect &dialect, const QString &expression)
     }
     const bool isMoment = isMySqlType(dialect)
         && isOneOf(code.keyword(), {"CURRENT_TIMESTAMP", "NOW", "LOCALTIME", "LOCALTIMESTAMP"});
+    const bool isFunction = isMySqlType(dialect)
+        && isOneOf(code.keyword(),
+                   {"CURRENT_DATE", "CURRENT_TIME", "CURRENT_USER", "UTC_DATE", "UTC_TIME",
+                    "UTC_TIMESTAMP"});
+    if (isFunction)
+        return false;
     const bool isCharacterSet = code.kind() == TokenKind::Word && code.text().starts_with(u'_');
     int depth = code.isMark('(') ? 1 : 0;
     const bool isBracketed = depth > 0;
@@ -124,11 +131,22 @@ static bool isPlainDefault(const Dialect &dialect, const QString &expression)
     return depth == 0 || isBracketed;
 }
 
-QString defaultClause(const Dialect &dialect, const QString &expression)
+// MySQL keeps no plain value for columns of these types.
+static bool wantsExpression(const Dialect &dialect, const QString &type)
+{
+    const QString name = baseTypeName(type).toLower();
+    return isMySqlType(dialect)
+        && (name.endsWith(u"text") || name.endsWith(u"blob") || name == u"json"
+            || isGeometryType(dialect, name));
+}
+
+QString defaultClause(const Dialect &dialect, const QString &expression, const QString &type)
 {
     const QString text = expression.trimmed();
-    const bool needsBrackets
-        = (isSqliteType(dialect) || isMySqlType(dialect)) && !isPlainDefault(dialect, text);
+    const bool isNull = text.compare(u"NULL", Qt::CaseInsensitive) == 0;
+    const bool needsBrackets = (isSqliteType(dialect) || isMySqlType(dialect))
+        && (!isPlainDefault(dialect, text)
+            || (wantsExpression(dialect, type) && !isNull && !text.startsWith(u'(')));
     return u"DEFAULT "_s % (needsBrackets ? QString(u'(' % text % u')') : text);
 }
 
@@ -160,11 +178,16 @@ QString buildColumnDefinition(const Dialect &dialect, const ColumnClauses &colum
             parts << u"DEFAULT "_s % uuidDefaultExpression(dialect);
         if (!column.defaultValue.trimmed().isEmpty() && !column.uuidDefault
             && !column.autoIncrement)
-            parts << defaultClause(dialect, column.defaultValue);
+            parts << defaultClause(dialect, column.defaultValue, type);
         if (column.isPrimaryKey)
             parts << u"PRIMARY KEY"_s;
+        // By older settings it is NOT NULL and follows each UPDATE, unless it says so.
+        const bool isTimestamp
+            = isMySqlType(dialect) && isOneOf(plainTypeName(type), {"timestamp"});
         if (column.notNull && !isRowNumber)
             parts << u"NOT NULL"_s;
+        else if (isTimestamp && !column.isPrimaryKey)
+            parts << u"NULL"_s;
     }
     if (column.unique && !column.isPrimaryKey)
         parts << u"UNIQUE"_s;

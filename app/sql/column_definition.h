@@ -38,8 +38,9 @@ struct ForeignKey
 // "name" varchar(20) DEFAULT 'x' NOT NULL
 QString buildColumnDefinition(const Dialect &dialect, const ColumnClauses &column);
 
-// The default as the engine takes it: SQLite and MySQL want parentheses around an expression.
-QString defaultClause(const Dialect &dialect, const QString &expression);
+// The default as the engine takes it for a column of the type: SQLite and MySQL want parentheses
+// around an expression, and MySQL for long texts around each value.
+QString defaultClause(const Dialect &dialect, const QString &expression, const QString &type);
 
 // FOREIGN KEY (...) REFERENCES ..., for a table of this schema.
 QString foreignKeyClause(const Dialect &dialect, const QString &schema, const ForeignKey &key);

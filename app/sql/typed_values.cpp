@@ -1,5 +1,6 @@
 #include "sql/typed_values.h"
 
+#include "sql/keyword.h"
 #include "sql/literals.h"
 #include "sql/names.h"
 
@@ -45,6 +46,24 @@ ColumnTypeClass classifyColumnType(const Dialect &dialect, QStringView type)
                                                                       : group;
 }
 
+bool isGeometryType(const Dialect &dialect, QStringView type)
+{
+    return isMySqlType(dialect)
+        && isOneOf(baseTypeName(type).toLower(),
+                   {"geometry", "point", "linestring", "polygon", "multipoint", "multilinestring",
+                    "multipolygon", "geometrycollection", "geomcollection"});
+}
+
+bool takesEmptyText(const Dialect &dialect, const QString &type)
+{
+    static const QRegularExpression mySql(u"^(set\\b|enum\\(.*(?<=[(,])''[,)])"_s,
+                                          QRegularExpression::CaseInsensitiveOption
+                                              | QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression postgres(
+        u"^(.+\\.)?(tsvector|tsquery|hstore|ltree|bit varying(\\(\\d+\\))?)$"_s);
+    return (isPostgresFamilyType(dialect) ? postgres : mySql).match(type).hasMatch();
+}
+
 static std::optional<SqlValue> bytesFromHex(const QString &text)
 {
     const QByteArray hex = text.trimmed().toLatin1();
@@ -72,11 +91,13 @@ std::optional<SqlValue> typedCellValue(const Dialect &dialect, QStringView colum
     // A SQLite column holds what it likes, so the value that was there tells more than the type.
     const bool holdsText = isSqliteType(dialect) && before != ValueKind::Null
         ? before == ValueKind::Text
-        : group == ColumnTypeClass::Text;
+        : group == ColumnTypeClass::Text
+            || (isMySqlType(dialect) && takesEmptyText(dialect, columnType.toString()));
     if (text.isEmpty())
         return SqlValue{.kind = holdsText ? ValueKind::Text : ValueKind::Null};
     if (before == ValueKind::Bytes
-        || (before == ValueKind::Null && group == ColumnTypeClass::Bytes))
+        || (before == ValueKind::Null
+            && (group == ColumnTypeClass::Bytes || isGeometryType(dialect, columnType))))
         return bytesFromHex(text);
     // In quotes these would be stored as text, or as the bits of its letters.
     const bool needsNumber = (isSqliteType(dialect) && hasNumber)

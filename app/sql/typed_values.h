@@ -13,6 +13,11 @@ enum class ColumnTypeClass { Other, Numeric, Bits, Boolean, Temporal, Text, Uuid
 
 ColumnTypeClass classifyColumnType(const Dialect &dialect, QStringView type);
 
+// MySQL sends and takes these as bytes.
+bool isGeometryType(const Dialect &dialect, QStringView type);
+// To set('a'), enum('','a') and tsvector an empty text is a value, not a missing one.
+bool takesEmptyText(const Dialect &dialect, const QString &type);
+
 // What a text means that was typed into a cell which held a value of this kind. An emptied cell is
 // an empty text only where texts live, else NULL. None: bytes that are not "0x" and hex digits.
 std::optional<SqlValue> typedCellValue(const Dialect &dialect, QStringView columnType,

@@ -251,7 +251,9 @@ QString columnTypeChoiceFor(const Dialect &dialect, QStringView type)
 {
     const QStringList choices = columnTypeChoices(dialect);
     const QString whole = withTypeParameter(type, {}); // "TIMESTAMP WITH TIME ZONE"
-    const QString base = baseTypeName(type).trimmed();
+    static const QRegularExpression sign(u"( unsigned| zerofill)+$"_s,
+                                         QRegularExpression::CaseInsensitiveOption);
+    const QString base = baseTypeName(type).trimmed().remove(sign);
     const QString family = normalizeTypeName(dialect, type);
     const auto find = [&](auto matches) {
         const auto choice = std::find_if(choices.begin(), choices.end(), matches);

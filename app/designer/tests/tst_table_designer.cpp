@@ -30,6 +30,7 @@ private Q_SLOTS:
     void takesEveryTypeOfItsOwnBack();
     void makesAndDropsKeys_data() { addEngines(); }
     void makesAndDropsKeys();
+    void keepsTheKeysAroundUnderNewNames();
     void countsByAKeyWhereverItStands();
     void keepsTheRulesBetweenFields();
     void changesWholeOrNotAtAll();
@@ -223,6 +224,39 @@ void TestTableDesigner::makesAndDropsKeys()
     DesignedTable twice(m_tree, session, "twice");
     twice.state.removeColumn(twice.row("a"));
     QCOMPARE(twice.save(), "done");
+}
+
+// MariaDB loses them when one statement changes a type and a name.
+void TestTableDesigner::keepsTheKeysAroundUnderNewNames()
+{
+    DatabaseSession *session = m_tree.open("MariaDB");
+    m_tree.stored("CREATE TABLE customers (id int PRIMARY KEY);"
+                  "CREATE TABLE items (id int PRIMARY KEY, order_id int);"
+                  "INSERT INTO customers VALUES (1)");
+    // The second table takes the name that the first one had, and refers to the same.
+    for (const QString newName : {"sales", "other sales"}) {
+        m_tree.stored("CREATE TABLE orders (id int PRIMARY KEY, customer int, total int)");
+        DesignedTable plain(m_tree, session, "orders");
+        plain.state.setReference(plain.row("customer"), {{"table", "customers"}, {"column", "id"}});
+        const int token = plain.state.addColumn();
+        plain.state.setName(token, "token");
+        plain.state.pickType(token, "char(36)");
+        plain.state.setFlag(token, int(ColumnFlag::Uuid), true);
+        QCOMPARE(plain.save(), "done");
+        m_tree.stored("INSERT INTO orders (id, customer) VALUES (1, 1);"
+                      "ALTER TABLE items ADD FOREIGN KEY (order_id) REFERENCES orders (id)");
+
+        DesignedTable table(m_tree, session, "orders");
+        table.state.setTableName(newName);
+        table.state.setName(table.row("customer"), "buyer");
+        table.state.pickType(table.row("total"), "bigint");
+        QCOMPARE(table.save(), "done");
+        m_tree.stored("INSERT INTO items VALUES (1, 1); DELETE FROM items");
+    }
+    QCOMPARE(m_tree.stored("SELECT COUNT(*) FROM information_schema.REFERENTIAL_CONSTRAINTS "
+                           "WHERE CONSTRAINT_SCHEMA = DATABASE() AND REFERENCED_TABLE_NAME IN "
+                           "('customers', 'sales', 'other sales')"),
+             "4");
 }
 
 void TestTableDesigner::countsByAKeyWhereverItStands()

@@ -43,6 +43,7 @@ private Q_SLOTS:
         row("oracle", uuid, "\"u\"\"`\" VARCHAR2(36) DEFAULT LOWER(RAWTOHEX(SYS_GUID()))");
         uuid.type = u"char(36)"_s;
         row("mysql", uuid, "`u\"``` char(36) DEFAULT (uuid())");
+        row("mysql", {.name = u"at"_s, .type = u"timestamp(3)"_s}, "`at` timestamp(3) NULL");
 
         const ColumnClauses plain{.name = u"a"_s,
                                   .type = u"varchar(9)"_s,
@@ -69,6 +70,7 @@ private Q_SLOTS:
             const char *engine;
             QString expression;
             QString clause;
+            QString type = u"int"_s;
         };
         const Case cases[] = {
             {"mysql", u"-1.5"_s, u"-1.5"_s},
@@ -77,6 +79,10 @@ private Q_SLOTS:
             {"mysql", u"uuid()"_s, u"(uuid())"_s},
             {"mysql", u"(1) + (2)"_s, u"((1) + (2))"_s},
             {"mysql", u"_utf8mb4'x'"_s, u"_utf8mb4'x'"_s},
+            {"mysql", u"CURRENT_DATE"_s, u"(CURRENT_DATE)"_s},
+            {"mysql", u"'x'"_s, u"('x')"_s, u"mediumtext"_s},
+            {"mysql", u"('x')"_s, u"('x')"_s, u"json"_s},
+            {"mysql", u"null"_s, u"null"_s, u"text"_s},
             {"sqlite", u"random()"_s, u"(random())"_s},
             {"sqlite", u"(random())"_s, u"(random())"_s},
             {"sqlite", u"'a' || 'b'"_s, u"('a' || 'b')"_s},
@@ -84,8 +90,9 @@ private Q_SLOTS:
             {"postgres", u"1 + 2"_s, u"1 + 2"_s},
         };
         for (const Case &one : cases) {
-            QCOMPARE(defaultClause(dialect(QString::fromLatin1(one.engine)), one.expression),
-                     u"DEFAULT "_s + one.clause);
+            QCOMPARE(
+                defaultClause(dialect(QString::fromLatin1(one.engine)), one.expression, one.type),
+                u"DEFAULT "_s + one.clause);
         }
     }
 

@@ -70,6 +70,18 @@ private Q_SLOTS:
         QVERIFY(!typed(hex + '0') && !typed(hex + "0g") && !typed("12"));
     }
 
+    void knowsWhatAnEmptiedCellHolds()
+    {
+        const Dialect mySql{EngineId::MySql};
+        const auto kind = [&mySql](QStringView type, const QString &typed) {
+            return typedCellValue(mySql, type, ValueKind::Null, typed)->kind;
+        };
+        QCOMPARE(kind(u"set('a','b')", {}), ValueKind::Text);
+        QCOMPARE(kind(u"enum('','a')", {}), ValueKind::Text);
+        QCOMPARE(kind(u"enum('a')", {}), ValueKind::Null);
+        QCOMPARE(kind(u"point", u"0x00"_s), ValueKind::Bytes);
+    }
+
     void saysWhatADateIs()
     {
         const auto change = [](EngineId engine, const char *type) {

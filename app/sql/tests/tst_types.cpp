@@ -79,6 +79,7 @@ private Q_SLOTS:
         QTest::addColumn<QString>("type");
         QTest::addColumn<QString>("choice");
         QTest::newRow("length") << u"mysql"_s << u"int(11)"_s << u"int"_s;
+        QTest::newRow("sign") << u"mysql"_s << u"int unsigned"_s << u"int"_s;
         QTest::newRow("scale") << u"postgres"_s << u"numeric(12,4)"_s << u"numeric"_s;
         QTest::newRow("synonym") << u"postgres"_s << u"int4"_s << u"integer"_s;
         QTest::newRow("family") << u"sqlite"_s << u"DOUBLE PRECISION"_s << u"real"_s;
