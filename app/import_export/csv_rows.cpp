@@ -3,7 +3,6 @@
 #include "engines/number_text.h"
 #include "sql/names.h"
 
-#include <QRegularExpression>
 #include <QtEndian>
 
 #include <charconv>
@@ -12,27 +11,6 @@ using namespace Qt::StringLiterals;
 
 static constexpr qint64 mostRows = 10000;
 static constexpr qint64 mostBytes = 4 << 20;
-
-// MySQL sends and takes them as bytes.
-static bool isGeometry(const Dialect &dialect, const QString &type)
-{
-    static const QStringList names{
-        u"geometry"_s,      u"point"_s,           u"linestring"_s,   u"polygon"_s,
-        u"multipoint"_s,    u"multilinestring"_s, u"multipolygon"_s, u"geometrycollection"_s,
-        u"geomcollection"_s};
-    return isMySqlType(dialect) && names.contains(type);
-}
-
-// To set('a'), enum('','a') and tsvector an empty text is a value, not a missing one.
-static bool takesEmpty(const Dialect &dialect, const QString &type)
-{
-    static const QRegularExpression mySql(u"^(set\\b|enum\\(.*(?<=[(,])''[,)])"_s,
-                                          QRegularExpression::CaseInsensitiveOption
-                                              | QRegularExpression::DotMatchesEverythingOption);
-    static const QRegularExpression postgres(
-        u"^(.+\\.)?(tsvector|tsquery|hstore|ltree|bit varying(\\(\\d+\\))?)$"_s);
-    return (isPostgresFamilyType(dialect) ? postgres : mySql).match(type).hasMatch();
-}
 
 CsvRows::CsvRows(const Dialect &dialect, const QString &table, const QList<ColumnSummary> &columns,
                  ImportFile &file, bool hasHeader, TransferNotes &notes, const CancelToken &cancel)
@@ -70,8 +48,8 @@ void CsvRows::fill(const ColumnSummary &column, int field)
     const QString type = baseTypeName(column.fullType).toLower();
     const Filled filled{.field = field,
                         .type = classifyColumnType(m_dialect, column.fullType),
-                        .isGeometry = isGeometry(m_dialect, type),
-                        .takesEmpty = takesEmpty(m_dialect, column.fullType),
+                        .isGeometry = isGeometryType(m_dialect, type),
+                        .takesEmpty = takesEmptyText(m_dialect, column.fullType),
                         .isWholeNumber = isMySqlType(m_dialect) && type.endsWith("int"_L1)};
     if (const qsizetype place = m_names.indexOf(column.name); place >= 0) {
         m_notes.log(u"Column %1 stands there twice: the last one counts."_s.arg(column.name));
@@ -106,13 +84,14 @@ void CsvRows::readHeader()
                                                                     names.join(", "_L1)));
 }
 
-// Without a header the number of fields tells whether computed or key columns are left out.
+// Without a header the number of fields tells whether computed, key or hidden columns are left out.
 void CsvRows::matchByPlace()
 {
-    const auto without = [this](bool generated, bool key) {
+    const auto without = [this](bool hidden, bool generated, bool key) {
         QList<ColumnSummary> columns = m_columns;
         columns.removeIf([&](const ColumnSummary &column) {
-            return (generated && column.isGenerated) || (key && column.isPrimaryKey);
+            return (hidden && column.isHidden) || (generated && column.isGenerated)
+                || (key && column.isPrimaryKey);
         });
         return columns;
     };
@@ -120,12 +99,14 @@ void CsvRows::matchByPlace()
     auto count = qsizetype(fields.size());
     while (count > m_columns.size() && fields[size_t(count) - 1].isEmpty())
         --count;
-    QList<ColumnSummary> chosen = m_columns;
-    for (const auto &[generated, key] : {std::pair(false, false), std::pair(true, false),
-                                         std::pair(false, true), std::pair(true, true)}) {
-        if (const QList<ColumnSummary> columns = without(generated, key); columns.size() == count) {
-            chosen = columns;
-            break;
+    // Whatever wrote the file saw the others only when it asked for them.
+    QList<ColumnSummary> chosen = without(true, false, false);
+    const auto hasEnough = [&chosen, count] { return chosen.size() == count; };
+    for (const bool hidden : {true, false}) {
+        for (const auto &[generated, key] : {std::pair(false, false), std::pair(true, false),
+                                             std::pair(false, true), std::pair(true, true)}) {
+            if (!hasEnough() && without(hidden, generated, key).size() == count)
+                chosen = without(hidden, generated, key);
         }
     }
     for (int i = 0; i < std::min(chosen.size(), count); ++i)

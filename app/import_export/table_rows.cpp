@@ -62,7 +62,10 @@ static bool isVariant(const Dialect &dialect, const ColumnSummary &column)
 static bool isShortFloat(const Dialect &dialect, const ColumnSummary &column)
 {
     return isMySqlType(dialect)
-        && baseTypeName(column.fullType).compare("float"_L1, Qt::CaseInsensitive) == 0;
+        && baseTypeName(column.fullType)
+               .section(u' ', 0, 0)
+               .compare("float"_L1, Qt::CaseInsensitive)
+        == 0;
 }
 
 QStringList ExportedTable::variants(const Dialect &dialect) const

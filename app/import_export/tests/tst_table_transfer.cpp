@@ -19,6 +19,7 @@ class TestTableTransfer : public QObject
 private Q_SLOTS:
     void readsFiles_data();
     void readsFiles();
+    void passesOverHiddenColumns();
     void treatsRowsThatAreThere_data();
     void treatsRowsThatAreThere();
     void comesBack_data();
@@ -170,6 +171,17 @@ void TestTableTransfer::readsFiles()
     const auto adapter = server.connect();
     QCOMPARE(import(server, *adapter, write(file), {.hasHeader = hasHeader}), end);
     QCOMPARE(stored(server, "SELECT id, name, price FROM t ORDER BY id"), rows);
+}
+
+// Who exports all columns of a table gets none of those.
+void TestTableTransfer::passesOverHiddenColumns()
+{
+    const TestEngine server("mariadb");
+    server.look("CREATE TABLE t (id INT PRIMARY KEY, hidden INT INVISIBLE DEFAULT 7, name TEXT)");
+    const auto adapter = server.connect();
+    QCOMPARE(import(server, *adapter, write("1,a\n"), {.hasHeader = false}), "1");
+    QCOMPARE(import(server, *adapter, write("2,8,b\n"), {.hasHeader = false}), "1");
+    QCOMPARE(stored(server, "SELECT id, hidden, name FROM t ORDER BY id"), "1 7 a/2 8 b");
 }
 
 void TestTableTransfer::treatsRowsThatAreThere_data()
