@@ -23,20 +23,21 @@ static QString serverProgram()
         : chosen;
 }
 
-static bool isMySqlProgram(const QString &program)
+bool MariaDbServer::isMySql()
 {
-    QProcess version;
-    version.start(program, {u"--no-defaults"_s, u"--version"_s});
-    version.waitForFinished();
-    return !version.readAll().contains("MariaDB");
+    static const bool is = [] {
+        QProcess version;
+        version.start(serverProgram(), {u"--no-defaults"_s, u"--version"_s});
+        version.waitForFinished();
+        return !version.readAll().contains("MariaDB");
+    }();
+    return is;
 }
 
 MariaDbServer::MariaDbServer()
-    : m_program(serverProgram())
-    , m_isMySql(isMySqlProgram(m_program))
-    , m_sandbox(ServerSandbox::withServer(
-          u"mariadb"_s, [this](ServerSandbox &sandbox) { start(sandbox); },
-          [this] { query(u"SELECT 1"_s); }))
+    : m_sandbox(ServerSandbox::withServer(
+        u"mariadb"_s, [this](ServerSandbox &sandbox) { start(sandbox); },
+        [this] { query(u"SELECT 1"_s); }))
 { }
 
 MariaDbServer::~MariaDbServer() = default;
@@ -48,14 +49,18 @@ QString MariaDbServer::createDatabase()
     return name;
 }
 
-QString MariaDbServer::counting(QString script) const
+QString MariaDbServer::adapted(QString script)
 {
-    static const QRegularExpression table(u"\\bseq_1_to_(\\d+)"_s);
-    return m_isMySql
-        ? script.replace(table,
-                         u"(WITH RECURSIVE n(seq) AS (SELECT 1 UNION ALL "
-                         "SELECT seq + 1 FROM n WHERE seq < \\1) SELECT seq FROM n) AS counted"_s)
-        : script;
+    static const QRegularExpression own(u"/\\*MariaDB\\*/.*?/\\*all\\*/"_s,
+                                        QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression numbers(u"\\bseq_1_to_(\\d+)"_s);
+    static const QRegularExpression width(u"(?<=int)\\(\\d+\\)"_s);
+    if (!isMySql())
+        return script;
+    return script.remove(own).remove(width).replace(
+        numbers,
+        u"(WITH RECURSIVE n(seq) AS (SELECT 1 UNION ALL SELECT seq + 1 FROM n WHERE seq < \\1) "
+        "SELECT seq FROM n) AS numbers"_s);
 }
 
 QString MariaDbServer::query(const QString &sql, const QString &database) const
@@ -69,7 +74,7 @@ QString MariaDbServer::query(const QString &sql, const QString &database) const
                   u"--user="_s + user(), u"--default-character-set=utf8mb4"_s, u"--batch"_s,
                   u"--binary-mode"_s, // keeps "\r" in front of "\n"
                   u"--raw"_s, u"--skip-column-names"_s, database});
-    client.write(sql.toUtf8());
+    client.write(adapted(sql).toUtf8());
     client.closeWriteChannel();
     if (!client.waitForFinished(60'000) || client.exitCode() != 0)
         throw std::runtime_error("mariadb: " + client.readAllStandardError().toStdString());
@@ -85,10 +90,11 @@ void MariaDbServer::start(ServerSandbox &sandbox)
 {
     const QString data = u"--datadir="_s + sandbox.filePath(u"data"_s);
     QStringList ownOptions;
-    if (m_isMySql) {
-        ownOptions = {u"--secure-file-priv="_s, u"--mysqlx=OFF"_s, u"--sync-binlog=0"_s,
+    if (isMySql()) {
+        ownOptions = {u"--secure-file-priv="_s,      u"--mysqlx=OFF"_s,
+                      u"--sync-binlog=0"_s,          u"--log-bin-trust-function-creators=ON"_s,
                       u"--max-allowed-packet=16M"_s, u"--cte-max-recursion-depth=1000000"_s};
-        sandbox.run(m_program,
+        sandbox.run(serverProgram(),
                     {u"--no-defaults"_s, u"--initialize-insecure"_s, data, ownOptions.first()});
     } else {
         sandbox.run(u"mariadb-install-db"_s,
@@ -110,7 +116,7 @@ void MariaDbServer::start(ServerSandbox &sandbox)
     m_port = ServerSandbox::freePort();
     // The data may be lost with the machine: nothing waits for the disk.
     sandbox.startServer(
-        m_program,
+        serverProgram(),
         QStringList{u"--no-defaults"_s, data, u"--init-file="_s + sandbox.filePath(u"init.sql"_s),
                     u"--socket="_s + sandbox.filePath(u"socket"_s), u"--bind-address=127.0.0.1"_s,
                     u"--port=%1"_s.arg(m_port),

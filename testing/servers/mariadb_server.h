@@ -15,10 +15,11 @@ public:
     ~MariaDbServer();
 
     // Texts, types and statements that only one of the two has are asked of that one.
-    bool isMySql() const { return m_isMySql; }
-
-    // A script with the tables seq_1_to_... that MySQL does not have.
-    QString counting(QString script) const;
+    static bool isMySql();
+    // A script as the server takes it: for MySQL without what stands between /*MariaDB*/ and
+    // /*all*/ and the widths of numbers, and with something in place of the tables seq_1_to_...
+    // Queries are so by themselves.
+    static QString adapted(QString script);
 
     quint16 port() const { return m_port; }
     QString user() const { return QStringLiteral("tester"); } // may do everything
@@ -38,8 +39,6 @@ private:
     MariaDbServer();
     void start(ServerSandbox &sandbox);
 
-    const QString m_program;
-    const bool m_isMySql;
     quint16 m_port = 0; // before the sandbox, whose making sets it
     std::unique_ptr<ServerSandbox> m_sandbox;
     int m_databases = 0;

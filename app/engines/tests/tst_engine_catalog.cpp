@@ -2,6 +2,7 @@
 #include "older_postgres.h"
 #include "testing/fixtures/awaited.h"
 #include "testing/fixtures/test_engine.h"
+#include "testing/servers/mariadb_server.h"
 #include "testing/servers/postgres_server.h"
 #include "testing/sqlserver/tds_server.h"
 
@@ -154,8 +155,8 @@ static const char mariaDbScript[] = R"(
     CREATE TABLE Orders (a INT UNIQUE NOT NULL);
     CREATE TABLE child (x INT, y INT UNIQUE, CONSTRAINT fk FOREIGN KEY (y, x)
         REFERENCES parent (b, a));
-    CREATE TABLE history (a INT) WITH SYSTEM VERSIONING;
-    CREATE VIEW shown AS SELECT id FROM orders; CREATE SEQUENCE loose;
+    CREATE TABLE history (a INT) /*MariaDB*/ WITH SYSTEM VERSIONING /*all*/;
+    CREATE VIEW shown AS SELECT id FROM orders; /*MariaDB*/ CREATE SEQUENCE loose; /*all*/
     CREATE FUNCTION f() RETURNS INT RETURN 1; CREATE PROCEDURE p() SELECT 1;
 )";
 
@@ -288,9 +289,11 @@ void TestEngineCatalog::tellsTheTruth()
             answer = ask(*adapter, server.database(), one.question);
         }
         answer.remove(oddName + QLatin1Char('|'));
-        QVERIFY2(answer == one.answer,
+        const QString expected
+            = type == "mariadb"_L1 ? MariaDbServer::adapted(one.answer) : one.answer;
+        QVERIFY2(answer == expected,
                  qPrintable(one.question.join(QLatin1Char(' ')) + u":\n"_s + answer + u"\n"_s
-                            + one.answer));
+                            + expected));
     }
     QVERIFY(awaited(adapter->listTables(server.database(), oddSchema)).contains(oddName));
     const auto columns = awaited(adapter->listColumns(server.database(), oddSchema, oddName));

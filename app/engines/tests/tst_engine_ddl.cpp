@@ -116,7 +116,8 @@ void TestEngineDdl::bringsADatabaseBack_data()
     QTest::addColumn<QString>("type");
     QTest::addColumn<QString>("script");
     QTest::newRow("postgresql") << "postgresql" << QString::fromUtf8(postgresScript);
-    QTest::newRow("mariadb") << "mariadb" << QString::fromUtf8(mariaDbScript);
+    QTest::newRow("mariadb") << "mariadb"
+                             << MariaDbServer::adapted(QString::fromUtf8(mariaDbScript));
     QTest::newRow("sqlite") << "sqlite" << QString::fromUtf8(sqliteScript);
 }
 

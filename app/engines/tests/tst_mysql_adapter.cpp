@@ -116,7 +116,7 @@ void TestMySqlAdapter::readsValuesByTheirType_data()
     row("VARCHAR(20)", "''", ValueKind::Text, "");
     row("VARCHAR(20)", "NULL", ValueKind::Null, "");
     row("JSON", "'{\"a\": null}'", ValueKind::Text, "{\"a\": null}");
-    if (!MariaDbServer::instance().isMySql())
+    if (!MariaDbServer::isMySql())
         row("UUID", "'123e4567-e89b-12d3-a456-426655440000'", ValueKind::Text,
             "123e4567-e89b-12d3-a456-426655440000");
     row("BLOB", "x'410042'", ValueKind::Bytes, QByteArray("A\0B", 3));
@@ -165,8 +165,8 @@ void TestMySqlAdapter::writesWholeFilesUnderARowLimit()
     const QString file = MariaDbServer::instance().filePath(m_database);
     const QString script = u"SELECT seq FROM seq_1_to_100;"
                            "SELECT seq FROM seq_1_to_100 INTO OUTFILE '%1'; SHOW CHARACTER SET"_s;
-    const auto outcomes = awaited(
-        adapter->run(MariaDbServer::instance().counting(script.arg(file)), {.rowLimit = 10}));
+    const auto outcomes
+        = awaited(adapter->run(MariaDbServer::adapted(script.arg(file)), {.rowLimit = 10}));
     QCOMPARE(outcomes.size(), 3);
     QCOMPARE(outcomes[0].count, 10);
     QVERIFY(outcomes[0].moreRows);
@@ -182,8 +182,7 @@ void TestMySqlAdapter::locksAllRowsUnderARowLimit()
     const auto adapter = connectedTo(m_database);
     const QString script = u"CREATE TABLE t AS SELECT seq FROM seq_1_to_20; SELECT seq FROM t;"
                            "BEGIN; SELECT seq FROM t FOR UPDATE"_s;
-    const auto outcomes
-        = awaited(adapter->run(MariaDbServer::instance().counting(script), {.rowLimit = 10}));
+    const auto outcomes = awaited(adapter->run(MariaDbServer::adapted(script), {.rowLimit = 10}));
     QCOMPARE(outcomes.last().count, 10);
     QVERIFY(outcomes.last().moreRows);
     QCOMPARE(
@@ -275,7 +274,7 @@ void TestMySqlAdapter::explainsWithoutChanging()
 void TestMySqlAdapter::tellsTheWarningsOfWhatItWrote()
 {
     const auto adapter = connectedTo(m_database);
-    const auto outcomes = awaited(adapter->run(MariaDbServer::instance().counting(
+    const auto outcomes = awaited(adapter->run(MariaDbServer::adapted(
         u"SET sql_mode = ''; CREATE TABLE t (a CHAR(2), b CHAR(2));"
         "DROP TABLE IF EXISTS other; SELECT 1 / 'x'; INSERT INTO t VALUES ('ab', 'abc');"
         "INSERT INTO t VALUES ('abc', 'abc'); INSERT INTO t SELECT 'abc', 'a' FROM seq_1_to_100;"
@@ -632,7 +631,7 @@ void TestMySqlAdapter::editsRowsWithoutARealDate()
 
 void TestMySqlAdapter::editsTablesThatKeepTheirHistory()
 {
-    if (MariaDbServer::instance().isMySql())
+    if (MariaDbServer::isMySql())
         QSKIP("MySQL has no such tables.");
     MariaDbServer::instance().query(
         u"CREATE TABLE t (id INT PRIMARY KEY, a INT,"

@@ -1,5 +1,6 @@
 #include "testing/fixtures/awaited.h"
 #include "testing/fixtures/test_engine.h"
+#include "testing/servers/mariadb_server.h"
 
 #include <QTest>
 
@@ -180,7 +181,8 @@ private Q_SLOTS:
         const QString name = u"{table} \"x\""_s;
         server.look(script);
         const TableDefinition table = readTable(server, *adapter, name);
-        QCOMPARE(told(table), answer);
+        QCOMPARE(told(table),
+                 adapter->engineType() == "mysql"_L1 ? MariaDbServer::adapted(answer) : answer);
         const bool hasTexts = server.isFile() || adapter->engineType() == "mysql"_L1;
         QCOMPARE(table.texts.isEmpty(), !hasTexts);
         QVERIFY(table == readTable(server, *adapter, name));

@@ -97,7 +97,10 @@ void TestDatabaseDump::comesBack_data()
     QTest::addColumn<QString>("engine");
     QTest::addColumn<QByteArray>("source");
     QTest::newRow("PostgreSQL") << "postgresql" << QByteArray(postgresScript) + postgresValues;
-    QTest::newRow("MariaDB") << "mariadb" << QByteArray(mariaDbScript) + mariaDbValues;
+    QTest::newRow("MariaDB") << "mariadb"
+                             << MariaDbServer::adapted(
+                                    QString::fromUtf8(QByteArray(mariaDbScript) + mariaDbValues))
+                                    .toUtf8();
     QTest::newRow("SQLite") << "sqlite" << QByteArray(sqliteScript) + sqliteValues;
 }
 

@@ -271,8 +271,10 @@ void TestScriptImport::bringsDumpsIn_data()
         << "postgresql" << QByteArray(postgresSource) << QStringList("--inserts");
     QTest::newRow("pg_dump, objects")
         << "postgresql" << QByteArray(postgresScript) << QStringList();
-    QTest::newRow("mariadb-dump") << "mariadb" << QByteArray(mariaDbSource) << all;
-    QTest::newRow("mariadb-dump, objects") << "mariadb" << QByteArray(mariaDbScript) << all;
+    QTest::newRow("mariadb-dump")
+        << "mariadb" << MariaDbServer::adapted(QString::fromUtf8(mariaDbSource)).toUtf8() << all;
+    QTest::newRow("mariadb-dump, objects")
+        << "mariadb" << MariaDbServer::adapted(QString::fromUtf8(mariaDbScript)).toUtf8() << all;
     QTest::newRow(".dump") << "sqlite" << QByteArray(sqliteSource) << QStringList();
 }
 
