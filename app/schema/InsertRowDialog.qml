@@ -21,7 +21,7 @@ SchemaChangePage {
     // The page goes first: the run shows its result in the workspace beneath it.
     onFinished: result => {
         if (result)
-            Qt.callLater(explorer.runInEditor, form.firstRowsStatement(), database);
+            Qt.callLater(explorer.goOnInEditor, form.firstRowsStatement(), database);
     }
 
     InsertRowForm {

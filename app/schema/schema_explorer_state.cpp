@@ -321,6 +321,14 @@ void SchemaExplorerState::runInEditor(const QString &sql, const QString &databas
     m_editor.updateActiveTab(sql, m_databases.hasServerLevel() ? database : QString());
 }
 
+void SchemaExplorerState::goOnInEditor(const QString &sql, const QString &database)
+{
+    // Not before: a page that closes gives the keyboard back to the tree.
+    connect(&m_editor, &QueryEditorState::ran, &m_editor, &QueryEditorState::textReplaced,
+            Qt::SingleShotConnection);
+    runInEditor(sql, database);
+}
+
 void SchemaExplorerState::refresh(int index)
 {
     if (const SchemaRow *row = this->row(index))

@@ -55,6 +55,8 @@ public:
     Q_INVOKABLE void selectAll(int row);
     // A statement for the node's database, in the editor's tab.
     Q_INVOKABLE void runInEditor(const QString &sql, const QString &database);
+    // The same for a page that leads out of the tree: what is typed next is SQL.
+    Q_INVOKABLE void goOnInEditor(const QString &sql, const QString &database);
     // Reads a node anew, with all that is loaded below it.
     Q_INVOKABLE void refresh(int row);
     Q_INVOKABLE void refreshAll();

@@ -195,7 +195,11 @@ void TestObjectActions::insertsARowAndShowsIt()
     QVERIFY(m_window.press("Insert"));
     QTRY_COMPARE(m_workspace.ui.snackBar.text(), "Row inserted successfully");
     QCOMPARE(m_tree.stored("SELECT * FROM person"), "1\tNull\t2024-02-29\tnew");
-    QTRY_COMPARE(m_workspace.editors.editorOf(session)->currentTab()->result().count(), 1);
+    QueryTab &tab = *m_workspace.editors.editorOf(session)->currentTab();
+    QTRY_COMPARE(tab.result().count(), 1);
+    QTRY_VERIFY(!m_workspace.editors.editorOf(session)->results()->isRunning());
+    m_window.type("WITH"); // not a search in the tree
+    QVERIFY(tab.document()->text().contains("WITH"));
 }
 
 void TestObjectActions::runsTheStatementOfAForm()
