@@ -700,6 +700,20 @@ private Q_SLOTS:
         }
     }
 
+    void showsTheRangeOfALatePageWhole()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("many"));
+        run(editor,
+            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 80000) "
+            "SELECT i FROM n");
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        ResultModels::modelOf(editor.currentTab())->setPage(159);
+        QTRY_VERIFY(window.shown("79501-80000"));
+        QVERIFY(!window.shown("79501-80000")->property("truncated").toBool());
+    }
+
     void leavesTheKeyboardToTheDialogWhenNothingWasWritten()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("refused"));
