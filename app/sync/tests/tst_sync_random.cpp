@@ -71,6 +71,8 @@ public:
 
     bool isSettled()
     {
+        for (const auto &device : m_devices)
+            device->unlock();
         const QMap<QString, QJsonObject> content = m_devices.front()->content();
         return std::ranges::all_of(m_devices, [&content](const auto &device) {
             const SyncStatus &status = device->sync.status();
@@ -160,7 +162,9 @@ private:
 
     void takeStep(SyncDevice &here)
     {
-        if (m_hasAccountSteps && below(10) == 0) {
+        for (const auto &device : m_devices)
+            device->unlock();
+        if (m_hasAccountSteps && below(7) == 0) {
             takeAccountStep(here, below(7));
             return;
         }
@@ -280,6 +284,7 @@ private:
         QSet<QString> secrets;
         for (const QJsonObject &entry : device.content())
             secrets.insert(secretOf(entry));
+        secrets.remove({}); // folders have none
         return secrets;
     }
 
@@ -418,11 +423,16 @@ class TestSyncRandom : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    // KORVEL_FIRST_SEED=7 and the argument losesNothing:7 repeat a walk. With KORVEL_SEEDS=1000 the
+    // search takes longer ones, on which devices meet by chance.
     void losesNothing_data()
     {
         QTest::addColumn<int>("seed");
-        const int first = qEnvironmentVariableIntValue("KORVEL_FIRST_SEED");
-        const int count = std::max(6, qEnvironmentVariableIntValue("KORVEL_SEEDS"));
+        bool isChosen = false;
+        int first = qEnvironmentVariableIntValue("KORVEL_FIRST_SEED", &isChosen);
+        if (!isChosen)
+            first = QRandomGenerator::global()->bounded(1'000'000);
+        const int count = m_isSearch ? qEnvironmentVariableIntValue("KORVEL_SEEDS") : 200;
         for (int seed = first; seed < first + count; ++seed)
             QTest::addRow("%d", seed) << seed;
     }
@@ -430,12 +440,15 @@ private Q_SLOTS:
     {
         QFETCH(int, seed);
         RandomWalk walk(seed, 2 + seed % 2, seed % 3 == 0);
-        walk.run(40);
+        walk.run(m_isSearch ? 40 : 20);
         if (!QTest::currentTestFailed())
             walk.settle();
         if (!QTest::currentTestFailed())
             walk.check();
     }
+
+private:
+    const bool m_isSearch = qEnvironmentVariableIsSet("KORVEL_SEEDS");
 };
 
 QTEST_MAIN(TestSyncRandom)
