@@ -1,7 +1,7 @@
 #include "sync/account_vault.h"
 
 #include "account/auth_session_controller.h"
-#include "store/file/store_error.h"
+#include "store/file/local_store.h"
 #include "store/vault/recovery_code.h"
 #include "store/vault/vault_payload.h"
 #include "sync/sync_kind.h"
@@ -151,19 +151,28 @@ QCoro::Task<std::optional<QString>> AccountVault::recoverMasterPassword(QString 
     co_return password;
 }
 
+static QString closedPayload()
+{
+    return sealAccountPayload(generateDeviceKeyMaterial(), generateUuidV4());
+}
+
 QCoro::Task<QString> AccountVault::clear()
 {
     try {
-        // The copy goes first: as long as another device finds it, it takes what is missing for
-        // deleted by the user.
-        TableRows copy = copyOf(m_account);
-        copy.columns = u"user_id"_s;
-        co_await m_account.client().remove(ActFor::User, copy);
+        // Until all of it is gone nobody opens the copy: another device would take what is missing
+        // for deleted by the user, or begin a vault that is emptied under it.
+        const TableRows copies(u"vault_recovery_backups"_s);
+        const QJsonObject closed{{u"user_id"_s, m_account.userId()},
+                                 {u"encrypted_vault_payload"_s, closedPayload()}};
+        co_await m_account.client().upsert(ActFor::User, copies, closed);
         for (const SyncKind *kind : SyncKind::all()) {
             TableRows rows(kind->cloudTable);
             rows.equal(u"user_id"_s, m_account.userId()).columns = u"id"_s;
             co_await m_account.client().remove(ActFor::User, rows);
         }
+        TableRows copy = copyOf(m_account);
+        copy.columns = u"user_id"_s;
+        co_await m_account.client().remove(ActFor::User, copy);
     } catch (const BackendError &error) {
         co_return error.text();
     }
