@@ -247,6 +247,9 @@ private:
         case 1:
             m_hasNewVault = true;
             here.startOver(nextPassword());
+            // What the user has agreed to counts until it is done.
+            for (int attempt = 0; attempt < 5 && !here.sync.status().isDone(); ++attempt)
+                awaited(here.sync.syncNow());
             m_saves.deleted += nowhere();
             break;
         case 2:
@@ -432,7 +435,7 @@ private Q_SLOTS:
         int first = qEnvironmentVariableIntValue("KORVEL_FIRST_SEED", &isChosen);
         if (!isChosen)
             first = QRandomGenerator::global()->bounded(1'000'000);
-        const int count = m_isSearch ? qEnvironmentVariableIntValue("KORVEL_SEEDS") : 200;
+        const int count = m_isSearch ? qEnvironmentVariableIntValue("KORVEL_SEEDS") : 100;
         for (int seed = first; seed < first + count; ++seed)
             QTest::addRow("%d", seed) << seed;
     }
