@@ -298,6 +298,13 @@ void QueryEditorState::renameDatabase(const QString &before, const QString &now)
     }
 }
 
+void QueryEditorState::leaveCreatedDatabase()
+{
+    const QString home = currentTab()->database();
+    if (m_session.adapter() && !home.isEmpty() && !isTransactionOpen())
+        startFlow("Leaving a new database failed", m_session.adapter()->useDatabase(home));
+}
+
 void QueryEditorState::noteDropped(const QString &database)
 {
     for (QueryTab *tab : std::as_const(m_tabs)) {

@@ -71,6 +71,9 @@ public:
     Q_INVOKABLE void setActiveTabDatabase(const QString &name);
     // Tabs of a renamed database go on in it.
     void renameDatabase(const QString &before, const QString &now);
+    // Takes the session back to where the shown tab runs: a server copies no database in which one
+    // stands.
+    void leaveCreatedDatabase();
     // Tabs of a dropped one keep its name: nothing of theirs may run in another one unasked.
     void noteDropped(const QString &database);
     Q_INVOKABLE void setAutoCommit(bool autoCommit);

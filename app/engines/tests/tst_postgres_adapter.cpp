@@ -35,6 +35,7 @@ private Q_SLOTS:
     void checksTheCertificateAsChosen_data();
     void checksTheCertificateAsChosen();
     void hearsNoEnvironment();
+    void leavesOtherDatabasesFree();
     void reportsACommitThatRolledBack();
     void tellsWhatTheServerWarnsOf();
     void knowsThatADeadlockFailedTheTransaction();
@@ -248,6 +249,18 @@ void TestPostgresAdapter::hearsNoEnvironment()
     ServerLogin login = server.login();
     login.password.clear();
     QVERIFY_THROWS_EXCEPTION(EngineError, server.connect(login));
+}
+
+// The tree looks into them; the server copies none that a session stands in.
+void TestPostgresAdapter::leavesOtherDatabasesFree()
+{
+    TestEngine server(u"postgresql"_s);
+    const QString other = server.anotherDatabase();
+    const auto adapter = server.connect();
+    QCOMPARE(awaited(adapter->listSchemas(other)), QStringList("public"));
+    const QString sessions = u"SELECT count(*) FROM pg_stat_activity WHERE datname = '%1'"_s;
+    QTRY_COMPARE_WITH_TIMEOUT(server.look(sessions.arg(other)).trimmed(), "0", 30000);
+    QCOMPARE(awaited(adapter->listSchemas(other)), QStringList("public"));
 }
 
 void TestPostgresAdapter::reportsACommitThatRolledBack()
