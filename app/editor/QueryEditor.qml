@@ -151,6 +151,7 @@ FocusScope {
                         document: page.tab.document
                         readOnly: root.busy
                         showTopBorder: true
+                        reachedByTab: true
                         focus: page.current
                     }
                 }

@@ -9,6 +9,8 @@ FocusScope {
     required property SqlDocument document
     property bool readOnly: false
     property bool showTopBorder: false
+    // In a form, who goes from field to field by Tab would write tabs into the text.
+    property alias reachedByTab: input.activeFocusOnTab
     property alias cursorPosition: input.cursorPosition
 
     readonly property real lineHeight: 19.5
@@ -274,7 +276,6 @@ FocusScope {
             y: root.inset
             height: view.contentHeight - y
             focus: true
-            activeFocusOnTab: true
             leftPadding: root.inset
             rightPadding: root.inset
             textFormat: TextEdit.PlainText

@@ -40,6 +40,14 @@ Item {
             field.browse();
         }
 
+        function test_takesTheEndingOfAnotherFormat() {
+            field.takeExtension("sql");
+            compare(field.path, "");
+            page.path = "/data.d/orders.csv";
+            field.takeExtension("sql");
+            compare(field.path, "/data.d/orders.sql");
+        }
+
         function test_opening_data() {
             return [
                 {tag: "key without extension", extensions: ["pem", "key", ""], file: "/k/id_ed25519",
