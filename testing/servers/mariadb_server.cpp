@@ -56,7 +56,7 @@ QString MariaDbServer::adapted(QString script)
     static const QRegularExpression numbers(u"\\bseq_1_to_(\\d+)"_s);
     static const QRegularExpression width(u"(?<=int)\\(\\d+\\)"_s);
     if (!isMySql())
-        return script;
+        return script.remove(u"/*MariaDB*/"_s).remove(u"/*all*/"_s);
     return script.remove(own).remove(width).replace(
         numbers,
         u"(WITH RECURSIVE n(seq) AS (SELECT 1 UNION ALL SELECT seq + 1 FROM n WHERE seq < \\1) "

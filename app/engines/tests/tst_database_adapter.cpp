@@ -2,6 +2,7 @@
 
 #include "testing/fixtures/awaited.h"
 #include "testing/fixtures/test_engine.h"
+#include "testing/servers/mariadb_server.h"
 #include "testing/servers/relay.h"
 #include "testing/sqlserver/tds_server.h"
 
@@ -77,7 +78,7 @@ static QString selectRows(const QString &engine, int count)
         ? u"SELECT seq, REPEAT('x', 1000) FROM seq_1_to_%1"_s
         : u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
           "WHERE i < %1) SELECT i, printf('%.1000c', 'x') FROM n"_s;
-    return rows.arg(count);
+    return MariaDbServer::adapted(rows.arg(count));
 }
 
 class TestDatabaseAdapter : public QObject
@@ -362,6 +363,8 @@ void TestDatabaseAdapter::limitsOnlyWhatIsRead()
     const auto all = awaited(adapter->run(u"SELECT a FROM t WHERE a <= 10"_s, options));
     QVERIFY(!all.last().moreRows);
 
+    if (engine == QLatin1String(mariadb) && MariaDbServer::isMySql())
+        return; // it returns no written rows
     QString returning = insert + u" RETURNING a"_s;
     if (engine == QLatin1String(sqlServer))
         returning = QString(insert).replace(" VALUES"_L1, " OUTPUT inserted.a VALUES"_L1);

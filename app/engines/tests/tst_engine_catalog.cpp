@@ -170,7 +170,8 @@ static QList<Case> mariaDbCases(const QString &database)
         {{"routines", database}, "FUNCTION f|PROCEDURE p"},
         {{"tables", "nothing"}, ""},
         {{"columns", database, "orders"},
-         "id int(10) unsigned PK set numbered|kind enum('a','b') set ='a'|plain int(11)|note text|"
+         "id int(10) unsigned PK set numbered|kind enum('a','b') set "
+         "=/*MariaDB*/'/*all*/a/*MariaDB*/'/*all*/|plain int(11)|note text|"
          "twice int(11) computed"},
         {{"columns", database, "Orders"}, "a int(11) set"},
         {{"columns", database, "child"}, "x int(11) FK|y int(11) FK"},

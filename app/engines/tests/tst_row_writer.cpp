@@ -4,6 +4,7 @@
 #include "sql/typed_values.h"
 #include "testing/fixtures/awaited.h"
 #include "testing/fixtures/test_engine.h"
+#include "testing/servers/mariadb_server.h"
 
 #include <QTest>
 
@@ -217,8 +218,9 @@ void TestRowWriter::tellsThatADeadlockEndedTheTransaction()
     const EditSource source = sourceOf(*adapter, latin("SELECT * FROM people"));
     awaited(adapter->execute(latin("BEGIN; UPDATE people SET name = 'Ada' WHERE id = 1")));
     // The server ends the transaction that wrote less.
-    awaited(other->execute(latin("BEGIN; INSERT INTO people SELECT seq, seq FROM seq_10_to_200;"
-                                 "UPDATE people SET name = 'Bob' WHERE id = 2")));
+    awaited(other->execute(MariaDbServer::adapted(
+        latin("BEGIN; INSERT INTO people SELECT seq, seq FROM seq_1_to_200 WHERE seq > 9;"
+              "UPDATE people SET name = 'Bob' WHERE id = 2"))));
     auto waiting = other->execute(latin("UPDATE people SET name = 'Abe' WHERE id = 1"));
     QTest::qWait(100);
     const RowsOutcome outcome = awaited(adapter->changeRows(source, {rename(2, "Bix")}, {}));

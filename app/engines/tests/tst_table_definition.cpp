@@ -181,8 +181,13 @@ private Q_SLOTS:
         const QString name = u"{table} \"x\""_s;
         server.look(script);
         const TableDefinition table = readTable(server, *adapter, name);
-        QCOMPARE(told(table),
-                 adapter->engineType() == "mysql"_L1 ? MariaDbServer::adapted(answer) : answer);
+        if (adapter->engineType() == "mysql"_L1 && MariaDbServer::isMySql()) {
+            answer = MariaDbServer::adapted(answer)
+                         .replace("1.5000"_L1, "'1.5000'"_L1)
+                         .replace("current_timestamp()"_L1, "CURRENT_TIMESTAMP"_L1)
+                         .replace("`n` * 2"_L1, "(`n` * 2)"_L1);
+        }
+        QCOMPARE(told(table), answer);
         const bool hasTexts = server.isFile() || adapter->engineType() == "mysql"_L1;
         QCOMPARE(table.texts.isEmpty(), !hasTexts);
         QVERIFY(table == readTable(server, *adapter, name));
