@@ -2,6 +2,7 @@
 #include "engines/sqlite/grouped_insert.h"
 #include "testing/fixtures/awaited.h"
 
+#include <QTemporaryFile>
 #include <QTest>
 
 #include <sqlite3.h>
@@ -26,6 +27,7 @@ private Q_SLOTS:
     void readsEachCellByItsOwnType();
     void countsTheRowsThatTheStatementChanged();
     void writesNoNullForTooLongAText();
+    void readsNothingBehindTooLongAStatement();
     void writesLongRowListsAsShortOnes_data();
     void writesLongRowListsAsShortOnes();
     void freesAllPagesThatItIsToldTo();
@@ -101,6 +103,22 @@ void TestSqliteAdapter::writesNoNullForTooLongAText()
     QVERIFY(!insert.write(true));
     QCOMPARE(sqlite3_errcode(opened), SQLITE_TOOBIG);
     QCOMPARE(insert.count(), 0);
+}
+
+// Its length would pass for a negative one, which means "up to the next 0 byte".
+void TestSqliteAdapter::readsNothingBehindTooLongAStatement()
+{
+    QTemporaryFile file; // with nothing on the disk
+    constexpr qint64 size = (1LL << 31) + 10;
+    QVERIFY(file.open() && file.resize(size));
+    const uchar *const bytes = file.map(0, size);
+    QVERIFY(bytes);
+    const auto adapter = connectedTo(u":memory:"_s);
+    const auto run = [statement = QByteArrayView(bytes, size)](EngineSession &session) {
+        ResultSink sink;
+        session.run({.bytes = statement}, sink);
+    };
+    QVERIFY_THROWS_EXCEPTION(EngineError, awaited(adapter->runExclusive(QString(), run)));
 }
 
 void TestSqliteAdapter::writesLongRowListsAsShortOnes_data()
