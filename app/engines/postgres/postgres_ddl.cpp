@@ -541,12 +541,15 @@ struct ObjectOrder
     QHash<ObjectId, qsizetype> places;
     QStringList laterParts; // the numbers of the checks and defaults that a circle has to wait with
     QSet<ObjectId> circular; // objects that stand before one that they need
+    QSet<ObjectId> lost; // objects that need one that the script does not make
 };
 
 class ObjectNeeds
 {
 public:
-    ObjectNeeds(EngineSession &session, const QList<ObjectId> &objects);
+    // `missing`: what the script does not make.
+    ObjectNeeds(EngineSession &session, const QList<ObjectId> &objects,
+                const QList<ObjectId> &missing);
 
     ObjectOrder order() const;
 
@@ -561,12 +564,15 @@ private:
     QList<QList<qsizetype>> neededWithout(const QSet<qint64> &parts) const;
     QSet<qint64> partsInCircles() const;
 
-    QList<ObjectId> m_objects;
+    QList<ObjectId> m_objects; // the missing ones behind all others
+    const qsizetype m_firstMissing;
     QList<Need> m_needs;
 };
 
-ObjectNeeds::ObjectNeeds(EngineSession &session, const QList<ObjectId> &objects)
-    : m_objects(objects)
+ObjectNeeds::ObjectNeeds(EngineSession &session, const QList<ObjectId> &objects,
+                         const QList<ObjectId> &missing)
+    : m_objects(objects + missing)
+    , m_firstMissing(objects.size())
 {
     const auto rows = session.query(forServer(session, QString::fromLatin1(needs)));
     const auto idAt = [&rows](qint64 row, int column) {
@@ -577,7 +583,7 @@ ObjectNeeds::ObjectNeeds(EngineSession &session, const QList<ObjectId> &objects)
         return !cell.isNull() && cell.integer != 0;
     };
     QHash<ObjectId, qsizetype> nodes;
-    for (const ObjectId &object : objects)
+    for (const ObjectId &object : std::as_const(m_objects))
         nodes.insert(object, nodes.size());
     // A part leads to what it belongs to.
     QHash<ObjectId, ObjectId> owners;
@@ -645,17 +651,25 @@ QSet<qint64> ObjectNeeds::partsInCircles() const
 ObjectOrder ObjectNeeds::order() const
 {
     QSet<qsizetype> circular;
-    QList<qsizetype> nodes = orderByNeed(neededWithout({}), &circular);
+    QList<QList<qsizetype>> needed = neededWithout({});
+    QList<qsizetype> nodes = orderByNeed(needed, &circular);
     ObjectOrder order;
     if (!circular.isEmpty()) {
         const QSet<qint64> parts = partsInCircles();
         for (const qint64 part : parts)
             order.laterParts.append(QString::number(part));
         circular.clear();
-        nodes = orderByNeed(neededWithout(parts), &circular);
+        needed = neededWithout(parts);
+        nodes = orderByNeed(needed, &circular);
     }
-    for (const qsizetype node : std::as_const(nodes))
+    for (const qsizetype node : std::as_const(nodes)) {
         order.places.insert(m_objects[node], order.places.size());
+        const auto isLost = [&](qsizetype need) {
+            return need >= m_firstMissing || order.lost.contains(m_objects[need]);
+        };
+        if (node < m_firstMissing && std::ranges::any_of(needed[node], isLost))
+            order.lost.insert(m_objects[node]);
+    }
     for (const qsizetype node : std::as_const(circular))
         order.circular.insert(m_objects[node]);
     return order;
@@ -716,6 +730,7 @@ struct Pieces
     QList<Piece> all;
     QList<ObjectId> objects;
     QStringList missing;
+    QList<ObjectId> missingObjects;
     bool hasRoutines = false;
 };
 } // namespace
@@ -729,18 +744,21 @@ static Pieces piecesOf(EngineSession &session, const Dialect &dialect, const Ddl
         const auto cell = [&](int column) { return rows->cell(row, column); };
         const SchemaObject object{ObjectKind(cell(3).integer), cell(5).toText(), cell(6).toText(),
                                   cell(4).toText()};
+        const ObjectId id(cell(1).integer, cell(2).integer);
         if (cell(0).integer == Missing) {
             pieces.missing.append(cell(7).toText());
+            if (object.name.isEmpty()) // else it is only a part of one
+                pieces.missingObjects.append(id);
             continue;
         }
         if (cell(7).isNull()) {
             if (scope.object)
                 throwNotFound(object);
             pieces.missing.append(titleOf(object));
+            pieces.missingObjects.append(id);
             continue;
         }
         pieces.hasRoutines |= object.kind == ObjectKind::Routine;
-        const ObjectId id(cell(1).integer, cell(2).integer);
         if (cell(0).integer == Definition)
             pieces.objects.append(id);
         pieces.all.append({cell(0).integer, id, {object, closed(cell(7).toText())}});
@@ -756,8 +774,8 @@ static DdlText readFully(EngineSession &session, const DdlScope &scope)
     const Dialect dialect = session.state().dialect(EngineId::Postgres);
     Pieces pieces = piecesOf(session, dialect, scope, {});
     ObjectOrder order;
-    if (pieces.objects.size() > 1)
-        order = ObjectNeeds(session, pieces.objects).order();
+    if (pieces.objects.size() + pieces.missingObjects.size() > 1)
+        order = ObjectNeeds(session, pieces.objects, pieces.missingObjects).order();
     if (!order.laterParts.isEmpty())
         pieces = piecesOf(session, dialect, scope, order.laterParts);
 
@@ -777,7 +795,10 @@ static DdlText readFully(EngineSession &session, const DdlScope &scope)
             continue;
         DdlStatement &statement = piece.statement;
         statement.drop = dropStatement(dialect, statement.object, names.value(piece.id.second));
-        if (order.circular.contains(piece.id)) {
+        if (order.lost.contains(piece.id)) {
+            text.missing.append(
+                u"%1: it needs another one of these"_s.arg(titleOf(statement.object)));
+        } else if (order.circular.contains(piece.id)) {
             text.missing.append(
                 u"%1: it needs what cannot be there without it"_s.arg(titleOf(statement.object)));
         }
