@@ -37,6 +37,7 @@ private:
     void writeHead();
     void writeDrops();
     void writeStatements(const QList<DdlStatement> &statements);
+    void missRows(const ExportedTable &rows, const EngineError &error);
     QList<ExportedTable> tables();
     QList<ExportedTable> parentsFirst(const QList<ExportedTable> &tables);
     void writeTables();
@@ -118,6 +119,15 @@ void DatabaseDumpRun::writeStatements(const QList<DdlStatement> &statements)
     }
 }
 
+// A table of MySQL whose file is gone or damaged: nobody can read it, and all others are fine.
+void DatabaseDumpRun::missRows(const ExportedTable &rows, const EngineError &error)
+{
+    static const QList<int> broken{1034, 1168, 1194, 1195, 1812, 1814, 1932};
+    if (!isMySqlType(dialect()) || !broken.contains(error.number))
+        throw EngineError(error);
+    m_ddl.missing.append(u"rows of table %1: %2"_s.arg(rows.table.name, error.message));
+}
+
 QList<ExportedTable> DatabaseDumpRun::tables()
 {
     const auto [names, shadows, estimatedRows, missing] = m_reading.tables();
@@ -135,7 +145,12 @@ QList<ExportedTable> DatabaseDumpRun::tables()
             m_ddl.missing.append(u"the types of the values in column %1 of table %2: "
                                  "they come back as text"_s.arg(column, names[i].name));
         }
-        rows.refuseHidden(m_session, dialect());
+        try {
+            rows.refuseHidden(m_session, dialect());
+        } catch (const EngineError &error) {
+            missRows(rows, error);
+            continue;
+        }
         if (rows.columns.isEmpty())
             m_ddl.missing.append(u"rows of table %1"_s.arg(names[i].name));
         else
@@ -178,13 +193,17 @@ QList<ExportedTable> DatabaseDumpRun::parentsFirst(const QList<ExportedTable> &t
 qint64 DatabaseDumpRun::writeRowsOf(const ExportedTable &rows, const RowFileOptions &options,
                                     const std::function<void(qint64)> &tell)
 {
+    const qint64 before = m_rows;
     try {
         return writeRows(m_session, rows.select(dialect(), isPostgres()), m_file, options, m_notes,
                          m_dump.cancel, tell);
     } catch (EngineError &error) {
         if (error.kind == EngineError::NotSupported)
             error.message.prepend(u"table %1: "_s.arg(rows.table.name));
-        throw;
+        if (m_rows > before) // half a statement stands in the file
+            throw;
+        missRows(rows, error);
+        return 0;
     }
 }
 

@@ -43,6 +43,8 @@ public:
         m_sqlMode = answer.at(0);
         m_database = answer.at(1);
         m_collation = answer.at(2);
+        m_ownSequence.setPattern(
+            u"(\\b(?:next|last)val\\()%1\\."_s.arg(QRegularExpression::escape(quoted(m_database))));
     }
 
     DdlText object(const SchemaObject &object)
@@ -104,6 +106,13 @@ public:
     }
 
 private:
+    // As the server writes names in this session.
+    QString quote() const { return QLatin1String(m_dialect.ansiQuotes ? "\"" : "`"); }
+    QString quoted(QString name) const
+    {
+        return quote() + name.replace(quote(), quote() + quote()) + quote();
+    }
+
     template <typename Read> void add(Read read, const SchemaObject &object)
     {
         try {
@@ -131,7 +140,10 @@ private:
         const auto rows = show(object, type);
         if (rows->rowCount() == 0 || rows->cell(0, 1).isNull())
             throwNotFound(object);
-        return {object, closed(createTextOf(rows->cell(0, 1))), drop(type, object)};
+        QString text = closed(createTextOf(rows->cell(0, 1)));
+        if (type == "TABLE"_L1)
+            text.replace(m_ownSequence, u"\\1"_s);
+        return {object, text, drop(type, object)};
     }
 
     // Texts inside an object compare as they did in the session that made it.
@@ -289,10 +301,8 @@ private:
     // Else the table would be lost with all its rows.
     void leaveOut(const QString &key, DdlStatement &statement)
     {
-        const QString quote = QLatin1String(m_dialect.ansiQuotes ? "\"" : "`");
-        const QString name = quote + QString(key).replace(quote, quote + quote) + quote;
         const QRegularExpression line(u",\\n  CONSTRAINT %1 FOREIGN KEY [^\\n]*?(?=,?\\n)"_s.arg(
-            QRegularExpression::escape(name)));
+            QRegularExpression::escape(quoted(key))));
         if (!statement.sql.contains(line))
             return;
         statement.sql.remove(line);
@@ -348,8 +358,8 @@ private:
                 miss(view, error);
             }
         }
-        const QString quote = QLatin1String(m_dialect.ansiQuotes ? "\"" : "`");
-        const QString database = quote + QString(m_database).replace(quote, quote + quote) + quote;
+        const QString quote = this->quote();
+        const QString database = quoted(m_database);
         const QRegularExpression tableName(
             u"(?:\\bfrom |\\bjoin |[(,])(?:%2\\.)?%1((?:[^%1]|%1%1)+)%1(?![.%1])"_s.arg(
                 quote, QRegularExpression::escape(database)),
@@ -408,6 +418,8 @@ private:
     QString m_sqlMode;
     QString m_database;
     QString m_collation; // that a text need not name
+    // A default names the database of its sequence: a copy elsewhere would count with the old one.
+    QRegularExpression m_ownSequence;
     DdlText m_text;
 };
 

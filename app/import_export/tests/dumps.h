@@ -49,7 +49,8 @@ inline QString contentOf(const TestEngine &server, const QString &database)
         = QString::fromUtf8(dumpOf(server, database, options)).split(QLatin1Char('\n'));
     const QRegularExpression random("^\\\\(un)?restrict |^-- Dump|character_set");
     lines.removeIf([&random](const QString &line) { return random.match(line).hasMatch(); });
-    return lines.join(QLatin1Char('\n'));
+    // Defaults name the sequences of their own database in full.
+    return lines.join(QLatin1Char('\n')).remove("`" + database + "`.");
 }
 
 // Runs a script as its server's client does, up to the first error.

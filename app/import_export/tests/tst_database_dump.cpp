@@ -405,6 +405,14 @@ void TestDatabaseDump::tellsWhatIsMissing()
                  "UPDATE kept SET a = 2");
     QCOMPARE(exportTo(path, *mariaDb.connect()), "Exported with 1 part missing, see the log");
     QVERIFY(contentOfFile(path).contains("\n-- Missing: the history of table kept\n"));
+
+    // One table that nobody can read does not keep the others from their file.
+    const TestEngine damaged("mariadb");
+    damaged.look("CREATE TABLE broken (a INT); ALTER TABLE broken DISCARD TABLESPACE;"
+                 "CREATE TABLE whole (a INT); INSERT INTO whole VALUES (5)");
+    QCOMPARE(exportTo(path, *damaged.connect()), "Exported with 1 part missing, see the log");
+    QVERIFY(contentOfFile(path).contains("\n-- Missing: rows of table broken: "));
+    QVERIFY(contentOfFile(path).contains("INSERT INTO `whole`"));
 }
 
 void TestDatabaseDump::leavesTheOldFile()
