@@ -18,7 +18,9 @@ public:
     // is.
     virtual void hideTitleBar() = 0;
     virtual void restoreToNormal() = 0; // out of full screen, maximised and minimised
-    virtual void setPlace(const QRect &place) = 0;
+    // Of the content. Where the system's frame around it would leave the visible area, the window
+    // is made so much smaller once it is shown.
+    virtual void setPlace(const QRect &place, const QRect &visibleArea) = 0;
     virtual void setMinimumSize(QSize size) = 0;
     virtual void setBackground(const QColor &colour) = 0;
     virtual void showActive() = 0;

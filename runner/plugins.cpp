@@ -98,7 +98,6 @@ void registerPlugins(PlatformServices &services, QQuickWindow &window)
         {"displays", displays},
         {"system session", systemSession},
         {"preferences", preferences},
-        {"embedded SQLite", nullptr},
         {"URL launcher", urlLauncher},
         {"web view", nullptr},
         {"window manager", windowManager},

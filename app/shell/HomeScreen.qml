@@ -9,8 +9,8 @@ FocusScope {
 
     readonly property var section: HomeSections.all[HomeSections.current]
 
-    // The page stays once the saved data are open.
-    readonly property bool isReady: StoreStatus.isOpen
+    // The tour shows controls of the first section, which stays once the saved data are open.
+    readonly property bool isReady: StoreStatus.isOpen && HomeSections.current === 0
 
     function showTour() {
         if (!isReady)
@@ -32,9 +32,7 @@ FocusScope {
                 description: Tr.text("showcase_add_desc")
             }
         ];
-        // Without a sync there is nothing to refresh.
-        GuidedTours.showOnce("home_tutorial_shown", root,
-            steps.filter(step => step.target !== "refreshProfiles" || ProfileSections.isSynced));
+        GuidedTours.showOnce("home_tutorial_shown", root, steps);
     }
 
     focus: true

@@ -38,8 +38,10 @@ static void setUpMainWindow(WindowManager &manager, const Displays *displays,
     manager.setTitle(u"KORVEL"_s);
     manager.hideTitleBar();
     manager.restoreToNormal();
-    if (displays)
-        manager.setPlace(mainWindowPlace(displays->visibleArea()));
+    if (displays) {
+        const QRect visibleArea = displays->visibleArea();
+        manager.setPlace(mainWindowPlace(visibleArea), visibleArea);
+    }
     manager.setMinimumSize({800, 600});
     manager.setBackground(background);
 }

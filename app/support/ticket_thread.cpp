@@ -84,6 +84,8 @@ QCoro::Task<void> TicketThread::send(QString text)
     const bool hasAttachment = m_attachment.isPicked();
     if (hasAttachment)
         setSending(true);
+    // Of the file that is there now: the next one belongs to the next reply.
+    QCoro::Task<QJsonValue> upload = m_attachment.upload();
     // One behind the other: each has a connection of its own, and the later one could be quicker.
     const Answer<bool> ended;
     const std::optional<Answer<bool>> before = std::exchange(m_lastSent, ended);
@@ -93,7 +95,7 @@ QCoro::Task<void> TicketThread::send(QString text)
     bool isSent = false;
     std::optional<BackendError> error;
     try {
-        const QJsonValue address = co_await whileAlive(this, m_attachment.upload());
+        const QJsonValue address = co_await whileAlive(this, std::move(upload));
         const QJsonObject message{{u"ticket_id"_s, m_sentId},
                                   {u"sender_id"_s, m_services.account.userId()},
                                   {u"message"_s, text},

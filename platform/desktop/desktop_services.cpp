@@ -138,9 +138,51 @@ void DesktopWindowManager::restoreToNormal()
 {
     m_window.setWindowStates(Qt::WindowNoState);
 }
-void DesktopWindowManager::setPlace(const QRect &place)
+QRect placeWithFrame(const QRect &content, const QMargins &frame, const QRect &area)
+{
+    const QRect wanted = content.marginsAdded(frame);
+    if (area.contains(wanted))
+        return content;
+    QRect place({}, wanted.size().boundedTo(area.size()));
+    place.moveCenter(area.center());
+    return place.marginsRemoved(frame);
+}
+
+// Nobody knows the frame before the window is shown.
+class FrameWatch : public QObject
+{
+public:
+    FrameWatch(QWindow &window, const QRect &visibleArea)
+        : QObject(&window)
+        , m_window(window)
+        , m_visibleArea(visibleArea)
+    { }
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        if (event->type() != QEvent::Expose || !m_window.isExposed())
+            return false;
+        m_window.removeEventFilter(this);
+        deleteLater();
+        const QMargins frame = m_window.frameMargins();
+        const QRect place = placeWithFrame(m_window.geometry(), frame, m_visibleArea);
+        if (place != m_window.geometry()) {
+            m_window.resize(place.size());
+            m_window.setFramePosition(place.marginsAdded(frame).topLeft());
+        }
+        return false;
+    }
+
+private:
+    QWindow &m_window;
+    const QRect m_visibleArea;
+};
+
+void DesktopWindowManager::setPlace(const QRect &place, const QRect &visibleArea)
 {
     m_window.setGeometry(place);
+    m_window.installEventFilter(new FrameWatch(m_window, visibleArea));
 }
 void DesktopWindowManager::setMinimumSize(QSize size)
 {

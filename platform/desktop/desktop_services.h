@@ -56,6 +56,9 @@ public:
     bool open(const QUrl &address) override;
 };
 
+// Where the content of a window goes so that its frame lies within the area, too.
+QRect placeWithFrame(const QRect &content, const QMargins &frame, const QRect &area);
+
 class DesktopWindowManager : public WindowManager
 {
 public:
@@ -65,7 +68,7 @@ public:
     void setTitle(const QString &title) override;
     void hideTitleBar() override;
     void restoreToNormal() override;
-    void setPlace(const QRect &place) override;
+    void setPlace(const QRect &place, const QRect &visibleArea) override;
     void setMinimumSize(QSize size) override;
     void setBackground(const QColor &colour) override;
     void showActive() override;

@@ -37,6 +37,25 @@ private Q_SLOTS:
         QVERIFY(!read.value("absent").isValid());
     }
 
+    void keepsTheFrameInSight_data()
+    {
+        QTest::addColumn<QRect>("content");
+        QTest::addColumn<QRect>("area");
+        QTest::addColumn<QRect>("place");
+        QTest::newRow("room for both")
+            << QRect(320, 140, 1280, 800) << QRect(0, 0, 1920, 1080) << QRect(320, 140, 1280, 800);
+        QTest::newRow("1366 x 768 with a panel")
+            << QRect(43, 0, 1280, 738) << QRect(0, 0, 1366, 738) << QRect(43, 30, 1280, 704);
+        QTest::newRow("1280 x 800")
+            << QRect(0, 0, 1280, 800) << QRect(0, 0, 1280, 800) << QRect(4, 30, 1272, 766);
+    }
+    void keepsTheFrameInSight()
+    {
+        QFETCH(QRect, content);
+        QFETCH(QRect, area);
+        QTEST(placeWithFrame(content, QMargins(4, 30, 4, 4), area), "place");
+    }
+
     void doesNotUndoAnotherProgram()
     {
         const QTemporaryDir folder;

@@ -31,9 +31,7 @@ ConfirmDialog {
     maximumWidth: 420
     iconName: "system_update_alt"
     title: Tr.text(forced ? "force_update_title" : "update_available_title")
-    closesOnClickBeside: !comesByItself
-    closePolicy: forced ? T.Popup.NoAutoClose
-        : T.Popup.CloseOnEscape | (closesOnClickBeside ? T.Popup.CloseOnPressOutside : 0)
+    closePolicy: forced ? T.Popup.NoAutoClose : T.Popup.CloseOnEscape | T.Popup.CloseOnPressOutside
     actions: {
         if (forced)
             return [{text: Tr.text("update_now_btn"), value: "update", role: "main"}];

@@ -221,9 +221,15 @@ void TestSupport::sendsRepliesInTheirOrder()
     QTRY_COMPARE(backend.requests(path).size(), before + 1);
     QTest::qWait(50);
     QCOMPARE(backend.requests(path).size(), before + 1);
+    // Picked behind both, so it goes with neither.
+    window.pick(u"secret.txt"_s, "log");
+    thread.attachment()->pick();
+    QTRY_COMPARE(thread.attachment()->name(), "secret.txt");
     backend.release();
     QTRY_COMPARE(thread.messages().size(), 2);
     QCOMPARE(thread.messages().last().toMap()[u"text"_s], "two");
+    QCOMPARE(messages(id), "one\tf\ntwo\tf\n");
+    QCOMPARE(thread.attachment()->name(), "secret.txt");
 }
 
 void TestSupport::forgetsTheUserWhoLeft()
