@@ -4,6 +4,8 @@
 #include "engines/sqlserver/sqlserver_catalog.h"
 #include "engines/sqlserver/sqlserver_ddl.h"
 #include "engines/table_readings.h"
+#include "engines/way_back.h"
+#include "sql/code_reader.h"
 #include "sql/script.h"
 
 using namespace Qt::StringLiterals;
@@ -57,9 +59,43 @@ static bool readsByOtherNames(EngineSession &session, QStringView statement)
         > 0;
 }
 
+// The word by which a statement asks for plans in place of results; empty: it does not.
+static QString askedPlanMode(QStringView statement)
+{
+    CodeReader<char16_t> code(dialect, unitsOf(statement));
+    if (!code.next() || code.keyword() != "SET" || !code.next()
+        || !code.keyword().starts_with("SHOWPLAN_"))
+        return {};
+    const QString mode = toString(code.text());
+    return code.next() && code.keyword() == "ON" ? mode : QString();
+}
+
+// Some servers that speak the language take the setting and run what follows all the same.
+static void requirePlans(EngineSession &session, const QString &mode)
+{
+    const WayBack wayBack(session, {u"SET %1 OFF"_s.arg(mode)});
+    session.execute(u"SET %1 ON"_s.arg(mode));
+    const QString column = u"korvel_has_run"_s;
+    const auto answer = session.query(u"SELECT 1 AS "_s + column);
+    if (answer->columns().isEmpty() || answer->columns().first().name == column) {
+        throw EngineError(EngineError::NotSupported,
+                          u"This server tells no plans: it would run the statement."_s);
+    }
+}
+
 class SqlServerRules : public EngineRules
 {
 public:
+    bool prepare(EngineSession &session, QStringView statement,
+                 const StatementInfo &info) const override
+    {
+        if (info.role == StatementRole::Session) {
+            if (const QString mode = askedPlanMode(statement); !mode.isEmpty())
+                requirePlans(session, mode);
+        }
+        return true;
+    }
+
     // No database is dropped or renamed that another session stands in. To let go for a word in a
     // comment costs nothing but a new connect.
     bool wantsFreeDatabases(QStringView script) const override
@@ -113,7 +149,7 @@ public:
             "ORDER BY i.is_primary_key DESC, i.index_id, k.key_ordinal"_s.arg(
                 textLiteral(dialect, table->schema), textLiteral(dialect, table->table)));
         table->isTable = keys->rowCount() > 0; // else a temporary one, which has another name there
-        qint64 index = 0;
+        std::optional<qint64> index;
         for (qint64 row = 0; row < keys->rowCount(); ++row) {
             if (keys->cell(row, 2).isNull())
                 continue;

@@ -614,6 +614,13 @@ void TestSqlServerAdapter::explainsWithoutRunning()
     server.answer(u"DELETE FROM t"_s, {{TdsStep::Cut}});
     QCOMPARE(explain(u"DELETE FROM t"_s).last().error->kind, EngineError::LinkLost);
     QCOMPARE(server.query(u"SELECT a FROM t"_s, database), u"1\n"_s);
+
+    // A server that takes the setting and does not know what it means.
+    server.forget();
+    server.answer(u"SET SHOWPLAN"_s, {{.tokens = TdsTokens().done()}});
+    QCOMPARE(explain(u"DELETE FROM t"_s).last().error->kind, EngineError::NotSupported);
+    QVERIFY(awaited(adapter->run(u"SET SHOWPLAN_ALL ON\nGO\nDELETE FROM t"_s)).last().error);
+    QCOMPARE(server.query(u"SELECT a FROM t"_s, database), u"1\n"_s);
 }
 
 void TestSqlServerAdapter::followsATypedUse()
