@@ -23,6 +23,9 @@ struct DdlText
     QList<DdlStatement> create; // in an order that runs; enough to load rows
     QList<DdlStatement> afterRows; // indexes, foreign keys, triggers, rules, policies, comments
     QStringList missing; // what it does not bring back, one line each; empty: complete
+    // Those that a server works out and the script can only make plain: their values belong to the
+    // rows.
+    QList<std::pair<TableName, QString>> storedColumns = {};
 
     QString text() const; // all of it, `missing` on top as comment lines
     QString takeText(); // the same, and the statements go: thousands take their time for that

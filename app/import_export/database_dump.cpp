@@ -72,6 +72,8 @@ void DatabaseDumpRun::readObjects()
     m_notes.log(u"Exporting schema (DDL)..."_s);
     const bool isWhole = m_dump.schema.isEmpty() || !m_words.namesSchemas;
     m_ddl = m_dump.ddl->read(m_session, {.schema = isWhole ? QString() : m_dump.schema});
+    for (const QString &line : std::as_const(m_ddl.missing))
+        m_notes.log(u"Missing: "_s + line);
 }
 
 void DatabaseDumpRun::writeHead()
@@ -139,7 +141,9 @@ QList<ExportedTable> DatabaseDumpRun::tables()
     const auto columns = m_dump.catalog->columns(m_session, names);
     for (qsizetype i = 0; i < names.size(); ++i) {
         ExportedTable rows{.table = names[i], .columns = columns[i]};
-        rows.columns.removeIf([](const ColumnSummary &column) { return column.isGenerated; });
+        rows.columns.removeIf([&](const ColumnSummary &column) {
+            return column.isGenerated && !m_ddl.storedColumns.contains({names[i], column.name});
+        });
         rows.shadowText = shadows.value(names[i].name);
         for (const QString &column : rows.variants(dialect())) {
             m_ddl.missing.append(u"the types of the values in column %1 of table %2: "
@@ -270,7 +274,7 @@ TransferEnd DatabaseDumpRun::run()
     m_file.commit();
 
     if (!m_ddl.missing.isEmpty()) {
-        for (const QString &line : std::as_const(m_ddl.missing))
+        for (const QString &line : m_ddl.missing.mid(known))
             m_notes.log(u"Missing: "_s + line);
         return {
             .kind = TransferEnd::Incomplete,

@@ -60,6 +60,7 @@ CREATE TABLE sys.extended_properties (class tinyint, major_id int, minor_id int,
 CREATE TABLE sys.synonyms (name sysname, object_id int, schema_id int,
     base_object_name nvarchar(1035));
 CREATE TABLE sys.sql_expression_dependencies (referencing_id int, referenced_id int);
+CREATE TABLE sys.sql_dependencies (class tinyint, object_id int, referenced_major_id int);
 CREATE TABLE sys.table_types (name sysname, schema_id int, type_table_object_id int,
     user_type_id int);
 CREATE TABLE sys.dm_exec_sessions (session_id smallint, database_id smallint);
@@ -747,6 +748,7 @@ TdsBatches::Ran TdsBatches::runTransactionWord(const QString &text)
         const auto answer = m_answers->run(u"ROLLBACK TO "_s + statement.part(1));
         if (answer.error != 0)
             return refuse(6401, answer.message);
+        m_answers->run(u"RELEASE "_s + statement.part(1)); // it ends with its rollback
     } else if (statement.is(saveWords)) {
         m_answers->run(u"SAVEPOINT "_s + statement.part(1));
     } else {

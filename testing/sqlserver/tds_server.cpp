@@ -455,11 +455,21 @@ static QString textOf(const QVariant &value)
         : value.toString();
 }
 
+static constexpr char hiddenDefinitions[] = R"(
+    UPDATE sys.default_constraints SET definition = NULL;
+    UPDATE sys.computed_columns SET definition = NULL;
+    UPDATE sys.check_constraints SET definition = NULL;
+    UPDATE sys.indexes SET filter_definition = NULL;
+    UPDATE sys.sql_modules SET definition = NULL;
+    DELETE FROM sys.types WHERE is_user_defined = 1)";
+
 std::unique_ptr<TdsBatches> TdsServer::batchesIn(const QString &database)
 {
     const auto rows = [this] {
         const QMutexLocker lock(&m_mutex);
         QString sql = m_catalogueRows;
+        if (m_hidesDefinitions)
+            sql += QLatin1Char(';') + QString::fromLatin1(hiddenDefinitions);
         for (const QString &command : m_running)
             sql += u";INSERT INTO sys.dm_exec_requests VALUES ('%1')"_s.arg(command);
         return sql;
@@ -513,6 +523,18 @@ std::optional<QList<TdsStep>> TdsServer::answerTo(const QString &batch) const
             return steps;
     }
     return std::nullopt;
+}
+
+void TdsServer::hideDefinitions()
+{
+    answer(u"sys.sql_expression_dependencies"_s,
+           {{.tokens = TdsTokens()
+                           .error(229,
+                                  u"The SELECT permission was denied on the object "
+                                  "'sql_expression_dependencies'."_s)
+                           .done(TdsTokens::Failed)}});
+    const QMutexLocker lock(&m_mutex);
+    m_hidesDefinitions = true;
 }
 
 void TdsServer::setCatalogueRows(const QString &sql)

@@ -58,6 +58,9 @@ public:
     void answerReady(const QString &text, const TdsTokens &tokens);
     // Run behind the filling of the catalogue `sys`, for what SQLite's own lacks.
     void setCatalogueRows(const QString &sql);
+    // From now on clients have rights on tables alone: the catalogue keeps to itself how things are
+    // defined, and which types are the database's own.
+    void hideDefinitions();
 
     struct Login
     {
@@ -85,6 +88,7 @@ private:
     mutable QMutex m_mutex; // guards the rest
     QList<std::pair<QString, QList<TdsStep>>> m_answers;
     QString m_catalogueRows;
+    bool m_hidesDefinitions = false;
     QHash<const TdsLink *, QString> m_running; // the first words of batches
     QList<Login> m_logins;
     QStringList m_batches;

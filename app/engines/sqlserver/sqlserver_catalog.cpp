@@ -39,20 +39,28 @@ std::shared_ptr<const ResultTable> querySqlServerCatalogue(EngineSession &sessio
     }
 }
 
-SqlServerType sqlServerTypeIn(const ResultTable &rows, qint64 row, int first)
+SqlServerType sqlServerTypeIn(const CatalogueRow &row, int first)
 {
-    const QString name = rows.cell(row, first).toText();
-    const auto number = [&](int column) { return rows.cell(row, first + column).integer; };
+    enum { Name, IsOwn, Schema, Length, Precision, Scale };
+    const QString name = row.text(first + Name);
     const bool isWide = name == "nchar"_L1 || name == "nvarchar"_L1;
-    const qint64 length = number(3) > 0 && isWide ? number(3) / 2 : number(3); // it counts bytes
-    if (number(1) != 0)
-        return {name, qualifyName(dialect, rows.cell(row, first + 2).toText(), name)};
-    const QString text = formatSqlServerColumnType({.dataType = name,
-                                                    .maximumLength = length,
-                                                    .numericPrecision = number(4),
-                                                    .numericScale = number(5),
-                                                    .datetimePrecision = number(5)});
+    const qint64 bytes = row.number(first + Length);
+    if (row.is(first + IsOwn))
+        return {name, qualifyName(dialect, row.text(first + Schema), name)};
+    const QString text
+        = formatSqlServerColumnType({.dataType = name,
+                                     .maximumLength = bytes > 0 && isWide ? bytes / 2 : bytes,
+                                     .numericPrecision = row.number(first + Precision),
+                                     .numericScale = row.number(first + Scale),
+                                     .datetimePrecision = row.number(first + Scale)});
     return {text, text};
+}
+
+QString sqlServerTypeJoins(QLatin1String typed)
+{
+    return u"LEFT JOIN sys.types t ON t.user_type_id = %1.user_type_id "
+           "LEFT JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+           "LEFT JOIN sys.types b ON b.user_type_id = %1.system_type_id "_s.arg(typed);
 }
 
 QString sqlServerAction(qint64 number)
@@ -154,8 +162,7 @@ public:
             = session.state().serverVersion.section(QLatin1Char('.'), 0, 0).toInt() >= 13;
         const auto rows = querySqlServerCatalogue(
             session,
-            u"SELECT s.name, o.name, c.name, "
-            "t.name, t.is_user_defined, ts.name, c.max_length, c.precision, c.scale, "
+            u"SELECT s.name, o.name, c.name, %3, c.max_length, c.precision, c.scale, "
             "c.is_nullable, c.is_identity, c.is_computed, %1, d.definition, "
             "CASE WHEN EXISTS (SELECT 1 FROM sys.indexes i JOIN sys.index_columns k "
             "ON k.object_id = i.object_id AND k.index_id = i.index_id "
@@ -165,19 +172,18 @@ public:
             "WHERE f.parent_object_id = c.object_id AND f.parent_column_id = c.column_id) "
             "THEN 1 ELSE 0 END "
             "FROM sys.columns c JOIN sys.objects o ON o.object_id = c.object_id "
-            "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-            "JOIN sys.types t ON t.user_type_id = c.user_type_id "
-            "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+            "JOIN sys.schemas s ON s.schema_id = o.schema_id %4"
             "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
             "WHERE %2 ORDER BY c.object_id, c.column_id"_s.arg(
-                knowsHistory ? u"c.generated_always_type"_s : u"0"_s, conditions.join(" OR "_L1)));
+                knowsHistory ? u"c.generated_always_type"_s : u"0"_s, conditions.join(" OR "_L1),
+                sqlServerTypeFields, sqlServerTypeJoins("c"_L1)));
         const AskedTables asked(tables);
         QList<QList<ColumnSummary>> lists(tables.size());
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const qsizetype place
                 = asked.placeOf(rows->cell(row, 0).toText(), rows->cell(row, 1).toText());
             if (place >= 0)
-                lists[place].append(columnIn(*rows, row));
+                lists[place].append(columnIn({*rows, row}));
         }
         return lists;
     }
@@ -272,27 +278,36 @@ private:
     {
         const auto rows = querySqlServerCatalogue(
             session,
-            u"SELECT c.name, t.name, t.is_user_defined, ts.name, c.max_length, c.precision, "
+            u"SELECT c.name, %2, c.max_length, c.precision, "
             "c.scale, c.is_nullable, c.is_identity, CASE WHEN c.collation_name = "
             "CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS nvarchar(128)) THEN NULL "
             "ELSE c.collation_name END, d.name, d.definition, k.definition FROM sys.objects o "
             "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-            "JOIN sys.columns c ON c.object_id = o.object_id "
-            "JOIN sys.types t ON t.user_type_id = c.user_type_id "
-            "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+            "JOIN sys.columns c ON c.object_id = o.object_id %3"
             "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
             "LEFT JOIN sys.computed_columns k ON k.object_id = c.object_id "
-            "AND k.column_id = c.column_id WHERE %1 ORDER BY c.column_id"_s.arg(isTable(table)));
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            ColumnDefinition column{.name = text(0),
-                                    .type = sqlServerTypeIn(*rows, row, 1).full,
-                                    .isNullable = rows->cell(row, 7).integer != 0,
-                                    .defaultValue = text(11),
-                                    .isAutoIncrement = rows->cell(row, 8).integer != 0,
-                                    .generatedAs = text(12)};
-            column.collation = text(9);
-            column.defaultName = text(10);
+            "AND k.column_id = c.column_id WHERE %1 ORDER BY c.column_id"_s.arg(
+                isTable(table), sqlServerTypeFields, sqlServerTypeJoins("c"_L1)));
+        enum {
+            Name,
+            Type,
+            IsNullable = Type + 6,
+            IsIdentity,
+            Collation,
+            DefaultName,
+            Default,
+            Computed
+        };
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            ColumnDefinition column{.name = row.text(Name),
+                                    .type = sqlServerTypeIn(row, Type).full,
+                                    .isNullable = row.is(IsNullable),
+                                    .defaultValue = row.text(Default),
+                                    .isAutoIncrement = row.is(IsIdentity),
+                                    .generatedAs = row.text(Computed)};
+            column.collation = row.text(Collation);
+            column.defaultName = row.text(DefaultName);
             table.columns.append(column);
         }
     }
@@ -358,20 +373,32 @@ private:
         }
     }
 
-    static ColumnSummary columnIn(const ResultTable &rows, qint64 row)
+    // Of the answer in columns().
+    static ColumnSummary columnIn(const CatalogueRow &row)
     {
-        const auto is = [&](int column) { return rows.cell(row, column).integer != 0; };
-        const SqlServerType type = sqlServerTypeIn(rows, row, 3);
-        ColumnSummary column{.name = rows.cell(row, 2).toText(),
+        enum {
+            Name = 2,
+            Type,
+            IsNullable = Type + 6,
+            IsIdentity,
+            IsComputed,
+            KeepsHistory,
+            Default,
+            IsPrimaryKey,
+            IsForeignKey
+        };
+        const SqlServerType type = sqlServerTypeIn(row, Type);
+        ColumnSummary column{.name = row.text(Name),
                              .dataType = type.shown,
                              .fullType = type.full,
-                             .isPrimaryKey = is(14),
-                             .isForeignKey = is(15),
-                             .isNullable = is(9),
-                             .isAutomatic = is(10)};
-        column.isGenerated = is(11) || is(12) || type.shown == "timestamp"_L1;
-        if (!rows.cell(row, 13).isNull())
-            column.defaultValue = rows.cell(row, 13).toText();
+                             .isPrimaryKey = row.is(IsPrimaryKey),
+                             .isForeignKey = row.is(IsForeignKey),
+                             .isNullable = row.is(IsNullable),
+                             .isAutomatic = row.is(IsIdentity)};
+        column.isGenerated
+            = row.is(IsComputed) || row.is(KeepsHistory) || type.shown == "timestamp"_L1;
+        if (!row.isNull(Default))
+            column.defaultValue = row.text(Default);
         return column;
     }
 

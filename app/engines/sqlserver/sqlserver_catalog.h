@@ -9,14 +9,41 @@ std::shared_ptr<const EngineCatalog> sqlServerCatalog();
 std::shared_ptr<const ResultTable> querySqlServerCatalogue(EngineSession &session,
                                                            const QString &select);
 
+// One row of an answer, read by the names that an enum beside the SELECT gives its columns.
+class CatalogueRow
+{
+public:
+    CatalogueRow(const ResultTable &rows, qint64 row)
+        : m_rows(rows)
+        , m_row(row)
+    { }
+
+    QString text(int column) const { return m_rows.cell(m_row, column).toText(); }
+    qint64 number(int column) const { return m_rows.cell(m_row, column).integer; }
+    bool is(int column) const { return number(column) != 0; }
+    bool isNull(int column) const { return m_rows.cell(m_row, column).isNull(); }
+
+private:
+    const ResultTable &m_rows;
+    const qint64 m_row;
+};
+
 // The type of a column as it is shown, and as a statement can use it. The row has, from that column
-// on: name, is_user_defined and schema of the type, then max_length, precision and scale.
+// on, what `sqlServerTypeFields` selects, then max_length, precision and scale.
 struct SqlServerType
 {
     QString shown;
     QString full;
 };
-SqlServerType sqlServerTypeIn(const ResultTable &rows, qint64 row, int first);
+SqlServerType sqlServerTypeIn(const CatalogueRow &row, int first);
+
+// A type of the user's own has rights of its own: where a reader of the table may not see it, the
+// system's type below takes its place.
+constexpr QLatin1String sqlServerTypeFields
+    = QLatin1String("COALESCE(t.name, b.name, 'varbinary'), COALESCE(t.is_user_defined, 0), "
+                    "ts.name");
+// For a FROM that has what is of the type under that name.
+QString sqlServerTypeJoins(QLatin1String typed);
 
 // What happens to the rows of a foreign key, by the number that the catalogue has for it.
 QString sqlServerAction(qint64 number);

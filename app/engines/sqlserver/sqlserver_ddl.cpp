@@ -197,17 +197,18 @@ private:
                     "FROM sys.types t JOIN sys.schemas s ON s.schema_id = t.schema_id "
                     "LEFT JOIN sys.types b ON b.user_type_id = t.system_type_id "
                     "WHERE t.is_user_defined = 1%1 ORDER BY s.name, t.name"_s.arg(schema));
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const SchemaObject type{ObjectKind::Other, rows->cell(row, 0).toText(),
-                                    rows->cell(row, 1).toText(), u"TYPE"_s};
-            if (rows->cell(row, 9).integer != 0 || rows->cell(row, 10).integer != 0) {
+        enum { Schema, Name, Base, IsNullable = Base + 6, IsTable, IsAssembly };
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            const SchemaObject type{ObjectKind::Other, row.text(Schema), row.text(Name), u"TYPE"_s};
+            if (row.is(IsTable) || row.is(IsAssembly)) {
                 m_text.missing.append(titleOf(type));
                 continue;
             }
-            const QString null = rows->cell(row, 8).integer != 0 ? u" NULL"_s : u" NOT NULL"_s;
             m_text.create.append({type,
-                                  batch(u"CREATE TYPE %1 FROM "_s.arg(qualified(type))
-                                        + sqlServerTypeIn(*rows, row, 2).full + null),
+                                  batch(u"CREATE TYPE %1 FROM %2 %3"_s.arg(
+                                      qualified(type), sqlServerTypeIn(row, Base).full,
+                                      row.is(IsNullable) ? u"NULL"_s : u"NOT NULL"_s)),
                                   dropOf(type, "TYPE_ID")});
         }
     }
@@ -215,29 +216,40 @@ private:
     void readSequences()
     {
         const auto rows
-            = query(u"SELECT o.object_id, s.name, o.name, t.name, t.is_user_defined, ts.name, "
+            = query(u"SELECT o.object_id, s.name, o.name, %2, "
                     "0, q.precision, q.scale, CAST(q.start_value AS nvarchar(40)), "
                     "CAST(q.increment AS nvarchar(40)), CAST(q.minimum_value AS nvarchar(40)), "
                     "CAST(q.maximum_value AS nvarchar(40)), q.is_cycling, q.is_cached, "
                     "q.cache_size FROM sys.sequences q "
                     "JOIN sys.objects o ON o.object_id = q.object_id "
-                    "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-                    "JOIN sys.types t ON t.user_type_id = q.user_type_id "
-                    "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
-                    "WHERE %1 ORDER BY s.name, o.name"_s.arg(inScope()));
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            const SchemaObject object{ObjectKind::Sequence, text(1), text(2), {}};
-            const QString cache = rows->cell(row, 14).integer == 0 ? u"NO CACHE"_s
-                : rows->cell(row, 15).integer > 0                  ? u"CACHE "_s + text(15)
-                                                                   : u"CACHE"_s;
-            addNode(
-                rows->cell(row, 0).integer, object,
-                batch(u"CREATE SEQUENCE %1 AS %2\n  START WITH %3\n  INCREMENT BY "
-                      "%4\n  MINVALUE %5\n  MAXVALUE %6\n  %7\n  %8"_s.arg(
-                          qualified(object), sqlServerTypeIn(*rows, row, 3).full, text(9), text(10),
-                          text(11), text(12),
-                          rows->cell(row, 13).integer != 0 ? u"CYCLE"_s : u"NO CYCLE"_s, cache)));
+                    "JOIN sys.schemas s ON s.schema_id = o.schema_id %3"
+                    "WHERE %1 ORDER BY s.name, o.name"_s.arg(inScope(), sqlServerTypeFields,
+                                                             sqlServerTypeJoins("q"_L1)));
+        enum {
+            Id,
+            Schema,
+            Name,
+            Type,
+            Start = Type + 6,
+            Increment,
+            Minimum,
+            Maximum,
+            Cycles,
+            IsCached,
+            CacheSize
+        };
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            const SchemaObject object{ObjectKind::Sequence, row.text(Schema), row.text(Name), {}};
+            const QString cache = !row.is(IsCached) ? u"NO CACHE"_s
+                : row.number(CacheSize) > 0         ? u"CACHE "_s + row.text(CacheSize)
+                                                    : u"CACHE"_s;
+            addNode(row.number(Id), object,
+                    batch(u"CREATE SEQUENCE %1 AS %2\n  START WITH %3\n  INCREMENT BY "
+                          "%4\n  MINVALUE %5\n  MAXVALUE %6\n  %7\n  %8"_s.arg(
+                              qualified(object), sqlServerTypeIn(row, Type).full, row.text(Start),
+                              row.text(Increment), row.text(Minimum), row.text(Maximum),
+                              row.is(Cycles) ? u"CYCLE"_s : u"NO CYCLE"_s, cache)));
         }
     }
 
@@ -251,66 +263,106 @@ private:
     void readTables()
     {
         const auto rows = query(
-            u"SELECT o.object_id, s.name, o.name, c.name, t.name, t.is_user_defined, ts.name, "
-            "c.max_length, c.precision, c.scale, c.is_nullable, c.collation_name, "
-            "c.is_rowguidcol, c.is_sparse, d.object_id, d.name, d.is_system_named, "
-            "d.definition, k.definition, k.is_persisted, CAST(i.seed_value AS nvarchar(40)), "
-            "CAST(i.increment_value AS nvarchar(40)), c.is_identity "
+            u"SELECT o.object_id, s.name, o.name, c.name, %2, "
+            "c.max_length, c.precision, c.scale, CASE WHEN t.name IS NULL THEN 1 ELSE 0 END, "
+            "c.is_nullable, c.collation_name, c.is_rowguidcol, c.is_sparse, "
+            "c.default_object_id, d.name, d.is_system_named, d.definition, "
+            "c.is_computed, k.definition, k.is_persisted, c.is_identity, "
+            "CAST(i.seed_value AS nvarchar(40)), CAST(i.increment_value AS nvarchar(40)) "
             "FROM sys.objects o JOIN sys.schemas s ON s.schema_id = o.schema_id "
-            "JOIN sys.columns c ON c.object_id = o.object_id "
-            "JOIN sys.types t ON t.user_type_id = c.user_type_id "
-            "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
+            "JOIN sys.columns c ON c.object_id = o.object_id %3"
             "LEFT JOIN sys.default_constraints d ON d.object_id = c.default_object_id "
             "LEFT JOIN sys.computed_columns k ON k.object_id = c.object_id "
             "AND k.column_id = c.column_id "
             "LEFT JOIN sys.identity_columns i ON i.object_id = c.object_id "
             "AND i.column_id = c.column_id "
-            "WHERE o.type = 'U' AND %1 ORDER BY s.name, o.name, c.column_id"_s.arg(inScope()));
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const qint64 id = rows->cell(row, 0).integer;
+            "WHERE o.type = 'U' AND %1 ORDER BY s.name, o.name, c.column_id"_s.arg(
+                inScope(), sqlServerTypeFields, sqlServerTypeJoins("c"_L1)));
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            const qint64 id = row.number(Column::TableId);
             if (!m_tableOf.contains(id)) {
-                const SchemaObject object{ObjectKind::Table,
-                                          rows->cell(row, 1).toText(),
-                                          rows->cell(row, 2).toText(),
-                                          {}};
+                const SchemaObject object{
+                    ObjectKind::Table, row.text(Column::Schema), row.text(Column::Table), {}};
                 m_tableOf.insert(id, m_tables.size());
                 m_tables.append(Table{.node = addNode(id, object, {}), .lines = {}});
             }
-            if (!rows->cell(row, 14).isNull())
-                m_parents.insert(rows->cell(row, 14).integer, id);
-            m_tables[m_tableOf.value(id)].lines.append(columnLine(*rows, row));
+            if (row.is(Column::DefaultId))
+                m_parents.insert(row.number(Column::DefaultId), id);
+            m_tables[m_tableOf.value(id)].lines.append(columnLine(row));
         }
     }
 
-    QString columnLine(const ResultTable &rows, qint64 row) const
+    // Of the answer in readTables().
+    struct Column
     {
-        const auto text = [&](int column) { return rows.cell(row, column).toText(); };
-        const auto is = [&](int column) { return rows.cell(row, column).integer != 0; };
-        QString line = quoted(text(3));
-        const QString null = is(10) ? u" NULL"_s : u" NOT NULL"_s;
-        if (!rows.cell(row, 18).isNull()) {
-            line += u" AS "_s + text(18);
-            if (is(19))
-                line += u" PERSISTED"_s + (is(10) ? QString() : null);
+        enum {
+            TableId,
+            Schema,
+            Table,
+            Name,
+            Type,
+            HidesType = Type + 6,
+            IsNullable,
+            Collation,
+            IsRowGuid,
+            IsSparse,
+            DefaultId, // 0: there is none
+            DefaultName,
+            HasOwnDefaultName, // of the server's
+            Default,
+            IsComputed,
+            Computed,
+            IsPersisted,
+            IsIdentity,
+            Seed,
+            Increment
+        };
+    };
+
+    QString columnLine(const CatalogueRow &row)
+    {
+        const QString name = row.text(Column::Name);
+        const auto missPart = [&](const char *what) {
+            miss(row.number(Column::TableId), QString::fromLatin1(what).arg(name));
+        };
+        QString line = quoted(name);
+        const QString null = row.is(Column::IsNullable) ? u" NULL"_s : u" NOT NULL"_s;
+        if (!row.isNull(Column::Computed)) {
+            line += u" AS "_s + row.text(Column::Computed);
+            if (row.is(Column::IsPersisted))
+                line += u" PERSISTED"_s + (row.is(Column::IsNullable) ? QString() : null);
             return line;
         }
-        line += QLatin1Char(' ') + sqlServerTypeIn(rows, row, 4).full;
-        const QString collation = text(11);
-        if (!collation.isEmpty() && collation != m_collation && !is(5))
+        if (row.is(Column::IsComputed)) {
+            missPart("the formula of column %1 is hidden from this user, its values stay");
+            m_text.storedColumns.append(
+                {{row.text(Column::Schema), row.text(Column::Table)}, name});
+        }
+        if (row.is(Column::HidesType))
+            missPart(
+                "the type of column %1 is hidden from this user, the one below it stands there");
+        line += QLatin1Char(' ') + sqlServerTypeIn(row, Column::Type).full;
+        const QString collation = row.text(Column::Collation);
+        const bool isOwnType = row.is(Column::Type + 1);
+        if (!collation.isEmpty() && collation != m_collation && !isOwnType)
             line += u" COLLATE "_s + collation;
-        if (is(13))
+        if (row.is(Column::IsSparse))
             line += u" SPARSE"_s;
         line += null;
-        if (is(22)) {
-            const auto orOne = [&](int column) {
-                return rows.cell(row, column).isNull() ? u"1"_s : text(column);
-            };
-            line += u" IDENTITY(%1,%2)"_s.arg(orOne(20), orOne(21));
+        if (row.is(Column::IsIdentity)) {
+            const auto orOne
+                = [&](int column) { return row.isNull(column) ? u"1"_s : row.text(column); };
+            line += u" IDENTITY(%1,%2)"_s.arg(orOne(Column::Seed), orOne(Column::Increment));
         }
-        if (is(12))
+        if (row.is(Column::IsRowGuid))
             line += u" ROWGUIDCOL"_s;
-        if (!rows.cell(row, 17).isNull())
-            line += constraintName(text(15), is(16)) + u" DEFAULT "_s + text(17);
+        if (!row.isNull(Column::Default)) {
+            line += constraintName(row.text(Column::DefaultName), row.is(Column::HasOwnDefaultName))
+                + u" DEFAULT "_s + row.text(Column::Default);
+        } else if (row.is(Column::DefaultId)) {
+            missPart("the default of column %1 is hidden from this user");
+        }
         return line;
     }
 
@@ -343,7 +395,7 @@ private:
     {
         const auto rows
             = query(u"SELECT i.object_id, i.index_id, i.name, i.type, i.is_unique, "
-                    "i.is_primary_key, i.is_unique_constraint, i.filter_definition, "
+                    "i.is_primary_key, i.is_unique_constraint, i.has_filter, i.filter_definition, "
                     "i.is_disabled, i.fill_factor, i.ignore_dup_key, p.is_system_named, "
                     "c.name, k.is_descending_key, k.is_included_column, "
                     "s.name, o.name, o.type FROM sys.indexes i "
@@ -360,87 +412,128 @@ private:
                     "AND %1 ORDER BY i.object_id, i.index_id, k.is_included_column, k.key_ordinal, "
                     "k.index_column_id"_s.arg(inScope()));
         Index index;
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
-            const QString column = quoted(rows->cell(row, 12).toText());
-            if (is(14))
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            const CatalogueRow next(*rows, number + 1);
+            const QString column = quoted(row.text(IndexColumn::Name));
+            if (row.is(IndexColumn::IsIncluded))
                 index.included.append(column);
             else
-                index.columns.append(is(13) ? column + u" DESC"_s : column);
-            const bool isLast = row + 1 == rows->rowCount()
-                || rows->cell(row, 0).integer != rows->cell(row + 1, 0).integer
-                || rows->cell(row, 1).integer != rows->cell(row + 1, 1).integer;
+                index.columns.append(row.is(IndexColumn::Descends) ? column + u" DESC"_s : column);
+            const bool isLast = number + 1 == rows->rowCount()
+                || row.number(IndexColumn::OwnerId) != next.number(IndexColumn::OwnerId)
+                || row.number(IndexColumn::Number) != next.number(IndexColumn::Number);
             if (isLast)
-                addIndex(*rows, row, std::exchange(index, {}));
+                addIndex(row, std::exchange(index, {}));
         }
     }
 
-    void addIndex(const ResultTable &rows, qint64 row, const Index &index)
+    // Of the answer in readIndexes().
+    struct IndexColumn
     {
-        const bool isOfView = rows.cell(row, 17).toText().trimmed() == "V"_L1;
+        enum {
+            OwnerId,
+            Number,
+            Index,
+            Type,
+            IsUnique,
+            IsPrimaryKey,
+            IsUniqueConstraint,
+            HasFilter,
+            Filter,
+            IsDisabled,
+            FillFactor,
+            IgnoresDuplicates,
+            IsSystemNamed,
+            Name,
+            Descends,
+            IsIncluded,
+            Schema,
+            Owner,
+            OwnerType
+        };
+    };
+
+    void addIndex(const CatalogueRow &row, const Index &index)
+    {
+        const bool isOfView = row.text(IndexColumn::OwnerType).trimmed() == "V"_L1;
         const SchemaObject owner{isOfView ? ObjectKind::View : ObjectKind::Table,
-                                 rows.cell(row, 15).toText(),
-                                 rows.cell(row, 16).toText(),
+                                 row.text(IndexColumn::Schema),
+                                 row.text(IndexColumn::Owner),
                                  {}};
-        const auto is = [&](int column) { return rows.cell(row, column).integer != 0; };
-        const QString name = rows.cell(row, 2).toText();
-        const qint64 type = rows.cell(row, 3).integer;
+        const QString name = row.text(IndexColumn::Index);
+        const qint64 type = row.number(IndexColumn::Type);
         if (type != 1 && type != 2) { // XML, spatial, columnstore, hash
             m_text.missing.append(titleOf(owner) + u": its index "_s + name);
             return;
         }
+        if (row.is(IndexColumn::HasFilter) && row.isNull(IndexColumn::Filter)) {
+            m_text.missing.append(
+                titleOf(owner)
+                + u": its index %1, whose condition is hidden from this user"_s.arg(name));
+            return;
+        }
         const QString clustered = type == 1 ? u"CLUSTERED"_s : u"NONCLUSTERED"_s;
         QStringList options;
-        if (is(9))
-            options.append(u"FILLFACTOR = "_s + rows.cell(row, 9).toText());
-        if (is(10))
+        if (row.is(IndexColumn::FillFactor))
+            options.append(u"FILLFACTOR = "_s + row.text(IndexColumn::FillFactor));
+        if (row.is(IndexColumn::IgnoresDuplicates))
             options.append(u"IGNORE_DUP_KEY = ON"_s);
         const QString with
             = options.isEmpty() ? QString() : u" WITH (%1)"_s.arg(options.join(", "_L1));
         const QString columns = index.columns.join(", "_L1);
-        Table *const table = tableOf(rows.cell(row, 0).integer);
-        if (table && (is(5) || is(6))) {
-            const QString kind = is(5) ? u"PRIMARY KEY"_s : u"UNIQUE"_s;
-            table->lines.append((constraintName(name, is(11))
+        Table *const table = tableOf(row.number(IndexColumn::OwnerId));
+        const bool isPrimaryKey = row.is(IndexColumn::IsPrimaryKey);
+        if (table && (isPrimaryKey || row.is(IndexColumn::IsUniqueConstraint))) {
+            const QString kind = isPrimaryKey ? u"PRIMARY KEY"_s : u"UNIQUE"_s;
+            table->lines.append((constraintName(name, row.is(IndexColumn::IsSystemNamed))
                                  + u" %1 %2 (%3)"_s.arg(kind, clustered, columns) + with)
                                     .trimmed());
             return;
         }
         const QString target = qualified(owner);
         QString sql = u"CREATE %1%2 INDEX %3 ON %4 (%5)"_s.arg(
-            is(4) ? u"UNIQUE "_s : QString(), clustered, quoted(name), target, columns);
+            row.is(IndexColumn::IsUnique) ? u"UNIQUE "_s : QString(), clustered, quoted(name),
+            target, columns);
         if (!index.included.isEmpty())
             sql += u" INCLUDE (%1)"_s.arg(index.included.join(", "_L1));
-        if (!rows.cell(row, 7).isNull())
-            sql += u" WHERE "_s + rows.cell(row, 7).toText();
+        if (!row.isNull(IndexColumn::Filter))
+            sql += u" WHERE "_s + row.text(IndexColumn::Filter);
         addLate(owner, sql + with);
-        if (is(8))
+        if (row.is(IndexColumn::IsDisabled))
             addLate(owner, u"ALTER INDEX %1 ON %2 DISABLE"_s.arg(quoted(name), target));
     }
 
     void readChecks()
     {
-        const auto rows = query(u"SELECT k.parent_object_id, k.name, k.is_system_named, "
-                                "k.definition, k.is_disabled, k.is_not_trusted, k.object_id "
+        const auto rows = query(u"SELECT k.parent_object_id, k.object_id, k.name, "
+                                "k.is_system_named, k.definition, k.is_disabled, k.is_not_trusted "
                                 "FROM sys.check_constraints k "
                                 "JOIN sys.objects o ON o.object_id = k.parent_object_id "
                                 "JOIN sys.schemas s ON s.schema_id = o.schema_id "
                                 "WHERE %1 ORDER BY k.parent_object_id, k.name"_s.arg(inScope()));
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            Table *const table = tableOf(rows->cell(row, 0).integer);
+        enum { TableId, Id, Name, IsSystemNamed, Definition, IsDisabled, IsNotTrusted };
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            Table *const table = tableOf(row.number(TableId));
             if (!table)
                 continue;
-            m_parents.insert(rows->cell(row, 6).integer, rows->cell(row, 0).integer);
-            const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
-            const QString name = rows->cell(row, 1).toText();
-            const QString clause = (constraintName(name, is(2) && !is(4)) + u" CHECK "_s
-                                    + rows->cell(row, 3).toText())
+            const QString name = row.text(Name);
+            if (row.isNull(Definition)) {
+                miss(row.number(TableId),
+                     u"its check %1, whose text is hidden from this user"_s.arg(name));
+                continue;
+            }
+            m_parents.insert(row.number(Id), row.number(TableId));
+            const bool isDisabled = row.is(IsDisabled);
+            const QString clause = (constraintName(name, row.is(IsSystemNamed) && !isDisabled)
+                                    + u" CHECK "_s + row.text(Definition))
                                        .trimmed();
-            if (!is(4) && !is(5)) {
+            if (!isDisabled && !row.is(IsNotTrusted)) {
                 table->lines.append(clause);
                 continue;
             }
-            addUnchecked(*table, clause, is(4) ? name : QString());
+            addUnchecked(*table, clause, isDisabled ? name : QString());
         }
     }
 
@@ -465,38 +558,58 @@ private:
             "JOIN sys.foreign_key_columns k ON k.constraint_object_id = f.object_id "
             "JOIN sys.columns c ON c.object_id = k.parent_object_id "
             "AND c.column_id = k.parent_column_id "
-            "JOIN sys.objects r ON r.object_id = k.referenced_object_id "
-            "JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
-            "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
+            "LEFT JOIN sys.objects r ON r.object_id = k.referenced_object_id "
+            "LEFT JOIN sys.schemas rs ON rs.schema_id = r.schema_id "
+            "LEFT JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
             "AND rc.column_id = k.referenced_column_id WHERE %1 "
             "ORDER BY f.parent_object_id, f.name, f.object_id, k.constraint_column_id"_s.arg(
                 inScope()));
+        enum {
+            TableId,
+            Id,
+            Name,
+            IsSystemNamed,
+            IsDisabled,
+            IsNotTrusted,
+            OnDelete,
+            OnUpdate,
+            ToSchema,
+            ToTable,
+            From,
+            To
+        };
         QStringList from;
         QStringList to;
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
-            from.append(quoted(text(10)));
-            to.append(quoted(text(11)));
-            const bool isLast = row + 1 == rows->rowCount()
-                || rows->cell(row, 1).integer != rows->cell(row + 1, 1).integer;
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            from.append(quoted(row.text(From)));
+            to.append(quoted(row.text(To)));
+            const bool isLast = number + 1 == rows->rowCount()
+                || row.number(Id) != CatalogueRow(*rows, number + 1).number(Id);
             if (!isLast)
                 continue;
             const QString columns = std::exchange(from, {}).join(", "_L1);
             const QString referenced = std::exchange(to, {}).join(", "_L1);
-            const Table *const table = tableOf(rows->cell(row, 0).integer);
+            const Table *const table = tableOf(row.number(TableId));
             if (!table)
                 continue;
+            const QString name = row.text(Name);
+            if (row.isNull(ToTable) || row.isNull(To)) {
+                miss(row.number(TableId),
+                     u"its foreign key %1 to a table that is hidden from this user"_s.arg(name));
+                continue;
+            }
+            const bool isDisabled = row.is(IsDisabled);
             const QString clause
                 // By its name it is dropped before the script runs again.
-                = (constraintName(text(2), is(3) && !is(4) && m_scope.object)
+                = (constraintName(name, row.is(IsSystemNamed) && !isDisabled && m_scope.object)
                    + u" FOREIGN KEY (%1) REFERENCES %2 (%3)%4%5"_s.arg(
-                       columns, qualifyName(dialect, text(8), text(9)), referenced,
-                       action("DELETE", rows->cell(row, 6).integer),
-                       action("UPDATE", rows->cell(row, 7).integer)))
+                       columns, qualifyName(dialect, row.text(ToSchema), row.text(ToTable)),
+                       referenced, action("DELETE", row.number(OnDelete)),
+                       action("UPDATE", row.number(OnUpdate))))
                       .trimmed();
-            if (is(4) || is(5)) {
-                addUnchecked(*table, clause, is(4) ? text(2) : QString());
+            if (isDisabled || row.is(IsNotTrusted)) {
+                addUnchecked(*table, clause, isDisabled ? name : QString());
             } else {
                 addLate(objectOf(*table),
                         u"ALTER TABLE %1 ADD %2"_s.arg(qualified(objectOf(*table)), clause));
@@ -528,37 +641,50 @@ private:
                     "LEFT JOIN sys.schemas ps ON ps.schema_id = p.schema_id "
                     "WHERE o.type IN ('V', 'P', 'FN', 'IF', 'TF', 'TR', 'PC', 'FS', 'FT', "
                     "'AF', 'TA') AND %1 ORDER BY s.name, o.name"_s.arg(condition));
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            const auto is = [&](int column) { return rows->cell(row, column).integer != 0; };
-            const QString type = text(3).trimmed();
-            SchemaObject object{ObjectKind::Routine, text(1), text(2), u"FUNCTION"_s};
+        enum {
+            Id,
+            Schema,
+            Name,
+            Type,
+            Definition,
+            AnsiNulls,
+            QuotedIdentifier,
+            ParentSchema,
+            Parent,
+            IsDisabled,
+            ParentType
+        };
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            const QString type = row.text(Type).trimmed();
+            SchemaObject object{ObjectKind::Routine, row.text(Schema), row.text(Name),
+                                u"FUNCTION"_s};
             if (type == "V"_L1)
-                object = {ObjectKind::View, text(1), text(2), {}};
+                object = {ObjectKind::View, row.text(Schema), row.text(Name), {}};
             else if (type.startsWith(QLatin1Char('P')))
                 object.routineType = u"PROCEDURE"_s;
             else if (type == "TR"_L1 || type == "TA"_L1)
-                object = {ObjectKind::Other, text(1), text(2), u"TRIGGER"_s};
-            if (rows->cell(row, 4).isNull()) {
+                object = {ObjectKind::Other, row.text(Schema), row.text(Name), u"TRIGGER"_s};
+            if (row.isNull(Definition)) {
                 m_text.missing.append(titleOf(object) + u": its text is hidden from this user"_s);
                 continue;
             }
-            const SchemaObject parent{text(10).trimmed() == "V"_L1 ? ObjectKind::View
-                                                                   : ObjectKind::Table,
-                                      text(7),
-                                      text(8),
+            const bool isOfView = row.text(ParentType).trimmed() == "V"_L1;
+            const SchemaObject parent{isOfView ? ObjectKind::View : ObjectKind::Table,
+                                      row.text(ParentSchema),
+                                      row.text(Parent),
                                       {}};
             const bool isTrigger = object.kind == ObjectKind::Other;
             const QString sql
-                = moduleText(withPresentNames(text(4), qualified(object),
+                = moduleText(withPresentNames(row.text(Definition), qualified(object),
                                               isTrigger ? qualified(parent) : QString()),
-                             is(5), is(6));
+                             row.is(AnsiNulls), row.is(QuotedIdentifier));
             if (!isTrigger) {
-                addNode(rows->cell(row, 0).integer, object, sql);
+                addNode(row.number(Id), object, sql);
                 continue;
             }
             m_late.append({parent, sql});
-            if (is(9)) {
+            if (row.is(IsDisabled)) {
                 m_late.append({parent,
                                batch(u"DISABLE TRIGGER %1 ON %2"_s.arg(qualified(object),
                                                                        qualified(parent)))});
@@ -619,13 +745,28 @@ private:
                                                          table.lines.join(",\n  "_L1)));
     }
 
+    // Only the owner of a database may read the first list. The second one lacks what was made
+    // before the objects that it needs.
+    Rows readDependencies()
+    {
+        try {
+            return query(u"SELECT DISTINCT referencing_id, referenced_id "
+                         "FROM sys.sql_expression_dependencies "
+                         "WHERE referenced_id IS NOT NULL ORDER BY 1, 2"_s);
+        } catch (const EngineError &error) {
+            constexpr int denied = 229;
+            if (error.number != denied)
+                throw;
+        }
+        return query(u"SELECT DISTINCT object_id, referenced_major_id FROM sys.sql_dependencies "
+                     "WHERE class IN (0, 1) ORDER BY 1, 2"_s);
+    }
+
     void addInOrder()
     {
         QList<QList<qsizetype>> needs(m_nodes.size());
         if (m_nodes.size() > 1) {
-            const auto rows = query(u"SELECT DISTINCT referencing_id, referenced_id "
-                                    "FROM sys.sql_expression_dependencies "
-                                    "WHERE referenced_id IS NOT NULL ORDER BY 1, 2"_s);
+            const Rows rows = readDependencies();
             for (qint64 row = 0; row < rows->rowCount(); ++row) {
                 // Defaults and checks are part of their table's text.
                 const qint64 from = rows->cell(row, 0).integer;
@@ -694,7 +835,7 @@ private:
                                 "JOIN sys.data_spaces d ON d.data_space_id = i.data_space_id "
                                 "WHERE d.type = 'PS' AND %1"_s.arg(inScope()));
         for (qint64 row = 0; row < rows->rowCount(); ++row)
-            miss(rows->cell(row, 0).integer, "its partitions");
+            miss(rows->cell(row, 0).integer, u"its partitions"_s);
         constexpr int withoutHistory = 12;
         if (!isNewerThan(withoutHistory))
             return;
@@ -705,14 +846,14 @@ private:
             "WHERE (t.temporal_type <> 0 OR t.is_memory_optimized = 1) AND %1"_s.arg(inScope()));
         for (qint64 row = 0; row < tables->rowCount(); ++row) {
             miss(tables->cell(row, 0).integer,
-                 tables->cell(row, 1).integer != 0 ? "its history" : "its place in memory");
+                 tables->cell(row, 1).integer != 0 ? u"its history"_s : u"its place in memory"_s);
         }
     }
 
-    void miss(qint64 id, const char *what)
+    void miss(qint64 id, const QString &what)
     {
         if (const Table *const table = tableOf(id))
-            m_text.missing.append(titleOf(objectOf(*table)) + ": "_L1 + QLatin1String(what));
+            m_text.missing.append(titleOf(objectOf(*table)) + ": "_L1 + what);
     }
 
     EngineSession &m_session;

@@ -72,25 +72,25 @@ private:
     {
         ResultSink sink;
         const QString select
-            = u"SELECT c.name, t.name, t.is_user_defined, ts.name, c.max_length, "
-              "c.precision, c.scale, c.is_identity FROM sys.columns c "
-              "JOIN sys.objects o ON o.object_id = c.object_id "
-              "JOIN sys.schemas s ON s.schema_id = o.schema_id "
-              "JOIN sys.types t ON t.user_type_id = c.user_type_id "
-              "JOIN sys.schemas ts ON ts.schema_id = t.schema_id "
-              "WHERE s.name = %1 AND o.name = %2"_s.arg(textLiteral(dialect, m_target.schema),
-                                                        textLiteral(dialect, m_target.table));
+            = u"SELECT c.name, %3, c.max_length, c.precision, c.scale, c.is_identity "
+              "FROM sys.columns c JOIN sys.objects o ON o.object_id = c.object_id "
+              "JOIN sys.schemas s ON s.schema_id = o.schema_id %4"
+              "WHERE s.name = %1 AND o.name = %2"_s.arg(
+                  textLiteral(dialect, m_target.schema), textLiteral(dialect, m_target.table),
+                  sqlServerTypeFields, sqlServerTypeJoins("c"_L1));
+        enum { Name, Type, IsOwnType, IsIdentity = Type + 6 };
         m_session.runStatement({.text = select}, sink);
         const auto columns = sink.results().isEmpty() ? nullptr : sink.results().last().table;
         m_types = QStringList(m_target.columns.size(), QString());
-        for (qint64 row = 0; columns && row < columns->rowCount(); ++row) {
-            const qsizetype place = m_target.columns.indexOf(columns->cell(row, 0).toText());
+        for (qint64 number = 0; columns && number < columns->rowCount(); ++number) {
+            const CatalogueRow row(*columns, number);
+            const qsizetype place = m_target.columns.indexOf(row.text(Name));
             if (place < 0)
                 continue;
             // No value can be cast to a type of the user's own.
-            if (columns->cell(row, 2).integer == 0)
-                m_types[place] = sqlServerTypeIn(*columns, row, 1).full;
-            if (columns->cell(row, 7).integer != 0) {
+            if (!row.is(IsOwnType))
+                m_types[place] = sqlServerTypeIn(row, Type).full;
+            if (row.is(IsIdentity)) {
                 m_fillsIdentity = true;
                 m_identity = m_target.columns[place];
             }
@@ -132,7 +132,8 @@ private:
         return m_session.readState().transaction == TransactionState::None;
     }
 
-    void takeBack() { send(u"ROLLBACK TRANSACTION korvel_rows"_s); }
+    // On some servers the savepoint ends with its rollback.
+    void takeBack() { send(u"ROLLBACK TRANSACTION korvel_rows; SAVE TRANSACTION korvel_rows"_s); }
 
     // Up to what one statement may hold, and a server reads at once.
     qint64 insertMany()

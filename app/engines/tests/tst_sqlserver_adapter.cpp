@@ -159,6 +159,7 @@ private Q_SLOTS:
     void takesAWholeDatabase();
     void writesTheTextOfObjects_data();
     void writesTheTextOfObjects();
+    void namesWhatIsHiddenFromAReader();
 };
 
 void TestSqlServerAdapter::readsEveryTypeExactly()
@@ -779,6 +780,64 @@ void TestSqlServerAdapter::writesTheTextOfObjects()
     QCOMPARE(whole.missing,
              (QStringList{u"View dbo.hidden: its text is hidden from this user"_s,
                           u"Trigger watch of the database"_s}));
+}
+
+// As the server answers to whoever may read a table and nothing else.
+void TestSqlServerAdapter::namesWhatIsHiddenFromAReader()
+{
+    TdsServer server;
+    const QString database = server.createDatabase();
+    server.query(u"CREATE TABLE t (id int PRIMARY KEY, a int DEFAULT 7, total int, "
+                 "mail nvarchar(40), place varbinary(90)); CREATE UNIQUE INDEX [some] ON t (a)"_s,
+                 database);
+    server.setCatalogueRows(uR"(
+        INSERT INTO sys.types VALUES ('address', 231, 257, 1, 80, 0, 0, 1, 1, 0, 0),
+            ('spot', 240, 258, 1, 90, 0, 0, 1, 1, 1, 0);
+        UPDATE sys.columns SET user_type_id = 257 WHERE name = 'mail';
+        UPDATE sys.columns SET system_type_id = 240, user_type_id = 258 WHERE name = 'place';
+        UPDATE sys.columns SET is_computed = 1 WHERE name = 'total';
+        INSERT INTO sys.computed_columns SELECT object_id, column_id, '([a]*(2))', 0
+            FROM sys.columns WHERE name = 'total';
+        UPDATE sys.indexes SET has_filter = 1, filter_definition = '([a]>(5))'
+            WHERE name = 'some';
+        INSERT INTO sys.check_constraints SELECT 'CK', 7001, object_id, '([a]>(0))', 0, 0, 0
+            FROM sys.tables;
+        INSERT INTO sys.foreign_keys SELECT 'FK', 7002, 1, object_id, 9999, 0, 0, 0, 0, 0
+            FROM sys.tables;
+        INSERT INTO sys.foreign_key_columns SELECT 7002, 1, object_id, 2, 9999, 1
+            FROM sys.tables)"_s);
+    server.hideDefinitions();
+    const auto adapter = connectedTo(loginTo(server, database));
+    QStringList columns;
+    for (const ColumnSummary &column : awaited(adapter->listColumns(database, u"dbo"_s, u"t"_s)))
+        columns.append(column.name + QLatin1Char(' ') + column.fullType);
+    QCOMPARE(columns,
+             (QStringList{u"id int"_s, u"a int"_s, u"total int"_s, u"mail nvarchar(40)"_s,
+                          u"place varbinary(90)"_s}));
+
+    const DdlText ddl = awaited(adapter->ddl(database, {.schema = u"dbo"_s}, CancelToken()));
+    QString script;
+    for (const DdlStatement &statement : ddl.create + ddl.afterRows)
+        script += statement.sql + QLatin1Char('\n');
+    QCOMPARE(script, uR"(CREATE TABLE [dbo].[t] (
+  [id] int NOT NULL,
+  [a] int NULL,
+  [total] int NULL,
+  [mail] nvarchar(40) NULL,
+  [place] varbinary(90) NULL,
+  PRIMARY KEY CLUSTERED ([id])
+);
+GO
+)"_s);
+    QCOMPARE(ddl.missing.join(u'\n').remove("Table dbo.t: "_L1),
+             uR"(the default of column a is hidden from this user
+the formula of column total is hidden from this user, its values stay
+the type of column mail is hidden from this user, the one below it stands there
+the type of column place is hidden from this user, the one below it stands there
+its check CK, whose text is hidden from this user
+its foreign key FK to a table that is hidden from this user
+its index some, whose condition is hidden from this user)"_s);
+    QCOMPARE(ddl.storedColumns.size(), 1);
 }
 
 QTEST_GUILESS_MAIN(TestSqlServerAdapter)
