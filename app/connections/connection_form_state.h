@@ -101,7 +101,10 @@ public:
 
     bool useSSL() const { return m_useSSL; }
     void setUseSSL(bool use);
-    bool isSslAutoEnabled() const { return m_sslAutoEnabled; }
+    bool isSslAutoEnabled() const
+    {
+        return m_sslAutoEnabled && m_engine.row().managedCloudSsl; // the engine may be another now
+    }
     QString sslMode() const { return sslModeWhileOn(m_engine, m_sslMode); }
     void setSslMode(const QString &mode);
     QStringList sslModes() const { return sslModesWhileOn(m_engine); }

@@ -166,6 +166,9 @@ private Q_SLOTS:
         ConnectionFormState form;
         type(form, {{"host", "x1.Neon.tech"}});
         QVERIFY(form.useSSL() && form.isSslAutoEnabled());
+        type(form, {{"engine", "MSSQL"}});
+        QVERIFY(!form.isSslAutoEnabled());
+        type(form, {{"engine", "PostgreSQL"}});
         QVERIFY(form.property("sslExpanded").toBool());
         type(form, {{"host", "10.0.0.1"}});
         QVERIFY(form.useSSL() && !form.isSslAutoEnabled());
