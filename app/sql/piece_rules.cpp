@@ -74,6 +74,8 @@ void PieceRules::mark(char mark)
         openBehindBegin();
     if (mark == '>' && m_previous == ">" && isMySqlType(m_dialect))
         mark = ':'; // a label is <<name>> in the mode for Oracle
+    if (mark == ':' && isSqlServerType(m_dialect)) // "type::method" is no label
+        m_labels += m_previous == ":" ? -1 : 1;
     if (mark == '(') {
         ++m_parentheses;
     } else if (mark == ')') {
@@ -322,7 +324,7 @@ bool PieceRules::endsAtSemicolon() const
     case EngineId::MySql:
         return m_blocks.empty() && !(m_declares && m_stage == Stage::RoutineHead);
     case EngineId::SqlServer:
-        return m_blocks.empty() && !m_toLine;
+        return m_blocks.empty() && !m_toLine && m_labels == 0; // a GOTO may lead back
     case EngineId::Sqlite:
         return m_stage != Stage::Body || m_complete;
     case EngineId::Oracle:

@@ -67,5 +67,6 @@ private:
     bool m_handler = false; // in the head of a handler, whose BEGIN follows its conditions
     bool m_isDeclaration = false; // the open block is a handler's, and declarations go on behind it
     bool m_complete = false; // the END of a SQLite trigger stands before
+    int m_labels = 0; // of SQL Server
     bool m_toLine = false; // only a client line ends the piece
 };
