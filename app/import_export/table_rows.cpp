@@ -3,6 +3,7 @@
 #include "platform/whole_file.h"
 #include "sql/names.h"
 #include "sql/typed_values.h"
+#include "sql/variant_select.h"
 
 #include <QFileInfo>
 
@@ -78,17 +79,6 @@ QStringList ExportedTable::variants(const Dialect &dialect) const
     return names;
 }
 
-// Its client gets the bytes of such a value without their type. The text has all digits that the
-// value has: dates in the order of ours, and numbers behind the point too.
-static QString textOfVariant(const QString &name)
-{
-    return u"CONVERT(nvarchar(4000), %1, "
-           "CASE CAST(SQL_VARIANT_PROPERTY(%1, 'BaseType') AS nvarchar(128)) "
-           "WHEN 'binary' THEN 1 WHEN 'varbinary' THEN 1 "
-           "WHEN 'float' THEN 2 WHEN 'real' THEN 2 "
-           "WHEN 'money' THEN 2 WHEN 'smallmoney' THEN 2 ELSE 121 END) AS %1"_s.arg(name);
-}
-
 void ExportedTable::refuseHidden(EngineSession &session, const Dialect &dialect) const
 {
     session.query(
@@ -101,7 +91,7 @@ QString ExportedTable::select(const Dialect &dialect, bool only) const
     for (const ColumnSummary &column : columns) {
         const QString name = quoteIdentifier(dialect, column.name);
         names.append(isShortFloat(dialect, column)    ? u"%1 + 0e0 AS %1"_s.arg(name)
-                         : isVariant(dialect, column) ? textOfVariant(name)
+                         : isVariant(dialect, column) ? variantAsText(name)
                                                       : name);
     }
     return u"SELECT %1 FROM %2%3"_s.arg(names.join(", "_L1), only ? u"ONLY "_s : QString(),

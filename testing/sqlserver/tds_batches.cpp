@@ -261,6 +261,7 @@ static QString translated(const QString &sql)
         {words("\\bWITH\\s*\\(\\s*(?:NOLOCK|HOLDLOCK|UPDLOCK)\\s*\\)"), QString()},
         {words("\\bOFFSET\\s+(\\d+)\\s+ROWS\\s+FETCH\\s+NEXT\\s+(\\d+)\\s+ROWS\\s+ONLY"),
          u"LIMIT \\2 OFFSET \\1"_s},
+        {words("\\bOFFSET\\s+(\\d+)\\s+ROWS\\b"), u"LIMIT -1 OFFSET \\1"_s},
     };
     return replacePieces(sql, [](QString &result, const QString &piece, bool isCode) {
         if (isCode) {
@@ -597,12 +598,8 @@ void TdsBatches::endTransaction(int kind)
     m_transaction.fill('\0');
 }
 
-// Others have a moment to leave it.
 void TdsBatches::dropDatabase(const QString &name)
 {
-    constexpr int patience = 5000;
-    for (int waited = 0; waited < patience && m_databases.isInUse(name); waited += 5)
-        QThread::msleep(5);
     if (m_databases.isInUse(name)) {
         fail(3702, u"Cannot drop database \"%1\" because it is currently in use."_s.arg(name));
     } else if (!m_databases.drop(name)) {

@@ -14,17 +14,15 @@ static constexpr Dialect dialect{EngineId::SqlServer};
 static constexpr int databaseExists = 1801;
 
 // Which table column each result column comes from, as the server tells without running anything.
-// A sql_variant comes without its type, so nobody writes one: its column has no name.
+// The type of a value in a sql_variant is unknown here, so nobody writes one: its column has no
+// name.
 static QList<ResultColumn> describedColumns(EngineSession &session, QStringView statement)
 {
-    QString text = textLiteral(dialect, statement.toString());
-    if (text.startsWith(QLatin1Char('\'')))
-        text.prepend(QLatin1Char('N')); // the function is documented for nvarchar alone
     const auto rows = querySqlServerCatalogue(
         session,
         u"SELECT name, source_database, source_schema, source_table, source_column, "
-        "system_type_name FROM sys.dm_exec_describe_first_result_set(%1, NULL, 1) "
-        "WHERE is_hidden = 0 ORDER BY column_ordinal"_s.arg(text));
+        "system_type_name FROM "_s
+            + describedStatement(statement));
     const TableReadings readings(dialect, statement);
     QList<ResultColumn> columns;
     for (qint64 row = 0; row < rows->rowCount(); ++row) {

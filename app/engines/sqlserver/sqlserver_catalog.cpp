@@ -63,6 +63,15 @@ QString sqlServerTypeJoins(QLatin1String typed)
            "LEFT JOIN sys.types b ON b.user_type_id = %1.system_type_id "_s.arg(typed);
 }
 
+QString describedStatement(QStringView statement)
+{
+    QString text = textLiteral(dialect, statement.toString());
+    if (text.startsWith(QLatin1Char('\'')))
+        text.prepend(QLatin1Char('N')); // the function is documented for nvarchar alone
+    return u"sys.dm_exec_describe_first_result_set(%1, NULL, 1) WHERE is_hidden = 0 "
+           "ORDER BY column_ordinal"_s.arg(text);
+}
+
 QString sqlServerAction(qint64 number)
 {
     static constexpr const char *actions[] = {"NO ACTION", "CASCADE", "SET NULL", "SET DEFAULT"};

@@ -45,5 +45,8 @@ constexpr QLatin1String sqlServerTypeFields
 // For a FROM that has what is of the type under that name.
 QString sqlServerTypeJoins(QLatin1String typed);
 
+// A FROM that lists the result columns of a statement, which the server does not run for that.
+QString describedStatement(QStringView statement);
+
 // What happens to the rows of a foreign key, by the number that the catalogue has for it.
 QString sqlServerAction(qint64 number);

@@ -15,6 +15,7 @@ constexpr size_t cellSpace = 64;
 std::string_view decimalText(bool isNegative, std::span<const quint8> magnitude, int scale,
                              char *space);
 std::string_view moneyText(qint64 tenThousandths, char *space);
+constexpr int uuidSize = 16;
 std::string_view uuidText(const quint8 *bytes, char *space);
 
 struct CalendarValue

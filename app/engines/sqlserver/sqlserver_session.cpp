@@ -5,9 +5,11 @@
 #include "engines/engine_type.h"
 #include "engines/number_text.h"
 #include "engines/sqlserver/freetds_config.h"
+#include "engines/sqlserver/sqlserver_catalog.h"
 #include "engines/sqlserver/sqlserver_cells.h"
 #include "sql/code_reader.h"
 #include "sql/names.h"
+#include "sql/variant_select.h"
 
 #include <sybfront.h>
 
@@ -52,7 +54,8 @@ struct Messages
         return 0;
     }
 
-    static int ofLibrary(DBPROCESS *, int, int number, int, char *text, char *systemText)
+    static int ofLibrary(DBPROCESS *, int, int number, int systemError, char *text,
+                         char *systemText)
     {
         if (!current)
             return INT_CANCEL;
@@ -64,7 +67,7 @@ struct Messages
         current->m_said.isLate |= number == SYBETIME;
         if (number != SYBESMSG && current->m_said.library.isEmpty()) {
             current->m_said.library = QString::fromUtf8(text);
-            if (systemText && *systemText && number != SYBEFCON)
+            if (systemError > 0 && systemText && number != SYBEFCON)
                 current->m_said.library += u": "_s + QString::fromUtf8(systemText);
         }
         return INT_CANCEL; // INT_EXIT would end the program
@@ -244,7 +247,9 @@ void SqlServerSession::prepare(tds_dblib_dbprocess *link)
     const auto state = m_said.error ? std::nullopt : askState(link);
     if (!state) {
         throw std::runtime_error(m_said.error ? m_said.error->message.toStdString()
-                                              : m_said.library.toStdString());
+                                     : m_said.library.isEmpty()
+                                     ? "The server does not tell whether a transaction is open."
+                                     : m_said.library.toStdString());
     }
     m_now.serverVersion = version;
     m_now.number = dbspid(link);
@@ -365,18 +370,94 @@ static bool mayEndTransaction(QStringView sql)
     return isBehindTransaction;
 }
 
+SqlServerSession::Cast SqlServerSession::describe(QStringView select)
+{
+    Cast cast;
+    send(m_link.get(), u"SELECT name, system_type_name FROM "_s + describedStatement(select));
+    if (!waitForAnswer()) {
+        cancel();
+        return cast;
+    }
+    dbsqlok(m_link.get());
+    while (dbresults(m_link.get()) == SUCCEED) {
+        while (dbnextrow(m_link.get()) == REG_ROW) {
+            cast.names.append(textOfCell(m_link.get(), 1));
+            cast.areVariants.append(textOfCell(m_link.get(), 2) == "sql_variant"_L1);
+        }
+    }
+    return cast;
+}
+
+// A sql_variant arrives without its type, and the library ends the link at some of them.
+SqlServerSession::Cast SqlServerSession::castOf(const Statement &statement, QStringView text)
+{
+    constexpr int describes = 11;
+    const bool canHaveVariants
+        = text.contains(u'(') || text.contains("FROM"_L1, Qt::CaseInsensitive);
+    // What the last statement has left would be gone.
+    const bool asksBack = text.contains("@@"_L1);
+    if (!statement.plainRead || !canHaveVariants || asksBack
+        || m_now.serverVersion.section(u'.', 0, 0).toInt() < describes)
+        return {};
+    Cast cast = describe(text);
+    if (!cast.areVariants.contains(true))
+        return {};
+    cast.sql = selectVariantsAsTexts(text, cast.areVariants);
+    if (cast.sql.isEmpty())
+        return {};
+    const Cast told = describe(cast.sql);
+    const bool isSame = told.names.size() == cast.names.size() && !told.areVariants.contains(true);
+    return isSame ? cast : Cast();
+}
+
+// Whether the server has refused, as a whole, what it may do a moment later: it still counts a
+// session that has just left the database, such as our own other one.
+static bool isStillInUse(const EngineError &error, QStringView text)
+{
+    constexpr int drop = 3702;
+    constexpr int alter = 5030;
+    if (error.number != drop && error.number != alter)
+        return false;
+    CodeReader<char16_t> code({EngineId::SqlServer}, unitsOf(text));
+    const bool isOfDatabase = code.next() && isOneOf(code.keyword(), {"DROP", "ALTER"})
+        && code.next() && code.keyword() == "DATABASE";
+    while (code.next()) { // another statement may have been carried out
+        if (isOneOf(code.keyword(), {"DROP", "ALTER", "INSERT", "UPDATE", "DELETE", "EXEC", "USE"}))
+            return false;
+    }
+    return isOfDatabase;
+}
+
 void SqlServerSession::runStatement(const Statement &statement, ResultSink &sink)
 {
     const QString ofFile = QString::fromUtf8(statement.bytes);
     const QStringView text = ofFile.isEmpty() ? statement.text : ofFile;
+    const QDeadlineTimer patience(std::chrono::seconds(2));
+    for (;;) {
+        try {
+            return runOnce(statement, text, sink);
+        } catch (const EngineError &error) {
+            if (patience.hasExpired() || !isStillInUse(error, text))
+                throw;
+        }
+        constexpr int pause = 100; // milliseconds
+        pollfd wake{.fd = m_wake.descriptor(), .events = POLLIN};
+        if (::poll(&wake, 1, pause) > 0)
+            throw EngineError(EngineError::Cancelled, u"The statement was cancelled."_s);
+    }
+}
+
+void SqlServerSession::runOnce(const Statement &statement, QStringView text, ResultSink &sink)
+{
     const Messages messages(*this);
     m_wake.clear();
     m_isStopped = false;
     m_isCancelled = false;
     m_hearsStop = true;
     m_owesState |= m_isImplicit || mayEndTransaction(text);
+    m_cast = castOf(statement, text);
     std::exception_ptr failure; // of whoever takes the rows
-    if (!send(m_link.get(), text) || !waitForAnswer()) {
+    if (!send(m_link.get(), m_cast.sql.isEmpty() ? text : m_cast.sql) || !waitForAnswer()) {
         cancel();
     } else {
         dbsqlok(m_link.get());
@@ -444,7 +525,7 @@ std::optional<std::pair<qint64, qint64>> SqlServerSession::askState(tds_dblib_db
         while (dbnextrow(link) == REG_ROW) {
             // SHOWPLAN and its like answer with something else.
             if (dbnumcols(link) != 2 || dbcoltype(link, 1) != SYBINT4
-                || dbcoltype(link, 2) != SYBINT4)
+                || dbcoltype(link, 2) != SYBINT4 || !dbdata(link, 1) || !dbdata(link, 2))
                 continue;
             DBINT numbers[2];
             memcpy(&numbers[0], dbdata(link, 1), sizeof(DBINT));
@@ -601,9 +682,12 @@ void CellReader::readCalendar(ResultTableBuilder &rows, int column, const BYTE *
     addBytes(rows, column, calendarText(value, space));
 }
 
-static bool isPrintable(std::string_view bytes)
+// A number or a time can look like a text of as many letters.
+static bool isSurelyText(std::string_view bytes)
 {
-    return QByteArrayView(bytes.data(), qsizetype(bytes.size())).isValidUtf8()
+    static constexpr size_t otherSizes[] = {1, 2, 3, 4, 5, 8, 10, 16};
+    return std::ranges::find(otherSizes, bytes.size()) == std::end(otherSizes)
+        && QByteArrayView(bytes.data(), qsizetype(bytes.size())).isValidUtf8()
         && std::none_of(bytes.begin(), bytes.end(),
                         [](char letter) { return quint8(letter) < ' ' || letter == 127; });
 }
@@ -649,10 +733,11 @@ void CellReader::read(ResultTableBuilder &rows, int column, const BYTE *data, DB
     case SYBMSDATETIMEOFFSET:
         return readCalendar(rows, column, data);
     case uniqueType:
+        if (length != uuidSize)
+            return rows.addBytes(column, ValueKind::Bytes, bytes);
         return addBytes(rows, column, uuidText(data, space));
-    case variantType:
-        // It comes without its type.
-        return rows.addBytes(column, isPrintable(bytes) ? ValueKind::Text : ValueKind::Bytes,
+    case variantType: // which nobody could cast
+        return rows.addBytes(column, isSurelyText(bytes) ? ValueKind::Text : ValueKind::Bytes,
                              bytes);
     default:
         return addBytes(rows, column, bytes);
@@ -726,6 +811,11 @@ void SqlServerSession::readResults(const Statement &statement, ResultSink &sink)
             columns.append({.name = QString::fromUtf8(dbcolname(link, column)),
                             .typeName = typeNameOf(link, column),
                             .kind = kindOf(dbcoltype(link, column))});
+            if (column > m_cast.names.size())
+                continue;
+            columns.last().name = m_cast.names[column - 1];
+            if (m_cast.areVariants[column - 1])
+                columns.last().typeName = u"sql_variant"_s;
         }
         ResultTableBuilder &rows = sink.beginTable(std::move(columns));
         const bool hadError = m_said.error.has_value();

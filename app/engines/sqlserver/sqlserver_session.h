@@ -49,6 +49,17 @@ private:
     Link dial(const ServerLogin &login, const QString &database);
     void prepare(tds_dblib_dbprocess *link);
 
+    // The columns of a result that the server is to send with texts in place of some values.
+    struct Cast
+    {
+        QString sql; // that gives them; empty: there is none
+        QStringList names;
+        QList<bool> areVariants;
+    };
+    Cast describe(QStringView select);
+    Cast castOf(const Statement &statement, QStringView text);
+    void runOnce(const Statement &statement, QStringView text, ResultSink &sink);
+
     bool send(tds_dblib_dbprocess *link, QStringView sql);
     bool waitForAnswer();
     void readResults(const Statement &statement, ResultSink &sink);
@@ -67,6 +78,7 @@ private:
     bool m_isImplicit = false; // each statement opens a transaction
     bool m_owesState = false; // it can have changed, but nobody has asked yet
     Said m_said;
+    Cast m_cast; // of the statement that runs
 
     std::atomic<bool> m_isStopped = false;
     bool m_isCancelled = false; // the server was told to end the statement

@@ -99,7 +99,7 @@ static const WireValue wireValues[] = {
     {"image", "ab", ValueKind::Bytes, "0x6162", "0x6162"},
     {"timestamp", "abcdefgh", ValueKind::Bytes, "0x6162636465666768", "0x6162636465666768"},
     {"geometry", "ab", ValueKind::Bytes, "0x6162", "0x6162"},
-    {"sql_variant", "nvarchar shown", ValueKind::Text, "shown", "'shown'"},
+    {"sql_variant", "nvarchar visible", ValueKind::Text, "visible", "'visible'"},
     {"int", "NULL", ValueKind::Null, "", "NULL"},
     {"nvarchar(max)", "NULL", ValueKind::Null, "", "NULL"},
     {"sql_variant", "NULL", ValueKind::Null, "", "NULL"},
@@ -143,6 +143,10 @@ private Q_SLOTS:
     void refusesBeforeAnythingIsSent();
     void survivesServersThatMisbehave_data();
     void survivesServersThatMisbehave();
+    void survivesOddValues_data();
+    void survivesOddValues();
+    void survivesAnswersWithoutNumbers();
+    void readsVariantsByTheirTypes();
     void sendsAFailingStatementOnce();
     void endsWhatWasCancelled_data();
     void endsWhatWasCancelled();
@@ -377,6 +381,74 @@ void TestSqlServerAdapter::survivesServersThatMisbehave()
     login.port = odd.port();
     QVERIFY(refusalOf(login).startsWith("Failed to connect to MS SQL Server at localhost:"_L1));
     QCOMPARE(refusalOf(loginTo(TdsServer::instance())), QString());
+}
+
+void TestSqlServerAdapter::survivesOddValues_data()
+{
+    QTest::addColumn<QByteArray>("type"); // as the protocol has it
+    QTest::addColumn<QByteArray>("cell");
+    QTest::newRow("a short uniqueidentifier") << QByteArray("\x24\x04") << QByteArray("\x04ghij");
+    QTest::newRow("an int of three bytes") << QByteArray("\x26\x03") << QByteArray("\x03ghi");
+    QTest::newRow("a float of five bytes") << QByteArray("\x6D\x05") << QByteArray("\x05ghijk");
+    QTest::newRow("a decimal of 77 digits")
+        << QByteArray("\x6A\x21\x4D\x4D") << QByteArray("\x21\x01") + QByteArray(32, 'g');
+    QTest::newRow("a time of a hundred digits")
+        << QByteArray("\x29\x64") << QByteArray("\x05ghijk");
+    QTest::newRow("an unknown type") << QByteArray("\x11\x04") << QByteArray("\x04ghij");
+}
+
+void TestSqlServerAdapter::survivesOddValues()
+{
+    QFETCH(QByteArray, type);
+    QFETCH(QByteArray, cell);
+    TdsServer &server = TdsServer::instance();
+    QByteArray columns("\x81\x01\0\0\0\0\0\x01\0", 9);
+    columns += type + '\x01' + utf16(u"a"_s);
+    server.answer(
+        u"odd"_s,
+        {{.tokens = TdsTokens().raw(columns + '\xD1' + cell).done(TdsTokens::Counted, 1)}});
+    const auto adapter = connectedTo(loginTo(server));
+    const QList<StatementOutcome> outcomes = awaited(adapter->run(u"SELECT 1 AS odd"_s));
+    QVERIFY(outcomes.last().error || outcomes.last().count == 1);
+    QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 2"_s))), u"2"_s);
+}
+
+void TestSqlServerAdapter::survivesAnswersWithoutNumbers()
+{
+    TdsServer &server = TdsServer::instance();
+    const auto adapter = connectedTo(loginTo(server, server.createDatabase()));
+    const QString select = u"SELECT * FROM t"_s;
+    const auto rows
+        = awaited(adapter->run(u"CREATE TABLE t (a int); INSERT INTO t VALUES (1); "_s + select));
+    server.answer(u"i.index_id, i.is_primary_key"_s,
+                  {{.tokens = TdsTokens()
+                                  .columns({u"int a"_s, u"bit b"_s, u"nvarchar(9) c"_s})
+                                  .row({0, 1, u"a"_s})
+                                  .done(TdsTokens::Counted, 1)}});
+    QVERIFY(!awaited(adapter->editSource(rows.last(), select)).isReadOnly());
+    server.answer(u"@@TRANCOUNT"_s,
+                  {{.tokens = TdsTokens()
+                                  .columns({u"int a"_s, u"int b"_s})
+                                  .row({QVariant(), QVariant()})
+                                  .done(TdsTokens::Counted, 1)}});
+    QVERIFY(refusalOf(loginTo(server)).endsWith("whether a transaction is open."_L1));
+}
+
+// The bytes of the first one are those of "1111".
+void TestSqlServerAdapter::readsVariantsByTheirTypes()
+{
+    TdsServer &server = TdsServer::instance();
+    const auto adapter = connectedTo(loginTo(server, server.createDatabase()));
+    awaited(adapter->execute(u"CREATE TABLE t (id int, v sql_variant); "
+                             "INSERT INTO t VALUES (1, 825307441), (2, NULL)"_s));
+    for (const char *select :
+         {"SELECT id, v, v FROM t -- all", "SELECT id, v, v FROM t ORDER BY id;",
+          "WITH a AS (SELECT * FROM t) SELECT id, v, v FROM a"}) {
+        const QList<StatementOutcome> outcomes = awaited(adapter->run(QString::fromLatin1(select)));
+        QCOMPARE(rowsOf(outcomes), u"1|825307441|825307441/2|NULL|NULL"_s);
+        const ResultColumn column = outcomes.last().table->columns().last();
+        QCOMPARE(column.name + u' ' + column.typeName, u"v sql_variant"_s);
+    }
 }
 
 void TestSqlServerAdapter::sendsAFailingStatementOnce()

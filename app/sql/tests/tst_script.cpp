@@ -2,6 +2,7 @@
 #include "sql/lexer.h"
 #include "sql/script.h"
 #include "sql/statement.h"
+#include "sql/variant_select.h"
 
 #include <QRandomGenerator>
 #include <QRegularExpression>
@@ -107,6 +108,7 @@ private Q_SLOTS:
     void leadingComments();
     void createdDatabases();
     void explanations();
+    void variantsAsTexts();
     void joinedInserts();
     void insertRows();
     void randomScripts_data();
@@ -331,6 +333,25 @@ void TestScript::explanations()
     for (const char *refused : {"", "-- a", "SELECT 1; DELETE FROM b", "\\echo a\nSELECT 1",
                                 "ANALYZE DELETE FROM b", "(VERBOSE, ANALYZE) DELETE FROM b"})
         QCOMPARE(explainSql(postgres, QString(refused)), QString());
+}
+
+void TestScript::variantsAsTexts()
+{
+    const auto select = [](const char *sql) {
+        return selectVariantsAsTexts(QString(sql), {false, true})
+            .replace(variantAsText("c2"), "TEXT");
+    };
+    const QString end = "\n) SELECT c1, TEXT FROM korvel_rows ";
+    QCOMPARE(select("-- a\nSELECT a, b FROM t;"),
+             "-- a\nWITH korvel_rows (c1, c2) AS (SELECT a, b FROM t" + end);
+    QCOMPARE(select("WITH a AS (SELECT 1 x) SELECT * FROM a ORDER BY x OPTION (RECOMPILE)"),
+             "WITH a AS (SELECT 1 x) , korvel_rows (c1, c2) AS (SELECT * FROM a ORDER BY x "
+             "\nOFFSET 0 ROWS"
+                 + end + "OPTION (RECOMPILE)");
+    QCOMPARE(select("SELECT TOP 5 a, b FROM t ORDER BY a"),
+             "WITH korvel_rows (c1, c2) AS (SELECT TOP 5 a, b FROM t ORDER BY a" + end);
+    QCOMPARE(select("SELECT a, b FROM t FOR XML AUTO"), "");
+    QCOMPARE(select("SELECT a, b FROM t; SELECT 1"), "");
 }
 
 void TestScript::joinedInserts()
