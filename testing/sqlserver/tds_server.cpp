@@ -577,6 +577,7 @@ void TdsServer::forget()
 {
     const QMutexLocker lock(&m_mutex);
     m_answers.clear();
+    m_hidesDefinitions = false;
     m_logins.clear();
     m_batches.clear();
     m_received.clear();

@@ -7,6 +7,7 @@
 #include "testing/oracle/oracle_server.h"
 #include "testing/sqlserver/tds_server.h"
 
+#include <QScopeGuard>
 #include <QTest>
 
 // What goes to a file comes back from it as it was, through our import and the server's own client.
@@ -19,6 +20,7 @@ private Q_SLOTS:
     void comesBack();
     void comesBackFromSqlServer();
     void tellsWhichValuesLoseTheirType();
+    void keepsValuesWhoseFormulaIsHidden();
     void tellsWhereSequencesOfSqlServerGoOn();
     void comesBackFromOracle();
     void comesBackForAnOrdinaryRole();
@@ -251,6 +253,27 @@ void TestDatabaseDump::tellsWhichValuesLoseTheirType()
     QVERIFY2(end.startsWith("Exported with 1 part missing"), qPrintable(end));
     const QByteArray script = contentOfFile(path);
     QVERIFY2(script.contains("('5')"), script.constData());
+}
+
+void TestDatabaseDump::keepsValuesWhoseFormulaIsHidden()
+{
+    const TestEngine server("mssql");
+    server.look("CREATE TABLE t (a int, total int); INSERT INTO t VALUES (7, 14)");
+    TdsServer &standIn = TdsServer::instance();
+    standIn.setCatalogueRows(
+        "UPDATE sys.columns SET is_computed = 1 WHERE name = 'total'; "
+        "INSERT INTO sys.computed_columns SELECT object_id, column_id, '([a]*(2))', 0 "
+        "FROM sys.columns WHERE name = 'total'");
+    standIn.hideDefinitions();
+    const auto forget = qScopeGuard([&standIn] {
+        standIn.setCatalogueRows({});
+        standIn.forget();
+    });
+    const QString path = m_folder.filePath("hidden.sql");
+    const QString end = exportTo(path, *server.connect());
+    QVERIFY2(end.startsWith("Exported with 1 part missing"), qPrintable(end));
+    const QByteArray script = contentOfFile(path);
+    QVERIFY2(script.contains("(7, 14)"), script.constData());
 }
 
 void TestDatabaseDump::tellsWhereSequencesOfSqlServerGoOn()
