@@ -308,6 +308,8 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
         end.transaction = outcome.transaction;
         end.milliseconds = outcome.milliseconds;
         end.error = error;
+        if (!error)
+            end.warning = outcome.warning;
         log->append(end);
     }
     return !error;

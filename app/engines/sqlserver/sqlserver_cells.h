@@ -11,7 +11,9 @@
 
 constexpr size_t cellSpace = 64;
 
-// The magnitude has its highest byte first and at most 16 of them.
+// The magnitude has its highest byte first.
+constexpr int mostMagnitude = 16;
+constexpr int mostDigits = 38;
 std::string_view decimalText(bool isNegative, std::span<const quint8> magnitude, int scale,
                              char *space);
 std::string_view moneyText(qint64 tenThousandths, char *space);

@@ -44,6 +44,8 @@ struct Messages
                         char *procedure, int line)
     {
         constexpr int highestInformation = 10;
+        if (current && severity <= highestInformation)
+            tell(number, QString::fromUtf8(text));
         if (!current || severity <= highestInformation || current->m_said.error)
             return 0;
         EngineError error(EngineError::Server, QString::fromUtf8(text));
@@ -52,6 +54,16 @@ struct Messages
         // Beside a procedure's name the lines count in the procedure.
         current->m_said.line = procedure && *procedure ? 0 : line;
         return 0;
+    }
+
+    // What PRINT writes, and what the server remarks on a statement that it carries out.
+    static void tell(DBINT number, const QString &text)
+    {
+        constexpr DBINT newDatabase = 5701;
+        constexpr DBINT newLanguage = 5703;
+        const bool isKnown = number == newDatabase || number == newLanguage;
+        if (current->m_sink && !isKnown && !text.trimmed().isEmpty())
+            current->m_sink->addWarning(text.trimmed());
     }
 
     static int ofLibrary(DBPROCESS *, int, int number, int systemError, char *text,
@@ -456,6 +468,7 @@ void SqlServerSession::runOnce(const Statement &statement, QStringView text, Res
     m_hearsStop = true;
     m_owesState |= m_isImplicit || mayEndTransaction(text);
     m_cast = castOf(statement, text);
+    m_sink = &sink;
     std::exception_ptr failure; // of whoever takes the rows
     if (!send(m_link.get(), m_cast.sql.isEmpty() ? text : m_cast.sql) || !waitForAnswer()) {
         cancel();
@@ -469,6 +482,7 @@ void SqlServerSession::runOnce(const Statement &statement, QStringView text, Res
         }
     }
     m_hearsStop = false;
+    m_sink = nullptr;
 
     if (!dbdead(m_link.get())) {
         const Said said = m_said;
@@ -604,6 +618,10 @@ static QString typeNameOf(DBPROCESS *link, int column)
     if (dbcolutype(link, column) == rowVersion)
         return u"timestamp"_s;
     const int type = dbcoltype(link, column);
+    // One of a length that it does not have: asked for its name, the library ends the program.
+    static constexpr int unsized[] = {SYBINTN, SYBFLTN, SYBMONEYN, SYBDATETIMN, SYBBITN};
+    if (std::ranges::find(unsized, type) != std::end(unsized))
+        return {};
     DBCOL2 info{};
     info.SizeOfStruct = sizeof info;
     // It knows no name for these two.
@@ -676,7 +694,7 @@ void CellReader::readCalendar(ResultTableBuilder &rows, int column, const BYTE *
         value.days = moment.date;
         value.ticks = qint64(moment.time);
         value.offset = moment.offset;
-        value.digits = scale;
+        value.digits = std::min(scale, 7);
     }
     char space[cellSpace];
     addBytes(rows, column, calendarText(value, space));
@@ -722,6 +740,10 @@ void CellReader::read(ResultTableBuilder &rows, int column, const BYTE *data, DB
     case SYBDECIMAL: {
         const auto *const number = reinterpret_cast<const DBNUMERIC *>(data);
         const std::span magnitude(number->array + 1, size_t(magnitudeBytes));
+        if (magnitudeBytes > mostMagnitude || number->scale > mostDigits)
+            return rows.addBytes(
+                column, ValueKind::Bytes,
+                {reinterpret_cast<const char *>(magnitude.data()), magnitude.size()});
         return addBytes(rows, column,
                         decimalText(number->array[0] != 0, magnitude, number->scale, space));
     }

@@ -79,6 +79,7 @@ private:
     bool m_owesState = false; // it can have changed, but nobody has asked yet
     Said m_said;
     Cast m_cast; // of the statement that runs
+    ResultSink *m_sink = nullptr; // likewise, while its answer is read
 
     std::atomic<bool> m_isStopped = false;
     bool m_isCancelled = false; // the server was told to end the statement

@@ -156,6 +156,7 @@ private Q_SLOTS:
     void takesNoSilenceForAChangedRow();
     void tellsEachFailure_data();
     void tellsEachFailure();
+    void tellsWhatTheServerPrints();
     void leavesWhatTheNextStatementAsksFor();
     void stopsReadingAtTheRowLimit();
     void explainsWithoutRunning();
@@ -445,7 +446,7 @@ void TestSqlServerAdapter::readsVariantsByTheirTypes()
          {"SELECT id, v, v FROM t -- all", "SELECT id, v, v FROM t ORDER BY id;",
           "WITH a AS (SELECT * FROM t) SELECT id, v, v FROM a"}) {
         const QList<StatementOutcome> outcomes = awaited(adapter->run(QString::fromLatin1(select)));
-        QCOMPARE(rowsOf(outcomes), u"1|825307441|825307441/2|NULL|NULL"_s);
+        QCOMPARE(rowsOf(outcomes), u"1|825307441|825307441/2||"_s);
         const ResultColumn column = outcomes.last().table->columns().last();
         QCOMPARE(column.name + u' ' + column.typeName, u"v sql_variant"_s);
     }
@@ -632,6 +633,25 @@ void TestSqlServerAdapter::tellsEachFailure()
     if (error.isEmpty())
         QCOMPARE(rowsOf(outcomes), u"1|2/3|4"_s);
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT 2"_s))), u"2"_s);
+}
+
+void TestSqlServerAdapter::tellsWhatTheServerPrints()
+{
+    TdsServer &server = TdsServer::instance();
+    server.answer(u"dbo.talks"_s,
+                  {{.tokens = TdsTokens()
+                                  .info(0, u"one"_s)
+                                  .info(0, u" "_s)
+                                  .doneInProcedure(TdsTokens::More | TdsTokens::Counted, 1)
+                                  .info(50000, u"two"_s)
+                                  .procedureEnd()}});
+    const auto adapter = connectedTo(loginTo(server));
+    const auto outcomes
+        = awaited(adapter->run(u"PRINT 'low'\nGO\nUSE master\nGO\nSELECT 1\nGO\nEXEC dbo.talks"_s));
+    QStringList warnings;
+    for (const StatementOutcome &outcome : outcomes)
+        warnings.append(outcome.warning);
+    QCOMPARE(warnings, (QStringList{u"low"_s, QString(), QString(), u"one (and 1 more)"_s}));
 }
 
 void TestSqlServerAdapter::leavesWhatTheNextStatementAsksFor()
