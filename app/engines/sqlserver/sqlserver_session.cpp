@@ -397,6 +397,10 @@ SqlServerSession::Cast SqlServerSession::describe(QStringView select)
             cast.areVariants.append(textOfCell(m_link.get(), 2) == "sql_variant"_L1);
         }
     }
+    if (m_said.error) { // which may have ended the transaction
+        m_owesState = true;
+        dbcancel(m_link.get());
+    }
     return cast;
 }
 
@@ -434,7 +438,9 @@ static bool isStillInUse(const EngineError &error, QStringView text)
     const bool isOfDatabase = code.next() && isOneOf(code.keyword(), {"DROP", "ALTER"})
         && code.next() && code.keyword() == "DATABASE";
     while (code.next()) { // another statement may have been carried out
-        if (isOneOf(code.keyword(), {"DROP", "ALTER", "INSERT", "UPDATE", "DELETE", "EXEC", "USE"}))
+        if (isOneOf(code.keyword(),
+                    {"DROP", "ALTER", "CREATE", "INSERT", "UPDATE", "DELETE", "MERGE", "EXEC",
+                     "EXECUTE", "USE"}))
             return false;
     }
     return isOfDatabase;

@@ -162,6 +162,7 @@ private Q_SLOTS:
     void explainsWithoutRunning();
     void followsATypedUse();
     void takesAWholeDatabase();
+    void dropsADatabaseThatSomebodyIsLeaving();
     void writesTheTextOfObjects_data();
     void writesTheTextOfObjects();
     void namesWhatIsHiddenFromAReader();
@@ -705,7 +706,9 @@ void TestSqlServerAdapter::explainsWithoutRunning()
     QVERIFY(explain(u"DELETE FROM missing"_s).last().error);
     QCOMPARE(rowsOf(awaited(adapter->run(u"SELECT a FROM t"_s))), u"1"_s);
     server.answer(u"DELETE FROM t"_s, {{TdsStep::Cut}});
-    QCOMPARE(explain(u"DELETE FROM t"_s).last().error->kind, EngineError::LinkLost);
+    const EngineError lost = *explain(u"DELETE FROM t"_s).last().error;
+    QCOMPARE(lost.kind, EngineError::LinkLost);
+    QVERIFY2(!lost.detail.contains("Success"_L1), qPrintable(lost.detail));
     QCOMPARE(server.query(u"SELECT a FROM t"_s, database), u"1\n"_s);
 
     // A server that takes the setting and does not know what it means.
@@ -757,6 +760,18 @@ void TestSqlServerAdapter::takesAWholeDatabase()
     for (const QString &batch : alone)
         QVERIFY(batch.startsWith("USE [a]]b];"_L1, Qt::CaseInsensitive)
                 && batch.contains("MULTI_USER"_L1));
+}
+
+void TestSqlServerAdapter::dropsADatabaseThatSomebodyIsLeaving()
+{
+    TdsServer &server = TdsServer::instance();
+    const QString database = server.createDatabase();
+    const auto adapter = connectedTo(loginTo(server));
+    auto other = connectedTo(loginTo(server, database));
+    QTimer::singleShot(300, adapter.get(), [&other] { other.reset(); });
+    const QString drop = u"DROP DATABASE "_s + database;
+    QVERIFY(!awaited(adapter->run(drop)).last().error);
+    QVERIFY(server.batches().filter(drop).size() > 1);
 }
 
 // What SQLite's own catalogue lacks.
