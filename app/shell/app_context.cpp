@@ -59,6 +59,8 @@ AppContext::AppContext(std::unique_ptr<PlatformServices> platformServices)
     account.endWork = [this] { return endWork(); };
     QObject::connect(&store.vault, &VaultNotifier::erased, &sessions.history,
                      &QueryHistoryNotifier::loadAll);
+    QObject::connect(&store.vault, &VaultNotifier::erased, &ui.settings,
+                     &SettingsNotifier::resetSync);
     editors.askBeforeClosing(sessions.closing);
     transferJobs.askBeforeClosing(sessions.closing);
     // Whoever comes back may come from another copy of the program.

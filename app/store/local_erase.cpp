@@ -39,7 +39,7 @@ static bool belongsToUser(const QString &name)
     if (name == "sync_device_id"_L1)
         return false;
     for (const QLatin1StringView beginning :
-         {"account_"_L1, "auth_"_L1, "security_"_L1, "vault_"_L1, "sync_"_L1, "last_sync"_L1,
+         {"account_"_L1, "auth_"_L1, "security_"_L1, "vault_"_L1, "sync"_L1, "last_sync"_L1,
           "cloud_sync_"_L1, "sp_db_"_L1}) {
         if (name.startsWith(beginning))
             return true;

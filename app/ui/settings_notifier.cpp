@@ -153,6 +153,14 @@ void SettingsNotifier::setSyncSavedQueries(bool on)
 {
     change(&AppSettings::syncSavedQueries, on);
 }
+void SettingsNotifier::resetSync()
+{
+    const AppSettings usual;
+    for (const auto field :
+         {&AppSettings::syncConnections, &AppSettings::syncKeys, &AppSettings::syncSshClients,
+          &AppSettings::syncStorageHosts, &AppSettings::syncSavedQueries})
+        change(field, usual.*field);
+}
 void SettingsNotifier::setLanguage(const QString &code)
 {
     change(&AppSettings::language, code);

@@ -63,6 +63,8 @@ public:
     Q_INVOKABLE void setSyncSavedQueries(bool on);
     Q_INVOKABLE void setLanguage(const QString &code);
 
+    // Everything syncs again, as for a new user.
+    void resetSync();
     // Stores what is not stored yet; the program's end calls it.
     void saveSettings();
 

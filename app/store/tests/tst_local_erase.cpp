@@ -42,6 +42,7 @@ struct Run
                                    QString(knownText));
         preferences.values["account_data_owner"] = QString(knownText);
         preferences.values["security_app_lock_pin"] = QString(knownText);
+        preferences.values["syncKeys"] = false;
         preferences.values["sync_device_id"] = "this device";
         preferences.values["language"] = "id";
         secrets.entries["auth_session"] = QString(knownText);
@@ -109,6 +110,7 @@ void TestLocalErase::leavesNothingWhereverItBreaksOff()
         QCOMPARE(next.store.vault.state().status, VaultStatus::Unlocked);
         QCOMPARE(next.store.connections.list().size(), 0);
         QVERIFY(!next.store.erase.isBegun());
+        QVERIFY(!next.preferences.values.contains("syncKeys")); // nothing stays away next time
         QCOMPARE(next.preferences.values["sync_device_id"], "this device");
         QCOMPARE(next.preferences.values["language"], "id");
     }
