@@ -11,6 +11,12 @@ Rectangle {
     readonly property var status: CloudSync.status
     readonly property bool isSignedIn: AuthSessionController.isSignedIn
     readonly property bool isSyncing: status.isSyncing
+    readonly property bool lacksPassword: isSignedIn && !status.isOn
+
+    onLacksPasswordChanged: {
+        if (lacksPassword)
+            CloudSync.checkCloudData();
+    }
 
     implicitHeight: column.height + 2 * Theme.spaceXl
     radius: 16
@@ -145,10 +151,10 @@ Rectangle {
         }
         AppButton {
             width: parent.width
-            visible: root.isSignedIn && (!root.status.isOn || root.status.hasOtherPassword)
+            visible: root.lacksPassword || root.status.hasOtherPassword
             kind: AppButton.Filled
             iconName: "vpn_key"
-            text: Tr.text(root.status.hasOtherPassword || VaultActions.hasVault ? "enter_sync_password"
+            text: Tr.text(root.status.hasOtherPassword || root.status.hasCloudData ? "enter_sync_password"
                 : "configure_sync_key")
             onClicked: VaultActions.openVaultSetupFromSettings()
         }

@@ -409,6 +409,29 @@ QCoro::Task<bool> CloudSync::replaceClosed()
     co_return co_await syncNow();
 }
 
+void CloudSync::checkCloudData()
+{
+    if (m_account.isSignedIn())
+        startFlow("Looking for the account's connections failed", lookForCloudData());
+}
+
+QCoro::Task<void> CloudSync::lookForCloudData()
+{
+    const QString user = m_account.userId();
+    TableRows rows(u"connections"_s);
+    rows.equal(u"user_id"_s, user).limit = 1;
+    rows.columns = u"id"_s;
+    try {
+        const QJsonArray found
+            = co_await whileAlive(this, m_account.client().select(ActFor::User, rows));
+        if (m_account.userId() == user)
+            changeStatus([&](SyncStatus &status) { status.hasCloudData = !found.isEmpty(); });
+    } catch (const BackendError &error) {
+        qCInfo(syncLog, "Looking for the account's connections: %ls",
+               qUtf16Printable(error.text()));
+    }
+}
+
 void CloudSync::dismissSetup()
 {
     const QString key = u"sync_setup_banner_dismissed_"_s + m_account.userId();

@@ -51,6 +51,8 @@ public:
     // The answers for entries that the account has no longer.
     Q_INVOKABLE void removeMissing();
     Q_INVOKABLE void uploadMissing();
+    // For the page that offers to set syncing up: whether that is to join another device.
+    Q_INVOKABLE void checkCloudData();
     // The user does not want to be asked to set syncing up.
     Q_INVOKABLE void dismissSetup();
 
@@ -87,6 +89,7 @@ private:
     bool isInAccount(const SyncKind &kind, const EntryState &state) const;
     void countMissingAsNew();
     QString hindrance() const;
+    QCoro::Task<void> lookForCloudData();
     template <typename Change> void changeStatus(Change change);
 
     StoreHolders &m_store;

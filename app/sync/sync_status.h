@@ -15,6 +15,7 @@ class SyncStatus
     Q_PROPERTY(bool hasFailed READ hasFailed)
     Q_PROPERTY(bool isOn MEMBER isOn)
     Q_PROPERTY(bool isSetupDismissed MEMBER isSetupDismissed)
+    Q_PROPERTY(bool hasCloudData MEMBER hasCloudData)
     Q_PROPERTY(bool isOffline MEMBER isOffline)
     Q_PROPERTY(bool hasOtherPassword MEMBER hasOtherPassword)
     Q_PROPERTY(bool hasWaiting MEMBER hasWaiting)
@@ -33,6 +34,7 @@ public:
     Phase phase = Idle;
     bool isOn = false; // a password is held, and the user has not switched it off here
     bool isSetupDismissed = false; // nobody asks to set it up any more
+    bool hasCloudData = false; // connections that wait for the password; see checkCloudData()
     bool isOffline = false; // the account did not answer
     bool hasOtherPassword = false; // the account has another one than this device
     bool hasWaiting = false; // changes that the account does not have
