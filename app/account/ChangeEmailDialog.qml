@@ -13,6 +13,8 @@ ConfirmDialog {
     function choose(value: var) {
         if (value === "send")
             change.sendNewEmailOtp(address.text);
+        else if (value === "verify")
+            change.verifyNewEmailOtp(codeStep.item.code);
         else if (value === "back")
             step = ChangeEmailDialog.Address;
         else
@@ -26,7 +28,10 @@ ConfirmDialog {
         : step === ChangeEmailDialog.Address ? [
             {text: Tr.text("cancel"), role: "dismiss"},
             {text: Tr.text("send_code"), value: "send", role: "main", busy: change.busy}
-        ] : [{text: Tr.text("back"), value: "back", role: "dismiss", enabled: !change.busy}]
+        ] : [
+            {text: Tr.text("back"), value: "back", role: "dismiss", enabled: !change.busy},
+            {text: Tr.text("verify_new_email"), value: "verify", role: "main", busy: change.busy}
+        ]
 
     Connections {
         target: AuthSessionController
@@ -91,10 +96,14 @@ ConfirmDialog {
             }
         }
         Loader {
+            id: codeStep
+
             width: parent.width
             active: root.step === ChangeEmailDialog.Code
             visible: active
             sourceComponent: Column {
+                readonly property alias code: entry.code
+
                 spacing: Theme.spaceL
 
                 AppText {
@@ -102,7 +111,42 @@ ConfirmDialog {
                     text: Tr.text("change_email_otp_sent_new", {email: change.newEmail})
                     wrapMode: Text.Wrap
                 }
+                Rectangle {
+                    width: parent.width
+                    height: target.height + 2 * Theme.spaceM
+                    radius: Theme.radiusControl
+                    color: AppPalette.faded(AppPalette.accent, 0.1)
+
+                    AppIcon {
+                        x: Theme.spaceM
+                        anchors.verticalCenter: parent.verticalCenter
+                        name: "inbox"
+                        color: AppPalette.accentInk
+                    }
+                    Column {
+                        id: target
+
+                        x: 20 + 2 * Theme.spaceM
+                        anchors.verticalCenter: parent.verticalCenter
+                        width: parent.width - x - Theme.spaceM
+
+                        AppText {
+                            width: parent.width
+                            text: Tr.text("otp_sent_to_label")
+                            size: Theme.fontSmall
+                            secondary: true
+                        }
+                        AppText {
+                            width: parent.width
+                            text: change.newEmail
+                            weight: Font.Bold
+                            wrapMode: Text.WrapAnywhere
+                        }
+                    }
+                }
                 OneTimeCode {
+                    id: entry
+
                     width: parent.width
                     form: change
                     onCompleted: code => change.verifyNewEmailOtp(code)

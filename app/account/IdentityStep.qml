@@ -44,6 +44,24 @@ Column {
                 onResendWanted: root.check.sendOtp()
                 Component.onCompleted: takeFocus()
             }
+            AppText {
+                width: parent.width
+                visible: parent.isMailed
+                text: Tr.text("identity_check_spam")
+                size: Theme.fontSmall
+                font.italic: true
+                secondary: true
+                horizontalAlignment: Text.AlignHCenter
+                wrapMode: Text.Wrap
+            }
+            AppButton {
+                anchors.horizontalCenter: parent.horizontalCenter
+                visible: !parent.isMailed
+                kind: AppButton.Plain
+                iconName: "help"
+                text: Tr.text("mfa_lost_help")
+                onClicked: DialogService.show(Qt.resolvedUrl("LostAuthenticatorDialog.qml"))
+            }
         }
     }
 }

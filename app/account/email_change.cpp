@@ -43,7 +43,10 @@ QCoro::Task<void> EmailChange::send()
 
 void EmailChange::verifyNewEmailOtp(const QString &code)
 {
-    run([this, code] { return verify(code); });
+    if (code.size() == 6)
+        run([this, code] { return verify(code); });
+    else if (!isBusy())
+        setError(translate(u"otp_validator"_s));
 }
 
 QCoro::Task<void> EmailChange::verify(QString code)

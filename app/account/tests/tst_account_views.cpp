@@ -112,6 +112,11 @@ void TestAccountViews::changesTheAddressOfTheOneWhoSitsThere()
     QTRY_COMPARE(backend.codes(newEmail).size(), 1);
     QVERIFY(window.shows(u"Back"_s));
     QCOMPARE(window.account.email(), email);
+    window.type(u"12"_s);
+    QVERIFY(window.press(u"Verify New Email"_s));
+    QVERIFY(window.shows(u"Please enter the 6-digit code"_s));
+    window.shownType("CodeDigitsField")->forceActiveFocus(Qt::TabFocusReason);
+    QTest::keyClick(&window.view, Qt::Key_A, Qt::ControlModifier);
     window.type(window.mailed(newEmail));
     QTRY_COMPARE(window.account.email(), newEmail);
 }
