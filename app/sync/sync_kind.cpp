@@ -69,8 +69,8 @@ std::span<const SyncKind *const> SyncKind::all()
          .hasUpdateTime = false,
          .isWanted = [](const AppSettings &settings) { return settings.syncKeys; }});
     static const SavedQueryKind savedQueries;
-    static const std::array<const SyncKind *, 6> all{&folders,      &connections, &sshClients,
-                                                     &storageHosts, &sshKeys,     &savedQueries};
+    static const std::array<const SyncKind *, 6> all{&folders,    &connections, &storageHosts,
+                                                     &sshClients, &sshKeys,     &savedQueries};
     return all;
 }
 

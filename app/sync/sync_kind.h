@@ -45,7 +45,8 @@ struct DeletedQueries
 class SyncKind
 {
 public:
-    // Profiles name folders, so these come first.
+    // Profiles name folders, so these come first. A client gives its route to what is linked to it,
+    // once that is as in the account.
     static std::span<const SyncKind *const> all();
 
     SyncKind(const QString &cloudTable, ProfileLists list, const QString &switchKey)

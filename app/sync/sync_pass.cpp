@@ -6,6 +6,7 @@
 #include "store/vault/earlier_passwords.h"
 #include "sync/cloud_time.h"
 #include "sync/legacy_ids.h"
+#include "sync/linked_entries.h"
 #include "sync/sync_log.h"
 
 #include <QCoroTimer>
@@ -437,18 +438,20 @@ QCoro::Task<SyncPass::Part> SyncPass::settlePart(const SyncKind &kind, QList<Ope
 
 enum class Applied {
     Written,
+    WrittenWithLinked, // which are to be sent as well
     Edited, // waits until its form is closed; if that is saved, both versions are kept
     Outdated, // saved or deleted since it was settled
 };
 
 static Applied applyOne(SqliteDatabase &database, const SyncKind &kind, const SettledEntry &entry,
-                        const DeletedQueries &deleted, const EditedEntries &edited)
+                        const DeletedQueries &deleted, const EditedEntries &edited,
+                        const LinkedEntries &linked)
 {
     const auto now = kind.find(database, deleted, entry.id);
     const bool isAsBefore = now ? entry.before == now->state : !entry.before;
     if (!isAsBefore)
         return Applied::Outdated;
-    if (entry.written && edited.contains(entry.id))
+    if (entry.written && (edited.contains(entry.id) || linked.areEdited(entry.id, edited)))
         return Applied::Edited;
     if (entry.written)
         kind.write(database, *entry.written);
@@ -458,17 +461,21 @@ static Applied applyOne(SqliteDatabase &database, const SyncKind &kind, const Se
         kind.write(database, *entry.older);
     if (entry.step == Step::Forget)
         kind.forgetDeleted(database, {entry.id});
+    if (entry.written && linked.write(database, entry.id))
+        return Applied::WrittenWithLinked;
     return Applied::Written;
 }
 
 QCoro::Task<void> SyncPass::apply(const SyncKind &kind, QList<SettledEntry> entries)
 {
     m_store.preferences.refresh();
-    const auto applyAll = [&kind, entries, deleted = DeletedQueries(m_store.preferences),
+    const auto applyAll = [&kind, entries, deviceKey = m_keys.deviceKey,
+                           deleted = DeletedQueries(m_store.preferences),
                            edited = m_store.writer.edited](SqliteDatabase &database) {
+        const LinkedEntries linked(database, deleted, kind, entries, deviceKey);
         QList<Applied> results;
         for (const SettledEntry &entry : entries)
-            results.append(applyOne(database, kind, entry, deleted, edited));
+            results.append(applyOne(database, kind, entry, deleted, edited, linked));
         return results;
     };
     const auto isShown = [](const SettledEntry &entry) { return entry.written || entry.older; };
@@ -478,11 +485,11 @@ QCoro::Task<void> SyncPass::apply(const SyncKind &kind, QList<SettledEntry> entr
     QStringList forgotten;
     for (qsizetype place = 0; place < entries.size(); ++place) {
         const SettledEntry &entry = entries[place];
-        if (results[place] == Applied::Outdated)
+        if (results[place] == Applied::Outdated || results[place] == Applied::WrittenWithLinked)
             m_report.wantsAnother = true;
-        else if (entry.isSealedAnew)
+        if (results[place] != Applied::Outdated && entry.isSealedAnew)
             m_isAllOpen = false;
-        if (results[place] != Applied::Written)
+        if (results[place] == Applied::Outdated || results[place] == Applied::Edited)
             continue;
         noteApplied(kind, entry);
         if (entry.step == Step::Forget)
@@ -522,8 +529,10 @@ void SyncPass::noteProblem(const SyncKind &kind, const SettledEntry &entry)
 
 void SyncPass::touch(const SyncKind &kind)
 {
-    m_touched |= kind.list;
-    m_store.writer.noteOutdated(kind.list);
+    const bool isClient = kind.list.testFlag(ProfileList::SshClients);
+    const ProfileLists lists = isClient ? kind.list | LinkedEntries::lists : kind.list;
+    m_touched |= lists;
+    m_store.writer.noteOutdated(lists);
     if (!kind.list)
         m_report.hasChangedQueries = true;
 }

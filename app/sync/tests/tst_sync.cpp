@@ -36,6 +36,7 @@ private Q_SLOTS:
     void readsTimes();
     void carriesEachKind();
     void keepsBothVersions();
+    void handsTheRouteOfAClientOn();
     void editsWhatHasJustArrived();
     void removesWhatWasSavedAsItWas();
     void deletesWhatIsLetGoDuringAPass();
@@ -241,6 +242,53 @@ void TestSync::keepsBothVersions()
     awaited(devices.a.sync.syncNow());
     QCOMPARE(backend.requests().size() - before, 8);
     QVERIFY(!devices.a.sync.status().hasWaiting);
+}
+
+void TestSync::handsTheRouteOfAClientOn()
+{
+    TwoDevices devices(email);
+    SyncDevice &a = devices.a;
+    SyncDevice &b = devices.b;
+    a.store.sshClients.addClient({{"id", generateUuidV4()}, {"name", "Web"}, {"password", "1"}});
+    devices.syncBoth();
+    const QString client = a.store.sshClients.list().first().id;
+    const auto link = [&client](SyncDevice &device, const QString &name) {
+        const QString id = device.saveConnection(name, u"x"_s);
+        device.store.connections.changeKeys(id,
+                                            {{"linkedSshClientId", client}, {"sshPassword", "1"}});
+        return id;
+    };
+    const QString shared = link(a, u"Shared"_s);
+    devices.syncBoth();
+
+    // The first device does not know what the second one has linked since.
+    const QString edited = link(b, u"Edited"_s);
+    StorageHost host{.protocol = StorageHost::sftp, .displayName = u"Files"_s};
+    host.fields = {{u"linkedSshClientId"_s, client}, {u"Password"_s, u"1"_s}};
+    b.store.storageHosts.addHost(host);
+    a.store.sshClients.updateClient(client, {{"password", "2"}});
+    a.store.connections.changeKeys(shared, {{"name", "Renamed"}});
+    awaited(a.sync.syncNow());
+
+    const auto passwords = [](SyncDevice &device) {
+        QStringList found;
+        device.store.connections.load();
+        for (const ConnectionProfile &connection : device.store.connections.list())
+            found.append(connection.name + u' ' + connection.map()["sshPassword"].toString());
+        found.sort();
+        return found;
+    };
+    {
+        const QObject form;
+        b.store.connections.noteEdited(edited, &form);
+        awaited(b.sync.syncNow());
+        QCOMPARE(passwords(b), QStringList({"Edited 1", "Renamed 2"}));
+    }
+    devices.syncBoth();
+    QCOMPARE(passwords(b), QStringList({"Edited 2", "Renamed 2"}));
+    QCOMPARE(b.store.storageHosts.list().first().fields["Password"], u"2"_s);
+    QVERIFY(!b.sync.status().hasWaiting);
+    QCOMPARE(a.content(), b.content());
 }
 
 // A pass that still sends has already written what came.
