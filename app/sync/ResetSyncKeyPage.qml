@@ -1,4 +1,5 @@
 import QtQuick
+import Korvel.Store
 import Korvel.Sync
 import Korvel.Ui
 

@@ -251,6 +251,7 @@ void TestSyncWalk::leadsTheOthersOnAfterAChange()
         QVERIFY(program->scrollDown("Sync Preferences", 30));
         QVERIFY(program->click("Manage encryption"));
         QVERIFY(program->click("Change master password"));
+        QVERIFY(program->click("Change password"));
         QVERIFY(program->focuses("Current master password"));
         program->type("first password\tsecond password\tsecond password\n");
         QVERIFY(program->shows("Master password updated and synced successfully."));

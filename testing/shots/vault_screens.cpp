@@ -119,6 +119,10 @@ static const ShotSource changeByCode("vault-change-by-code", [](ShotStage &stage
     stage.showPage(moduleFile(u"Store", u"ChangeEncryptionKeyPage"),
                    {{u"recoveryCode"_s, u"ABCD-EFGH-JKLM-NPQR"_s}});
 });
+static const ShotSource changeForm("vault-change-form", [](ShotStage &stage) {
+    stage.showPage(moduleFile(u"Store", u"ChangeEncryptionKeyPage"));
+    stage.press(u"Change password"_s);
+});
 static const ShotSource changedCode("vault-change-code", [](ShotStage &stage) {
     stage.showPage(moduleFile(u"Store", u"RecoveryDialog"),
                    {{u"code"_s, u"ABCD-EFGH-JKLM-NPQR"_s},

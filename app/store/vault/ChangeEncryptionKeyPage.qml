@@ -8,11 +8,12 @@ AppPage {
     id: root
 
     property string recoveryCode
+    property bool isExpanded: recoveryCode !== ""
 
     title: Tr.text("e2e_change_key_title")
 
     VaultForm {
-        id: form
+        id: change
 
         onDone: root.finished(true)
     }
@@ -34,15 +35,45 @@ AppPage {
 
                 AppText {
                     width: parent.width
-                    text: Tr.text(root.recoveryCode !== "" ? "vault_change_by_code"
-                        : VaultActions.isSyncing ? "e2e_change_key_desc" : "vault_change_desc")
+                    visible: root.recoveryCode !== ""
+                    text: Tr.text("vault_change_by_code")
                     secondary: true
                     wrapMode: Text.Wrap
                 }
-                ChangeEncryptionKeyForm {
+                VaultStepsCard {
                     width: parent.width
-                    form: form
-                    recoveryCode: root.recoveryCode
+                    visible: root.recoveryCode === ""
+                    iconName: "vpn_key"
+                    title: Tr.text("e2e_change_key_title")
+                    description: Tr.text(VaultActions.isSyncing ? "e2e_change_key_desc" : "vault_change_desc")
+                    steps: (VaultActions.isSyncing ? [1, 2, 3] : [1, 2]).map(step => Tr.text("e2e_change_step_" + step))
+
+                    AppButton {
+                        width: parent.width
+                        implicitHeight: 44
+                        visible: !root.isExpanded
+                        focus: true
+                        iconName: "edit"
+                        text: Tr.text("e2e_change_expand_btn")
+                        onClicked: root.isExpanded = true
+                    }
+                }
+                Loader {
+                    width: parent.width
+                    active: root.isExpanded
+                    visible: active
+                    sourceComponent: ChangeEncryptionKeyForm {
+                        form: change
+                        recoveryCode: root.recoveryCode
+                    }
+                }
+                AppButton {
+                    anchors.right: parent.right
+                    visible: root.isExpanded && root.recoveryCode === ""
+                    kind: AppButton.Plain
+                    enabled: !change.busy
+                    text: Tr.text("cancel")
+                    onClicked: root.isExpanded = false
                 }
             }
         }
