@@ -335,6 +335,8 @@ void TestSyncWalk::joinsWithTheRecoveryCode()
     QVERIFY(program->click("Forgot password? Use recovery code"));
     QVERIFY(program->focuses("Recovery Code"));
     program->type(m_code + '\n');
+    QVERIFY(program->shows("Your recovery code has opened your data.*"));
+    program->press({"Escape"});
     STEP(sync(*program));
     QVERIFY(program->shows("Shop"));
     QVERIFY(program->shows("Notes"));

@@ -50,7 +50,7 @@ AppPage {
 
                     AppButton {
                         width: parent.width
-                        implicitHeight: 44
+                        implicitHeight: visible ? 44 : 0
                         visible: !root.isExpanded
                         focus: true
                         iconName: "edit"
