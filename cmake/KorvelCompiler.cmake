@@ -8,6 +8,11 @@ endif()
 # Qt's keywords would turn ordinary names such as "emit" and "slots" into macros.
 add_compile_definitions(QT_NO_KEYWORDS QT_NO_CAST_FROM_BYTEARRAY QT_NO_FOREACH)
 
+# Programs and libraries share one precompiled header, which newer compilers take for one of the two alone.
+if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13)
+    set(CMAKE_CXX_COMPILE_OPTIONS_PIE -fPIC)
+endif()
+
 option(KORVEL_SANITIZE "Check addresses and undefined behaviour" OFF)
 if(KORVEL_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-omit-frame-pointer)

@@ -217,8 +217,8 @@ function(korvel_check_includes name sources uses)
     endforeach()
 endfunction()
 
-# gcc 12 destroys a lambda or a braced list inside an awaited expression twice: they belong into a
-# variable of their own, in the line before.
+# gcc 12 destroys a lambda or a braced list inside an awaited expression twice, and a function that
+# awaits its condition may crash: all of these belong into a variable of their own, in the line before.
 function(korvel_check_awaits source)
     file(READ "${source}" text)
     string(REGEX REPLACE "//[^\n]*" "" text "${text}")
@@ -227,6 +227,10 @@ function(korvel_check_awaits source)
     if(found)
         message(FATAL_ERROR "${source} makes a lambda or a braced list inside a co_await, "
             "which gcc 12 destroys twice: ${found}")
+    endif()
+    if(text MATCHES "(if|while) \\(([^;{()]|\\([^()]*\\))*co_await")
+        message(FATAL_ERROR "${source} awaits inside a condition, where gcc 12 makes functions that "
+            "crash: ${CMAKE_MATCH_0}")
     endif()
     if(text MATCHES "#include <QCoroSignal>")
         message(FATAL_ERROR "${source} awaits a signal by itself: nextSignal() goes on only once")

@@ -103,13 +103,17 @@ QCoro::Task<QString> saveConnectionForm(ConnectionFormState *form, ConnectionFor
     const ConnectionSettings &connection = save.connection;
 
     if (connection.engine.isFile() && form->createsFile()) {
-        if (!co_await whileAlive(form, createNewFile(connection.database, services.ui)))
+        const bool isCreated
+            = co_await whileAlive(form, createNewFile(connection.database, services.ui));
+        if (!isCreated)
             co_return QString();
     }
     if (form->isNew() && connection.useSSH) {
         save.createSftpProfile = true;
         if (connection.linkedSshClientId.isEmpty()) {
-            if (!co_await whileAlive(form, askForLinkedProfiles(&save, services.ui)))
+            const bool isAnswered
+                = co_await whileAlive(form, askForLinkedProfiles(&save, services.ui));
+            if (!isAnswered)
                 co_return QString();
         }
     }

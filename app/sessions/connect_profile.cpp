@@ -110,7 +110,8 @@ static QCoro::Task<ConnectedProfile> open(ConnectionSettings profile, ConnectSer
         const auto tunnel = openRoute(profile, login, savedKeys, services.tunnels);
         connected.tunnel = tunnel;
         const auto watch = cancel.onCancel([tunnel] { tunnel->close(); });
-        if (const std::optional<RouteError> error = co_await tunnel->opened())
+        const std::optional<RouteError> error = co_await tunnel->opened();
+        if (error)
             throw RouteError(*error);
         report({ConnectProgress::Route, ConnectProgress::Done, {}});
         login.route = [tunnel] { return tunnel->dial(); };

@@ -49,6 +49,7 @@ QCoro::Task<void> ClosingSteps::run(std::chrono::milliseconds longest)
                 startFlow("A closing step failed", runStep(step, allDone));
         }
     }
-    if (!co_await finished.wait())
+    const bool isFinished = co_await finished.wait();
+    if (!isFinished)
         qCWarning(flowLog, "The program ends although some work was not finished in time");
 }
