@@ -2,7 +2,7 @@ import QtQuick
 import Korvel.Account
 import Korvel.Ui
 
-// A user's photo or, without one, the picture of a preset. Who is signed out has neither.
+// A user's photo or, without one, the picture of a preset. Whoever is signed out has neither.
 Item {
     id: root
 

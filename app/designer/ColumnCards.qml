@@ -53,7 +53,7 @@ Column {
 
                 width: parent.width
                 focus: true
-                // Who types in a card keeps it, wherever the page is scrolled to.
+                // Whoever types in a card keeps it, wherever the page is scrolled to.
                 active: place.isNear || place.activeFocus || root.wantedFocus === place.index
                 sourceComponent: ColumnCard {
                     designer: root.designer

@@ -6,7 +6,7 @@ BatchChannel::BatchChannel(const CancelToken &callersCancel)
 
 void BatchChannel::put(std::shared_ptr<const ResultTable> table)
 {
-    // Who has cancelled may never take the table before.
+    // Whoever has cancelled may never take the table before.
     const CancelToken::Watch watch = m_cancel.onCancel([this] {
         const std::lock_guard lock(m_mutex);
         m_changed.notify_all();

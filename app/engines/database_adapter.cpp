@@ -99,8 +99,8 @@ DatabaseAdapter::DatabaseAdapter(const EngineRow &row, SessionThread::SessionFac
     QObject::connect(&m_untilIdle, &QTimer::timeout, this, &DatabaseAdapter::leaveForeignDatabase);
 }
 
-// Who looks into other databases in the tree must not keep the rest of the world from copying or
-// dropping them.
+// Whoever looks into other databases in the tree must not keep the rest of the world from copying
+// or dropping them.
 void DatabaseAdapter::leaveForeignDatabase()
 {
     if (m_service.isBusy())

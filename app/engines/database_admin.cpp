@@ -45,7 +45,7 @@ static qint64 endMySqlSessions(EngineSession &session, const Dialect &dialect, c
     return others->rowCount();
 }
 
-// Who sees no session of others cannot say that there is none.
+// Whoever sees no session of others cannot say that there is none.
 static void checkSightOfSessions(EngineSession &session)
 {
     const QStringList rights
@@ -195,7 +195,7 @@ QCoro::Task<qint64> dropDatabase(DatabaseAdapter &given, QString name, QString h
 {
     const QPointer<DatabaseAdapter> adapter(&given);
     const Dialect dialect = adapter->serviceDialect();
-    // Who drops the own database on MySQL has none from then on.
+    // Whoever drops the own database on MySQL has none from then on.
     bool wasThere = false;
     if (!isMySqlType(dialect))
         wasThere = co_await leave(adapter, name, home, cancel);

@@ -31,8 +31,9 @@ enum class LinkSecurity {
     KnownName // and is for the host of the profile
 };
 
-// One engine and all that sets it apart. Who adds an engine fills in its row and adds a folder with
-// its session and adapter; no other room asks for more than the dialect of its SQL.
+// One engine and all that sets it apart. Whoever adds an engine fills in its row and adds a folder
+// with its session and adapter. Other rooms ask for the dialect of its SQL; the few that need more
+// of it use isOracleType() and its like, or ask for its EngineId.
 struct EngineRow
 {
     const char *name; // as profiles store it and the user reads it

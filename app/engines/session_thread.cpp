@@ -67,7 +67,7 @@ public:
         return node ? node.mapped() : nullptr;
     }
 
-    // Who returns there hears that its marks are gone.
+    // Whoever returns there hears that its marks are gone.
     void closeThoseIn(const QString &text)
     {
         const std::lock_guard lock(m_mutex);
@@ -82,7 +82,7 @@ private:
     std::map<QString, std::shared_ptr<EngineSession>> m_sessions; // by their databases
 };
 
-// Who awaits a step hears of EngineErrors alone.
+// Whoever awaits a step hears of EngineErrors alone.
 static std::exception_ptr asEngineError(const std::exception_ptr &failure)
 {
     try {

@@ -35,7 +35,7 @@ template <typename T> QCoro::Task<T> whileAlive(QObject *owner, QCoro::Task<T> t
             co_return result;
         }
     } catch (...) {
-        // Who catches the failure would touch its members too.
+        // Whoever catches the failure would touch its members too.
         throwIfGone();
         throw;
     }

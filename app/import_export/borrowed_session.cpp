@@ -57,7 +57,7 @@ TransferEnd inOneTransaction(const EngineRow &row, EngineSession &session,
         session.execute(QString::fromLatin1(row.transaction.commit));
         return end;
     } catch (const EngineError &error) {
-        // Who leaves the session takes back what is open.
+        // Whoever leaves the session takes back what is open.
         const QString rest
             = canRollBack ? u"Nothing was imported."_s : u"The rows before it stay."_s;
         if (isCommitting && (error.kind == EngineError::LinkLost || error.mayHaveRun)) {

@@ -3,7 +3,7 @@
 #include "engines/database_adapter.h"
 
 // What a script that we write holds besides its objects and rows, and how the session reads them.
-// Who adds an engine adds its words.
+// Whoever adds an engine adds its words.
 struct ScriptWords
 {
     QStringList reading; // settings for the session that reads; a server may lack some

@@ -506,7 +506,7 @@ void SchemaExplorerState::setSearch(const QString &search)
     showRows();
 }
 
-// Who closes a node that the search shows ends its reading, also where the tree has it open.
+// Whoever closes a node that the search shows ends its reading, also where the tree has it open.
 void SchemaExplorerState::readWhatWasGivenUp()
 {
     QList<NodeKey> missing;

@@ -38,7 +38,7 @@ StartupGateState::Page StartupGateState::choosePage() const
     case VaultStatus::NeedsSetup:
         return VaultSetup;
     case VaultStatus::Loading:
-        // Who has been here before sees the home at once.
+        // Whoever has been here before sees the home at once.
         return state.problem == StoreProblem::None && !m_vault.isLocalVaultWelcomeCompleted()
             ? Waiting
             : Home;

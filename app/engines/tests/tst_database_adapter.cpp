@@ -432,7 +432,7 @@ void TestDatabaseAdapter::readsLargeResultsInBatches()
     awaited(awaited(adapter->readRows({}, rows))->next());
     QCOMPARE(rowsOf(*awaited(adapter->queryIn({}, u"SELECT 1"_s))), u"1"_s);
 
-    // Who cancels and keeps the reader holds up nobody.
+    // Whoever cancels and keeps the reader holds up nobody.
     const CancelToken cancel;
     const auto kept = awaited(adapter->readRows({}, rows, cancel));
     cancel.cancel();

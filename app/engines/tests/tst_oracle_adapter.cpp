@@ -245,7 +245,7 @@ void TestOracleAdapter::givesNoPartOfAResultForTheWhole()
     QCOMPARE(outcomes.last().error->message, u"ORA-01555: snapshot too old"_s);
     QVERIFY(!outcomes.last().table);
 
-    // Who takes his time holds up nobody but the server.
+    // Whoever takes his time holds up nobody but the server.
     const auto reader = awaited(adapter->readRows({}, u"SELECT * FROM many"_s));
     qint64 count = 0;
     while (const auto batch = awaited(reader->next())) {

@@ -173,7 +173,7 @@ void TestTableTransfer::readsFiles()
     QCOMPARE(stored(server, "SELECT id, name, price FROM t ORDER BY id"), rows);
 }
 
-// Who exports all columns of a table gets none of those.
+// Whoever exports all columns of a table gets none of those.
 void TestTableTransfer::passesOverHiddenColumns()
 {
     const TestEngine server("mariadb");
@@ -525,7 +525,7 @@ void TestTableTransfer::clearsATableByTheRightsOfTheRole()
                 "CREATE TABLE log (a int)");
     const auto adapter = server.connect(
         server.loginOfRole("SELECT, INSERT, DELETE ON t TO %1; GRANT INSERT ON log TO %1"));
-    // Who writes it need not read it.
+    // Whoever writes it need not read it.
     QCOMPARE(import(server, *adapter, write("a\n1\n"), {.table = "log"}), "1");
     const Wish replace{.conflict = CsvImport::Replace};
     QCOMPARE(import(server, *adapter, write("a\n2\n"), replace), "1");

@@ -27,7 +27,7 @@ public:
         return engineObject<UpdateOffer>(engine);
     }
 
-    // Behind the first frame. Who is just being introduced is not asked for an update too.
+    // Behind the first frame. Whoever is just being introduced is not asked for an update too.
     void checkForUpdates();
 
     Q_INVOKABLE void checkNow();

@@ -3,7 +3,7 @@
 #include "ssh/route/sftp_client.h"
 #include "storage/adapters/storage_adapter.h"
 
-// Files on an SSH server. Who opens the session has chosen the server and logged in.
+// Files on an SSH server. Whoever opens the session has chosen the server and logged in.
 class SftpStorageAdapter : public StorageAdapter
 {
 public:

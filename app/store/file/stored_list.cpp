@@ -22,7 +22,7 @@ QString StoredList::load()
         const qint64 fileState = m_writer.fileState();
         const int unreadable = readRows();
         m_fileState = fileState;
-        // Who hears of the list asks whether a missing entry is gone or only cannot be read.
+        // Whoever hears of the list asks whether a missing entry is gone or only cannot be read.
         const int before = std::exchange(m_unreadableCount, unreadable);
         Q_EMIT listChanged();
         if (before != unreadable)

@@ -310,7 +310,7 @@ private Q_SLOTS:
         QVERIFY(!database.prepare("SELECT 1 FROM connections_table").next());
         QVERIFY(database.prepare("SELECT 1 FROM query_history").next());
 
-        // Who goes back gets a key that the machine keeps.
+        // Whoever goes back gets a key that the machine keeps.
         awaited(copy.holders.vault.continueWithoutVault());
         QCOMPARE(copy.holders.vault.state().status, VaultStatus::Unlocked);
         QCOMPARE(copy.secrets.entries.size(), 2);

@@ -59,7 +59,7 @@ FieldFrame {
             Accessible.name: root.spokenName
             Accessible.description: root.errorText || root.supportingText
 
-            // Who opens a dialog by Return, and holds it, means no line breaks in its text.
+            // Whoever opens a dialog by Return, and holds it, means no line breaks in its text.
             property bool hasFreshKey: false
             onActiveFocusChanged: hasFreshKey = false
             Keys.onPressed: event => {

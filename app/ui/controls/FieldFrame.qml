@@ -26,7 +26,7 @@ FocusScope {
         messageRoom = message.text !== "" ? message.height + Theme.spaceXs : 0;
     }
 
-    // A button in the box keeps the keyboard after a click. Who comes back later means the input.
+    // A button in the box keeps the keyboard after a click. Whoever comes back later means the input.
     onActiveFocusChanged: {
         if (!activeFocus && input)
             input.focus = true;

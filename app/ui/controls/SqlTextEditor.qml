@@ -334,7 +334,7 @@ FocusScope {
                 return true;
             }
 
-            // Who runs the text by Return on its button, and holds it, means no line breaks here.
+            // Whoever runs the text by Return on its button, and holds it, means no line breaks here.
             property bool hasFreshKey: false
             onActiveFocusChanged: hasFreshKey = false
 
