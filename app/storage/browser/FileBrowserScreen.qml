@@ -14,12 +14,12 @@ FocusScope {
     readonly property bool hasList: !browser.isLoading && browser.errorText === ""
 
     property AppMenu entryMenu
-    property int menuRow: -1
+    property var menuEntry // the folder may be read anew while the menu is open
 
     function menuFor(row: int): AppMenu {
         if (!entryMenu)
             entryMenu = entryMenuComponent.createObject(root);
-        menuRow = row;
+        menuEntry = browser.keptEntry(row);
         return entryMenu;
     }
 
@@ -168,13 +168,13 @@ FocusScope {
             AppMenuItem {
                 text: "Download"
                 iconName: "download"
-                onTriggered: root.actions.downloadEntry(root.menuRow)
+                onTriggered: root.actions.downloadKept(root.menuEntry)
             }
             AppMenuItem {
                 text: "Delete"
                 iconName: "delete"
                 danger: true
-                onTriggered: root.actions.deleteEntry(root.menuRow)
+                onTriggered: root.actions.deleteKept(root.menuEntry)
             }
         }
     }

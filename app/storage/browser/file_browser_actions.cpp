@@ -3,7 +3,6 @@
 #include "flow/flow.h"
 #include "flow/on_worker.h"
 #include "storage/adapters/remote_names.h"
-#include "storage/browser/file_browser_state.h"
 #include "storage/browser/taken_places.h"
 #include "storage/transfers/transfer_queue.h"
 #include "ui/module_file.h"
@@ -227,11 +226,12 @@ void FileBrowserActions::open(int row)
         downloadEntry(row);
 }
 
-void FileBrowserActions::downloadEntry(int row)
+void FileBrowserActions::downloadKept(const QVariant &entry)
 {
-    if (const auto entry = m_browser.entryAt(row)) {
-        startFlow("Downloading failed",
-                  pickAndDownload({*entry}, u"Failed to download folder: "_s, false));
+    if (entry.isValid()) {
+        startFlow(
+            "Downloading failed",
+            pickAndDownload({entry.value<RemoteEntry>()}, u"Failed to download folder: "_s, false));
     }
 }
 
@@ -367,15 +367,15 @@ void FileBrowserActions::tellOfQueued(const QString &what, int linksLeftOut)
 
 // Deleting
 
-void FileBrowserActions::deleteEntry(int row)
+void FileBrowserActions::deleteKept(const QVariant &kept)
 {
-    const auto entry = m_browser.entryAt(row);
-    if (!entry)
+    if (!kept.isValid())
         return;
-    const bool isFolder = entry->isDirectory && !entry->isLink;
+    const auto entry = kept.value<RemoteEntry>();
+    const bool isFolder = entry.isDirectory && !entry.isLink;
     startFlow("Deleting failed",
-              askAndDelete({*entry}, isFolder ? u"Delete Folder?"_s : u"Delete File?"_s,
-                           u"Are you sure you want to delete \"%1\"?"_s.arg(onOneLine(entry->name)),
+              askAndDelete({entry}, isFolder ? u"Delete Folder?"_s : u"Delete File?"_s,
+                           u"Are you sure you want to delete \"%1\"?"_s.arg(onOneLine(entry.name)),
                            u"Failed to delete: "_s));
 }
 

@@ -1,12 +1,12 @@
 #pragma once
 
+#include "storage/browser/file_browser_state.h"
 #include "storage/browser/folder_walk.h"
 
 #include <QCoroTask>
 #include <QObject>
 #include <QtQml/qqmlregistration.h>
 
-class FileBrowserState;
 class TransferQueue;
 struct UiHolders;
 
@@ -26,9 +26,11 @@ public:
     Q_INVOKABLE void uploadFolder();
     // Enters a folder, downloads a file.
     Q_INVOKABLE void open(int row);
-    Q_INVOKABLE void downloadEntry(int row);
+    Q_INVOKABLE void downloadEntry(int row) { downloadKept(m_browser.keptEntry(row)); }
+    Q_INVOKABLE void downloadKept(const QVariant &entry);
     Q_INVOKABLE void downloadSelected();
-    Q_INVOKABLE void deleteEntry(int row);
+    Q_INVOKABLE void deleteEntry(int row) { deleteKept(m_browser.keptEntry(row)); }
+    Q_INVOKABLE void deleteKept(const QVariant &entry);
     Q_INVOKABLE void deleteSelected();
     Q_INVOKABLE void openTransferQueue();
 

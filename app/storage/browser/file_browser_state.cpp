@@ -219,6 +219,12 @@ std::optional<RemoteEntry> FileBrowserState::entryAt(int row) const
     return row >= 0 && row < shown.size() ? std::optional(shown[row]) : std::nullopt;
 }
 
+QVariant FileBrowserState::keptEntry(int row) const
+{
+    const auto entry = entryAt(row);
+    return entry ? QVariant::fromValue(*entry) : QVariant();
+}
+
 void FileBrowserState::toggleSelected(int row)
 {
     const auto entry = entryAt(row);

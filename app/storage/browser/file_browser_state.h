@@ -75,6 +75,8 @@ public:
     QList<RemoteEntry> selectedEntries() const;
     // None for a row that was shown a moment ago.
     std::optional<RemoteEntry> entryAt(int row) const;
+    // For a view that means this entry later, when the row may show another one.
+    Q_INVOKABLE QVariant keptEntry(int row) const;
 
     bool isPaginated() const { return m_visible.size() >= 200; }
     int pageIndex() const { return m_pageIndex; }
