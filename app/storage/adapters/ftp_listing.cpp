@@ -23,14 +23,19 @@ readLines(const QByteArray &text,
 {
     const QByteArrayList lines = linesOf(text);
     QList<FtpItem> items;
-    bool knowsForm = lines.isEmpty();
+    bool namesAny = false;
+    bool readsAll = true;
     for (const QByteArray &line : lines) {
         const auto item = read(line);
-        knowsForm |= item.has_value();
-        if (item && !item->name.isEmpty() && item->name != "." && item->name != "..")
+        readsAll &= item.has_value();
+        if (!item || item->name.isEmpty())
+            continue;
+        namesAny = true;
+        if (item->name != "." && item->name != "..")
             items.append(*item);
     }
-    if (!knowsForm)
+    // A folder that passes for empty would lose what an upload replaces.
+    if (!namesAny && !readsAll)
         return std::nullopt;
     return items;
 }
@@ -74,11 +79,13 @@ std::optional<QList<FtpItem>> readMlsd(const QByteArray &text)
     });
 }
 
-static int monthOf(const QString &name)
+static int monthOf(const QString &text)
 {
     static const QStringList months{u"jan"_s, u"feb"_s, u"mar"_s, u"apr"_s, u"may"_s, u"jun"_s,
                                     u"jul"_s, u"aug"_s, u"sep"_s, u"oct"_s, u"nov"_s, u"dec"_s};
-    return int(months.indexOf(name.toLower())) + 1;
+    static const QRegularExpression number(u"^\\d+"_s); // "12" and the sign for a month
+    const auto match = number.match(text);
+    return match.hasMatch() ? match.captured().toInt() : int(months.indexOf(text.toLower())) + 1;
 }
 
 static QDateTime unixTime(const QString &month, int day, const QString &yearOrTime,
@@ -103,28 +110,39 @@ static int permissionsOf(QStringView letters)
 
 static std::optional<FtpItem> readUnixLine(const QString &line, const QDate &today)
 {
-    // The month may have its name in any language: who knows only some of them would lose files.
+    // The month may have its name in any language, or a number with a sign behind it, and the day
+    // may come first: whoever knows only some forms would lose files.
     static const QRegularExpression form(
-        uR"(^([-bcdlps])[-rwxsStTl]{9}\S*\s+\S.*?\s(\d+)\s+)"
-        uR"((?:([^\s\d]\S*)\s+(\d{1,2})\s+(\d{1,2}:\d{2}|\d{4})|(\d{4}-\d{2}-\d{2})\s+(\d{2}:\d{2})) (.+)$)"_s,
+        uR"(^[-bcdlps][-rwxsStTl]{9}\S*\s+\S.*?\s(?<size>\d+)\s+(?:(?:)"
+        uR"((?<month>\d{0,2}[^\s\d]\S*)\s+(?<day>\d{1,2})|(?<dayFirst>\d{1,2})\.?\s+(?<monthThen>[^\s\d]\S*)))"
+        uR"(\s+(?<yearOrTime>\d{1,2}:\d{2}|\d{4})|(?<date>\d{4}-\d{2}-\d{2})\s+(?<time>\d{2}:\d{2})) (?<name>.+)$)"_s,
         QRegularExpression::DotMatchesEverythingOption);
-    const auto match = form.match(line);
+    // What says its time otherwise still has a name, behind as many columns as usual.
+    static const QRegularExpression anyForm(
+        uR"(^[-bcdlps][-rwxsStTl]{9}\S*(?:\s+\S+){7} (?<name>.+)$)"_s,
+        QRegularExpression::DotMatchesEverythingOption);
+    auto match = form.match(line);
+    if (!match.hasMatch())
+        match = anyForm.match(line);
     if (!match.hasMatch())
         return std::nullopt;
+    const auto part = [&match](const char16_t *name) { return match.captured(QStringView(name)); };
     FtpItem item;
-    const QChar type = match.capturedView(1).front();
+    const QChar type = line.front();
     item.kind = type == u'd' ? FtpItem::Folder : type == u'l' ? FtpItem::Link : FtpItem::File;
     item.permissions = permissionsOf(QStringView(line).sliced(1, 9));
-    item.size = match.captured(2).toLongLong();
-    item.modified = match.captured(3).isEmpty()
-        ? QDateTime::fromString(match.captured(6) + u'T' + match.captured(7), Qt::ISODate)
-        : unixTime(match.captured(3), match.captured(4).toInt(), match.captured(5), today);
-    item.name = match.captured(8).toLatin1();
-    if (item.kind == FtpItem::Link) {
+    item.size = part(u"size").toLongLong();
+    if (const QString date = part(u"date"); !date.isEmpty())
+        item.modified = QDateTime::fromString(date + u'T' + part(u"time"), Qt::ISODate);
+    else if (const QString yearOrTime = part(u"yearOrTime"); !yearOrTime.isEmpty())
+        item.modified = unixTime(part(u"month") + part(u"monthThen"),
+                                 (part(u"day") + part(u"dayFirst")).toInt(), yearOrTime, today);
+    item.name = part(u"name").toLatin1();
+    if (item.kind == FtpItem::Link && item.name.contains(" -> ")) {
         // The size of a link is the length of what it leads to, so that a name may hold an arrow.
         const qsizetype bySize = item.name.size() - item.size - 4;
         const bool fits = bySize > 0 && item.name.sliced(bySize).startsWith(" -> ");
-        const qsizetype end = fits ? bySize : std::max<qsizetype>(item.name.indexOf(" -> "), 0);
+        const qsizetype end = fits ? bySize : item.name.indexOf(" -> ");
         item.target = item.name.mid(end + 4);
         item.name.truncate(end);
     }

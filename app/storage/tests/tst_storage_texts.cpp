@@ -99,6 +99,12 @@ private Q_SLOTS:
         row("ls with year", "-rw------- 1 0 0 0 Feb 29  2020 12 Mar  1 07:05 x",
             "file 0 2020-02-29T00:00:00 |12 Mar  1 07:05 x|");
         row("ls in German", "-rw-r--r-- 1 0 0 12 M\xc3\xa4r  1 07:05 x", "file 12  |x|");
+        row("ls with the day first", "-rw-r--r-- 1 0 0 12 31 Dez. 07:05 x", "file 12  |x|");
+        row("ls in Japanese", "-rw-r--r-- 1 0 0 12 1\xe6\x9c\x88  5  2024 x",
+            "file 12 2024-01-05T00:00:00 |x|");
+        row("ls with a time of its own", "-rw-r--r-- 1 0 0 12 today at noon x y", "file 0  |x y|");
+        row("ls link that leads nowhere", "lrwxrwxrwx 1 0 0 6 Jan  2  2024 a",
+            "link 6 2024-01-02T00:00:00 |a|");
         row("ls link", "lrwxrwxrwx 1 0 0 6 Jan  2  2024 a -> b -> c -> d",
             "link 6 2024-01-02T00:00:00 |a -> b|");
         row("DOS file", "01-31-24  03:04PM                   12  b.txt",
@@ -130,6 +136,7 @@ private Q_SLOTS:
         QVERIFY(readList("total 0\r\n", today)->isEmpty());
         QVERIFY(!readMlsd("<html>"));
         QVERIFY(!readList("<html>\r\n", today));
+        QVERIFY(!readList("total 8\r\nnotes of 1 March\r\n", today));
     }
 
     void refusesNamesThatLeadElsewhere()
