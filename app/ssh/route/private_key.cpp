@@ -2,14 +2,84 @@
 
 #include "platform/typed_path.h"
 
+#include <QDataStream>
 #include <QFile>
 #include <QFileInfo>
 #include <QStringDecoder>
 
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/x509.h>
+
 using namespace Qt::StringLiterals;
+
+static quint32 bcryptRounds(const QByteArray &keyText)
+{
+    static constexpr QByteArrayView marker("OPENSSH PRIVATE KEY-----");
+    const qsizetype begin = keyText.indexOf(marker);
+    if (begin < 0)
+        return 0;
+    const QByteArray base64 = keyText.sliced(begin + marker.size());
+    static constexpr qsizetype magicSize = sizeof "openssh-key-v1";
+    QDataStream key(
+        QByteArray::fromBase64(base64.first(std::max<qsizetype>(base64.indexOf('-'), 0)))
+            .mid(magicSize));
+    QByteArray cipher;
+    QByteArray method;
+    QByteArray options;
+    key >> cipher >> method >> options;
+    QDataStream values(options);
+    QByteArray salt;
+    quint32 rounds = 0;
+    values >> salt >> rounds;
+    return rounds;
+}
+
+static qint64 pbkdf2Rounds(const QByteArray &keyText)
+{
+    const std::unique_ptr<BIO, decltype(&BIO_free)> bytes(
+        BIO_new_mem_buf(keyText.constData(), int(keyText.size())), BIO_free);
+    const std::unique_ptr<X509_SIG, decltype(&X509_SIG_free)> key(
+        PEM_read_bio_PKCS8(bytes.get(), nullptr, nullptr, nullptr), X509_SIG_free);
+    ERR_clear_error();
+    if (!key)
+        return 0;
+    // What the algorithm says of itself, when it is the expected one.
+    const auto settings = [](const X509_ALGOR *algorithm, int expected, const ASN1_ITEM *type) {
+        const ASN1_OBJECT *name = nullptr;
+        int kind = 0;
+        const void *value = nullptr;
+        X509_ALGOR_get0(&name, &kind, &value, algorithm);
+        return OBJ_obj2nid(name) == expected && kind == V_ASN1_SEQUENCE
+            ? ASN1_item_unpack(static_cast<const ASN1_STRING *>(value), type)
+            : nullptr;
+    };
+    const X509_ALGOR *algorithm = nullptr;
+    X509_SIG_get0(key.get(), &algorithm, nullptr);
+    const std::unique_ptr<PBE2PARAM, decltype(&PBE2PARAM_free)> scheme(
+        static_cast<PBE2PARAM *>(settings(algorithm, NID_pbes2, ASN1_ITEM_rptr(PBE2PARAM))),
+        PBE2PARAM_free);
+    if (!scheme)
+        return 0;
+    const std::unique_ptr<PBKDF2PARAM, decltype(&PBKDF2PARAM_free)> work(
+        static_cast<PBKDF2PARAM *>(
+            settings(scheme->keyfunc, NID_id_pbkdf2, ASN1_ITEM_rptr(PBKDF2PARAM))),
+        PBKDF2PARAM_free);
+    int64_t rounds = 0;
+    // A number that does not fit is larger than any.
+    return !work ? 0 : ASN1_INTEGER_get_int64(&rounds, work->iter) == 1 ? rounds : INT64_MAX;
+}
+
+bool wantsEndlessWork(const QByteArray &keyText)
+{
+    // Either takes about a minute.
+    return bcryptRounds(keyText) > 10'000 || pbkdf2Rounds(keyText) > 100'000'000;
+}
 
 SshKey parsePrivateKey(const QByteArray &text, const QString &passphrase)
 {
+    if (wantsEndlessWork(text))
+        return {};
     const QByteArray lines = QByteArray(text).replace("\r\n", "\n").trimmed() + '\n';
     // Without any passphrase the library would ask for one on the terminal that started the
     // program.

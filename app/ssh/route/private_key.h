@@ -13,7 +13,11 @@ struct SshKeyDeleter
 };
 using SshKey = std::unique_ptr<ssh_key_struct, SshKeyDeleter>;
 
-// The key in the text; none when it does not open with the passphrase.
+// The text itself says how much work it takes to open it. Whoever sends a file that asks for hours
+// of it would hold its user for as long.
+bool wantsEndlessWork(const QByteArray &keyText);
+
+// The key in the text; none when it does not open with the passphrase, or wants endless work.
 SshKey parsePrivateKey(const QByteArray &text, const QString &passphrase);
 
 // What kind of key a text holds, as saved keys name it: "RSA", "OpenSSH", "ECDSA", "DSA" or

@@ -45,6 +45,12 @@ SshKey loadPrivateKey(const RouteSpec &route, int hop)
     const QByteArray text = login.keyText.isEmpty() ? textOfKeyFile(route, hop) : login.keyText;
     if (text.trimmed().isEmpty())
         throw RouteFailure(RouteError::Failed, u"Private key is empty"_s);
+    if (wantsEndlessWork(text)) {
+        throw RouteFailure(RouteError::Failed,
+                           hopName(route, hop)
+                               + ": The private key is protected by so many rounds that opening it "
+                                 "would take very long"_L1);
+    }
     for (const QString &passphrase : login.passphrases + QStringList{QString()}) {
         if (SshKey key = parsePrivateKey(text, passphrase))
             return key;

@@ -122,6 +122,37 @@ private Q_SLOTS:
         }
     }
 
+    // The file says itself how much work it takes to open it.
+    void refusesKeysThatWouldTakeHours()
+    {
+        QByteArray key = makeKey({"-t", "ed25519", "-N", "pass phrase"});
+        QVERIFY(!wantsEndlessWork(key));
+        const QByteArray begin = "-----BEGIN OPENSSH PRIVATE KEY-----\n";
+        const QByteArray end = "-----END OPENSSH PRIVATE KEY-----\n";
+        QByteArray content = QByteArray::fromBase64(key.sliced(begin.size()).chopped(end.size()));
+        const qsizetype salt = content.indexOf("bcrypt") + 6 + 4 + 4;
+        content.replace(salt + 16, 4, QByteArray::fromHex("7fffffff"));
+        key = begin + content.toBase64() + '\n' + end;
+        QVERIFY(wantsEndlessWork(key));
+        QVERIFY(!parsePrivateKey(key, "pass phrase"));
+
+        key = makeKey({"-t", "ecdsa", "-m", "PKCS8", "-N", "pass phrase"});
+        QVERIFY(!wantsEndlessWork(key));
+        const qsizetype line = key.indexOf('\n') + 1;
+        const qsizetype lastLine = key.lastIndexOf("-----END");
+        content = QByteArray::fromBase64(key.sliced(line, lastLine - line));
+        // The salt gives two of its bytes to the number behind it.
+        const qsizetype rounds = content.indexOf(QByteArray::fromHex("02020800"));
+        QVERIFY(rounds > 0);
+        const char saltSize
+            = content.sliced(rounds - 10, 2) == QByteArray::fromHex("0408") ? 8 : 16;
+        content[rounds - saltSize - 1] = char(saltSize - 2);
+        content.replace(rounds - 2, 6, QByteArray::fromHex("02047fffffff"));
+        const QByteArray pem = key.first(line) + content.toBase64() + '\n' + key.sliced(lastLine);
+        QVERIFY(wantsEndlessWork(pem));
+        QVERIFY(!parsePrivateKey(pem, "pass phrase"));
+    }
+
     void savesKeys()
     {
         TestWindow window;
