@@ -14,6 +14,7 @@ QCoro::Task<bool> askToTrust(DialogService &dialogs, UnknownCertificate certific
         {u"endDate"_s, certificate.endDate.toString(u"yyyy-MM-dd"_s)},
         {u"sha256"_s, certificate.sha256},
         {u"isChanged"_s, certificate.isChanged},
+        {u"problem"_s, certificate.problem},
     };
     auto asked = dialogs.open(moduleFile(u"Storage", u"UnknownCertificateDialog"), properties);
     const QVariant answer = co_await std::move(asked);

@@ -325,8 +325,15 @@ SftpClient::Reply SftpClient::receive(quint32 id)
         const auto [which, reply] = nextReply();
         if (which == id)
             return reply;
-        if (!m_forgotten.remove(which))
-            m_early.insert(which, {reply.type, QByteArray(reply.body.data(), reply.body.size())});
+        if (m_forgotten.remove(which))
+            continue;
+        // Nobody has asked for so much.
+        qsizetype bytes = reply.body.size();
+        for (const Reply &early : std::as_const(m_early))
+            bytes += early.body.size();
+        if (m_early.size() > 2 * mostRequests || bytes > 8 * mostBytesInFlight)
+            throw SftpError(SftpError::ConnectionLost, "The server does not speak SFTP");
+        m_early.insert(which, {reply.type, QByteArray(reply.body.data(), reply.body.size())});
     }
 }
 
@@ -358,13 +365,18 @@ void SftpClient::closeHandle(const QByteArray &handle)
     forget(send(request));
 }
 
-QList<SftpEntry> SftpClient::list(const QByteArray &folder)
+QList<SftpEntry> SftpClient::list(const QByteArray &folder, qsizetype most)
 {
     Request open(OpenFolder);
     open.add(folder);
     const QByteArray handle = this->open(open);
     QList<SftpEntry> entries;
     std::deque<quint32> asked;
+    const auto endListing = [&] {
+        for (const quint32 id : asked)
+            forget(id);
+        closeHandle(handle);
+    };
     // Servers answer a hundred names at a time: some requests ahead spare as many waits.
     for (size_t ahead = 2;; ahead = std::min<size_t>(ahead * 2, 16)) {
         while (asked.size() < ahead) {
@@ -378,9 +390,7 @@ QList<SftpEntry> SftpClient::list(const QByteArray &folder)
             const bool isEnd
                 = reply.type == Status && Values(reply.body).number() == SftpError::EndOfFile;
             const QByteArray body(reply.body.data(), reply.body.size());
-            for (const quint32 id : asked)
-                forget(id);
-            closeHandle(handle);
+            endListing();
             if (isEnd)
                 return entries;
             throwStatus(reply.type, body);
@@ -390,6 +400,10 @@ QList<SftpEntry> SftpClient::list(const QByteArray &folder)
             const QByteArray name = values.text().toByteArray();
             values.text(); // the same as a line for people
             entries.append({name, values.attributes()});
+        }
+        if (entries.size() > most) {
+            endListing();
+            return entries;
         }
     }
 }

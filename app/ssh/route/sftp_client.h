@@ -80,8 +80,9 @@ public:
     // Answers what the server asks while nobody uses the client.
     void keepAlive();
 
-    // All entries of a folder, "." and ".." among them, as the server lists them.
-    QList<SftpEntry> list(const QByteArray &folder);
+    // All entries of a folder, "." and ".." among them, as the server lists them. Once there are
+    // more than `most` it asks for no further ones.
+    QList<SftpEntry> list(const QByteArray &folder, qsizetype most);
     // Of what a link leads to; none where there is nothing.
     std::optional<SftpAttributes> attributes(const QByteArray &path);
     QList<std::optional<SftpAttributes>> attributes(const QList<QByteArray> &paths);

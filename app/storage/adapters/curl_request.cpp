@@ -64,6 +64,15 @@ bool CurlConnection::waitForBytes(std::chrono::milliseconds limit) const
     return poll(&watched, 1, int(limit.count())) > 0;
 }
 
+bool CurlConnection::hasNews() const
+{
+    const std::lock_guard lock(m_sockets->mutex);
+    return std::ranges::any_of(m_sockets->open, [](curl_socket_t socket) {
+        pollfd watched{socket, POLLIN, 0};
+        return poll(&watched, 1, 0) > 0;
+    });
+}
+
 curl_socket_t CurlConnection::Sockets::openOne(void *self, curlsocktype, curl_sockaddr *address)
 {
     auto &sockets = *static_cast<Sockets *>(self);
@@ -168,14 +177,24 @@ template <typename Work> size_t CurlRequest::guarded(size_t onFailure, Work work
     }
 }
 
+// A folder of a million files fits. What goes on behind that would fill the memory.
+static void throwIfTooLong(qint64 bytes)
+{
+    static constexpr qint64 most = 128 * 1024 * 1024;
+    if (bytes > most)
+        throw StorageError(u"The answer of the server is longer than 128 MB"_s);
+}
+
 size_t CurlRequest::takeBytes(char *bytes, size_t size, size_t count, void *self)
 {
     auto &request = *static_cast<CurlRequest *>(self);
     return request.guarded(0, [&] {
-        if (request.m_take)
+        if (request.m_take) {
             request.m_take(bytes, qint64(size * count));
-        else
+        } else {
+            throwIfTooLong(request.m_body.size() + qint64(size * count));
             request.m_body.append(bytes, qsizetype(size * count));
+        }
         return size * count;
     });
 }
@@ -210,6 +229,7 @@ size_t CurlRequest::seeHeader(char *bytes, size_t size, size_t count, void *self
     auto &request = *static_cast<CurlRequest *>(self);
     return request.guarded(0, [&] {
         request.m_seen += qint64(size * count);
+        throwIfTooLong(request.m_seen);
         if (request.m_see)
             request.m_see(QByteArrayView(bytes, qsizetype(size * count)));
         return size * count;
@@ -266,6 +286,13 @@ long CurlRequest::status() const
     long status = 0;
     curl_easy_getinfo(m_easy, CURLINFO_RESPONSE_CODE, &status);
     return status;
+}
+
+qint64 CurlRequest::announcedSize() const
+{
+    curl_off_t size = -1;
+    curl_easy_getinfo(m_easy, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size);
+    return size;
 }
 
 QString CurlRequest::errorText(CURLcode code) const

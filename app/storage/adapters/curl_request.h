@@ -20,6 +20,8 @@ public:
 
     // Until something comes through the socket that was opened last.
     bool waitForBytes(std::chrono::milliseconds limit) const;
+    // Between two requests: the server hangs up, or says that it will.
+    bool hasNews() const;
 
 private:
     friend class CurlRequest;
@@ -74,6 +76,8 @@ public:
     QByteArray body() const { return m_body; }
     long status() const; // of HTTP, or the last code of an FTP server
     QString errorText(CURLcode code) const;
+    // Of the file that the request is about; negative when the server does not say it.
+    qint64 announcedSize() const;
     CURL *handle() const { return m_easy; }
 
 private:

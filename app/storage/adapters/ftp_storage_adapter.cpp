@@ -49,12 +49,36 @@ struct FtpStorageAdapter::Trust
         X509 *certificate = X509_STORE_CTX_get0_cert(context);
         trust.shown = describe(certificate);
         trust.shown->isChanged = !trust.keptHash.isEmpty();
-        if (trust.keptHash.isEmpty())
-            return X509_verify_cert(context);
+        if (trust.keptHash.isEmpty()) {
+            const int isTrusted = X509_verify_cert(context);
+            trust.shown->problem = problemOf(X509_STORE_CTX_get_error(context));
+            return isTrusted;
+        }
         if (trust.shown->sha256.compare(trust.keptHash, Qt::CaseInsensitive) == 0)
             return 1;
         X509_STORE_CTX_set_error(context, X509_V_ERR_CERT_REJECTED);
         return 0;
+    }
+
+    static QString problemOf(int error)
+    {
+        switch (error) {
+        case X509_V_OK: // what is left to check is the name
+            return u"The certificate is valid, but for a server of another name."_s;
+        case X509_V_ERR_CERT_HAS_EXPIRED:
+            return u"The certificate of the server has expired."_s;
+        case X509_V_ERR_CERT_NOT_YET_VALID:
+            return u"The certificate of the server is not valid yet."_s;
+        case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
+        case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
+        case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
+            return u"Nobody that this device trusts has signed the certificate of the server."_s;
+        default:
+            return u"The certificate of the server was refused: %1."_s.arg(
+                QLatin1StringView(X509_verify_cert_error_string(error)));
+        }
     }
 
     static UnknownCertificate describe(X509 *certificate)
@@ -192,6 +216,14 @@ void FtpStorageAdapter::connect(const StorageLink &link)
     }
 }
 
+// Servers hang up on whoever rests. Whoever learns that only by his next step does not know whether
+// it was done.
+void FtpStorageAdapter::keepAlive()
+{
+    if (m_connection->hasNews())
+        throw StorageError(u"FTP: The server closed the connection"_s, StorageError::Lost);
+}
+
 // The folder as the command lists it.
 FtpStorageAdapter::Ending FtpStorageAdapter::list(const QString &folder, const char *command,
                                                   QByteArray &text)
@@ -204,6 +236,7 @@ FtpStorageAdapter::Ending FtpStorageAdapter::list(const QString &folder, const c
         request.set(CURLOPT_CUSTOMREQUEST, command);
     const Ending ending = run(request);
     text = request.body();
+    throwIfEndless(text.count('\n'));
     return ending;
 }
 
@@ -245,14 +278,6 @@ QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
     Q_UNREACHABLE();
 }
 
-// Of the file that the request is about; negative when the server does not say it.
-static qint64 announcedSize(const CurlRequest &request)
-{
-    curl_off_t size = -1;
-    curl_easy_getinfo(request.handle(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size);
-    return size;
-}
-
 bool FtpStorageAdapter::isFile(const QString &path, qint64 *size)
 {
     CurlRequest request(*m_connection);
@@ -261,7 +286,7 @@ bool FtpStorageAdapter::isFile(const QString &path, qint64 *size)
     if (!run(request).isOk())
         return false;
     if (size)
-        *size = std::max<qint64>(announcedSize(request), 0);
+        *size = std::max<qint64>(request.announcedSize(), 0);
     return true;
 }
 
@@ -385,8 +410,11 @@ FtpStorageAdapter::Ending FtpStorageAdapter::putInPlace(const QString &part, con
 {
     const Ending first = rename(part, path);
     // A folder of that name is nothing that a file may replace.
-    if (first.isOk() || isLost(first) || !isFile(path) || !rename(path, aside).isOk())
+    if (first.isOk() || isLost(first) || !isFile(path))
         return first;
+    const Ending moved = rename(path, aside);
+    if (!moved.isOk())
+        return isLost(moved) ? moved : first; // whoever cleans up after a loss looks for it
     // The server renames over no file. The one before is out of its place for a moment only.
     const Ending second = rename(part, path);
     if (second.isOk())
@@ -500,14 +528,13 @@ void FtpStorageAdapter::download(const QString &path, QIODevice &to, TransferPro
     CurlRequest request(*m_connection);
     prepare(request, path);
     request.onBody([&](const char *bytes, qint64 size) {
-        progress.throwIfStopped();
-        writeLocalFile(to, bytes, size);
-        progress.bytes += size;
+        progress.most = std::max(progress.most, request.announcedSize());
+        takePiece(to, bytes, size, progress);
     });
     const Ending ending = run(request);
     // Of a file that grows meanwhile, as a log does, comes as much as was announced. The server
     // then complains that nobody takes the rest.
-    const bool isWhole = progress.bytes > 0 && progress.bytes == announcedSize(request);
+    const bool isWhole = progress.bytes > 0 && progress.bytes == request.announcedSize();
     if (!ending.isOk() && !isWhole)
         fail("FTP: Failed to download "_L1 + path, ending);
 }

@@ -12,6 +12,7 @@ public:
     explicit FtpStorageAdapter(const StorageHost &host);
 
     void connect(const StorageLink &link) override;
+    void keepAlive() override;
     QList<RemoteEntry> listFolder(const QString &path) override;
     void createFolder(const QString &path) override;
     void createFolderIfMissing(const QString &path) override;

@@ -17,8 +17,24 @@ inline qint64 readLocalFile(QIODevice &file, char *to, qint64 most)
 
 inline void writeLocalFile(QIODevice &file, const char *bytes, qint64 size)
 {
-    if (file.write(bytes, size) != size)
-        throw StorageError(QLatin1String("The file cannot be written: ") + file.errorString());
+    while (size > 0) {
+        // A disk that becomes full takes a part, and says why only when it is given the rest.
+        const qint64 written = file.write(bytes, size);
+        if (written <= 0)
+            throw StorageError(QLatin1String("The file cannot be written: ") + file.errorString());
+        bytes += written;
+        size -= written;
+    }
+}
+
+// A piece of a download.
+inline void takePiece(QIODevice &file, const char *bytes, qint64 size, TransferProgress &progress)
+{
+    progress.throwIfStopped();
+    if (size > progress.most - progress.bytes)
+        throw StorageError(QStringLiteral("The server sends more than the file has"));
+    writeLocalFile(file, bytes, size);
+    progress.bytes += size;
 }
 
 inline void rewindLocalFile(QIODevice &file)

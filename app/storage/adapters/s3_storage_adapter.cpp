@@ -122,10 +122,12 @@ QList<RemoteEntry> S3StorageAdapter::listFolder(const QString &path)
     QList<RemoteEntry> folders;
     QList<RemoteEntry> files;
     Query query;
-    for (;;) {
+    static constexpr int mostPages = 10'000; // they may be empty
+    for (int number = 1;; ++number) {
         const S3ListingPage page = listPage(prefixOf(path), query);
         folders += page.folders;
         files += page.files;
+        throwIfEndless(number > mostPages ? mostEntries + 1 : folders.size() + files.size());
         if (page.isLast && page.nextToken.isEmpty())
             return folders + files;
         const bool isOld = page.nextToken.isEmpty();
@@ -224,9 +226,8 @@ void S3StorageAdapter::download(const QString &path, QIODevice &to, TransferProg
         // The text of an error is no content.
         if (request.status() != 200)
             return;
-        progress.throwIfStopped();
-        writeLocalFile(to, bytes, size);
-        progress.bytes += size;
+        progress.most = std::max(progress.most, request.announcedSize());
+        takePiece(to, bytes, size, progress);
     });
     const long status = run(request, u"GetObject"_s);
     if (status != 200)

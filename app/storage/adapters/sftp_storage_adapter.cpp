@@ -53,8 +53,10 @@ QList<RemoteEntry> SftpStorageAdapter::listFolder(const QString &path)
     const QDateTime now = QDateTime::currentDateTime();
     QList<RemoteEntry> entries;
     bool hasLinks = false;
-    const auto found = run(u"Failed to list "_s + folder,
-                           [&](SftpClient &client) { return client.list(bytesOfName(folder)); });
+    const auto found = run(u"Failed to list "_s + folder, [&](SftpClient &client) {
+        return client.list(bytesOfName(folder), mostEntries);
+    });
+    throwIfEndless(found.size());
     entries.reserve(found.size());
     for (const SftpEntry &entry : found) {
         if (entry.name == "." || entry.name == "..")
@@ -112,7 +114,7 @@ void SftpStorageAdapter::deletePath(const RemoteEntry &entry)
             client.removeFolder(path);
         } catch (const SftpError &error) {
             // The server says "Failure" for a folder that is not empty.
-            if (error.code != SftpError::Failure || client.list(path).size() <= 2)
+            if (error.code != SftpError::Failure || client.list(path, 2).size() <= 2)
                 throw;
             throw SftpError(SftpError::Failure, "The folder is not empty");
         }
@@ -229,11 +231,8 @@ void SftpStorageAdapter::upload(const QString &path, QIODevice &from, const QStr
 void SftpStorageAdapter::download(const QString &path, QIODevice &to, TransferProgress &progress)
 {
     run(u"Failed to download "_s + path, [&](SftpClient &client) {
-        client.read(bytesOfName(path), [&](const char *bytes, qint64 size) {
-            progress.throwIfStopped();
-            writeLocalFile(to, bytes, size);
-            progress.bytes += size;
-        });
+        client.read(bytesOfName(path),
+                    [&](const char *bytes, qint64 size) { takePiece(to, bytes, size, progress); });
     });
 }
 

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <stdexcept>
 
@@ -31,6 +32,7 @@ struct UnknownCertificate
     QDateTime endDate;
     QString sha256; // "AB:CD:…"
     bool isChanged = false; // another one is trusted for this profile
+    QString problem; // why nobody vouches for it, as a sentence
 };
 
 // Why a file store did not do what it was asked, in words for the user.
@@ -46,14 +48,33 @@ public:
     };
 
     explicit StorageError(const QString &text, Kind kind = Failed)
-        : std::runtime_error(text.toStdString())
+        : std::runtime_error(readable(text).toStdString())
         , kind(kind)
     { }
     QString text() const { return QString::fromUtf8(what()); }
 
     Kind kind;
     std::optional<UnknownCertificate> certificate;
+
+private:
+    // Servers may say megabytes, which would hold the window that shows them.
+    static QString readable(const QString &text)
+    {
+        static constexpr qsizetype longest = 4000;
+        if (text.size() <= longest)
+            return text;
+        return text.first(longest / 2) + QStringLiteral(" … ") + text.last(longest / 2);
+    }
 };
+
+// Of one folder. A server that lists more, or never comes to an end, would fill the memory.
+inline constexpr qsizetype mostEntries = 1'000'000;
+
+inline void throwIfEndless(qsizetype entries)
+{
+    if (entries > mostEntries)
+        throw StorageError(QStringLiteral("The folder has more than a million entries"));
+}
 
 inline void throwIfCancelled(const CancelToken &stop)
 {
@@ -66,6 +87,7 @@ struct TransferProgress
 {
     std::atomic<qint64> bytes = 0;
     std::atomic<qint64> total = -1; // unknown
+    qint64 most = std::numeric_limits<qint64>::max(); // a server that sends more is stopped
     CancelToken stop;
 
     void throwIfStopped() const { throwIfCancelled(stop); }

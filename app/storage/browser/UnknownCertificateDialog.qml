@@ -9,6 +9,7 @@ ConfirmDialog {
     property string endDate
     property string sha256
     property bool isChanged: false
+    property string problem
 
     component Detail: Column {
         id: detail
@@ -38,7 +39,7 @@ ConfirmDialog {
     titleColor: isChanged ? AppPalette.dangerInk : AppPalette.primaryText
     text: isChanged
         ? "The server shows another certificate than before. Somebody may stand between you and the server."
-        : "Nobody that this device trusts has signed the certificate of the server. Compare it with what the server's administrator tells you."
+        : problem + " Compare it with what the server's administrator tells you."
     actions: [
         {text: Tr.text("cancel"), role: "dismiss"},
         {text: "Trust and Save", value: true, role: "destructive"}

@@ -483,6 +483,39 @@ private Q_SLOTS:
         QVERIFY(!failureOf([&] { StoreConnection(host, patience).list("/"); }).isEmpty());
     }
 
+    void stopsAnEndlessAnswer()
+    {
+        using Step = ScriptedServer::Step;
+        const ScriptedServer server({{Step::Send, "HTTP/1.1 200 OK\r\n\r\n"},
+                                     {Step::Send, QByteArray(130 * 1024 * 1024, 'x')}});
+        const StorageHost host = testStore("S3 by path", server.port());
+        QVERIFY(failureOf([&] { StoreConnection(host).list("/"); }).contains("longer than 128 MB"));
+    }
+
+    // A step that only hears of it from the server's refusal may not be done again.
+    void noticesThatTheServerHungUpMeanwhile()
+    {
+        using Step = ScriptedServer::Step;
+        const QByteArray user = testStore("FTP by LIST", 1).readUsername().toUtf8();
+        const ScriptedServer server({{Step::Send, "220 Hello\r\n"},
+                                     {Step::Expect, "USER " + user + "\r\n"},
+                                     {Step::Send, "230 Welcome\r\n"},
+                                     {Step::Expect, "PWD\r\n"},
+                                     {Step::Send, "257 \"/\"\r\n"},
+                                     {Step::Wait, {}, 100},
+                                     {Step::Send, "421 Timeout\r\n"},
+                                     {Step::Close}});
+        StoreConnection store(testStore("FTP by LIST", server.port()));
+        const auto rest = [](StorageAdapter &adapter) {
+            for (int i = 0; i < 1000; ++i) {
+                adapter.keepAlive();
+                QThread::msleep(10);
+            }
+        };
+        QCOMPARE(failureOf([&] { store.run(rest); }), "FTP: The server closed the connection");
+        QVERIFY(store.thread().hasEnded());
+    }
+
 private:
     using Fields = QMap<QString, QString>;
 
@@ -502,6 +535,7 @@ private:
         } catch (const StorageError &error) {
             QCOMPARE(error.kind, StorageError::NotTrusted);
             QCOMPARE(error.certificate->name, "KORVEL test server");
+            QVERIFY(error.certificate->problem.startsWith("Nobody that this device trusts"));
             host.setField("FtpCertificate", error.certificate->sha256);
         }
     }

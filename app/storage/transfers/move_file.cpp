@@ -40,6 +40,10 @@ static void download(StorageAdapter &store, const TransferItem &item, TransferPr
     };
     if (!file.open(QIODevice::WriteOnly))
         fail();
+    // It may have grown since it was listed, as logs do, and some servers list no sizes.
+    static constexpr qint64 leeway = 1024 * 1024 * 1024;
+    const qint64 listed = std::clamp<qint64>(item.totalBytes.value_or(0), 0, qint64(1) << 60);
+    progress.most = 2 * listed + leeway;
     store.download(item.sourcePath, file, progress);
     progress.throwIfStopped();
     if (!commitWhole(file))
