@@ -3,6 +3,7 @@
 #include "storage/browser/file_browsers.h"
 #include "storage/profiles/storage_host_form_actions.h"
 #include "storage/profiles/storage_list_page_state.h"
+#include "storage/transfers/transfer_notices.h"
 #include "storage/transfers/transfer_queue.h"
 #include "storage/transfers/transfer_targets.h"
 
@@ -19,6 +20,7 @@ struct StorageHolders
 
     StorageConnector connector;
     TransferQueue transfers;
+    TransferNotices notices;
     TransferTargets targets;
     FileBrowsers browsers;
     StorageListPageState listPage;

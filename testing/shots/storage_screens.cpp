@@ -173,6 +173,7 @@ static void showTransfers(ShotStage &stage, bool ended)
     for (TransferItem &item : items)
         item.hostId = host;
     stage.program.storage.transfers.enqueueAll(items);
+    stage.program.storage.transfers.noteFailuresSeen(); // else the page opens at them
     stage.showPage(moduleFile(u"Storage", u"TransferQueueScreen"));
     stage.wait(300);
     if (ended)
@@ -190,6 +191,8 @@ static const ShotSource certificate("storage-certificate", [](ShotStage &stage) 
         moduleFile(u"Storage", u"UnknownCertificateDialog"),
         {{u"name"_s, u"ftp.internal"_s},
          {u"endDate"_s, u"2027-06-30"_s},
+         {u"problem"_s,
+          u"Nobody that this device trusts has signed the certificate of the server."_s},
          {u"sha256"_s,
           u"4F:8A:11:0C:72:9D:E3:55:01:B8:6E:2A:90:DD:31:47:5C:F0:8B:19:A6:3E:74:C2:0D:95:EA:68:"
           "13:BF:27:50"_s}});

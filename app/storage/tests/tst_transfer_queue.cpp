@@ -1,6 +1,8 @@
 #include "storage/transfers/transfer_lines.h"
 #include "storage/transfers/transfer_texts.h"
+#include "testing/fixtures/awaited.h"
 #include "testing/fixtures/storage_fixture.h"
+#include "testing/fixtures/view_window.h"
 
 #include <QDir>
 #include <QTest>
@@ -123,6 +125,54 @@ private Q_SLOTS:
         fixture.gate.release(3);
         QTRY_COMPARE(fixture.states(), "c");
         QVERIFY(fixture.exists("2") && !fixture.exists("1"));
+    }
+
+    void tellsOnceWhatFailed()
+    {
+        QueueFixture fixture;
+        TransferQueue &queue = fixture.queue;
+        QList<TransferItem> items = fixture.downloads(3);
+        items[0].hostId = items[1].hostId = "gone";
+        queue.enqueueAll(items);
+        QTRY_COMPARE(fixture.states(), "ffa");
+        QCOMPARE(queue.newFailures(), 2);
+        QCOMPARE(fixture.ui.snackBar.text(), ""); // more may follow
+        fixture.gate.release(1);
+        QTRY_VERIFY(fixture.ui.snackBar.text().startsWith("2 transfers have failed."));
+
+        TransferLines ended;
+        ended.setProperty("ended", true);
+        ended.setQueue(&queue);
+        QStringList shown;
+        for (int row = 0; row < ended.count(); ++row)
+            shown << ended.index(row, 0).data(TransferLines::SourceName).toString();
+        QCOMPARE(shown, QStringList({"2", "1", "3"}));
+
+        queue.noteFailuresSeen();
+        queue.retry(items[0].id);
+        QTRY_VERIFY(fixture.ui.snackBar.text().startsWith("1 transfer has failed."));
+        QCOMPARE(queue.newFailures(), 1);
+    }
+
+    void dropsNothingThatWaitsWithoutAQuestion()
+    {
+        QueueFixture fixture;
+        ViewWindow window(fixture.ui);
+        fixture.giveTo(window.view.engine());
+        window.show("Korvel.Storage", "TransferQueueScreen");
+        fixture.queue.enqueueAll(fixture.downloads(7));
+        QTRY_COMPARE(fixture.begun, 5);
+        QVERIFY(window.press("Clear All"));
+        QTRY_VERIFY(window.shown("Clear All Transfers?"));
+        QCOMPARE(fixture.queue.count(), 7);
+        window.choose("Cancel", "Clear All");
+        QTRY_COMPARE(fixture.queue.count(), 0);
+        // Five still run, and closing would stop them.
+        bool mayClose = true;
+        QTimer::singleShot(0, [&] { mayClose = awaited(fixture.ui.closingSteps.askAll()); });
+        QTRY_VERIFY(window.shown("Transfers Running"));
+        QVERIFY(window.press("Keep Running"));
+        QTRY_VERIFY(!mayClose);
     }
 
     void leavesAServerTheConnectionsThatItTakes()

@@ -6,7 +6,17 @@ import Korvel.Ui
 AppPage {
     id: root
 
+    readonly property bool showsNewFailures: visible && tabs.current === 1 && TransferQueue.newFailures > 0
+
     title: "Transfers Queue"
+    onShowsNewFailuresChanged: Qt.callLater(() => {
+        if (root.showsNewFailures)
+            TransferQueue.noteFailuresSeen();
+    })
+    Component.onCompleted: {
+        if (TransferQueue.newFailures > 0)
+            tabs.current = 1;
+    }
     actions: [
         AppIconButton {
             visible: TransferQueue.count > 0
@@ -18,7 +28,8 @@ AppPage {
             visible: TransferQueue.count > 0
             iconName: "clear_all"
             toolTip: "Clear All"
-            onClicked: TransferQueue.clearAll()
+            color: AppPalette.dangerInk // beside a button that looks much the same
+            onClicked: TransferNotices.clearAll()
         }
     ]
 

@@ -29,9 +29,11 @@ bool TransferLines::filterAcceptsRow(int row, const QModelIndex &) const
 
 bool TransferLines::lessThan(const QModelIndex &left, const QModelIndex &right) const
 {
-    const bool leftMoves = itemAt(left.row()).status == TransferStatus::active;
-    const bool rightMoves = itemAt(right.row()).status == TransferStatus::active;
-    return leftMoves != rightMoves ? leftMoves : left.row() > right.row();
+    // Among thousands that arrived nobody would find the few that did not.
+    const auto first = m_ended ? TransferStatus::failed : TransferStatus::active;
+    const bool isLeftFirst = itemAt(left.row()).status == first;
+    const bool isRightFirst = itemAt(right.row()).status == first;
+    return isLeftFirst != isRightFirst ? isLeftFirst : left.row() > right.row();
 }
 
 QVariant TransferLines::data(const QModelIndex &index, int role) const

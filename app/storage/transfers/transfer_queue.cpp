@@ -67,6 +67,11 @@ void TransferQueue::countPending()
 void TransferQueue::setStatus(int row, TransferStatus status, const QString &error)
 {
     TransferItem &item = m_items[row];
+    const qsizetype failures = m_newFailures.size();
+    if (status == TransferStatus::failed)
+        m_newFailures.insert(item.id);
+    else
+        m_newFailures.remove(item.id);
     const bool wasPending = item.isPending();
     item.status = status;
     item.errorMessage = error;
@@ -81,8 +86,23 @@ void TransferQueue::setStatus(int row, TransferStatus status, const QString &err
     m_pendingCount += int(item.isPending()) - int(wasPending);
     if ((before > 0) != (m_pendingCount > 0))
         Q_EMIT hasPendingChanged();
+    if (m_newFailures.size() != failures)
+        Q_EMIT newFailuresChanged();
     Q_EMIT statusChanged();
     m_stored.saveSoon();
+}
+
+void TransferQueue::noteFailuresSeen()
+{
+    m_newFailures.clear();
+    Q_EMIT newFailuresChanged();
+}
+
+bool TransferQueue::isMoving() const
+{
+    return std::ranges::any_of(m_runs, [](const Running &running) {
+        return !running.run->isCleaningUp() && !running.run->progress().stop.isCancelled();
+    });
 }
 
 int TransferQueue::enqueueAll(const QList<TransferItem> &items)
@@ -105,10 +125,13 @@ int TransferQueue::enqueueAll(const QList<TransferItem> &items)
     for (const TransferItem &item : std::as_const(accepted)) {
         m_rows.insert(item.id, count());
         m_items.append(item);
+        if (item.status == TransferStatus::failed)
+            m_newFailures.insert(item.id);
     }
     endInsertRows();
     Q_EMIT countChanged();
     countPending();
+    Q_EMIT newFailuresChanged();
     m_stored.saveSoon();
     pump();
     return int(accepted.size());
@@ -149,6 +172,7 @@ void TransferQueue::clearAll()
 {
     m_runOfItem.clear();
     setItems({});
+    noteFailuresSeen();
     m_stored.saveSoon();
 }
 

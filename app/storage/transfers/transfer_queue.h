@@ -20,6 +20,8 @@ class TransferQueue : public QAbstractListModel
     Q_PROPERTY(int count READ count NOTIFY countChanged)
     // Something is under way or waits for its turn.
     Q_PROPERTY(bool hasPending READ hasPending NOTIFY hasPendingChanged)
+    // Of the transfers that the user has not seen in the list since they failed.
+    Q_PROPERTY(int newFailures READ newFailures NOTIFY newFailuresChanged)
 
 public:
     enum Role { Item = Qt::UserRole };
@@ -35,6 +37,11 @@ public:
     const QList<TransferItem> &items() const { return m_items; }
     int count() const { return int(m_items.size()); }
     bool hasPending() const { return m_pendingCount > 0; }
+    int pendingCount() const { return m_pendingCount; }
+    // Also by a transfer that is not listed any more.
+    bool isMoving() const;
+    int newFailures() const { return int(m_newFailures.size()); }
+    Q_INVOKABLE void noteFailuresSeen();
 
     void enqueue(const TransferItem &item) { enqueueAll({item}); }
     // Without the duplicates. Answers how many were added.
@@ -44,7 +51,7 @@ public:
     Q_INVOKABLE void retry(const QString &id);
     Q_INVOKABLE void clearCompleted();
     // What runs goes on to its end.
-    Q_INVOKABLE void clearAll();
+    void clearAll();
     // Ends all runs, and forgets the list here and on the disk.
     QCoro::Task<void> wipe();
 
@@ -55,6 +62,7 @@ public:
 Q_SIGNALS:
     void countChanged();
     void hasPendingChanged();
+    void newFailuresChanged();
     // A part of the list was replaced, or one item changed its status.
     void statusChanged();
 
@@ -83,6 +91,7 @@ private:
     StoredTransfers m_stored;
     QList<TransferItem> m_items;
     QHash<QString, int> m_rows; // by id
+    QSet<QString> m_newFailures; // ids
     int m_pendingCount = 0;
     int m_firstQueued = 0; // no row before it waits
 

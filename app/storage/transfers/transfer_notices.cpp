@@ -1,0 +1,69 @@
+#include "storage/transfers/transfer_notices.h"
+
+#include "flow/flow.h"
+#include "storage/transfers/transfer_queue.h"
+#include "ui/ui_holders.h"
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
+
+TransferNotices::TransferNotices(TransferQueue &queue, UiHolders &ui)
+    : m_queue(queue)
+    , m_ui(ui)
+{
+    m_soon.setSingleShot(true);
+    m_soon.setInterval(200ms);
+    connect(&m_soon, &QTimer::timeout, this, &TransferNotices::tellOfFailures);
+    connect(&queue, &TransferQueue::newFailuresChanged, this,
+            [this] { m_told = std::min(m_told, m_queue.newFailures()); });
+    for (const auto signal :
+         {&TransferQueue::newFailuresChanged, &TransferQueue::hasPendingChanged})
+        connect(&queue, signal, &m_soon, qOverload<>(&QTimer::start));
+    ui.closingSteps.addQuestion(this, [this] { return mayStop(); });
+}
+
+// Once for all, when the last one has ended: a full disk fails thousands, one by one.
+void TransferNotices::tellOfFailures()
+{
+    const int failures = m_queue.newFailures();
+    if (m_queue.hasPending() || failures == m_told)
+        return;
+    m_told = failures;
+    const QString count
+        = failures == 1 ? u"1 transfer has"_s : u"%1 transfers have"_s.arg(failures);
+    m_ui.snackBar.show(count + u" failed. The Transfers Queue lists what and why."_s,
+                       SnackBar::Danger);
+}
+
+void TransferNotices::clearAll()
+{
+    startFlow("Clearing the transfers failed", askAndClearAll());
+}
+
+QCoro::Task<void> TransferNotices::askAndClearAll()
+{
+    if (m_queue.hasPending()) {
+        auto asked = m_ui.dialogs.confirm(
+            u"Clear All Transfers?"_s,
+            u"%1 transfers are running or waiting. Those that wait are dropped, and those that run "
+            "go on unseen."_s.arg(m_queue.pendingCount()),
+            u"Clear All"_s, DialogAction::Destructive);
+        const bool isSure = co_await whileAlive(this, std::move(asked));
+        if (!isSure)
+            co_return;
+    }
+    m_queue.clearAll();
+}
+
+QCoro::Task<bool> TransferNotices::mayStop()
+{
+    if (!m_queue.hasPending() && !m_queue.isMoving())
+        co_return true;
+    DialogQuestion question;
+    question.title = u"Transfers Running"_s;
+    question.text = u"Closing stops the uploads and downloads that are not done yet."_s;
+    question.actions = {{u"Keep Running"_s, {}, DialogAction::Dismiss},
+                        {u"Stop"_s, true, DialogAction::Destructive}};
+    const QVariant answer = co_await m_ui.dialogs.ask(std::move(question));
+    co_return answer.toBool();
+}
