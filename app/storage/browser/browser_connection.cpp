@@ -83,17 +83,7 @@ QCoro::Task<bool> BrowserConnection::connectIfNeeded()
 
 QCoro::Task<QList<RemoteEntry>> BrowserConnection::list(QString path)
 {
-    for (;;) {
-        const bool isNew = co_await connectIfNeeded();
-        const int number = m_number;
-        auto listing
-            = m_thread->run([path](StorageAdapter &store) { return store.listFolder(path); });
-        try {
-            co_return co_await whileAlive(this, std::move(listing));
-        } catch (const StorageError &error) {
-            if (error.kind != StorageError::Lost || isNew)
-                throw;
-        }
-        drop(number);
-    }
+    auto listing
+        = read([path](StorageAdapter &store) { return store.listFolder(path); }, CancelToken());
+    co_return co_await std::move(listing);
 }

@@ -9,8 +9,8 @@
 
 struct UiHolders;
 
-// The connection of one browser. It opens at the first step, and again after it was lost: a listing
-// is then tried once more, a change never, since nobody knows whether it was done.
+// The connection of one browser. It opens at the first step, and again after it was lost: what only
+// reads is then tried once more, a change never, since nobody knows whether it was done.
 class BrowserConnection : public QObject
 {
     Q_OBJECT
@@ -30,6 +30,7 @@ public:
     }
 
     // A walk through many folders, which ends as soon as the token is cancelled on the UI thread.
+    // It may run twice, and changes nothing that a second walk would not change alike.
     template <typename Step>
     auto run(Step step, CancelToken stop)
         -> QCoro::Task<std::invoke_result_t<Step, StorageAdapter &>>
@@ -42,10 +43,10 @@ public:
         });
         // The last answer may have come just before.
         if constexpr (std::is_void_v<Result>) {
-            co_await run(std::move(step));
+            co_await read(std::move(step), stop);
             throwIfCancelled(stop);
         } else {
-            Result result = co_await run(std::move(step));
+            Result result = co_await read(std::move(step), stop);
             throwIfCancelled(stop);
             co_return result;
         }
@@ -64,6 +65,25 @@ Q_SIGNALS:
 
 private:
     void followProfile();
+
+    // Servers hang up on whoever rests, which shows only when the next step is sent.
+    template <typename Step>
+    auto read(Step step, CancelToken stop)
+        -> QCoro::Task<std::invoke_result_t<Step, StorageAdapter &>>
+    {
+        for (;;) {
+            const bool isNew = co_await connectIfNeeded();
+            const int number = m_number;
+            auto reading = m_thread->run(step);
+            try {
+                co_return co_await whileAlive(this, std::move(reading));
+            } catch (const StorageError &error) {
+                if (error.kind != StorageError::Lost || isNew || stop.isCancelled())
+                    throw;
+            }
+            drop(number);
+        }
+    }
 
     // True when the connection is a new one.
     QCoro::Task<bool> connectIfNeeded();

@@ -93,6 +93,11 @@ QCoro::Task<void> FileBrowserActions::askAndCreateFolder()
         m_browser.loadFolder();
 }
 
+static qsizetype waitingIn(const QList<TransferItem> &items)
+{
+    return std::ranges::count_if(items, &TransferItem::isPending);
+}
+
 // Uploads
 
 void FileBrowserActions::uploadFiles()
@@ -134,7 +139,7 @@ QCoro::Task<void> FileBrowserActions::pickAndUploadFiles()
     const auto chosen = co_await whileAlive(this, askToReplace(items, taken));
     if (chosen && !chosen->isEmpty()) {
         m_queue.enqueueAll(*chosen);
-        tellOfQueued(u"%1 files for upload"_s.arg(chosen->size()));
+        tellOfQueued(u"%1 files for upload"_s.arg(waitingIn(*chosen)));
     }
 }
 
@@ -210,7 +215,7 @@ QCoro::Task<void> FileBrowserActions::prepareFolderUpload(QString folder)
     if (walk.items.isEmpty())
         m_ui.snackBar.show(u"No files found in selected folder."_s);
     else
-        tellOfQueued(u"%1 files for upload"_s.arg(chosen->size()), walk.linksLeftOut);
+        tellOfQueued(u"%1 files for upload"_s.arg(waitingIn(*chosen)), walk.linksLeftOut);
 }
 
 // Downloads
@@ -248,12 +253,10 @@ static void addDownloads(StorageAdapter &store, const QList<RemoteEntry> &entrie
                          const QString &localFolder, const CancelToken &stop, FolderWalk &walk)
 {
     for (const RemoteEntry &entry : entries) {
-        if (entry.isDirectory) {
-            const QString inner = localFolder + u'/' + localNameFor(entry.name);
-            walkRemoteFolder(store, entry.path, inner, stop, walk);
-        } else {
+        if (entry.isDirectory)
+            walkRemoteFolder(store, entry, localFolder, stop, walk);
+        else
             walk.items.append(downloadOf(entry, localFolder));
-        }
     }
 }
 
@@ -299,7 +302,7 @@ QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries
         if (!isBulk && !hasFolders)
             tellOfQueued(u"download of \"%1\""_s.arg(onOneLine(entries.first().name)));
         else
-            tellOfQueued(u"%1 files for download"_s.arg(chosen->size()), walk.linksLeftOut);
+            tellOfQueued(u"%1 files for download"_s.arg(waitingIn(*chosen)), walk.linksLeftOut);
     } catch (const StorageError &error) {
         failure = error;
     }

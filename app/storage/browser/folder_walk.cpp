@@ -4,6 +4,8 @@
 
 #include <QDir>
 
+#include <filesystem>
+
 using namespace Qt::StringLiterals;
 
 static constexpr int deepest = 100;
@@ -16,6 +18,32 @@ static void checkWalk(const QString &folder, int depth, const CancelToken &stop)
             u"%1 lies deeper than %2 folders"_s.arg(folder, QString::number(deepest)));
 }
 
+static TransferItem failedItem(TransferItem item, const QString &error)
+{
+    item.status = TransferStatus::failed;
+    item.errorMessage = error;
+    item.completedAt = item.startedAt;
+    return item;
+}
+
+// Qt leaves out files whose names are no texts.
+static void nameUnreadable(const QString &folder, const QString &remoteFolder, FolderWalk &walk)
+{
+    std::error_code error;
+    const std::filesystem::path path(QFile::encodeName(folder).toStdString());
+    for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const QByteArray name = QByteArray::fromStdString(entry->path().filename().string());
+        if (name.isValidUtf8())
+            continue;
+        const QString shown = localNameFor(textOfName(name));
+        walk.items.append(
+            failedItem(TransferItem::make(TransferType::upload, folder + u'/' + shown,
+                                          joinRemotePath(remoteFolder, shown)),
+                       u"Its name is no valid text (UTF-8). Rename it, then upload it again"_s));
+    }
+}
+
 static void walkLocal(const QString &folder, const QString &remoteFolder, int depth,
                       const CancelToken &stop, FolderWalk &walk)
 {
@@ -26,6 +54,7 @@ static void walkLocal(const QString &folder, const QString &remoteFolder, int de
     walk.folders.append(remoteFolder);
     const QFileInfoList entries = QDir(folder).entryInfoList(
         QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot, QDir::Name);
+    nameUnreadable(folder, remoteFolder, walk);
     for (const QFileInfo &entry : entries) {
         const QString remotePath = joinRemotePath(remoteFolder, entry.fileName());
         if (entry.isDir() && entry.isSymLink()) {
@@ -49,6 +78,15 @@ FolderWalk walkLocalFolder(const QString &folder, const QString &remoteFolder,
     return walk;
 }
 
+// Also of a folder that cannot be made here.
+static TransferItem failedDownload(const RemoteEntry &entry, const QString &localFolder,
+                                   const QString &error)
+{
+    TransferItem item = TransferItem::make(TransferType::download, entry.path, localFolder);
+    item.sourceName = entry.name;
+    return failedItem(item, error);
+}
+
 TransferItem downloadOf(const RemoteEntry &entry, const QString &localFolder)
 {
     TransferItem item = TransferItem::make(TransferType::download, entry.path, {});
@@ -59,31 +97,33 @@ TransferItem downloadOf(const RemoteEntry &entry, const QString &localFolder)
             throw StorageError(u"This is a pipe, socket or device, and no file"_s);
         item.destPath = localFolder + u'/' + localNameFor(entry.name);
     } catch (const StorageError &error) {
-        item.destPath = localFolder;
-        item.status = TransferStatus::failed;
-        item.errorMessage = error.text();
-        item.completedAt = item.startedAt;
+        return failedDownload(entry, localFolder, error.text());
     }
     return item;
 }
 
-static void walkRemote(StorageAdapter &store, const QString &folder, const QString &localFolder,
+static void walkRemote(StorageAdapter &store, const RemoteEntry &folder, const QString &localFolder,
                        int depth, const CancelToken &stop, FolderWalk &walk)
 {
-    checkWalk(folder, depth, stop);
-    for (const RemoteEntry &entry : store.listFolder(folder)) {
-        if (!entry.isDirectory) {
-            walk.items.append(downloadOf(entry, localFolder));
-        } else if (entry.isLink) {
+    checkWalk(folder.path, depth, stop);
+    QString inner;
+    try {
+        inner = localFolder + u'/' + localNameFor(folder.name);
+    } catch (const StorageError &error) {
+        walk.items.append(failedDownload(folder, localFolder, error.text()));
+        return;
+    }
+    for (const RemoteEntry &entry : store.listFolder(folder.path)) {
+        if (!entry.isDirectory)
+            walk.items.append(downloadOf(entry, inner));
+        else if (entry.isLink)
             ++walk.linksLeftOut;
-        } else {
-            const QString inner = localFolder + u'/' + localNameFor(entry.name);
-            walkRemote(store, entry.path, inner, depth + 1, stop, walk);
-        }
+        else
+            walkRemote(store, entry, inner, depth + 1, stop, walk);
     }
 }
 
-void walkRemoteFolder(StorageAdapter &store, const QString &folder, const QString &localFolder,
+void walkRemoteFolder(StorageAdapter &store, const RemoteEntry &folder, const QString &localFolder,
                       const CancelToken &stop, FolderWalk &walk)
 {
     walkRemote(store, folder, localFolder, 1, stop, walk);

@@ -12,11 +12,11 @@ struct FolderWalk
 };
 
 // Both run on a worker, and throw StorageError: also when the tree is too deep, or `stop` was
-// cancelled.
+// cancelled. What cannot be moved for its name becomes an item that has failed.
 FolderWalk walkLocalFolder(const QString &folder, const QString &remoteFolder,
                            const CancelToken &stop);
-// Adds what lies in the remote folder.
-void walkRemoteFolder(StorageAdapter &store, const QString &folder, const QString &localFolder,
+// Adds the remote folder with all that lies in it.
+void walkRemoteFolder(StorageAdapter &store, const RemoteEntry &folder, const QString &localFolder,
                       const CancelToken &stop, FolderWalk &walk);
 
 // The download of one file. What is none, and a name that this device cannot use, make an item that

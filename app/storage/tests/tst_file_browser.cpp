@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QThread>
 
+#include <fstream>
 #include <semaphore>
 
 // The browser of one store in its window, with files in memory.
@@ -204,11 +205,15 @@ private Q_SLOTS:
         fixture.localFile("pics/a/b.png");
         fixture.localFile("pics/.hidden");
         QVERIFY(QFile::link(fixture.folder.path(), fixture.folder.filePath("pics/around")));
+        const QByteArray latin1 = QFile::encodeName(fixture.folder.filePath("pics")) + "/caf\xe9";
+        std::ofstream(latin1.constData()) << "new";
         fixture.pick({fixture.folder.filePath("pics")});
         fixture.actions->uploadFolder();
         QTRY_VERIFY(fixture.ui.snackBar.text().startsWith("Enqueued 2 files for upload."));
         QVERIFY(fixture.ui.snackBar.text().endsWith("1 links to folders were left out."));
         QTRY_VERIFY(!fixture.storage.transfers.hasPending());
+        QCOMPARE(fixture.storage.transfers.newFailures(), 1); // the name that is no text
+        std::remove(latin1.constData()); // Qt does not see it
         QCOMPARE(fixture.files(),
                  QStringList({"/srv/", "/srv/pics/", "/srv/pics/.hidden", "/srv/pics/a/",
                               "/srv/pics/a/b.png"}));
@@ -229,20 +234,21 @@ private Q_SLOTS:
         fixture.addFiles({"/d/good"});
         for (const char *name : {"../../.ssh/authorized_keys", "..", "/etc/passwd"})
             fixture.memory.content().extraEntries.append({QString("/d/") + name, name});
+        fixture.memory.content().extraEntries.append({"/d/a/b", "a/b", true});
         fixture.show("/d");
-        QCOMPARE(fixture.browser->entryCount(), 4);
+        QCOMPARE(fixture.browser->entryCount(), 5);
         const QString target = fixture.folder.filePath("deep/target");
         QVERIFY(QDir().mkpath(target));
         fixture.pick({target});
         fixture.browser->selectAll();
         fixture.actions->downloadSelected();
-        QTRY_COMPARE(fixture.storage.transfers.count(), 4);
+        QTRY_COMPARE(fixture.storage.transfers.count(), 5);
         QTRY_VERIFY(!fixture.storage.transfers.hasPending());
         int failed = 0;
         for (const TransferItem &item : fixture.storage.transfers.items())
             failed += item.status == TransferStatus::failed
                 && item.errorMessage.endsWith("cannot be used on this device");
-        QCOMPARE(failed, 3);
+        QCOMPARE(failed, 4);
         QCOMPARE(QDir(target).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
                  QStringList("good"));
         QVERIFY(!QFile::exists(fixture.folder.filePath(".ssh")));
@@ -262,12 +268,17 @@ private Q_SLOTS:
         QTRY_VERIFY(!fixture.browser->isLoading());
         QCOMPARE(fixture.browser->errorText(), "");
 
+        lost = 1; // as after a rest
+        fixture.pick({fixture.localFile("b")});
+        fixture.actions->uploadFiles();
+        QTRY_COMPARE(fixture.files(), QStringList({"/d/a", "/d/b"}));
+
         lost = 2;
         fixture.browser->loadFolder();
         QTRY_COMPARE(fixture.browser->errorText(), "gone");
         QVERIFY(fixture.window.press("Try Again"));
         QTRY_COMPARE(fixture.browser->errorText(), "");
-        QCOMPARE(fixture.browser->entryCount(), 1);
+        QTRY_COMPARE(fixture.browser->entryCount(), 2);
     }
 
     void connectsAgainOnceForAllWhoWait()
@@ -489,6 +500,23 @@ private Q_SLOTS:
         QTest::mouseClick(&window.view, Qt::RightButton, {},
                           window.shown("a")->mapToScene({5, 5}).toPoint());
         QTRY_VERIFY(window.shown("Download"));
+    }
+
+    void keepsTheFileThatItsMenuWasOpenedFor()
+    {
+        BrowserFixture fixture;
+        fixture.addFiles({"/d/b", "/d/c"});
+        ViewWindow &window = fixture.window;
+        fixture.show("/d");
+        QTRY_VERIFY(window.shown("b"));
+        QTest::mouseClick(&window.view, Qt::RightButton, {},
+                          window.shown("b")->mapToScene({5, 5}).toPoint());
+        QTRY_VERIFY(window.shown("Delete"));
+        fixture.addFiles({"/d/a"});
+        fixture.browser->loadFolder();
+        QTRY_COMPARE(fixture.browser->entryCount(), 3);
+        window.click("Delete");
+        QTRY_VERIFY(window.shown("Are you sure you want to delete \"b\"?"));
     }
 
     void givesTheKeysBackToTheFiles()
