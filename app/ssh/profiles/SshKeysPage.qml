@@ -7,10 +7,16 @@ import Korvel.Ui
 FocusScope {
     id: root
 
-    readonly property bool busy: ProfileSections.busy[2]
+    readonly property bool busy: ProfileSections.busy[2] || SavedSshKeys.isRefreshing
 
     function editKey(id: string) {
         PageStack.show(Qt.resolvedUrl("SshKeyForm.qml"), {keyId: id});
+    }
+
+    Shortcut {
+        sequence: "F5"
+        enabled: root.visible
+        onActivated: SavedSshKeys.refresh()
     }
 
     SectionHeader {

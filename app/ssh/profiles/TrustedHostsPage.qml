@@ -13,6 +13,12 @@ FocusScope {
 
     readonly property int unreadableCount: TrustedHosts.unreadableCount
 
+    Shortcut {
+        sequence: "F5"
+        enabled: root.visible
+        onActivated: TrustedHosts.refresh()
+    }
+
     EmptyStatePanel {
         anchors.centerIn: parent
         width: Math.min(480, parent.width - 2 * Theme.spaceXl)

@@ -1,5 +1,6 @@
 #include "ssh/profiles/saved_ssh_keys.h"
 
+#include "flow/busy_mark.h"
 #include "flow/flow.h"
 #include "store/profiles/ssh_keys_notifier.h"
 #include "ui/ui_holders.h"
@@ -35,7 +36,20 @@ QVariantList SavedSshKeys::choices() const
 
 void SavedSshKeys::refresh()
 {
-    startFlow("Refreshing the keys failed", m_keys.refresh());
+    if (!m_isRefreshing)
+        startFlow("Refreshing the keys failed", refreshOnce());
+}
+
+QCoro::Task<void> SavedSshKeys::refreshOnce()
+{
+    const BusyMark mark(this, &SavedSshKeys::setRefreshing);
+    co_await whileAlive(this, m_keys.refresh());
+}
+
+void SavedSshKeys::setRefreshing(bool isRefreshing)
+{
+    m_isRefreshing = isRefreshing;
+    Q_EMIT isRefreshingChanged();
 }
 
 void SavedSshKeys::confirmDeleteSshKey(const QString &id, const QString &name)

@@ -28,6 +28,7 @@ ProfileListView {
     page: StorageListPageState
     busy: ProfileSections.busy[3]
     isSynced: ProfileSections.isSynced
+    refreshTip: "Sync Now"
     texts: ({
         countWord: " profile",
         emptyFolder: "This folder is empty. Move storage profiles here to group them.",

@@ -74,6 +74,12 @@ void StorageHostFormActions::save(StorageHostFormState *form, bool returnSavedPr
         host.id = generateUuidV4();
     const WriteResult result = isNew ? m_store.storageHosts.addHost(host)
                                      : m_store.storageHosts.updateHost(host.id, host);
+    if (result.outcome == WriteResult::Gone) {
+        form->forgetId();
+        return m_ui.snackBar.show(
+            u"This profile was deleted meanwhile. Save again to store it as a new one."_s,
+            SnackBar::Danger);
+    }
     const QString failure = failureOfChange(result);
     if (!failure.isEmpty())
         return m_ui.snackBar.show(failure, SnackBar::Danger);

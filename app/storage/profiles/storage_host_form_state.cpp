@@ -93,6 +93,12 @@ void StorageHostFormState::setProtocol(const QString &protocol)
     load(host);
 }
 
+void StorageHostFormState::forgetId()
+{
+    m_stored.id.clear();
+    Q_EMIT protocolChanged();
+}
+
 void StorageHostFormState::load(const StorageHost &host)
 {
     m_stored = host;

@@ -32,6 +32,8 @@ public:
     QString protocol() const { return m_stored.protocol; }
     void setProtocol(const QString &protocol);
     bool isNew() const { return m_stored.id.isEmpty(); }
+    // The profile was deleted: what stands here can be saved as a new one.
+    void forgetId();
     QVariantList sections() const;
     QVariantMap values() const { return m_values; }
     QVariantMap errors() const { return m_errors; }

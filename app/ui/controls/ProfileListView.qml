@@ -18,6 +18,7 @@ FocusScope {
     // deleteCount, deleteInstruction.
     property var texts
 
+    property string refreshTip: Tr.text("refresh")
     readonly property bool isBusy: busy || page.isRefreshing
 
     function renameFolder(folder: var) {
@@ -74,6 +75,7 @@ FocusScope {
                 objectName: "refreshProfiles"
                 visible: root.isBusy || root.isSynced
                 busy: root.isBusy
+                toolTip: root.refreshTip
                 onClicked: root.page.refresh()
             },
             Row { children: root.headerButtons },
