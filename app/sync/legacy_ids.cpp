@@ -110,9 +110,31 @@ static void renew(SqliteDatabase &database, const EncryptionService &encryption,
     }
 }
 
+// Nothing names a saved query, so each can change alone.
+static void renewSavedQueries(LocalStore &store)
+{
+    SqliteDatabase &database = store.database();
+    QList<qint64> found;
+    SqliteStatement rows
+        = database.prepare("SELECT id, uuid FROM query_history"
+                           " WHERE bookmarked = 1 AND sync_last_cloud_updated_at IS NULL");
+    while (rows.next()) {
+        if (isLegacyId(rows.text(1)))
+            found.append(rows.integer(0));
+    }
+    if (found.isEmpty())
+        return;
+    store.transaction([&] {
+        for (const qint64 id : std::as_const(found))
+            database.run("UPDATE query_history SET uuid = ? WHERE id = ?", generateUuidV4(), id);
+    });
+    qCInfo(syncLog, "%d saved queries of an earlier version have new ids", int(found.size()));
+}
+
 ProfileLists renewLegacyIds(LocalStore &store, EncryptionService &encryption,
                             const std::function<bool(const QString &connectionId)> &isInUse)
 {
+    renewSavedQueries(store);
     SqliteDatabase &database = store.database();
     QHash<QByteArray, NewIds> found;
     qsizetype count = 0;
