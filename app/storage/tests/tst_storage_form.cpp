@@ -46,6 +46,25 @@ private Q_SLOTS:
         QCOMPARE(fixture.store.storageHosts.list().size(), 1);
     }
 
+    void savesADeletedProfileAsANewOne()
+    {
+        FormFixture fixture;
+        fixture.window.key(Qt::Key_Return);
+        QTRY_VERIFY(!fixture.window.shown("Host Address"));
+        StorageHostsNotifier &hosts = fixture.store.storageHosts;
+        const QString id = hosts.list().value(0).id;
+        fixture.ui.pages.show(moduleFile(u"Storage", u"StorageHostFormPage"),
+                              {{"profileId", id}, {"returnSavedProfile", true}});
+        QTRY_VERIFY(fixture.window.shown("Host Address"));
+        hosts.deleteHost(id);
+        QVERIFY(fixture.window.press("Save"));
+        QTRY_VERIFY(fixture.ui.snackBar.text().startsWith("This profile was deleted meanwhile."));
+        QVERIFY(fixture.window.press("Save"));
+        QTRY_COMPARE(hosts.list().size(), 1);
+        QVERIFY(hosts.list().first().id != id);
+        QCOMPARE(hosts.list().first().readAddress(), "a.example.com");
+    }
+
     void showsWhatIsWrongInAFoldedPart()
     {
         FormFixture fixture;

@@ -1,8 +1,10 @@
 #include "storage/adapters/ftp_listing.h"
+#include "storage/adapters/local_file.h"
 #include "storage/adapters/remote_names.h"
 #include "storage/adapters/s3_address.h"
 #include "storage/adapters/s3_signer.h"
 
+#include <QBuffer>
 #include <QTest>
 
 // What the adapters read, write and sign: texts alone.
@@ -137,6 +139,21 @@ private Q_SLOTS:
         QVERIFY(!readMlsd("<html>"));
         QVERIFY(!readList("<html>\r\n", today));
         QVERIFY(!readList("total 8\r\nnotes of 1 March\r\n", today));
+    }
+
+    void outlivesServersWithoutAnEnd()
+    {
+        const QString text = StorageError("No: " + QString(16'000'000, 'x') + '.').text();
+        QVERIFY(text.size() < 5000 && text.startsWith("No: x") && text.endsWith("x."));
+
+        QBuffer file;
+        QVERIFY(file.open(QBuffer::WriteOnly));
+        TransferProgress progress;
+        progress.most = 10;
+        takePiece(file, "12345678", 8, progress);
+        QVERIFY_THROWS_EXCEPTION(StorageError, takePiece(file, "9ab", 3, progress));
+        QCOMPARE(file.data(), "12345678");
+        QCOMPARE(progress.bytes, 8);
     }
 
     void refusesNamesThatLeadElsewhere()

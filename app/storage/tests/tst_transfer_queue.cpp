@@ -168,11 +168,10 @@ private Q_SLOTS:
         window.choose("Cancel", "Clear All");
         QTRY_COMPARE(fixture.queue.count(), 0);
         // Five still run, and closing would stop them.
-        bool mayClose = true;
-        QTimer::singleShot(0, [&] { mayClose = awaited(fixture.ui.closingSteps.askAll()); });
+        auto asking = fixture.ui.closingSteps.askAll();
         QTRY_VERIFY(window.shown("Transfers Running"));
         QVERIFY(window.press("Keep Running"));
-        QTRY_VERIFY(!mayClose);
+        QVERIFY(!awaited(std::move(asking)));
     }
 
     void leavesAServerTheConnectionsThatItTakes()
