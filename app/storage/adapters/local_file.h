@@ -4,6 +4,8 @@
 
 #include <QIODevice>
 
+#include <cerrno>
+
 // The device's side of a transfer. Each function throws StorageError with the device's own words.
 
 // How much was read; 0 at the end.
@@ -18,10 +20,14 @@ inline qint64 readLocalFile(QIODevice &file, char *to, qint64 most)
 inline void writeLocalFile(QIODevice &file, const char *bytes, qint64 size)
 {
     while (size > 0) {
-        // A disk that becomes full takes a part, and says why only when it is given the rest.
+        errno = 0;
         const qint64 written = file.write(bytes, size);
-        if (written <= 0)
-            throw StorageError(QLatin1String("The file cannot be written: ") + file.errorString());
+        if (written <= 0) {
+            // Qt has no words for a disk that became full in the middle of a piece.
+            const int reason = errno;
+            throw StorageError(QLatin1String("The file cannot be written: ")
+                               + (reason ? qt_error_string(reason) : file.errorString()));
+        }
         bytes += written;
         size -= written;
     }

@@ -238,7 +238,7 @@ private Q_SLOTS:
         QVERIFY(hasEnded);
         QCOMPARE(transfer.shown().status, TransferStatus::failed);
         QVERIFY(transfer.shown().errorMessage.contains(transfer.item.destPath)
-                || transfer.shown().errorMessage.contains("cannot be written"));
+                || transfer.shown().errorMessage.contains("cannot be written: File too large"));
         QCOMPARE(transfer.content().size(), isUpload ? 500000 : 3);
         if (isUpload) {
             const QString folder = QFileInfo(transfer.item.destPath).path();
