@@ -26,19 +26,24 @@ void AuthFlow::negotiate()
     TtcWriteBuffer out;
     writeProtocolRequest(out);
     m_transport.send(out.takeBytes(), 0);
-    TtcReadBuffer protocol(m_transport);
+    TtcReadBuffer protocol(m_transport, TtcReadBuffer::mostOfLogin);
     const ProtocolAnswer answer = readProtocolAnswer(protocol);
     const std::optional<int> version = answer.serverMajorVersion();
     if (version)
         m_agreement.serverVersion = QString::number(*version);
     if (version.value_or(firstWithEnds) >= firstWithEnds)
         m_agreement.dataFlags = OracleTransport::endOfRequest;
+    if (answer.fieldVersion >= 0 && answer.fieldVersion < FieldVersion::Oldest) {
+        throw oracleError(EngineError::ConnectFailed, OracleCode::ServerTooOld,
+                          u"This server is older than release 12.1. Releases from 12.1 on are "
+                          "served."_s);
+    }
     if (answer.fieldVersion >= 0)
         m_agreement.fieldVersion = std::min(m_agreement.fieldVersion, answer.fieldVersion);
 
     writeDataTypes(out, m_transport.marksEnds());
     m_transport.send(out.takeBytes(), m_agreement.dataFlags);
-    TtcReadBuffer dataTypes(m_transport);
+    TtcReadBuffer dataTypes(m_transport, TtcReadBuffer::mostOfLogin);
     readDataTypesAnswer(dataTypes);
 }
 
@@ -48,7 +53,7 @@ void AuthFlow::logIn(const QString &user, const QString &password)
         return TtcCall{m_agreement.nextSequence++, m_agreement.fieldVersion};
     };
     const auto receive = [this](LoginStep step) {
-        TtcReadBuffer in(m_transport);
+        TtcReadBuffer in(m_transport, TtcReadBuffer::mostOfLogin);
         return readLoginAnswer(in, step, m_agreement.fieldVersion, m_transport.marksEnds());
     };
     TtcWriteBuffer out;

@@ -3,6 +3,7 @@
 // Client and server agree on a version of the fields. From each of these on, messages hold more.
 namespace FieldVersion {
 enum {
+    Oldest = 7, // of release 12.1
     RowCount = 8, // in errors; one field in columns, five in execute requests
     TwoMoreInRequests = 9, // execute requests
     TwoMoreInErrors = 14,

@@ -10,6 +10,9 @@ using namespace Qt::StringLiterals;
 static constexpr quint8 nationalForm = 2;
 static constexpr quint16 wideCharacterSet = 2000; // the other one that servers know is UTF-8
 
+// Of tables and views, and so of what can be selected from them.
+static constexpr quint32 mostColumns = 4096;
+
 EngineError serverError(EngineError::Kind kind, const TtcAnswer &answer)
 {
     if (!answer.errorMessage.startsWith("ORA-"_L1))
@@ -197,6 +200,11 @@ void OracleAnswerReader::readColumns(TtcReadBuffer &in)
     in.readBytes();
     in.readUB4();
     const quint32 count = in.readUB4();
+    if (count > mostColumns) {
+        throw brokenAnswer(
+            u"The server tells of %1 columns, and a result has %2 at most"_s.arg(count).arg(
+                mostColumns));
+    }
     if (count > 0)
         in.skip(1);
     std::vector<Column> columns;

@@ -6,6 +6,7 @@
 namespace OracleCode {
 enum {
     LoginFailed = 1017,
+    ServerTooOld = 3134,
     ConnectionFailed = 12150,
     BadDescriptor = 12154,
     TimedOut = 12170,

@@ -6,6 +6,7 @@ using namespace Qt::StringLiterals;
 
 static constexpr qsizetype longestPiece = 252; // of a byte string without chunks
 static constexpr qsizetype longestChunk = 65535;
+static constexpr quint64 longestValue = quint64(1) << 30;
 
 EngineError oracleError(EngineError::Kind kind, int number, const QString &text)
 {
@@ -32,6 +33,10 @@ void TtcReadBuffer::takeMore(quint64 needed)
     if (m_leave)
         m_leave();
     m_passed = position();
+    if (m_mostBytes > 0 && m_passed > m_mostBytes) {
+        throw brokenAnswer(
+            u"The server sends more than the %1 KB that a login can take"_s.arg(m_mostBytes >> 10));
+    }
     m_begin = m_at = m_end = nullptr; // what was there is gone, also when nothing follows
     const std::string_view bytes = m_source->more();
     m_begin = m_at = bytes.data();
@@ -79,6 +84,8 @@ qint64 TtcReadBuffer::readNumber(int longest, bool hasSign)
 // Grows with what arrives, never by what the server names.
 void TtcReadBuffer::join(quint64 size)
 {
+    if (m_joined.size() + size > longestValue)
+        throw brokenAnswer(u"The server sends a value of more than 1 GB, which is not read"_s);
     while (size > 0) {
         if (m_at == m_end)
             takeMore(size);

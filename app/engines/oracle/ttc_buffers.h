@@ -36,8 +36,10 @@ public:
         , m_at(m_begin)
         , m_end(m_begin + bytes.size())
     { }
-    explicit TtcReadBuffer(TtcSource &source)
+    // `mostBytes`: what all of it may bring; 0: rows, which have no end.
+    explicit TtcReadBuffer(TtcSource &source, qint64 mostBytes = 0)
         : m_source(&source)
+        , m_mostBytes(mostBytes)
     { }
 
     quint8 readUint8()
@@ -95,6 +97,9 @@ public:
     void skipPacket() { skip(packetSize()); }
     bool isAnswerRead() const { return isPacketRead() && (!m_source || m_source->isLastPacket()); }
 
+    // Who is not logged in yet has only a few short texts to read.
+    static constexpr qint64 mostOfLogin = 256 << 10;
+
     static constexpr quint8 chunkedMark = 254;
     static constexpr quint8 nullMark = 255;
 
@@ -106,6 +111,7 @@ private:
     qint64 position() const { return m_passed + (m_at - m_begin); }
 
     TtcSource *m_source = nullptr;
+    qint64 m_mostBytes = 0;
     std::function<void()> m_leave;
     const char *m_begin = nullptr;
     const char *m_at = nullptr;

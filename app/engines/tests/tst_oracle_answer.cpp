@@ -44,6 +44,7 @@ private Q_SLOTS:
     void findsTheEndOfAnAnswer_data();
     void findsTheEndOfAnAnswer();
     void readsTheSameHoweverTheBytesAreCut();
+    void takesNoMoreColumnsThanAResultHas();
     void survivesDamagedAnswers();
     void survivesDamagedLogins();
 };
@@ -315,6 +316,22 @@ static QByteArray damaged(QByteArray answer, QRandomGenerator &random)
         }
     }
     return answer;
+}
+
+void TestOracleAnswer::takesNoMoreColumnsThanAResultHas()
+{
+    const QByteArray answer = QByteArray(1, char(TtcMessage::DescribeInformation))
+        + QByteArray::fromHex("00 00 03100000 01") + QByteArray(1 << 20, '\0');
+    ResultSink sink;
+    OracleAnswerReader reader(FieldVersion::Newest, false, sink);
+    TtcReadBuffer in({answer.constData(), size_t(answer.size())});
+    QString refusal;
+    try {
+        reader.read(in);
+    } catch (const EngineError &error) {
+        refusal = error.message;
+    }
+    QVERIFY2(refusal.contains(u"1048576 columns"_s), qPrintable(refusal));
 }
 
 void TestOracleAnswer::survivesDamagedAnswers()

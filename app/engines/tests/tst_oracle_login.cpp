@@ -51,6 +51,7 @@ private Q_SLOTS:
     void takesOnlySaneIterations();
     void refusesAPasswordInAnOlderForm();
     void readsLoginAnswers();
+    void readsNoEndlessLogin();
     void namesTheTimeZone();
 };
 
@@ -278,6 +279,36 @@ void TestOracleLogin::readsLoginAnswers()
                  TtcReadBuffer in = reading(odd);
                  readLoginAnswer(in, LoginStep::Second, FieldVersion::Newest, false);
              }).isEmpty());
+}
+
+void TestOracleLogin::readsNoEndlessLogin()
+{
+    class EndlessText : public TtcSource
+    {
+    public:
+        std::string_view more() override
+        {
+            m_bytes = sent == 0 ? m_head : QByteArray(1 << 16, 'A');
+            sent += m_bytes.size();
+            return {m_bytes.constData(), size_t(m_bytes.size())};
+        }
+        quint64 rest() const override { return 1; }
+        bool isLastPacket() const override { return false; }
+
+        qint64 sent = 0;
+
+    private:
+        // One pair whose key comes in a chunk of half a GB.
+        const QByteArray m_head = QByteArray::fromHex("08 0101 0101 fe 0420000000");
+        QByteArray m_bytes;
+    };
+    EndlessText source;
+    const QString refusal = refusalOf([&source] {
+        TtcReadBuffer in(source, TtcReadBuffer::mostOfLogin);
+        readLoginAnswer(in, LoginStep::First, FieldVersion::Newest, false);
+    });
+    QVERIFY2(refusal.contains(u"more than the 256 KB"_s), qPrintable(refusal));
+    QVERIFY(source.sent < 1 << 20);
 }
 
 void TestOracleLogin::namesTheTimeZone()
