@@ -32,12 +32,28 @@ template <typename Table> static QString placeOf(const Table &table)
                                                    textLiteral(dialect, table.name));
 }
 
+// Older servers lack columns and views of the catalogue: then there is none to ask for.
+static std::shared_ptr<const ResultTable> queryIfKnown(EngineSession &session,
+                                                       const QString &question)
+{
+    constexpr int unknownColumn = 904;
+    constexpr int unknownTable = 942;
+    try {
+        return session.query(question);
+    } catch (const EngineError &error) {
+        if (error.number != unknownColumn && error.number != unknownTable)
+            throw;
+        return nullptr;
+    }
+}
+
 QHash<QString, QString> identityKinds(EngineSession &session, const TableName &table)
 {
     const auto rows
-        = session.query(u"SELECT column_name, generation_type FROM all_tab_identity_cols WHERE "_s
-                        + placeOf(table));
-    if (rows->rowCount() == 0)
+        = queryIfKnown(session,
+                       u"SELECT column_name, generation_type FROM all_tab_identity_cols WHERE "_s
+                           + placeOf(table));
+    if (!rows || rows->rowCount() == 0)
         return {};
     const QStringList fillingNulls = firstColumn(
         *session.query(u"SELECT column_name FROM all_tab_cols WHERE default_on_null = 'YES' AND "_s
@@ -83,6 +99,52 @@ void readOracleKeys(EngineSession &session, TableDefinition &table)
     }
 }
 
+// For servers that do not say which users are their own.
+static constexpr const char *oracleSystemUsers[] = {"SYS",
+                                                    "SYSTEM",
+                                                    "OUTLN",
+                                                    "DIP",
+                                                    "ORACLE_OCM",
+                                                    "APPQOSSYS",
+                                                    "DBSNMP",
+                                                    "CTXSYS",
+                                                    "XDB",
+                                                    "ANONYMOUS",
+                                                    "EXFSYS",
+                                                    "MDSYS",
+                                                    "OLAPSYS",
+                                                    "ORDDATA",
+                                                    "ORDSYS",
+                                                    "SI_INFORMTN_SCHEMA",
+                                                    "WMSYS",
+                                                    "APEX_PUBLIC_USER",
+                                                    "FLOWS_FILES",
+                                                    "MDDATA",
+                                                    "OJVMSYS",
+                                                    "ORDPLUGINS",
+                                                    "SYSMAN",
+                                                    "AUDSYS",
+                                                    "DBSFWUSER",
+                                                    "GGSYS",
+                                                    "GSMADMIN_INTERNAL",
+                                                    "GSMCATUSER",
+                                                    "GSMUSER",
+                                                    "LBACSYS",
+                                                    "REMOTE_SCHEDULER_AGENT",
+                                                    "SYS$UMF",
+                                                    "SYSBACKUP",
+                                                    "SYSDG",
+                                                    "SYSKM",
+                                                    "SYSRAC",
+                                                    "XS$NULL"};
+
+static bool isSystemUser(const QString &name)
+{
+    return std::ranges::any_of(oracleSystemUsers, [&name](const char *user) {
+        return name.compare(QLatin1String(user), Qt::CaseInsensitive) == 0;
+    });
+}
+
 class OracleCatalog : public EngineCatalog
 {
 public:
@@ -100,10 +162,13 @@ public:
         return names;
     }
 
-    QStringList userSchemas(EngineSession &session, const QString &) const override
+    QStringList userSchemas(EngineSession &session, const QString &database) const override
     {
-        QStringList names = firstColumn(
-            *session.query(u"SELECT username FROM all_users WHERE oracle_maintained = 'N'"_s));
+        const auto users = queryIfKnown(
+            session, u"SELECT username FROM all_users WHERE oracle_maintained = 'N'"_s);
+        QStringList names = users ? firstColumn(*users) : schemas(session, database);
+        if (!users)
+            names.removeIf(isSystemUser);
         sortByName(names);
         return names;
     }
@@ -352,14 +417,19 @@ private:
     // With those that "*" leaves out, whose values belong to the row as well.
     static void readColumns(EngineSession &session, const Group &group)
     {
-        const auto rows
-            = session.query(u"SELECT table_name, column_name, data_type, data_length, "
-                            "data_precision, data_scale, char_length, char_used, nullable, "
-                            "identity_column, virtual_column, default_length, data_type_owner "
-                            "FROM all_tab_cols WHERE %1 "
-                            "AND %2 "
-                            "ORDER BY table_name, column_id NULLS LAST"_s.arg(
-                                group.condition, QLatin1String(ownColumns)));
+        const QString question = u"SELECT table_name, column_name, data_type, data_length, "
+                                 "data_precision, data_scale, char_length, char_used, nullable, "
+                                 "%1, virtual_column, default_length, data_type_owner "
+                                 "FROM all_tab_cols WHERE %2 "
+                                 "AND %3 "
+                                 "ORDER BY table_name, column_id NULLS LAST"_s;
+        auto rows = queryIfKnown(
+            session,
+            question.arg(u"identity_column"_s, group.condition, QLatin1String(ownColumns)));
+        if (!rows) {
+            rows = session.query(
+                question.arg(u"'NO'"_s, group.condition, u"hidden_column = 'NO'"_s));
+        }
         bool hasDefaults = false;
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const auto text = [&](int column) { return rows->cell(row, column).toText(); };

@@ -126,14 +126,11 @@ public:
     explicit OracleDdlReading(EngineSession &session)
         : m_session(session)
     {
-        m_session.execute(u"BEGIN\n"
-                          "  DBMS_METADATA.SET_TRANSFORM_PARAM(DBMS_METADATA.SESSION_TRANSFORM, "
-                          "'SQLTERMINATOR', TRUE);\n"
-                          "  DBMS_METADATA.SET_TRANSFORM_PARAM(DBMS_METADATA.SESSION_TRANSFORM, "
-                          "'SEGMENT_ATTRIBUTES', FALSE);\n"
-                          "  DBMS_METADATA.SET_TRANSFORM_PARAM(DBMS_METADATA.SESSION_TRANSFORM, "
-                          "'REF_CONSTRAINTS', FALSE);\n"
-                          "END;"_s);
+        // Where the package may not be used, the texts are built from the catalogue.
+        transform({u"'SQLTERMINATOR', TRUE"_s, u"'SEGMENT_ATTRIBUTES', FALSE"_s,
+                   u"'REF_CONSTRAINTS', FALSE"_s});
+        // Usual servers refuse the clauses, and older ones do not know the parameter.
+        transform({u"'COLLATION_CLAUSE', 'NEVER'"_s});
     }
 
     DdlText object(const SchemaObject &object)
@@ -156,6 +153,21 @@ public:
     }
 
 private:
+    void transform(const QStringList &parameters)
+    {
+        QString block = u"BEGIN\n"_s;
+        for (const QString &parameter : parameters) {
+            block += u"  DBMS_METADATA.SET_TRANSFORM_PARAM(DBMS_METADATA.SESSION_TRANSFORM, "
+                     "%1);\n"_s.arg(parameter);
+        }
+        try {
+            m_session.execute(block + u"END;"_s);
+        } catch (const EngineError &error) {
+            if (error.kind != EngineError::Server)
+                throw;
+        }
+    }
+
     // The whole of one text of any length. Each piece is one that a VARCHAR2 can hold, whatever its
     // letters are.
     QString readLob(const QString &query)
@@ -199,9 +211,9 @@ private:
         try {
             sql = metadata("GET_DDL", QString::fromLatin1(kind->packageType), object);
         } catch (const EngineError &error) {
-            if (error.number != nothingReadable)
+            if (error.kind != EngineError::Server)
                 throw;
-            rebuild(object, type);
+            rebuildFor(error, object, type);
             return;
         }
         if (sql.isEmpty())
@@ -229,6 +241,13 @@ private:
     // It was made before its tables had their rows.
     void addRefresh(const SchemaObject &view)
     {
+        const auto method = m_session.query(
+            u"SELECT refresh_method FROM all_mviews WHERE owner = %1 AND mview_name = %2"_s.arg(
+                literal(view.schema), literal(view.name)));
+        if (method->rowCount() > 0 && method->cell(0, 0).toText() == "NEVER"_L1) {
+            m_text.missing.append(titleOf(view) + u": its rows, since it is never refreshed"_s);
+            return;
+        }
         const QString name = qualifyName(dialect, view.schema, view.name);
         m_text.afterRows.append(
             {view, u"BEGIN\n  DBMS_MVIEW.REFRESH(%1, 'C');\nEND;\n/"_s.arg(literal(name))});
@@ -295,6 +314,19 @@ private:
                                      "(START WITH LIMIT VALUE);"_s.arg(
                                          qualifyName(dialect, table.schema, table.name),
                                          quoteIdentifier(dialect, column.key()), column.value())});
+        }
+    }
+
+    // Whatever keeps the package from its work: a right, a database that is only read.
+    void rebuildFor(const EngineError &reason, const SchemaObject &object, const QString &type)
+    {
+        try {
+            rebuild(object, type);
+        } catch (const EngineError &error) {
+            if (error.kind == EngineError::LinkLost || error.kind == EngineError::Cancelled
+                || reason.number == nothingReadable)
+                throw;
+            throw EngineError(reason);
         }
     }
 

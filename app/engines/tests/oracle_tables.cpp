@@ -31,6 +31,7 @@ CREATE TABLE all_col_comments (owner, table_name, column_name, comments);
 CREATE TABLE all_tab_identity_cols (owner, table_name, column_name, generation_type);
 CREATE TABLE all_triggers (owner, trigger_name, triggering_event, table_owner, table_name,
     status DEFAULT 'ENABLED', base_object_type DEFAULT 'TABLE');
+CREATE TABLE all_mviews (owner, mview_name, refresh_method);
 CREATE TABLE all_source (owner, name, type, line, text);
 CREATE TABLE all_errors (owner, name, type, sequence, line, position, text, attribute);
 CREATE TABLE all_dependencies (owner, name, type, referenced_owner, referenced_name,

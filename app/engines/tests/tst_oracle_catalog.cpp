@@ -19,7 +19,9 @@ INSERT INTO all_objects (owner, object_name, object_type) VALUES ('SCOTT', 'DEPT
     ('SCOTT', 'Emp', 'TABLE'), ('SCOTT', 'STAFF', 'VIEW'), ('SCOTT', 'ORDERS', 'SEQUENCE'),
     ('SCOTT', 'PAY', 'PROCEDURE'), ('SCOTT', 'FAR', 'DATABASE LINK'), ('SCOTT', 'DEPT_PK', 'INDEX'),
     ('SCOTT', 'MLOG$_DEPT', 'TABLE'),
-    ('SCOTT', 'CALLS', 'TABLE'), ('SCOTT', 'BOARD', 'VIEW'), ('SCOTT', 'TOTALS', 'MATERIALIZED VIEW');
+    ('SCOTT', 'CALLS', 'TABLE'), ('SCOTT', 'BOARD', 'VIEW'), ('SCOTT', 'TOTALS', 'MATERIALIZED VIEW'),
+    ('SCOTT', 'FROZEN', 'MATERIALIZED VIEW');
+INSERT INTO all_mviews VALUES ('SCOTT', 'TOTALS', 'FORCE'), ('SCOTT', 'FROZEN', 'NEVER');
 INSERT INTO all_tab_cols (owner, table_name, column_name, data_type, data_length, data_precision,
     data_scale, char_length, char_used, nullable, column_id, default_length, data_default,
     identity_column) VALUES
@@ -66,7 +68,8 @@ INSERT INTO texts VALUES
     ('DDL', 'VIEW', 'BOARD', 'SCOTT', 'CREATE VIEW "BOARD" AS SELECT 1 x FROM dual -- one;'),
     ('DEPENDENT_DDL', 'TRIGGER', 'BOARD', 'SCOTT', 'CREATE TRIGGER "ON_BOARD" INSTEAD OF' || char(10) || '/'),
     ('DDL', 'TRIGGER', 'AT_LOGON', 'SCOTT', 'CREATE TRIGGER "AT_LOGON" AFTER LOGON' || char(10) || '/'),
-    ('DDL', 'MATERIALIZED_VIEW', 'TOTALS', 'SCOTT', 'CREATE MATERIALIZED VIEW "TOTALS";');
+    ('DDL', 'MATERIALIZED_VIEW', 'TOTALS', 'SCOTT', 'CREATE MATERIALIZED VIEW "TOTALS";'),
+    ('DDL', 'MATERIALIZED_VIEW', 'FROZEN', 'SCOTT', 'CREATE MATERIALIZED VIEW "FROZEN";');
 )";
 
 class TestOracleCatalog : public QObject
@@ -229,6 +232,8 @@ void TestOracleCatalog::takesTextsFromTheServerOrRebuildsThem()
     QVERIFY(contains("DBMS_MVIEW.REFRESH('\"SCOTT\".\"TOTALS\"', 'C');"));
     const QString missing = script.missing.join(u'\n');
     QVERIFY(missing.contains(u"FAR"_s));
+    QVERIFY(missing.contains(u"never refreshed"_s)
+            && !text.contains(u"REFRESH('\"SCOTT\".\"FROZEN"_s));
     QVERIFY(missing.contains(u"MLOG$_DEPT"_s));
     QVERIFY(!missing.contains(u"CALLS"_s) && !text.contains("\"CALLS\""));
     QVERIFY(text.indexOf("\"Emp\" (") < text.indexOf("\"STAFF\""));
