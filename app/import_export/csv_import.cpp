@@ -146,8 +146,9 @@ TransferEnd CsvImport::operator()(EngineSession &session) const
     if (isMySqlType(dialect))
         session.execute(u"SET sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO'"_s);
     std::optional<CsvImportRun> run;
-    const TransferEnd end = inOneTransaction(
-        row, session, [&] { return run.emplace(*this, session, rollsBack).run(); }, rollsBack);
+    const TransferEnd end = fillCountedTable(
+        row, session, *catalog, table, *notes,
+        [&] { return run.emplace(*this, session, rollsBack).run(); }, rollsBack);
     if (end.kind == TransferEnd::Success)
         run->counters().define(session, *catalog, *notes);
     return end;

@@ -214,6 +214,10 @@ qint64 DatabaseDumpRun::writeRowsOf(const ExportedTable &rows, const RowFileOpti
 void DatabaseDumpRun::writeTables()
 {
     QList<ExportedTable> tables = this->tables();
+    QStringList names;
+    for (const ExportedTable &rows : std::as_const(tables))
+        names.append(qualifyName(dialect(), rows.table.schema, rows.table.name));
+    awaitTables(m_words, m_session, names, m_notes, m_dump.cancel);
     if (!m_dump.withObjects) {
         tables = parentsFirst(tables);
         m_file.writeLines(m_words.beforeRowsAlone);

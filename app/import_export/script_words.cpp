@@ -1,5 +1,9 @@
 #include "import_export/script_words.h"
 
+#include "sql/names.h"
+
+#include <condition_variable>
+
 using namespace Qt::StringLiterals;
 
 bool isWholePostgres(const EngineRow &row)
@@ -112,4 +116,42 @@ void beginReading(const ScriptWords &words, EngineSession &session)
         }
     }
     session.execute(words.beginReading);
+}
+
+// False when it was cancelled.
+static bool waitFor(std::chrono::seconds time, const CancelToken &cancel)
+{
+    std::mutex mutex;
+    std::condition_variable isCancelled;
+    const auto watch = cancel.onCancel([&] {
+        const std::lock_guard lock(mutex);
+        isCancelled.notify_all();
+    });
+    std::unique_lock lock(mutex);
+    return !isCancelled.wait_for(lock, time, [&cancel] { return cancel.isCancelled(); });
+}
+
+void awaitTables(const ScriptWords &words, EngineSession &session, const QStringList &names,
+                 TransferNotes &notes, const CancelToken &cancel)
+{
+    if (!isOracleType(words.dialect))
+        return;
+    constexpr int definitionChanged = 1466;
+    constexpr std::chrono::seconds pause{2};
+    int tries = 6;
+    for (qsizetype i = 0; i < names.size(); ++i) {
+        try {
+            session.query(buildLimitedSelect(words.dialect, u"1", 1, names[i]));
+        } catch (const EngineError &error) {
+            if (error.number != definitionChanged || --tries == 0)
+                throw;
+            notes.logUnder(
+                u"new table"_s,
+                u"%1 was changed a moment ago. Waiting until it can be read..."_s.arg(names[i]));
+            if (!waitFor(pause, cancel))
+                throw EngineError(EngineError::Cancelled);
+            beginReading(words, session);
+            i = -1; // all tables at the new moment
+        }
+    }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engines/database_adapter.h"
+#include "import_export/transfer_notes.h"
 
 // What a script that we write holds besides its objects and rows, and how the session reads them.
 // Whoever adds an engine adds its words.
@@ -28,3 +29,8 @@ bool isWholePostgres(const EngineRow &row);
 
 // Settings and transaction of a session that reads for a file.
 void beginReading(const ScriptWords &words, EngineSession &session);
+
+// Goes on only when that transaction reads these tables, for which it may begin anew. Oracle
+// refuses those whose definition has changed a few seconds ago.
+void awaitTables(const ScriptWords &words, EngineSession &session, const QStringList &names,
+                 TransferNotes &notes, const CancelToken &cancel);

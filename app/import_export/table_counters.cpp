@@ -6,6 +6,53 @@
 
 using namespace Qt::StringLiterals;
 
+TransferEnd fillCountedTable(const EngineRow &row, EngineSession &session,
+                             const EngineCatalog &catalog, const TableName &table,
+                             TransferNotes &notes, const std::function<TransferEnd()> &fill,
+                             bool canRollBack)
+{
+    QStringList wayBack;
+    const auto run = [&session](const QStringList &lines) {
+        for (const QString &line : lines)
+            session.execute(line.chopped(1)); // its ";"
+    };
+    const auto fillAsAllowed = [&] {
+        try {
+            return fill();
+        } catch (const EngineError &error) {
+            // A block tells it behind an error of its own.
+            if (!isOracleType(row.dialect()) || !error.message.contains("ORA-32795"_L1))
+                throw;
+        }
+        session.execute(QString::fromLatin1(row.transaction.rollback));
+        const ScriptWords words = scriptWords(row, session.state());
+        ExportedTable counted{.table = table,
+                              .columns = catalog.columns(session, {table}).value(0)};
+        counted.readNumbering(words, session, catalog);
+        notes.log(u"The table takes the numbers of the file during this import."_s);
+        wayBack = counted.takeNumbers(words, false);
+        run(counted.takeNumbers(words, true));
+        return fill();
+    };
+    TransferEnd end = inOneTransaction(row, session, fillAsAllowed, canRollBack);
+    if (wayBack.isEmpty())
+        return end;
+    try {
+        session.goOnToCleanUp();
+        if (end.kind != TransferEnd::Success) // a definition would keep the rows
+            session.execute(QString::fromLatin1(row.transaction.rollback));
+        run(wayBack);
+    } catch (const EngineError &error) {
+        const QString rest = u"The table still takes numbers of others. Run this: %1"_s.arg(
+            wayBack.join(QLatin1Char(' ')));
+        notes.log(error.message + QLatin1Char('\n') + rest);
+        end.text += (end.text.isEmpty() ? QString() : u"\n"_s) + rest;
+        if (end.kind == TransferEnd::Success)
+            end.kind = TransferEnd::Incomplete;
+    }
+    return end;
+}
+
 void TableCounters::move(EngineSession &session, TransferNotes &notes) const
 {
     if (!isWholePostgres(row))

@@ -3,6 +3,13 @@
 #include "engines/database_adapter.h"
 #include "import_export/transfer_notes.h"
 
+// Fills one table in one transaction. Where Oracle counts a column alone, it takes the numbers of
+// the file only while the column is defined otherwise: for as long as that takes.
+TransferEnd fillCountedTable(const EngineRow &row, EngineSession &session,
+                             const EngineCatalog &catalog, const TableName &table,
+                             TransferNotes &notes, const std::function<TransferEnd()> &fill,
+                             bool canRollBack);
+
 // Lets a table go on behind the numbers that a file has brought for the columns which it counts by
 // itself: the next row would get a number that is taken.
 struct TableCounters

@@ -83,6 +83,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     beginReading(words, session);
 
     const QString name = qualifyName(dialect, table.schema, table.name);
+    awaitTables(words, session, {name}, *notes, cancel);
     rows.columns = catalog->columns(session, {table}).value(0);
     const bool countsItself = !asSql && isSqlServerType(dialect);
     rows.columns.removeIf([&](const ColumnSummary &column) {

@@ -705,17 +705,21 @@ void OracleServer::answer(const QString &text, QList<Step> steps)
     m_answers.prepend({text, std::move(steps)});
 }
 
-void OracleServer::answer(const QString &text, const OracleAnswer &answer)
-{
-    this->answer(text, QList<Step>{{.answer = answer}});
-}
-
-std::optional<QList<OracleServer::Step>> OracleServer::answerTo(const QString &statement) const
+void OracleServer::answer(const QString &text, const OracleAnswer &answer, int times)
 {
     const QMutexLocker lock(&m_mutex);
-    for (const auto &[text, steps] : m_answers) {
-        if (statement.contains(text))
-            return steps;
+    m_answers.prepend({text, {{.answer = answer}}, times});
+}
+
+std::optional<QList<OracleServer::Step>> OracleServer::answerTo(const QString &statement)
+{
+    const QMutexLocker lock(&m_mutex);
+    for (Told &told : m_answers) {
+        if (told.times == 0 || !statement.contains(told.text))
+            continue;
+        if (told.times > 0)
+            --told.times;
+        return told.steps;
     }
     return std::nullopt;
 }

@@ -99,7 +99,8 @@ public:
     void setManner(const Manner &manner);
     // From now on a statement that contains the text is answered so.
     void answer(const QString &text, QList<Step> steps);
-    void answer(const QString &text, const OracleAnswer &answer);
+    // `times`: after so many it does again what it did before, as one that has got over ORA-01466.
+    void answer(const QString &text, const OracleAnswer &answer, int times = -1);
     // Run behind the filling of the `all_…` views, for what SQLite's own catalogue lacks.
     void setCatalogueRows(const QString &sql);
 
@@ -121,7 +122,7 @@ private:
     friend class OracleLink;
 
     Manner manner() const;
-    std::optional<QList<Step>> answerTo(const QString &statement) const;
+    std::optional<QList<Step>> answerTo(const QString &statement);
     QString catalogueRows() const;
 
     SqliteDatabases m_databases;
@@ -132,7 +133,13 @@ private:
 
     mutable QMutex m_mutex; // guards the rest
     Manner m_manner;
-    QList<std::pair<QString, QList<Step>>> m_answers;
+    struct Told
+    {
+        QString text;
+        QList<Step> steps;
+        int times = -1; // without an end
+    };
+    QList<Told> m_answers;
     QString m_catalogueRows;
     QList<Login> m_logins;
     QStringList m_statements;

@@ -297,7 +297,7 @@ void TestDatabaseDump::comesBackFromOracle()
 {
     TestEngine server("oracle");
     OracleServer &oracle = OracleServer::instance();
-    oracle.answer("DBMS_METADATA.GET_", {.error = 31603, .message = "object not found"});
+    oracle.answer("DBMS_METADATA", {.error = 904, .message = "\"DBMS_METADATA\": invalid"});
     const auto adapter = server.connect();
     // One name is nearly that of a log which the server makes by itself.
     const char source[]
@@ -313,6 +313,8 @@ INSERT INTO "MLOG$.d'" VALUES (1))";
     for (const StatementOutcome &outcome : awaited(adapter->run(source)))
         QVERIFY2(!outcome.error, qPrintable(outcome.error ? outcome.error->message : QString()));
     const QString path = m_folder.filePath("oracle.sql");
+    // A table that was made a moment ago stands in no transaction that only reads.
+    oracle.answer("SELECT 1 FROM", {.error = 1466, .message = "table definition has changed"}, 1);
     QCOMPARE(exportTo(path, *adapter), "Exported with 2 parts missing, see the log");
 
     ServerLogin login = server.login();
