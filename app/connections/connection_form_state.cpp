@@ -1,5 +1,6 @@
 #include "connections/connection_form_state.h"
 
+#include "sql/connect_descriptor.h"
 #include "ui/file_paths.h"
 
 #include <QRegularExpression>
@@ -24,6 +25,7 @@ bool isManagedCloudHost(const QString &host)
 ConnectionFormState::ConnectionFormState(QObject *parent)
     : QObject(parent)
 {
+    connect(this, &ConnectionFormState::changed, this, &ConnectionFormState::noteNewerAddress);
     connect(this, &ConnectionFormState::changed, this,
             &ConnectionFormState::dropErrorsOfEditedFields);
     connect(&m_route, &RouteForm::changed, this, &ConnectionFormState::changed);
@@ -69,6 +71,10 @@ void ConnectionFormState::load(const ConnectionSettings &settings)
     Q_EMIT expandedChanged();
     setErrors({});
     checkManagedCloudSsl();
+    m_seenHost = m_host;
+    m_seenPort = m_port;
+    m_seenDatabase = m_database;
+    m_isHostNewer = m_isPortNewer = false;
     m_loaded = this->settings();
     Q_EMIT changed();
 }
@@ -98,8 +104,25 @@ ConnectionSettings ConnectionFormState::settings() const
     settings.useSSH = m_route.useSSH();
     settings.route = m_route.settings();
     settings.linkedSshClientId = m_linkedSshClientId;
+    auto descriptor = isSqlite() ? std::nullopt : ConnectDescriptor::fromText(settings.database);
+    if (descriptor && (m_isHostNewer || m_isPortNewer)) {
+        if (m_isHostNewer && !settings.host.isEmpty())
+            descriptor->host = settings.host;
+        if (m_isPortNewer && settings.port != 0)
+            descriptor->port = QString::number(settings.port);
+        settings.database = descriptor->text();
+    }
     settings.readConnectDescriptor();
     return settings;
+}
+
+// What was typed last holds.
+void ConnectionFormState::noteNewerAddress()
+{
+    if (std::exchange(m_seenDatabase, m_database) != m_database)
+        m_isHostNewer = m_isPortNewer = false;
+    m_isHostNewer |= std::exchange(m_seenHost, m_host) != m_host;
+    m_isPortNewer |= std::exchange(m_seenPort, m_port) != m_port;
 }
 
 static const QStringList sqliteExtensions{u"db"_s, u"sqlite"_s, u"sqlite3"_s, u"db3"_s};

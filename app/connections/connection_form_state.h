@@ -151,6 +151,7 @@ private:
     QVariant valueOf(const QString &field) const;
     void setErrors(const QVariantMap &errors);
     void dropErrorsOfEditedFields();
+    void noteNewerAddress();
     QList<FieldProblem> serverProblems() const;
     QList<FieldProblem> fileProblems() const;
 
@@ -161,6 +162,12 @@ private:
     QString m_host;
     QString m_port;
     QString m_database;
+    // As noteNewerAddress() has last seen them.
+    QString m_seenHost;
+    QString m_seenPort;
+    QString m_seenDatabase;
+    bool m_isHostNewer = false; // than a connect descriptor in the field of the database
+    bool m_isPortNewer = false;
     bool m_allDatabases = false;
     QString m_username;
     QString m_password;

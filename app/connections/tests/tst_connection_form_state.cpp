@@ -1,4 +1,5 @@
 #include "connections/connection_form_state.h"
+#include "sql/connect_descriptor.h"
 
 #include <QStandardPaths>
 #include <QTest>
@@ -159,6 +160,15 @@ private Q_SLOTS:
         QCOMPARE(settings.port, 2484);
         QCOMPARE(settings.database, "sales");
         QVERIFY(settings.useSSL);
+
+        // One with a SID stays in its field, and what is typed behind it holds.
+        type(form, {{"database", "(DESCRIPTION=(ADDRESS=(HOST=db1)(PORT=1522))(SID=ERP))"}});
+        QCOMPARE(form.settings().host, "db1");
+        type(form, {{"host", "db2"}});
+        QCOMPARE(form.settings().host, "db2");
+        QCOMPARE(form.settings().port, 1522);
+        QCOMPARE(ConnectDescriptor::fromText(form.settings().database)->host, "db2");
+        QCOMPARE(ConnectDescriptor::fromText(form.settings().database)->sid, "ERP");
     }
 
     void turnsSslOnForHostsThatRequireIt()
