@@ -21,13 +21,29 @@ QString withoutPassword(QString sql, const QString &password)
     return password.isEmpty() ? sql : sql.replace(u'"' % password % u'"', passwordPlaceholder);
 }
 
+// In the tablespace where the tables of new users go, which has another name in each database.
+static QString unlimitedQuota(const Dialect &dialect, const QString &user)
+{
+    return u"DECLARE\n"
+           "  place VARCHAR2(128) := 'USERS';\n"
+           "BEGIN\n"
+           "  BEGIN\n"
+           "    EXECUTE IMMEDIATE 'SELECT property_value FROM database_properties "
+           "WHERE property_name = ''DEFAULT_PERMANENT_TABLESPACE''' INTO place;\n"
+           "  EXCEPTION WHEN OTHERS THEN NULL; -- not every user may ask\n"
+           "  END;\n"
+           "  EXECUTE IMMEDIATE %1 || place || '\"';\n"
+           "END;\n/"_s.arg(
+               textLiteral(dialect, u"ALTER USER "_s % user % u" QUOTA UNLIMITED ON \""));
+}
+
 QString buildCreateSchemaSql(const Dialect &dialect, QStringView name)
 {
     if (isOracleType(dialect)) {
         const QString user = quoteIdentifier(dialect, name.toString().toUpper());
         return u"CREATE USER "_s % user % u" IDENTIFIED BY " % passwordPlaceholder
-            % u";\nGRANT CONNECT, RESOURCE, CREATE SESSION TO " % user % u";\nALTER USER " % user
-            % u" QUOTA UNLIMITED ON USERS;";
+            % u";\nGRANT CONNECT, RESOURCE, CREATE SESSION TO " % user % u";\n"
+            % unlimitedQuota(dialect, user);
     }
     return u"CREATE SCHEMA "_s % quoteIdentifier(dialect, name) % u';';
 }

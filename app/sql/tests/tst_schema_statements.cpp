@@ -23,7 +23,12 @@ private Q_SLOTS:
             {withPassword(buildCreateSchemaSql(*dialectFor(u"oracle"), u"hr"), "tiger"),
              "CREATE USER \"HR\" IDENTIFIED BY \"tiger\";\n"
              "GRANT CONNECT, RESOURCE, CREATE SESSION TO \"HR\";\n"
-             "ALTER USER \"HR\" QUOTA UNLIMITED ON USERS;"},
+             "DECLARE\n  place VARCHAR2(128) := 'USERS';\nBEGIN\n  BEGIN\n"
+             "    EXECUTE IMMEDIATE 'SELECT property_value FROM database_properties "
+             "WHERE property_name = ''DEFAULT_PERMANENT_TABLESPACE''' INTO place;\n"
+             "  EXCEPTION WHEN OTHERS THEN NULL; -- not every user may ask\n  END;\n"
+             "  EXECUTE IMMEDIATE 'ALTER USER \"HR\" QUOTA UNLIMITED ON \"' || place || '\"';\n"
+             "END;\n/"},
             {withoutPassword("ALTER USER hr IDENTIFIED BY \"tiger\"", "tiger"),
              "ALTER USER hr IDENTIFIED BY \"<password>\""},
             {withoutPassword("GRANT a TO \"\"", ""), "GRANT a TO \"\""},
