@@ -417,6 +417,19 @@ DatabaseAdapter::readRows(QString database, QString statement, CancelToken cance
     return BatchReader::open(channel);
 }
 
+// Oracle compares no values of these types, so that they find no row where a key is missing.
+static void refuseLongColumns(EditSource &source)
+{
+    for (const ColumnSummary &column : std::as_const(source.tableColumns)) {
+        const bool isLong = column.fullType == "LONG"_L1 || column.fullType == "LONG RAW"_L1;
+        if (isLong && !source.hasRealKey && !source.isReadOnly()) {
+            source.readOnlyReason
+                = u"Read-only: %1 has no key, and no row can be found by its column %2 (%3)."_s.arg(
+                    source.table, column.name, column.fullType);
+        }
+    }
+}
+
 QCoro::Task<EditSource> DatabaseAdapter::editSource(StatementOutcome outcome, QString statement)
 {
     // A SQLite file that the editor has attached is known to its session alone. That one stays
@@ -439,8 +452,11 @@ QCoro::Task<EditSource> DatabaseAdapter::editSource(StatementOutcome outcome, QS
             return readOnlySource(noSingleTableReason());
         if (!found->isTable)
             return editSourceOf(*found, {});
-        return editSourceOf(*found,
-                            catalog->columns(session, {{found->schema, found->table}}).value(0));
+        EditSource source = editSourceOf(
+            *found, catalog->columns(session, {{found->schema, found->table}}).value(0));
+        if (isOracleType(outcome.dialect))
+            refuseLongColumns(source);
+        return source;
     };
     StepOptions options{.timeout = catalogTimeout};
     if (!readsInEditor)

@@ -22,7 +22,8 @@ SchemaChangePage {
     successText: isEdited ? "Executed successfully"
         : "Duplicated to \"" + field.text + "\" successfully"
     hasChanges: field.text !== table + "_copy" || !copyRowData || !copyIndexes
-    canConfirm: isEdited || source.loaded && problem === "" && field.text.trim() !== ""
+    canConfirm: isEdited || source.loaded && source.copyProblem === "" && problem === ""
+        && field.text.trim() !== ""
 
     TableStatements {
         id: source
@@ -60,7 +61,7 @@ SchemaChangePage {
         FormNote {
             visible: text !== ""
             width: parent.width
-            text: source.errorText
+            text: source.errorText || source.copyProblem
             iconName: "warning"
             tone: AppPalette.amber
         }

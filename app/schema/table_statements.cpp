@@ -37,6 +37,19 @@ QCoro::Task<void> TableStatements::load()
     Q_EMIT loadedChanged();
 }
 
+QString TableStatements::copyProblem() const
+{
+    if (!m_session || !isOracleType(m_session->dialect()))
+        return {};
+    for (const ColumnSummary &column : m_columns) {
+        if (column.fullType == "LONG"_L1 || column.fullType == "LONG RAW"_L1) {
+            return u"The server copies no columns of the type %1, such as %2."_s.arg(
+                column.fullType, column.name);
+        }
+    }
+    return {};
+}
+
 bool TableStatements::hasColumn(const QString &name) const
 {
     return std::ranges::any_of(

@@ -17,12 +17,15 @@ class TableStatements : public QObject, public QQmlParserStatus
     Q_PROPERTY(QString table MEMBER m_table REQUIRED)
     Q_PROPERTY(bool loaded READ isLoaded NOTIFY loadedChanged)
     Q_PROPERTY(QString errorText READ errorText NOTIFY loadedChanged)
+    Q_PROPERTY(QString copyProblem READ copyProblem NOTIFY loadedChanged)
 
 public:
     using QObject::QObject;
 
     bool isLoaded() const { return m_isLoaded; }
     QString errorText() const { return m_errorText; } // why it will never be loaded
+
+    QString copyProblem() const; // why the table cannot be duplicated; empty: it can
 
     Q_INVOKABLE bool hasColumn(const QString &name) const;
     // "*" without a column; a limit that is no number is 100.
