@@ -2,6 +2,7 @@
 
 #include "engines/way_back.h"
 #include "sql/script.h"
+#include "sql/sqlplus.h"
 
 #include <QElapsedTimer>
 
@@ -180,6 +181,10 @@ void ScriptRun::runAndCommit(EngineSession &session)
             = !progress.isPlainRead || session.state().transaction != TransactionState::None;
         if (!commits || !hasWritten || !session.isOpen())
             return;
+        if (rollsBack) {
+            takeBack(session);
+            return;
+        }
         session.goOnToCleanUp();
         session.execute(QString::fromLatin1(row.transaction.commit));
     };
@@ -192,6 +197,32 @@ void ScriptRun::runAndCommit(EngineSession &session)
     commit();
 }
 
+// Before any of it runs.
+void ScriptRun::checkForSqlPlus(const Dialect &dialect) const
+{
+    SqlPlusScript client;
+    bool hasCommand = false;
+    bool hasStatement = false;
+    for (const SqlPiece &piece : splitScript(dialect, script)) {
+        const QStringView text = QStringView(script).sliced(piece.start, piece.length);
+        const bool isCommand = piece.kind == PieceKind::ClientCommand;
+        hasCommand |= isCommand;
+        hasStatement |= piece.kind == PieceKind::Statement;
+        const bool isKnown = isCommand
+            ? client.follow(text).kind != SqlPlusCommand::Unknown
+            : piece.kind == PieceKind::Comment || !client.hasVariable(text);
+        if (isKnown)
+            continue;
+        EngineError error(EngineError::NotSupported, sqlPlusRefusal(text, isCommand));
+        error.position = piece.start;
+        throw error;
+    }
+    if (hasCommand && !hasStatement) {
+        throw EngineError(EngineError::NotSupported,
+                          u"These are commands of SQL*Plus alone, and no statement."_s);
+    }
+}
+
 // False when an error ended the run.
 bool ScriptRun::runPieces(EngineSession &session)
 {
@@ -199,6 +230,11 @@ bool ScriptRun::runPieces(EngineSession &session)
     if (script.contains(QChar::Null)) {
         throw EngineError(EngineError::NotSupported, u"The script contains a character U+0000."_s);
     }
+    const bool isOracle = isOracleType(dialectOf(session));
+    if (isOracle)
+        checkForSqlPlus(dialectOf(session));
+    SqlPlusScript client;
+    bool rollsBackOnError = false;
     SqlScriptReader pieces(dialectOf(session), script);
     StatementOutcome place;
     for (;;) {
@@ -209,6 +245,17 @@ bool ScriptRun::runPieces(EngineSession &session)
         if (piece->kind == PieceKind::Comment)
             continue;
         ++place.statement;
+        if (isOracle && piece->kind == PieceKind::ClientCommand) {
+            const SqlPlusCommand command
+                = client.follow(QStringView(script).sliced(piece->start, piece->length));
+            if (command.kind == SqlPlusCommand::Exit) {
+                rollsBack = command.rollsBack;
+                return true;
+            }
+            if (command.kind != SqlPlusCommand::Nothing) // the first error ends a run anyway
+                rollsBackOnError = command.rollsBack;
+            continue;
+        }
         place.start = piece->start;
         place.length = piece->length;
         log->begin(place, options.lastTableOnly);
@@ -219,8 +266,10 @@ bool ScriptRun::runPieces(EngineSession &session)
                                   : u"Commands of the server's own command-line "
                                     "client are not supported here."_s);
         }
-        if (!runPiece(session, place))
+        if (!runPiece(session, place)) {
+            rollsBack = rollsBackOnError;
             return false;
+        }
     }
 }
 

@@ -46,6 +46,7 @@ struct ScriptRun
     };
     Progress progress = {};
     std::optional<TransactionState> transactionBehind = {}; // none: what the session has then
+    bool rollsBack = false; // what the script asks for at the end that it has met
 
     void operator()(EngineSession &session);
 
@@ -60,6 +61,7 @@ private:
     void takeBack(EngineSession &session) const;
     void runAndCommit(EngineSession &session);
     bool runPieces(EngineSession &session);
+    void checkForSqlPlus(const Dialect &dialect) const;
     bool runPiece(EngineSession &session, const StatementOutcome &place);
     QString warningOf(EngineSession &session, QStringView text, const StatementInfo &info) const;
     void send(EngineSession &session, const EngineSession::Statement &statement,

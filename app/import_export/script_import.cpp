@@ -13,6 +13,7 @@
 #include "sql/inserts.h"
 #include "sql/names.h"
 #include "sql/script.h"
+#include "sql/sqlplus.h"
 
 #include <QRegularExpression>
 
@@ -151,6 +152,7 @@ private:
     void runPlain(const Statement &statement);
     void runSetting(const Statement &statement);
     void runCommand(const Statement &statement);
+    void followSqlPlus(QByteArrayView line);
     void enter(const QString &database, qint64 line);
     QByteArray intoTable(QByteArrayView statement) const;
     QByteArray settingForTable(QByteArrayView statement) const;
@@ -177,7 +179,11 @@ private:
     QHash<QString, bool> m_canRollBack; // likewise
 
     ScriptTally m_tally;
+    SqlPlusScript m_sqlPlus;
+    bool m_isOver = false; // by an EXIT of the script
+    bool m_rollsBack = false; // what that EXIT asks for
     bool m_stopsOnError = false;
+    bool m_rollsBackOnError = false;
     bool m_hasFailed = false; // a statement of the text that the server's client would send at once
 };
 
@@ -262,7 +268,7 @@ TransferEnd ScriptImportRun::run()
 
 void ScriptImportRun::runAll()
 {
-    while (!m_tally.isStopped()) {
+    while (!m_tally.isStopped() && !m_isOver) {
         const std::optional<SqlPiece> piece
             = m_held ? std::exchange(m_held, {}) : m_splitter.next(dialect());
         if (piece) {
@@ -284,6 +290,12 @@ void ScriptImportRun::keepChanges()
         return;
     try {
         m_session.goOnToCleanUp();
+        if (m_rollsBack || (m_rollsBackOnError && m_tally.stop == ScriptTally::Error)) {
+            m_session.execute(QString::fromLatin1(m_import.row.transaction.rollback));
+            if (m_rollsBack)
+                m_tally.transactionLine = 0; // the script has ended it
+            return;
+        }
         m_session.execute(QString::fromLatin1(m_import.row.transaction.commit));
         m_tally.transactionLine = 0;
     } catch (const EngineError &error) {
@@ -604,8 +616,24 @@ void ScriptImportRun::runSetting(const Statement &statement)
     confirm(statement);
 }
 
+void ScriptImportRun::followSqlPlus(QByteArrayView line)
+{
+    const SqlPlusCommand command = m_sqlPlus.follow(QString::fromUtf8(line));
+    if (command.kind == SqlPlusCommand::Exit) {
+        m_isOver = true;
+        m_rollsBack = command.rollsBack;
+    } else if (command.kind != SqlPlusCommand::Nothing) {
+        m_stopsOnError = command.kind == SqlPlusCommand::StopOnError;
+        m_rollsBackOnError = command.rollsBack;
+    }
+}
+
 void ScriptImportRun::runCommand(const Statement &statement)
 {
+    if (isOracleType(dialect())) {
+        followSqlPlus(statement.text);
+        return;
+    }
     const ClientCommand command = clientCommand(statement.text);
     if (command.kind == ClientCommand::StopOnError || command.kind == ClientCommand::GoOnAfterError)
         m_stopsOnError = command.kind == ClientCommand::StopOnError;
@@ -768,7 +796,8 @@ TransferEnd ScriptImport::operator()(EngineSession &session) const
         counters.move(session, *notes);
         return end;
     };
-    TransferEnd end = inOneTransaction(row, session, fill, rollsBack);
+    TransferEnd end
+        = fillCountedTable(row, session, *catalog, {schema, table}, *notes, fill, rollsBack);
     if (end.kind == TransferEnd::Success)
         counters.define(session, *catalog, *notes);
     return end;

@@ -9,6 +9,7 @@
 #include "sql/inserts.h"
 #include "sql/lexer.h"
 #include "sql/script.h"
+#include "sql/sqlplus.h"
 
 using namespace Qt::StringLiterals;
 
@@ -206,12 +207,15 @@ public:
                 take(*piece);
             else if (!readMore())
                 return m_look;
+            if (m_isOver)
+                return m_look;
         }
     }
 
 private:
     bool readMore();
     void take(const SqlPiece &piece);
+    void followSqlPlus(const SqlPiece &piece, QByteArrayView text, qint64 line);
     void checkEncoding(QByteArrayView statement, qint64 line) const;
     void noteTarget(QByteArrayView statement, qint64 line);
     void noteFilled(QByteArrayView statement, const FilledTable &filled);
@@ -227,6 +231,8 @@ private:
     QByteArray m_deceptive; // the encoding of the texts to come, see deceptiveEncoding()
     QSet<QByteArray> m_tables;
     ScriptLook m_look;
+    SqlPlusScript m_sqlPlus;
+    bool m_isOver = false; // at an EXIT, behind which nothing runs
     bool m_isFirst = true;
     qint64 m_lines = 1;
     qint64 m_copyLine = 0;
@@ -264,6 +270,11 @@ void ScriptReading::take(const SqlPiece &piece)
         return;
     const QByteArrayView statement = m_splitter.text(piece);
     const qint64 line = m_splitter.line(piece);
+    if (isOracleType(m_dialect)) {
+        followSqlPlus(piece, statement, line);
+        if (piece.kind == PieceKind::ClientCommand)
+            return;
+    }
     if (piece.kind == PieceKind::ClientCommand
         && clientCommand(statement).kind == ClientCommand::Unknown) {
         throw refusal(u"Line %1: %2 is a command of the server's own command-line "
@@ -289,6 +300,21 @@ void ScriptReading::take(const SqlPiece &piece)
     m_reading = behind(m_dialect, m_reading, statement);
     if (isMySqlType(m_dialect))
         m_deceptive = deceptiveEncoding(m_dialect, statement).value_or(m_deceptive);
+}
+
+void ScriptReading::followSqlPlus(const SqlPiece &piece, QByteArrayView text, qint64 line)
+{
+    const bool isCommand = piece.kind == PieceKind::ClientCommand;
+    SqlPlusCommand command;
+    if (isCommand)
+        command = m_sqlPlus.follow(QString::fromUtf8(text));
+    else if (m_sqlPlus.hasVariable(text))
+        command.kind = SqlPlusCommand::Unknown;
+    if (command.kind == SqlPlusCommand::Unknown) {
+        throw refusal(u"Line %1: "_s.arg(line)
+                      + sqlPlusRefusal(isCommand ? QString::fromUtf8(text) : QString(), isCommand));
+    }
+    m_isOver = command.kind == SqlPlusCommand::Exit;
 }
 
 void ScriptReading::checkEncoding(QByteArrayView statement, qint64 line) const

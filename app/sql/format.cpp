@@ -90,7 +90,7 @@ Formatter::Formatter(const Dialect &dialect, QStringView sql)
     : m_dialect(dialect)
     , m_sql(sql)
 {
-    SqlLexer<char16_t> lexer(dialect, std::u16string_view(sql.utf16(), sql.size()));
+    SqlLexer<char16_t> lexer(dialect, std::u16string_view(sql.utf16(), sql.size()), true);
     SqlToken token;
     while (lexer.next(token))
         m_pieces += Piece{token.kind, sql.sliced(token.start, token.length)};

@@ -3,8 +3,10 @@
 #include "sql/scanner.h"
 
 template <class Unit>
-SqlLexer<Unit>::SqlLexer(const Dialect &dialect, std::basic_string_view<Unit> sql)
-    : m_scanner(std::make_unique<SqlScanner<Unit>>(dialect, SqlScanner<Unit>::Reading::Everything))
+SqlLexer<Unit>::SqlLexer(const Dialect &dialect, std::basic_string_view<Unit> sql, bool isScript)
+    : m_scanner(std::make_unique<SqlScanner<Unit>>(
+        dialect,
+        isScript ? SqlScanner<Unit>::Reading::Script : SqlScanner<Unit>::Reading::Everything))
     , m_sql(sql)
 { }
 

@@ -28,7 +28,8 @@ template <class Unit> class SqlScanner;
 template <class Unit> class SqlLexer
 {
 public:
-    SqlLexer(const Dialect &dialect, std::basic_string_view<Unit> sql);
+    // `isScript`: the text may hold lines for SQL*Plus between its statements.
+    SqlLexer(const Dialect &dialect, std::basic_string_view<Unit> sql, bool isScript = false);
     ~SqlLexer();
 
     // False at the end of the text.

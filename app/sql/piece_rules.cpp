@@ -34,12 +34,9 @@ void PieceRules::word(std::string_view keyword)
         case Stage::Header:
             headerWord(keyword);
             break;
-        case Stage::SecondWord: {
-            const bool hasBody = m_previous == "TYPE" ? keyword == "BODY"
-                                                      : isOneOf(keyword, {"FUNCTION", "PROCEDURE"});
-            m_stage = hasBody ? Stage::Body : Stage::Plain;
+        case Stage::SecondWord:
+            secondWord(keyword);
             break;
-        }
         case Stage::TriggerHead:
         case Stage::EventHead:
         case Stage::RoutineHead:
@@ -61,6 +58,9 @@ void PieceRules::word(std::string_view keyword)
                 m_complete = keyword == "END" && m_previous == ";";
             break;
         case Stage::Plain:
+            // INSERT ... WITH FUNCTION ... SELECT, CREATE VIEW ... AS WITH FUNCTION ...
+            if (isOracleType(m_dialect) && keyword == "WITH")
+                m_stage = Stage::SecondWord;
             break;
         }
     }
@@ -119,6 +119,16 @@ void PieceRules::firstWord(std::string_view keyword)
         m_stage = Stage::Plain;
 }
 
+// Of what only two words tell, all of it Oracle's.
+void PieceRules::secondWord(std::string_view keyword)
+{
+    m_isForeign = (m_previous == "JAVA" && keyword == "SOURCE")
+        || (m_previous == "MLE" && keyword == "MODULE");
+    const bool hasBody = m_isForeign || (m_previous == "TYPE" && keyword == "BODY")
+        || (m_previous == "WITH" && isOneOf(keyword, {"FUNCTION", "PROCEDURE"}));
+    m_stage = hasBody ? Stage::Body : Stage::Plain;
+}
+
 void PieceRules::headerWord(std::string_view keyword)
 {
     if (m_previous == "=") // DEFINER = name
@@ -127,7 +137,10 @@ void PieceRules::headerWord(std::string_view keyword)
                 {"OR", "REPLACE", "TEMP", "TEMPORARY", "EDITIONABLE", "NONEDITIONABLE", "DEFINER",
                  "AGGREGATE"}))
         return;
-    if (isOracleType(m_dialect) && keyword == "TYPE") {
+    if (isOracleType(m_dialect)
+        && isOneOf(keyword, {"AND", "RESOLVE", "COMPILE", "NOFORCE"})) // CREATE ... JAVA
+        return;
+    if (isOracleType(m_dialect) && isOneOf(keyword, {"TYPE", "JAVA", "MLE"})) {
         m_stage = Stage::SecondWord;
         return;
     }

@@ -23,6 +23,8 @@ public:
     // False once nothing but marks can matter up to the end of the piece.
     bool readsWords() const;
     bool copiesFromStdin() const { return m_copies; }
+    // Up to a line with "/" the piece is written in another language.
+    bool holdsForeignCode() const { return m_isForeign; }
     void restart();
 
 private:
@@ -40,6 +42,7 @@ private:
     };
 
     void firstWord(std::string_view keyword);
+    void secondWord(std::string_view keyword);
     void headerWord(std::string_view keyword);
     void postgresBodyWord(std::string_view keyword);
     void openBehindBegin();
@@ -61,6 +64,7 @@ private:
     char m_closed = 0; // the block that the word before closed
     int m_parentheses = 0;
     bool m_copies = false;
+    bool m_isForeign = false;
     bool m_isDelimited = false;
     bool m_declares = false; // behind the AS or IS of a routine, in the mode for Oracle
     bool m_returns = false; // the head of a function has told its type

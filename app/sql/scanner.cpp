@@ -2,6 +2,7 @@
 
 #include "sql/blanks.h"
 #include "sql/keyword.h"
+#include "sql/sqlplus.h"
 
 template <class Unit> static bool isAscii(Unit unit)
 {
@@ -24,6 +25,7 @@ SqlScanner<Unit>::SqlScanner(const Dialect &dialect, Reading reading)
     : m_dialect(dialect)
     , m_isPostgres(isPostgresFamilyType(dialect))
     , m_skips(reading == Reading::Pieces)
+    , m_readsSqlPlus(isOracleType(dialect) && reading != Reading::Everything)
     , m_rules(dialect)
 {
     lookFor("'\"-/;");
@@ -35,6 +37,8 @@ SqlScanner<Unit>::SqlScanner(const Dialect &dialect, Reading reading)
         lookFor("`[");
     else if (isSqlServerType(dialect))
         lookFor("[()gG"); // GO
+    else if (isOracleType(dialect))
+        lookFor("wW"); // WITH FUNCTION
 }
 
 template <class Unit> void SqlScanner<Unit>::lookFor(std::string_view marks)
@@ -137,6 +141,8 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
         becomeData(text);
         return true;
     }
+    if (m_rules.holdsForeignCode() && beginForeignCode(text))
+        return true;
     const Unit unit = text[m_position];
     if (unit == m_delimiterStart) {
         const std::optional<bool> isAtEnd = isAtDelimiter(text, last);
@@ -197,10 +203,53 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
             break;
         become(Open::Line, TokenKind::ClientLine, 1);
         return true;
+    case '@': // runs another file, "!" a program
+    case '!':
+        if (!m_readsSqlPlus || m_begun)
+            break;
+        become(Open::Line, TokenKind::ClientLine, 1);
+        return true;
     default:
         break;
     }
     become(Open::Whole, TokenKind::Mark, 1);
+    return true;
+}
+
+// None when more text must tell.
+template <class Unit>
+std::optional<bool> SqlScanner<Unit>::isSqlPlusLine(Text text, bool last,
+                                                    std::string_view word) const
+{
+    if (!m_readsSqlPlus || m_begun || !isSqlPlusCommand(word))
+        return false;
+    if (word != "SET")
+        return true;
+    const size_t size = text.size();
+    size_t start = m_position;
+    while (start < size && isBlank(text[start]))
+        ++start;
+    size_t end = start;
+    while (end < size && isWordUnit(text[end]))
+        ++end;
+    if (end == size && !last)
+        return {};
+    return !isSqlBehindSet(Keyword(text.substr(start, end - start)));
+}
+
+// Quotes and comments of another language are none of ours. False where its end may stand.
+template <class Unit> bool SqlScanner<Unit>::beginForeignCode(Text text)
+{
+    const qsizetype size = text.size();
+    qsizetype end = m_position;
+    while (end < size && !(text[end] == '/' && isFirstOnLine(text, end)))
+        ++end;
+    while (end > m_position
+           && isBlank(text[end - 1])) // the space in front of the end is none of it
+        --end;
+    if (end == m_position)
+        return false;
+    become(Open::Whole, TokenKind::Text, end - m_position);
     return true;
 }
 
@@ -414,6 +463,13 @@ template <class Unit> bool SqlScanner<Unit>::finishWord(Text text, bool last)
     const Keyword word(text.substr(m_start, m_position - m_start));
     if (at(text, 0) == '\'' && isTextPrefix(word))
         return beginText(text, last, word) && finish(text, last);
+    const std::optional<bool> isForSqlPlus = isSqlPlusLine(text, last, word);
+    if (!isForSqlPlus)
+        return false;
+    if (*isForSqlPlus) {
+        become(Open::Line, TokenKind::ClientLine, 0);
+        return finish(text, last);
+    }
     if (isMySqlType(m_dialect) && word == "DELIMITER" && !m_begun
         && (m_position == size || isBlank(text[m_position]))) {
         become(Open::Line, TokenKind::ClientLine, 0);
@@ -565,8 +621,16 @@ template <class Unit> bool SqlScanner<Unit>::finishBlockComment(Text text, bool 
 template <class Unit> bool SqlScanner<Unit>::finishLine(Text text, bool last)
 {
     const qsizetype size = text.size();
-    while (m_position < size && !isLineBreak(text[m_position]))
-        ++m_position;
+    for (;;) {
+        while (m_position < size && !isLineBreak(text[m_position]))
+            ++m_position;
+        // SQL*Plus reads on behind a "-" at the end of the line.
+        if (m_position == size || !isOracleType(m_dialect) || text[m_position - 1] != '-')
+            break;
+        if (!has(text, 2, last))
+            return false;
+        m_position += text[m_position] == '\r' && at(text, 1) == '\n' ? 2 : 1;
+    }
     if (m_position == size && !last)
         return false;
     if (isMySqlType(m_dialect))
@@ -662,7 +726,7 @@ template <class Unit> void SqlScanner<Unit>::judge(Text text)
         const Keyword word(text.substr(m_start, m_position - m_start));
         m_begun = true;
         m_readElse = isSqlServerType(m_dialect) && word == "ELSE";
-        if (m_rules.readsWords())
+        if (m_rules.readsWords() || (isOracleType(m_dialect) && word == "WITH"))
             m_rules.word(word);
         return;
     }

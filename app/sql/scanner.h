@@ -14,6 +14,7 @@ public:
 
     enum class Reading {
         Everything, // each token
+        Script, // the same, and lines for SQL*Plus, whose words could begin an expression
         Pieces, // what no piece can end or begin with is passed over
     };
     SqlScanner(const Dialect &dialect, Reading reading);
@@ -70,6 +71,8 @@ private:
     // None when more text must tell.
     std::optional<bool> isAtDelimiter(Text text, bool last) const;
 
+    std::optional<bool> isSqlPlusLine(Text text, bool last, std::string_view word) const;
+
     // They recognise what stands at the position, and find its end; false when more text must
     // tell.
     bool begin(Text text, bool last);
@@ -78,6 +81,7 @@ private:
     bool beginComment(Text text, bool last);
     void become(Open open, TokenKind kind, qsizetype length);
     void becomeData(Text text);
+    bool beginForeignCode(Text text);
 
     bool finish(Text text, bool last);
     bool finishSpace(Text text, bool last);
@@ -101,6 +105,7 @@ private:
     Dialect m_dialect;
     bool m_isPostgres;
     bool m_skips;
+    bool m_readsSqlPlus;
     std::array<bool, 128> m_matters = {}; // marks at which a skipping scan stops
     PieceRules m_rules;
     std::basic_string<Unit> m_delimiter; // one that a DELIMITER line named

@@ -1,6 +1,7 @@
 #include "sql/script.h"
 
 #include "sql/blanks.h"
+#include "sql/keyword.h"
 #include "sql/scanner.h"
 
 // Turns the tokens of a script into its pieces.
@@ -12,6 +13,7 @@ public:
     explicit PieceCutter(const Dialect &dialect)
         : m_scanner(dialect, Scanner::Reading::Pieces)
         , m_isPostgres(isPostgresFamilyType(dialect))
+        , m_isOracle(isOracleType(dialect))
     { }
 
     // The pieces that end in this text, which may since have grown.
@@ -28,11 +30,13 @@ private:
 
     bool readToken(Text text, bool last);
     void take(Text text, const SqlToken &token);
+    void addClientLine(Text text, const SqlToken &token);
     void endPiece(Text text, qsizetype end);
     void endAtSemicolon(Text text);
 
     Scanner m_scanner;
     bool m_isPostgres;
+    bool m_isOracle;
     QList<SqlPiece> m_pieces;
     qsizetype m_start = -1; // of the open piece
     bool m_hasCode = false;
@@ -107,10 +111,8 @@ template <class Unit> void PieceCutter<Unit>::take(Text text, const SqlToken &to
     if (m_scanner.ending() == Scanner::Ending::Before) {
         endPiece(text, token.start);
         m_goesOn = !m_scanner.endsText();
-        if (token.kind == TokenKind::ClientLine && m_isPostgres) {
-            const Text line = trimmedEnd(text.substr(token.start, token.length));
-            m_pieces << SqlPiece{PieceKind::ClientCommand, token.start, qsizetype(line.size())};
-        }
+        if (token.kind == TokenKind::ClientLine)
+            addClientLine(text, token);
         return;
     }
     if (m_start < 0)
@@ -118,6 +120,18 @@ template <class Unit> void PieceCutter<Unit>::take(Text text, const SqlToken &to
     m_hasCode |= !isComment;
     if (m_scanner.ending() == Scanner::Ending::Behind)
         m_end = token.start + token.length;
+}
+
+// Those of other clients only cut the script.
+template <class Unit> void PieceCutter<Unit>::addClientLine(Text text, const SqlToken &token)
+{
+    const Text line = trimmedEnd(text.substr(token.start, token.length));
+    if (!m_isPostgres && !(m_isOracle && line.front() != '/'))
+        return;
+    // The server runs what stands behind EXECUTE.
+    const bool isStatement = m_isOracle && Keyword(line.substr(0, 4)) == "EXEC";
+    m_pieces << SqlPiece{isStatement ? PieceKind::Statement : PieceKind::ClientCommand, token.start,
+                         qsizetype(line.size())};
 }
 
 template <class Unit> void PieceCutter<Unit>::endAtSemicolon(Text text)

@@ -9,8 +9,10 @@
 #include "engines/oracle/oracle_requests.h"
 #include "engines/oracle/oracle_rows.h"
 #include "engines/oracle/oracle_transport.h"
+#include "sql/code_reader.h"
 #include "sql/connect_descriptor.h"
 #include "sql/literals.h"
+#include "sql/sqlplus.h"
 #include "sql/statement.h"
 
 #include <csignal>
@@ -63,11 +65,16 @@ static ConnectDescriptor targetOf(const ServerLogin &login, const QString &datab
     return target;
 }
 
-static EngineError dialFailure(const DialError &error)
+static EngineError dialFailure(const DialAddress &address, const DialError &error)
 {
+    if (error.systemError == ETIMEDOUT) {
+        return oracleError(EngineError::ConnectFailed, OracleCode::TimedOut,
+                           u"Connection to %1:%2 timed out after %3s"_s.arg(address.host)
+                               .arg(address.port)
+                               .arg(connectPatience.count()));
+    }
     static const QHash<int, int> numbers{{0, OracleCode::UnknownService},
                                          {ECONNREFUSED, OracleCode::NoListener},
-                                         {ETIMEDOUT, OracleCode::TimedOut},
                                          {ECONNRESET, OracleCode::LostContact},
                                          {EPIPE, OracleCode::LostContact}};
     return oracleError(EngineError::ConnectFailed,
@@ -86,7 +93,7 @@ std::unique_ptr<OracleTransport> OracleSession::dial(const DialAddress &address)
     try {
         return std::make_unique<OracleTransport>(dialSocket(address, connectPatience, wait), wait);
     } catch (const DialError &error) {
-        throw dialFailure(error);
+        throw dialFailure(address, error);
     }
 }
 
@@ -275,6 +282,12 @@ static bool isRead(const StatementInfo &info)
     return info.role == StatementRole::PlainRead || info.role == StatementRole::OtherRead;
 }
 
+static bool setsTransaction(const QString &sql)
+{
+    CodeReader<char16_t> code(dialect, unitsOf(sql));
+    return code.next() && code.keyword() == "SET" && code.next() && code.keyword() == "TRANSACTION";
+}
+
 // A request to stop that came too late would end the next call of the server: a question of ours
 // takes it.
 void OracleSession::runInterruptible(const Text &text, ResultSink &sink)
@@ -300,7 +313,7 @@ void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
     const QString sql
         = statement.bytes.isNull() ? statement.text.toString() : QString::fromUtf8(statement.bytes);
     const StatementInfo info = statementInfo(dialect, sql);
-    const Text text{.sql = sql,
+    const Text text{.sql = withoutExecute(sql),
                     .isQuery = info.verb == "SELECT"_L1 || info.verb == "WITH"_L1,
                     .isPlainRead = statement.plainRead,
                     .countsRows = isPlainChange(info)};
@@ -309,12 +322,16 @@ void OracleSession::runStatement(const Statement &statement, ResultSink &sink)
         : !isPlainChange(info) && !isRead(info);
     try {
         runInterruptible(text, sink);
-    } catch (const EngineError &error) {
+    } catch (EngineError &error) {
+        if (text.sql != sql)
+            error.position = -1;
         if (error.kind != EngineError::LinkLost && mayChange)
             m_transaction = askForTransaction();
         throw;
     }
-    if (mayChange)
+    if (info.verb == "SET"_L1 && setsTransaction(sql))
+        m_transaction = TransactionState::Open; // it has no id before it writes
+    else if (mayChange)
         m_transaction = askForTransaction();
 }
 

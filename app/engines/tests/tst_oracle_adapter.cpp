@@ -33,6 +33,10 @@ private Q_SLOTS:
     void cancelsAStatement();
     void leavesAServerThatDoesNotStop();
     void readsTheCatalogue();
+    void readsTheCatalogueOfOlderServers();
+    void followsScriptsOfSqlPlus();
+    void refusesWhatOnlySqlPlusCanDo_data();
+    void refusesWhatOnlySqlPlusCanDo();
     void changesSingleRowsWhereNobodyCounts();
 };
 
@@ -131,6 +135,7 @@ void TestOracleAdapter::saysWhyNobodyIsLoggedIn_data()
     row("foreign server", {.trouble = OracleServer::WrongProof}, 1017);
     row("empty answer", {.trouble = OracleServer::EmptyAnswer}, 12150);
     row("wrong password", {}, 1017, u"wrong"_s);
+    row("release 11", {.protocol = 314, .fieldVersion = 6}, 3134);
     row("old password", {.verifier = 0x0939}, 1017);
 }
 
@@ -342,6 +347,86 @@ void TestOracleAdapter::readsTheCatalogue()
     awaited(adapter->run(u"DROP TABLE dept"_s));
 }
 
+void TestOracleAdapter::readsTheCatalogueOfOlderServers()
+{
+    OracleServer &server = OracleServer::instance();
+    const auto adapter = connected(server);
+    awaited(adapter->run(u"CREATE TABLE early (id NUMBER PRIMARY KEY)"_s));
+    for (const char *column : {"identity_column", "user_generated", "oracle_maintained"})
+        server.answer(QString::fromLatin1(column),
+                      {.error = 904, .message = u"invalid identifier"_s});
+    server.answer(u"all_tab_identity_cols"_s,
+                  {.error = 942, .message = u"table or view does not exist"_s});
+    const QStringList tables = awaited(adapter->listTables(u"orcl"_s, server.user()));
+    QCOMPARE(awaited(adapter->listColumns(u"orcl"_s, server.user(), tables.first())).size(), 1);
+    QStringList users;
+    const auto read
+        = [&](EngineSession &session) { users = adapter->catalog()->userSchemas(session, {}); };
+    awaited(adapter->runExclusive(QString(), read, std::chrono::seconds(0), CancelToken()));
+    QVERIFY(users.contains(server.user()) && !users.contains(u"SYS"_s));
+    server.forget();
+    awaited(adapter->run(u"DROP TABLE early"_s));
+}
+
+void TestOracleAdapter::followsScriptsOfSqlPlus()
+{
+    OracleServer &server = OracleServer::instance();
+    const auto adapter = connected(server);
+    const auto run = [&adapter](const char *script) {
+        QStringList errors;
+        for (const StatementOutcome &outcome : awaited(adapter->run(QString::fromUtf8(script))))
+            errors.append(outcome.error ? outcome.error->message : QString());
+        errors.removeAll(QString());
+        return errors.join(u'\n');
+    };
+    QCOMPARE(run("rem it's a test\nCREATE TABLE plus (a NUMBER);\nPROMPT Filling\n"
+                 "EXEC INSERT INTO plus -\n VALUES (1);\nPROMPT Cleaning up\n"
+                 "BEGIN\n  IF 1 = 2 THEN\n    DELETE FROM plus;\n    DELETE FROM plus;\n  "
+                 "END IF;\nEND;\n/\nEXIT\nDROP TABLE plus;"),
+             QString());
+    QCOMPARE(server.query(u"SELECT * FROM plus"_s), u"1\n"_s);
+    QVERIFY(run("WHENEVER SQLERROR EXIT ROLLBACK\nINSERT INTO plus VALUES (2);\nBAD;")
+                .startsWith(u"ORA-00900"_s));
+    QCOMPARE(server.query(u"SELECT * FROM plus"_s), u"1\n"_s);
+
+    adapter->setAutoCommit(false);
+    QCOMPARE(run("SET TRANSACTION READ ONLY"), QString());
+    QCOMPARE(adapter->transactionState(), TransactionState::Open);
+    QCOMPARE(run("ROLLBACK"), QString());
+    adapter->setAutoCommit(true);
+    run("DROP TABLE plus");
+}
+
+void TestOracleAdapter::refusesWhatOnlySqlPlusCanDo_data()
+{
+    QTest::addColumn<QString>("line");
+    QTest::addColumn<bool>("runs");
+    const auto row = [](const char *line, bool runs) {
+        QTest::newRow(line) << QString::fromLatin1(line) << runs;
+    };
+    row("@more.sql", false);
+    row("CONNECT scott", false);
+    row("host rm -r x", false);
+    row("DELETE FROM kept WHERE a = &a;", false);
+    row("SET ECHO OFF\nSELECT '&a' FROM dual;", false);
+    row("SELECT 'R&D' FROM dual;", true);
+    row("SET ECHO OFF DEFINE OFF\nSELECT 'R&D' FROM dual;", true);
+}
+
+void TestOracleAdapter::refusesWhatOnlySqlPlusCanDo()
+{
+    QFETCH(QString, line);
+    OracleServer &server = OracleServer::instance();
+    const auto adapter = connected(server);
+    const auto outcomes = awaited(adapter->run(u"CREATE TABLE kept (a NUMBER);\n"_s + line));
+    const bool failed = outcomes.last().error.has_value();
+    QTEST(!failed, "runs");
+    const bool isThere = server.statements().join(u'\n').contains(u"CREATE TABLE"_s);
+    QCOMPARE(isThere, !failed); // nothing ran in front of it
+    if (isThere)
+        awaited(adapter->run(u"DROP TABLE kept"_s));
+}
+
 void TestOracleAdapter::changesSingleRowsWhereNobodyCounts()
 {
     OracleServer &server = OracleServer::instance();
@@ -361,6 +446,14 @@ void TestOracleAdapter::changesSingleRowsWhereNobodyCounts()
     QVERIFY(refused.error && refused.matches == 0);
     QCOMPARE(server.query(select), u"1\t1\n"_s);
     awaited(adapter->run(u"DROP TABLE old"_s));
+
+    // Nothing finds a row there.
+    awaited(adapter->run(u"CREATE TABLE notes (a NUMBER, b LONG)"_s));
+    const QString notes = u"SELECT * FROM notes"_s;
+    const auto shown = awaited(adapter->run(notes));
+    const QString reason = awaited(adapter->editSource(shown.last(), notes)).readOnlyReason;
+    QVERIFY2(reason.contains(u"(LONG)"_s), qPrintable(reason));
+    awaited(adapter->run(u"DROP TABLE notes"_s));
 }
 
 QTEST_GUILESS_MAIN(TestOracleAdapter)

@@ -33,6 +33,8 @@ private Q_SLOTS:
     void sendsNoScriptAstray_data();
     void sendsNoScriptAstray();
     void followsClientCommands();
+    void followsSqlPlus_data();
+    void followsSqlPlus();
     void countsEqualErrors();
     void tellsHowFarItIs();
 
@@ -586,6 +588,46 @@ void TestScriptImport::followsClientCommands()
         QCOMPARE(command.kind, kind);
         QCOMPARE(command.name, QString(name));
     }
+}
+
+void TestScriptImport::followsSqlPlus_data()
+{
+    QTest::addColumn<QByteArray>("script");
+    QTest::addColumn<QString>("rows"); // of t, which has one with 1
+    QTest::addColumn<QString>("end");
+    const auto row
+        = [](const char *name, const QByteArray &script, const char *rows, const char *end) {
+              QTest::newRow(name) << script << QString(rows) << QString(end);
+          };
+    const char *success = "[sql_file_executed_success]";
+    row("a guarded block behind a line for the client",
+        "rem it's old\nSET FEEDBACK 1\nPROMPT Cleaning up\nBEGIN\n  IF 1 = 2 THEN\n"
+        "    DELETE FROM t;\n    DELETE FROM t;\n  END IF;\nEND;\n/\n"
+        "Prompt Filling\nINSERT INTO t VALUES (2);\nEXEC INSERT INTO t VALUES (3)\nexit\nBAD;",
+        "1 2 3", success);
+    row("errors are passed over", "INSERT INTO t VALUES (2);\nBAD;\nINSERT INTO t VALUES (3);",
+        "1 2 3", "1 of 3 statements failed.");
+    row("WHENEVER",
+        "WHENEVER SQLERROR EXIT FAILURE ROLLBACK\nINSERT INTO t VALUES (2);\nBAD;\n"
+        "INSERT INTO t VALUES (3);",
+        "1",
+        "1 of 2 statements failed. Stopped at line 3. Its changes since line 2 were rolled back.");
+    row("EXIT ROLLBACK", "INSERT INTO t VALUES (2);\nEXIT ROLLBACK\n", "1", success);
+    row("another file", "DELETE FROM t;\n@more.sql\n", "1",
+        "refused: Line 2: @more.sql is a command of SQL*Plus that cannot be followed here.");
+    row("a variable", "DELETE FROM t;\nDELETE FROM &1;\n", "1",
+        "refused: Line 2: The statement holds a variable of SQL*Plus (&name), which nobody fills "
+        "in here. Put its value there, or SET DEFINE OFF in front of the statement.");
+}
+
+void TestScriptImport::followsSqlPlus()
+{
+    QFETCH(QByteArray, script);
+    const TestEngine server("oracle");
+    server.look("CREATE TABLE t (a NUMBER); INSERT INTO t VALUES (1)");
+    const auto adapter = server.connect();
+    QTEST(import(*adapter, write(script)), "end");
+    QTEST(server.look("SELECT a FROM t ORDER BY a").simplified(), "rows");
 }
 
 void TestScriptImport::countsEqualErrors()

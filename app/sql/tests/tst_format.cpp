@@ -12,7 +12,7 @@ using namespace Qt::StringLiterals;
 static QStringList contentOf(const Dialect &dialect, const QString &sql)
 {
     const std::u16string text = sql.toStdU16String();
-    SqlLexer<char16_t> lexer(dialect, text);
+    SqlLexer<char16_t> lexer(dialect, text, true);
     QStringList content;
     SqlToken token;
     while (lexer.next(token)) {

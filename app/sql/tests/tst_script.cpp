@@ -538,7 +538,7 @@ void TestScript::randomScripts()
 
         QSet<qsizetype> tokenStarts;
         const std::string text = script.toStdString();
-        SqlLexer<char> tokens(dialect, text);
+        SqlLexer<char> tokens(dialect, text, true);
         SqlToken token;
         qsizetype tokenEnd = 0;
         while (tokens.next(token)) {

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "sql/dialect.h"
+
+#include <QByteArrayView>
+#include <QString>
+
+// SQL*Plus, Oracle's own client, has commands that end with their line and stand between the
+// statements of most scripts that people keep.
+
+// Whether a line that begins so, where a statement could begin, is a command. SET may be SQL, too.
+bool isSqlPlusCommand(std::string_view word);
+bool isSqlBehindSet(std::string_view word);
+
+// What the server is sent for EXECUTE; any other statement as it is.
+QString withoutExecute(const QString &statement);
+
+struct SqlPlusCommand
+{
+    enum Kind {
+        Nothing, // it may be passed over
+        Exit,
+        StopOnError,
+        GoOnAfterError,
+        Unknown // it would change what runs
+    };
+
+    Kind kind = Nothing;
+    bool rollsBack = false; // at that end
+};
+
+// Why a script is not run that holds this command or a statement with a variable.
+QString sqlPlusRefusal(QStringView piece, bool isCommand);
+
+// Follows the commands of one script from its beginning on.
+class SqlPlusScript
+{
+public:
+    SqlPlusCommand follow(QStringView line);
+
+    // Whether the client would put something else for a part of the statement: &name.
+    bool hasVariable(QStringView statement) const;
+    bool hasVariable(QByteArrayView statement) const;
+
+private:
+    SqlPlusCommand set(const QStringList &words);
+
+    QChar m_mark = u'&'; // of variables; none: they are off
+    bool m_isForClient = false; // else an "&" in a text is one of the text
+};
