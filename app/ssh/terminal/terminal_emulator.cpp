@@ -1,6 +1,7 @@
 #include "ssh/terminal/terminal_emulator.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cwchar>
 #include <utility>
 
@@ -12,6 +13,7 @@
 static constexpr int mostColumns = 1000;
 static constexpr int mostRows = 1000;
 static constexpr size_t mostAccents = 8; // in one cell
+static constexpr size_t longestCommand = 16; // of those that are known here
 
 // The widths of characters depend on the locale of the thread, which may know ASCII alone.
 class WideCharacters
@@ -100,6 +102,8 @@ void TerminalEmulator::take(uint8_t byte)
         // Also the first half of what ends a string.
         if (m_missingBytes > 0)
             takeText(byte);
+        if (m_state != State::String)
+            m_command.clear();
         m_state = State::Escape;
         m_intermediate = 0;
         return;
@@ -111,8 +115,14 @@ void TerminalEmulator::take(uint8_t byte)
     }
     if (m_state == State::String) {
         m_stringHasLines |= byte == LineFeed;
-        if (byte == Bell && m_endsWithBell)
+        if (!m_isCommand)
+            return;
+        if (byte == Bell) {
             m_state = State::Text;
+            return runCommand("\007");
+        }
+        if (m_command.size() <= longestCommand)
+            m_command += char(byte);
         return;
     }
     if (m_state == State::Text)
@@ -211,11 +221,39 @@ void TerminalEmulator::takeEscape(uint8_t byte)
     case '_':
     case 'k':
         m_state = State::String;
-        m_endsWithBell = byte == ']';
+        m_isCommand = byte == ']';
+        m_command.clear();
         m_stringHasLines = false;
         return;
+    case '\\':
+        return runCommand("\033\\");
     }
     runEscape(byte);
+}
+
+// Programs choose colours that can be read on the ground. They are answered in the form of their
+// question, since some know one end alone.
+void TerminalEmulator::runCommand(std::string_view end)
+{
+    const std::string command = std::exchange(m_command, {});
+    const bool asksForBoth = command == "10;?;?";
+    const auto [text, ground] = m_modes.inverse ? std::pair(ordinaryGround, ordinaryText)
+                                                : std::pair(ordinaryText, ordinaryGround);
+    if (asksForBoth || command == "10;?")
+        answerColor("10", text, end);
+    if (asksForBoth || command == "11;?")
+        answerColor("11", ground, end);
+}
+
+void TerminalEmulator::answerColor(std::string_view name, uint32_t color, std::string_view end)
+{
+    char value[24];
+    const auto part = [color](int shift) { return (color >> shift & 0xff) * 0x101; };
+    std::snprintf(value, sizeof(value), ";rgb:%04x/%04x/%04x", part(16), part(8), part(0));
+    answer("\033]");
+    answer(name);
+    answer(value);
+    answer(end);
 }
 
 void TerminalEmulator::runEscape(uint8_t final)

@@ -134,6 +134,8 @@ private:
     void setMode(int mode, bool on);
     void setPrivateMode(int mode, bool on);
     void answer(std::string_view text) { m_answers += text; }
+    void runCommand(std::string_view end);
+    void answerColor(std::string_view name, uint32_t color, std::string_view end);
 
     void putPlain(const char *text, int count);
     void put(char32_t character);
@@ -209,7 +211,8 @@ private:
     SequenceNumbers m_numbers;
     uint8_t m_prefix = 0;
     uint8_t m_intermediate = 0;
-    bool m_endsWithBell = false;
+    bool m_isCommand = false; // the string, which a bell may end
+    std::string m_command; // its beginning
     bool m_stringHasLines = false;
     std::string m_answers;
 };

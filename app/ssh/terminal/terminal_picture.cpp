@@ -7,7 +7,6 @@
 
 using namespace Qt::StringLiterals;
 
-static constexpr QRgb ordinaryText = 0xffcccccc;
 static constexpr QRgb markColor = 0xffaeafad; // of cursor and selection
 static constexpr int markAlpha = 170;
 static constexpr QRgb markedText = 0xff000000; // on the mark's grey, the ground would be too faint
@@ -79,7 +78,7 @@ TerminalPicture::Colors TerminalPicture::colorsOf(const TerminalStyle &style, bo
         }
         return ordinary;
     };
-    Colors colors{colorOf(style.text, ordinaryText), colorOf(style.ground, ground)};
+    Colors colors{colorOf(style.text, ordinaryText), colorOf(style.ground, ordinaryGround)};
     if (bool(style.traits & TerminalStyle::Inverse) != isInverse)
         std::swap(colors.text, colors.ground);
     if (style.traits & TerminalStyle::Dim)

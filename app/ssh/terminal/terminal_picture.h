@@ -26,8 +26,6 @@ struct TerminalRowLook
 class TerminalPicture
 {
 public:
-    static constexpr QRgb ground = 0xff1e1e1e;
-
     explicit TerminalPicture(double devicePixelRatio);
 
     QSize cellSize() const { return m_cellSize; } // in device pixels

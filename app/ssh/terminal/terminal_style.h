@@ -13,6 +13,10 @@ struct TerminalColor
     bool operator==(const TerminalColor &) const = default;
 };
 
+// What characters have to which programs gave no colour, as 0xffRRGGBB.
+inline constexpr uint32_t ordinaryText = 0xffcccccc;
+inline constexpr uint32_t ordinaryGround = 0xff1e1e1e;
+
 struct TerminalStyle
 {
     enum Trait : uint8_t {

@@ -168,7 +168,7 @@ void TerminalView::drawChanges()
 
 void TerminalView::paint(QPainter *painter)
 {
-    painter->fillRect(boundingRect(), QColor(TerminalPicture::ground));
+    painter->fillRect(boundingRect(), QColor(ordinaryGround));
     if (!m_picture)
         return;
     QImage image = m_picture->image();

@@ -157,6 +157,32 @@ private Q_SLOTS:
         QCOMPARE(terminal.takeAnswers(), std::string());
     }
 
+    void tellsTheColorsShown_data()
+    {
+        QTest::addColumn<QByteArray>("question");
+        QTest::addColumn<QByteArray>("answer");
+        const QByteArray text = "rgb:cccc/cccc/cccc";
+        const QByteArray ground = "rgb:1e1e/1e1e/1e1e";
+        QTest::newRow("text") << QByteArray("\033]10;?\007") << "\033]10;" + text + "\007";
+        QTest::newRow("ground") << QByteArray("\033]11;?\033\\") << "\033]11;" + ground + "\033\\";
+        QTest::newRow("both") << QByteArray("\033]10;?;?\007")
+                              << "\033]10;" + text + "\007\033]11;" + ground + "\007";
+        QTest::newRow("inverse") << QByteArray("\033[?5h\033]11;?\007")
+                                 << "\033]11;" + text + "\007";
+        QTest::newRow("to set one") << QByteArray("\033]11;#ffffff\007") << QByteArray();
+        QTest::newRow("a title") << QByteArray("\033]0;11;?\007") << QByteArray();
+        QTest::newRow("another string") << QByteArray("\033P11;?\033\\") << QByteArray();
+        QTest::newRow("broken off") << QByteArray("\033]11;?\033[m\033\\\033\\") << QByteArray();
+    }
+    void tellsTheColorsShown()
+    {
+        QFETCH(QByteArray, question);
+        TerminalEmulator terminal;
+        for (const char byte : question)
+            terminal.feed({&byte, 1});
+        QTEST(QByteArray::fromStdString(terminal.takeAnswers()), "answer");
+    }
+
     void knowsColors_data()
     {
         QTest::addColumn<QByteArray>("sequence");
