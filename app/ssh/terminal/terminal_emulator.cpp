@@ -494,10 +494,24 @@ void TerminalEmulator::setPrivateMode(int mode, bool on)
                 restoreCursor();
         }
         return;
+    case 1000:
+        return setMouseEvents(MouseReports::Presses, on);
+    case 1002:
+        return setMouseEvents(MouseReports::Drags, on);
+    case 1003:
+        return setMouseEvents(MouseReports::Moves, on);
+    case 1006:
+        m_modes.mouse.areDecimal = on;
+        return;
     case 2004:
         m_modes.bracketedPaste = on;
         return;
     }
+}
+
+void TerminalEmulator::setMouseEvents(MouseReports::Events events, bool on)
+{
+    m_modes.mouse.events = on ? events : MouseReports::None;
 }
 
 char32_t TerminalEmulator::shownIn(CharacterSet set, char32_t character)
@@ -944,6 +958,7 @@ void TerminalEmulator::keepScreen()
         m_isKept = true;
         ++m_layout;
     }
+    m_modes.mouse = {};
     moveTo(0, std::max(m_cursor.row, usedRows(m_screen) - 1));
 }
 

@@ -52,6 +52,14 @@ struct TerminalRange
     bool operator==(const TerminalRange &) const = default;
 };
 
+// What a program wants to hear of the mouse.
+struct MouseReports
+{
+    // Each includes those before it. Drags are moves with a button held.
+    enum Events : uint8_t { None, Presses, Drags, Moves } events = None;
+    bool areDecimal = false; // else in single bytes, which end at column 223
+};
+
 // What a terminal does with the bytes that programs send: makes them the text, colours and cursor
 // of a screen. Whatever comes, it stays within its memory. Not thread-safe.
 class TerminalEmulator
@@ -96,6 +104,7 @@ public:
     bool isInverse() const { return m_modes.inverse; }
     bool hasApplicationCursorKeys() const { return m_modes.applicationCursorKeys; }
     bool hasBracketedPaste() const { return m_modes.bracketedPaste; }
+    MouseReports mouseReports() const { return m_modes.mouse; }
 
 private:
     enum class State { Text, Escape, Sequence, String };
@@ -112,6 +121,7 @@ private:
         bool inverse = false;
         bool applicationCursorKeys = false;
         bool bracketedPaste = false;
+        MouseReports mouse;
     };
     struct Cursor
     {
@@ -133,6 +143,7 @@ private:
     void runPlainSequence(uint8_t final);
     void setMode(int mode, bool on);
     void setPrivateMode(int mode, bool on);
+    void setMouseEvents(MouseReports::Events events, bool on);
     void answer(std::string_view text) { m_answers += text; }
     void runCommand(std::string_view end);
     void answerColor(std::string_view name, uint32_t color, std::string_view end);

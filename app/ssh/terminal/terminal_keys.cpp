@@ -6,13 +6,11 @@
 
 using namespace Qt::StringLiterals;
 
-// On macOS the Control key is Meta, and Option writes characters.
+// On macOS Option writes characters.
 #ifdef Q_OS_MACOS
-static constexpr Qt::KeyboardModifier controlKey = Qt::MetaModifier;
 static constexpr Qt::KeyboardModifier commandKey = Qt::ControlModifier;
 static constexpr bool altIsEscape = false;
 #else
-static constexpr Qt::KeyboardModifier controlKey = Qt::ControlModifier;
 static constexpr Qt::KeyboardModifier commandKey = Qt::NoModifier; // there is none
 static constexpr bool altIsEscape = true;
 #endif

@@ -101,7 +101,13 @@ void TerminalSession::type(const QByteArray &bytes)
     if (m_state != Connected)
         return;
     m_terminal->use([](TerminalEmulator &emulator) { emulator.endLostString(); });
-    m_link->type({bytes.constData(), size_t(bytes.size())});
+    send(bytes);
+}
+
+void TerminalSession::send(const QByteArray &bytes)
+{
+    if (m_state == Connected && !bytes.isEmpty())
+        m_link->type({bytes.constData(), size_t(bytes.size())});
 }
 
 void TerminalSession::reconnect()

@@ -48,6 +48,8 @@ public:
     void resize(TerminalSize size);
     // Dropped while no shell runs.
     void type(const QByteArray &bytes);
+    // For what nobody types, as moves of the mouse.
+    void send(const QByteArray &bytes);
 
     Q_INVOKABLE void reconnect();
     // For whoever wants to use the session: connects it unless it is connected or about to be.

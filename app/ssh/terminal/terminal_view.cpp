@@ -18,7 +18,8 @@ TerminalView::TerminalView(QQuickItem *parent)
     : QQuickPaintedItem(parent)
 {
     setFlags(ItemHasContents | ItemAcceptsInputMethod | ItemIsFocusScope);
-    setAcceptedMouseButtons(Qt::LeftButton | Qt::RightButton);
+    setAcceptedMouseButtons(Qt::LeftButton | Qt::MiddleButton | Qt::RightButton);
+    setAcceptHoverEvents(true);
     setOpaquePainting(true);
     setActiveFocusOnTab(true);
     setCursor(Qt::IBeamCursor);
@@ -39,6 +40,7 @@ void TerminalView::setSession(TerminalSession *session)
     if (m_session)
         m_session->disconnect(this);
     m_session = session;
+    m_mouse = {};
     m_drawn.clear();
     if (m_session) {
         connect(m_session, &TerminalSession::changed, this, &QQuickItem::polish);
@@ -101,7 +103,6 @@ void TerminalView::drawChanges()
 {
     m_session->terminal().noteSeen();
     std::vector<TerminalRowLook> rows;
-    int columns = 0;
     m_session->terminal().use([&](const TerminalEmulator &emulator) {
         if (std::exchange(m_layout, emulator.layout()) != emulator.layout()) {
             // Lines have other numbers now.
@@ -112,7 +113,7 @@ void TerminalView::drawChanges()
         m_screenLine = emulator.screenLine();
         m_rows = emulator.rows();
         m_cursor = emulator.cursor();
-        columns = emulator.columns();
+        m_columns = emulator.columns();
         if (m_readLine && *m_readLine >= m_screenLine)
             m_readLine.reset();
         if (m_readLine)
@@ -134,7 +135,7 @@ void TerminalView::drawChanges()
             if (line >= m_selection.begin.line && line <= m_selection.end.line
                 && !m_selection.isEmpty()) {
                 look.selectedFrom = line == m_selection.begin.line ? m_selection.begin.column : 0;
-                look.selectedTo = line == m_selection.end.line ? m_selection.end.column : columns;
+                look.selectedTo = line == m_selection.end.line ? m_selection.end.column : m_columns;
             }
             if (showsCursor && line == m_cursor.line) {
                 look.cursorColumn = m_cursor.column;
@@ -144,7 +145,7 @@ void TerminalView::drawChanges()
     });
 
     const QSize before = m_picture->image().size();
-    m_picture->resize(columns, m_rows);
+    m_picture->resize(m_columns, m_rows);
     const bool isNew = m_drawn.size() != rows.size() || before != m_picture->image().size();
     QRect changed;
     for (int i = 0; i < m_rows; ++i) {
@@ -219,10 +220,8 @@ TerminalView::OwnKey TerminalView::ownKey(const QKeyEvent &event)
     const Qt::KeyboardModifiers held = event.modifiers() & ~Qt::KeypadModifier;
 #ifdef Q_OS_MACOS
     const Qt::KeyboardModifiers clipboardKeys = Qt::ControlModifier; // Command
-    const Qt::KeyboardModifiers control = Qt::MetaModifier;
 #else
     const Qt::KeyboardModifiers clipboardKeys = Qt::ControlModifier | Qt::ShiftModifier;
-    const Qt::KeyboardModifiers control = Qt::ControlModifier;
 #endif
     switch (event.key()) {
     case Qt::Key_C:
@@ -237,7 +236,7 @@ TerminalView::OwnKey TerminalView::ownKey(const QKeyEvent &event)
         return held == Qt::ShiftModifier ? OwnKey::PageDown : OwnKey::None;
     case Qt::Key_Tab:
     case Qt::Key_Backtab:
-        return held & control ? OwnKey::Leave : OwnKey::None;
+        return held & controlKey ? OwnKey::Leave : OwnKey::None;
     case Qt::Key_Menu:
         return OwnKey::Menu;
     }
@@ -359,11 +358,51 @@ TerminalPlace TerminalView::placeAt(QPointF point, bool roundsUp) const
             std::max(0, int(std::floor(column)))};
 }
 
+// Shift keeps the mouse from the program, and so does a look at what has scrolled out: there is
+// nothing that the program could point to.
+bool TerminalView::isOwnMouse(const QInputEvent &event) const
+{
+    return !m_session || m_readLine || event.modifiers() & Qt::ShiftModifier;
+}
+
+TerminalPointer TerminalView::pointerOf(const QSinglePointEvent &event) const
+{
+    const TerminalPlace place = placeAt(event.position(), false);
+    return {std::clamp(place.column, 0, std::max(0, m_columns - 1)),
+            int(std::max<int64_t>(0, place.line - m_screenLine)), event.modifiers()};
+}
+
+template <typename Report> bool TerminalView::tellProgram(Report report)
+{
+    if (!m_session)
+        return false;
+    const QByteArray bytes = m_session->terminal().use(report);
+    m_session->send(bytes);
+    return !bytes.isEmpty();
+}
+
+bool TerminalView::tellPress(const QMouseEvent &event)
+{
+    return !isOwnMouse(event) && tellProgram([&](const TerminalEmulator &emulator) {
+        return m_mouse.press(event.button(), pointerOf(event), emulator);
+    });
+}
+
+void TerminalView::tellMove(const QSinglePointEvent &event)
+{
+    tellProgram(
+        [&](const TerminalEmulator &emulator) { return m_mouse.move(pointerOf(event), emulator); });
+}
+
 void TerminalView::mousePressEvent(QMouseEvent *event)
 {
     forceActiveFocus(Qt::MouseFocusReason);
     if (!m_session)
         return;
+    if (tellPress(*event))
+        return select({});
+    if (event->button() == Qt::MiddleButton)
+        return event->ignore();
     if (event->button() == Qt::RightButton) {
         Q_EMIT menuRequested(event->position());
         return;
@@ -386,7 +425,7 @@ void TerminalView::mousePressEvent(QMouseEvent *event)
 
 void TerminalView::mouseDoubleClickEvent(QMouseEvent *event)
 {
-    if (!m_session || event->button() != Qt::LeftButton)
+    if (tellPress(*event) || !m_session || event->button() != Qt::LeftButton)
         return;
     m_lastDoubleClick = qint64(event->timestamp());
     m_unit = Words;
@@ -398,6 +437,8 @@ void TerminalView::mouseDoubleClickEvent(QMouseEvent *event)
 
 void TerminalView::mouseMoveEvent(QMouseEvent *event)
 {
+    if (m_mouse.isHeld())
+        return tellMove(*event);
     // The button for the menu is held by a hand that moves a little too.
     if (!(event->buttons() & Qt::LeftButton))
         return;
@@ -409,15 +450,26 @@ void TerminalView::mouseMoveEvent(QMouseEvent *event)
     selectTo(m_dragPoint);
 }
 
-void TerminalView::mouseReleaseEvent(QMouseEvent *)
+void TerminalView::hoverMoveEvent(QHoverEvent *event)
+{
+    event->ignore(); // what lies behind hears of it too
+    if (!isOwnMouse(*event))
+        tellMove(*event);
+}
+
+void TerminalView::mouseReleaseEvent(QMouseEvent *event)
 {
     m_dragScroll.stop();
+    tellProgram([&](const TerminalEmulator &emulator) {
+        return m_mouse.release(event->button(), pointerOf(*event), emulator);
+    });
 }
 
 // A dialog that opens meanwhile takes the mouse, and no release comes.
 void TerminalView::mouseUngrabEvent()
 {
     m_dragScroll.stop();
+    tellProgram([this](const TerminalEmulator &emulator) { return m_mouse.releaseAll(emulator); });
 }
 
 void TerminalView::selectTo(QPointF point)
@@ -466,14 +518,22 @@ void TerminalView::dropStaleSelection(const TerminalEmulator &emulator)
 
 void TerminalView::wheelEvent(QWheelEvent *event)
 {
-    const double rows = event->pixelDelta().isNull()
-        ? event->angleDelta().y() / 120.0 * QGuiApplication::styleHints()->wheelScrollLines()
+    const int rowsPerNotch = std::max(1, QGuiApplication::styleHints()->wheelScrollLines());
+    m_wheelRest += event->pixelDelta().isNull()
+        ? event->angleDelta().y() / 120.0 * rowsPerNotch
         : event->pixelDelta().y() / std::max(1.0, rowHeight());
-    m_wheelRest += rows;
-    const int whole = int(m_wheelRest);
-    m_wheelRest -= whole;
-    if (whole != 0)
-        scrollBy(-whole);
+    int times = 0;
+    const bool isTold = tellProgram([&](const TerminalEmulator &emulator) {
+        const bool isOwn = isOwnMouse(*event);
+        // Programs scroll by some rows each time that they hear of the wheel.
+        const bool isReported = !isOwn && emulator.mouseReports().events != MouseReports::None;
+        const int rowsEach = isReported ? rowsPerNotch : 1;
+        times = int(m_wheelRest / rowsEach);
+        m_wheelRest -= times * rowsEach;
+        return isOwn ? QByteArray() : TerminalMouse::turnWheel(times, pointerOf(*event), emulator);
+    });
+    if (!isTold && times != 0)
+        scrollBy(-times);
 }
 
 void TerminalView::focusInEvent(QFocusEvent *event)

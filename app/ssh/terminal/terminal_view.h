@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ssh/terminal/terminal_mouse.h"
 #include "ssh/terminal/terminal_picture.h"
 #include "ssh/terminal/terminal_session.h"
 
@@ -62,6 +63,7 @@ protected:
     void mouseReleaseEvent(QMouseEvent *event) override;
     void mouseUngrabEvent() override;
     void mouseDoubleClickEvent(QMouseEvent *event) override;
+    void hoverMoveEvent(QHoverEvent *event) override;
     void wheelEvent(QWheelEvent *event) override;
     void focusInEvent(QFocusEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;
@@ -81,6 +83,12 @@ private:
     void showLine(std::optional<int64_t> line);
     void type(const QByteArray &bytes);
     TerminalPlace placeAt(QPointF point, bool roundsUp) const;
+    bool isOwnMouse(const QInputEvent &event) const;
+    TerminalPointer pointerOf(const QSinglePointEvent &event) const;
+    // Answer whether the program wanted to hear of it.
+    template <typename Report> bool tellProgram(Report report);
+    bool tellPress(const QMouseEvent &event);
+    void tellMove(const QSinglePointEvent &event);
     void selectTo(QPointF point);
     void select(const TerminalRange &range);
     void dropStaleSelection(const TerminalEmulator &emulator);
@@ -95,12 +103,14 @@ private:
     // What the emulator said at the last frame.
     int64_t m_firstLine = 0;
     int64_t m_screenLine = 0;
+    int m_columns = 0;
     int m_rows = 0;
     int m_layout = 0;
     TerminalPlace m_cursor;
 
     std::optional<int64_t> m_readLine; // the first visible line of somebody who scrolled back
     double m_wheelRest = 0;
+    TerminalMouse m_mouse; // as far as the program takes part
 
     TerminalRange m_selection;
     std::string m_selectedText;

@@ -1,4 +1,5 @@
 #include "ssh/terminal/terminal_keys.h"
+#include "ssh/terminal/terminal_mouse.h"
 
 #include <QKeyEvent>
 #include <QTest>
@@ -60,6 +61,54 @@ private Q_SLOTS:
         const QKeyEvent event(QEvent::KeyPress, key, Qt::KeyboardModifiers(modifiers), text);
         QTEST(mapTerminalKey(event, false), "bytes");
         QTEST(mapTerminalKey(event, true), "inApplicationMode");
+    }
+
+    void tellsOfTheMouse_data()
+    {
+        QTest::addColumn<QByteArray>("modes");
+        QTest::addColumn<QByteArray>("bytes");
+        const QByteArray presses = "\033[<0;3;5M\033[<0;4;5m";
+        const QByteArray drags = "\033[<0;3;5M\033[<32;4;5M\033[<0;4;5m";
+        const QByteArray wheel = "\033[<80;4;5M\033[<65;4;5M\033[<65;4;5M";
+        QTest::newRow("presses") << QByteArray("\033[?1000;1006h") << presses + wheel;
+        QTest::newRow("drags") << QByteArray("\033[?1002;1006h") << drags + wheel;
+        QTest::newRow("moves") << QByteArray("\033[?1003;1006h") << drags + "\033[<35;1;1M" + wheel;
+        QTest::newRow("in single bytes")
+            << QByteArray("\033[?1002h")
+            << QByteArray("\033[M #%\033[M@$%\033[M#$%\033[Mp$%\033[Ma$%\033[Ma$%");
+        QTest::newRow("no longer") << QByteArray("\033[?1002;1006h\033[?1002l") << QByteArray();
+        QTest::newRow("a full-screen program without")
+            << QByteArray("\033[?1049h") << QByteArray("\033[A\033[B\033[B");
+        QTest::newRow("one with other cursor keys")
+            << QByteArray("\033[?1049h\033[?1h") << QByteArray("\033OA\033OB\033OB");
+    }
+    void tellsOfTheMouse()
+    {
+        QFETCH(QByteArray, modes);
+        TerminalEmulator terminal;
+        terminal.feed(modes.toStdString());
+        TerminalMouse mouse;
+        QByteArray bytes = mouse.press(Qt::LeftButton, {2, 4}, terminal);
+        bytes += mouse.move({2, 4}, terminal); // within its cell
+        bytes += mouse.move({3, 4}, terminal);
+        bytes += mouse.release(Qt::LeftButton, {3, 4}, terminal);
+        bytes += mouse.release(Qt::RightButton, {3, 4}, terminal); // pressed elsewhere
+        bytes += mouse.move({0, 0}, terminal);
+        bytes += TerminalMouse::turnWheel(1, {3, 4, controlKey}, terminal);
+        bytes += TerminalMouse::turnWheel(-2, {3, 4}, terminal);
+        QTEST(bytes, "bytes");
+    }
+
+    void tellsNoWrongPlace()
+    {
+        TerminalEmulator terminal(300, 10);
+        terminal.feed("\033[?1002h");
+        TerminalMouse mouse;
+        QCOMPARE(mouse.press(Qt::LeftButton, {223, 0}, terminal), QByteArray());
+        QCOMPARE(mouse.press(Qt::LeftButton, {222, 0}, terminal), QByteArray("\033[M \377!"));
+        // The release is told all the same, where the program saw the mouse last.
+        QCOMPARE(mouse.move({250, 0}, terminal), QByteArray());
+        QCOMPARE(mouse.release(Qt::LeftButton, {250, 0}, terminal), QByteArray("\033[M#\377!"));
     }
 
     void pastes()

@@ -135,6 +135,54 @@ private Q_SLOTS:
         QTest::mouseRelease(&m_window->view, Qt::LeftButton, {}, QPoint(20, 20));
     }
 
+    void givesTheMouseToPrograms()
+    {
+        const auto cursor = [this] {
+            return m_session->terminal().use([](const TerminalEmulator &emulator) {
+                return QPoint(emulator.cursor().column,
+                              int(emulator.cursor().line - emulator.screenLine()));
+            });
+        };
+        m_session->type("seq 100 199 | vim -N -u NONE -c 'set mouse=a' -\r");
+        QTRY_COMPARE_WITH_TIMEOUT(screenLines(*m_session).value(4), "104", patience);
+        const auto hasDrags = [this] {
+            return m_session->terminal().use([](const TerminalEmulator &emulator) {
+                return emulator.mouseReports().events >= MouseReports::Drags
+                    && emulator.mouseReports().areDecimal;
+            });
+        };
+        QTRY_VERIFY_WITH_TIMEOUT(hasDrags(), patience);
+        QTest::mouseClick(&m_window->view, Qt::LeftButton, {}, placeOf(1, 4).toPoint());
+        QTRY_COMPARE_WITH_TIMEOUT(cursor(), QPoint(1, 4), patience);
+        turnWheel(-1);
+        QTRY_COMPARE_WITH_TIMEOUT(screenLines(*m_session).first(), "103", patience);
+        drag(placeOf(0, 1), placeOf(2, 2));
+        m_session->type("d");
+        QTRY_COMPARE_WITH_TIMEOUT(screenLines(*m_session).value(2), "106", patience);
+        QVERIFY(!m_view->hasSelection());
+
+        drag(placeOf(0, 2), placeOf(3, 2), Qt::ShiftModifier);
+        m_view->copy();
+        QCOMPARE(QGuiApplication::clipboard()->text(), "106");
+
+        m_session->type(":echo 'ground:' &background\r");
+        QTRY_VERIFY_WITH_TIMEOUT(screenLines(*m_session).contains("ground: dark"), patience);
+        m_session->type(":q!\r");
+        QTRY_VERIFY_WITH_TIMEOUT(!m_session->runsFullScreenProgram(), patience);
+    }
+
+    void scrollsInProgramsWithoutAMouse()
+    {
+        m_session->type("seq 100 199 | less\r");
+        QTRY_COMPARE_WITH_TIMEOUT(screenLines(*m_session).first(), "100", patience);
+        turnWheel(-2);
+        QTRY_COMPARE_WITH_TIMEOUT(screenLines(*m_session).first(), "106", patience);
+        turnWheel(1);
+        QTRY_COMPARE_WITH_TIMEOUT(screenLines(*m_session).first(), "103", patience);
+        m_session->type("q");
+        QTRY_VERIFY_WITH_TIMEOUT(!m_session->runsFullScreenProgram(), patience);
+    }
+
     void givesKeysToTheShell()
     {
         // The shell itself takes keys in another way until the command has begun.
@@ -160,9 +208,16 @@ private:
         QTest::keyClick(&m_window->view, key, modifiers);
     }
     void type(const QString &text) { m_window->type(text); }
-    void drag(QPointF from, QPointF to)
+    void turnWheel(int notches)
     {
-        QTest::mousePress(&m_window->view, Qt::LeftButton, {}, from.toPoint());
+        const QPointF place = placeOf(1, 4);
+        QWheelEvent wheel(place, m_window->view.mapToGlobal(place), {}, {0, notches * 120},
+                          Qt::NoButton, {}, Qt::NoScrollPhase, false);
+        QCoreApplication::sendEvent(&m_window->view, &wheel);
+    }
+    void drag(QPointF from, QPointF to, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::mousePress(&m_window->view, Qt::LeftButton, modifiers, from.toPoint());
         QTest::mouseMove(&m_window->view, to.toPoint());
         QTest::mouseRelease(&m_window->view, Qt::LeftButton, {}, to.toPoint());
     }
