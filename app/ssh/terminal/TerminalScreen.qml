@@ -33,6 +33,55 @@ FocusScope {
         }
     }
 
+    TerminalView {
+        id: view
+
+        anchors { top: banner.bottom; bottom: parent.bottom; left: parent.left; right: parent.right }
+        focus: true
+        session: root.session
+        onMenuRequested: place => menu.popup(view, place.x, place.y)
+        Accessible.role: Accessible.Terminal
+        Accessible.name: "Terminal"
+
+        // The lines that can be seen, for screen readers.
+        Repeater {
+            model: view.visibleLines.length
+
+            Item {
+                required property int index
+
+                x: Theme.spaceS
+                y: Theme.spaceS + index * view.rowHeight
+                width: view.width - 2 * Theme.spaceS
+                height: view.rowHeight
+                Accessible.role: Accessible.StaticText
+                Accessible.name: view.visibleLines[index] ?? ""
+            }
+        }
+
+        // What an input method composes stands at the cursor until it is sent.
+        Rectangle {
+            x: view.cursorRectangle.x
+            y: view.cursorRectangle.y
+            width: composed.width
+            height: view.cursorRectangle.height
+            visible: view.composedText !== ""
+            color: AppPalette.accent
+
+            Text {
+                id: composed
+
+                textFormat: Text.PlainText
+                text: view.composedText
+                font.family: Theme.monoFont
+                font.pixelSize: Theme.fontBody
+                color: AppPalette.onAccent
+                Accessible.ignored: true
+            }
+        }
+    }
+
+    // Behind the terminal, where Tab goes once there is no shell that wants the key.
     Rectangle {
         id: banner
 
@@ -85,54 +134,6 @@ FocusScope {
             onClicked: {
                 view.forceActiveFocus();
                 root.session.reconnect();
-            }
-        }
-    }
-
-    TerminalView {
-        id: view
-
-        anchors { top: banner.bottom; bottom: parent.bottom; left: parent.left; right: parent.right }
-        focus: true
-        session: root.session
-        onMenuRequested: place => menu.popup(view, place.x, place.y)
-        Accessible.role: Accessible.Terminal
-        Accessible.name: "Terminal"
-
-        // The lines that can be seen, for screen readers.
-        Repeater {
-            model: view.visibleLines.length
-
-            Item {
-                required property int index
-
-                x: Theme.spaceS
-                y: Theme.spaceS + index * view.rowHeight
-                width: view.width - 2 * Theme.spaceS
-                height: view.rowHeight
-                Accessible.role: Accessible.StaticText
-                Accessible.name: view.visibleLines[index] ?? ""
-            }
-        }
-
-        // What an input method composes stands at the cursor until it is sent.
-        Rectangle {
-            x: view.cursorRectangle.x
-            y: view.cursorRectangle.y
-            width: composed.width
-            height: view.cursorRectangle.height
-            visible: view.composedText !== ""
-            color: AppPalette.accent
-
-            Text {
-                id: composed
-
-                textFormat: Text.PlainText
-                text: view.composedText
-                font.family: Theme.monoFont
-                font.pixelSize: Theme.fontBody
-                color: AppPalette.onAccent
-                Accessible.ignored: true
             }
         }
     }

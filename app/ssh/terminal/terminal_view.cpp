@@ -215,8 +215,9 @@ void TerminalView::showLine(std::optional<int64_t> line)
     polish();
 }
 
-TerminalView::OwnKey TerminalView::ownKey(const QKeyEvent &event)
+TerminalView::OwnKey TerminalView::ownKey(const QKeyEvent &event) const
 {
+    const bool hasShell = m_session && m_session->state() <= TerminalSession::Connected;
     const Qt::KeyboardModifiers held = event.modifiers() & ~Qt::KeypadModifier;
 #ifdef Q_OS_MACOS
     const Qt::KeyboardModifiers clipboardKeys = Qt::ControlModifier; // Command
@@ -236,7 +237,7 @@ TerminalView::OwnKey TerminalView::ownKey(const QKeyEvent &event)
         return held == Qt::ShiftModifier ? OwnKey::PageDown : OwnKey::None;
     case Qt::Key_Tab:
     case Qt::Key_Backtab:
-        return held & controlKey ? OwnKey::Leave : OwnKey::None;
+        return !hasShell || held & controlKey ? OwnKey::Leave : OwnKey::None;
     case Qt::Key_Menu:
         return OwnKey::Menu;
     }

@@ -74,7 +74,7 @@ protected:
 private:
     // Why a key is none of the shell's.
     enum class OwnKey { None, Copy, Paste, PageUp, PageDown, Menu, Leave };
-    static OwnKey ownKey(const QKeyEvent &event);
+    OwnKey ownKey(const QKeyEvent &event) const;
 
     void updateAll();
     void fitGrid();

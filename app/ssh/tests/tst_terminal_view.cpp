@@ -183,6 +183,18 @@ private Q_SLOTS:
         QTRY_VERIFY_WITH_TIMEOUT(!m_session->runsFullScreenProgram(), patience);
     }
 
+    void reconnectsByKeyboard()
+    {
+        SshServers::instance().endSessions(SshServers::Password);
+        QTRY_COMPARE_WITH_TIMEOUT(m_session->state(), TerminalSession::Lost, patience);
+        QVERIFY(m_view->hasActiveFocus());
+        press(Qt::Key_Tab);
+        QCOMPARE(m_window->focused(), "Reconnect");
+        press(Qt::Key_Return);
+        QTRY_COMPARE_WITH_TIMEOUT(m_session->state(), TerminalSession::Connected, patience);
+        QVERIFY(m_view->hasActiveFocus());
+    }
+
     void givesKeysToTheShell()
     {
         // The shell itself takes keys in another way until the command has begun.
