@@ -116,7 +116,7 @@ private Q_SLOTS:
         QVERIFY(!isAtTheEnd());
         m_session->reconnect();
         QTRY_VERIFY(isAtTheEnd());
-        QTRY_COMPARE_WITH_TIMEOUT(m_session->state(), TerminalSession::Connected, patience);
+        QTRY_VERIFY_WITH_TIMEOUT(hasNewShell(), patience);
     }
 
     void scrollsOnlyWhileTheMouseSelects()
@@ -191,7 +191,7 @@ private Q_SLOTS:
         press(Qt::Key_Tab);
         QCOMPARE(m_window->focused(), "Reconnect");
         press(Qt::Key_Return);
-        QTRY_COMPARE_WITH_TIMEOUT(m_session->state(), TerminalSession::Connected, patience);
+        QTRY_VERIFY_WITH_TIMEOUT(hasNewShell(), patience);
         QVERIFY(m_view->hasActiveFocus());
     }
 
@@ -220,6 +220,12 @@ private:
         QTest::keyClick(&m_window->view, key, modifiers);
     }
     void type(const QString &text) { m_window->type(text); }
+    // An interrupt that comes before the first prompt would end the shell.
+    bool hasNewShell() const
+    {
+        return m_session->state() == TerminalSession::Connected
+            && wholeText(*m_session).section("--- Reconnecting ---", -1).contains("tester:~$");
+    }
     void turnWheel(int notches)
     {
         const QPointF place = placeOf(1, 4);
