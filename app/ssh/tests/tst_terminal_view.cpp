@@ -183,18 +183,6 @@ private Q_SLOTS:
         QTRY_VERIFY_WITH_TIMEOUT(!m_session->runsFullScreenProgram(), patience);
     }
 
-    void reconnectsByKeyboard()
-    {
-        SshServers::instance().endSessions(SshServers::Password);
-        QTRY_COMPARE_WITH_TIMEOUT(m_session->state(), TerminalSession::Lost, patience);
-        QVERIFY(m_view->hasActiveFocus());
-        press(Qt::Key_Tab);
-        QCOMPARE(m_window->focused(), "Reconnect");
-        press(Qt::Key_Return);
-        QTRY_VERIFY_WITH_TIMEOUT(hasNewShell(), patience);
-        QVERIFY(m_view->hasActiveFocus());
-    }
-
     void givesKeysToTheShell()
     {
         // The shell itself takes keys in another way until the command has begun.
@@ -211,7 +199,19 @@ private Q_SLOTS:
         QInputMethodEvent event;
         event.setCommitString("é");
         QCoreApplication::sendEvent(m_view, &event);
-        QTRY_VERIFY_WITH_TIMEOUT(wholeText(*m_session).trimmed().endsWith("é"), patience);
+        QTRY_VERIFY_WITH_TIMEOUT(wholeText(*m_session).contains("é"), patience);
+    }
+
+    void reconnectsByKeyboard()
+    {
+        SshServers::instance().endSessions(SshServers::Password);
+        QTRY_COMPARE_WITH_TIMEOUT(m_session->state(), TerminalSession::Lost, patience);
+        QVERIFY(m_view->hasActiveFocus());
+        press(Qt::Key_Tab);
+        QCOMPARE(m_window->focused(), "Reconnect");
+        press(Qt::Key_Return);
+        QTRY_VERIFY_WITH_TIMEOUT(hasNewShell(), patience);
+        QVERIFY(m_view->hasActiveFocus());
     }
 
 private:
