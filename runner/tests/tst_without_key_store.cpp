@@ -82,10 +82,15 @@ private Q_SLOTS:
         QVERIFY(program.focuses("Recovery Code"));
         program.type(m_code.toLower().remove('-'));
         program.press({"Return"});
+        QVERIFY(program.shows("Your recovery code has opened your data.*"));
+        program.press({"Escape"}); // the old password has come back to mind
         QVERIFY(program.shows("Notes"));
 
         QVERIFY(openSettings(program));
         QVERIFY(program.tabTo("Change password"));
+        program.press({"Return"});
+        QVERIFY(program.shows("Change master password"));
+        QVERIFY(program.focuses("Change password")); // what it does stands above
         program.press({"Return"});
         QVERIFY(program.focuses("Current master password"));
         program.type("correct horse");
