@@ -433,7 +433,9 @@ private Q_SLOTS:
         QTest::addColumn<int>("seed");
         bool isChosen = false;
         int first = qEnvironmentVariableIntValue("KORVEL_FIRST_SEED", &isChosen);
-        if (!isChosen)
+        // Else each run of the tests takes the same walks, so that a change answers for what it
+        // breaks.
+        if (m_isSearch && !isChosen)
             first = QRandomGenerator::global()->bounded(1'000'000);
         const int count = m_isSearch ? qEnvironmentVariableIntValue("KORVEL_SEEDS") : 100;
         for (int seed = first; seed < first + count; ++seed)
