@@ -158,7 +158,8 @@ bool ProgramProcess::moveTo(const QString &name, const QString &key)
 {
     for (int tries = 0; tries < 30; ++tries) {
         const QStringList before = namesAtFocus();
-        press({key});
+        // In the SQL text Tab is typed.
+        press({key == "Tab" && before.contains("SQL EDITOR") ? "ctrl+Tab" : key});
         // On a busy machine the window manager still takes the focus for a moment, and the key.
         if (!QTest::qWaitFor([&] { return namesAtFocus() != before; }, patience / 10))
             qInfo() << key << "moved nothing at" << before;

@@ -198,6 +198,7 @@ void TestObjectActions::insertsARowAndShowsIt()
     QueryTab &tab = *m_workspace.editors.editorOf(session)->currentTab();
     QTRY_COMPARE(tab.result().count(), 1);
     QTRY_VERIFY(!m_workspace.editors.editorOf(session)->results()->isRunning());
+    QTRY_VERIFY(m_window.focused().startsWith("SELECT"));
     m_window.type("WITH"); // not a search in the tree
     QVERIFY(tab.document()->text().contains("WITH"));
 }

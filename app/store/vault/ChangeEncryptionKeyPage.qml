@@ -11,6 +11,7 @@ AppPage {
     property bool isExpanded: recoveryCode !== ""
 
     title: Tr.text("e2e_change_key_title")
+    hasUnsavedEntries: change.busy // the program would end without the new password
 
     VaultForm {
         id: change

@@ -55,6 +55,7 @@ Item {
         function init() {
             failOnWarning(/.?/);
             root.open = false;
+            tryVerify(() => section.height < 200); // it folds in some frames
         }
 
         function inSight(item) {
