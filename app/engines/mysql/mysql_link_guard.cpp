@@ -78,13 +78,14 @@ static std::optional<unsigned> capabilitiesIn(QByteArrayView greeting)
 void MySqlLinkGuard::listen(int socket)
 {
     constexpr qsizetype header = 4;
-    constexpr char error = '\xff';
+    constexpr char protocol = 10; // the first byte of each greeting
     char bytes[1024];
     const ssize_t size = recv(socket, bytes, sizeof bytes, MSG_PEEK | MSG_DONTWAIT);
     if (size < 0 && (errno == EAGAIN || errno == EINTR))
         return;
-    if (size <= 0 || (size > header && bytes[header] == error)) {
-        m_greeting = Greeting::Welcome; // the library tells why there is no log-in
+    if (size <= 0 || (size > header && bytes[header] != protocol)) {
+        // An error, or no such server at all: the library tells why there is no log-in.
+        m_greeting = Greeting::Welcome;
         return;
     }
     const std::optional<unsigned> capabilities = capabilitiesIn({bytes, size});

@@ -124,7 +124,7 @@ bool MySqlSession::isWelcome(MySqlLinkGuard &guard, int socket)
     const QDeadlineTimer end(std::chrono::seconds{connectSeconds});
     // Without another end the library finds out by itself what is wrong.
     while (guard.greeting() == MySqlLinkGuard::Greeting::Unheard && peerOf(socket)) {
-        if (waitWhileConnecting(socket, POLLIN, end) != ConnectWait::Ready)
+        if (end.hasExpired() || waitWhileConnecting(socket, POLLIN, end) != ConnectWait::Ready)
             return false;
         guard.listen(socket);
         if (guard.greeting() == MySqlLinkGuard::Greeting::Unheard)
