@@ -56,10 +56,20 @@ static TdsTokens mixedRows()
     return rows.done(TdsTokens::Counted, rowCount);
 }
 
+// Each read asks first what its columns are.
+static TdsTokens columnTypes()
+{
+    TdsTokens rows;
+    rows.columns({u"nvarchar(128) name"_s, u"nvarchar(256) system_type_name"_s});
+    rows.row({u"id"_s, u"int"_s});
+    return rows.done(TdsTokens::Counted, 1);
+}
+
 static const RowFigures figures("rows-mssql", [] {
     TdsServer &server = TdsServer::instance();
     // Ready packets, else the stand-in is what gets measured.
     server.answerReady(QString::fromLatin1(statement), mixedRows());
+    server.answerReady(u"dm_exec_describe_first_result_set"_s, columnTypes());
     server.answer(u"endless"_s, {{TdsStep::Silence}});
     ServerLogin login;
     login.host = u"127.0.0.1"_s;
