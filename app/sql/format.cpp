@@ -68,6 +68,9 @@ private:
 
     bool keepStatements();
     bool isName(qsizetype word) const;
+    QStringView codeBefore(qsizetype word) const;
+    bool holdsQuery(qsizetype bracket) const;
+    bool beginsClause(qsizetype word) const;
     void findKeywords();
     void markPhrase(qsizetype word, std::string_view phrase);
     void separate(qsizetype next);
@@ -77,6 +80,7 @@ private:
     const Dialect &m_dialect;
     QStringView m_sql;
     QList<Piece> m_pieces;
+    QList<qsizetype> m_brackets; // open where the keywords are looked for
     QString m_out;
 };
 } // namespace
@@ -96,12 +100,15 @@ Formatter::Formatter(const Dialect &dialect, QStringView sql)
         m_pieces += Piece{token.kind, sql.sliced(token.start, token.length)};
 }
 
-// Servers store the text of what they create, and users lay out what they comment.
+// Servers store the text of what they create, and users lay out what they comment. A right is no
+// clause, whatever it is called.
 static bool staysAsItIs(TokenKind first, QStringView text)
 {
     return first == TokenKind::Comment || text.startsWith(u"/*")
         || (first == TokenKind::Word
-            && isOneOf(keywordOf(text), {"CREATE", "ALTER", "DROP", "TRUNCATE"}));
+            && isOneOf(
+                keywordOf(text),
+                {"CREATE", "ALTER", "DROP", "TRUNCATE", "GRANT", "REVOKE", "DENY", "COMMENT"}));
 }
 
 // Behind these the tokens may be others than they seem.
@@ -152,6 +159,43 @@ bool Formatter::isName(qsizetype word) const
         && endsWith(m_pieces[word - 2], u".");
 }
 
+static bool isCode(TokenKind kind)
+{
+    return kind != TokenKind::Space && kind != TokenKind::Comment;
+}
+
+QStringView Formatter::codeBefore(qsizetype word) const
+{
+    do
+        --word;
+    while (word >= 0 && !isCode(m_pieces[word].kind));
+    return word < 0 ? QStringView() : m_pieces[word].text;
+}
+
+bool Formatter::holdsQuery(qsizetype bracket) const
+{
+    const auto first
+        = std::find_if(m_pieces.begin() + bracket, m_pieces.end(),
+                       [](const Piece &piece) { return isCode(piece.kind) && piece.text != u"("; });
+    return first != m_pieces.end()
+        && isOneOf(keywordOf(first->text), {"SELECT", "WITH", "DELETE", "UPDATE", "INSERT"});
+}
+
+// FOR UPDATE, DO UPDATE SET, IS DISTINCT FROM and extract(year FROM day) go on with what is there.
+bool Formatter::beginsClause(qsizetype word) const
+{
+    const Keyword clause = keywordOf(m_pieces[word].text);
+    const Keyword before = keywordOf(codeBefore(word));
+    if (clause == "UPDATE")
+        return !isOneOf(before, {"FOR", "KEY", "DO", "THEN"});
+    if (clause == "SET")
+        return before != "UPDATE";
+    if (clause == "VALUES")
+        return before != "=";
+    return clause != "FROM"
+        || (before != "DISTINCT" && (m_brackets.isEmpty() || holdsQuery(m_brackets.last())));
+}
+
 void Formatter::markPhrase(qsizetype word, std::string_view phrase)
 {
     qsizetype at = word;
@@ -167,7 +211,7 @@ void Formatter::markPhrase(qsizetype word, std::string_view phrase)
         if (at > m_pieces.size() || m_pieces[at - 1].kind != TokenKind::Space)
             return;
     }
-    m_pieces[word].beginsLine = true;
+    m_pieces[word].beginsLine = beginsClause(word);
     for (; word <= at; word += 2)
         m_pieces[word].isKeyword = true;
 }
@@ -176,6 +220,12 @@ void Formatter::findKeywords()
 {
     for (qsizetype i = 0; i < m_pieces.size(); ++i) {
         Piece &piece = m_pieces[i];
+        if (piece.text == u"(")
+            m_brackets.append(i);
+        else if (piece.text == u")" && !m_brackets.isEmpty())
+            m_brackets.removeLast();
+        else if (piece.text == u";")
+            m_brackets.clear();
         if (piece.kind != TokenKind::Word || piece.isKept || isName(i))
             continue;
         const Keyword word = keywordOf(piece.text);

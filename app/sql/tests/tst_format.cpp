@@ -75,10 +75,20 @@ void TestFormat::formats_data()
     row("update", "postgres", u"update t set a = 1 where b like 'x%   y'"_s,
         u"UPDATE t\nSET a = 1\nWHERE b LIKE 'x%   y'"_s);
     row("insert", "mssql", u"insert\n into t (a) values (1)"_s, u"INSERT INTO t (a)\nVALUES (1)"_s);
+    row("words that go on", "postgres",
+        u"select extract(year from day) from t where a is distinct from b for update of t"_s,
+        u"SELECT extract(year FROM day)\nFROM t\nWHERE a IS distinct FROM b for UPDATE of t"_s);
+    row("a conflict", "postgres",
+        u"insert into t values (1) on conflict (a) do update set a = (select 2 from u)"_s,
+        u"INSERT INTO t\nVALUES (1) ON conflict (a) do UPDATE SET a = (\nSELECT 2\nFROM u)"_s);
+    row("a duplicate", "mysql", u"insert into t values (1) on duplicate key update a = values(a)"_s,
+        u"INSERT INTO t\nVALUES (1) ON duplicate KEY UPDATE a = VALUES(a)"_s);
     row("one word", "postgres", u" \n help "_s, u"help"_s);
     row("blank", "postgres", u" \n "_s, u" \n "_s);
-    for (const char *start : {"create\ttable t(a int)  ", "/* x */  select 1", "-- x\n  select 1",
-                              "truncate  t", "drop  table t", "alter  table t add a int"})
+    for (const char *start :
+         {"create\ttable t(a int)  ", "/* x */  select 1", "-- x\n  select 1", "truncate  t",
+          "drop  table t", "alter  table t add a int", "grant  select, update on t to u",
+          "revoke  insert on t from u", "comment  on table t is 'a'"})
         row(start, "postgres", QString(start), QString(start));
 
     row("a dump", "sqlite",
