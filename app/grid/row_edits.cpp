@@ -3,22 +3,12 @@
 #include "engines/cell_text.h"
 #include "flow/busy_mark.h"
 #include "flow/flow.h"
-#include "flow/next_signal.h"
 #include "flow/on_worker.h"
 #include "grid/row_failure.h"
 #include "sessions/database_session.h"
 #include "sql/typed_values.h"
 
-#include <QTimer>
-
 using namespace Qt::StringLiterals;
-
-// Tells the views, and keeps a second press from writing twice.
-void RowEdits::setWriting(bool writing)
-{
-    m_writing = writing;
-    Q_EMIT changed();
-}
 
 QList<ColumnValue> RowEdits::EditedRow::values() const
 {
@@ -33,12 +23,20 @@ RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
     , m_editor(editor)
     , m_tab(tab)
     , m_model(model)
+    , m_shown(editor, tab, model, [this] { return pair(); })
+    , m_sender(editor, tab)
+    , m_selected(model, m_shown, m_sender)
 {
-    m_shownServer = server();
     connect(&model, &ResultModel::resultChanged, this, &RowEdits::takeResult);
     connect(&editor.session(), &DatabaseSession::profileChanged, this, &RowEdits::changed);
+    connect(&m_shown, &ResultSource::changed, this, &RowEdits::changed);
+    connect(&m_sender, &RowSender::changed, this, &RowEdits::changed);
+    connect(&m_selected, &SelectedRowsWriter::deleted, this, &RowEdits::dropEditsOf);
+    connect(&m_selected, &SelectedRowsWriter::failed, this, &RowEdits::failed);
+    connect(&m_selected, &SelectedRowsWriter::noted, this, &RowEdits::noted);
     connect(&editor, &QueryEditorState::rolledBack, this, [this] {
         m_formerKeys.clear();
+        m_selected.noteRollback();
         dropSaved(true);
     });
     connect(&editor, &QueryEditorState::committed, this, [this] {
@@ -47,8 +45,7 @@ RowEdits::RowEdits(QueryEditorState &editor, QueryTab &tab, ResultModel &model)
             row.isUncommitted = false;
             row.formerKeys.clear();
         }
-        for (DeletedRows &deleted : m_deleted)
-            deleted.isUncommitted = false;
+        m_selected.noteCommit();
     });
 }
 
@@ -73,44 +70,16 @@ QString RowEdits::summary() const
     return text;
 }
 
-// Another device may change the profile of an open tab: then its rows are those of another server.
-QString RowEdits::server() const
-{
-    const DatabaseSession &session = m_editor.session();
-    // The next connect may lead elsewhere.
-    if (session.settingsWait() && !session.adapter())
-        return {};
-    const ConnectionSettings &profile = session.profile();
-    if (profile.engine.isFile())
-        return profile.database;
-    return u"%1 %2 %3"_s.arg(profile.host, QString::number(profile.port),
-                             profile.useSSH ? profile.route.server.host : QString());
-}
-
-static QString leadsElsewhere()
-{
-    return u"the connection leads elsewhere since these rows were read."_s;
-}
-
-QString RowEdits::readOnlyReason() const
-{
-    if (m_model.cells().table() && m_shownServer != server())
-        return u"Read-only: "_s + leadsElsewhere();
-    return m_shown ? m_shown->readOnlyReason : m_questionError;
-}
-
 void RowEdits::takeResult()
 {
-    m_shown.reset();
-    m_shownServer = server();
-    m_questionError.clear();
+    m_shown.startAnew();
+    m_selected.startAnew();
     m_places.clear();
-    m_deleted.clear();
     if (m_model.cells().table())
         dropSaved(false); // these rows tell what is stored
     publish();
     if (count() > 0)
-        prepare();
+        m_shown.prepare();
 }
 
 void RowEdits::dropSaved(bool uncommittedOnly)
@@ -119,56 +88,17 @@ void RowEdits::dropSaved(bool uncommittedOnly)
         return row.second.state != State::Pending && (!uncommittedOnly || row.second.isUncommitted);
     });
     m_places.removeIf([this](const auto &place) { return !m_rows.contains(place.value()); });
-    m_deleted.removeIf([uncommittedOnly](const DeletedRows &deleted) {
-        return !uncommittedOnly || deleted.isUncommitted;
-    });
     publish();
-}
-
-void RowEdits::prepare()
-{
-    if (!m_shown && !m_asking && m_model.hasRows())
-        startFlow("Asking for the table of a result failed", ask());
-}
-
-QCoro::Task<void> RowEdits::ask()
-{
-    while (m_asking)
-        co_await whileAlive(this, nextSignal(this, &RowEdits::answered));
-    const std::shared_ptr<const ResultTable> table = m_model.cells().table();
-    // New rows that are still being sorted may come from another table.
-    if (m_shown || !m_model.hasRows() || m_tab.result().table() != table
-        || m_shownServer != server())
-        co_return;
-    m_asking = true;
-    m_questionError.clear();
-    std::optional<EditSource> source;
-    QString error;
-    try {
-        source = co_await whileAlive(this, m_editor.results()->editSource(m_tab.result()));
-    } catch (const EngineError &failure) {
-        error = u"Read-only: the key could not be read. "_s + failure.message;
-    }
-    m_asking = false;
-    if (table == m_model.cells().table()) {
-        m_shown = std::move(source);
-        m_questionError = error; // no answer: the next try asks again
-        if (m_shown && count() > 0)
-            co_await whileAlive(this, pair());
-    } else {
-        prepare(); // newer rows have come, and somebody may wait for theirs
-    }
-    Q_EMIT changed();
-    Q_EMIT answered();
 }
 
 // Finds the rows of the edits in a table that came later, and drops what is stored by now.
 QCoro::Task<void> RowEdits::pair()
 {
-    if (!m_shown->isSameTable(m_source) || m_shown->key != m_source.key || m_shown->isReadOnly()
-        || m_shownServer != m_editedServer)
+    const EditSource shown = *m_shown.table();
+    if (count() == 0 || !shown.isSameTable(m_source) || shown.key != m_source.key
+        || shown.isReadOnly() || m_shown.server() != m_editedServer)
         co_return;
-    m_source = *m_shown;
+    m_source = shown;
     QList<WantedRow> wanted;
     for (const auto &[number, row] : m_rows) {
         wanted.append({number, row.formerKeys});
@@ -234,17 +164,9 @@ void RowEdits::publish()
                                                                       : ResultModel::FailedRow;
         notes.insert(place, {state, row.failure});
     }
-    m_model.showEdits(cells, notes, deletedRows());
+    m_model.showEdits(cells, notes, m_selected.deletedRows());
     m_tab.setUnappliedRows(count(), m_source.table);
     Q_EMIT changed();
-}
-
-QBitArray RowEdits::deletedRows() const
-{
-    QBitArray rows;
-    for (const DeletedRows &deleted : m_deleted)
-        rows |= deleted.rows;
-    return rows;
 }
 
 int RowEdits::tableRowOf(int number) const
@@ -264,7 +186,7 @@ bool RowEdits::isShown(const GridCell &cell) const
 
 std::optional<EditSource> RowEdits::sourceOf(const GridCell &cell) const
 {
-    return cell.source || !isShown(cell) ? cell.source : m_shown;
+    return cell.source || !isShown(cell) ? cell.source : m_shown.table();
 }
 
 std::optional<int> RowEdits::numberOf(const GridCell &cell) const
@@ -291,17 +213,9 @@ void RowEdits::openCell(int tableRow, int column)
 
 QCoro::Task<void> RowEdits::askAndOpen(int tableRow, int column)
 {
-    constexpr std::chrono::milliseconds patience{500};
     const int wanted = ++m_wantedCell;
     const std::shared_ptr<const ResultTable> table = m_model.cells().table();
-    prepare();
-    const auto isLate = std::make_shared<bool>(false);
-    QTimer::singleShot(patience, this, [this, isLate] {
-        *isLate = true;
-        Q_EMIT answered();
-    });
-    while (m_asking && !*isLate)
-        co_await whileAlive(this, nextSignal(this, &RowEdits::answered));
+    co_await whileAlive(this, m_shown.askForAMoment());
     if (wanted == m_wantedCell && table == m_model.cells().table())
         Q_EMIT cellReady(cellAt(tableRow, column));
 }
@@ -312,8 +226,8 @@ GridCell RowEdits::cellAt(int tableRow, int column) const
     if (tableRow < 0 || tableRow >= m_model.cells().rowCount())
         return cell;
     cell.rows = m_model.cells();
-    cell.source = m_shown;
-    cell.server = m_shownServer;
+    cell.source = m_shown.table();
+    cell.server = m_shown.server();
     cell.row = tableRow;
     cell.column = column;
     return cell;
@@ -322,20 +236,18 @@ GridCell RowEdits::cellAt(int tableRow, int column) const
 QString RowEdits::lockReason(const GridCell &cell) const
 {
     const std::optional<EditSource> source = sourceOf(cell);
-    if (cell.isValid() && cell.server != server())
-        return u"Read-only: "_s + leadsElsewhere();
-    if (!cell.isValid() || (!source && (!isShown(cell) || m_questionError.isEmpty())))
+    if (cell.isValid() && cell.server != m_shown.currentServer())
+        return u"Read-only: "_s + ResultSource::leadsElsewhere();
+    if (!cell.isValid() || (!source && (!isShown(cell) || m_shown.error().isEmpty())))
         return u"Read-only: the key has not been read yet."_s;
     if (!source)
-        return m_questionError;
+        return m_shown.error();
     if (source->isReadOnly())
         return source->readOnlyReason;
     if (isShown(cell)) {
         const std::optional<int> number = numberOf(cell);
-        const bool isDeleted = std::ranges::any_of(m_deleted, [&cell](const DeletedRows &deleted) {
-            return deleted.rows.testBit(cell.row);
-        });
-        if (isDeleted || (number && m_rows.at(*number).state != State::Pending))
+        if (m_selected.isDeleted(cell.row)
+            || (number && m_rows.at(*number).state != State::Pending))
             return u"Saved. Run the query again to edit this row."_s;
     }
     const ColumnSummary *target = source->tableColumn(source->columns.value(cell.column));
@@ -417,10 +329,10 @@ void RowEdits::setCellValue(const GridCell &cell, const SqlValue &value)
     }
     publish();
     // A join may show the row in other places too, and newer rows in another one.
-    if (count() > 0 && m_shown)
+    if (count() > 0 && m_shown.table())
         startFlow("Finding the edited rows failed", pair());
     else if (count() > 0)
-        prepare();
+        m_shown.prepare();
 }
 
 bool RowEdits::canRevert(const GridCell &cell) const
@@ -474,22 +386,6 @@ QString RowEdits::statements() const
     return lines.join(QLatin1Char('\n'));
 }
 
-QCoro::Task<RowsOutcome> RowEdits::write(EditSource source, QList<RowChange> changes, bool inDialog)
-{
-    RowWrite request;
-    request.source = std::move(source);
-    request.changes = std::move(changes);
-    request.autoCommit = m_tab.autoCommit();
-    request.inDialog = inDialog;
-    m_cancel = CancelToken();
-    request.cancel = m_cancel;
-    RowsOutcome outcome
-        = co_await whileAlive(this, m_editor.results()->changeRows(std::move(request)));
-    if (!outcome.error && m_editor.isTransactionOpen())
-        m_tab.setHasOpenChanges(true);
-    co_return outcome;
-}
-
 QString RowEdits::nameOf(int tableRow, const QList<SqlValue> &key) const
 {
     return rowName(m_source, m_model.numberOfRow(tableRow), key);
@@ -497,20 +393,15 @@ QString RowEdits::nameOf(int tableRow, const QList<SqlValue> &key) const
 
 void RowEdits::apply()
 {
-    if (count() > 0 && !m_writing)
+    if (count() > 0 && !isWriting())
         startFlow("Applying edits failed", applyAll());
-}
-
-void RowEdits::cancelWriting()
-{
-    m_cancel.cancel();
 }
 
 QCoro::Task<void> RowEdits::applyAll()
 {
     m_errorText.clear();
-    if (m_editedServer != server()) {
-        m_errorText = u"Apply changes failed: "_s + leadsElsewhere();
+    if (m_editedServer != m_shown.currentServer()) {
+        m_errorText = u"Apply changes failed: "_s + ResultSource::leadsElsewhere();
         Q_EMIT changed();
         co_return;
     }
@@ -524,13 +415,13 @@ QCoro::Task<void> RowEdits::applyAll()
         changes.append(changeOf(RowChange::Update, row.key));
         changes.last().values = row.values();
     }
-    std::optional<BusyMark<RowEdits>> writing;
-    writing.emplace(this, &RowEdits::setWriting);
+    std::optional<BusyMark<RowSender>> writing;
+    writing.emplace(&m_sender, &RowSender::setWriting);
     if (!m_editor.isTransactionOpen())
         m_formerKeys.clear(); // a typed COMMIT has kept them
     const RowsOutcome outcome
-        = co_await whileAlive(this, write(m_source, std::move(changes), true));
-    const bool isUncommitted = m_editor.isTransactionOpen() && m_source.canRollBack;
+        = co_await whileAlive(this, m_sender.write(m_source, std::move(changes), true));
+    const bool isUncommitted = m_sender.isUncommitted(m_source);
     // Rows that were read meanwhile may have ended an edit.
     const auto rowOf = [this, &numbers](int place) {
         const auto row = m_rows.find(numbers.value(place, -1));
@@ -557,101 +448,31 @@ QCoro::Task<void> RowEdits::applyAll()
     if (failedRow >= 0)
         Q_EMIT rowWanted(failedRow);
     // A dialog that was cancelled is gone with its message.
-    if (m_cancel.isCancelled() && outcome.error && (outcome.mayBeSaved || outcome.written > 0))
+    if (m_sender.isCancelled() && outcome.error && (outcome.mayBeSaved || outcome.written > 0))
         Q_EMIT failed(m_errorText);
     if (!outcome.error)
         Q_EMIT applied();
     if (outcome.written > 0)
-        co_await whileAlive(this, readAgain(QString()));
-}
-
-QCoro::Task<void> RowEdits::readAgain(QString otherwise)
-{
-    const bool isRead = co_await whileAlive(this, m_editor.readAgain(&m_tab));
-    if (!isRead && !otherwise.isEmpty())
-        Q_EMIT noted(otherwise);
-}
-
-void RowEdits::deleteSelected()
-{
-    if (!m_writing)
-        startFlow("Deleting rows failed", changeSelected(RowChange::Delete));
+        co_await whileAlive(this, m_sender.readAgain());
 }
 
 void RowEdits::duplicateSelected()
 {
-    if (!m_writing)
-        startFlow("Duplicating rows failed", changeSelected(RowChange::Copy));
-}
-
-SelectedRows RowEdits::selectedRows() const
-{
-    SelectedRows selected{m_model.cells().table(), m_model.selectedRows(), deletedRows(), {}};
+    SelectedRowsWriter::NewValues edits;
     for (const auto &[place, number] : m_places.asKeyValueRange()) {
         const EditedRow &row = m_rows.at(number);
         if (row.state == State::Pending)
-            selected.edits[place] = row.values();
+            edits[place] = row.values();
     }
-    return selected;
+    m_selected.copyRows(edits);
 }
 
-void RowEdits::noteDeletion(const QList<quint32> &rows)
+void RowEdits::dropEditsOf(const QBitArray &deleted)
 {
-    DeletedRows deleted{QBitArray(m_model.cells().rowCount()),
-                        m_editor.isTransactionOpen() && m_shown->canRollBack};
-    for (const quint32 row : rows)
-        deleted.rows.setBit(row);
-    // Their edits go with them.
     for (const auto &[place, number] : m_places.asKeyValueRange()) {
-        if (deleted.rows.testBit(place))
+        if (deleted.testBit(place))
             m_rows.erase(number);
     }
     m_places.removeIf([this](const auto &place) { return !m_rows.contains(place.value()); });
-    m_deleted.append(deleted);
-}
-
-QCoro::Task<void> RowEdits::changeSelected(RowChange::Kind kind)
-{
-    const bool deletes = kind == RowChange::Delete;
-    const QString prefix = deletes ? u"Delete failed: "_s : u"Duplicate failed: "_s;
-    std::optional<BusyMark<RowEdits>> writing;
-    writing.emplace(this, &RowEdits::setWriting);
-    SelectedRows selected = selectedRows();
-    co_await whileAlive(this, ask());
-    const QString reason = readOnlyReason();
-    if (!reason.isEmpty()) {
-        Q_EMIT failed(prefix + reason);
-        co_return;
-    }
-    // Nobody had seen the new rows when the question was answered.
-    if (!m_shown || selected.table != m_model.cells().table() || selected.rows.isEmpty()) {
-        Q_EMIT failed(prefix + u"The rows were read again. Select them anew."_s);
-        co_return;
-    }
-    const EditSource source = *m_shown;
-    const auto collect = [kind, source, selected] { return changesOf(kind, source, selected); };
-    SelectedChanges changes = co_await whileAlive(this, onWorker(collect));
-    const RowsOutcome outcome
-        = co_await whileAlive(this, write(source, std::move(changes.changes), false));
-    if (deletes && outcome.written > 0 && selected.table == m_model.cells().table())
-        noteDeletion(changes.rows.first(outcome.written));
-    writing.reset();
     publish();
-    if (outcome.error) {
-        QString name;
-        if (outcome.failedRow >= 0) {
-            const quint32 row = changes.rows.at(outcome.failedRow);
-            const bool isShown = selected.table == m_model.cells().table();
-            name = rowName(source, isShown ? m_model.numberOfRow(int(row)) : 0,
-                           keyOfRow(*selected.table, source, row));
-        }
-        Q_EMIT failed(prefix + rowsFailure(source, outcome, name));
-    } else {
-        m_model.clearSelection();
-    }
-    selected = {}; // nobody needs the old rows while new ones come
-    const QString hint
-        = deletes ? QString() : u"Duplicated. Run the query again to see the copies."_s;
-    if (outcome.written > 0)
-        co_await whileAlive(this, readAgain(hint));
 }

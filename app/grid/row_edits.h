@@ -1,12 +1,10 @@
 #pragma once
 
-#include "editor/query_editor_state.h"
 #include "grid/cell_content.h"
 #include "grid/former_keys.h"
 #include "grid/grid_cell.h"
-#include "grid/result_model.h"
 #include "grid/row_pairing.h"
-#include "grid/selected_changes.h"
+#include "grid/selected_rows_writer.h"
 
 #include <map>
 
@@ -29,12 +27,12 @@ public:
     int count() const; // edited rows that are not applied
     QString summary() const; // "2 rows edited, 1 not in this result"
     // Why the shown rows cannot be written; empty as long as nobody knows.
-    QString readOnlyReason() const;
-    bool isWriting() const { return m_writing; }
+    QString readOnlyReason() const { return m_shown.readOnlyReason(); }
+    bool isWriting() const { return m_sender.isWriting(); }
     QString errorText() const { return m_errorText; } // of the last apply
 
     // Asks for the table behind the result, once: the pointer or the focus is in its grid.
-    Q_INVOKABLE void prepare();
+    Q_INVOKABLE void prepare() { m_shown.prepare(); }
     // Emits cellReady() as soon as it is known whether the cell can be written, or when that takes
     // long: its value can be read all the same.
     Q_INVOKABLE void openCell(int tableRow, int column);
@@ -57,13 +55,12 @@ public:
     Q_INVOKABLE bool staysOpen() const;
     Q_INVOKABLE QString statements() const; // the first of them, for the eye
     Q_INVOKABLE void apply();
-    Q_INVOKABLE void cancelWriting();
-    Q_INVOKABLE void deleteSelected();
+    Q_INVOKABLE void cancelWriting() { m_sender.cancel(); }
+    Q_INVOKABLE void deleteSelected() { m_selected.deleteRows(); }
     Q_INVOKABLE void duplicateSelected();
 
 Q_SIGNALS:
     void changed();
-    void answered(); // the question for the source, in whatever way
     void cellReady(const GridCell &cell);
     void applied();
     void failed(const QString &message); // a deletion or a copy
@@ -89,31 +86,18 @@ private:
 
         QList<ColumnValue> values() const; // the new ones
     };
-    struct DeletedRows
-    {
-        QBitArray rows; // of the shown table
-        bool isUncommitted = false;
-    };
 
-    void setWriting(bool writing);
     void takeResult();
     void dropSaved(bool uncommittedOnly);
-    QCoro::Task<void> ask();
+    void dropEditsOf(const QBitArray &deleted);
     QCoro::Task<void> askAndOpen(int tableRow, int column);
     QCoro::Task<void> pair();
-    QCoro::Task<RowsOutcome> write(EditSource source, QList<RowChange> changes, bool inDialog);
     QCoro::Task<void> applyAll();
-    QCoro::Task<void> changeSelected(RowChange::Kind kind);
-    QCoro::Task<void> readAgain(QString otherwise);
     void publish();
 
-    QString server() const; // where the session leads by now
     bool isShown(const GridCell &cell) const; // by the rows on the screen
     std::optional<EditSource> sourceOf(const GridCell &cell) const;
     std::optional<int> numberOf(const GridCell &cell) const; // of the edits of its row
-    QBitArray deletedRows() const;
-    SelectedRows selectedRows() const;
-    void noteDeletion(const QList<quint32> &rows);
     int tableRowOf(int number) const;
     void setCellValue(const GridCell &cell, const SqlValue &value);
     void compareWithStored();
@@ -122,19 +106,15 @@ private:
     QueryEditorState &m_editor;
     QueryTab &m_tab;
     ResultModel &m_model;
-    std::optional<EditSource> m_shown; // the source of the rows on the screen
-    QString m_shownServer; // where they came from
-    bool m_asking = false;
-    QString m_questionError;
+    ResultSource m_shown; // of the rows on the screen
+    RowSender m_sender;
+    SelectedRowsWriter m_selected;
     EditSource m_source; // of the edits
     QString m_editedServer; // likewise
     std::map<int, EditedRow> m_rows; // by their numbers, in the order of the first edit
     int m_lastNumber = 0;
     FormerKeys m_formerKeys; // of the rows that were written in the open transaction
     PairedRows m_places; // in the shown table
-    QList<DeletedRows> m_deleted;
     int m_wantedCell = 0; // counts: only the last one opens
-    bool m_writing = false;
-    CancelToken m_cancel; // of the write under way
     QString m_errorText;
 };
