@@ -10,6 +10,16 @@ AppTextField {
 
     signal rowsWanted()
 
+    // Thousands of rows take a while to search. Until then the next keys would open or delete one that
+    // the search is about to hide.
+    property bool isLeaving: false
+
+    function leave() {
+        isLeaving = model.busy;
+        if (!isLeaving)
+            rowsWanted();
+    }
+
     function clear() {
         replaceText("");
         model.search = "";
@@ -20,13 +30,26 @@ AppTextField {
     iconName: "search"
     placeholderText: "Search results..."
     text: model.search
-    onEdited: model.search = text
-    onAccepted: rowsWanted()
-    Keys.onDownPressed: rowsWanted()
+    onEdited: {
+        isLeaving = false;
+        model.search = text;
+    }
+    onActiveFocusChanged: isLeaving = false
+    onAccepted: leave()
+    Keys.onDownPressed: leave()
     Keys.onEscapePressed: {
         clear();
-        rowsWanted();
+        leave();
     }
+
+    Connections {
+        target: root.model
+        function onViewChanged() {
+            if (root.isLeaving)
+                root.leave();
+        }
+    }
+
     trailing: AppIconButton {
         visible: root.text !== ""
         implicitWidth: 24

@@ -584,8 +584,9 @@ private Q_SLOTS:
         QCOMPARE(model.selectedCount(), 5);
         press(Qt::Key_F, Qt::ControlModifier);
         window.type("b");
-        QTRY_COMPARE(model.shownCount(), 1);
-        press(Qt::Key_Down);
+        press(Qt::Key_Down); // before the search has found anything
+        QTRY_VERIFY(values.hasActiveFocus());
+        QCOMPARE(model.shownCount(), 1);
         press(Qt::Key_Delete);
         QTRY_VERIFY(window.shown("Are you sure you want to delete 5 selected row(s)? This will "
                                  "execute DELETE statements on the database.\n\n"

@@ -102,6 +102,7 @@ Rectangle {
         }
         onEdited: root.browser.searchQuery = text
         Keys.onDownPressed: {
+            root.browser.finishSearch();
             if (root.browser.visibleCount > 0)
                 root.keyboardFreed();
         }

@@ -151,6 +151,14 @@ void FileBrowserState::filter()
     startFlow("Searching a folder failed", show(this, number, onWorker(search)));
 }
 
+void FileBrowserState::finishSearch()
+{
+    if (m_searchQuery.isEmpty())
+        return;
+    ++m_filters;
+    showEntries(matching(m_entries, m_searchQuery));
+}
+
 void FileBrowserState::showEntries(const QList<RemoteEntry> &visible)
 {
     freeOnWorker(std::exchange(m_visible, visible));

@@ -63,6 +63,8 @@ public:
     void setSearchMode(bool on);
     QString searchQuery() const { return m_searchQuery; }
     void setSearchQuery(const QString &query);
+    // For keys that follow a search at once: they mean what it finds.
+    Q_INVOKABLE void finishSearch();
 
     bool isSelectionMode() const { return m_isSelectionMode; }
     void setSelectionMode(bool on);

@@ -544,13 +544,14 @@ private Q_SLOTS:
         window.key(Qt::Key_Down);
         window.key(Qt::Key_Return);
         QTRY_COMPARE(fixture.browser->currentPath(), "/d/b");
+        QTRY_COMPARE(fixture.browser->visibleCount(), 0);
         window.key(Qt::Key_Backspace);
         QTRY_COMPARE(fixture.browser->visibleCount(), 2);
         QTest::keyClick(&window.view, Qt::Key_F, Qt::ControlModifier);
-        window.type("a");
+        window.type("b"); // and goes on before it is found
         window.key(Qt::Key_Down);
         window.key(Qt::Key_Return);
-        QTRY_COMPARE(fixture.browser->currentPath(), "/d/a");
+        QTRY_COMPARE(fixture.browser->currentPath(), "/d/b");
     }
 
     // It would cover its neighbours, or pass for another one.
