@@ -17,27 +17,25 @@ static QByteArrayList linesOf(const QByteArray &text)
     return lines;
 }
 
-static std::optional<QList<FtpItem>>
+static std::optional<FtpListing>
 readLines(const QByteArray &text,
           const std::function<std::optional<FtpItem>(const QByteArray &)> &read)
 {
-    const QByteArrayList lines = linesOf(text);
-    QList<FtpItem> items;
+    FtpListing listing;
     bool namesAny = false;
-    bool readsAll = true;
-    for (const QByteArray &line : lines) {
+    for (const QByteArray &line : linesOf(text)) {
         const auto item = read(line);
-        readsAll &= item.has_value();
+        listing.isWhole &= item.has_value();
         if (!item || item->name.isEmpty())
             continue;
         namesAny = true;
         if (item->name != "." && item->name != "..")
-            items.append(*item);
+            listing.items.append(*item);
     }
     // A folder that passes for empty would lose what an upload replaces.
-    if (!namesAny && !readsAll)
+    if (!namesAny && !listing.isWhole)
         return std::nullopt;
-    return items;
+    return listing;
 }
 
 static QDateTime mlsdTime(const QByteArray &text)
@@ -46,7 +44,7 @@ static QDateTime mlsdTime(const QByteArray &text)
                      QTime::fromString(QString::fromLatin1(text.mid(8, 6)), u"HHmmss"_s), Qt::UTC);
 }
 
-std::optional<QList<FtpItem>> readMlsd(const QByteArray &text)
+std::optional<FtpListing> readMlsd(const QByteArray &text)
 {
     return readLines(text, [](const QByteArray &line) -> std::optional<FtpItem> {
         // One blank ends the facts, and the rest is the name.
@@ -170,7 +168,7 @@ static std::optional<FtpItem> readDosLine(const QString &line)
                    {}};
 }
 
-std::optional<QList<FtpItem>> readList(const QByteArray &text, const QDate &today)
+std::optional<FtpListing> readList(const QByteArray &text, const QDate &today)
 {
     return readLines(text, [today](const QByteArray &line) -> std::optional<FtpItem> {
         if (line.startsWith("total "))

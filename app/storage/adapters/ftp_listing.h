@@ -19,11 +19,18 @@ struct FtpItem
     QByteArray target; // of a link, in the same listings
 };
 
-// Each reads one form of listing, line by line, and passes over lines of another kind. No list: the
+// What a listing says of a folder.
+struct FtpListing
+{
+    QList<FtpItem> items;
+    bool isWhole = true; // no line was passed over
+};
+
+// Each reads one form of listing, line by line, and passes over lines of another kind. None: the
 // text has lines, but none in this form. Names may begin and end with blanks, and hold "; " or
 // " -> ".
-std::optional<QList<FtpItem>> readMlsd(const QByteArray &text);
+std::optional<FtpListing> readMlsd(const QByteArray &text);
 // As "ls -l" writes it, or DOS. `today` tells the year of dates without one.
-std::optional<QList<FtpItem>> readList(const QByteArray &text, const QDate &today);
+std::optional<FtpListing> readList(const QByteArray &text, const QDate &today);
 // Names alone.
 QList<FtpItem> readNlst(const QByteArray &text, const QByteArray &folder);

@@ -240,9 +240,28 @@ FtpStorageAdapter::Ending FtpStorageAdapter::list(const QString &folder, const c
     return ending;
 }
 
+// A line that cannot be read may stand for a file, which an upload would then replace unasked.
+void FtpStorageAdapter::addMissingNames(const QString &folder, QList<FtpItem> &items)
+{
+    QByteArray text;
+    const Ending ending = list(folder, "NLST", text);
+    if (isLost(ending))
+        fail("FTP: Failed to list all of "_L1 + folder, ending);
+    if (!ending.isOk())
+        qCWarning(ftpLog, "FTP: Some of the listing cannot be read: %s",
+                  qUtf8Printable(ending.text));
+    QSet<QByteArray> known;
+    for (const FtpItem &item : std::as_const(items))
+        known.insert(item.name);
+    for (const FtpItem &item : readNlst(text, bytesOfName(folder))) {
+        if (!known.contains(item.name))
+            items.append(item);
+    }
+}
+
 QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
 {
-    using Reader = std::function<std::optional<QList<FtpItem>>(const QByteArray &)>;
+    using Reader = std::function<std::optional<FtpListing>(const QByteArray &)>;
     const Reader readLines
         = [](const QByteArray &text) { return readList(text, QDate::currentDate()); };
     // Some servers take "-a" for the name of a file, and may say that there is nothing.
@@ -254,7 +273,7 @@ QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
         {"LIST -a", "LIST", readAllLines}, // else many leave out what begins with a dot
         {"LIST", "NLST", readLines},
         {"NLST", nullptr,
-         [&](const QByteArray &text) { return readNlst(text, bytesOfName(folder)); }},
+         [&](const QByteArray &text) { return FtpListing{readNlst(text, bytesOfName(folder))}; }},
     };
     for (const auto &[command, next, read] : forms) {
         if (m_unknownCommands.contains(command))
@@ -264,8 +283,11 @@ QList<FtpItem> FtpStorageAdapter::itemsOf(const QString &folder)
         if (ending.code == CURLE_REMOTE_ACCESS_DENIED)
             fail("FTP: Failed to change directory to "_L1 + folder, ending);
         if (ending.isOk()) {
-            if (const auto items = read(text))
-                return *items;
+            if (auto listing = read(text)) {
+                if (!listing->isWhole)
+                    addMissingNames(folder, listing->items);
+                return listing->items;
+            }
             ending.text = u"The listing has an unknown form"_s;
         }
         if (!next || isLost(ending))
@@ -429,7 +451,8 @@ std::optional<FtpItem> FtpStorageAdapter::look(const QString &path)
 {
     QByteArray lines = command({"*STAT " + bytesOfName(path)}).replies;
     lines.replace("\n ", "\n"); // some servers put a blank before each line of a longer answer
-    for (const FtpItem &item : readList(lines, QDate::currentDate()).value_or(QList<FtpItem>())) {
+    const FtpListing listing = readList(lines, QDate::currentDate()).value_or(FtpListing());
+    for (const FtpItem &item : listing.items) {
         // Some take "a[1]" for a pattern, and answer for "a1".
         if (remoteNameOf(textOfName(item.name)) == remoteNameOf(path))
             return item;

@@ -44,6 +44,7 @@ private:
     [[noreturn]] void fail(const QString &text, const Ending &ending) const;
 
     QList<FtpItem> itemsOf(const QString &folder);
+    void addMissingNames(const QString &folder, QList<FtpItem> &items);
     Ending list(const QString &folder, const char *command, QByteArray &text);
     bool isFile(const QString &path, qint64 *size = nullptr);
     void learnKind(const QString &path, RemoteEntry &entry);

@@ -492,6 +492,40 @@ private Q_SLOTS:
         QVERIFY(failureOf([&] { StoreConnection(host).list("/"); }).contains("longer than 128 MB"));
     }
 
+    // Else an upload would replace it unasked.
+    void listsWhatStandsOnAnOddLine()
+    {
+        using Step = ScriptedServer::Step;
+        const ScriptedServer lines(
+            {{Step::Send, "type=file;size=5; a\r\n??? ? b\r\n"}, {Step::Close}});
+        const ScriptedServer names({{Step::Send, "a\r\nb\r\n"}, {Step::Close}});
+        const auto passive = [](const ScriptedServer &data) {
+            return "229 Passive (|||" + QByteArray::number(data.port()) + "|)\r\n";
+        };
+        const QByteArray user = testStore("FTP by MLSD", 1).readUsername().toUtf8();
+        const ScriptedServer server({{Step::Send, "220 Hello\r\n"},
+                                     {Step::Expect, "USER " + user + "\r\n"},
+                                     {Step::Send, "230 Welcome\r\n"},
+                                     {Step::Expect, "PWD\r\n"},
+                                     {Step::Send, "257 \"/\"\r\n"},
+                                     {Step::Expect, "CWD /\r\n"},
+                                     {Step::Send, "250 Yes\r\n"},
+                                     {Step::Expect, "EPSV\r\n"},
+                                     {Step::Send, passive(lines)},
+                                     {Step::Expect, "TYPE A\r\n"},
+                                     {Step::Send, "200 Yes\r\n"},
+                                     {Step::Expect, "MLSD\r\n"},
+                                     {Step::Send, "150 Here\r\n226 Done\r\n"},
+                                     {Step::Expect, "EPSV\r\n"},
+                                     {Step::Send, passive(names)},
+                                     {Step::Expect, "NLST\r\n"},
+                                     {Step::Send, "150 Here\r\n226 Done\r\n"},
+                                     {Step::Expect, "CWD /b\r\n"},
+                                     {Step::Send, "550 No folder\r\n"}});
+        StoreConnection store(testStore("FTP by MLSD", server.port()));
+        QCOMPARE(namesIn(store.list("/")), QStringList({"a", "b"}));
+    }
+
     // A step that only hears of it from the server's refusal may not be done again.
     void noticesThatTheServerHungUpMeanwhile()
     {
@@ -513,7 +547,7 @@ private Q_SLOTS:
             }
         };
         QCOMPARE(failureOf([&] { store.run(rest); }), "FTP: The server closed the connection");
-        QVERIFY(store.thread().hasEnded());
+        QTRY_VERIFY(store.thread().hasEnded()); // a moment behind the answer
     }
 
 private:

@@ -118,13 +118,13 @@ private Q_SLOTS:
     void readsFtpListings()
     {
         QFETCH(QByteArray, line);
-        auto items = readMlsd(line + "\r\n");
-        if (!items)
-            items = readList("total 8\r\n" + line + "\r\n", QDate(2024, 6, 1));
+        auto listing = readMlsd(line + "\r\n");
+        if (!listing)
+            listing = readList("total 8\r\n" + line + "\r\n", QDate(2024, 6, 1));
         QByteArray text;
-        if (items && !items->isEmpty()) {
+        if (listing && !listing->items.isEmpty()) {
             static const char *const kinds[] = {"file", "folder", "link", "unknown"};
-            const FtpItem &item = items->first();
+            const FtpItem &item = listing->items.first();
             text = QByteArray(kinds[item.kind]) + ' ' + QByteArray::number(item.size) + ' '
                 + item.modified.toString(Qt::ISODate).toLatin1() + " |" + item.name + '|';
         }
@@ -134,8 +134,8 @@ private Q_SLOTS:
     void tellsAnUnknownListingFromAnEmptyFolder()
     {
         const QDate today = QDate::currentDate();
-        QVERIFY(readMlsd("") && readMlsd("")->isEmpty());
-        QVERIFY(readList("total 0\r\n", today)->isEmpty());
+        QVERIFY(readMlsd("") && readMlsd("")->items.isEmpty());
+        QVERIFY(readList("total 0\r\n", today)->items.isEmpty());
         QVERIFY(!readMlsd("<html>"));
         QVERIFY(!readList("<html>\r\n", today));
         QVERIFY(!readList("total 8\r\nnotes of 1 March\r\n", today));
