@@ -112,6 +112,8 @@ FieldFrame {
         focus: true
         closePolicy: T.Popup.CloseOnEscape | T.Popup.CloseOnPressOutsideParent
         onAboutToShow: {
+            pointer.rest();
+            list.isSteered = false;
             list.typed = "";
             list.measure();
             list.currentIndex = root.model.findIndex(entry => entry.value === root.currentValue);
@@ -128,7 +130,7 @@ FieldFrame {
             id: list
 
             property string typed
-
+            property bool isSteered: false // by keys
             property real widest: 0
 
             function measure() {
@@ -157,6 +159,7 @@ FieldFrame {
             function find(letters: string) {
                 typed = pause.running ? typed + letters : letters;
                 pause.restart();
+                isSteered = true;
                 const index = root.model.findIndex((entry, place) => isEnabled(place)
                     && entry.text.toLowerCase().startsWith(typed.toLowerCase()));
                 if (index >= 0)
@@ -171,6 +174,15 @@ FieldFrame {
                 root.chosen(value);
             }
 
+            // Somebody who fills in a form goes on from the entry that the keys have found.
+            function leave(forward: bool) {
+                if (isSteered)
+                    choose(currentIndex);
+                popup.close();
+                button.nextItemInFocusChain(forward).forceActiveFocus(
+                    forward ? Qt.TabFocusReason : Qt.BacktabFocusReason);
+            }
+
             model: root.model.length
             focus: true
             clip: true
@@ -181,6 +193,8 @@ FieldFrame {
 
             Keys.onPressed: event => {
                 event.accepted = true;
+                pointer.rest();
+                isSteered = isSteered || [Qt.Key_Down, Qt.Key_Up, Qt.Key_Home, Qt.Key_End].includes(event.key);
                 switch (event.key) {
                 case Qt.Key_Down: step(1); break;
                 case Qt.Key_Up: step(-1); break;
@@ -191,10 +205,8 @@ FieldFrame {
                     if (!event.isAutoRepeat)
                         choose(currentIndex);
                     break;
-                case Qt.Key_Tab:
-                case Qt.Key_Backtab:
-                    popup.close();
-                    break;
+                case Qt.Key_Tab: leave(true); break;
+                case Qt.Key_Backtab: leave(false); break;
                 case Qt.Key_Space:
                     if (pause.running)
                         find(" ");
@@ -209,6 +221,7 @@ FieldFrame {
                 }
             }
 
+            PointerMoves { id: pointer }
             Timer { id: pause; interval: 800 }
             FontMetrics { id: metrics; font: shown.font }
 
@@ -217,6 +230,7 @@ FieldFrame {
 
                 required property int index
                 readonly property var entry: root.model[index] ?? {}
+                readonly property bool isPointedAt: hovered && pointer.isPointing
 
                 width: list.width
                 implicitHeight: Theme.controlHeight
@@ -226,9 +240,11 @@ FieldFrame {
                 enabled: entry.enabled ?? true
                 opacity: enabled ? 1 : 0.45
                 onClicked: list.choose(index)
-                onHoveredChanged: {
-                    if (hovered)
-                        list.currentIndex = index;
+                onIsPointedAtChanged: {
+                    if (!isPointedAt)
+                        return;
+                    list.currentIndex = index;
+                    list.isSteered = false;
                 }
                 Accessible.role: Accessible.ListItem
                 Accessible.name: entry.text ?? ""

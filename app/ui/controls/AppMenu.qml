@@ -18,11 +18,14 @@ T.Menu {
         return widest;
     }
 
+    readonly property alias isPointedAt: pointer.isPointing
+
     implicitWidth: Math.max(180, Math.min(400, widestEntry + leftPadding + rightPadding))
     implicitHeight: contentHeight + topPadding + bottomPadding
     margins: Theme.spaceXs
     padding: Theme.spaceXs
     overlap: 1
+    onAboutToShow: pointer.rest()
 
     property FocusReturn focusReturn: FocusReturn { target: root }
 
@@ -33,6 +36,13 @@ T.Menu {
         clip: interactive
         currentIndex: root.currentIndex
         boundsBehavior: Flickable.StopAtBounds
+        Keys.onPressed: event => {
+            pointer.rest();
+            event.accepted = false;
+        }
+
+        PointerMoves { id: pointer }
+
         T.ScrollBar.vertical: AppScrollBar { }
     }
     background: PopupGround { }

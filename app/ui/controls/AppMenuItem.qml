@@ -16,6 +16,7 @@ T.MenuItem {
     leftPadding: Theme.spaceM
     rightPadding: Theme.spaceL
     opacity: enabled ? 1 : 0.45
+    hoverEnabled: (menu as AppMenu)?.isPointedAt ?? true
     Accessible.name: text
     // Before the page hears of it: a dialog that it opens must find the focus where it was.
     onTriggered: {

@@ -184,6 +184,19 @@ Item {
             }
         }
 
+        function test_aMouseThatLiesStillMarksNoEntry() {
+            mouseMove(page, 40, 10 + remove.y + 25);
+            menu.popup(page, 10, 10);
+            tryVerify(() => menu.opened);
+            wait(50); // the window tells the menu of the mouse with its next frame
+            keyClick(Qt.Key_Down);
+            verify(rename.highlighted);
+            mouseMove(page, 41, 10 + remove.y + 25);
+            mouseMove(page, 42, 10 + remove.y + 25);
+            tryVerify(() => remove.highlighted);
+            menu.close();
+        }
+
         // The focus comes back to the page although a menu lay between it and the dialog.
         function test_menuThatOpensADialog() {
             dialog.actions = [cancel, drop];

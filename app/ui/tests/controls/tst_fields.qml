@@ -192,5 +192,36 @@ Item {
             compare(page.engine, 4);
             compare(choices.count, 2);
         }
+
+        function test_tabTakesWhatTheKeysFound() {
+            box.forceActiveFocus();
+            keyClick(Qt.Key_Space);
+            keyClick(Qt.Key_Tab);
+            compare(choices.count, 0); // only looked at
+            verify(last.activeFocus);
+
+            box.forceActiveFocus();
+            keyClick("m");
+            keyClick(Qt.Key_Tab);
+            compare(page.engine, 3);
+            verify(last.activeFocus);
+            verify(!box.opened);
+        }
+
+        function test_aMouseThatLiesStillChoosesNothing() {
+            const below = box.mapToItem(page, 40, box.height + 25);
+            mouseMove(page, below.x, below.y);
+            box.forceActiveFocus();
+            keyClick("s");
+            wait(50); // the window tells the list of the mouse with its next frame
+            keyClick(Qt.Key_Return);
+            compare(page.engine, 4);
+
+            keyClick(Qt.Key_Down);
+            for (let i = 0; i < 3; ++i)
+                mouseMove(page, below.x + i, below.y);
+            keyClick(Qt.Key_Return);
+            compare(page.engine, 1);
+        }
     }
 }
