@@ -127,6 +127,8 @@ FocusScope {
             flagsOn: root.values.flagsOn
             flagsEnabled: root.values.flagsEnabled
             onReferenceWanted: root.editReference()
+            onTurnedOn: flag => // on to what it asks for
+                ({DEFAULT: defaultField, CHECK: checkField})[flag]?.forceActiveFocus(Qt.TabFocusReason)
         }
 
         Row {
@@ -159,6 +161,8 @@ FocusScope {
             }
         }
         AppTextField {
+            id: defaultField
+
             visible: root.values.hasDefault
             width: parent.width
             label: root.defaultLabel
@@ -168,6 +172,8 @@ FocusScope {
             onEdited: root.designer.setDefault(root.row, text)
         }
         AppTextField {
+            id: checkField
+
             visible: root.values.hasCheck
             width: parent.width
             label: "CHECK expression"

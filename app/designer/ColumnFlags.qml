@@ -13,6 +13,7 @@ Flow {
     property list<string> flags: names
 
     signal referenceWanted()
+    signal turnedOn(string flag)
 
     // In the order of their bits.
     readonly property list<string> names: ["PK", "NN", "UQ", "AI", "UUID", "FK", "DEFAULT", "CHECK"]
@@ -36,9 +37,10 @@ Flow {
                 ? root.designer.flagHint(root.row, flag) : ""
             onToggled: on => {
                 if (on && modelData === "FK")
-                    root.referenceWanted();
-                else
-                    root.designer.setFlag(root.row, flag, on);
+                    return root.referenceWanted();
+                root.designer.setFlag(root.row, flag, on);
+                if (on)
+                    root.turnedOn(modelData);
             }
         }
     }
