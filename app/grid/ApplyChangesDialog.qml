@@ -33,7 +33,7 @@ ConfirmDialog {
     maximumWidth: 560
     closePolicy: edits.writing ? ConfirmDialog.NoAutoClose : ConfirmDialog.CloseOnEscape
     actions: [{text: "Cancel", role: "dismiss", enabled: !leaving},
-              {text: "Apply", value: "apply", role: "main", enabled: !edits.writing, busy: edits.writing}]
+              {text: "Apply", value: "apply", role: "main", busy: edits.writing}]
 
     Component.onCompleted: {
         count = edits.count;

@@ -10,6 +10,7 @@ ConfirmDialog {
     required property ResultModel rows
     // The grid may have other rows by the time it is written.
     required property gridCell cell
+    property string typed // on the cell, in place of its value
 
     property cellContent value
     property string reason // why the cell cannot be written
@@ -55,8 +56,11 @@ ConfirmDialog {
     }
     Component.onDestruction: document.detach()
     onOpened: {
-        if (typable)
-            field.selectAll();
+        if (!typable)
+            return;
+        field.selectAll();
+        if (typed !== "")
+            field.replaceSelection(typed);
     }
     onTypableChanged: {
         if (opened && typable)
@@ -123,6 +127,8 @@ ConfirmDialog {
                 root.toNull = checked;
                 root.touched = true;
             }
+            Keys.onReturnPressed: root.save()
+            Keys.onEnterPressed: root.save()
         }
     }
 }

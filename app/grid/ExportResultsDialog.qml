@@ -34,7 +34,7 @@ ConfirmDialog {
     closePolicy: writer.running ? ConfirmDialog.NoAutoClose : ConfirmDialog.CloseOnEscape
     actions: [{text: "Cancel", role: "dismiss"},
               {text: writer.running ? "Exporting..." : "Export", value: "export", role: "main",
-               enabled: !writer.running, busy: writer.running}]
+               busy: writer.running}]
 
     Component.onCompleted: {
         path.path = writer.freshPath(format);

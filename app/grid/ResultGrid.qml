@@ -20,8 +20,23 @@ FocusScope {
 
     function focusRows() { table.forceActiveFocus(Qt.OtherFocusReason); }
 
+    property string typed // for the cell that is about to open
+
     function openCell(row: int, column: int) {
+        typed = "";
         edits.openCell(model.tableRow(row), column);
+    }
+
+    // A number typed on a value takes its place. Letters begin a statement, for the text above.
+    function typeIntoCell(row: int, column: int, text: string): bool {
+        const isLetter = text.toLowerCase() !== text.toUpperCase();
+        if (text <= " " || isLetter && typed === "" || edits.readOnlyReason !== ""
+            || !edits.isWritable(model.tableRow(row), column))
+            return false;
+        typed += text;
+        if (typed === text)
+            edits.openCell(model.tableRow(row), column);
+        return true;
     }
 
     function openMenu(row: int, column: int) {
@@ -60,7 +75,8 @@ FocusScope {
         target: root.edits
         function onCellReady(cell) {
             DialogService.show(Qt.resolvedUrl("CellEditDialog.qml"),
-                               {edits: root.edits, rows: root.model, cell: cell});
+                               {edits: root.edits, rows: root.model, cell: cell, typed: root.typed});
+            root.typed = "";
         }
         function onRowWanted(tableRow) {
             const row = root.model.showRow(tableRow);
@@ -305,7 +321,8 @@ FocusScope {
                     moveTo(at.x + step[0], at.y + step[1]); // also back into sight
                     if (action && !event.isAutoRepeat) // else the key has done its work, perhaps in a dialog
                         action();
-                } else {
+                } else if (isFar || event.modifiers & (Qt.AltModifier | Qt.MetaModifier)
+                           || !root.typeIntoCell(at.y, at.x, event.text)) {
                     return;
                 }
                 event.accepted = true;

@@ -84,10 +84,11 @@ FocusScope {
         width: editor.width
         height: root.resultsHeight
         visible: root.showResults
-        // What somebody types there is meant for the text, which had the keyboard before.
+        // A statement that somebody begins there is meant for the text, which had the keyboard before.
+        // A digit would only change the last number of what stands in it.
         Keys.onPressed: event => {
             const commands = Qt.ControlModifier | Qt.AltModifier | Qt.MetaModifier;
-            const isLetter = event.text > " " && event.key !== Qt.Key_Delete;
+            const isLetter = event.text.toLowerCase() !== event.text.toUpperCase();
             if (root.showEditor && isLetter && !(event.modifiers & commands)) {
                 editor.item.typeText(event.text);
                 event.accepted = true;

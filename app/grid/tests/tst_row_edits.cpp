@@ -519,6 +519,33 @@ private Q_SLOTS:
         window.key(Qt::Key_Down);
     }
 
+    void putsWhatIsTypedOnACellIntoIt()
+    {
+        QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
+        RowEdits &edits = editsOf(editor);
+        ViewWindow window(m_workspace.ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        QTRY_VERIFY(window.shownType("GridValueCell"));
+        window.shownType("ResultGrid")->forceActiveFocus();
+        const QString sql = editor.currentTab()->document()->text();
+        window.key(Qt::Key_Right);
+        window.type("42a");
+        QTRY_VERIFY(window.shown("Edit name"));
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(window.shown("42a"));
+        QCOMPARE(editor.currentTab()->document()->text(), sql);
+
+        window.key(Qt::Key_F2);
+        QTRY_VERIFY(window.shown("Edit name"));
+        window.shown("Set to NULL")->forceActiveFocus();
+        window.key(Qt::Key_Space);
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(!window.shown("Edit name"));
+        QCOMPARE(edits.statements(),
+                 "UPDATE \"main\".\"people\" SET \"name\" = NULL WHERE \"id\" = 1;");
+    }
+
     void breaksLinesOnlyWhereItIsSeen()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));

@@ -20,6 +20,10 @@ FieldFrame {
     signal accepted()
 
     function selectAll() { area.selectAll(); }
+    function replaceSelection(text: string) {
+        area.remove(area.selectionStart, area.selectionEnd);
+        area.insert(area.cursorPosition, text);
+    }
 
     spokenName: label || placeholderText
     boxHeight: 108
@@ -69,8 +73,7 @@ FieldFrame {
                     return;
                 if (event.modifiers & Qt.ShiftModifier) {
                     // The item's own key writes a separator, which is no line break to others.
-                    remove(selectionStart, selectionEnd);
-                    insert(cursorPosition, "\n");
+                    root.replaceSelection("\n");
                     event.accepted = true;
                 } else if (root.acceptsByReturn) {
                     event.accepted = true;

@@ -20,12 +20,14 @@ FocusScope {
         Math.floor((view.contentY + view.height - inset) / lineHeight))
 
     function focusText() { input.forceActiveFocus(); }
-    // For keys that were pressed elsewhere.
+    // For keys that were pressed elsewhere: they begin something new, and change no word that stands.
     function typeText(text: string) {
         focusText();
         if (!readOnly) {
+            const place = input.cursorPosition;
+            const isBehindWord = input.getText(place - 1, place).trim() !== "";
             input.deselect();
-            input.insert(input.cursorPosition, text);
+            input.insert(place, isBehindWord ? "\n" + text : text);
         }
     }
     function findVisible(): bool { return bar.active; }
