@@ -29,9 +29,9 @@ FocusScope {
 
     // A number typed on a value takes its place. Letters begin a statement, for the text above.
     function typeIntoCell(row: int, column: int, text: string): bool {
-        const isLetter = text.toLowerCase() !== text.toUpperCase();
-        if (text <= " " || isLetter && typed === "" || edits.readOnlyReason !== ""
-            || !edits.isWritable(model.tableRow(row), column))
+        const isLetter = /[a-z]/i.test(text);
+        const isMeant = text > " " && (!isLetter || typed !== "");
+        if (!isMeant || edits.readOnlyReason !== "" || !edits.isWritable(model.tableRow(row), column))
             return false;
         typed += text;
         if (typed === text)
@@ -321,8 +321,9 @@ FocusScope {
                     moveTo(at.x + step[0], at.y + step[1]); // also back into sight
                     if (action && !event.isAutoRepeat) // else the key has done its work, perhaps in a dialog
                         action();
-                } else if (isFar || event.modifiers & (Qt.AltModifier | Qt.MetaModifier)
-                           || !root.typeIntoCell(at.y, at.x, event.text)) {
+                } else if (event.modifiers & ~(Qt.ShiftModifier | Qt.KeypadModifier)) {
+                    return;
+                } else if (!root.typeIntoCell(at.y, at.x, event.text)) {
                     return;
                 }
                 event.accepted = true;

@@ -88,7 +88,7 @@ FocusScope {
         // A digit would only change the last number of what stands in it.
         Keys.onPressed: event => {
             const commands = Qt.ControlModifier | Qt.AltModifier | Qt.MetaModifier;
-            const isLetter = event.text.toLowerCase() !== event.text.toUpperCase();
+            const isLetter = /[a-z]/i.test(event.text);
             if (root.showEditor && isLetter && !(event.modifiers & commands)) {
                 editor.item.typeText(event.text);
                 event.accepted = true;

@@ -230,7 +230,10 @@ FocusScope {
                 radius: 2
                 // A stronger filling would drown light letters, so a frame marks the current one.
                 color: Qt.rgba(1, 0.757, 0.027, 0.4)
-                border.width: modelData === finder.currentPosition() ? 2 : 0
+                border.width: {
+                    finder.current; // the place itself comes from a function
+                    return modelData === finder.currentPosition() ? 2 : 0;
+                }
                 border.color: AppPalette.amber
             }
         }
