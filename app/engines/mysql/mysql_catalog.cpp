@@ -1,5 +1,6 @@
 #include "engines/mysql/mysql_catalog.h"
 
+#include "engines/catalogue_row.h"
 #include "engines/engine_ddl.h"
 #include "engines/mysql/mysql_ddl.h"
 #include "sql/names.h"
@@ -27,22 +28,30 @@ static std::shared_ptr<const ResultTable> queryEach(EngineSession &session,
     return session.query(selects.join(" UNION ALL "_L1) + order);
 }
 
-static ColumnSummary columnIn(const ResultTable &rows, qint64 row, bool isMariaDb)
+namespace {
+// Of the answer in MySqlCatalog::columns().
+struct Summary
+{
+    enum { Schema, Position, Table, Name, Type, IsNullable, Default, Remarks };
+};
+} // namespace
+
+static ColumnSummary columnIn(const CatalogueRow &row, bool isMariaDb)
 {
     ColumnSummary column;
-    column.name = rows.cell(row, 3).toText();
-    column.fullType = rows.cell(row, 4).toText();
+    column.name = row.text(Summary::Name);
+    column.fullType = row.text(Summary::Type);
     column.dataType = column.fullType;
-    column.isNullable = rows.cell(row, 5).toText() != "NO"_L1;
-    const QString remarks = rows.cell(row, 7).toText().toUpper();
+    column.isNullable = row.text(Summary::IsNullable) != "NO"_L1;
+    const QString remarks = row.text(Summary::Remarks).toUpper();
     // Not "DEFAULT_GENERATED", which is a default that is an expression.
     for (const char *mark : {"VIRTUAL", "STORED", "PERSISTENT"})
         column.isGenerated = column.isGenerated || remarks.contains(QLatin1String(mark));
     column.isHidden = remarks.contains("INVISIBLE"_L1);
-    const CellView defaultValue = rows.cell(row, 6);
+    const QString defaultValue = row.text(Summary::Default);
     // MariaDB writes the default as an expression, and so the missing one as NULL.
-    if (!defaultValue.isNull() && !(isMariaDb && defaultValue.bytes == "NULL"))
-        column.defaultValue = defaultValue.toText();
+    if (!row.isNull(Summary::Default) && !(isMariaDb && defaultValue == "NULL"_L1))
+        column.defaultValue = defaultValue;
     column.isAutomatic = remarks.contains("AUTO_INCREMENT"_L1)
         || (isMariaDb && column.defaultValue.value_or(QString()).startsWith("nextval("_L1));
     return column;
@@ -151,21 +160,23 @@ public:
         const bool isMariaDb
             = session.state().serverVersion.contains("MariaDB"_L1, Qt::CaseInsensitive);
         QList<QList<ColumnSummary>> lists(tables.size());
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
             const qsizetype place
-                = places.value({rows->cell(row, 0).integer, rows->cell(row, 2).toText()}, -1);
+                = places.value({row.number(Summary::Schema), row.text(Summary::Table)}, -1);
             if (place < 0)
                 continue; // its twin in other letter case
             QList<ColumnSummary> &columns = lists[place];
-            if (!rows->cell(row, 4).isNull()) {
-                columns.append(columnIn(*rows, row, isMariaDb));
+            if (!row.isNull(Summary::Type)) {
+                columns.append(columnIn(row, isMariaDb));
                 continue;
             }
-            const QString name = rows->cell(row, 3).toText();
+            const QString name = row.text(Summary::Name);
             const auto column = std::find_if(columns.begin(), columns.end(),
                                              [&name](const auto &one) { return one.name == name; });
             if (column != columns.end())
-                (rows->cell(row, 5).isNull() ? column->isPrimaryKey : column->isForeignKey) = true;
+                (row.isNull(Summary::IsNullable) ? column->isPrimaryKey : column->isForeignKey)
+                    = true;
         }
         return lists;
     }
@@ -183,11 +194,27 @@ public:
                          "WHERE TABLE_SCHEMA = %2 AND REFERENCED_TABLE_NAME IS NOT NULL"_s.arg(
                              number, schema);
               });
+        enum {
+            FromSchema,
+            FromTable,
+            Constraint,
+            Position,
+            FromColumn,
+            ToSchema,
+            ToTable,
+            ToColumn
+        };
         QList<ForeignKeyColumn> keys;
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            keys.append({text(2), schemas[rows->cell(row, 0).integer], text(1), text(4), text(5),
-                         text(6), text(7), text(3).toInt()});
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            keys.append({.constraint = row.text(Constraint),
+                         .fromSchema = schemas[row.number(FromSchema)],
+                         .fromTable = row.text(FromTable),
+                         .fromColumn = row.text(FromColumn),
+                         .toSchema = row.text(ToSchema),
+                         .toTable = row.text(ToTable),
+                         .toColumn = row.text(ToColumn),
+                         .position = row.text(Position).toInt()});
         }
         std::stable_sort(keys.begin(), keys.end(), [](const auto &one, const auto &other) {
             return std::tie(one.fromSchema, one.fromTable, one.constraint, one.position)

@@ -1,5 +1,6 @@
 #include "engines/mysql/mysql_ddl.h"
 
+#include "engines/catalogue_row.h"
 #include "engines/engine_catalog.h"
 #include "sql/code_reader.h"
 #include "sql/names.h"
@@ -184,17 +185,19 @@ private:
     // A body holds ";" and means what the modes of its making say.
     DdlStatement withBody(const SchemaObject &object, const QString &type)
     {
-        const auto rows = show(object, type); // name, mode, text, encoding, collation
-        if (rows->rowCount() == 0 || rows->cell(0, 2).isNull())
+        const auto rows = show(object, type);
+        enum { Name, Mode, Text, Encoding, Collation };
+        const CatalogueRow row(*rows, 0);
+        if (row.isNull(Text))
             throwNotFound(object);
-        const QString body = rows->cell(0, 2).toText();
+        const QString body = row.text(Text);
         QString delimiter = u";;"_s;
         while (body.contains(delimiter))
             delimiter += QLatin1Char('$');
         QString sql = u"DELIMITER "_s + delimiter + QLatin1Char('\n') + body + QLatin1Char('\n')
             + delimiter + u"\nDELIMITER ;"_s;
-        keepCollation(sql, rows->cell(0, 4).toText());
-        const QString mode = rows->cell(0, 1).toText();
+        keepCollation(sql, row.text(Collation));
+        const QString mode = row.text(Mode);
         if (mode != m_sqlMode) {
             sql = u"SET @saved_sql_mode = @@sql_mode, sql_mode = '%1';\n"_s.arg(mode) + sql
                 + u"\nSET sql_mode = @saved_sql_mode;"_s;
@@ -235,12 +238,15 @@ private:
                 collations.insert({texts->cell(row, 0).toText(), texts->cell(row, 1).toText()},
                                   texts->cell(row, 2).toText());
         }
+        enum { Table, ToTable, Name, Column, ToColumn };
         QList<ForeignKey> keys;
-        for (qint64 row = 0; row < columns->rowCount(); ++row) {
-            const auto cell = [&](int column) { return columns->cell(row, column).toText(); };
-            const ForeignKey key{places.value(cell(0), -1), places.value(cell(1), -1), cell(2),
-                                 collations.value({cell(0), cell(3)})
-                                     != collations.value({cell(1), cell(4)})};
+        for (qint64 number = 0; number < columns->rowCount(); ++number) {
+            const CatalogueRow row(*columns, number);
+            const QString table = row.text(Table);
+            const QString toTable = row.text(ToTable);
+            const ForeignKey key{places.value(table, -1), places.value(toTable, -1), row.text(Name),
+                                 collations.value({table, row.text(Column)})
+                                     != collations.value({toTable, row.text(ToColumn)})};
             if (key.from >= 0 && key.to >= 0)
                 keys.append(key);
         }

@@ -1,5 +1,6 @@
 #include "engines/oracle/oracle_catalog.h"
 
+#include "engines/catalogue_row.h"
 #include "engines/engine_ddl.h"
 #include "sql/names.h"
 #include "sql/types.h"
@@ -68,10 +69,9 @@ QHash<QString, QString> identityKinds(EngineSession &session, const TableName &t
     return kinds;
 }
 
-static std::optional<int> numberIn(const ResultTable &rows, qint64 row, int column)
+static std::optional<int> numberIn(const CatalogueRow &row, int column)
 {
-    const CellView cell = rows.cell(row, column);
-    return cell.isNull() ? std::nullopt : std::optional(cell.toText().toInt());
+    return row.isNull(column) ? std::nullopt : std::optional(row.text(column).toInt());
 }
 
 void readOracleKeys(EngineSession &session, TableDefinition &table)
@@ -313,10 +313,12 @@ private:
             return {};
         KeyColumns columns;
         readKeyColumns(session, place, columns);
+        enum { Owner, Name, Table, ToOwner, ToKey, OnDelete };
         QHash<QString, QStringList> others; // by owner
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const QString owner = rows->cell(row, 3).toText();
-            const QString name = rows->cell(row, 4).toText();
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            const QString owner = row.text(ToOwner);
+            const QString name = row.text(ToKey);
             if (!columns.contains({owner, name}) && !others[owner].contains(name))
                 others[owner].append(name);
         }
@@ -328,15 +330,21 @@ private:
                 columns);
         }
         QList<std::pair<ForeignKeyColumn, QString>> keys;
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            const auto from = columns.value({text(0), text(1)});
-            const auto to = columns.value({text(3), text(4)});
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            const auto from = columns.value({row.text(Owner), row.text(Name)});
+            const auto to = columns.value({row.text(ToOwner), row.text(ToKey)});
             for (auto column = from.cbegin(); column != from.cend(); ++column) {
                 if (const auto parent = to.constFind(column.key()); parent != to.cend()) {
-                    keys.append({{text(1), text(0), text(2), column->name, text(3), parent->table,
-                                  parent->name, column.key()},
-                                 text(5)});
+                    keys.append({{.constraint = row.text(Name),
+                                  .fromSchema = row.text(Owner),
+                                  .fromTable = row.text(Table),
+                                  .fromColumn = column->name,
+                                  .toSchema = row.text(ToOwner),
+                                  .toTable = parent->table,
+                                  .toColumn = parent->name,
+                                  .position = column.key()},
+                                 row.text(OnDelete)});
                 }
             }
         }
@@ -357,9 +365,11 @@ private:
         const auto rows
             = session.query(u"SELECT owner, constraint_name, position, table_name, column_name "
                             "FROM all_cons_columns WHERE position IS NOT NULL AND %1"_s.arg(place));
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            columns[{text(0), text(1)}].insert(text(2).toInt(), {text(3), text(4)});
+        enum { Owner, Key, Position, Table, Column };
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            columns[{row.text(Owner), row.text(Key)}].insert(row.text(Position).toInt(),
+                                                             {row.text(Table), row.text(Column)});
         }
     }
 
@@ -430,26 +440,43 @@ private:
             rows = session.query(
                 question.arg(u"'NO'"_s, group.condition, u"hidden_column = 'NO'"_s));
         }
+        enum {
+            Table,
+            Name,
+            Type,
+            Bytes,
+            Precision,
+            Scale,
+            Characters,
+            CharacterUse,
+            Nullable,
+            IsIdentity,
+            IsVirtual,
+            DefaultLength,
+            TypeOwner
+        };
         bool hasDefaults = false;
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            ColumnSummary column{.name = text(1)};
-            const QString owner = text(12);
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            ColumnSummary column{.name = row.text(Name)};
+            const QString type = row.text(Type);
+            const QString owner = row.text(TypeOwner);
             const bool isBuiltIn
                 = owner.isEmpty() || owner == "PUBLIC"_L1 || owner == "SYS"_L1; // XMLTYPE
-            column.fullType = isBuiltIn ? oracleTypeText({.name = text(2),
-                                                          .bytes = numberIn(*rows, row, 3),
-                                                          .precision = numberIn(*rows, row, 4),
-                                                          .scale = numberIn(*rows, row, 5),
-                                                          .characters = numberIn(*rows, row, 6),
-                                                          .countsCharacters = text(7) == "C"_L1})
-                                        : qualifyName(dialect, owner, text(2));
-            column.dataType = isBuiltIn ? column.fullType : text(2);
-            column.isNullable = text(8) != "N"_L1;
-            column.isAutomatic = text(9) == "YES"_L1;
-            column.isGenerated = text(10) == "YES"_L1;
-            hasDefaults |= !rows->cell(row, 11).isNull() && !column.isAutomatic;
-            if (const qsizetype place = group.places.value(text(0), -1); place >= 0)
+            column.fullType = isBuiltIn
+                ? oracleTypeText({.name = type,
+                                  .bytes = numberIn(row, Bytes),
+                                  .precision = numberIn(row, Precision),
+                                  .scale = numberIn(row, Scale),
+                                  .characters = numberIn(row, Characters),
+                                  .countsCharacters = row.text(CharacterUse) == "C"_L1})
+                : qualifyName(dialect, owner, type);
+            column.dataType = isBuiltIn ? column.fullType : type;
+            column.isNullable = row.text(Nullable) != "N"_L1;
+            column.isAutomatic = row.text(IsIdentity) == "YES"_L1;
+            column.isGenerated = row.text(IsVirtual) == "YES"_L1;
+            hasDefaults |= !row.isNull(DefaultLength) && !column.isAutomatic;
+            if (const qsizetype place = group.places.value(row.text(Table), -1); place >= 0)
                 group.lists[place].append(column);
         }
         if (hasDefaults)

@@ -1,5 +1,6 @@
 #include "engines/oracle/oracle_ddl.h"
 
+#include "engines/catalogue_row.h"
 #include "engines/oracle/oracle_catalog.h"
 #include "sql/names.h"
 #include "sql/plsql.h"
@@ -467,17 +468,18 @@ private:
                                                                      literal(sequence.name)));
         if (rows->rowCount() == 0)
             throwNotFound(sequence);
-        const auto text = [&rows](int column) { return rows->cell(0, column).toText(); };
-        const bool hasCache = text(6).toLongLong() > 0;
+        enum { Start, Increment, Minimum, Maximum, Cycles, IsOrdered, CacheSize };
+        const CatalogueRow row(*rows, 0);
+        const bool hasCache = row.text(CacheSize).toLongLong() > 0;
         const QStringList lines{u"CREATE SEQUENCE "_s
                                     + qualifyName(dialect, sequence.schema, sequence.name),
-                                u"START WITH "_s + text(0),
-                                u"INCREMENT BY "_s + text(1),
-                                u"MINVALUE "_s + text(2),
-                                u"MAXVALUE "_s + text(3),
-                                QLatin1String(text(4) == "Y"_L1 ? "CYCLE" : "NOCYCLE"),
-                                QLatin1String(text(5) == "Y"_L1 ? "ORDER" : "NOORDER"),
-                                hasCache ? u"CACHE "_s + text(6) : u"NOCACHE"_s};
+                                u"START WITH "_s + row.text(Start),
+                                u"INCREMENT BY "_s + row.text(Increment),
+                                u"MINVALUE "_s + row.text(Minimum),
+                                u"MAXVALUE "_s + row.text(Maximum),
+                                row.text(Cycles) == "Y"_L1 ? u"CYCLE"_s : u"NOCYCLE"_s,
+                                row.text(IsOrdered) == "Y"_L1 ? u"ORDER"_s : u"NOORDER"_s,
+                                hasCache ? u"CACHE "_s + row.text(CacheSize) : u"NOCACHE"_s};
         m_text.create.append({sequence, closed(lines.join("\n  "_L1)), dropOf(sequence)});
     }
 

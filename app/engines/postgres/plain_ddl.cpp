@@ -1,5 +1,6 @@
 #include "engines/postgres/plain_ddl.h"
 
+#include "engines/catalogue_row.h"
 #include "engines/postgres/postgres_catalog.h"
 #include "engines/postgres/postgres_version.h"
 #include "sql/names.h"
@@ -223,18 +224,18 @@ private:
                 "WHERE n.nspname = %1 AND p.proname = %2"_s.arg(
                     textLiteral(m_dialect, object.schema), textLiteral(m_dialect, object.name)));
             for (qint64 row = 0; row < rows->rowCount(); ++row)
-                texts.append(functionText(object, *rows, row));
+                texts.append(functionText(object, {*rows, row}));
         }
         if (texts.isEmpty())
             throwNotFound(object);
         return texts.join(QLatin1Char('\n'));
     }
 
-    QString functionText(const SchemaObject &object, const ResultTable &rows, qint64 row) const
+    QString functionText(const SchemaObject &object, const CatalogueRow &row) const
     {
-        const auto text = [&](int column) { return rows.cell(row, column).toText(); };
-        const QStringList types = text(0).split(", "_L1, Qt::SkipEmptyParts);
-        const QStringList names = text(1).split(QLatin1Char(','), Qt::SkipEmptyParts);
+        enum { Types, Names, Result, Volatility, Language, Source };
+        const QStringList types = row.text(Types).split(", "_L1, Qt::SkipEmptyParts);
+        const QStringList names = row.text(Names).split(QLatin1Char(','), Qt::SkipEmptyParts);
         QStringList arguments;
         for (qsizetype i = 0; i < types.size(); ++i) {
             const QString name = names.value(i);
@@ -244,8 +245,8 @@ private:
         }
         return u"CREATE OR REPLACE FUNCTION %1(%2) RETURNS %3 %4 AS $korvel$"_s.arg(
                    qualifyName(m_dialect, object.schema, object.name), arguments.join(", "_L1),
-                   text(2), text(3))
-            + text(5) + u"$korvel$ LANGUAGE %1;"_s.arg(text(4));
+                   row.text(Result), row.text(Volatility))
+            + row.text(Source) + u"$korvel$ LANGUAGE %1;"_s.arg(row.text(Language));
     }
 
     QString shownTable(const QString &name)

@@ -1,5 +1,6 @@
 #include "engines/postgres/postgres_catalog.h"
 
+#include "engines/catalogue_row.h"
 #include "engines/engine_ddl.h"
 #include "engines/postgres/postgres_version.h"
 
@@ -139,23 +140,38 @@ static bool countsByItself(const QString &defaultValue)
         || defaultValue.startsWith("\"identity\"("_L1);
 }
 
-// Name, type, primary key, foreign key, nullable, default, identity, generated; the first cell at
-// `first`.
-static ColumnSummary columnIn(const ResultTable &table, qint64 row, int first)
+namespace {
+// Of the answers in columnsOf() and plainColumnsOf().
+struct Summary
 {
-    const auto cell = [&](int place) { return table.cell(row, first + place); };
+    enum {
+        Place, // of the table among those that were asked for
+        Name,
+        Type,
+        IsPrimaryKey,
+        IsForeignKey,
+        IsNullable,
+        Default,
+        IsIdentity,
+        IsGenerated
+    };
+};
+} // namespace
+
+static ColumnSummary columnIn(const CatalogueRow &row)
+{
     ColumnSummary column;
-    column.name = cell(0).toText();
-    column.fullType = cell(1).toText();
+    column.name = row.text(Summary::Name);
+    column.fullType = row.text(Summary::Type);
     column.dataType = shortType(column.fullType);
-    column.isPrimaryKey = cell(2).integer != 0;
-    column.isForeignKey = cell(3).integer != 0;
-    column.isNullable = cell(4).integer != 0;
-    if (!cell(5).isNull())
-        column.defaultValue = cell(5).toText();
+    column.isPrimaryKey = row.is(Summary::IsPrimaryKey);
+    column.isForeignKey = row.is(Summary::IsForeignKey);
+    column.isNullable = row.is(Summary::IsNullable);
+    if (!row.isNull(Summary::Default))
+        column.defaultValue = row.text(Summary::Default);
     column.isAutomatic
-        = cell(6).integer != 0 || countsByItself(column.defaultValue.value_or(QString()));
-    column.isGenerated = cell(7).integer != 0;
+        = row.is(Summary::IsIdentity) || countsByItself(column.defaultValue.value_or(QString()));
+    column.isGenerated = row.is(Summary::IsGenerated);
     return column;
 }
 
@@ -190,8 +206,10 @@ static QList<QList<ColumnSummary>> columnsOf(EngineSession &session, const QList
         ORDER BY wanted.place, a.attnum)"_s);
     const auto rows = session.query(statement.arg(wanted.join(", "_L1)));
     QList<QList<ColumnSummary>> lists(tables.size());
-    for (qint64 row = 0; row < rows->rowCount(); ++row)
-        lists[rows->cell(row, 0).integer].append(columnIn(*rows, row, 1));
+    for (qint64 number = 0; number < rows->rowCount(); ++number) {
+        const CatalogueRow row(*rows, number);
+        lists[row.number(Summary::Place)].append(columnIn(row));
+    }
     return lists;
 }
 
@@ -199,7 +217,7 @@ static QList<ColumnSummary> plainColumnsOf(EngineSession &session, const TableNa
 {
     const Dialect dialect = dialectOf(session);
     const auto rows = session.query(uR"(
-        SELECT c.column_name,
+        SELECT 0, c.column_name,
             CASE WHEN c.character_maximum_length IS NOT NULL
                 THEN c.data_type || '(' || c.character_maximum_length || ')'
                 WHEN c.data_type = 'numeric' AND c.numeric_precision IS NOT NULL
@@ -226,13 +244,11 @@ static QList<ColumnSummary> plainColumnsOf(EngineSession &session, const TableNa
                                             textLiteral(dialect, table.name)));
     QList<ColumnSummary> columns;
     for (qint64 row = 0; row < rows->rowCount(); ++row)
-        columns.append(columnIn(*rows, row, 0));
+        columns.append(columnIn({*rows, row}));
     return columns;
 }
 
-// Each row: name, type, nullable, default or computing expression, computed, identity, sequence,
-// collation, storage, compression, comment. Old servers lack some columns of their catalogue, which
-// to_jsonb() reads as NULL.
+// Old servers lack some columns of their catalogue, which to_jsonb() reads as NULL.
 static const char columnDefinitions[] = R"(
     SELECT a.attname, format_type(a.atttypid, a.atttypmod), NOT a.attnotnull,
         pg_get_expr(d.adbin, d.adrelid), coalesce(to_jsonb(a) ->> 'attgenerated', '') <> '',
@@ -252,8 +268,7 @@ static const char columnDefinitions[] = R"(
     WHERE n.nspname = {schema} AND c.relname = {table} AND c.relkind IN ('r', 'p', 'f')
     ORDER BY a.attnum)";
 
-// The table's comment, and a row for each column of each key: kind, name, column, and for foreign
-// keys the target, ON DELETE, ON UPDATE, MATCH and what follows them.
+// The table's comment, and a row for each column of each key.
 static const char keyDefinitions[] = R"(
     SELECT 'comment', obj_description(c.oid, 'pg_class'), '', '', '', '', '', '', '', '', 0 AS place
     FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
@@ -311,20 +326,32 @@ static QString aboutTable(QString statement, const Dialect &dialect, const Table
 
 static QList<ColumnDefinition> definitionsIn(const ResultTable &rows)
 {
+    enum {
+        Name,
+        Type,
+        IsNullable,
+        Expression, // the default, or what computes the value
+        IsGenerated,
+        Identity,
+        Sequence,
+        Collation,
+        Storage,
+        Compression,
+        Comment
+    };
     QList<ColumnDefinition> columns;
-    for (qint64 row = 0; row < rows.rowCount(); ++row) {
-        const auto text = [&](int column) { return rows.cell(row, column).toText(); };
-        const bool isGenerated = rows.cell(row, 4).integer != 0;
-        ColumnDefinition column{.name = text(0),
-                                .type = text(1),
-                                .isNullable = rows.cell(row, 2).integer != 0,
-                                .comment = text(10),
-                                .identity = text(5),
-                                .sequence = text(6),
-                                .collation = text(7),
-                                .storage = text(8),
-                                .compression = text(9)};
-        (isGenerated ? column.generatedAs : column.defaultValue) = text(3);
+    for (qint64 number = 0; number < rows.rowCount(); ++number) {
+        const CatalogueRow row(rows, number);
+        ColumnDefinition column{.name = row.text(Name),
+                                .type = row.text(Type),
+                                .isNullable = row.is(IsNullable),
+                                .comment = row.text(Comment),
+                                .identity = row.text(Identity),
+                                .sequence = row.text(Sequence),
+                                .collation = row.text(Collation),
+                                .storage = row.text(Storage),
+                                .compression = row.text(Compression)};
+        (row.is(IsGenerated) ? column.generatedAs : column.defaultValue) = row.text(Expression);
         column.isAutoIncrement = !column.identity.isEmpty() || countsByItself(column.defaultValue);
         columns.append(column);
     }
@@ -333,35 +360,38 @@ static QList<ColumnDefinition> definitionsIn(const ResultTable &rows)
 
 static void addKeys(TableDefinition &definition, const ResultTable &rows)
 {
-    for (qint64 row = 0; row < rows.rowCount(); ++row) {
-        const auto text = [&](int column) { return rows.cell(row, column).toText(); };
-        const QString kind = text(0);
-        const QString name = text(1);
-        const bool isNext = row > 0 && rows.cell(row - 1, 0).toText() == kind
-            && rows.cell(row - 1, 1).toText() == name;
+    enum { Kind, Name, Column, ToSchema, ToTable, ToColumn, OnDelete, OnUpdate, Match, Rest };
+    for (qint64 number = 0; number < rows.rowCount(); ++number) {
+        const CatalogueRow row(rows, number);
+        const QString kind = row.text(Kind);
+        const QString name = row.text(Name);
+        const auto isSameKey = [&kind, &name](const CatalogueRow &other) {
+            return other.text(Kind) == kind && other.text(Name) == name;
+        };
+        const bool isNext = number > 0 && isSameKey({rows, number - 1});
         if (kind == "comment"_L1) {
             definition.comment = name;
         } else if (kind == "p"_L1) {
             definition.primaryKeyName = name;
-            definition.primaryKey.append(text(2));
+            definition.primaryKey.append(row.text(Column));
         } else if (kind == "f"_L1) {
             if (!isNext) {
                 definition.foreignKeys.append(ForeignKey{.name = name,
-                                                         .toSchema = text(3),
-                                                         .toTable = text(4),
-                                                         .onDelete = text(6),
-                                                         .onUpdate = text(7),
-                                                         .match = text(8),
-                                                         .rest = text(9)});
+                                                         .toSchema = row.text(ToSchema),
+                                                         .toTable = row.text(ToTable),
+                                                         .onDelete = row.text(OnDelete),
+                                                         .onUpdate = row.text(OnUpdate),
+                                                         .match = row.text(Match),
+                                                         .rest = row.text(Rest)});
             }
-            definition.foreignKeys.last().columns.append(text(2));
-            definition.foreignKeys.last().toColumns.append(text(5));
+            definition.foreignKeys.last().columns.append(row.text(Column));
+            definition.foreignKeys.last().toColumns.append(row.text(ToColumn));
         } else {
             if (!isNext) {
                 definition.uniqueKeys.append(
                     UniqueKey{.name = name, .isConstraint = kind == "u"_L1});
             }
-            definition.uniqueKeys.last().columns.append(text(2));
+            definition.uniqueKeys.last().columns.append(row.text(Column));
         }
     }
 }
@@ -439,11 +469,27 @@ public:
                 WHERE twin.oid = k.conparentid AND twin.conrelid = k.conrelid))"_s);
         const auto rows = readEitherWay(
             session, [&] { return read(conditions); }, [&] { return read({}); });
+        enum {
+            Constraint,
+            FromSchema,
+            FromTable,
+            FromColumn,
+            ToSchema,
+            ToTable,
+            ToColumn,
+            Position
+        };
         QList<ForeignKeyColumn> keys;
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            keys.append({text(0), text(1), text(2), text(3), text(4), text(5), text(6),
-                         int(rows->cell(row, 7).integer)});
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            keys.append({.constraint = row.text(Constraint),
+                         .fromSchema = row.text(FromSchema),
+                         .fromTable = row.text(FromTable),
+                         .fromColumn = row.text(FromColumn),
+                         .toSchema = row.text(ToSchema),
+                         .toTable = row.text(ToTable),
+                         .toColumn = row.text(ToColumn),
+                         .position = int(row.number(Position))});
         }
         return keys;
     }

@@ -1,5 +1,6 @@
 #include "engines/postgres/postgres_ddl.h"
 
+#include "engines/catalogue_row.h"
 #include "engines/postgres/plain_ddl.h"
 #include "engines/postgres/postgres_version.h"
 #include "sql/literals.h"
@@ -93,8 +94,7 @@ WITH spaces AS (
 )
 )";
 
-// Each row: part, object (class and number), kind as ObjectKind, its word, schema, name, text. The
-// text ends without a ";" unless the server's own function writes one.
+// Read in piecesOf(). The text ends without a ";" unless the server's own function writes one.
 static const char objectTexts[] = R"(
 SELECT 0 AS part, 'pg_namespace'::regclass::oid AS classid, s.oid AS objid, 4 AS kind,
     'SCHEMA' AS word, '' AS schema_name, s.nspname::text AS name,
@@ -575,21 +575,21 @@ ObjectNeeds::ObjectNeeds(EngineSession &session, const QList<ObjectId> &objects,
     , m_firstMissing(objects.size())
 {
     const auto rows = session.query(forServer(session, QString::fromLatin1(needs)));
-    const auto idAt = [&rows](qint64 row, int column) {
-        return ObjectId(rows->cell(row, column).integer, rows->cell(row, column + 1).integer);
-    };
-    const auto isTrue = [&rows](qint64 row, int column) {
-        const CellView cell = rows->cell(row, column);
-        return !cell.isNull() && cell.integer != 0;
+    enum { Class, Number, NeededClass, NeededNumber, How, CountsHere, CanWait };
+    const auto objectIn
+        = [](const CatalogueRow &row) { return ObjectId(row.number(Class), row.number(Number)); };
+    const auto neededIn = [](const CatalogueRow &row) {
+        return ObjectId(row.number(NeededClass), row.number(NeededNumber));
     };
     QHash<ObjectId, qsizetype> nodes;
     for (const ObjectId &object : std::as_const(m_objects))
         nodes.insert(object, nodes.size());
     // A part leads to what it belongs to.
     QHash<ObjectId, ObjectId> owners;
-    for (qint64 row = 0; row < rows->rowCount(); ++row) {
-        if (rows->cell(row, 4).toText() != "n"_L1)
-            owners.insert(idAt(row, 0), idAt(row, 2));
+    for (qint64 number = 0; number < rows->rowCount(); ++number) {
+        const CatalogueRow row(*rows, number);
+        if (row.text(How) != "n"_L1)
+            owners.insert(objectIn(row), neededIn(row));
     }
     const auto nodeOf = [&](ObjectId id) {
         for (int steps = 0; steps < 8; ++steps) {
@@ -602,13 +602,14 @@ ObjectNeeds::ObjectNeeds(EngineSession &session, const QList<ObjectId> &objects,
         }
         return qsizetype(-1);
     };
-    for (qint64 row = 0; row < rows->rowCount(); ++row) {
-        if (!isTrue(row, 5))
+    for (qint64 number = 0; number < rows->rowCount(); ++number) {
+        const CatalogueRow row(*rows, number);
+        if (!row.is(CountsHere))
             continue;
-        const qsizetype from = nodeOf(idAt(row, 0));
-        const qsizetype to = nodeOf(idAt(row, 2));
+        const qsizetype from = nodeOf(objectIn(row));
+        const qsizetype to = nodeOf(neededIn(row));
         if (from >= 0 && to >= 0 && from != to)
-            m_needs.append({from, to, isTrue(row, 6) ? idAt(row, 0).second : 0});
+            m_needs.append({from, to, row.is(CanWait) ? row.number(Number) : 0});
     }
 }
 
@@ -739,19 +740,21 @@ static Pieces piecesOf(EngineSession &session, const Dialect &dialect, const Ddl
                        const QStringList &laterParts)
 {
     const auto rows = session.query(statementFor(session, dialect, scope, laterParts));
+    enum { PartOfRow, Class, Number, Kind, Word, Schema, Name, Text };
     Pieces pieces;
-    for (qint64 row = 0; row < rows->rowCount(); ++row) {
-        const auto cell = [&](int column) { return rows->cell(row, column); };
-        const SchemaObject object{ObjectKind(cell(3).integer), cell(5).toText(), cell(6).toText(),
-                                  cell(4).toText()};
-        const ObjectId id(cell(1).integer, cell(2).integer);
-        if (cell(0).integer == Missing) {
-            pieces.missing.append(cell(7).toText());
+    for (qint64 number = 0; number < rows->rowCount(); ++number) {
+        const CatalogueRow row(*rows, number);
+        const SchemaObject object{ObjectKind(row.number(Kind)), row.text(Schema), row.text(Name),
+                                  row.text(Word)};
+        const ObjectId id(row.number(Class), row.number(Number));
+        const qint64 part = row.number(PartOfRow);
+        if (part == Missing) {
+            pieces.missing.append(row.text(Text));
             if (object.name.isEmpty()) // else it is only a part of one
                 pieces.missingObjects.append(id);
             continue;
         }
-        if (cell(7).isNull()) {
+        if (row.isNull(Text)) {
             if (scope.object)
                 throwNotFound(object);
             pieces.missing.append(titleOf(object));
@@ -759,9 +762,9 @@ static Pieces piecesOf(EngineSession &session, const Dialect &dialect, const Ddl
             continue;
         }
         pieces.hasRoutines |= object.kind == ObjectKind::Routine;
-        if (cell(0).integer == Definition)
+        if (part == Definition)
             pieces.objects.append(id);
-        pieces.all.append({cell(0).integer, id, {object, closed(cell(7).toText())}});
+        pieces.all.append({part, id, {object, closed(row.text(Text))}});
     }
     if (scope.object && pieces.objects.isEmpty())
         throwNotFound(*scope.object);

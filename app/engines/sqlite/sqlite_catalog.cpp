@@ -1,5 +1,6 @@
 #include "engines/sqlite/sqlite_catalog.h"
 
+#include "engines/catalogue_row.h"
 #include "engines/engine_ddl.h"
 #include "sql/table_text.h"
 
@@ -16,25 +17,27 @@ static QList<ColumnSummary> columnsOf(EngineSession &session, const QString &tab
         "name COLLATE NOCASE IN (SELECT \"from\" FROM pragma_foreign_key_list(%1)), "
         "EXISTS (SELECT 1 FROM pragma_index_list(%1) WHERE origin = 'pk') "
         "FROM pragma_table_xinfo(%1) WHERE hidden <> 1 ORDER BY cid"_s.arg(name));
+    enum { Name, Type, KeyPlace, IsNotNull, Default, Hidden, IsForeignKey, HasKeyIndex };
     QList<ColumnSummary> columns;
     QList<qsizetype> key;
-    for (qint64 row = 0; row < rows->rowCount(); ++row) {
+    for (qint64 number = 0; number < rows->rowCount(); ++number) {
+        const CatalogueRow row(*rows, number);
         ColumnSummary column;
-        column.name = rows->cell(row, 0).toText();
-        column.fullType = rows->cell(row, 1).toText();
+        column.name = row.text(Name);
+        column.fullType = row.text(Type);
         column.dataType = column.fullType;
-        column.isPrimaryKey = rows->cell(row, 2).integer != 0;
-        column.isForeignKey = rows->cell(row, 6).integer != 0;
-        column.isNullable = rows->cell(row, 3).integer == 0;
-        column.isGenerated = rows->cell(row, 5).integer != 0;
-        if (!rows->cell(row, 4).isNull())
-            column.defaultValue = rows->cell(row, 4).toText();
+        column.isPrimaryKey = row.is(KeyPlace);
+        column.isForeignKey = row.is(IsForeignKey);
+        column.isNullable = !row.is(IsNotNull);
+        column.isGenerated = row.is(Hidden);
+        if (!row.isNull(Default))
+            column.defaultValue = row.text(Default);
         if (column.isPrimaryKey)
             key.append(columns.size());
         columns.append(column);
     }
     // A key without an index is the number of the row itself.
-    if (key.size() == 1 && rows->cell(0, 7).integer == 0
+    if (key.size() == 1 && !CatalogueRow(*rows, 0).is(HasKeyIndex)
         && columns[key.first()].fullType.compare("INTEGER"_L1, Qt::CaseInsensitive) == 0) {
         columns[key.first()].isAutomatic = true;
         columns[key.first()].isNullable = false;
@@ -125,17 +128,19 @@ public:
             AND parent.name = key."table" COLLATE NOCASE
         WHERE child.type = 'table' AND child.rootpage > 0
         ORDER BY child.name, key.id DESC, key.seq)"_s);
+        enum { FromTable, Key, Position, FromColumn, ToTable, ToColumn };
         QList<ForeignKeyColumn> keys;
         QStringList names; // of the table at hand
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            if (keys.isEmpty() || keys.last().fromTable != text(0))
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            const QString table = row.text(FromTable);
+            if (keys.isEmpty() || keys.last().fromTable != table)
                 names.clear();
-            const int position = int(rows->cell(row, 2).integer) + 1;
+            const int position = int(row.number(Position)) + 1;
             // Keys of SQLite may have no name, and none is told. Two can begin with the same
             // column.
             if (position == 1) {
-                const QString name = u"fk_"_s + text(0) + QLatin1Char('_') + text(3);
+                const QString name = u"fk_"_s + table + QLatin1Char('_') + row.text(FromColumn);
                 const qsizetype twins = names.count(name);
                 names.append(name);
                 keys.append({twins == 0 ? name : u"%1_%2"_s.arg(name, QString::number(twins + 1))});
@@ -144,11 +149,11 @@ public:
             }
             ForeignKeyColumn &key = keys.last();
             key.fromSchema = schemas.first();
-            key.fromTable = text(0);
-            key.fromColumn = text(3);
+            key.fromTable = table;
+            key.fromColumn = row.text(FromColumn);
             key.toSchema = schemas.first();
-            key.toTable = text(4);
-            key.toColumn = text(5);
+            key.toTable = row.text(ToTable);
+            key.toColumn = row.text(ToColumn);
             key.position = position;
         }
         return keys;
@@ -169,17 +174,18 @@ public:
         const auto columns = session.query(
             u"SELECT name, type, \"notnull\", dflt_value, pk "
             "FROM pragma_table_xinfo(%1) WHERE hidden <> 1 ORDER BY cid"_s.arg(name));
+        enum { Name, Type, IsNotNull, Default, KeyPlace };
         QMap<qint64, QString> key;
-        for (qint64 row = 0; row < columns->rowCount(); ++row) {
-            const auto text = [&](int column) { return columns->cell(row, column).toText(); };
-            definition.columns.append({.name = text(0),
-                                       .type = text(1),
-                                       .isNullable = columns->cell(row, 2).integer == 0,
-                                       .defaultValue = text(3)});
-            if (text(3).compare("NULL"_L1, Qt::CaseInsensitive) == 0)
+        for (qint64 number = 0; number < columns->rowCount(); ++number) {
+            const CatalogueRow row(*columns, number);
+            definition.columns.append({.name = row.text(Name),
+                                       .type = row.text(Type),
+                                       .isNullable = !row.is(IsNotNull),
+                                       .defaultValue = row.text(Default)});
+            if (row.text(Default).compare("NULL"_L1, Qt::CaseInsensitive) == 0)
                 definition.columns.last().defaultValue.clear();
-            if (const qint64 place = columns->cell(row, 4).integer; place > 0)
-                key.insert(place, text(0));
+            if (const qint64 place = row.number(KeyPlace); place > 0)
+                key.insert(place, row.text(Name));
         }
         definition.primaryKey = key.values();
 

@@ -23,19 +23,21 @@ static QList<ResultColumn> describedColumns(EngineSession &session, QStringView 
         u"SELECT name, source_database, source_schema, source_table, source_column, "
         "system_type_name FROM "_s
             + describedStatement(statement));
+    enum { Name, Database, Schema, Table, Column, Type };
     const TableReadings readings(dialect, statement);
     QList<ResultColumn> columns;
-    for (qint64 row = 0; row < rows->rowCount(); ++row) {
-        const auto text = [&](int column) { return rows->cell(row, column).toText(); };
+    for (qint64 number = 0; number < rows->rowCount(); ++number) {
+        const CatalogueRow row(*rows, number);
         ResultColumn column;
-        column.name = text(0);
-        if (!rows->cell(row, 4).isNull() && readings.isReadOnce(text(3))) {
+        column.name = row.text(Name);
+        if (!row.isNull(Column) && readings.isReadOnce(row.text(Table))) {
             // It need not name the one where the session stands.
-            column.origin.database = text(1).isEmpty() ? session.state().database : text(1);
-            column.origin.schema = text(2);
-            column.origin.table = text(3);
-            if (text(5) != "sql_variant"_L1)
-                column.origin.column = text(4);
+            const QString database = row.text(Database);
+            column.origin.database = database.isEmpty() ? session.state().database : database;
+            column.origin.schema = row.text(Schema);
+            column.origin.table = row.text(Table);
+            if (row.text(Type) != "sql_variant"_L1)
+                column.origin.column = row.text(Column);
         }
         columns.append(column);
     }

@@ -188,11 +188,12 @@ public:
                 sqlServerTypeFields, sqlServerTypeJoins("c"_L1)));
         const AskedTables asked(tables);
         QList<QList<ColumnSummary>> lists(tables.size());
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
             const qsizetype place
-                = asked.placeOf(rows->cell(row, 0).toText(), rows->cell(row, 1).toText());
+                = asked.placeOf(row.text(Summary::Schema), row.text(Summary::Table));
             if (place >= 0)
-                lists[place].append(columnIn({*rows, row}));
+                lists[place].append(columnIn(row));
         }
         return lists;
     }
@@ -216,11 +217,27 @@ public:
             "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
             "AND rc.column_id = k.referenced_column_id WHERE s.name IN (%1)"_s.arg(
                 textLiterals(dialect, schemas)));
+        enum {
+            Constraint,
+            FromSchema,
+            FromTable,
+            FromColumn,
+            ToSchema,
+            ToTable,
+            ToColumn,
+            Position
+        };
         QList<ForeignKeyColumn> keys;
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            keys.append({text(0), askedName(schemas, text(1)), text(2), text(3), text(4), text(5),
-                         text(6), int(rows->cell(row, 7).integer)});
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            keys.append({.constraint = row.text(Constraint),
+                         .fromSchema = askedName(schemas, row.text(FromSchema)),
+                         .fromTable = row.text(FromTable),
+                         .fromColumn = row.text(FromColumn),
+                         .toSchema = row.text(ToSchema),
+                         .toTable = row.text(ToTable),
+                         .toColumn = row.text(ToColumn),
+                         .position = int(row.number(Position))});
         }
         std::stable_sort(keys.begin(), keys.end(), [](const auto &one, const auto &other) {
             return std::tie(one.fromSchema, one.fromTable, one.constraint, one.position)
@@ -365,28 +382,30 @@ private:
             "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
             "AND rc.column_id = k.referenced_column_id "
             "WHERE %1 ORDER BY f.name, k.constraint_column_id"_s.arg(isTable(table)));
-        for (qint64 row = 0; row < rows->rowCount(); ++row) {
-            const auto text = [&](int column) { return rows->cell(row, column).toText(); };
-            const QString name = text(0);
+        enum { Name, OnDelete, OnUpdate, ToSchema, ToTable, From, To };
+        for (qint64 number = 0; number < rows->rowCount(); ++number) {
+            const CatalogueRow row(*rows, number);
+            const QString name = row.text(Name);
             if (table.foreignKeys.isEmpty() || table.foreignKeys.last().name != name) {
-                ForeignKey key;
-                key.name = name;
-                key.toSchema = text(3) == table.schema ? QString() : text(3);
-                key.toTable = text(4);
-                key.onDelete = sqlServerAction(rows->cell(row, 1).integer);
-                key.onUpdate = sqlServerAction(rows->cell(row, 2).integer);
-                table.foreignKeys.append(key);
+                const QString schema = row.text(ToSchema);
+                table.foreignKeys.append({.name = name,
+                                          .toSchema = schema == table.schema ? QString() : schema,
+                                          .toTable = row.text(ToTable),
+                                          .onDelete = sqlServerAction(row.number(OnDelete)),
+                                          .onUpdate = sqlServerAction(row.number(OnUpdate))});
             }
-            table.foreignKeys.last().columns.append(text(5));
-            table.foreignKeys.last().toColumns.append(text(6));
+            table.foreignKeys.last().columns.append(row.text(From));
+            table.foreignKeys.last().toColumns.append(row.text(To));
         }
     }
 
     // Of the answer in columns().
-    static ColumnSummary columnIn(const CatalogueRow &row)
+    struct Summary
     {
         enum {
-            Name = 2,
+            Schema,
+            Table,
+            Name,
             Type,
             IsNullable = Type + 6,
             IsIdentity,
@@ -396,18 +415,22 @@ private:
             IsPrimaryKey,
             IsForeignKey
         };
-        const SqlServerType type = sqlServerTypeIn(row, Type);
-        ColumnSummary column{.name = row.text(Name),
+    };
+
+    static ColumnSummary columnIn(const CatalogueRow &row)
+    {
+        const SqlServerType type = sqlServerTypeIn(row, Summary::Type);
+        ColumnSummary column{.name = row.text(Summary::Name),
                              .dataType = type.shown,
                              .fullType = type.full,
-                             .isPrimaryKey = row.is(IsPrimaryKey),
-                             .isForeignKey = row.is(IsForeignKey),
-                             .isNullable = row.is(IsNullable),
-                             .isAutomatic = row.is(IsIdentity)};
-        column.isGenerated
-            = row.is(IsComputed) || row.is(KeepsHistory) || type.shown == "timestamp"_L1;
-        if (!row.isNull(Default))
-            column.defaultValue = row.text(Default);
+                             .isPrimaryKey = row.is(Summary::IsPrimaryKey),
+                             .isForeignKey = row.is(Summary::IsForeignKey),
+                             .isNullable = row.is(Summary::IsNullable),
+                             .isAutomatic = row.is(Summary::IsIdentity)};
+        column.isGenerated = row.is(Summary::IsComputed) || row.is(Summary::KeepsHistory)
+            || type.shown == "timestamp"_L1;
+        if (!row.isNull(Summary::Default))
+            column.defaultValue = row.text(Summary::Default);
         return column;
     }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engines/catalogue_row.h"
 #include "engines/engine_catalog.h"
 
 std::shared_ptr<const EngineCatalog> sqlServerCatalog();
@@ -8,25 +9,6 @@ std::shared_ptr<const EngineCatalog> sqlServerCatalog();
 // open transaction, perhaps the user himself in the editor.
 std::shared_ptr<const ResultTable> querySqlServerCatalogue(EngineSession &session,
                                                            const QString &select);
-
-// One row of an answer, read by the names that an enum beside the SELECT gives its columns.
-class CatalogueRow
-{
-public:
-    CatalogueRow(const ResultTable &rows, qint64 row)
-        : m_rows(rows)
-        , m_row(row)
-    { }
-
-    QString text(int column) const { return m_rows.cell(m_row, column).toText(); }
-    qint64 number(int column) const { return m_rows.cell(m_row, column).integer; }
-    bool is(int column) const { return number(column) != 0; }
-    bool isNull(int column) const { return m_rows.cell(m_row, column).isNull(); }
-
-private:
-    const ResultTable &m_rows;
-    const qint64 m_row;
-};
 
 // The type of a column as it is shown, and as a statement can use it. The row has, from that column
 // on, what `sqlServerTypeFields` selects, then max_length, precision and scale.
