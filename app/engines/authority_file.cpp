@@ -1,19 +1,9 @@
 #include "engines/authority_file.h"
 
+#include "platform/system_authorities.h"
 #include "platform/typed_path.h"
 
-#include <QSslCertificate>
-#include <QSslConfiguration>
-
 using namespace Qt::StringLiterals;
-
-static QByteArray systemAuthorities()
-{
-    QByteArray pem;
-    for (const QSslCertificate &certificate : QSslConfiguration::systemCaCertificates())
-        pem += certificate.toPem();
-    return pem;
-}
 
 AuthorityFile::AuthorityFile(const ServerLogin &login)
 {

@@ -1,8 +1,7 @@
 #include "storage/adapters/curl_request.h"
 
 #ifdef Q_OS_MACOS
-#include <QSslCertificate>
-#include <QSslConfiguration>
+#include "platform/system_authorities.h"
 #endif
 
 #include <fcntl.h>
@@ -12,16 +11,6 @@
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
-
-#ifdef Q_OS_MACOS
-static QByteArray systemAuthorities()
-{
-    QByteArray pem;
-    for (const QSslCertificate &certificate : QSslConfiguration::systemCaCertificates())
-        pem += certificate.toPem();
-    return pem;
-}
-#endif
 
 static CURLM *newMulti()
 {
