@@ -50,6 +50,8 @@ public:
             m_statements.prepend(alter(m_actions));
         if (!m_renames.isEmpty())
             m_statements.prepend(alter(m_renames));
+        if (!m_lateKeys.isEmpty())
+            m_statements.append(alter(m_lateKeys));
         if (!m_changes.newName.isEmpty()) {
             m_statements.append(alter(
                 {u"RENAME TO "_s
@@ -116,14 +118,25 @@ private:
                 m_actions.append(u"DROP INDEX "_s + quoted(key.name));
         }
         if (m_changes.changesPrimaryKey && !m_changes.table.primaryKey.isEmpty())
-            m_actions.append(u"DROP PRIMARY KEY"_s);
+            primaryKeyActions().append(u"DROP PRIMARY KEY"_s);
+    }
+
+    // A new key over a column whose rows have no values yet would find them all alike.
+    QStringList &primaryKeyActions()
+    {
+        const bool isLater
+            = std::ranges::any_of(m_changes.added, [this](const ColumnDraft &column) {
+                  return column.isPrimaryKey && isUuidLater(column);
+              });
+        return isLater ? m_lateKeys : m_actions;
     }
 
     void addKeys()
     {
         if (m_changes.changesPrimaryKey && !m_changes.primaryKey.isEmpty()) {
-            m_actions.append(u"ADD PRIMARY KEY ("_s + m_changes.quotedList(m_changes.primaryKey)
-                             + QLatin1Char(')'));
+            primaryKeyActions().append(u"ADD PRIMARY KEY ("_s
+                                       + m_changes.quotedList(m_changes.primaryKey)
+                                       + QLatin1Char(')'));
         }
         for (const QString &column : m_changes.newUniqueColumns)
             m_actions.append(u"ADD UNIQUE ("_s + quoted(column) + QLatin1Char(')'));
@@ -224,9 +237,14 @@ private:
 
     // Together with other changes MySQL refuses this default for its log. MariaDB fills the rows
     // by it.
+    bool isUuidLater(const ColumnDraft &column) const
+    {
+        return column.uuidDefault && !m_changes.server.isMariaDb;
+    }
+
     bool setsUuidLater(const ColumnDraft &column)
     {
-        if (!column.uuidDefault || m_changes.server.isMariaDb)
+        if (!isUuidLater(column))
             return false;
         m_statements.append(alter({u"ALTER COLUMN "_s + quoted(column.writtenName()) + u" SET "_s
                                    + m_changes.defaultOf(column)}));
@@ -237,7 +255,13 @@ private:
     {
         if (column.sourceName.isEmpty()) {
             ColumnDraft added = column;
-            added.uuidDefault = column.uuidDefault && !setsUuidLater(column);
+            if (setsUuidLater(column)) {
+                added.uuidDefault = added.unique = false;
+                if (!column.hasReference()) // which no new value would keep
+                    m_statements.append(update(column, u"uuid()"_s));
+                if (column.unique && !column.isPrimaryKey)
+                    m_lateKeys.append(u"ADD UNIQUE ("_s + quoted(column.writtenName()) + u')');
+            }
             m_actions.append(u"ADD COLUMN "_s + m_changes.definitionOf(added));
             return;
         }
@@ -275,10 +299,17 @@ private:
 
     QString updateOfCopy(const ColumnDraft &column) const
     {
-        QStringList values{quoted(column.writtenName()) + u" = "_s + sourceOf(column)};
-        for (const TableTextColumn &other : m_text.columns) {
-            if (other.has(ClauseKind::OnUpdate)) // else it becomes now
-                values.append(quoted(other.name) + u" = "_s + quoted(other.name));
+        return update(column, sourceOf(column));
+    }
+
+    QString update(const ColumnDraft &column, const QString &value) const
+    {
+        QStringList values{quoted(column.writtenName()) + u" = "_s + value};
+        for (const KeptColumn &other : m_changes.kept) {
+            const TableTextColumn *stored = m_text.column(other.definition.name);
+            const QString name = quoted(other.now.writtenName());
+            if (stored && stored->has(ClauseKind::OnUpdate)) // else it becomes now
+                values.append(name + u" = "_s + name);
         }
         return u"UPDATE "_s + m_changes.qualifiedTable() + u" SET "_s + values.join(", "_L1)
             + QLatin1Char(';');
@@ -289,6 +320,7 @@ private:
     const bool m_renamesFirst; // then m_renames holds all new names of columns
     QStringList m_renames;
     QStringList m_actions;
+    QStringList m_lateKeys; // the last ALTER TABLE of columns
     QStringList m_statements; // behind the one ALTER TABLE
 };
 

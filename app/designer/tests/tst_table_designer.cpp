@@ -31,6 +31,7 @@ private Q_SLOTS:
     void makesAndDropsKeys_data() { addEngines(); }
     void makesAndDropsKeys();
     void keepsTheKeysAroundUnderNewNames();
+    void givesAUuidToEachRowThatIsThere();
     void countsByAKeyWhereverItStands();
     void keepsTheRulesBetweenFields();
     void changesWholeOrNotAtAll();
@@ -257,6 +258,43 @@ void TestTableDesigner::keepsTheKeysAroundUnderNewNames()
                            "WHERE CONSTRAINT_SCHEMA = DATABASE() AND REFERENCED_TABLE_NAME IN "
                            "('customers', 'sales', 'other sales')"),
              "4");
+}
+
+// MariaDB does so by itself. It takes the statements for MySQL, too.
+void TestTableDesigner::givesAUuidToEachRowThatIsThere()
+{
+    m_tree.open("MariaDB");
+    for (const bool isMariaDb : {!MariaDbServer::isMySql(), false}) {
+        m_tree.stored("DROP TABLE IF EXISTS t; CREATE TABLE t (id int, at timestamp(6) NULL "
+                      "DEFAULT '2024-01-01' ON UPDATE CURRENT_TIMESTAMP(6)) CHARACTER SET latin1;"
+                      "INSERT INTO t (id) VALUES (1), (2)");
+        const QString text = m_tree.stored("SHOW CREATE TABLE t").section('\t', 1);
+        const DesignedServer server{.dialect = {EngineId::MySql, true}, .isMariaDb = isMariaDb};
+        const TableDefinition table{
+            .schema = m_tree.profile.database,
+            .name = "t",
+            .columns = {{.name = "id", .type = "int"}, {.name = "at", .type = "timestamp(6)"}},
+            .texts = {text}};
+        TableDraft draft = draftOf(server.dialect, table);
+        draft.columns.last().name = "moment";
+        for (const char *name : {"main", "other"}) {
+            const bool isMain = name == QByteArray("main");
+            draft.columns.append({.name = name,
+                                  .type = "char(36)",
+                                  .isPrimaryKey = isMain,
+                                  .notNull = isMain,
+                                  .unique = !isMain,
+                                  .uuidDefault = true});
+        }
+        m_tree.stored(buildModifyTableScript(server, table, draft));
+        m_tree.stored("INSERT INTO t (id) VALUES (3)");
+        QCOMPARE(m_tree.stored("SELECT COUNT(DISTINCT main, other), MIN(LENGTH(main)), "
+                               "MIN(LENGTH(other)), MAX(moment) < '2025-01-01' FROM t"),
+                 "3\t36\t36\t1");
+        QCOMPARE(m_tree.stored("SELECT COUNT(*) FROM information_schema.STATISTICS "
+                               "WHERE TABLE_SCHEMA = DATABASE() AND NON_UNIQUE = 0"),
+                 "2");
+    }
 }
 
 void TestTableDesigner::countsByAKeyWhereverItStands()
