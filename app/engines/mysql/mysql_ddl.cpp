@@ -384,6 +384,37 @@ private:
             m_text.create.append(statements[place]);
     }
 
+    // A column can be dropped that a trigger names, and then no server makes the trigger again.
+    void refuseInvalidTrigger(const QString &sql, const QString &table)
+    {
+        if (m_columnsTable != table) {
+            m_columnsTable = table;
+            m_columns = firstColumn(*m_session.query(
+                u"SELECT COLUMN_NAME FROM information_schema.COLUMNS "
+                "WHERE TABLE_SCHEMA = %1 AND TABLE_NAME = %2"_s.arg(
+                    textLiteral(m_dialect, m_database), textLiteral(m_dialect, table))));
+            m_columns += {u"row_start"_s, u"row_end"_s}; // of a table with versions, unseen
+        }
+        const auto nameOf = [](QString text) {
+            return text.size() > 1 && text.startsWith(u'`')
+                ? text.sliced(1, text.size() - 2).replace("``"_L1, "`"_L1)
+                : text;
+        };
+        CodeReader<char16_t> code(m_dialect, unitsOf(sql));
+        QString before[2]; // the two tokens in front
+        while (code.next()) {
+            const QString name = nameOf(toString(code.text()));
+            const bool isOfRow = before[1] == u'.'
+                && (before[0].compare("NEW"_L1, Qt::CaseInsensitive) == 0
+                    || before[0].compare("OLD"_L1, Qt::CaseInsensitive) == 0);
+            if (isOfRow && !m_columns.contains(name, Qt::CaseInsensitive)) {
+                throw EngineError(EngineError::Server,
+                                  u"table %1 has no column %2"_s.arg(table, name));
+            }
+            before[0] = std::exchange(before[1], name);
+        }
+    }
+
     // Of one table, or of all.
     void addTriggers(const QString &table)
     {
@@ -399,9 +430,11 @@ private:
         for (qint64 row = 0; row < rows->rowCount(); ++row) {
             const SchemaObject trigger{ObjectKind::Other, m_database, rows->cell(row, 0).toText(),
                                        u"TRIGGER"_s};
+            const QString ownTable = rows->cell(row, 1).toText();
             try {
                 DdlStatement statement = withBody(trigger, trigger.routineType);
-                statement.object = {.schema = m_database, .name = rows->cell(row, 1).toText()};
+                refuseInvalidTrigger(statement.sql, ownTable);
+                statement.object = {.schema = m_database, .name = ownTable};
                 m_text.afterRows.append(statement);
             } catch (const EngineError &error) {
                 miss(trigger, error);
@@ -424,6 +457,8 @@ private:
     QString m_sqlMode;
     QString m_database;
     QString m_collation; // that a text need not name
+    QString m_columnsTable;
+    QStringList m_columns; // of that table
     // A default names the database of its sequence: a copy elsewhere would count with the old one.
     QRegularExpression m_ownSequence;
     DdlText m_text;

@@ -232,12 +232,20 @@ void TestEngineDdl::saysWhatItLacks()
 
     const TestEngine mariaDb(u"mariadb"_s);
     mariaDb.look(u"CREATE TABLE gone (a INT); CREATE VIEW z_left AS SELECT a FROM gone;"
-                 "CREATE VIEW a_left AS SELECT a FROM z_left; DROP TABLE gone"_s);
+                 "CREATE VIEW a_left AS SELECT a FROM z_left; DROP TABLE gone;"
+                 "CREATE TABLE kept (`a``b` INT, b INT);"
+                 "CREATE TRIGGER fits BEFORE INSERT ON kept FOR EACH ROW SET new.`A``b` = 1;"
+                 "CREATE TRIGGER late BEFORE UPDATE ON kept FOR EACH ROW SET NEW.b = OLD.`a``b`;"
+                 "ALTER TABLE kept DROP b"_s);
     const DdlText left = textOf(*mariaDb.connect(), mariaDb.database(), {});
-    QCOMPARE(left.missing.size(), 2);
+    QCOMPARE(left.missing.size(), 3);
+    QCOMPARE(left.missing[2],
+             u"Trigger %1.late: table kept has no column b"_s.arg(mariaDb.database()));
+    QVERIFY(left.text().contains("TRIGGER fits"_L1));
+    QVERIFY(!left.text().contains("TRIGGER late"_L1));
     QVERIFY2(left.missing[0].contains("a_left"_L1), qPrintable(left.missing[0]));
     QVERIFY(!left.text().contains("VIEW `a_left`"_L1));
-    mariaDb.look(u"DROP VIEW a_left, z_left"_s);
+    mariaDb.look(u"DROP VIEW a_left, z_left; DROP TABLE kept"_s);
 
     const QString role = u"r"_s + mariaDb.database().right(20);
     mariaDb.look(u"CREATE EVENT e ON SCHEDULE EVERY 1 DAY DO SELECT 1;"
