@@ -10,6 +10,7 @@
 #include "import_export/transfer_meter.h"
 #include "sql/code_reader.h"
 #include "sql/file_text.h"
+#include "sql/go_line.h"
 #include "sql/inserts.h"
 #include "sql/names.h"
 #include "sql/script.h"
@@ -144,6 +145,8 @@ private:
     void setPath();
     bool readMore();
     void take(const SqlPiece &piece);
+    void runStatement(const Statement &statement);
+    void runBatchAgain(int runs);
     bool isLeftOut(const Statement &statement);
     void runGathered();
     void runJoined(const MergedStatement &joined);
@@ -175,6 +178,8 @@ private:
 
     QList<Statement> m_gathered; // INSERTs that may be joined, up to the end of the chunk
     std::optional<SqlPiece> m_held; // read behind the data of a COPY
+    QSet<qint64> m_repeatedBatches; // see ScriptLook
+    QList<std::pair<QByteArray, Statement>> m_batch; // one of those, as far as it has run
     QHash<QString, qint64> m_rows; // by table
     QHash<QString, bool> m_canRollBack; // likewise
 
@@ -245,6 +250,7 @@ TransferEnd ScriptImportRun::run()
         = lookAtScript(m_import.path, m_import.row, dialect(), m_notes, m_import.cancel);
     checkTables(look);
     checkSchema(look);
+    m_repeatedBatches = look.repeatedBatches;
     m_notes.setChecked(0);
     m_notes.log(u"Executing SQL script..."_s);
     if (fillsTable())
@@ -324,23 +330,11 @@ void ScriptImportRun::take(const SqlPiece &piece)
     const Statement statement{text, m_splitter.line(piece) + text.first(code).count('\n'),
                               piece.start + piece.length, piece.goesOn};
     if (piece.kind == PieceKind::Statement) {
-        const std::optional<FilledTable> filled = filledTable(dialect(), statement.text);
-        const bool isInsert = filled && filled->hasValues;
-        if (isInsert && statement.text.size() <= joinedBytes) {
-            m_gathered.append(statement);
-            return;
-        }
-        runGathered();
-        if (m_tally.isStopped())
-            return;
-        // Helpers for functions that the server lacks are the business of the full road.
-        const std::string_view text = unitsOf(statement.text); // finds faster than Qt's view
-        const bool mayCall = m_import.row.uuidHelpers
-            && (text.find("uuid") != text.npos || text.find("UUID") != text.npos);
-        if (isInsert && !mayCall)
-            runInsert(statement.text, statement, -1);
-        else
-            runPlain(statement);
+        if (!piece.goesOn)
+            m_batch.clear();
+        if (!m_batch.isEmpty() || m_repeatedBatches.contains(piece.start))
+            m_batch.emplaceBack(text.toByteArray(), statement);
+        runStatement(statement);
         return;
     }
     runGathered();
@@ -350,6 +344,46 @@ void ScriptImportRun::take(const SqlPiece &piece)
         runCopy(statement);
     else
         runCommand(statement);
+}
+
+void ScriptImportRun::runStatement(const Statement &statement)
+{
+    const std::optional<FilledTable> filled = filledTable(dialect(), statement.text);
+    const bool isInsert = filled && filled->hasValues;
+    if (isInsert && statement.text.size() <= joinedBytes) {
+        m_gathered.append(statement);
+        return;
+    }
+    runGathered();
+    if (m_tally.isStopped())
+        return;
+    // Helpers for functions that the server lacks are the business of the full road.
+    const std::string_view text = unitsOf(statement.text); // finds faster than Qt's view
+    const bool mayCall = m_import.row.uuidHelpers
+        && (text.find("uuid") != text.npos || text.find("UUID") != text.npos);
+    if (isInsert && !mayCall)
+        runInsert(statement.text, statement, -1);
+    else
+        runPlain(statement);
+}
+
+// It has run once.
+void ScriptImportRun::runBatchAgain(int runs)
+{
+    for (int run = 1; run < runs; ++run) {
+        for (const auto &[text, place] : std::as_const(m_batch)) {
+            Statement statement = place;
+            statement.text = text;
+            runStatement(statement);
+            if (m_tally.isStopped())
+                return;
+        }
+        runGathered();
+        if (m_tally.isStopped())
+            return;
+        if (m_import.cancel.isCancelled()) // nothing of the batch may have been sent
+            throw EngineError(EngineError::Cancelled);
+    }
 }
 
 // A later statement may rely on the failed one, such as a DELETE on the copy of its rows.
@@ -632,6 +666,10 @@ void ScriptImportRun::runCommand(const Statement &statement)
 {
     if (isOracleType(dialect())) {
         followSqlPlus(statement.text);
+        return;
+    }
+    if (isSqlServerType(dialect())) {
+        runBatchAgain(runsOfBatch(unitsOf(statement.text)));
         return;
     }
     const ClientCommand command = clientCommand(statement.text);

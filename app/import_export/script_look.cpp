@@ -236,6 +236,7 @@ private:
     bool m_isFirst = true;
     qint64 m_lines = 1;
     qint64 m_copyLine = 0;
+    qint64 m_batch = 0; // where it begins, of SQL Server
 };
 
 bool ScriptReading::readMore()
@@ -274,6 +275,14 @@ void ScriptReading::take(const SqlPiece &piece)
         followSqlPlus(piece, statement, line);
         if (piece.kind == PieceKind::ClientCommand)
             return;
+    }
+    if (isSqlServerType(m_dialect)) {
+        if (piece.kind == PieceKind::ClientCommand) {
+            m_look.repeatedBatches.insert(m_batch);
+            return;
+        }
+        if (!piece.goesOn)
+            m_batch = piece.start;
     }
     if (piece.kind == PieceKind::ClientCommand
         && clientCommand(statement).kind == ClientCommand::Unknown) {

@@ -5,6 +5,8 @@
 #include "import_export/transfer_notes.h"
 #include "sql/dialect.h"
 
+#include <QSet>
+
 // What a script holds, found before any of it runs.
 struct ScriptLook
 {
@@ -16,6 +18,8 @@ struct ScriptLook
     // Where SQL Server finds more than one statement although nothing stands between them; 0: there
     // is no such place.
     qint64 crowdedLine = 0;
+    // Where the batches begin that GO runs several times, by bytes.
+    QSet<qint64> repeatedBatches;
 };
 
 // Reads the whole script. Raises an EngineError for what would stop its run half-way.

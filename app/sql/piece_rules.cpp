@@ -91,6 +91,7 @@ void PieceRules::mark(char mark)
 void PieceRules::other()
 {
     m_complete = false;
+    m_takesDollarText = false;
     openBehindBegin();
     m_previous.assign(1, 'a');
 }
@@ -147,10 +148,10 @@ void PieceRules::headerWord(std::string_view keyword)
     bool hasBody = false;
     switch (m_dialect.engine) {
     case EngineId::MySql:
-        m_stage = keyword == "TRIGGER"                    ? Stage::TriggerHead
-            : keyword == "EVENT"                          ? Stage::EventHead
-            : isOneOf(keyword, {"PROCEDURE", "FUNCTION"}) ? Stage::RoutineHead
-                                                          : Stage::Plain;
+        m_stage = keyword == "TRIGGER"                               ? Stage::TriggerHead
+            : keyword == "EVENT"                                     ? Stage::EventHead
+            : isOneOf(keyword, {"PROCEDURE", "FUNCTION", "LIBRARY"}) ? Stage::RoutineHead
+                                                                     : Stage::Plain;
         // Its routines stand between declarations, and nothing tells its own END from theirs.
         if (keyword == "PACKAGE" && m_isDelimited)
             open('B');
@@ -222,8 +223,8 @@ void PieceRules::mySqlFirstWord(std::string_view keyword)
 
 void PieceRules::mySqlHeadWord(std::string_view keyword)
 {
-    const bool isName
-        = isOneOf(m_previous, {"PROCEDURE", "FUNCTION", "TRIGGER", "EVENT", "EXISTS", "ON"});
+    const bool isName = isOneOf(
+        m_previous, {"PROCEDURE", "FUNCTION", "LIBRARY", "TRIGGER", "EVENT", "EXISTS", "ON"});
     if (m_parentheses > 0 || isName)
         return;
     const bool isRoutine = m_stage == Stage::RoutineHead;
@@ -243,6 +244,11 @@ void PieceRules::mySqlHeadWord(std::string_view keyword)
             m_stage = Stage::RoutineHead;
     } else if (keyword == "RETURNS") {
         m_returns = true;
+    } else if (m_previous == "LANGUAGE") {
+        m_isScript = keyword != "SQL";
+    } else if (m_isScript && keyword == "AS") {
+        m_stage = Stage::Plain;
+        m_takesDollarText = true;
     } else if (isOneOf(keyword, {"AS", "IS", "DECLARE"})) {
         m_declares = true;
     } else if (!m_declares) {
@@ -353,5 +359,5 @@ bool PieceRules::readsWords() const
         return m_parentheses == 0;
     if (m_stage == Stage::Body)
         return !isOracleType(m_dialect);
-    return m_stage != Stage::Plain;
+    return m_stage != Stage::Plain || m_takesDollarText;
 }

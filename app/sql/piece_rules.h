@@ -25,6 +25,8 @@ public:
     bool copiesFromStdin() const { return m_copies; }
     // Up to a line with "/" the piece is written in another language.
     bool holdsForeignCode() const { return m_isForeign; }
+    // MySQL has its routines in JavaScript between $$ and $$. Elsewhere that is a name there.
+    bool takesDollarText() const { return m_takesDollarText; }
     void restart();
 
 private:
@@ -65,6 +67,8 @@ private:
     int m_parentheses = 0;
     bool m_copies = false;
     bool m_isForeign = false;
+    bool m_isScript = false; // a routine of MySQL in another language than SQL
+    bool m_takesDollarText = false;
     bool m_isDelimited = false;
     bool m_declares = false; // behind the AS or IS of a routine, in the mode for Oracle
     bool m_returns = false; // the head of a function has told its type

@@ -1,17 +1,12 @@
 #include "sql/scanner.h"
 
-#include "sql/blanks.h"
+#include "sql/go_line.h"
 #include "sql/keyword.h"
 #include "sql/sqlplus.h"
 
 template <class Unit> static bool isAscii(Unit unit)
 {
     return std::make_unsigned_t<Unit>(unit) < 128;
-}
-
-template <class Unit> static bool isDigit(Unit unit)
-{
-    return unit >= '0' && unit <= '9';
 }
 
 template <class Unit> static bool beginsWord(Unit unit)
@@ -191,7 +186,7 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
     case '*':
         return beginComment(text, last);
     case '$':
-        if (!m_isPostgres)
+        if (!m_isPostgres && !m_rules.takesDollarText())
             break;
         if (m_position > m_floor && isWordUnit(text[m_position - 1]))
             ++m_position; // inside a name
@@ -670,14 +665,25 @@ template <class Unit> void SqlScanner<Unit>::setDelimiter(const std::basic_strin
         m_skips = false;
 }
 
+// Whether the text between GO and a digit leaves room for a count.
+template <class Unit> static bool endsBeforeCount(std::basic_string_view<Unit> text)
+{
+    const auto digits = std::find_if_not(text.begin(), text.end(), isBlank<Unit>);
+    return std::all_of(digits, text.end(), isDigit<Unit>);
+}
+
 // Behind GO its client passes over comments, and over a ";" that many write there.
 template <class Unit> bool SqlScanner<Unit>::finishLone(Text text, bool last)
 {
     const bool isGo = isSqlServerType(m_dialect);
     const qsizetype size = text.size();
+    const auto isRefused
+        = [&] { return isGo && runsOfBatch(text.substr(m_start, m_ahead - m_start)) == 0; };
     while (m_ahead < size && (m_depth > 0 || !isLineBreak(text[m_ahead]))) {
         const Unit unit = text[m_ahead];
-        if (m_depth == 0 && (isBlank(unit) || (isGo && unit == ';'))) {
+        const bool isCount = isGo && m_depth == 0 && isDigit(unit)
+            && endsBeforeCount(text.substr(m_position, m_ahead - m_position));
+        if (isCount || (m_depth == 0 && (isBlank(unit) || (isGo && unit == ';')))) {
             ++m_ahead;
             continue;
         }
@@ -687,6 +693,8 @@ template <class Unit> bool SqlScanner<Unit>::finishLone(Text text, bool last)
             return false;
         const Unit second = m_ahead + 1 < size ? text[m_ahead + 1] : Unit(0);
         if (m_depth == 0 && unit == '-' && second == '-') {
+            if (isRefused())
+                return true;
             m_position = m_ahead;
             become(Open::LineComment, TokenKind::ClientLine, 2);
             return finish(text, last);
@@ -700,6 +708,8 @@ template <class Unit> bool SqlScanner<Unit>::finishLone(Text text, bool last)
     }
     if (m_ahead == size && (!last || m_depth > 0))
         return last;
+    if (isRefused())
+        return true;
     m_kind = TokenKind::ClientLine;
     m_position = m_ahead;
     while (isBlank(text[m_position - 1]))

@@ -1,6 +1,6 @@
 #include "sql/script.h"
 
-#include "sql/blanks.h"
+#include "sql/go_line.h"
 #include "sql/keyword.h"
 #include "sql/scanner.h"
 
@@ -14,6 +14,7 @@ public:
         : m_scanner(dialect, Scanner::Reading::Pieces)
         , m_isPostgres(isPostgresFamilyType(dialect))
         , m_isOracle(isOracleType(dialect))
+        , m_isSqlServer(isSqlServerType(dialect))
     { }
 
     // The pieces that end in this text, which may since have grown.
@@ -30,13 +31,14 @@ private:
 
     bool readToken(Text text, bool last);
     void take(Text text, const SqlToken &token);
-    void addClientLine(Text text, const SqlToken &token);
+    void addClientLine(Text text, const SqlToken &token, bool isBehindStatement);
     void endPiece(Text text, qsizetype end);
     void endAtSemicolon(Text text);
 
     Scanner m_scanner;
     bool m_isPostgres;
     bool m_isOracle;
+    bool m_isSqlServer;
     QList<SqlPiece> m_pieces;
     qsizetype m_start = -1; // of the open piece
     bool m_hasCode = false;
@@ -109,10 +111,11 @@ template <class Unit> void PieceCutter<Unit>::take(Text text, const SqlToken &to
     }
 
     if (m_scanner.ending() == Scanner::Ending::Before) {
+        const bool isBehindStatement = m_goesOn || m_hasCode; // of the same text
         endPiece(text, token.start);
-        m_goesOn = !m_scanner.endsText();
+        m_goesOn = isBehindStatement && !m_scanner.endsText();
         if (token.kind == TokenKind::ClientLine)
-            addClientLine(text, token);
+            addClientLine(text, token, isBehindStatement);
         return;
     }
     if (m_start < 0)
@@ -122,11 +125,13 @@ template <class Unit> void PieceCutter<Unit>::take(Text text, const SqlToken &to
         m_end = token.start + token.length;
 }
 
-// Those of other clients only cut the script.
-template <class Unit> void PieceCutter<Unit>::addClientLine(Text text, const SqlToken &token)
+// Most of those of other clients only cut the script.
+template <class Unit>
+void PieceCutter<Unit>::addClientLine(Text text, const SqlToken &token, bool isBehindStatement)
 {
     const Text line = trimmedEnd(text.substr(token.start, token.length));
-    if (!m_isPostgres && !(m_isOracle && line.front() != '/'))
+    const bool isRepeat = m_isSqlServer && isBehindStatement && runsOfBatch(line) > 1;
+    if (!m_isPostgres && !isRepeat && !(m_isOracle && line.front() != '/'))
         return;
     // The server runs what stands behind EXECUTE.
     const bool isStatement = m_isOracle && Keyword(line.substr(0, 4)) == "EXEC";
@@ -180,7 +185,33 @@ SqlScriptReader::~SqlScriptReader() = default;
 
 std::optional<SqlPiece> SqlScriptReader::next(const Dialect &dialect)
 {
-    return m_cutter->next({m_script.utf16(), size_t(m_script.size())}, dialect, true);
+    if (m_runsLeft > 0) {
+        const SqlPiece piece = m_batch[m_nextOfBatch++];
+        if (m_nextOfBatch == m_batch.size()) {
+            m_nextOfBatch = 0;
+            --m_runsLeft;
+        }
+        return piece;
+    }
+    const std::u16string_view text(m_script.utf16(), m_script.size());
+    const std::optional<SqlPiece> piece = m_cutter->next(text, dialect, true);
+    if (!piece || !isSqlServerType(dialect))
+        return piece;
+    if (piece->kind == PieceKind::ClientCommand) {
+        m_runsLeft = m_batch.isEmpty() ? 0 : runsOfBatch(text.substr(piece->start)) - 1;
+        return next(dialect);
+    }
+    if (!piece->goesOn)
+        m_batch.clear();
+    if (piece->kind == PieceKind::Statement)
+        m_batch.append(*piece);
+    return piece;
+}
+
+void SqlScriptReader::leaveBatch()
+{
+    m_runsLeft = 0;
+    m_nextOfBatch = 0;
 }
 
 SqlScriptSplitter::SqlScriptSplitter(const Dialect &dialect)

@@ -32,7 +32,7 @@ QStringView nextStatement(const Dialect &dialect, QStringView script);
 template <class Unit> class PieceCutter;
 
 // The same piece by piece, for a session that runs them: a statement may change how quotes are read
-// behind it.
+// behind it. What GO runs several times comes as often.
 class SqlScriptReader
 {
 public:
@@ -41,10 +41,15 @@ public:
 
     // `dialect` is how the session reads by now.
     std::optional<SqlPiece> next(const Dialect &dialect);
+    // Goes on behind what is being repeated.
+    void leaveBatch();
 
 private:
     std::unique_ptr<PieceCutter<char16_t>> m_cutter;
     QStringView m_script;
+    QList<SqlPiece> m_batch; // up to the next GO
+    qsizetype m_nextOfBatch = 0;
+    int m_runsLeft = 0;
 };
 
 // Cuts a script in UTF-8 that comes in chunks of any size, in the memory of its longest statement.

@@ -659,7 +659,7 @@ void TestSqlServerAdapter::leavesWhatTheNextStatementAsksFor()
 {
     TdsServer &server = TdsServer::instance();
     const auto adapter = connectedTo(loginTo(server, server.createDatabase()));
-    const QString script = u"CREATE TABLE t (a int); INSERT INTO t VALUES (1), (2), (3)\nGO\n"
+    const QString script = u"CREATE TABLE t (a int)\nGO\nINSERT INTO t VALUES (1), (3)\nGO 2\n"
                            "BEGIN TRAN; DELETE FROM t WHERE a < 3\nGO\nSELECT @@ROWCOUNT"_s;
     QCOMPARE(rowsOf(awaited(adapter->run(script))), u"2"_s);
     QCOMPARE(adapter->transactionState(), TransactionState::Open);

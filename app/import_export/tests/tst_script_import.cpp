@@ -196,8 +196,13 @@ void TestScriptImport::tellsWhatHappened_data()
         "1 3 4", "1 of 5 statements failed. Left out behind errors: 2.");
     row("an error in a batch", "mssql",
         "CREATE TABLE t (a INT);\nINSERT INTO t VALUES (1);\nGO\nINSERT INTO attic SELECT * FROM "
-        "t;\nDELETE FROM t;\nGO\nINSERT INTO t VALUES (2);",
+        "t;\nDELETE FROM t;\nGO\n;INSERT INTO t VALUES (2);",
         "1 2", "1 of 4 statements failed. Left out behind errors: 1.");
+    row("a batch that runs several times", "mssql",
+        "CREATE TABLE t (a INT);\nGO\nINSERT INTO t VALUES (1);\nUPDATE t SET a = a + 1;\ngo 3 -- "
+        "x\n"
+        "GO 2\nINSERT INTO t VALUES (9);",
+        "2 3 4 9", success);
     row("another database", "mariadb", "CREATE TABLE t (a INT);\nUSE not_there;\nDROP TABLE t;", "",
         "1 of 2 statements failed. Stopped at line 2.");
     row("rows without a parent", "sqlite",

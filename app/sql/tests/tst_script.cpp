@@ -103,6 +103,7 @@ private Q_SLOTS:
     void pieces_data();
     void pieces();
     void dataBehindCopy();
+    void repeatedBatches();
     void effects_data();
     void effects();
     void leadingComments();
@@ -139,10 +140,14 @@ void TestScript::tokens_data()
     row("names of SQLite", sqlite, "[a]]b] `c``d` \"e\"\"f\"",
         "Q[a] | M] | Wb | M] | Q`c``d` | Q\"e\"\"f\"");
     row("names of SQL Server", sqlServer, "[a]]b] @x N'é'\n go \r\nGO 5",
-        "Q[a]]b] | M@ | Wx | TN'é' | Lgo | WGO | N5");
+        "Q[a]]b] | M@ | Wx | TN'é' | Lgo | LGO 5");
     row("GO with comments", sqlServer,
         "GO -- once\nGO; /* a\n/* b */ */ -- c\r\nGO /* a */ b\nGO /*",
         "LGO -- once | LGO; /* a\n/* b */ */ -- c | WGO | C/* a */ | Wb | WGO | C/*");
+    row("GO with counts", sqlServer,
+        "GO 2147483647; -- a\nGO 2147483648 -- a\nGO 0\nGO 1 2\ngo 3a\nGO -1\nGO5",
+        "LGO 2147483647; -- a | WGO | N2147483648 | C-- a | WGO | N0 | WGO | N1 | N2 | Wgo | N3a "
+        "| WGO | M- | N1 | WGO5");
     row("texts of Oracle", oracle, "q'[it's]' nq'éaé' 'a\\' / 2\n/",
         "Tq'[it's]' | Tnq'éaé' | T'a\\' | M/ | N2 | L/");
     row("data behind a COPY", postgres, "COPY t FROM stdin;\n1\t'\n\\.\n",
@@ -232,6 +237,23 @@ void TestScript::dataBehindCopy()
     splitter.add("SET a; SELECT '\\'; SELECT 2", true);
     QCOMPARE(splitter.next(mySql)->length, 5);
     QCOMPARE(splitter.text(*splitter.next({EngineId::MySql})), "SELECT '\\'");
+}
+
+void TestScript::repeatedBatches()
+{
+    const QString script = "INSERT a; -- x\nINSERT b\nGO 3\n;WITH c AS (d) INSERT e\nGO 2";
+    const auto textsOf = [&](int untilLeft) {
+        SqlScriptReader reader(sqlServer, script);
+        QStringList texts;
+        while (const auto piece = reader.next(sqlServer)) {
+            texts << script.mid(piece->start, piece->length).section(" ", -1);
+            if (texts.size() == untilLeft)
+                reader.leaveBatch();
+        }
+        return texts.join(" ");
+    };
+    QCOMPARE(textsOf(0), "a; b a; b a; b e e");
+    QCOMPARE(textsOf(3), "a; b a; e e");
 }
 
 void TestScript::effects_data()
