@@ -6,6 +6,7 @@
 #include "platform/whole_file.h"
 #include "sql/literals.h"
 #include "sql/names.h"
+#include "sql/sqlplus.h"
 
 #include <QDateTime>
 
@@ -73,6 +74,8 @@ bool RowFileWriter::begin(const QList<ResultColumn> &columns)
               .toStdString();
     if (!m_options.hasHeaders)
         return true;
+    if (isOracleType(m_options.dialect))
+        m_buffer += sqlPlusHead().join(u'\n').toStdString() + '\n';
     m_buffer += "-- SQL INSERT export\n-- Generated at: "
         + QDateTime::currentDateTime().toString(u"yyyy-MM-ddTHH:mm:ss.zzz"_s).toStdString()
         + "\n\n";

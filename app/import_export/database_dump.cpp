@@ -80,6 +80,7 @@ void DatabaseDumpRun::writeHead()
 {
     const QString what = m_dump.schema.isEmpty() ? u"Export of database: "_s + m_dump.database
                                                  : u"Export of schema: "_s + m_dump.schema;
+    m_file.writeLines(m_words.head);
     m_file.writeLines(
         {commentLine(what),
          u"-- Generated at: "_s + QDateTime::currentDateTime().toString(Qt::ISODateWithMs),

@@ -1,6 +1,7 @@
 #include "import_export/script_words.h"
 
 #include "sql/names.h"
+#include "sql/sqlplus.h"
 
 #include <condition_variable>
 
@@ -52,8 +53,14 @@ static ScriptWords mySqlWords()
            "@OLD_CHARACTER_SET_RESULTS=@@CHARACTER_SET_RESULTS, "
            "@OLD_COLLATION_CONNECTION=@@COLLATION_CONNECTION;"_s,
            u"SET NAMES utf8mb4;"_s, u"SET @OLD_TIME_ZONE=@@TIME_ZONE, TIME_ZONE='+00:00';"_s,
-           u"SET @OLD_SQL_MODE=@@SQL_MODE, SQL_MODE='NO_AUTO_VALUE_ON_ZERO';"_s};
-    words.after = {u"SET SQL_MODE=@OLD_SQL_MODE;"_s, u"SET TIME_ZONE=@OLD_TIME_ZONE;"_s,
+           u"SET @OLD_SQL_MODE=@@SQL_MODE, SQL_MODE='NO_AUTO_VALUE_ON_ZERO';"_s,
+           // A table may have been made while this was off, and is not made again otherwise. MySQL
+           // lets only some users turn it off.
+           u"SET @OLD_INNODB_STRICT_MODE=@@INNODB_STRICT_MODE "
+           "/*M!100000 , INNODB_STRICT_MODE=0 */;"_s};
+    words.after = {u"SET SQL_MODE=@OLD_SQL_MODE "
+                   "/*M!100000 , INNODB_STRICT_MODE=@OLD_INNODB_STRICT_MODE */;"_s,
+                   u"SET TIME_ZONE=@OLD_TIME_ZONE;"_s,
                    u"SET CHARACTER_SET_CLIENT=@OLD_CHARACTER_SET_CLIENT, "
                    "CHARACTER_SET_RESULTS=@OLD_CHARACTER_SET_RESULTS, "
                    "COLLATION_CONNECTION=@OLD_COLLATION_CONNECTION;"_s,
@@ -80,6 +87,7 @@ static ScriptWords oracleWords()
     ScriptWords words;
     words.reading = {u"ROLLBACK"_s}; // the next one has to be the first of its own
     words.beginReading = u"SET TRANSACTION READ ONLY"_s;
+    words.head = sqlPlusHead();
     words.rowsInInsert = 1; // the server takes no more
     words.dialect = {EngineId::Oracle};
     return words;

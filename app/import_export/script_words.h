@@ -9,6 +9,7 @@ struct ScriptWords
 {
     QStringList reading; // settings for the session that reads; a server may lack some
     QString beginReading; // all tables at one moment
+    QStringList head; // for the server's client, which reads comments too
     QStringList before; // settings of the script
     QStringList after; // as they were
     bool namesSchemas = true; // false: a script fills the database that it is run in

@@ -98,7 +98,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     RowFileOptions options = rows.insertOptions(words);
     if (asSql) {
         rows.readNumbering(words, session, *catalog);
-        file.writeLines(words.before + rows.takeNumbers(words, true));
+        file.writeLines(words.head + words.before + rows.takeNumbers(words, true));
     } else {
         options.format = RowFileFormat::Csv;
         options.delimiter = delimiter;

@@ -3,7 +3,6 @@
 #include "sql/code_reader.h"
 
 #include <QRegularExpression>
-#include <QStringList>
 
 using namespace Qt::StringLiterals;
 
@@ -111,6 +110,11 @@ QString withoutExecute(const QString &statement)
     work.remove(head).remove(end);
     const auto close = work.contains("--"_L1) ? "\n; END;"_L1 : "; END;"_L1; // behind a comment
     return "BEGIN "_L1 + work.trimmed() + close;
+}
+
+QStringList sqlPlusHead()
+{
+    return {u"SET DEFINE OFF"_s, u"SET SQLBLANKLINES ON"_s};
 }
 
 QString sqlPlusRefusal(QStringView piece, bool isCommand)

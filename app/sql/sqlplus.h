@@ -3,7 +3,7 @@
 #include "sql/dialect.h"
 
 #include <QByteArrayView>
-#include <QString>
+#include <QStringList>
 
 // SQL*Plus, Oracle's own client, has commands that end with their line and stand between the
 // statements of most scripts that people keep.
@@ -14,6 +14,10 @@ bool isSqlBehindSet(std::string_view word);
 
 // What the server is sent for EXECUTE; any other statement as it is.
 QString withoutExecute(const QString &statement);
+
+// The first lines of a script that we write. Else the client would ask what an "&" in a text stands
+// for, and take an empty line for the end of a statement.
+QStringList sqlPlusHead();
 
 struct SqlPlusCommand
 {

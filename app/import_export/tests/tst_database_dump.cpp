@@ -78,6 +78,8 @@ static const char mariaDbValues[] = R"(
     DO NEXTVAL(counted); INSERT INTO z_parent (a, b) VALUES (1, 2);
     INSERT INTO a_child (x, y) VALUES (2, 1);
     INSERT INTO z_mixed VALUES ('x');
+    SET innodb_strict_mode = 0; CREATE TABLE loose (a INT) ROW_FORMAT = FIXED;
+    INSERT INTO loose VALUES (1);
     CREATE TABLE half_a_pair (a VARCHAR(9) CHARACTER SET ucs2); INSERT INTO half_a_pair VALUES (x'd83d0041');
 )";
 
@@ -303,7 +305,8 @@ void TestDatabaseDump::comesBackFromOracle()
     const char source[]
         = R"(CREATE TABLE kinds (id NUMBER PRIMARY KEY, a VARCHAR2(50) DEFAULT 'new',
     b RAW(10), c NUMBER(20, 5), d TIMESTAMP(6), e BINARY_DOUBLE, g DATE);
-INSERT INTO kinds VALUES (1, 'it''s "q"; é
+INSERT INTO kinds VALUES (1, 'it''s "q"; é R&D
+
 /
 ', HEXTORAW('00ff27'), 12345678901.5, TO_TIMESTAMP('2024-02-29 12:00:00.1', 'x'), 0.1,
     TO_DATE('2024-02-29 00:00:00', 'x'));
@@ -316,6 +319,7 @@ INSERT INTO "MLOG$.d'" VALUES (1))";
     // A table that was made a moment ago stands in no transaction that only reads.
     oracle.answer("SELECT 1 FROM", {.error = 1466, .message = "table definition has changed"}, 1);
     QCOMPARE(exportTo(path, *adapter), "Exported with 2 parts missing, see the log");
+    QVERIFY(contentOfFile(path).startsWith("SET DEFINE OFF\n"));
 
     ServerLogin login = server.login();
     login.database = server.anotherDatabase();
