@@ -47,6 +47,7 @@ struct StatementOutcome
     std::optional<EngineError> error; // ends the run: only in the last outcome
     QString warning; // the server's, although it did what it was told
     bool isUndone = false; // together with an error: nothing of the script stays
+    bool isKept = false; // by a commit behind the script, of what the server had left open
     bool isPlan = false; // the statement did not run: the table tells how it would
     QString database; // after the statement
     TransactionState transaction = TransactionState::None; // likewise

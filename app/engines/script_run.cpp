@@ -33,6 +33,14 @@ void OutcomeLog::markUndone()
         outcome.isUndone = true;
 }
 
+void OutcomeLog::markKept()
+{
+    const std::lock_guard lock(m_mutex);
+    m_current.isKept = true;
+    if (!m_outcomes.isEmpty())
+        m_outcomes.last().isKept = true;
+}
+
 QList<StatementOutcome> OutcomeLog::take()
 {
     const std::lock_guard lock(m_mutex);
@@ -187,6 +195,7 @@ void ScriptRun::runAndCommit(EngineSession &session)
         }
         session.goOnToCleanUp();
         session.execute(QString::fromLatin1(row.transaction.commit));
+        log->markKept();
     };
     try {
         runPieces(session);
@@ -252,8 +261,10 @@ bool ScriptRun::runPieces(EngineSession &session)
                 rollsBack = command.rollsBack;
                 return true;
             }
-            if (command.kind != SqlPlusCommand::Nothing) // the first error ends a run anyway
+            if (command.kind != SqlPlusCommand::Nothing) {
                 rollsBackOnError = command.rollsBack;
+                asksToGoOn = command.kind == SqlPlusCommand::GoOnAfterError;
+            }
             continue;
         }
         place.start = piece->start;
@@ -335,6 +346,11 @@ bool ScriptRun::runPiece(EngineSession &session, const StatementOutcome &place)
         if (error->kind == EngineError::LinkLost && session.state().isMarked) {
             error->hint = marksLostNote();
             session.setMarked(false);
+        }
+        if (asksToGoOn && error->hint.isEmpty() && !nextStatement(place.dialect, rest).isEmpty()) {
+            error->hint
+                = u"The first error ends a run here, whatever WHENEVER SQLERROR says: "
+                  "nothing behind this statement has run. An import of the script goes on."_s;
         }
     }
 

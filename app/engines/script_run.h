@@ -11,6 +11,8 @@ public:
     void append(const StatementOutcome &outcome);
     // What the outcomes tell was taken back.
     void markUndone();
+    // What its statements have left open was committed.
+    void markKept();
     QList<StatementOutcome> take();
     // An error that ended the run outside of its statements.
     QList<StatementOutcome> takeFailed(const EngineError &error);
@@ -47,6 +49,7 @@ struct ScriptRun
     Progress progress = {};
     std::optional<TransactionState> transactionBehind = {}; // none: what the session has then
     bool rollsBack = false; // what the script asks for at the end that it has met
+    bool asksToGoOn = false; // behind errors, by WHENEVER SQLERROR CONTINUE
 
     void operator()(EngineSession &session);
 

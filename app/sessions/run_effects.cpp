@@ -11,6 +11,11 @@ static bool lostLink(const StatementOutcome &outcome)
         && (outcome.error->kind == EngineError::LinkLost || outcome.error->mayHaveRun);
 }
 
+static bool commitsForSchema(const Dialect &dialect)
+{
+    return isOracleType(dialect) || isMySqlType(dialect);
+}
+
 static void noteSuccess(RunEffects &effects, const StatementOutcome &outcome, QStringView statement,
                         const StatementInfo &info)
 {
@@ -38,6 +43,8 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
         if (piece->kind == PieceKind::Comment)
             continue;
         ++statement;
+        if (outcome == outcomes.cend())
+            pieces.leaveBatch();
         const QStringView text = sql.sliced(piece->start, piece->length);
         const StatementInfo info = statementInfo(reading(), text);
         effects.setsPassword = effects.setsPassword || info.setsPassword;
@@ -62,15 +69,21 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
         effects.mayHaveWritten
             = effects.mayHaveWritten || info.role == StatementRole::Write || info.callsFunction;
         effects.usedDatabase = effects.usedDatabase || info.verb == "USE"_L1;
+        // Oracle and MySQL commit what is open before they look whether they can do such a thing.
+        const bool wasCommitted = succeeded
+            ? info.verb != "ROLLBACK"_L1
+            : info.changesSchema && commitsForSchema(dialect) && !lostLink(*std::prev(outcome));
         // What came before a failure stays done.
         if (succeeded) {
             noteSuccess(effects, *std::prev(outcome), text, info);
             openChanges += info.role == StatementRole::Write || info.role == StatementRole::Alone;
         }
         if (transaction == TransactionState::None) {
-            effects.keptChanges += succeeded && info.verb != "ROLLBACK"_L1 ? openChanges : 0;
+            effects.keptChanges += wasCommitted ? openChanges : 0;
             openChanges = 0;
         }
     }
+    if (!outcomes.isEmpty() && outcomes.last().isKept)
+        effects.keptChanges += openChanges;
     return effects;
 }

@@ -287,7 +287,7 @@ void TestOracleAdapter::commitsBehindAScript()
     server.query(u"CREATE TABLE IF NOT EXISTS t (a NUMBER)"_s);
     const auto adapter = connected(server);
     adapter->setAutoCommit(autoCommit);
-    awaited(adapter->run(script));
+    const auto outcomes = awaited(adapter->run(script));
     QCOMPARE(adapter->transactionState(), TransactionState::None);
     QStringList sent = server.statements();
     for (QString &statement : sent) {
@@ -295,6 +295,7 @@ void TestOracleAdapter::commitsBehindAScript()
             statement = u"?"_s;
     }
     QTEST(sent.join(u'|'), "sent");
+    QCOMPARE(outcomes.last().isKept, sent.contains(u"COMMIT"_s));
 }
 
 void TestOracleAdapter::sendsTextsOfEveryLength()
@@ -375,7 +376,7 @@ void TestOracleAdapter::followsScriptsOfSqlPlus()
     const auto run = [&adapter](const char *script) {
         QStringList errors;
         for (const StatementOutcome &outcome : awaited(adapter->run(QString::fromUtf8(script))))
-            errors.append(outcome.error ? outcome.error->message : QString());
+            errors.append(outcome.error ? outcome.error->message + outcome.error->hint : QString());
         errors.removeAll(QString());
         return errors.join(u'\n');
     };
@@ -387,6 +388,9 @@ void TestOracleAdapter::followsScriptsOfSqlPlus()
     QCOMPARE(server.query(u"SELECT * FROM plus"_s), u"1\n"_s);
     QVERIFY(run("WHENEVER SQLERROR EXIT ROLLBACK\nINSERT INTO plus VALUES (2);\nBAD;")
                 .startsWith(u"ORA-00900"_s));
+    QCOMPARE(server.query(u"SELECT * FROM plus"_s), u"1\n"_s);
+    QVERIFY(run("WHENEVER SQLERROR CONTINUE\nBAD;\nDELETE FROM plus;")
+                .contains(u"whatever WHENEVER SQLERROR says"_s));
     QCOMPARE(server.query(u"SELECT * FROM plus"_s), u"1\n"_s);
 
     adapter->setAutoCommit(false);

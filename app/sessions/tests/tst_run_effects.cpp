@@ -53,21 +53,32 @@ void TestRunEffects::tellsOfDatabasesThatTheRunMade()
 
 void TestRunEffects::countsWhatStaysDone()
 {
-    const Dialect dialect{EngineId::Postgres};
-    const auto kept = [&](const QString &sql, const QList<TransactionState> &states) {
-        QList<StatementOutcome> outcomes;
-        for (const TransactionState state : states) {
-            outcomes.append(outcomeOf(int(outcomes.size()), dialect));
-            outcomes.last().transaction = state;
-        }
-        outcomes.last().error = EngineError(EngineError::Server, u"refused"_s);
-        return effectsOfRun(dialect, sql, outcomes, TransactionState::None).keptChanges;
-    };
+    Dialect dialect{EngineId::Postgres};
+    const auto kept
+        = [&](const QString &sql, const QList<TransactionState> &states, bool isKept = false) {
+              QList<StatementOutcome> outcomes;
+              for (const TransactionState state : states) {
+                  outcomes.append(outcomeOf(int(outcomes.size()), dialect));
+                  outcomes.last().transaction = state;
+              }
+              outcomes.last().error = EngineError(EngineError::Server, u"refused"_s);
+              outcomes.last().isKept = isKept;
+              return effectsOfRun(dialect, sql, outcomes, TransactionState::None).keptChanges;
+          };
     using enum TransactionState;
     QCOMPARE(kept(u"DELETE FROM a; SELECT 1; DELETE FROM b; c"_s, {None, None, None, None}), 2);
     QCOMPARE(kept(u"DELETE FROM a; BEGIN; DELETE FROM b; c"_s, {None, Open, Open, Failed}), 1);
     QCOMPARE(kept(u"BEGIN; DELETE FROM a; ROLLBACK; c"_s, {Open, Open, None, None}), 0);
     QCOMPARE(kept(u"BEGIN; DELETE FROM a; COMMIT; c"_s, {Open, Open, None, None}), 1);
+
+    dialect.engine = EngineId::Oracle; // commits by itself, and so does the run behind it
+    const QString script = u"DELETE FROM a; CREATE TABLE b (c NUMBER); DELETE FROM d; e"_s;
+    QCOMPARE(kept(script, {Open, None, Open, Open}), 2);
+    QCOMPARE(kept(script, {Open, None, Open, Open}, true), 3);
+    QCOMPARE(kept(u"DELETE FROM a; CREATE TABLE there (b NUMBER)"_s, {Open, None}), 1);
+
+    dialect.engine = EngineId::SqlServer;
+    QCOMPARE(kept(u"DELETE FROM a; SELECT 1\nGO 2147483647"_s, {None, None, None, None, None}), 2);
 }
 
 QTEST_APPLESS_MAIN(TestRunEffects)
