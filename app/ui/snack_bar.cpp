@@ -24,18 +24,26 @@ void SnackBar::show(const QString &text, Kind kind)
 void SnackBar::showWithAction(const QString &text, const QString &detail, const QString &actionText,
                               const QJSValue &action)
 {
-    show(text, Success);
+    showWithAction(text, Success, actionText, [action] { action.call(); });
     m_detail = detail;
+    Q_EMIT changed();
+}
+
+void SnackBar::showWithAction(const QString &text, Kind kind, const QString &actionText,
+                              std::function<void()> action)
+{
+    show(text, kind);
     m_actionText = actionText;
-    m_action = action;
+    m_action = std::move(action);
     Q_EMIT changed();
 }
 
 void SnackBar::act()
 {
-    QJSValue action = m_action;
+    const auto action = m_action;
     hide();
-    action.call();
+    if (action)
+        action();
 }
 
 void SnackBar::hide()

@@ -8,6 +8,8 @@
 #include <QTimer>
 #include <QtQml/qqmlregistration.h>
 
+#include <functional>
+
 // The short message at the lower edge of the window: one at a time, for four seconds.
 class SnackBar : public QObject
 {
@@ -45,6 +47,8 @@ public:
     // A success with a second line, and with a button that does one thing more.
     Q_INVOKABLE void showWithAction(const QString &text, const QString &detail,
                                     const QString &actionText, const QJSValue &action);
+    void showWithAction(const QString &text, Kind kind, const QString &actionText,
+                        std::function<void()> action);
     Q_INVOKABLE void act(); // the button was pressed
     Q_INVOKABLE void hide();
     // Keeps the message while the mouse rests on it.
@@ -59,7 +63,7 @@ private:
     QString m_text;
     QString m_detail;
     QString m_actionText;
-    QJSValue m_action;
+    std::function<void()> m_action;
     Kind m_kind = Plain;
     QPointer<QQuickItem> m_footer;
     bool m_visible = false;

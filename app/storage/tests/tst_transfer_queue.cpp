@@ -138,7 +138,7 @@ private Q_SLOTS:
         QCOMPARE(queue.newFailures(), 2);
         QCOMPARE(fixture.ui.snackBar.text(), ""); // more may follow
         fixture.gate.release(1);
-        QTRY_VERIFY(fixture.ui.snackBar.text().startsWith("2 transfers have failed."));
+        QTRY_VERIFY(fixture.ui.snackBar.text() == "2 transfers have failed.");
 
         TransferLines ended;
         ended.setProperty("ended", true);
@@ -150,8 +150,23 @@ private Q_SLOTS:
 
         queue.noteFailuresSeen();
         queue.retry(items[0].id);
-        QTRY_VERIFY(fixture.ui.snackBar.text().startsWith("1 transfer has failed."));
+        QTRY_VERIFY(fixture.ui.snackBar.text() == "1 transfer has failed.");
         QCOMPARE(queue.newFailures(), 1);
+    }
+
+    void leadsToWhatFailed()
+    {
+        QueueFixture fixture;
+        ViewWindow window(fixture.ui);
+        fixture.giveTo(window.view.engine());
+        window.show("QtQuick", "Item");
+        QList<TransferItem> items = fixture.downloads(1);
+        items[0].hostId = "gone";
+        fixture.queue.enqueueAll(items);
+        QTRY_VERIFY(window.shown("1 transfer has failed."));
+        window.click("Transfers Queue");
+        QTRY_VERIFY(window.shownType("TransferCard"));
+        QTRY_COMPARE(fixture.queue.newFailures(), 0);
     }
 
     void dropsNothingThatWaitsWithoutAQuestion()

@@ -2,6 +2,7 @@
 
 #include "flow/flow.h"
 #include "storage/transfers/transfer_queue.h"
+#include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
 using namespace Qt::StringLiterals;
@@ -31,8 +32,10 @@ void TransferNotices::tellOfFailures()
     m_told = failures;
     const QString count
         = failures == 1 ? u"1 transfer has"_s : u"%1 transfers have"_s.arg(failures);
-    m_ui.snackBar.show(count + u" failed. The Transfers Queue lists what and why."_s,
-                       SnackBar::Danger);
+    const auto showQueue
+        = [this] { m_ui.pages.show(moduleFile(u"Storage", u"TransferQueueScreen")); };
+    m_ui.snackBar.showWithAction(count + u" failed."_s, SnackBar::Danger, u"Transfers Queue"_s,
+                                 showQueue);
 }
 
 void TransferNotices::clearAll()
