@@ -14,7 +14,6 @@
 
 using namespace Qt::StringLiterals;
 
-static constexpr auto detailsKey = "encrypted_details"_L1;
 static constexpr char stateColumns[]
     = "id, sync_dirty, sync_deleted, sync_last_local_change_at, sync_last_cloud_updated_at,"
       " sync_seen";

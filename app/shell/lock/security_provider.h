@@ -7,7 +7,7 @@
 #include <QCoroTask>
 #include <QtQml/qqmlregistration.h>
 
-class StoreHolders;
+struct StoreHolders;
 class SystemSession;
 class WindowManager;
 

@@ -140,7 +140,8 @@ QCoro::Task<void> StoredTransfers::remove()
     const auto removeFiles = [file = m_file] {
         const std::lock_guard guard(file->mutex);
         file->inherited.clear();
-        return QFile::remove(file->path) | QFile::remove(file->path + u".damaged"_s);
+        const bool hadDamaged = QFile::remove(file->path + u".damaged"_s);
+        return QFile::remove(file->path) || hadDamaged;
     };
     co_await onWorker(removeFiles);
 }
