@@ -1,6 +1,7 @@
 #include "ui/engine_badge.h"
 
 #include "engines/engine_type.h"
+#include "engines/storage_kind.h"
 
 #include <QImageReader>
 #include <QPainter>
@@ -13,30 +14,39 @@ static const EngineRow &engineOf(const QString &typeKey)
                              : EngineType::fromText(typeKey).row();
 }
 
+// Also for what only a newer version knows.
+static const StorageKind *storeLike(const QString &typeKey)
+{
+    for (const StorageKind &kind : storageKinds()) {
+        if (typeKey.contains(kind.word, Qt::CaseInsensitive))
+            return &kind;
+    }
+    return nullptr;
+}
+
 QString engineBadgeAsset(const QString &typeKey)
 {
-    const char *picture = engineOf(typeKey).picture;
-    static constexpr std::pair<QLatin1StringView, const char *> others[] = {
-        {"aurora"_L1, "amazon-aurora.svg"},
-        {"s3"_L1, "s3.svg"},
-        {"sftp"_L1, "sftp-icon.svg"},
-    };
-    for (const auto &[word, file] : others) {
-        if (!picture && typeKey.contains(word, Qt::CaseInsensitive))
-            picture = file;
-    }
-    return picture ? "assets/images/database/"_L1 + QLatin1StringView(picture) : QString();
+    QLatin1StringView picture(engineOf(typeKey).picture);
+    if (picture.isEmpty() && typeKey.contains("aurora"_L1, Qt::CaseInsensitive))
+        picture = "amazon-aurora.svg"_L1;
+    if (const StorageKind *store = storeLike(typeKey); store && picture.isEmpty())
+        picture = store->picture;
+    return picture.isEmpty() ? QString() : "assets/images/database/"_L1 + picture;
 }
 
 QColor engineBadgeColor(const QString &typeKey)
 {
     static const QHash<QString, QColor> others = {
-        {u"aurora"_s, {255, 153, 0}}, {u"s3"_s, {224, 82, 67}},  {u"amazon s3"_s, {224, 82, 67}},
-        {u"sftp"_s, {0, 176, 255}},   {u"ftp"_s, {255, 179, 0}}, {u"ssh"_s, {0, 230, 118}},
-        {u"key"_s, {255, 214, 0}},
+        {u"aurora"_s, {255, 153, 0}}, {u"s3"_s, {224, 82, 67}},  {u"ftp"_s, {255, 179, 0}},
+        {u"ssh"_s, {0, 230, 118}},    {u"key"_s, {255, 214, 0}},
     };
-    const auto other = others.constFind(typeKey.toLower());
-    return other != others.cend() ? *other : QColor::fromRgba(engineOf(typeKey).badgeColor);
+    if (const auto other = others.constFind(typeKey.toLower()); other != others.cend())
+        return *other;
+    for (const StorageKind &kind : storageKinds()) {
+        if (typeKey.compare(kind.name, Qt::CaseInsensitive) == 0)
+            return QColor::fromRgba(kind.badgeColor);
+    }
+    return QColor::fromRgba(engineOf(typeKey).badgeColor);
 }
 
 QString engineBadgeFallbackIcon(const QString &typeKey)
@@ -48,7 +58,7 @@ QString engineBadgeFallbackIcon(const QString &typeKey)
         return u"vpn_key"_s;
     if (has("ssh"_L1))
         return u"terminal"_s;
-    return has("ftp"_L1) || has("s3"_L1) || has("storage"_L1) ? u"cloud"_s : u"dns"_s;
+    return storeLike(typeKey) || has("storage"_L1) ? u"cloud"_s : u"dns"_s;
 }
 
 void EngineBadgePicture::setTypeKey(const QString &typeKey)

@@ -29,11 +29,15 @@ static std::unique_ptr<StorageAdapter> curlAdapter(const char *function, const S
 
 std::unique_ptr<StorageAdapter> storageAdapterFor(const StorageHost &host)
 {
-    if (host.isS3())
-        return curlAdapter("makeS3Adapter", host);
-    if (host.isSftp())
-        return std::make_unique<SftpStorageAdapter>();
-    if (host.isFtp())
-        return curlAdapter("makeFtpAdapter", host);
+    if (const StorageKind *kind = storageKind(host.protocol)) {
+        switch (kind->protocol) {
+        case StorageProtocol::S3:
+            return curlAdapter("makeS3Adapter", host);
+        case StorageProtocol::Sftp:
+            return std::make_unique<SftpStorageAdapter>();
+        case StorageProtocol::Ftp:
+            return curlAdapter("makeFtpAdapter", host);
+        }
+    }
     throw StorageError("Unknown storage protocol: "_L1 + host.protocol);
 }

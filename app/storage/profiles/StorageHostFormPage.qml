@@ -108,30 +108,25 @@ AppPage {
                                     label: field.label ?? ""
                                     placeholderText: field.hint ?? ""
                                     secret: field.isSecret ?? false
-                                    inputMethodHints: field.name === "Port" ? Qt.ImhDigitsOnly : Qt.ImhNone
+                                    inputMethodHints: field.isNumber ? Qt.ImhDigitsOnly : Qt.ImhNone
                                     text: formState.values[field.name] ?? ""
                                     errorText: formState.errors[field.name] ?? ""
                                     onEdited: formState.setValue(field.name, text)
                                 }
                             }
                             AppComboBox {
-                                visible: card.isLast && formState.protocol === "FTP / FTPS"
+                                visible: card.isLast && formState.securityModes.length > 0
                                 width: parent.width
                                 label: "Security Mode"
-                                model: [
-                                    {text: "Plain FTP (Unsecure)", value: "Plain FTP"},
-                                    {text: "Explicit FTPS (TLS/SSL)", value: "Explicit FTPS (FTPES)"},
-                                    {text: "Implicit FTPS (Secure Port)", value: "Implicit FTPS"}
-                                ]
+                                model: formState.securityModes
                                 currentValue: formState.ftpSecurity
                                 onChosen: value => formState.ftpSecurity = value
                             }
                             AppButton {
                                 visible: card.isLast
                                 width: parent.width
-                                text: formState.isTesting ? "Testing..."
-                                    : formState.protocol === "FTP / FTPS" ? "Test FTP Connection" : "Test Storage Connection"
-                                iconName: formState.protocol === "FTP / FTPS" ? "public" : "cloud"
+                                text: formState.isTesting ? "Testing..." : formState.testText
+                                iconName: formState.testIcon
                                 busy: formState.isTesting
                                 onClicked: StorageHostFormActions.testConnection(formState)
                             }

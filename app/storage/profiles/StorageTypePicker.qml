@@ -2,8 +2,8 @@ import QtQuick
 import Korvel.Storage
 import Korvel.Ui
 
-// The first page of a new file store: which protocol it speaks. The form for it takes the place of
-// this page.
+// The first page of a new file store: of which kind it is. The form for it takes the place of this
+// page.
 AppPage {
     id: root
 
@@ -11,17 +11,12 @@ AppPage {
     property bool returnSavedProfile: false
 
     readonly property url sftpForm: PageRegistry.file("sshClient.form")
-    readonly property var protocols: [
-        {name: "Amazon S3", text: "Connect directly to your AWS S3 buckets using access keys."},
-        {name: "S3 Compatible", text: "Cloudflare R2, DigitalOcean Spaces, MinIO, Wasabi, or other custom S3 endpoints."},
-        {name: "SFTP", text: "Secure File Transfer Protocol. Connect over SSH with password or private key."},
-        {name: "FTP / FTPS", text: "File Transfer Protocol. Supports plain FTP, implicit, or explicit FTPS modes."}
-    ].filter(protocol => protocol.name !== "SFTP" || sftpForm.toString() !== "")
+    readonly property var kinds: StorageHostFormActions.kinds
+        .filter(kind => !kind.isSftp || sftpForm.toString() !== "")
 
-    function openForm(protocol: string) {
-        const isSftp = protocol === "SFTP";
-        const form = isSftp ? sftpForm : Qt.resolvedUrl("StorageHostFormPage.qml");
-        const properties = isSftp ? {sftpMode: true} : {protocol: protocol};
+    function openForm(kind: var) {
+        const form = kind.isSftp ? sftpForm : Qt.resolvedUrl("StorageHostFormPage.qml");
+        const properties = kind.isSftp ? {sftpMode: true} : {protocol: kind.name};
         if (!returnSavedProfile) {
             PageStack.show(form, properties);
             return finished(undefined);
@@ -65,7 +60,7 @@ AppPage {
                     spacing: Theme.spaceL
 
                     Repeater {
-                        model: root.protocols
+                        model: root.kinds
 
                         AppCard {
                             id: card
@@ -77,9 +72,9 @@ AppPage {
                             height: 150
                             interactive: true
                             focus: index === 0
-                            onClicked: root.openForm(modelData.name)
+                            onClicked: root.openForm(modelData)
                             Accessible.name: modelData.name
-                            Accessible.description: modelData.text
+                            Accessible.description: modelData.description
 
                             Column {
                                 anchors.fill: parent
@@ -92,7 +87,7 @@ AppPage {
                                     EngineBadge {
                                         id: badge
 
-                                        typeKey: card.modelData.name.includes("S3") ? "s3" : card.modelData.name
+                                        typeKey: card.modelData.badge
                                         framed: true
                                         frameSize: 36
                                         iconSize: 20
@@ -107,7 +102,7 @@ AppPage {
                                 }
                                 AppText {
                                     width: parent.width
-                                    text: card.modelData.text
+                                    text: card.modelData.description
                                     size: Theme.fontSmall
                                     secondary: true
                                     wrapMode: Text.Wrap

@@ -19,6 +19,19 @@ StorageHostFormActions::StorageHostFormActions(StoreHolders &store,
     , m_ui(ui)
 { }
 
+QVariantList StorageHostFormActions::kinds()
+{
+    QVariantList all;
+    for (const StorageKind &kind : storageKinds()) {
+        const bool isS3 = kind.protocol == StorageProtocol::S3;
+        all << QVariantMap{{u"name"_s, QString(kind.name)},
+                           {u"description"_s, QString(kind.description)},
+                           {u"badge"_s, QString(isS3 ? kind.word : kind.name)},
+                           {u"isSftp"_s, kind.protocol == StorageProtocol::Sftp}};
+    }
+    return all;
+}
+
 void StorageHostFormActions::edit(StorageHostFormState *form, const QString &profileId) const
 {
     m_store.storageHosts.noteEdited(profileId, form);

@@ -16,6 +16,8 @@ class StorageHostFormActions : public QObject
     Q_OBJECT
     QML_ELEMENT
     QML_SINGLETON
+    // What the user chooses a new store from: with name, description, badge and isSftp.
+    Q_PROPERTY(QVariantList kinds READ kinds CONSTANT)
 
 public:
     StorageHostFormActions(StoreHolders &store, const StorageConnector &connector,
@@ -25,6 +27,7 @@ public:
         return engineObject<StorageHostFormActions>(engine);
     }
 
+    static QVariantList kinds();
     // Fills the form with a stored profile.
     Q_INVOKABLE void edit(StorageHostFormState *form, const QString &profileId) const;
     Q_INVOKABLE void testConnection(StorageHostFormState *form);

@@ -14,8 +14,12 @@ class StorageHostFormState : public QObject
     QML_ELEMENT
     Q_PROPERTY(QString protocol READ protocol WRITE setProtocol NOTIFY protocolChanged)
     Q_PROPERTY(bool isNew READ isNew NOTIFY protocolChanged)
-    // With title and fields; a field has name, label, isSecret and hint.
+    // With title and fields; a field has name, label, isSecret, isNumber and hint.
     Q_PROPERTY(QVariantList sections READ sections NOTIFY protocolChanged)
+    Q_PROPERTY(QString testText READ testText NOTIFY protocolChanged)
+    Q_PROPERTY(QString testIcon READ testIcon NOTIFY protocolChanged)
+    // What `ftpSecurity` may be, with text and value; empty where there is no choice.
+    Q_PROPERTY(QVariantList securityModes READ securityModes NOTIFY protocolChanged)
     Q_PROPERTY(QVariantMap values READ values NOTIFY changed)
     Q_PROPERTY(QVariantMap errors READ errors NOTIFY changed)
     Q_PROPERTY(QString ftpSecurity READ ftpSecurity WRITE setFtpSecurity NOTIFY changed)
@@ -35,6 +39,9 @@ public:
     // The profile was deleted: what stands here can be saved as a new one.
     void forgetId();
     QVariantList sections() const;
+    QString testText() const;
+    QString testIcon() const;
+    QVariantList securityModes() const;
     QVariantMap values() const { return m_values; }
     QVariantMap errors() const { return m_errors; }
     Q_INVOKABLE void setValue(const QString &name, const QString &value);

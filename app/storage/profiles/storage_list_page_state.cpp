@@ -10,13 +10,8 @@ using namespace Qt::StringLiterals;
 
 QColor storageProtocolColor(const QString &protocol)
 {
-    if (protocol == StorageHost::amazonS3)
-        return 0xFF9800;
-    if (protocol == StorageHost::s3Compatible)
-        return 0x448AFF;
-    if (protocol == StorageHost::sftp)
-        return 0x4CAF50;
-    return protocol == StorageHost::ftp ? QColor(0x009688) : QColor(Qt::transparent);
+    const StorageKind *kind = storageKind(protocol);
+    return kind ? QColor::fromRgba(kind->cardColor) : QColor(Qt::transparent);
 }
 
 // With id, name, protocol, address, detail, label, color and isActive.

@@ -127,11 +127,6 @@ QString amazonS3Host(const QString &region)
 
 QString storageProtocolShortLabel(const QString &protocol)
 {
-    if (protocol == StorageHost::amazonS3)
-        return u"AWS S3"_s;
-    if (protocol == StorageHost::s3Compatible)
-        return u"S3"_s;
-    if (protocol == StorageHost::ftp)
-        return u"FTP"_s;
-    return protocol.left(5).toUpper();
+    const StorageKind *kind = storageKind(protocol);
+    return kind ? QString(QLatin1StringView(kind->label)) : protocol.left(5).toUpper();
 }

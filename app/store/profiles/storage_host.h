@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engines/storage_kind.h"
 #include "store/file/sync_columns.h"
 
 #include <QDateTime>
@@ -9,7 +10,7 @@
 struct StorageHost
 {
     QString id;
-    QString protocol; // one of the four below, or what a newer version stored
+    QString protocol; // the name of its StorageKind, or what a newer version stored
     QString displayName;
     QString folderId;
     QMap<QString, QString> fields;
@@ -17,15 +18,20 @@ struct StorageHost
     QString updatedAt; // as stored: a cloud time carries microseconds
     SyncColumns sync;
 
-    static constexpr QLatin1StringView amazonS3{"Amazon S3"};
-    static constexpr QLatin1StringView s3Compatible{"S3 Compatible"};
-    static constexpr QLatin1StringView sftp{"SFTP"};
-    static constexpr QLatin1StringView ftp{"FTP / FTPS"};
+    static constexpr QLatin1StringView amazonS3 = StorageKind::amazonS3;
+    static constexpr QLatin1StringView s3Compatible = StorageKind::s3Compatible;
+    static constexpr QLatin1StringView sftp = StorageKind::sftp;
+    static constexpr QLatin1StringView ftp = StorageKind::ftp;
 
-    bool isS3() const { return protocol == amazonS3 || isS3Compatible(); }
-    bool isS3Compatible() const { return protocol == s3Compatible; }
-    bool isSftp() const { return protocol == sftp; }
-    bool isFtp() const { return protocol == ftp; }
+    bool speaks(StorageProtocol wanted) const
+    {
+        const StorageKind *kind = storageKind(protocol);
+        return kind && kind->protocol == wanted;
+    }
+    bool isS3() const { return speaks(StorageProtocol::S3); }
+    bool isS3Compatible() const { return isS3() && protocol != amazonS3; }
+    bool isSftp() const { return speaks(StorageProtocol::Sftp); }
+    bool isFtp() const { return speaks(StorageProtocol::Ftp); }
 
     // The trimmed value under the first of the field's names that has one, else the default.
     QString field(const QString &name, const QString &absent = {}) const;
