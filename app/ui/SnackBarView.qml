@@ -40,15 +40,13 @@ Item {
 
         onIsHeldChanged: SnackBar.setHeld(isHeld)
         Component.onCompleted: followFocus()
+        // Also when it first has a window, which may rest until the button gets the keyboard.
+        Window.onActiveFocusItemChanged: followFocus()
         Accessible.role: Accessible.AlertMessage
         Accessible.name: SnackBar.text
         Accessible.description: SnackBar.detail
 
         HoverHandler { id: hover }
-        Connections {
-            target: root.Window.window
-            function onActiveFocusItemChanged() { root.followFocus(); }
-        }
 
         AppIcon {
             x: Theme.spaceL
