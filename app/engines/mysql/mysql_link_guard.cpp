@@ -9,6 +9,8 @@
 
 #include <sys/socket.h>
 
+#include <cstring>
+
 using namespace Qt::StringLiterals;
 
 // How the library begins its own structure. Its header wants others that no package has.
@@ -112,6 +114,11 @@ static bool isFor(const QByteArray &name, SSL *session)
             || X509_check_ip_asc(certificate.get(), name.constData(), 0) == 1);
 }
 
+QString MySqlLinkGuard::otherName() const
+{
+    return u"The server's certificate is not for \"%1\"."_s.arg(QString::fromUtf8(m_serverName));
+}
+
 QString MySqlLinkGuard::faultOf(void *tls) const
 {
     if (m_security < LinkSecurity::Encrypted)
@@ -125,8 +132,7 @@ QString MySqlLinkGuard::faultOf(void *tls) const
             QLatin1StringView(X509_verify_cert_error_string(chain)));
     }
     if (m_security >= LinkSecurity::KnownName && !isFor(m_serverName, session))
-        return u"The server's certificate is not for \"%1\"."_s.arg(
-            QString::fromUtf8(m_serverName));
+        return otherName();
     return {};
 }
 
@@ -158,6 +164,11 @@ void MySqlLinkGuard::check(bool isConnected)
                                   + u" without encryption: the password itself would be sent. Turn "
                                     "SSL on."_s);
     }
+#ifndef MARIADB_TLS_VERIFY_OK
+    // The older library says so of the name alone.
+    if (!isConnected && strstr(mysql_error(m_link), "Validation of SSL server certificate failed"))
+        throw EngineError(EngineError::ConnectFailed, otherName());
+#endif
     if (!isConnected)
         return;
     if (const QString fault = faultOf(m_link->net.pvio->ctls); !fault.isEmpty())

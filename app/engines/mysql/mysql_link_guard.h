@@ -28,6 +28,7 @@ public:
 private:
     static int judge(void *tls, unsigned flags);
     QString faultOf(void *tls) const;
+    QString otherName() const; // the fault of a certificate for somebody else
 
     st_mysql *const m_link;
     const LinkSecurity m_security;

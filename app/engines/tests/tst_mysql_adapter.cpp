@@ -401,7 +401,9 @@ void TestMySqlAdapter::checksTheCertificateAsChosen()
     QFETCH(bool, checksName);
     const TestCertificates &certificates = TestCertificates::instance();
     const quint16 port = MariaDbServer::instance().port();
+    bool blamesName = false;
     const auto connects = [&](const QString &name, bool byRoute, const QString &authority) {
+        blamesName = false;
         ServerLogin login = settingsFor(m_database);
         login.host = name;
         login.security = linkSecurityOf(QString::fromLatin1(QTest::currentDataTag()));
@@ -411,7 +413,8 @@ void TestMySqlAdapter::checksTheCertificateAsChosen()
         const auto adapter = createDatabaseAdapter(u"mysql");
         try {
             awaited(adapter->connect(login));
-        } catch (const EngineError &) {
+        } catch (const EngineError &error) {
+            blamesName = error.message.contains("is not for \"" + name);
             return false;
         }
         const auto ask = [&adapter](const char *statement) {
@@ -427,8 +430,10 @@ void TestMySqlAdapter::checksTheCertificateAsChosen()
     QVERIFY(connects(u"localhost"_s, false, own));
     QVERIFY(connects(u"db.test"_s, true, own));
     QCOMPARE(connects(u"localhost"_s, false, foreign), !checksChain);
+    QVERIFY(!blamesName);
     QCOMPARE(connects(u"db.test"_s, true, foreign), !checksChain);
     QCOMPARE(connects(u"127.0.0.1"_s, false, own), !checksName);
+    QCOMPARE(blamesName, checksName);
     QCOMPARE(connects(u"other.test"_s, true, own), !checksName);
     QCOMPARE(connects(u"localhost"_s, false, u"/missing.pem"_s), !checksChain);
 }
