@@ -8,6 +8,9 @@
 #include <QJsonObject>
 #include <QLoggingCategory>
 
+#include <map>
+#include <mutex>
+
 using namespace Qt::StringLiterals;
 
 Q_LOGGING_CATEGORY(translatorLog, "korvel.translator")
@@ -29,9 +32,13 @@ static Translator::Table readTables(const QString &languageCode)
 
 const Translator::Table &Translator::table(const QString &languageCode)
 {
-    static const Table english = readTables(u"en"_s);
-    static const Table indonesian = readTables(u"id"_s);
-    return languageCode == "id"_L1 ? indonesian : english;
+    static std::mutex mutex;
+    static std::map<QString, Table> tables;
+    const std::lock_guard lock(mutex); // whoever comes second waits for the one that is being read
+    const auto [table, isNew] = tables.try_emplace(languageCode);
+    if (isNew)
+        table->second = readTables(languageCode);
+    return table->second;
 }
 
 Translator::Translator(const SettingsNotifier &settings, QObject *parent)

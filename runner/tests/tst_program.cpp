@@ -221,7 +221,7 @@ private Q_SLOTS:
         QCOMPARE(given->paths, QStringList());
     }
 
-    void hasEveryTextInBothLanguages()
+    void hasEveryTextInEachLanguage()
     {
         static const QRegularExpression placeholder("\\{[A-Za-z]+\\}");
         const auto placeholders = [](const QString &text) {
@@ -232,15 +232,24 @@ private Q_SLOTS:
             return names;
         };
         const QDir modules(":/qt/qml/Korvel");
+        QSet<QString> languages;
         for (const QString &module : modules.entryList(QDir::Dirs)) {
-            const QJsonObject english = texts(modules.filePath(module + "/translations/en.json"));
-            const QJsonObject indonesian
-                = texts(modules.filePath(module + "/translations/id.json"));
-            QCOMPARE(indonesian.keys(), english.keys());
-            for (const QString &key : english.keys())
-                QVERIFY2(placeholders(english[key].toString())
-                             == placeholders(indonesian[key].toString()),
-                         qPrintable(module + ": " + key));
+            for (const QString &file :
+                 QDir(modules.filePath(module + "/translations")).entryList({"*.json"}))
+                languages.insert(file);
+        }
+        QVERIFY(languages.contains("en.json") && languages.contains("id.json"));
+        for (const QString &module : modules.entryList(QDir::Dirs)) {
+            const QString folder = modules.filePath(module + "/translations/");
+            const QJsonObject english = texts(folder + "en.json");
+            for (const QString &language : std::as_const(languages)) {
+                const QJsonObject others = texts(folder + language);
+                QCOMPARE(others.keys(), english.keys());
+                for (const QString &key : english.keys())
+                    QVERIFY2(placeholders(english[key].toString())
+                                 == placeholders(others[key].toString()),
+                             qPrintable(folder + language + ": " + key));
+            }
         }
         QVERIFY(!texts(modules.filePath("Shell/translations/en.json")).isEmpty());
     }
