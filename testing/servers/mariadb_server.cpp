@@ -54,7 +54,7 @@ QString MariaDbServer::adapted(QString script)
     static const QRegularExpression own(u"/\\*MariaDB\\*/.*?/\\*all\\*/"_s,
                                         QRegularExpression::DotMatchesEverythingOption);
     static const QRegularExpression numbers(u"\\bseq_1_to_(\\d+)"_s);
-    static const QRegularExpression width(u"(?<=int)\\(\\d+\\)"_s);
+    static const QRegularExpression width(u"(?<=int)\\((?!1\\))\\d+\\)"_s);
     if (!isMySql())
         return script.remove(u"/*MariaDB*/"_s).remove(u"/*all*/"_s);
     return script.remove(own).remove(width).replace(
@@ -72,6 +72,7 @@ QString MariaDbServer::query(const QString &sql, const QString &database) const
     client.start(u"mariadb"_s,
                  {u"--no-defaults"_s, u"--host=127.0.0.1"_s, u"--port=%1"_s.arg(m_port),
                   u"--user="_s + user(), u"--default-character-set=utf8mb4"_s, u"--batch"_s,
+                  u"--comments"_s, // those in the bodies of routines
                   u"--binary-mode"_s, // keeps "\r" in front of "\n"
                   u"--raw"_s, u"--skip-column-names"_s, database});
     client.write(adapted(sql).toUtf8());

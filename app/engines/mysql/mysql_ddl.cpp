@@ -395,9 +395,11 @@ private:
                     textLiteral(m_dialect, m_database), textLiteral(m_dialect, table))));
             m_columns += {u"row_start"_s, u"row_end"_s}; // of a table with versions, unseen
         }
-        const auto nameOf = [](QString text) {
-            return text.size() > 1 && text.startsWith(u'`')
-                ? text.sliced(1, text.size() - 2).replace("``"_L1, "`"_L1)
+        // In either quotes: the trigger has a mode of its own.
+        const auto nameOf = [](const QString &text) {
+            const QChar quote = text.front();
+            return text.size() > 1 && (quote == u'`' || quote == u'"')
+                ? text.sliced(1, text.size() - 2).replace(QString(2, quote), quote)
                 : text;
         };
         CodeReader<char16_t> code(m_dialect, unitsOf(sql));

@@ -241,8 +241,8 @@ void TestEngineDdl::saysWhatItLacks()
     QCOMPARE(left.missing.size(), 3);
     QCOMPARE(left.missing[2],
              u"Trigger %1.late: table kept has no column b"_s.arg(mariaDb.database()));
-    QVERIFY(left.text().contains("TRIGGER fits"_L1));
-    QVERIFY(!left.text().contains("TRIGGER late"_L1));
+    QVERIFY(left.text().contains("SET new.`A``b` = 1"_L1));
+    QVERIFY(!left.text().contains("SET NEW.b = "_L1));
     QVERIFY2(left.missing[0].contains("a_left"_L1), qPrintable(left.missing[0]));
     QVERIFY(!left.text().contains("VIEW `a_left`"_L1));
     mariaDb.look(u"DROP VIEW a_left, z_left; DROP TABLE kept"_s);
