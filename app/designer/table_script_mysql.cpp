@@ -1,4 +1,5 @@
 #include "designer/table_changes.h"
+#include "sql/code_reader.h"
 #include "sql/literals.h"
 #include "sql/names.h"
 #include "sql/table_text.h"
@@ -42,6 +43,8 @@ public:
             changeColumn(column);
         for (const ColumnDraft &column : m_changes.added)
             addColumn(column);
+        if (!m_changes.server.isMariaDb)
+            renameInChecks();
         addKeys();
         if (m_changes.changesComment) {
             m_actions.append(u"COMMENT = "_s + textLiteral(m_changes.dialect, m_changes.comment));
@@ -221,6 +224,35 @@ private:
         for (ColumnClause &clause : line.clauses) {
             if (clause.kind == ClauseKind::Check)
                 clause.text.replace(quoted(from), quoted(to));
+        }
+    }
+
+    // MySQL renames no column that a check names. MariaDB takes care of the check itself.
+    void renameInChecks()
+    {
+        QHash<QString, QString> names;
+        for (const KeptColumn &column : m_changes.kept) {
+            if (column.isRenamed())
+                names.insert(quoted(column.definition.name), quoted(column.now.writtenName()));
+        }
+        for (const TableTextConstraint &constraint : m_text.constraints) {
+            if (constraint.kind != TableTextConstraint::Other || constraint.name.isEmpty())
+                continue;
+            const QString head = u"CONSTRAINT "_s + quoted(constraint.name) + u' ';
+            if (!constraint.text.startsWith(head + u"CHECK"_s))
+                continue;
+            const QString check = constraint.text.sliced(head.size());
+            QString renamed;
+            SqlLexer<char16_t> lexer(m_changes.dialect, unitsOf(check));
+            for (SqlToken token; lexer.next(token);) {
+                const QString part = check.sliced(token.start, token.length);
+                renamed += names.value(part, part);
+            }
+            if (renamed == check)
+                continue;
+            QStringList &actions = m_renamesFirst ? m_renames : m_actions;
+            actions.append(
+                {u"DROP CONSTRAINT "_s + quoted(constraint.name), u"ADD "_s + head + renamed});
         }
     }
 

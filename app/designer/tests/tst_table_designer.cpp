@@ -136,10 +136,22 @@ static void make(const QString &edit, DesignedTable &table)
     }
 }
 
+static QString inWordsOfMySql(const QString &lines)
+{
+    return MariaDbServer::adapted(lines)
+        .replace("current_timestamp()", "CURRENT_TIMESTAMP")
+        .replace("text DEFAULT NULL", "text")
+        .replace("text DEFAULT 'it\\'s'", "text DEFAULT (_utf8mb4'it\\'s')")
+        .replace("utf8mb4_general_ci", "utf8mb4_0900_ai_ci")
+        .replace(QRegularExpression("CONSTRAINT_1` CHECK (.*)"), "or.d \"ers_chk_2` CHECK (\\1)");
+}
+
 void TestTableDesigner::changesOnlyWhatWasAsked()
 {
     QFETCH(QString, engine);
     QFETCH(QString, edit);
+    if (engine == "MariaDB" && edit == "longer key" && MariaDbServer::isMySql())
+        QSKIP("MySQL keeps a key to which others refer");
     QFETCH(QString, lines);
     DatabaseSession *session = openEverything(engine);
     DesignedTable table(m_tree, session, tableName);
@@ -150,6 +162,8 @@ void TestTableDesigner::changesOnlyWhatWasAsked()
     make(edit, table);
     QCOMPARE(table.save(), "done");
     const QString changed = difference(before, dumpOf(m_tree.profile));
+    if (engine == "MariaDB" && MariaDbServer::isMySql())
+        lines = inWordsOfMySql(lines);
     if (changed != lines)
         fprintf(stderr, "%s\n%s\n", qPrintable(table.state.script()), qPrintable(changed));
     QCOMPARE(changed, lines);
@@ -266,7 +280,8 @@ void TestTableDesigner::givesAUuidToEachRowThatIsThere()
     m_tree.open("MariaDB");
     for (const bool isMariaDb : {!MariaDbServer::isMySql(), false}) {
         m_tree.stored("DROP TABLE IF EXISTS t; CREATE TABLE t (id int, at timestamp(6) NULL "
-                      "DEFAULT '2024-01-01' ON UPDATE CURRENT_TIMESTAMP(6)) CHARACTER SET latin1;"
+                      "DEFAULT '2024-01-01' ON UPDATE CURRENT_TIMESTAMP(6), CONSTRAINT `at` "
+                      "CHECK (`at` > '2000-01-01')) CHARACTER SET latin1;"
                       "INSERT INTO t (id) VALUES (1), (2)");
         const QString text = m_tree.stored("SHOW CREATE TABLE t").section('\t', 1);
         const DesignedServer server{.dialect = {EngineId::MySql, true}, .isMariaDb = isMariaDb};
@@ -288,6 +303,7 @@ void TestTableDesigner::givesAUuidToEachRowThatIsThere()
         }
         m_tree.stored(buildModifyTableScript(server, table, draft));
         m_tree.stored("INSERT INTO t (id) VALUES (3)");
+        QVERIFY(m_tree.stored("SHOW CREATE TABLE t").contains("CONSTRAINT `at` CHECK "));
         QCOMPARE(m_tree.stored("SELECT COUNT(DISTINCT main, other), MIN(LENGTH(main)), "
                                "MIN(LENGTH(other)), MAX(moment) < '2025-01-01' FROM t"),
                  "3\t36\t36\t1");
