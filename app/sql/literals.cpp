@@ -94,15 +94,39 @@ static QString wholeText(const QByteArray &utf8)
     return decoder(utf8);
 }
 
+// A text of UCS-2 can hold half a character pair, which is no UTF-8 although it is written like it.
+// Two bytes for each character; empty for anything else.
+static QByteArray ucs2Bytes(const QByteArray &text)
+{
+    QByteArray bytes;
+    for (qsizetype at = 0; at < text.size();) {
+        const auto byte = [&](qsizetype offset) { return uint(uchar(text[at + offset])); };
+        const int length = byte(0) < 0x80 ? 1 : byte(0) >> 5 == 6 ? 2 : byte(0) >> 4 == 14 ? 3 : 0;
+        if (length == 0 || at + length > text.size())
+            return {};
+        uint letter = length == 1 ? byte(0) : byte(0) & (0x7f >> length);
+        for (int offset = 1; offset < length; ++offset) {
+            if (byte(offset) >> 6 != 2)
+                return {};
+            letter = letter << 6 | (byte(offset) & 0x3f);
+        }
+        bytes.append(char(letter >> 8)).append(char(letter & 0xff));
+        at += length;
+    }
+    return bytes;
+}
+
 static QString utf8Literal(const Dialect &dialect, const QByteArray &utf8)
 {
     const bool hasZero = utf8.contains('\0');
     if (isSqliteType(dialect) && (hasZero || !utf8.isValidUtf8()))
         return u"CAST(X'" % hexDigits(utf8) % u"' AS TEXT)";
-    // Half a character pair that an UCS-2 column holds: such a literal of its own would be an
-    // error.
-    if (isMySqlType(dialect) && !utf8.isValidUtf8())
-        return u"CONVERT(X'" % hexDigits(utf8) % u"' USING utf8mb4)";
+    if (isMySqlType(dialect) && !utf8.isValidUtf8()) {
+        const QByteArray ucs2 = ucs2Bytes(utf8);
+        // As a literal of utf8mb4 it would be an error.
+        return ucs2.isEmpty() ? QString(u"CONVERT(X'" % hexDigits(utf8) % u"' USING utf8mb4)")
+                              : QString(u"_ucs2 X'" % hexDigits(ucs2) % u'\'');
+    }
     if (!utf8.isValidUtf8())
         return {};
     if (isMySqlType(dialect) && hasZero)
@@ -174,6 +198,8 @@ static QString doubleLiteral(const Dialect &dialect, double value)
         return notFiniteLiteral(dialect, value);
     if (value == 0 && std::signbit(value) && isPostgresFamilyType(dialect))
         return u"'-0'"_s; // as a number it would lose its sign
+    if (value == 0 && std::signbit(value) && isMySqlType(dialect))
+        return u"-0e0"_s; // likewise as a decimal number
 
     const double size = std::abs(value);
     const bool isPlain = size == 0 || (size >= 1e-4 && size < 1e15);

@@ -60,8 +60,11 @@ static QString mySqlCondition(const Dialect &dialect, const RowTarget::KeyColumn
             % literal % u") + INTERVAL 2 HOUR AND CONCAT(" % name % u") = " % literal;
     }
     // The plain "=" ignores letter case, but finds its row by the index.
-    if (value.kind == ValueKind::Text && !isRealKey)
-        return u"BINARY CONVERT(" % name % u" USING utf8mb4) = " % literal;
+    if (value.kind == ValueKind::Text && !isRealKey) {
+        return literal.startsWith(u"_ucs2")
+            ? QString(u"BINARY " % name % u" = BINARY " % literal)
+            : QString(u"BINARY CONVERT(" % name % u" USING utf8mb4) = " % literal);
+    }
     return name % u" = " % literal;
 }
 

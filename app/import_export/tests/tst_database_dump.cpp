@@ -74,10 +74,9 @@ static const char mariaDbValues[] = R"(
     INSERT INTO kinds (a) SELECT REPEAT('\'', seq % 50) FROM seq_1_to_2500;
     CREATE TABLE some (a INT) ENGINE = MyISAM; INSERT INTO some VALUES (1);
     CREATE TABLE over_all (a INT) ENGINE = MERGE UNION = (some) INSERT_METHOD = LAST;
-    CREATE SEQUENCE `50%2 of %1`; DO NEXTVAL(`50%2 of %1`);
-    DO NEXTVAL(counted); INSERT INTO z_parent (a, b) VALUES (1, 2);
+    /*MariaDB*/ CREATE SEQUENCE `50%2 of %1`; DO NEXTVAL(`50%2 of %1`);
+    DO NEXTVAL(counted); INSERT INTO z_mixed VALUES ('x'); /*all*/ INSERT INTO z_parent (a, b) VALUES (1, 2);
     INSERT INTO a_child (x, y) VALUES (2, 1);
-    INSERT INTO z_mixed VALUES ('x');
     SET innodb_strict_mode = 0; CREATE TABLE loose (a INT) ROW_FORMAT = FIXED;
     INSERT INTO loose VALUES (1);
     CREATE TABLE half_a_pair (a VARCHAR(9) CHARACTER SET ucs2); INSERT INTO half_a_pair VALUES (x'd83d0041');
@@ -429,11 +428,14 @@ void TestDatabaseDump::tellsWhatIsMissing()
     QVERIFY(contentOfFile(path).contains("\n--   aggregate public.total(integer)\n"));
     QVERIFY(contentOfFile(path).contains("\n-- Missing: large objects\n"));
 
-    const TestEngine mariaDb("mariadb");
-    mariaDb.look("CREATE TABLE kept (a INT) WITH SYSTEM VERSIONING; INSERT INTO kept VALUES (1);"
-                 "UPDATE kept SET a = 2");
-    QCOMPARE(exportTo(path, *mariaDb.connect()), "Exported with 1 part missing, see the log");
-    QVERIFY(contentOfFile(path).contains("\n-- Missing: the history of table kept\n"));
+    if (!MariaDbServer::isMySql()) {
+        const TestEngine mariaDb("mariadb");
+        mariaDb.look(
+            "CREATE TABLE kept (a INT) WITH SYSTEM VERSIONING; INSERT INTO kept VALUES (1);"
+            "UPDATE kept SET a = 2");
+        QCOMPARE(exportTo(path, *mariaDb.connect()), "Exported with 1 part missing, see the log");
+        QVERIFY(contentOfFile(path).contains("\n-- Missing: the history of table kept\n"));
+    }
 
     // One table that nobody can read does not keep the others from their file.
     const TestEngine damaged("mariadb");

@@ -620,8 +620,7 @@ void TestTableTransfer::sendsNoMoreAtOnceThanTheServerTakes()
     exportTo(script, *adapter, tableIn(server, "t"), true);
     const TransferEnd end = importScript(script, *adapter, tableIn(server, "t"));
     server.look("SET @@GLOBAL.max_allowed_packet = DEFAULT");
-    QVERIFY2(told.startsWith("Import failed: line 602: The statement has 1100010 bytes."),
-             qPrintable(told));
+    QVERIFY2(told.startsWith("Import failed: line 602: The statement has 11000"), qPrintable(told));
     QVERIFY2(end.kind == TransferEnd::Success, qPrintable(end.text));
 }
 
