@@ -94,6 +94,7 @@ Pressable {
             names = root.databases;
             list.currentIndex = root.serverLevel ? 0 : names.indexOf(root.selectedDatabase) + 1;
             list.positionViewAtIndex(list.currentIndex, ListView.Contain);
+            pointer.rest();
         }
 
         FocusReturn { target: choices }
@@ -108,11 +109,14 @@ Pressable {
             clip: true
             onActivated: index => choices.choose(index)
 
+            PointerMoves { id: pointer }
+
             delegate: Pressable {
                 id: entry
 
                 required property int index
                 readonly property bool isChosen: choices.databaseAt(index) === root.selectedDatabase
+                readonly property bool isPointedAt: hovered && pointer.isPointing
 
                 width: ListView.view.width
                 implicitHeight: Theme.controlHeight + (index === 0 ? 9 : 0)
@@ -121,7 +125,7 @@ Pressable {
                 rightPadding: Theme.spaceM
                 focusPolicy: Qt.NoFocus
                 onClicked: choices.choose(index)
-                onHoveredChanged: if (hovered) list.currentIndex = index
+                onIsPointedAtChanged: if (isPointedAt) list.currentIndex = index
                 Accessible.role: Accessible.ListItem
                 Accessible.name: label.text
 

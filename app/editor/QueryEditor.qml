@@ -89,7 +89,7 @@ FocusScope {
             onActivated: index => root.editor.selectTab(index)
             onMoved: (from, to) => root.editor.moveTab(from, to)
             onCloseWanted: index => root.editor.closeTab(index)
-            Keys.onMenuPressed: menu.openAt(currentIndex, this)
+            Keys.onMenuPressed: menu.openAt(currentIndex, currentTab)
 
             trailing: AppIconButton {
                 implicitWidth: 32
