@@ -27,6 +27,9 @@ FocusScope {
         target: root.editor
         function onRan() { root.ran(); }
         function onTextReplaced() { root.focusText(); }
+        function onTabsClosed(names) {
+            SnackBar.showWithAction("Closed " + names, "", "Undo", () => root.editor.reopenTabs());
+        }
     }
 
     // During a short run the text can be written: what was sent is a copy.

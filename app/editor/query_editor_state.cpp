@@ -218,14 +218,39 @@ void QueryEditorState::closeAllTabs()
     startFlow("Closing tabs failed", closeTabs({m_tabs.begin(), m_tabs.end()}));
 }
 
+void QueryEditorState::reopenTabs()
+{
+    const QList<StoredQueryTab> tabs = std::exchange(m_closedTabs, {});
+    if (tabs.isEmpty())
+        return;
+    // The fresh one in the place of them all has done its work.
+    const bool isReplaced = count() == 1 && currentTab()->isBlank();
+    for (const StoredQueryTab &tab : tabs)
+        insertTab(std::min(tab.index, count()), tab);
+    if (isReplaced)
+        removeTab(int(std::ranges::find_if(m_tabs, &QueryTab::isBlank) - m_tabs.begin()));
+    setCurrent(std::min(tabs.first().index, count() - 1));
+    m_saveDelay.start();
+}
+
 QCoro::Task<void> QueryEditorState::closeTabs(QList<QPointer<QueryTab>> tabs)
 {
     const bool agreed = co_await whileAlive(this, mayForget(tabs));
     if (!agreed)
         co_return;
+    QList<StoredQueryTab> written;
+    for (const QPointer<QueryTab> &tab : std::as_const(tabs)) {
+        if (tab && !tab->isBlank())
+            written.append(tab->toStored(int(m_tabs.indexOf(tab))));
+    }
     for (const QPointer<QueryTab> &tab : std::as_const(tabs)) {
         if (const qsizetype index = tab ? m_tabs.indexOf(tab) : -1; index >= 0)
             removeTab(int(index));
+    }
+    if (!written.isEmpty()) {
+        m_closedTabs = written;
+        Q_EMIT tabsClosed(written.size() == 1 ? u"\"%1\""_s.arg(written.first().title)
+                                              : u"%1 tabs"_s.arg(written.size()));
     }
     if (m_tabs.isEmpty()) {
         appendAndSelect({.title = freshTitle(), .followsProfile = true});

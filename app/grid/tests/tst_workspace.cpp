@@ -121,6 +121,31 @@ private Q_SLOTS:
         QCOMPARE(shown, "bbe");
     }
 
+    void bringsClosedTabsBack()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("closed"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        for (const char *text : {"a", "b", "c"})
+            editor.addTab(QString::fromLatin1(text), {});
+        const auto texts = [&editor] {
+            QStringList all;
+            for (int i = 0; i < editor.count(); ++i)
+                all.append(editor.tab(i)->document()->text());
+            return all.join(' ');
+        };
+        editor.closeTab(1);
+        QCOMPARE(texts(), "a c");
+        editor.reopenTabs();
+        QCOMPARE(texts(), "a b c");
+        QCOMPARE(editor.currentIndex(), 1);
+        editor.closeAllTabs();
+        QCOMPARE(texts(), "");
+        editor.reopenTabs();
+        QCOMPARE(texts(), "a b c");
+        editor.reopenTabs();
+        QCOMPARE(editor.count(), 3);
+    }
+
     void keepsSavedTabsThatCannotBeRead()
     {
         DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("kept"));
