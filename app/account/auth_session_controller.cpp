@@ -369,14 +369,22 @@ QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
 
 QCoro::Task<QString> AuthSessionController::endOtherSessions()
 {
+    QString error;
     if (!m_session)
-        co_return QString();
+        co_return error;
+    // The rows first, so that devices that run learn why. A device that is lost has to be out, too,
+    // where they cannot be written.
+    try {
+        co_await whileAlive(this, m_devices.signOutOtherDevices(*m_client, userId()));
+    } catch (const BackendError &failure) {
+        error = failure.text();
+    }
     try {
         co_await whileAlive(this, m_requests->logOut(AuthRequests::OtherSessions));
-    } catch (const BackendError &error) {
-        co_return error.text();
+    } catch (const BackendError &failure) {
+        error = failure.text();
     }
-    co_return QString();
+    co_return error;
 }
 
 // The user has signed out in another copy of the program, where somebody else may be signed in now.

@@ -102,10 +102,7 @@ QCoro::Task<void> DeviceList::endOthers()
         this, confirm(u"Sign Out of Other Devices?"_s, text, u"Sign Out Others"_s));
     if (!isWanted)
         co_return;
-    AuthSessionController &user = account();
-    // The rows first, so that devices that run learn why.
-    co_await whileAlive(this, user.devices().signOutOtherDevices(user.client(), user.userId()));
-    const QString error = co_await whileAlive(this, user.endOtherSessions());
+    const QString error = co_await whileAlive(this, account().endOtherSessions());
     if (!error.isEmpty())
         throw BackendError(BackendError::Refused, error);
     announce(u"Successfully signed out of all other devices."_s);

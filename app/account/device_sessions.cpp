@@ -121,6 +121,11 @@ QCoro::Task<void> DeviceSessions::signOutOtherDevices(BackendClient &client, QSt
     others.notEqual(u"id"_s, rowOf(userId));
     const QJsonObject ended{{u"is_login"_s, false}};
     const QJsonArray changed = co_await client.update(ActFor::User, others, ended);
-    if (changed.isEmpty())
+    if (!changed.isEmpty())
+        co_return;
+    const QList<DeviceLogin> left = co_await fetchActiveDevices(client, userId);
+    const bool areOthersLeft
+        = std::ranges::any_of(left, [](const DeviceLogin &device) { return !device.isCurrent; });
+    if (areOthersLeft)
         throw notInTheList();
 }
