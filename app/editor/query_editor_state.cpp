@@ -543,6 +543,8 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
 {
     const QPointer<QueryTab> tab(currentTab());
     const bool commits = ending == Ending::Commit;
+    QList<QPointer<QueryTab>> writers;
+    std::ranges::copy_if(m_tabs, std::back_inserter(writers), &QueryTab::hasOpenChanges);
     QCoro::Task<QString> end = commits ? m_results.commit() : m_results.rollback();
     const QString failure = co_await whileAlive(this, std::move(end));
     if (!failure.isEmpty()) {
@@ -550,13 +552,15 @@ QCoro::Task<void> QueryEditorState::endTransaction(Ending ending)
             (commits ? u"Commit failed: "_s : u"Rollback failed: "_s) + failure, SnackBar::Danger);
         co_return;
     }
-    if (commits)
-        Q_EMIT committed();
-    else
-        Q_EMIT rolledBack();
     if (commits) {
+        Q_EMIT committed();
         m_services.snackBar.show(u"Transaction committed successfully"_s, SnackBar::Success);
     } else {
+        Q_EMIT rolledBack();
+        for (const QPointer<QueryTab> &writer : std::as_const(writers)) {
+            if (writer)
+                writer->noteRollback();
+        }
         const QString title = u"Transaction Rolled Back"_s;
         const QString text
             = u"The transaction has been successfully rolled back. All uncommitted changes have "

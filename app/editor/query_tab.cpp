@@ -74,4 +74,10 @@ void QueryTab::setResult(const QueryResultState &result)
 {
     m_result = result;
     Q_EMIT resultChanged();
+    change(m_isRolledBack, false);
+}
+
+void QueryTab::noteRollback()
+{
+    change(m_isRolledBack, true);
 }

@@ -18,6 +18,7 @@ class QueryTab : public QObject
     Q_PROPERTY(bool autoCommit READ autoCommit NOTIFY changed)
     Q_PROPERTY(bool hasOpenChanges READ hasOpenChanges NOTIFY changed)
     Q_PROPERTY(QueryResultState result READ result NOTIFY resultChanged)
+    Q_PROPERTY(bool rolledBack READ isRolledBack NOTIFY changed)
 
 public:
     QueryTab(const StoredQueryTab &stored, QObject *parent);
@@ -32,6 +33,7 @@ public:
     // It wrote in the transaction that is open now.
     bool hasOpenChanges() const { return m_hasOpenChanges; }
     QueryResultState result() const { return m_result; }
+    bool isRolledBack() const { return m_isRolledBack; } // what the result tells of
     // Rows that were edited in the grid and are not applied, and their table.
     int unappliedRows() const { return m_unappliedRows; }
     QString unappliedTable() const { return m_unappliedTable; }
@@ -47,6 +49,7 @@ public:
     void setHasOpenChanges(bool hasChanges);
     void setUnappliedRows(int count, const QString &table);
     void setResult(const QueryResultState &result);
+    void noteRollback();
 
 Q_SIGNALS:
     void changed();
@@ -64,6 +67,7 @@ private:
     bool m_autoCommit = true;
     bool m_hasOpenChanges = false;
     QueryResultState m_result;
+    bool m_isRolledBack = false;
     int m_unappliedRows = 0;
     QString m_unappliedTable;
 };

@@ -274,7 +274,8 @@ FocusScope {
             database: root.databaseName
             facts: [root.result.count >= 0 ? "Affected rows: " + root.result.count : "",
                     root.result.milliseconds > 0 ? root.result.milliseconds + "ms" : "",
-                    root.editor.transactionOpen && root.tab.hasOpenChanges ? "Not committed yet." : ""]
+                    root.editor.transactionOpen && root.tab.hasOpenChanges ? "Not committed yet."
+                        : root.tab.rolledBack ? "Rolled back." : ""]
                 .filter(fact => fact !== "").join(" · ")
             warning: root.result.warning
             text: root.result.sql

@@ -783,6 +783,11 @@ private Q_SLOTS:
         editor.commitTransaction();
         QTRY_VERIFY(!facts().contains("Not committed yet."));
         QVERIFY(!window.shown("Transaction open"));
+        run(editor, "INSERT INTO t VALUES (3)");
+        editor.rollbackTransaction();
+        QTRY_VERIFY(facts().contains("Rolled back."));
+        run(editor, "INSERT INTO t VALUES (3)");
+        QVERIFY(!facts().contains("Rolled back."));
     }
 
     void explainRunsNothingElse()
