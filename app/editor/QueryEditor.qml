@@ -32,8 +32,17 @@ FocusScope {
         }
     }
 
-    // During a short run the text can be written: what was sent is a copy.
+    // The text can always be written: what was sent is a copy.
     readonly property bool busy: editor.results.runningLong
+
+    Connections {
+        target: root.editor.results
+        // What is typed behind the press of a button is meant for the text.
+        function onRunningChanged() {
+            if (root.editor.results.running && root.activeFocus)
+                root.goOn();
+        }
+    }
 
     function focusText() {
         const page = pages.itemAt(editor.currentIndex);
@@ -69,7 +78,7 @@ FocusScope {
         }
     }
     Shortcut {
-        enabled: root.visible && root.inUse
+        enabled: root.visible && root.inUse && !root.busy // the result would have no place
         sequence: "Ctrl+W"
         autoRepeat: false
         onActivated: root.editor.closeTab(root.editor.currentIndex)
@@ -152,7 +161,6 @@ FocusScope {
                     Component.onCompleted: if (current) active = true
                     sourceComponent: SqlTextEditor {
                         document: page.tab.document
-                        readOnly: root.busy
                         showTopBorder: true
                         reachedByTab: true
                         focus: page.current

@@ -421,8 +421,11 @@ QueryRequest QueryEditorState::requestOf(QueryTab &tab)
 
 bool QueryEditorState::mayStart(const QueryTab &tab, const QueryRequest &request)
 {
-    if (!m_asked.contains(Asked{&tab, request.sql, request.change}))
+    if (!m_asked.contains(Asked{&tab, request.sql, request.change})) {
+        if (m_results.isRunningLong())
+            m_services.snackBar.show(u"This runs when the statement before it has ended."_s);
         return true;
+    }
     m_services.snackBar.show(u"This text is running already."_s);
     return false;
 }

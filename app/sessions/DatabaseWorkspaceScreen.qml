@@ -50,6 +50,11 @@ FocusScope {
             workArea.item.goOn();
     }
 
+    // Rows and buttons have nothing to do while a statement runs, but what is typed goes on.
+    function isTyping(): bool {
+        return DialogService.isCovered() || workArea.activeFocus && !workArea.item.isInRows;
+    }
+
     function cycleLayout() {
         if (showEditor && showResults) {
             showEditor = false;
@@ -288,6 +293,8 @@ FocusScope {
     RunningQueryOverlay {
         anchors.fill: parent
         results: root.results
+        onShownChanged: if (shown && !root.isTyping()) forceActiveFocus(Qt.OtherFocusReason)
         onFinished: root.goOnInText()
+        Keys.onPressed: event => workArea.item?.typeInText(event)
     }
 }

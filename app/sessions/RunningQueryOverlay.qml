@@ -2,9 +2,10 @@ import QtQuick
 import Korvel.Sessions
 import Korvel.Ui
 
-// Keeps the page from being used while a statement runs, and offers to end the statement. It takes
-// the mouse at once but shows a little later, so that short runs do not flash. Until then the
-// keyboard stays where it is: who goes on typing behind a short run loses no letter.
+// Keeps the mouse from the page while a statement runs, and offers to end the statement. It shows a
+// little later, so that short runs do not flash. Who goes on typing behind it loses no letter: the
+// page decides whether the keyboard has anything to do elsewhere, and Escape ends the statement from
+// wherever it is.
 FocusScope {
     id: root
 
@@ -13,12 +14,10 @@ FocusScope {
     signal finished()
 
     readonly property bool shown: visible && results.runningLong
-    onShownChanged: if (shown) words.forceActiveFocus()
 
     visible: results.running && !results.runningInDialog
-    Keys.onEscapePressed: results.cancel()
     Shortcut {
-        enabled: root.visible && !root.shown
+        enabled: root.visible
         sequence: "Escape"
         onActivated: root.results.cancel()
     }

@@ -22,6 +22,19 @@ FocusScope {
     signal resultsShareWanted(real share)
     signal ran() // the editor's text, with whatever outcome
 
+    readonly property bool isInRows: results.activeFocus && !(Window.activeFocusItem instanceof TextInput)
+
+    // A statement that somebody begins elsewhere is meant for the text, which had the keyboard before.
+    // A digit would only change the last number of what stands in it.
+    function typeInText(event: var) {
+        const commands = Qt.ControlModifier | Qt.AltModifier | Qt.MetaModifier;
+        const isLetter = /[a-z]/i.test(event.text);
+        if (showEditor && isLetter && !(event.modifiers & commands)) {
+            editor.item.typeText(event.text);
+            event.accepted = true;
+        }
+    }
+
     // After a run: in the text, or in the schema or the rows when the run began there.
     function goOn() {
         const place = [schema, results].find(pane => pane.focus && pane.visible);
@@ -84,16 +97,7 @@ FocusScope {
         width: editor.width
         height: root.resultsHeight
         visible: root.showResults
-        // A statement that somebody begins there is meant for the text, which had the keyboard before.
-        // A digit would only change the last number of what stands in it.
-        Keys.onPressed: event => {
-            const commands = Qt.ControlModifier | Qt.AltModifier | Qt.MetaModifier;
-            const isLetter = /[a-z]/i.test(event.text);
-            if (root.showEditor && isLetter && !(event.modifiers & commands)) {
-                editor.item.typeText(event.text);
-                event.accepted = true;
-            }
-        }
+        Keys.onPressed: event => root.typeInText(event)
         Component.onCompleted: setSource(PageRegistry.file("workspace.results"),
             {session: root.session, editorShown: Qt.binding(() => root.showEditor)})
     }

@@ -149,17 +149,33 @@ void SqlDocument::replaceText(const QString &text)
     Q_EMIT cursorWanted(0);
 }
 
-void SqlDocument::replaceLayout(const QString &text)
+// Where a place of the old text lies in the new one, which differs in white space only.
+static int placeInLayout(QStringView before, int place, QStringView now)
 {
     const auto isInk = [](QChar character) { return !character.isSpace(); };
-    const int cursor = m_view ? m_view->property("cursorPosition").toInt() : 0;
-    const QString before = this->text().left(cursor);
-    auto inkLeft = std::count_if(before.begin(), before.end(), isInk);
+    if (place == before.size())
+        return int(now.size());
+    auto inkLeft = std::count_if(before.begin(), before.begin() + place, isInk);
+    int found = 0;
+    for (; inkLeft > 0 && found < now.size(); ++found)
+        inkLeft -= isInk(now.at(found));
+    return found;
+}
+
+void SqlDocument::replaceLayout(const QString &text)
+{
+    const QString before = this->text();
+    const int start = markedStart();
+    const int end = markedEnd();
+    const bool isCursorAtStart = m_view && m_view->property("cursorPosition") == start;
+    int from = placeInLayout(before, start, text);
+    const int to = end == start ? from : placeInLayout(before, end, text);
+    while (from < to && text.at(from).isSpace()) // a mark begins with its word
+        ++from;
     replaceText(text);
-    int place = 0;
-    for (; inkLeft > 0 && place < text.size(); ++place)
-        inkLeft -= isInk(text.at(place));
-    Q_EMIT cursorWanted(place);
+    if (m_view)
+        QMetaObject::invokeMethod(m_view, "select", Q_ARG(int, isCursorAtStart ? to : from),
+                                  Q_ARG(int, isCursorAtStart ? from : to));
 }
 
 void SqlDocument::replaceRange(int start, int length, const QString &text)

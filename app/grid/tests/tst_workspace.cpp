@@ -352,15 +352,25 @@ private Q_SLOTS:
 
         runAndType("SELECT pg_sleep(60)");
         QTRY_VERIFY(editor.results()->isRunningLong());
-        window.type("x ");
+        window.type("y ");
         QVERIFY(!editor.results()->isCancelling());
-        QCOMPARE(editor.currentTab()->document()->text(), "x SELECT pg_sleep(60)");
-        window.key(Qt::Key_Tab);
-        QCOMPARE(window.focused(), "Cancel");
-        window.key(Qt::Key_Return);
+        QCOMPARE(editor.currentTab()->document()->text(), "x y SELECT pg_sleep(60)");
+        window.key(Qt::Key_Escape);
         QTRY_VERIFY(!editor.results()->isRunning());
 
-        runAndType("SELECT pg_sleep(60)");
+        // Rows and results have nothing to do meanwhile.
+        QMetaObject::invokeMethod(window.shownType("QueryResultsPanel"), "executeAgain");
+        QTRY_COMPARE(window.focused(), "Executing SQL Query");
+        window.key(Qt::Key_Tab);
+        QCOMPARE(window.focused(), "Cancel");
+        window.type("z");
+        QCOMPARE(editor.currentTab()->document()->text(), "x y zSELECT pg_sleep(60)");
+        window.key(Qt::Key_Escape);
+        QTRY_VERIFY(!editor.results()->isRunning());
+
+        window.click("Execute");
+        window.type("w");
+        QCOMPARE(editor.currentTab()->document()->text(), "x y zwSELECT pg_sleep(60)");
         window.key(Qt::Key_Escape);
         QVERIFY(editor.results()->isCancelling() || !editor.results()->isRunning());
         QTRY_VERIFY(!editor.results()->isRunning());

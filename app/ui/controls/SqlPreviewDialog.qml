@@ -172,6 +172,7 @@ AppPage {
                             anchors.margins: 1
                             document: preview
                             readOnly: root.busy
+                            heading: "SQL EDITOR" // also while the statement runs
                         }
                     }
                 }

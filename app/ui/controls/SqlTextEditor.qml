@@ -8,6 +8,7 @@ FocusScope {
 
     required property SqlDocument document
     property bool readOnly: false
+    property string heading: readOnly ? "DDL VIEW" : "SQL EDITOR"
     property bool showTopBorder: false
     // In a form, who goes from field to field by Tab would write tabs into the text.
     property alias reachedByTab: input.activeFocusOnTab
@@ -111,7 +112,7 @@ FocusScope {
             x: Theme.spaceM
             height: parent.height
             verticalAlignment: Text.AlignVCenter
-            text: root.readOnly ? "DDL VIEW" : "SQL EDITOR"
+            text: root.heading
             size: Theme.fontCaption
             weight: Font.Bold
             font.letterSpacing: 1.2
@@ -300,7 +301,7 @@ FocusScope {
 
             // Without its role a screen reader cannot read the text.
             Accessible.role: Accessible.EditableText
-            Accessible.name: root.readOnly ? "DDL VIEW" : "SQL EDITOR"
+            Accessible.name: root.heading
 
             // The item's own copy turns non-breaking spaces into blanks and so changes literals.
             function copyByKey(event: var): bool {

@@ -316,6 +316,21 @@ Item {
             }
         }
 
+        function test_aNewLayoutLeavesTheMark() {
+            const marks = {
+                "x": () => keyClick(Qt.Key_A, Qt.ControlModifier),
+                "SELECT\n  x\nFROM b": () => keyClick(Qt.Key_Right, Qt.ShiftModifier)
+            };
+            for (const rest in marks) {
+                sql.replaceText("select  a  from b");
+                editor.cursorPosition = 8;
+                marks[rest]();
+                sql.replaceLayout("SELECT\n  a\nFROM b");
+                keyClick(Qt.Key_X);
+                compare(sql.text(), rest);
+            }
+        }
+
         function test_aRunLeavesTheCursor() {
             sql.replaceText("one two\ntwo");
             editor.cursorPosition = 3;
