@@ -315,6 +315,11 @@ void QueryEditorState::setActiveTabDatabase(const QString &name)
         currentTab()->setDatabase(name);
 }
 
+void QueryEditorState::followProfileTo(const QString &database)
+{
+    currentTab()->followProfile(database);
+}
+
 void QueryEditorState::renameDatabase(const QString &before, const QString &now)
 {
     for (QueryTab *tab : std::as_const(m_tabs)) {

@@ -70,6 +70,8 @@ public:
     Q_INVOKABLE void moveTab(int from, int to); // `to` is the index that it has in the end
     Q_INVOKABLE void renameTab(int index);
     Q_INVOKABLE void setActiveTabDatabase(const QString &name);
+    // The connection leads elsewhere, and the shown tab goes along, now and later.
+    void followProfileTo(const QString &database);
     // Tabs of a renamed database go on in it.
     void renameDatabase(const QString &before, const QString &now);
     // Takes the session back to where the shown tab runs: a server copies no database in which one

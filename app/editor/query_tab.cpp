@@ -51,6 +51,7 @@ void QueryTab::setDatabase(const QString &database)
 
 void QueryTab::followProfile(const QString &database)
 {
+    change(m_followsProfile, true);
     change(m_database, database);
 }
 

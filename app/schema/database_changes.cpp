@@ -76,9 +76,9 @@ QCoro::Task<void> DatabaseChanges::tellOfCreated(QPointer<DatabaseSession> sessi
     if (answer == u"all"_s) {
         changeProfile(id, {{u"allDatabases"_s, true}});
     } else if (answer == u"switch"_s) {
-        // Else the next CREATE TABLE would land in the old one.
-        m_holders.editors.editorOf(session)->setActiveTabDatabase(name);
         changeProfile(id, {{u"dbName"_s, name}});
+        // Else the next CREATE TABLE would land in the old one.
+        m_holders.editors.editorOf(session)->followProfileTo(name);
         m_holders.closing.reconnect(session);
     }
 }

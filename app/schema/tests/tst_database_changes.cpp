@@ -55,6 +55,13 @@ void TestDatabaseChanges::leadsIntoACreatedDatabase()
     QCOMPARE(saved().database, name);
     QVERIFY(!run(*m_workspace.editors.editorOf(session), "CREATE TABLE item (a int)").failed());
     QCOMPARE(m_tree.stored("SELECT count(*) FROM item", name), "0");
+
+    // And to wherever the connection is led next.
+    m_workspace.store.connections.changeKeys(session->profileId(),
+                                             {{"dbName", m_tree.profile.database}});
+    const QueryTab &tab = *m_workspace.editors.editorOf(session)->currentTab();
+    QTRY_COMPARE(tab.database(), m_tree.profile.database);
+    QVERIFY(tab.toStored(0).followsProfile);
 }
 
 void TestDatabaseChanges::tellsWhenTheProfileIsNotSaved()
