@@ -520,8 +520,8 @@ void QueryEditorState::executeAgain()
         return;
     }
     QueryRequest request{.sql = tab->result().sql(),
-                         .place = tab->result().place(),
-                         .database = tab->result().database(),
+                         .place = tab->result().start().place,
+                         .database = tab->result().start().database,
                          .autoCommit = tab->autoCommit(),
                          .explains = tab->result().outcome().isPlan};
     if (mayStart(*tab, request))

@@ -14,15 +14,30 @@ static qsizetype placeOfCode(const Dialect &dialect, const QString &sql,
     return outcome.start + text.size() - stripLeadingComments(dialect, text).size();
 }
 
+// A run goes on inside a database that it makes, but the statement ran where it stood before.
+static QString placeOfCreation(const QList<StatementOutcome> &outcomes, const RunStart &start)
+{
+    const int last = outcomes.last().statement;
+    for (auto outcome = outcomes.crbegin(); outcome != outcomes.crend(); ++outcome) {
+        if (outcome->statement != last)
+            return outcome->database;
+    }
+    return start.database;
+}
+
 QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<StatementOutcome> outcomes,
-                                   qint64 milliseconds, TransactionState before, PlaceInTab place)
+                                   qint64 milliseconds, RunStart start)
 {
     auto data = std::make_shared<Data>();
     data->milliseconds = milliseconds;
-    data->place = place;
-    data->effects = effectsOfRun(dialect, sql, outcomes, before);
+    data->effects = effectsOfRun(dialect, sql, outcomes, start.transaction);
     data->sql = std::move(sql);
     data->shown = shownOutcome(outcomes);
+    const QStringView shown = QStringView(data->sql).sliced(data->shown.start, data->shown.length);
+    if (!data->effects.createdDatabase.isEmpty()
+        && extractCreatedDatabaseName(data->shown.dialect, shown) == data->effects.createdDatabase)
+        data->shown.database = placeOfCreation(outcomes, start);
+    data->start = std::move(start);
     QStringList warnings;
     for (const StatementOutcome &outcome : std::as_const(outcomes))
         warnings.append(outcome.warning);
@@ -55,9 +70,9 @@ QString QueryResultState::errorText() const
     const EngineError &error = *m_data->error;
     QStringList lines{error.message, error.detail, error.hint};
     if (error.position >= 0)
-        lines.append(placeInText(m_data->sql, error.position, m_data->place, true));
+        lines.append(placeInText(m_data->sql, error.position, m_data->start.place, true));
     else if (m_data->errorPlace >= 0)
-        lines.append(placeInText(m_data->sql, m_data->errorPlace, m_data->place, false));
+        lines.append(placeInText(m_data->sql, m_data->errorPlace, m_data->start.place, false));
     if (const int kept = m_data->effects.keptChanges; kept > 0) {
         lines.append(kept == 1 ? u"The statement that wrote before it stays done."_s
                                : u"The %1 statements that wrote before it stay done."_s.arg(kept));

@@ -12,6 +12,14 @@ struct PlaceInTab
     int column = 0;
 };
 
+// How things stood when a text began to run.
+struct RunStart
+{
+    QString database;
+    TransactionState transaction = TransactionState::None;
+    PlaceInTab place;
+};
+
 // What one run came to, and what the results panel shows of it. A value that never changes; copies
 // share their data, so that each editor tab can keep the one of its last run.
 class QueryResultState
@@ -36,7 +44,7 @@ public:
     // The outcomes of the whole script; the last statement is the one that is shown. Reads all of
     // the text: make it beside the UI thread.
     QueryResultState(Dialect dialect, QString sql, QList<StatementOutcome> outcomes,
-                     qint64 milliseconds, TransactionState before, PlaceInTab place = {});
+                     qint64 milliseconds, RunStart start);
 
     bool isEmpty() const { return !m_data; }
     bool failed() const { return m_data && m_data->error.has_value(); }
@@ -50,7 +58,7 @@ public:
     QString warning() const { return m_data ? m_data->warning : QString(); }
 
     QString sql() const { return m_data ? m_data->sql : QString(); } // as it was sent
-    PlaceInTab place() const { return m_data ? m_data->place : PlaceInTab(); }
+    RunStart start() const { return m_data ? m_data->start : RunStart(); }
     QString database() const { return m_data ? m_data->shown.database : QString(); }
     QString target() const { return connectionTarget(database()); } // as people read it
     qint64 milliseconds() const { return m_data ? m_data->milliseconds : 0; }
@@ -70,7 +78,7 @@ private:
     struct Data
     {
         QString sql;
-        PlaceInTab place;
+        RunStart start;
         StatementOutcome shown;
         std::optional<EngineError> error;
         QString warning;

@@ -106,8 +106,9 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
                 co_return QueryResultState();
         }
         const DatabaseAdapter *adapter = m_session.adapter();
-        const TransactionState before
-            = adapter ? adapter->transactionState() : TransactionState::None;
+        RunStart start{.database = request.database, .place = request.place};
+        if (adapter)
+            start.transaction = adapter->transactionState();
         QElapsedTimer clock;
         clock.start();
         QList<StatementOutcome> outcomes = co_await whileAlive(this, connectAndRun(request));
@@ -117,16 +118,17 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
                              .count = 0,
                              .database = m_session.currentDatabase()});
         }
+        if (start.database.isEmpty()) // the session had not stood anywhere yet
+            start.database = outcomes.first().database;
         // What was refused before it reached a database belongs to the one it was meant for:
         // running it again must not lead elsewhere.
         if (outcomes.last().error && outcomes.last().database.isEmpty())
             outcomes.last().database = request.database;
         // Rounded up: 0 means that nobody knows.
-        const auto read
-            = [dialect = m_session.dialect(), sql = request.sql, outcomes,
-               milliseconds = clock.nsecsElapsed() / 1'000'000 + 1, before, place = request.place] {
-                  return QueryResultState(dialect, sql, outcomes, milliseconds, before, place);
-              };
+        const auto read = [dialect = m_session.dialect(), sql = request.sql, outcomes,
+                           milliseconds = clock.nsecsElapsed() / 1'000'000 + 1, start] {
+            return QueryResultState(dialect, sql, outcomes, milliseconds, start);
+        };
         const QueryResultState state = co_await whileAlive(this, onWorker(read));
         tellAbout(state.effects());
         if (request.keepInHistory)

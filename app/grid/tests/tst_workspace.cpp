@@ -461,6 +461,13 @@ private Q_SLOTS:
         QCOMPARE(editor.currentTab()->result().database(), shop);
         QCOMPARE(stored(), "3 2 " + shop);
 
+        // A script begins again where it began, not where it led.
+        inNewTab(shop);
+        run(editor, "DELETE FROM item LIMIT 1; USE " + trial);
+        editor.executeAgain();
+        QTRY_VERIFY(!editor.results()->isRunning());
+        QCOMPARE(stored(), "1 2 " + shop);
+
         inNewTab(trial);
         editor.setAutoCommit(false);
         QCOMPARE(run(editor, "INSERT INTO item VALUES (2)").database(), trial);
@@ -471,7 +478,7 @@ private Q_SLOTS:
         editor.rollbackTransaction();
         QVERIFY(window.press("OK"));
         QTRY_VERIFY(!editor.isTransactionOpen() && !editor.results()->isRunning());
-        QCOMPARE(stored(), "3 2 " + shop);
+        QCOMPARE(stored(), "1 2 " + shop);
     }
 
     void listsCreatedDatabasesWhileTheyExist_data()
@@ -490,7 +497,7 @@ private Q_SLOTS:
         QueryEditorState &editor = *m_workspace.editors.editorOf(session);
         const DatabaseNames *names = m_workspace.sessions.parts.databasesOf(session);
         QCOMPARE(names->names(), QStringList(profile.database));
-        run(editor, "CREATE DATABASE " + created);
+        QCOMPARE(run(editor, "CREATE DATABASE " + created).database(), profile.database);
         QTRY_COMPARE(names->names(), QStringList({profile.database, created}));
         editor.setActiveTabDatabase(profile.database);
         QCOMPARE(run(editor, "DROP DATABASE " + created).errorText(), QString());
