@@ -63,6 +63,8 @@ QueryResultsNotifier::QueryResultsNotifier(DatabaseSession &session, SettingsNot
     m_shortRun.setSingleShot(true);
     m_shortRun.setInterval(200);
     connect(&m_shortRun, &QTimer::timeout, this, &QueryResultsNotifier::runningLongChanged);
+    connect(&session, &DatabaseSession::statusChanged, this,
+            [this] { m_mayHoldChanges = m_mayHoldChanges && m_session.hasOpenTransaction(); });
 }
 
 QueryResultsNotifier::~QueryResultsNotifier()
@@ -201,6 +203,7 @@ QCoro::Task<RowsOutcome> QueryResultsNotifier::changeRows(RowWrite write)
         const RowsOutcome outcome = co_await whileAlive(this, connectAndWrite(std::move(write)));
         RunEffects effects;
         effects.endedTransaction = outcome.endedTransaction;
+        effects.mayHaveWritten = true;
         tellAbout(effects);
         noteLostLink(outcome.error);
         co_return outcome;
@@ -308,6 +311,8 @@ void QueryResultsNotifier::tellAbout(const RunEffects &effects)
     const bool isOpen = m_session.hasOpenTransaction();
     const bool becameVisible = m_schemaChangeWaits && !isOpen;
     m_schemaChangeWaits = isOpen && (m_schemaChangeWaits || effects.changedSchema);
+    const bool heldChanges = m_mayHoldChanges && !effects.leftTransaction;
+    m_mayHoldChanges = isOpen && (heldChanges || effects.mayHaveWritten);
     if (effects.changedSchema || becameVisible)
         Q_EMIT schemaChanged();
     if (!effects.createdDatabase.isEmpty())

@@ -57,6 +57,9 @@ public:
     // A dialog shows the wait: the page needs no other sign of it.
     bool isRunningInDialog() const { return m_running && m_runningInDialog; }
 
+    // Whether the open transaction is more than reading: its end could lose something.
+    bool mayHoldChanges() const { return m_mayHoldChanges; }
+
     // Why the last COMMIT or ROLLBACK of the toolbar failed, until something else runs.
     QString endingFailure() const { return m_endingFailure; }
 
@@ -101,6 +104,7 @@ private:
     bool m_running = false;
     bool m_runningInDialog = false;
     bool m_schemaChangeWaits = false; // for the end of the transaction that made it
+    bool m_mayHoldChanges = false;
     QString m_endingFailure;
     QTimer m_shortRun;
 };

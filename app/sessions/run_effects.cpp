@@ -66,8 +66,8 @@ RunEffects effectsOfRun(const Dialect &dialect, QStringView sql,
         }
         if (!wasSent || std::prev(outcome)->isPlan)
             continue;
-        effects.mayHaveWritten
-            = effects.mayHaveWritten || info.role == StatementRole::Write || info.callsFunction;
+        effects.mayHaveWritten = effects.mayHaveWritten || info.role == StatementRole::Write
+            || info.callsFunction || info.verb == "PRAGMA"_L1;
         effects.usedDatabase = effects.usedDatabase || info.verb == "USE"_L1;
         // Oracle and MySQL commit what is open before they look whether they can do such a thing.
         const bool wasCommitted = succeeded

@@ -99,13 +99,15 @@ QCoro::Task<bool> SessionClosing::mayStop(QPointer<QueryResultsNotifier> results
 QCoro::Task<bool> SessionClosing::mayEndTransaction(QPointer<DatabaseSession> session)
 {
     const QPointer<QueryResultsNotifier> results(m_parts.resultsOf(session));
-    if (!session || !results || !session->hasOpenTransaction())
+    if (!session || !results || !session->hasOpenTransaction() || !results->mayHoldChanges())
         co_return true;
 
     enum Choice { Commit = 1, Rollback };
     DialogQuestion question;
     question.title = u"Open Transaction"_s;
-    question.text = u"%1 has changes that are not committed."_s.arg(session->name());
+    // By a function that a SELECT calls, too: nobody knows whether it changes anything.
+    question.text = u"%1 has an open transaction. What it has changed is not committed."_s.arg(
+        session->name());
     // The roles give Cancel the focus.
     question.actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
                         {u"Rollback"_s, Rollback, DialogAction::Destructive},

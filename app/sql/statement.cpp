@@ -24,6 +24,11 @@ static bool isWriting(const Dialect &dialect, std::string_view keyword)
 // Keywords, types and functions of every engine, which stand before a "(" without any effect.
 static bool isHarmlessCall(std::string_view keyword)
 {
+    // These tell of the session.
+    if (isOneOf(keyword,
+                {"CONNECTION_ID", "CURRENT_DATABASE", "CURRENT_SCHEMA", "CURRENT_USER", "DATABASE",
+                 "PG_BACKEND_PID", "SESSION_USER", "USER", "VERSION"}))
+        return true;
     static constexpr std::string_view harmless[]
         = {"ABS",          "ALL",         "AND",          "ANY",
            "ARRAY",        "AS",          "AVG",          "BETWEEN",

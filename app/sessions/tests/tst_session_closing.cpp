@@ -82,6 +82,16 @@ private Q_SLOTS:
         }
     }
 
+    void asksNothingBehindMereReading()
+    {
+        open(postgresProfile());
+        const QPointer<DatabaseSession> session = m_sessions.sessions.activeDatabase();
+        awaited(resultsOf(session)->execute({.sql = "BEGIN; SELECT version()"}));
+        QVERIFY(session->hasOpenTransaction());
+        m_sessions.closing.closeSession(tabId());
+        QTRY_VERIFY(!session);
+    }
+
     void staysOpenWhenTheCommitFails()
     {
         open(postgresProfile());

@@ -276,6 +276,7 @@ void TestScript::effects_data()
     row(postgres, "SELECT count(*), a.b FROM t WHERE lower(a) IN (1) AND (b)", "");
     row(postgres, "EXPLAIN (ANALYZE) SELECT 1", "");
     row(postgres, "SELECT transfer(1, 2)", "calls");
+    row(postgres, "SELECT version(), current_database()", "");
     row(postgres, "SELECT app.count(1)", "calls");
     row(postgres, "SELECT \"transfer\" (1)", "calls");
     row(postgres, "SELECT 'create table'", "");
