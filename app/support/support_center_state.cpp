@@ -102,7 +102,9 @@ QCoro::Task<bool> SupportCenterState::mayClose()
 {
     if (!hasUnsentEntries())
         co_return true;
-    co_return co_await m_account.ui().dialogs.mayDiscard();
+    UiHolders &ui = m_account.ui();
+    const QString place = ui.translator.translate(u"support_center"_s);
+    co_return co_await ui.dialogs.mayDiscard(place, CancelToken());
 }
 
 void SupportCenterState::showSubmitted()

@@ -61,23 +61,16 @@ QCoro::Task<bool> DialogService::confirm(QString title, QString text, QString co
                                   {std::move(confirmText), true, role}}}));
 }
 
-QCoro::Task<bool> DialogService::mayDiscard()
+QCoro::Task<bool> DialogService::mayDiscard(QString formTitle, CancelToken closeWhen)
 {
-    return confirm(u"Discard Changes?"_s, u"What you entered is not saved."_s, u"Discard"_s,
-                   DialogAction::Destructive);
-}
-
-static QCoro::Task<void> callWhen(QCoro::Task<bool> question, QPointer<QQuickItem> host,
-                                  QJSValue function)
-{
-    const bool agreed = co_await std::move(question);
-    if (agreed && host)
-        function.call();
-}
-
-void DialogService::confirmDiscarding(const QJSValue &agreed)
-{
-    startFlow("Asking about unsaved entries failed", callWhen(mayDiscard(), m_host, agreed));
+    const QString text = formTitle.isEmpty()
+        ? u"What you entered is not saved."_s
+        : u"What you entered in “%1” is not saved."_s.arg(formTitle);
+    return isYes(ask({.title = u"Discard Changes?"_s,
+                      .text = text,
+                      .actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
+                                  {u"Discard"_s, true, DialogAction::Destructive}}},
+                     std::move(closeWhen)));
 }
 
 QCoro::Task<QVariant> DialogService::open(QUrl file, QVariantMap properties, CancelToken closeWhen)

@@ -57,10 +57,9 @@ public:
     // pressed.
     QCoro::Task<bool> confirm(QString title, QString text, QString confirmText,
                               DialogAction::Role role = DialogAction::Main);
-    // Asks before entries that are not saved go away.
-    QCoro::Task<bool> mayDiscard();
-    // For views: the function is called when the user agrees.
-    Q_INVOKABLE void confirmDiscarding(const QJSValue &agreed);
+    // Asks before entries that are not saved go away, and names their form: another one may be on
+    // the screen. The token closes the question, which then is no yes.
+    QCoro::Task<bool> mayDiscard(QString formTitle, CancelToken closeWhen);
     // A dialog of a room: a QML file whose root is a ConfirmDialog.
     QCoro::Task<QVariant> open(QUrl file, QVariantMap properties, CancelToken closeWhen);
     QCoro::Task<QVariant> open(QUrl file, QVariantMap properties)

@@ -42,13 +42,6 @@ void PageStack::show(const QUrl &file, const QVariantMap &properties, const QJSV
     startFlow("Showing a page failed", handOn(push(file, properties), m_host, finished));
 }
 
-bool PageStack::hasUnsavedEntries() const
-{
-    return std::ranges::any_of(m_pages, [](const QPointer<QmlView> &page) {
-        return page && page->object() && page->object()->property("hasUnsavedEntries").toBool();
-    });
-}
-
 void PageStack::showTopOnly()
 {
     for (const auto &page : std::as_const(m_pages)) {

@@ -31,8 +31,6 @@ public:
     }
 
     int depth() const { return int(m_pages.size()); }
-    // On any page: see AppPage.
-    bool hasUnsavedEntries() const;
 
     QCoro::Task<QVariant> push(QUrl file, QVariantMap properties);
     QCoro::Task<QVariant> push(QUrl file) { return push(std::move(file), QVariantMap()); }

@@ -20,13 +20,6 @@ static QCoro::Task<void> save(SettingsNotifier *settings)
     co_return;
 }
 
-static QCoro::Task<bool> mayLosePages(PageStack *pages, DialogService *dialogs)
-{
-    if (!pages->hasUnsavedEntries())
-        co_return true;
-    co_return co_await dialogs->mayDiscard();
-}
-
 UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
                      UrlLauncher *urlLauncher)
     : closingSteps(nullptr)
@@ -35,6 +28,7 @@ UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
     , translator(settings, nullptr)
     , snackBar(nullptr)
     , dialogs(nullptr)
+    , unsavedForms(dialogs)
     , pages(nullptr)
     , pageRegistry(nullptr)
     , filePicker(fileDialogs, nullptr)
@@ -42,7 +36,7 @@ UiHolders::UiHolders(PreferencesStore &preferences, FileDialogs *fileDialogs,
     , tours(preferences, dialogs, nullptr)
 {
     closingSteps.add(&settings, [this] { return save(&settings); });
-    closingSteps.addQuestion(&pages, [this] { return mayLosePages(&pages, &dialogs); });
+    closingSteps.addQuestion(&unsavedForms, [this] { return unsavedForms.mayLoseAll(); });
 }
 
 QCoro::Task<bool> UiHolders::confirm(QString titleKey, QString textKey, QString agreeKey,
@@ -65,6 +59,7 @@ void UiHolders::giveTo(QJSEngine *engine)
     setEngineObject(engine, &translator);
     setEngineObject(engine, &snackBar);
     setEngineObject(engine, &dialogs);
+    setEngineObject(engine, &unsavedForms);
     setEngineObject(engine, &pages);
     setEngineObject(engine, &pageRegistry);
     setEngineObject(engine, &filePicker);

@@ -11,6 +11,7 @@
 #include "ui/settings_notifier.h"
 #include "ui/snack_bar.h"
 #include "ui/translator.h"
+#include "ui/unsaved_forms.h"
 
 // The holders that every view needs, in building order. The program owns one set; a test of views
 // makes its own. It must outlive the engine.
@@ -31,6 +32,7 @@ struct UiHolders
     Translator translator;
     SnackBar snackBar;
     DialogService dialogs;
+    UnsavedForms unsavedForms;
     PageStack pages;
     PageRegistry pageRegistry;
     FilePicker filePicker;

@@ -173,7 +173,7 @@ private Q_SLOTS:
         connect(closing, &ClosingWindow::answerMissed, &program.ui.dialogs, &DialogService::opened);
         bool mayClose = true;
         program.ui.closingSteps.addQuestion(this, [&]() -> QCoro::Task<bool> {
-            mayClose = co_await program.ui.dialogs.mayDiscard();
+            mayClose = co_await program.ui.dialogs.mayDiscard(QString(), CancelToken());
             co_return false;
         });
         window.view.close();

@@ -15,6 +15,8 @@ FocusScope {
     // True while something was typed that the page would take along: whatever leads out then asks
     // first, and so does closing the window.
     property bool hasUnsavedEntries: false
+    // These entries are just being saved, so that there may soon be nothing to ask about.
+    property bool isSaving: false
     // Where a stray key would cost more than typed entries.
     property bool closesOnEscape: true
 
@@ -25,10 +27,12 @@ FocusScope {
     // After a question, where something would be lost.
     function leave() {
         if (hasUnsavedEntries)
-            DialogService.confirmDiscarding(() => finished(undefined));
+            UnsavedForms.leave(root, () => finished(undefined));
         else
             finished(undefined);
     }
+
+    Component.onCompleted: UnsavedForms.watch(root)
 
     implicitWidth: 800
     implicitHeight: 600

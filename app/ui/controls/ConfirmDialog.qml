@@ -23,6 +23,7 @@ T.Popup {
     property bool busy: false
     // Escape asks before what was typed is gone, and a press beside the dialog does nothing.
     property bool hasUnsavedEntries: false
+    property bool isSaving: false // see AppPage
     // While a page lies above the dialog, that is neither seen nor in the way.
     property bool isAside: false
     default property alias content: slot.data
@@ -90,6 +91,7 @@ T.Popup {
         color: Qt.rgba(0, 0, 0, 0.5)
     }
 
+    Component.onCompleted: UnsavedForms.watch(root)
     onAboutToShow: isAnswered = false
     onOpened: focusFirst()
     onClosed: {
@@ -124,7 +126,7 @@ T.Popup {
                 root.cancelWanted();
             } else if (event.key === Qt.Key_Escape && root.hasUnsavedEntries) {
                 event.accepted = true;
-                DialogService.confirmDiscarding(() => root.answer(undefined));
+                UnsavedForms.leave(root, () => root.answer(undefined));
             }
             if (event.key !== Qt.Key_Return && event.key !== Qt.Key_Enter)
                 return;

@@ -170,6 +170,26 @@ private Q_SLOTS:
         QTRY_COMPARE(m_view->activeFocusItem(), m_base);
     }
 
+    void takesAQuestionBackOnceAllIsSaved()
+    {
+        startFlow("Showing failed",
+                  keep(m_holders.pages.push(moduleFile(u"Ui", u"AppPage"),
+                                            {{"title", "Form"}, {"hasUnsavedEntries", true}})));
+        QQuickItem *page = m_view->activeFocusItem();
+        std::optional<QVariant> mayClose;
+        startFlow("Asking failed", keepIn(&mayClose, m_holders.unsavedForms.mayLoseAll()));
+        QTRY_VERIFY(m_view->activeFocusItem() != page);
+        QTest::keyClick(m_view.get(), Qt::Key_Escape);
+        QTRY_COMPARE(mayClose, QVariant(false));
+
+        mayClose.reset();
+        startFlow("Asking failed", keepIn(&mayClose, m_holders.unsavedForms.mayLoseAll()));
+        QTRY_VERIFY(m_view->activeFocusItem() != page);
+        page->setProperty("hasUnsavedEntries", false);
+        QTRY_COMPARE(mayClose, QVariant(true));
+        QTRY_COMPARE(m_view->activeFocusItem(), page);
+    }
+
     void keepsTheMessageUnderTheMouse()
     {
         SnackBar &bar = m_holders.snackBar;
