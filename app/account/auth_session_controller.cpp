@@ -262,9 +262,10 @@ QCoro::Task<std::optional<AuthSession>> AuthSessionController::readNewerSession(
 
 QCoro::Task<void> AuthSessionController::renewUnderLock()
 {
+    const int signIn = m_signIn;
     const std::shared_ptr<QLockFile> lock = co_await whileAlive(this, lockSavedSession());
     const std::optional<AuthSession> newer = co_await whileAlive(this, readNewerSession());
-    if (!m_session)
+    if (!isStill(signIn))
         throw signedOut();
     m_isBorrowed = newer && newer->isFresh();
     if (m_isBorrowed) {
@@ -278,7 +279,7 @@ QCoro::Task<void> AuthSessionController::renewUnderLock()
     try {
         const AuthSession renewed
             = co_await whileAlive(this, m_requests->renew(refreshToken, patience));
-        if (!m_session)
+        if (!isStill(signIn))
             throw signedOut();
         // Saved before it is used: the old token is worth nothing any more.
         co_await whileAlive(this, replaceSession(renewed));
@@ -290,9 +291,11 @@ QCoro::Task<void> AuthSessionController::renewUnderLock()
     if (!refusal)
         co_return;
     const bool isLeft = co_await whileAlive(this, isLeftByAnotherCopy());
+    if (!isStill(signIn))
+        throw signedOut();
     if (isLeft)
         setSession({});
-    else if (m_session) // else the user has signed out meanwhile
+    else
         endByService();
     throw signedOut();
 }
@@ -315,10 +318,11 @@ QCoro::Task<void> AuthSessionController::save(AuthSession session)
 
 QCoro::Task<void> AuthSessionController::replaceSession(AuthSession session)
 {
+    const int signIn = m_signIn;
     co_await whileAlive(this, save(session));
-    if (m_session)
+    if (isStill(signIn))
         setSession(session);
-    else
+    else if (!m_session)
         co_await whileAlive(this, m_storage.removeSession()); // signed out meanwhile
 }
 
@@ -362,6 +366,7 @@ QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
         qCWarning(accountLog, "Noting whose data these are failed: %ls", qUtf16Printable(error));
     // The key store may ask its user for a password first; the session counts meanwhile.
     startFlow("Saving the session failed", save(session));
+    ++m_signIn;
     setSession(session);
     Q_EMIT signedIn();
     co_return;
@@ -424,17 +429,21 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
         endHere(m_devices.rowOf(user));
         co_return DeviceState::Ended;
     }
+    const int signIn = m_signIn;
     bool isLoggedIn = false;
     try {
         isLoggedIn = co_await whileAlive(this, m_devices.isLoggedIn(*m_client, user));
     } catch (const BackendError &) {
         co_return DeviceState::Unknown;
     }
-    if (isLoggedIn || userId() != user || m_isLeaving) {
+    if (isLoggedIn || !isStill(signIn) || m_isLeaving) {
         Q_EMIT answered();
         co_return DeviceState::Live;
     }
     const bool isLeft = co_await whileAlive(this, isLeftByAnotherCopy());
+    // The key store may have let that wait for a user who signed out or in anew.
+    if (!isStill(signIn) || m_isLeaving)
+        co_return DeviceState::Live;
     if (isLeft && !m_store.vaultService.isClosedOnPurpose()) {
         setSession({});
         co_return DeviceState::Ended;

@@ -128,6 +128,7 @@ private:
     QCoro::Task<std::shared_ptr<QLockFile>> lockSavedSession();
     QCoro::Task<std::optional<AuthSession>> readNewerSession();
     QCoro::Task<bool> endAtService();
+    bool isStill(int signIn) const { return m_session && m_signIn == signIn; }
     void setSession(const std::optional<AuthSession> &session);
     void forgetSession();
     void endByService();
@@ -141,6 +142,8 @@ private:
     std::unique_ptr<BackendClient> m_client;
     std::optional<AuthRequests> m_requests;
     std::optional<AuthSession> m_session;
+    // Answers that come late may be about a session of before, also of the same user.
+    int m_signIn = 0;
     bool m_isSaved = false;
     std::optional<Answer<std::optional<BackendError>>> m_renewal;
     // Another copy of the program has saved this session, which tells of the user as of then.

@@ -61,6 +61,7 @@ private Q_SLOTS:
     void followsACopyThatWasSignedOut();
     void isClosedWhenAnotherDeviceEndsIt_data();
     void isClosedWhenAnotherDeviceEndsIt();
+    void heedsNoLateAnswerAboutTheSessionBefore();
     void belongsToWhoSignedInLastInAnyCopy();
     void leavesWhatIsSavedWhenTheUserSignsOut();
     void tellsApartTwoUsersOfOneComputer();
@@ -352,6 +353,42 @@ void TestAccountSession::isClosedWhenAnotherDeviceEndsIt()
         QVERIFY(awaited(device.store.vault.unlockWithMasterPassword(u"master password"_s)));
     }
     QCOMPARE(device.connections(), QStringList{"Shop"});
+}
+
+void TestAccountSession::heedsNoLateAnswerAboutTheSessionBefore()
+{
+    AccountDevice device;
+    device.store.vault.completeSetup(
+        awaited(device.store.vaultService.setUpVault(u"master password"_s)));
+    const QString early = u"early@example.com"_s;
+    const QString id = signInAnew(device.account, early);
+    const auto held = [this](const QString &path) {
+        backend.fail(path, TestBackend::Held);
+        return [this, path, before = backend.requests(path).size()] {
+            return backend.requests(path).size() > before;
+        };
+    };
+
+    // Another device ends the login, and the user signs in again at once.
+    backend.query(u"UPDATE active_devices SET is_login = false WHERE user_id = '%1'"_s.arg(id));
+    const auto isChecked = held(u"/rest/active_devices"_s);
+    auto check = device.account.checkDeviceSessionValid();
+    QTRY_VERIFY(isChecked());
+    awaited(device.account.takeOver(newSession(device.account, early)));
+    backend.release();
+    QCOMPARE(awaited(std::move(check)), Controller::DeviceState::Live);
+    QVERIFY(device.account.isSignedIn() && device.store.status.isOpen());
+
+    // New tokens come for a user who has left.
+    const auto isRenewed = held(u"/auth/token"_s);
+    auto user = device.account.refreshUser();
+    QTRY_VERIFY(isRenewed());
+    backend.addAccount(u"next@example.com"_s, testAccountPassword());
+    const AuthSession next = newSession(device.account, u"next@example.com"_s);
+    awaited(device.account.takeOver(next));
+    backend.release();
+    QVERIFY_THROWS_EXCEPTION(BackendError, awaited(std::move(user)));
+    QCOMPARE(device.account.email(), "next@example.com");
 }
 
 static int countNew(StoreHolders &store)
