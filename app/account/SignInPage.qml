@@ -22,7 +22,7 @@ AppPage {
             : "Verification code resent successfully!")
         onDone: {
             SnackBar.show(step === SignIn.SecondFactor ? "Two-factor verification successful!"
-                : "Registration and verification successful!", SnackBar.Success);
+                : "Verification successful! You are signed in.", SnackBar.Success);
             root.finished(true);
         }
     }
