@@ -4,6 +4,7 @@
 #include "flow/flow.h"
 #include "flow/on_worker.h"
 #include "sessions/database_session.h"
+#include "sql/script.h"
 #include "sql/statement.h"
 #include "ui/closing_steps.h"
 #include "ui/dialog_service.h"
@@ -526,6 +527,40 @@ void QueryEditorState::executeAgain()
                          .explains = tab->result().outcome().isPlan};
     if (mayStart(*tab, request))
         startFlow("Running a query again failed", execute(tab, std::move(request)));
+}
+
+static bool writesAnything(const Dialect &dialect, const QString &sql)
+{
+    return std::ranges::any_of(splitScript(dialect, sql), [&](const SqlPiece &piece) {
+        const QStringView text = QStringView(sql).sliced(piece.start, piece.length);
+        const StatementRole role = statementInfo(dialect, text).role;
+        return piece.kind != PieceKind::Comment
+            && (role == StatementRole::Write || role == StatementRole::Alone);
+    });
+}
+
+void QueryEditorState::refresh()
+{
+    startFlow("Running a query again failed", askAndExecuteAgain(currentTab()));
+}
+
+QCoro::Task<void> QueryEditorState::askAndExecuteAgain(QPointer<QueryTab> tab)
+{
+    const auto look = [dialect = dialect(), sql = tab ? tab->result().sql() : QString()] {
+        return writesAnything(dialect, sql);
+    };
+    const bool writes = co_await whileAlive(this, onWorker(look));
+    if (writes) {
+        const QString title = u"Run Again?"_s;
+        const QString text = u"This runs the whole text once more, and it changes data."_s;
+        const QString run = u"Run Again"_s;
+        const bool agreed = co_await whileAlive(
+            this, m_services.dialogs.confirm(title, text, run, DialogAction::Destructive));
+        if (!agreed)
+            co_return;
+    }
+    if (tab == currentTab())
+        executeAgain();
 }
 
 void QueryEditorState::setAutoCommit(bool autoCommit)

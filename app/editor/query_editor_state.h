@@ -100,6 +100,8 @@ public:
     Q_INVOKABLE void runActiveTab();
     Q_INVOKABLE void explainActiveTab();
     Q_INVOKABLE void executeAgain();
+    // The same for whoever may only want to see the rows as they are now: asks before it writes.
+    Q_INVOKABLE void refresh();
     Q_INVOKABLE void commitTransaction();
     Q_INVOKABLE void rollbackTransaction();
 
@@ -160,6 +162,7 @@ private:
     QCoro::Task<void> explain(QPointer<QueryTab> tab, QueryRequest request);
     QCoro::Task<void> readAllAgain(QList<QPointer<QueryTab>> tabs);
     QCoro::Task<void> execute(QPointer<QueryTab> tab, QueryRequest request);
+    QCoro::Task<void> askAndExecuteAgain(QPointer<QueryTab> tab);
     QCoro::Task<void> endTransaction(Ending ending);
     QCoro::Task<void> askForTitle(QPointer<QueryTab> tab);
     QCoro::Task<void> loadFromHistory(QPointer<QueryTab> tab);

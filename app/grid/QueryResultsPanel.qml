@@ -38,7 +38,7 @@ FocusScope {
 
     function executeAgain() {
         focusResult(); // not the button: the rows are what was asked for
-        editor.executeAgain();
+        editor.refresh();
     }
 
     function askToDelete() {

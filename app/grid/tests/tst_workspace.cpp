@@ -807,6 +807,24 @@ private Q_SLOTS:
         QVERIFY(!facts().contains("Rolled back."));
     }
 
+    void asksBeforeARefreshWrites()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("refreshed"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        run(editor, "CREATE TABLE t (a)");
+        run(editor, "INSERT INTO t VALUES (1); SELECT a FROM t");
+        for (const auto &[answer, rows] : {std::pair("Cancel", 1), std::pair("Run Again", 2)}) {
+            editor.refresh();
+            QTRY_VERIFY(window.shown("Run Again?"));
+            window.choose("Cancel", answer);
+            QTRY_VERIFY(!window.shown("Run Again?"));
+            QTRY_COMPARE(editor.currentTab()->result().count(), rows);
+        }
+    }
+
     void explainRunsNothingElse()
     {
         DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("plans"));
