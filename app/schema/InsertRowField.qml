@@ -12,7 +12,7 @@ FocusScope {
     required property bool included
     required property string value
     required property bool isRaw
-    required property string rawHint
+    required property string hint
     property list<string> presets
 
     signal includedWanted(bool wanted)
@@ -68,7 +68,7 @@ FocusScope {
         anchors { top: head.bottom; left: parent.left; right: parent.right }
         visible: root.included
         label: root.isRaw ? "Raw SQL Expression" : ""
-        placeholderText: root.isRaw ? root.rawHint : "Enter value (leave empty for NULL)"
+        placeholderText: root.hint
         text: root.value
         spokenName: root.name
         onEdited: root.typed(text)

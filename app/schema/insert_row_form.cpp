@@ -15,11 +15,29 @@ void InsertRowForm::componentComplete()
     startFlow("Reading the columns of a form failed", load());
 }
 
-// What the server fills by itself starts left out, as does a key, which often is.
+// What the server numbers by itself starts left out, as does a key that it can make.
 static bool startsIncluded(const ColumnSummary &column)
 {
-    return !column.isPrimaryKey && !column.isAutomatic && !column.isGenerated
-        && column.name.compare("id"_L1, Qt::CaseInsensitive) != 0;
+    if (column.isAutomatic || column.isGenerated)
+        return false;
+    if (column.isPrimaryKey)
+        return !column.defaultValue;
+    const bool isNamedLikeKey = column.name.compare("id"_L1, Qt::CaseInsensitive) == 0;
+    return !isNamedLikeKey || (!column.isNullable && !column.defaultValue);
+}
+
+// An empty value would be NULL, which such a column never takes.
+static bool isDefaultWhenEmpty(const ColumnSummary &column)
+{
+    return !column.isNullable && (column.isAutomatic || column.defaultValue);
+}
+
+static QString valueHint(const ColumnSummary &column)
+{
+    if (isDefaultWhenEmpty(column))
+        return u"Enter value (leave empty for the default)"_s;
+    return column.isNullable ? u"Enter value (leave empty for NULL)"_s
+                             : u"Enter value (required)"_s;
 }
 
 QCoro::Task<void> InsertRowForm::load()
@@ -70,10 +88,12 @@ QString InsertRowForm::statement() const
     for (const Field &field : m_fields) {
         if (!field.isIncluded)
             continue;
-        const QString literal
-            = insertValueLiteral(dialect, field.text, field.column.fullType, field.isRaw);
+        const bool takesDefault = field.text.isEmpty() && isDefaultWhenEmpty(field.column);
+        const QString literal = takesDefault
+            ? u"DEFAULT"_s
+            : insertValueLiteral(dialect, field.text, field.column.fullType, field.isRaw);
         // SQLite has no such word: a column that is left out gets its default.
-        if (isSqliteType(dialect) && isDefault(literal, field.isRaw))
+        if (isSqliteType(dialect) && (takesDefault || isDefault(literal, field.isRaw)))
             continue;
         names.append(quoteIdentifier(dialect, field.column.name));
         literals.append(literal);
@@ -193,8 +213,8 @@ QVariant InsertRowForm::data(const QModelIndex &index, int role) const
         return field.text;
     case IsRaw:
         return field.isRaw;
-    case RawHint:
-        return rawSqlHint(dialect(), field.column.fullType);
+    case Hint:
+        return field.isRaw ? rawSqlHint(dialect(), field.column.fullType) : valueHint(field.column);
     default:
         return {};
     }
@@ -209,5 +229,5 @@ QHash<int, QByteArray> InsertRowForm::roleNames() const
             {Included, "included"},
             {Value, "value"},
             {IsRaw, "isRaw"},
-            {RawHint, "rawHint"}};
+            {Hint, "hint"}};
 }

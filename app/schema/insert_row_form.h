@@ -31,7 +31,7 @@ public:
         Included,
         Value,
         IsRaw,
-        RawHint
+        Hint // what to enter
     };
 
     using QAbstractListModel::QAbstractListModel;

@@ -24,9 +24,12 @@ private Q_SLOTS:
     void runsWhatWasTypedIntoThePreview();
     void insertsARowAndShowsIt();
     void quotesForTheSessionThatInserts();
+    void asksForAKeyThatTheServerCannotMake_data();
+    void asksForAKeyThatTheServerCannotMake();
     void givesUpBehindALock();
     void saysWhenTheEndIsOpen();
     void leadsBackIntoTheTree();
+    void keepsTheKeyboardInASearch();
     void actsOnTheNodeOfAnOpenMenu();
     void endsAWaitBehindOtherWork();
     void takesObjectsAway_data();
@@ -38,16 +41,24 @@ private:
     ViewWindow &m_window = m_tree.window;
 };
 
+// As a page does.
+template <typename Form>
+static void begin(Form &form, DatabaseSession *session, const QString &database,
+                  const QString &schema, const QString &table)
+{
+    form.setProperty("session", QVariant::fromValue(session));
+    form.setProperty("database", database);
+    form.setProperty("schema", schema);
+    form.setProperty("table", table);
+    form.componentComplete();
+}
+
 static QString duplicateSql(DatabaseSession *session, const QString &database,
                             const QString &schema, const QString &table, const QString &newName,
                             bool withIndexes)
 {
     TableStatements source;
-    source.setProperty("session", QVariant::fromValue(session));
-    source.setProperty("database", database);
-    source.setProperty("schema", schema);
-    source.setProperty("table", table);
-    source.componentComplete();
+    begin(source, session, database, schema, table);
     if (!QTest::qWaitFor([&] { return source.isLoaded(); }))
         qFatal("%s", qPrintable(source.errorText()));
     return source.duplicate(newName, true, withIndexes);
@@ -240,14 +251,41 @@ void TestObjectActions::quotesForTheSessionThatInserts()
     m_tree.stored("CREATE TABLE path (name text)");
     run(*m_workspace.editors.editorOf(session), "SET standard_conforming_strings = off");
     InsertRowForm form;
-    form.setProperty("session", QVariant::fromValue(session));
-    form.setProperty("database", m_tree.profile.database);
-    form.setProperty("schema", "public");
-    form.setProperty("table", "path");
-    form.componentComplete();
+    begin(form, session, m_tree.profile.database, "public", "path");
     QTRY_COMPARE(form.rowCount(), 1);
     form.setValue(0, "C:\\");
     QVERIFY2(form.statement().endsWith("VALUES ('C:\\');"), qPrintable(form.statement()));
+}
+
+void TestObjectActions::asksForAKeyThatTheServerCannotMake_data()
+{
+    QTest::addColumn<QString>("create");
+    QTest::addColumn<QString>("row"); // of which only the 7 was typed
+    QTest::newRow("PostgreSQL") << "CREATE TABLE item (code int, made int NOT NULL DEFAULT 5, "
+                                   "uuid int DEFAULT 3, number serial, "
+                                   "PRIMARY KEY (code, uuid, number))"
+                                << "7\t5\t3\t1";
+    QTest::newRow("MariaDB") << "CREATE TABLE item (id int NOT NULL, made int NOT NULL DEFAULT 5, "
+                                "number int AUTO_INCREMENT PRIMARY KEY)"
+                             << "7\t5\t1";
+    QTest::newRow("SQLite")
+        << "CREATE TABLE item (code int PRIMARY KEY, made int NOT NULL DEFAULT 5)"
+        << "7\t5";
+}
+
+void TestObjectActions::asksForAKeyThatTheServerCannotMake()
+{
+    QFETCH(QString, create);
+    const QString engine = QTest::currentDataTag();
+    DatabaseSession *session = m_tree.open(engine);
+    m_tree.stored(create);
+    const QString schema = engine == "PostgreSQL" ? "public" : m_tree.profile.database;
+    InsertRowForm form;
+    begin(form, session, m_tree.profile.database, schema, "item");
+    QTRY_VERIFY(!form.isLoading());
+    form.setValue(form.firstIncluded(), "7");
+    m_tree.stored(form.statement());
+    QTEST(m_tree.stored("SELECT * FROM item"), "row");
 }
 
 void TestObjectActions::givesUpBehindALock()
@@ -338,6 +376,34 @@ void TestObjectActions::leadsBackIntoTheTree()
     m_window.key(Qt::Key_Escape);
     QTRY_VERIFY(!m_window.shown("New table name"));
     QTRY_VERIFY(tree->hasActiveFocus());
+}
+
+void TestObjectActions::keepsTheKeyboardInASearch()
+{
+    DatabaseSession *session = m_tree.open("SQLite");
+    m_tree.stored("CREATE TABLE item (price int)");
+    m_tree.show();
+    m_tree.rowOf(session, "Tables");
+    QQuickItem *tree = m_window.shownType("AppListView");
+    const auto search = [&](const QString &text) {
+        tree->forceActiveFocus(Qt::TabFocusReason);
+        QTest::keyClick(&m_window.view, Qt::Key_F, Qt::ControlModifier);
+        m_window.type(text);
+    };
+    search("price");
+    QVERIFY(m_window.press("Search Everything"));
+    m_tree.rowOf(session, "price");
+    QTRY_VERIFY(!m_window.shown("Search Everything"));
+    QCOMPARE(m_window.focused(), "price");
+    m_window.key(Qt::Key_Down);
+    QVERIFY(tree->hasActiveFocus());
+
+    search("nothing");
+    QTRY_VERIFY(m_window.shown("No matches"));
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) {
+        m_window.key(key);
+        QCOMPARE(m_window.focused(), "nothing");
+    }
 }
 
 // The tree may change beneath the menu.
