@@ -40,7 +40,10 @@ ConfirmDialog {
                 focus: true
                 placeholderText: "Search queries..."
                 trailing: AppIcon { name: "search" }
-                Keys.onDownPressed: list.forceActiveFocus(Qt.TabFocusReason)
+                Keys.onDownPressed: {
+                    if (list.count > 0)
+                        list.forceActiveFocus(Qt.TabFocusReason);
+                }
             }
             AppIconButton {
                 visible: QueryHistoryNotifier.count > 0

@@ -16,7 +16,7 @@ AppTextField {
 
     function leave() {
         isLeaving = model.busy;
-        if (!isLeaving)
+        if (!isLeaving && model.shownCount > 0)
             rowsWanted();
     }
 

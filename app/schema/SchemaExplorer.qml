@@ -20,6 +20,19 @@ FocusScope {
         menu.openBelow(place);
     }
 
+    // Without a hit the keyboard stays where the words can be changed.
+    function goToHits() {
+        if (list.count === 0)
+            return;
+        list.currentIndex = 0;
+        list.forceActiveFocus(Qt.TabFocusReason);
+    }
+
+    function searchEverything() {
+        explorer.readAll();
+        field.focusText(); // the button goes with the first hit
+    }
+
     Keys.onPressed: event => {
         if (event.key !== Qt.Key_F || event.modifiers !== Qt.ControlModifier)
             return;
@@ -69,10 +82,13 @@ FocusScope {
             placeholderText: "Search tables or columns..."
             text: root.explorer.search
             onEdited: root.explorer.search = text
-            Keys.onDownPressed: {
-                list.currentIndex = 0;
-                list.forceActiveFocus(Qt.TabFocusReason);
+            onAccepted: {
+                if (list.count === 0 && text.trim() !== "" && !root.explorer.searchesAll())
+                    root.searchEverything();
+                else
+                    root.goToHits();
             }
+            Keys.onDownPressed: root.goToHits()
             Keys.onEscapePressed: {
                 replaceText("");
                 root.explorer.search = "";
@@ -179,7 +195,7 @@ FocusScope {
                 text: "Search Everything"
                 iconName: "search"
                 busy: root.explorer.readingAll
-                onClicked: root.explorer.readAll()
+                onClicked: root.searchEverything()
             }
         }
     }

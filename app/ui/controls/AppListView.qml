@@ -10,7 +10,7 @@ ListView {
     signal activated(int index)
 
     function moveBy(rows: int) {
-        currentIndex = Math.max(0, Math.min(count - 1, currentIndex + rows));
+        currentIndex = Math.min(count - 1, Math.max(0, currentIndex + rows));
     }
 
     readonly property int rowsInSight: currentItem && currentItem.height > 0
