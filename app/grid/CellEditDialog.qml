@@ -111,12 +111,14 @@ ConfirmDialog {
             mono: true
             readOnly: !root.typable
             acceptsByReturn: root.isOneLine
+            takesLines: root.value.takesLines
             onAccepted: root.save()
             opacity: root.toNull ? 0.5 : 1
             placeholderText: root.typable ? "Enter new value" : root.value.isNull ? "NULL" : ""
             spokenName: root.title
             supportingText: [root.reason !== "" ? "" : !root.value.isTypable ? "Read-only"
-                : root.isOneLine ? "Return saves, Shift+Return breaks the line" : "Ctrl+Return saves", root.value.extent]
+                : !root.isOneLine ? "Ctrl+Return saves" : root.value.takesLines
+                    ? "Return saves, Shift+Return breaks the line" : "Return saves", root.value.extent]
                 .filter(part => part !== "").join(" · ")
         }
         AppCheckBox {

@@ -14,6 +14,7 @@ class CellContent
     Q_PROPERTY(QString extent MEMBER extent)
     Q_PROPERTY(bool isNull MEMBER isNull)
     Q_PROPERTY(bool isTypable MEMBER isTypable)
+    Q_PROPERTY(bool takesLines MEMBER takesLines)
 
 public:
     QString text; // with line feeds for line ends
@@ -21,6 +22,7 @@ public:
     bool isNull = false;
     // False for what is too long for a text field, and for what would come back changed.
     bool isTypable = true;
+    bool takesLines = true; // no number, date or truth value does
     bool endsLinesWithCrLf = false; // all of them
 };
 

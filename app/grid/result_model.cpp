@@ -410,9 +410,10 @@ GridValue ResultModel::value(int row, int column) const
     if (place < 0 || column < 0 || column >= m_cells.columnCount())
         return {};
     const CellView cell = m_cells.cell(place, column);
+    const bool isTyped = !cell.isNull() && m_cells.isEdited(place, column);
     return {.text = cell.isNull() ? u"NULL"_s : shortText(cell),
             .isNull = cell.isNull() || cell.kind == ValueKind::Unread,
-            .isNumber = isNumber(cell.kind),
+            .isNumber = isNumber(isTyped ? m_cells.storedKind(place, column) : cell.kind),
             .isEdited = m_cells.isEdited(place, column)};
 }
 

@@ -7,6 +7,7 @@
 #include "grid/row_failure.h"
 #include "sessions/database_session.h"
 #include "sql/typed_values.h"
+#include "ui/counted.h"
 
 using namespace Qt::StringLiterals;
 
@@ -58,7 +59,7 @@ int RowEdits::count() const
 QString RowEdits::summary() const
 {
     const int edited = count();
-    QString text = u"%1 %2 edited"_s.arg(edited).arg(edited == 1 ? u"row"_s : u"rows"_s);
+    QString text = counted(edited, u"row"_s) + u" edited"_s;
     QSet<int> inSight;
     for (const int number : m_places)
         inSight.insert(number);
@@ -263,7 +264,11 @@ QString RowEdits::lockReason(const GridCell &cell) const
 
 CellContent RowEdits::content(const GridCell &cell) const
 {
-    return cell.isValid() ? contentOf(cell.shown()) : CellContent();
+    if (!cell.isValid())
+        return {};
+    CellContent content = contentOf(cell.shown());
+    content.takesLines = cell.rows.storedKind(cell.row, cell.column) == ValueKind::Text;
+    return content;
 }
 
 QString RowEdits::setCell(const GridCell &cell, const QString &text)

@@ -8,6 +8,12 @@ CellView viewOf(const SqlValue &value)
             .bytes = {value.bytes.constData(), size_t(value.bytes.size())}};
 }
 
+ValueKind ShownCells::storedKind(qint64 row, int column) const
+{
+    const ValueKind received = m_table->cell(row, column).kind;
+    return received == ValueKind::Null ? m_table->columns().at(column).kind : received;
+}
+
 CellView ShownCells::editedCell(qint64 row, int column) const
 {
     const auto edit = m_edits.constFind({quint32(row), column});

@@ -31,6 +31,8 @@ public:
     {
         return m_edits.isEmpty() ? m_table->cell(row, column) : editedCell(row, column);
     }
+    // What the column holds there: a typed 7 is a text until the server has read it.
+    ValueKind storedKind(qint64 row, int column) const;
     bool isEdited(qint64 row, int column) const { return m_edits.contains({quint32(row), column}); }
 
 private:

@@ -59,6 +59,19 @@ private Q_SLOTS:
         QTRY_COMPARE(editor.currentTab()->result().count(), 4);
     }
 
+    // The server has not read it yet.
+    void keepsATypedNumberOnItsSide()
+    {
+        ConnectionSettings profile = postgresProfile();
+        profile.database = PostgresServer::instance().createDatabase();
+        QueryEditorState &editor = openPeople(profile);
+        RowEdits &edits = editsOf(editor);
+        QCOMPARE(edits.setCell(edits.cellAt(0, 0), "70"), QString());
+        const GridValue typed = ResultModels::modelOf(editor.currentTab())->value(0, 0);
+        QCOMPARE(typed.text, "70");
+        QVERIFY(typed.isNumber);
+    }
+
     void keepsEditsThroughOtherResults()
     {
         QueryEditorState &editor = openPeople(m_workspace.sqliteProfile("people"));
@@ -576,6 +589,15 @@ private Q_SLOTS:
         QVERIFY(window.shown("Edit name"));
         QTest::keyClick(&window.view, Qt::Key_Return, Qt::ControlModifier);
         QTRY_VERIFY(window.shown("1¶2"));
+
+        window.key(Qt::Key_Left);
+        window.key(Qt::Key_Return);
+        QTRY_VERIFY(window.shown("Edit id"));
+        QVERIFY(window.shown("Return saves"));
+        window.type("77");
+        QTest::keyClick(&window.view, Qt::Key_Return, Qt::ShiftModifier);
+        QTRY_VERIFY(window.shown("77"));
+        QTRY_VERIFY(!window.shown("Edit id"));
     }
 
     void leadsThroughTheResultByKeyboard()

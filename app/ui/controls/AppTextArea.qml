@@ -12,6 +12,7 @@ FieldFrame {
     property alias readOnly: area.readOnly
     // Return accepts, as in a field for one line, and breaks the line together with Shift.
     property bool acceptsByReturn: false
+    property bool takesLines: true
     readonly property alias textDocument: area.textDocument
     // How high the box must be to show all of the text.
     readonly property real wholeHeight: area.implicitHeight + 2 * view.anchors.margins
@@ -71,7 +72,7 @@ FieldFrame {
                 event.accepted = !hasFreshKey;
                 if (event.accepted || readOnly || ![Qt.Key_Return, Qt.Key_Enter].includes(event.key))
                     return;
-                if (event.modifiers & Qt.ShiftModifier) {
+                if (event.modifiers & Qt.ShiftModifier && root.takesLines) {
                     // The item's own key writes a separator, which is no line break to others.
                     root.replaceSelection("\n");
                     event.accepted = true;
