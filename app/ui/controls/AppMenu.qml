@@ -10,6 +10,15 @@ T.Menu {
         popup(item, item.width - width, item.height + Theme.spaceXs);
     }
 
+    function markLast() {
+        for (let i = count - 1; i >= 0; --i) {
+            if (itemAt(i).activeFocusOnTab) {
+                itemAt(i).forceActiveFocus(Qt.BacktabFocusReason);
+                return;
+            }
+        }
+    }
+
     // The template asks only the first entry, and only before it is laid out.
     readonly property real widestEntry: {
         let widest = 0;
@@ -38,7 +47,10 @@ T.Menu {
         boundsBehavior: Flickable.StopAtBounds
         Keys.onPressed: event => {
             pointer.rest();
-            event.accepted = false;
+            // The template goes up from a marked entry only.
+            event.accepted = event.key === Qt.Key_Up && root.currentIndex < 0;
+            if (event.accepted)
+                root.markLast();
         }
 
         PointerMoves { id: pointer }

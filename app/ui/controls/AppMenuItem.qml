@@ -17,6 +17,7 @@ T.MenuItem {
     rightPadding: Theme.spaceL
     opacity: enabled ? 1 : 0.45
     hoverEnabled: (menu as AppMenu)?.isPointedAt ?? true
+    activeFocusOnTab: visible // else the arrows stop at what nobody sees
     Accessible.name: text
     // Before the page hears of it: a dialog that it opens must find the focus where it was.
     onTriggered: {

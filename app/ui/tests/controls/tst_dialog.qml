@@ -45,6 +45,7 @@ Item {
         AppMenuItem { id: rename; text: "Rename" }
         AppMenuSeparator { }
         AppMenuItem { id: remove; text: "Delete"; danger: true; onTriggered: dialog.open() }
+        AppMenuItem { text: "Revert"; visible: false }
     }
 
     Window { id: other; width: 100; height: 100 }
@@ -115,6 +116,7 @@ Item {
             keyClick(Qt.Key_PageUp);
             compare(dialog.input.mapToItem(page, 0, 0).y, top);
             dialog.text = usual;
+            tryVerify(() => dialog.height < 500); // else the next one clicks beside its fields
         }
 
         function test_aFieldCanHaveTheFocusFirst() {
@@ -195,6 +197,23 @@ Item {
             mouseMove(page, 42, 10 + remove.y + 25);
             tryVerify(() => remove.highlighted);
             menu.close();
+        }
+
+        function test_arrowsInAMenu_data() {
+            return [{tag: "down", keys: [Qt.Key_Down], entry: rename},
+                {tag: "up", keys: [Qt.Key_Up], entry: remove},
+                {tag: "up twice", keys: [Qt.Key_Up, Qt.Key_Up], entry: rename},
+                {tag: "down beyond the end", keys: [Qt.Key_Down, Qt.Key_Down, Qt.Key_Down], entry: remove}];
+        }
+
+        function test_arrowsInAMenu(data) {
+            menu.popup(page, 10, 10);
+            tryVerify(() => menu.opened);
+            for (const key of data.keys)
+                keyClick(key);
+            verify(data.entry.activeFocus);
+            keyClick(Qt.Key_Escape);
+            tryVerify(() => !menu.visible);
         }
 
         // The focus comes back to the page although a menu lay between it and the dialog.
