@@ -67,6 +67,8 @@ T.ScrollView {
     // Brings an item into sight that may lie in a part which is just opening: its place is known only
     // when the next frames have been laid out.
     function reveal(item: Item) {
+        if (!Window.window)
+            return; // the page has just closed
         revealed = item;
         framesLeft = 3;
         Window.window.update();
@@ -110,7 +112,7 @@ T.ScrollView {
     property Item focused
     readonly property Timer focusDelay: Timer {
         interval: 0
-        onTriggered: root.show(root.focused)
+        onTriggered: root.reveal(root.focused)
     }
 
     // As a property: a child that is no item would part the view from its scroll bars.

@@ -174,7 +174,7 @@ Item {
             editor.scrollToLine(0);
             keyClick(Qt.Key_Left);
             wait(250); // longer than it scrolls
-            verify(isInSight());
+            tryVerify(isInSight);
         }
 
         // Whatever was drawn before, the lines look as in a view that is made anew.
@@ -239,10 +239,12 @@ Item {
         function test_aSelectionLeavesTheLinesAboveIt() {
             sql.replaceText(linesOfText(1000));
             const input = page.Window.activeFocusItem;
+            const view = input.parent.parent;
+            const middleOf = line => Math.max(0, line * editor.lineHeight - view.height / 2 + 10);
             for (const line of [15, 75]) {
                 const start = sql.text().indexOf(`SELECT ${line} `);
                 editor.showPosition(start);
-                wait(300); // scrolls
+                tryVerify(() => Math.abs(view.contentY - middleOf(line)) < 1);
                 const before = grabImage(editor);
                 for (let step = 0; step < 5; ++step) {
                     keyClick(Qt.Key_Down, Qt.ShiftModifier);
