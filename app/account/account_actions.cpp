@@ -20,9 +20,7 @@ static QString losses(const OnlyHere &entries, const Translator &texts)
 {
     QStringList losses;
     if (entries.count > 0)
-        losses.append(
-            texts.translate(entries.count == 1 ? u"erase_only_here_one"_s : u"erase_only_here"_s,
-                            {{u"count"_s, entries.count}}));
+        losses.append(texts.translate(u"erase_only_here"_s, {{u"count"_s, entries.count}}));
     if (!entries.switchedOff.isEmpty())
         losses.append(texts.translate(u"erase_switched_off"_s,
                                       {{u"switches"_s, entries.switchedOff.join(u", "_s)}}));

@@ -2,6 +2,7 @@
 
 #include "flow/flow.h"
 #include "flow/on_worker.h"
+#include "ui/counted.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -34,7 +35,7 @@ static QString summaryOf(const HistoryEntry &entry)
 {
     return u"%1ms · %2 · %3"_s.arg(
         QString::number(entry.milliseconds),
-        entry.succeeded ? u"%1 rows"_s.arg(entry.rowCount) : u"Error"_s,
+        entry.succeeded ? counted(entry.rowCount, u"row"_s) : u"Error"_s,
         relativeTimeText(entry.executedAt, QDateTime::currentDateTime()));
 }
 

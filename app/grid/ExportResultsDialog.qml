@@ -49,8 +49,9 @@ ConfirmDialog {
         rows: root.rows
         onFinished: (count, path) => {
             root.answer(true);
-            SnackBar.showWithAction("Exported " + count + " rows successfully.", "Path: " + path,
-                                    "Open Folder", () => ExternalLinks.openFolderOf(path));
+            const rows = count + (count === 1 ? " row" : " rows");
+            SnackBar.showWithAction("Exported " + rows + " successfully.", "Path: " + path, "Open Folder",
+                                    () => ExternalLinks.openFolderOf(path));
         }
         onFailed: message => SnackBar.show(message, SnackBar.Danger)
         onCancelled: root.answer(undefined)

@@ -26,7 +26,8 @@ FocusScope {
     readonly property string countText: {
         if (result.isEmpty)
             return "0 rows";
-        return result.count + (result.moreRows ? " rows, more exist" : " rows");
+        return result.count + (result.count === 1 ? " row" : " rows")
+            + (result.moreRows ? ", more exist" : "");
     }
 
     function focusResult() {

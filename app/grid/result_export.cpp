@@ -4,6 +4,7 @@
 #include "flow/on_worker.h"
 #include "platform/typed_path.h"
 #include "platform/whole_file.h"
+#include "ui/counted.h"
 #include "ui/dialog_service.h"
 #include "ui/file_paths.h"
 #include "ui/translator.h"
@@ -88,7 +89,7 @@ void ResultExport::setRows(ResultModel *rows)
 
 QString ResultExport::countText(bool moreExist) const
 {
-    return u"%1 rows will be exported"_s.arg(m_exported.size())
+    return counted(qint64(m_exported.size()), u"row"_s) + u" will be exported"_s
         + (m_isAll && moreExist ? u", more exist"_s : QString());
 }
 

@@ -94,7 +94,7 @@ void CsvImportRun::write(const CsvBatch &batch)
         throw;
     }
     m_notes.setDone(batch.position);
-    m_notes.logUnder(u"rows"_s, u"Importing %1 rows to %2..."_s.arg(countText(m_written), m_name));
+    m_notes.logUnder(u"rows"_s, u"Importing %1 to %2..."_s.arg(rowsText(m_written), m_name));
 }
 
 TableCounters CsvImportRun::counters() const

@@ -5,6 +5,7 @@
 #include "import_export/table_rows.h"
 #include "import_export/transfer_meter.h"
 #include "sql/names.h"
+#include "ui/counted.h"
 
 #include <QDateTime>
 
@@ -236,7 +237,7 @@ void DatabaseDumpRun::writeTables()
             m_notes.setDone(m_rows);
             m_notes.logUnder(
                 options.table,
-                u"Exporting data (DML) for %1: %2 rows..."_s.arg(options.table, countText(count)));
+                u"Exporting data (DML) for %1: %2..."_s.arg(options.table, rowsText(count)));
         };
         const qint64 count = writeRowsOf(rows, options, tell);
         m_file.writeLines(rows.takeNumbers(m_words, false));
@@ -281,10 +282,9 @@ TransferEnd DatabaseDumpRun::run()
     if (!m_ddl.missing.isEmpty()) {
         for (const QString &line : m_ddl.missing.mid(known))
             m_notes.log(u"Missing: "_s + line);
-        return {
-            .kind = TransferEnd::Incomplete,
-            .text = u"Exported with %1 missing, see the log"_s.arg(
-                m_ddl.missing.size() == 1 ? u"1 part"_s : u"%1 parts"_s.arg(m_ddl.missing.size()))};
+        return {.kind = TransferEnd::Incomplete,
+                .text = u"Exported with %1 missing, see the log"_s.arg(
+                    counted(m_ddl.missing.size(), u"part"_s))};
     }
     if (m_dump.schema.isEmpty()) {
         return {.key = u"database_exported_success"_s, .values = {{u"path"_s, m_dump.path}}};

@@ -15,6 +15,7 @@
 #include "sql/names.h"
 #include "sql/script.h"
 #include "sql/sqlplus.h"
+#include "ui/counted.h"
 
 #include <QRegularExpression>
 
@@ -737,7 +738,8 @@ void ScriptImportRun::noteRows(QByteArrayView statement, qint64 rows)
     qint64 &count = m_rows[name];
     count += rows;
     m_notes.addRows(rows);
-    m_notes.logUnder(u"rows "_s + name, u"Inserting %1 rows into %2..."_s.arg(count).arg(name));
+    m_notes.logUnder(u"rows "_s + name,
+                     u"Inserting %1 into %2..."_s.arg(counted(count, u"row"_s), name));
 }
 
 void ScriptImportRun::noteTransaction(qint64 line)

@@ -1,13 +1,16 @@
 #include "import_export/script_tally.h"
 
+#include "ui/counted.h"
+
 using namespace Qt::StringLiterals;
 
 TransferEnd ScriptTally::end() const
 {
     QStringList parts;
     const QString undone = u"Its changes since line %1 were rolled back."_s.arg(transactionLine);
-    const auto failures
-        = [this](qint64 count) { return u"%1 of %2 statements failed."_s.arg(count).arg(ran); };
+    const auto failures = [this](qint64 count) {
+        return u"%1 of %2 failed."_s.arg(QString::number(count), counted(ran, u"statement"_s));
+    };
     TransferEnd end{.kind = TransferEnd::Failure};
     switch (stop) {
     case Cancelled:

@@ -106,7 +106,7 @@ TransferEnd TableExport::operator()(EngineSession &session) const
     }
     const auto tell = [&](qint64 count) {
         notes->setDone(count);
-        notes->logUnder(name, u"Exported %1 rows from %2..."_s.arg(countText(count), name));
+        notes->logUnder(name, u"Exported %1 from %2..."_s.arg(rowsText(count), name));
     };
     const qint64 count
         = writeRows(session, rows.select(dialect, false), file, options, *notes, cancel, tell);

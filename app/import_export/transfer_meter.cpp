@@ -8,10 +8,15 @@ static constexpr qint64 rateMilliseconds = 5000;
 static constexpr qint64 patienceMilliseconds = 3000; // before a guess is worth something
 static constexpr qint64 stillMilliseconds = 1000; // without a step on, a guess is worth nothing
 
-QString countText(qint64 number)
+static QString countText(qint64 number)
 {
     static const QLocale english(QLocale::English);
     return english.toString(number);
+}
+
+QString rowsText(qint64 count)
+{
+    return countText(count) + (count == 1 ? u" row"_s : u" rows"_s);
 }
 
 struct SizeUnit
@@ -88,11 +93,11 @@ QString TransferMeter::text() const
                                           sizeIn(unit, double(figures.total)),
                                           QLatin1String(unit.name)));
         if (figures.rows > 0)
-            parts.append(u"%1 rows"_s.arg(countText(figures.rows)));
+            parts.append(rowsText(figures.rows));
     } else {
-        parts.append(figures.total > figures.done ? u"%1 of about %2 rows"_s.arg(
-                         countText(figures.done), countText(figures.total))
-                                                  : u"%1 rows"_s.arg(countText(figures.done)));
+        const QString beginning
+            = figures.total > figures.done ? countText(figures.done) + u" of about "_s : QString();
+        parts.append(beginning + rowsText(std::max(figures.done, figures.total)));
         parts.append(sizeText(double(figures.bytes)));
     }
 

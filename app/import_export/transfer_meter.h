@@ -28,5 +28,5 @@ private:
     qint64 m_lastStep = 0; // when something was last done
 };
 
-// "1,204,000"
-QString countText(qint64 number);
+// "1 row", "1,204,000 rows"
+QString rowsText(qint64 count);

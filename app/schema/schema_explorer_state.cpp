@@ -7,6 +7,7 @@
 #include "schema/server_wait.h"
 #include "sessions/database_session.h"
 #include "sql/names.h"
+#include "ui/counted.h"
 #include "ui/ui_holders.h"
 
 #include <QClipboard>
@@ -41,8 +42,8 @@ SchemaExplorerState::SchemaExplorerState(DatabaseSession &session, DatabaseNames
 
 QString SchemaExplorerState::summary() const
 {
-    const QString databases = u"%1 databases"_s.arg(m_databaseCount);
-    return m_tableCount < 1 ? databases : databases + u" · %1 tables"_s.arg(m_tableCount);
+    const QString databases = counted(m_databaseCount, u"database"_s);
+    return m_tableCount < 1 ? databases : databases + u" · "_s + counted(m_tableCount, u"table"_s);
 }
 
 bool SchemaExplorerState::canRefresh() const

@@ -31,7 +31,7 @@ public:
 
     SchemaTreeModel *rows() { return &m_rows; }
     int currentRow() const { return m_currentRow; } // -1: nothing that is in sight
-    QString summary() const; // "1 databases · 14 tables"
+    QString summary() const; // "1 database · 14 tables"
     QString search() const { return m_search; }
     void setSearch(const QString &search);
     // Whether the search covers everything there is, which takes a look at all that was read.

@@ -171,6 +171,7 @@ static QString descriptionOf(const SchemaRow &row)
         const char *unit = !row.canOpen         ? "%1"
             : row.key.kind == NodeKey::Database ? "%1 schema(s)"
             : row.key.kind == NodeKey::Group    ? "%1 item(s)"
+            : row.detail == "1"_L1              ? "%1 col"
                                                 : "%1 cols";
         words.append(QString::fromLatin1(unit).arg(row.detail));
     }

@@ -74,9 +74,13 @@ static QString filled(const QString &text, const QVariantMap &values)
 
 QString Translator::translate(const QString &key, const QVariantMap &values) const
 {
+    const bool isOne = values.value(u"count"_s).toLongLong() == 1;
     for (const QString &language : {m_languageCode, u"en"_s}) {
-        const auto text = table(language).constFind(key);
-        if (text != table(language).cend())
+        const Table &texts = table(language);
+        auto text = isOne ? texts.constFind(key + u"_one"_s) : texts.cend();
+        if (text == texts.cend())
+            text = texts.constFind(key);
+        if (text != texts.cend())
             return filled(*text, values);
     }
     if (!m_reported.contains(key)) {

@@ -31,7 +31,8 @@ public:
     QString languageCode() const { return m_languageCode; }
 
     // The text of the active language, else the English one, else the key itself. Every {name} for
-    // which a value is given is replaced, once.
+    // which a value is given is replaced, once. A {count} of one takes the text of "key_one" where
+    // the language has that.
     Q_INVOKABLE QString translate(const QString &key, const QVariantMap &values = {}) const;
 
     // All texts of a language: each room brings one table of its own.

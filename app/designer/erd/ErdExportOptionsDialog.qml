@@ -132,7 +132,8 @@ ConfirmDialog {
         }
         RangeChoice {
             text: "Export Entire Diagram"
-            explanation: `Include all ${root.tableCount} tables and relationships`
+            explanation: root.tableCount === 1 ? "Include the only table"
+                : `Include all ${root.tableCount} tables and relationships`
             chosen: root.exportEntire
             onClicked: root.exportEntire = true
         }
@@ -145,8 +146,8 @@ ConfirmDialog {
         FormNote {
             width: parent.width
             visible: !root.exportEntire
-            text: `${root.shownCount} of ${root.tableCount} tables selected on the diagram canvas `
-                + "will be exported."
+            text: `${root.shownCount} of ${root.tableCount} ${root.tableCount === 1 ? "table" : "tables"} `
+                + "selected on the diagram canvas will be exported."
         }
     }
 }

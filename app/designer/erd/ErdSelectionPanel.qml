@@ -25,7 +25,8 @@ PopupGround {
         AppText {
             x: Theme.spaceM
             anchors.verticalCenter: parent.verticalCenter
-            text: `Selected: ${root.diagram.shownCount}/${root.diagram.tableCount} tables`
+            text: `Selected: ${root.diagram.shownCount}/${root.diagram.tableCount} `
+                + (root.diagram.tableCount === 1 ? "table" : "tables")
             size: Theme.fontSmall
             weight: Font.DemiBold
         }

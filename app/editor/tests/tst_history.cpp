@@ -132,7 +132,7 @@ private Q_SLOTS:
         m_workspace.giveTo(window.view.engine());
         window.show("QtQuick", "Item");
         editor.showHistory();
-        QTRY_VERIFY(window.shown("5ms · 1 rows · a spring day"));
+        QTRY_VERIFY(window.shown("5ms · 1 row · a spring day"));
 
         window.type("select");
         window.key(Qt::Key_Down); // into the list

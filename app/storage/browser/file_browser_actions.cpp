@@ -5,6 +5,7 @@
 #include "storage/adapters/remote_names.h"
 #include "storage/browser/taken_places.h"
 #include "storage/transfers/transfer_queue.h"
+#include "ui/counted.h"
 #include "ui/module_file.h"
 #include "ui/one_line.h"
 #include "ui/ui_holders.h"
@@ -139,7 +140,7 @@ QCoro::Task<void> FileBrowserActions::pickAndUploadFiles()
     const auto chosen = co_await whileAlive(this, askToReplace(items, taken));
     if (chosen && !chosen->isEmpty()) {
         m_queue.enqueueAll(*chosen);
-        tellOfQueued(u"%1 files for upload"_s.arg(waitingIn(*chosen)));
+        tellOfQueued(counted(waitingIn(*chosen), u"file"_s) + u" for upload"_s);
     }
 }
 
@@ -215,7 +216,7 @@ QCoro::Task<void> FileBrowserActions::prepareFolderUpload(QString folder)
     if (walk.items.isEmpty())
         m_ui.snackBar.show(u"No files found in selected folder."_s);
     else
-        tellOfQueued(u"%1 files for upload"_s.arg(waitingIn(*chosen)), walk.linksLeftOut);
+        tellOfQueued(counted(waitingIn(*chosen), u"file"_s) + u" for upload"_s, walk.linksLeftOut);
 }
 
 // Downloads
@@ -302,7 +303,8 @@ QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries
         if (!isBulk && !hasFolders)
             tellOfQueued(u"download of \"%1\""_s.arg(onOneLine(entries.first().name)));
         else
-            tellOfQueued(u"%1 files for download"_s.arg(waitingIn(*chosen)), walk.linksLeftOut);
+            tellOfQueued(counted(waitingIn(*chosen), u"file"_s) + u" for download"_s,
+                         walk.linksLeftOut);
     } catch (const StorageError &error) {
         failure = error;
     }
@@ -328,9 +330,11 @@ static DialogQuestion replaceQuestion(qsizetype count, const FreeItems &free)
 {
     DialogQuestion question;
     question.title = u"Replace Files?"_s;
-    question.text = u"%1 of %2 files exist already, %3 among them."_s.arg(count - free.items.size())
-                        .arg(count)
-                        .arg(onOneLine(free.exampleOfTaken));
+    const QString example = onOneLine(free.exampleOfTaken);
+    question.text = count == 1
+        ? example + u" exists already."_s
+        : u"%1 of %2 files exist already, %3 among them."_s.arg(
+            QString::number(count - free.items.size()), QString::number(count), example);
     question.actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
                         {u"Skip Existing"_s, SkipExisting, DialogAction::Plain},
                         {u"Replace"_s, ReplaceAll, DialogAction::Destructive}};
@@ -364,7 +368,8 @@ void FileBrowserActions::tellOfQueued(const QString &what, int linksLeftOut)
         + u". Check progress in Transfer Queue. Do not close the app or the process will be "
           "cancelled."_s;
     if (linksLeftOut > 0)
-        text += u" %1 links to folders were left out."_s.arg(linksLeftOut);
+        text += linksLeftOut == 1 ? u" 1 link to a folder was left out."_s
+                                  : u" %1 links to folders were left out."_s.arg(linksLeftOut);
     m_ui.snackBar.show(text);
 }
 

@@ -210,7 +210,7 @@ private Q_SLOTS:
         fixture.pick({fixture.folder.filePath("pics")});
         fixture.actions->uploadFolder();
         QTRY_VERIFY(fixture.ui.snackBar.text().startsWith("Enqueued 2 files for upload."));
-        QVERIFY(fixture.ui.snackBar.text().endsWith("1 links to folders were left out."));
+        QVERIFY(fixture.ui.snackBar.text().endsWith("1 link to a folder was left out."));
         QTRY_VERIFY(!fixture.storage.transfers.hasPending());
         QCOMPARE(fixture.storage.transfers.newFailures(), 1); // the name that is no text
         std::remove(latin1.constData()); // Qt does not see it

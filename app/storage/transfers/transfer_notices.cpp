@@ -2,6 +2,7 @@
 
 #include "flow/flow.h"
 #include "storage/transfers/transfer_queue.h"
+#include "ui/counted.h"
 #include "ui/module_file.h"
 #include "ui/ui_holders.h"
 
@@ -48,8 +49,10 @@ QCoro::Task<void> TransferNotices::askAndClearAll()
     if (m_queue.hasPending()) {
         auto asked = m_ui.dialogs.confirm(
             u"Clear All Transfers?"_s,
-            u"%1 transfers are running or waiting. Those that wait are dropped, and those that run "
-            "go on unseen."_s.arg(m_queue.pendingCount()),
+            counted(m_queue.pendingCount(), u"transfer"_s)
+                + (m_queue.pendingCount() == 1 ? u" is"_s : u" are"_s)
+                + u" running or waiting. Those that wait are dropped, and those that run go on "
+                  "unseen."_s,
             u"Clear All"_s, DialogAction::Destructive);
         const bool isSure = co_await whileAlive(this, std::move(asked));
         if (!isSure)

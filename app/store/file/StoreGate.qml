@@ -20,8 +20,7 @@ FocusScope {
             return "";
         if (StoreStatus.isSlow)
             return Tr.text("store_waiting");
-        return unreadableCount === 0 ? "" : Tr.text(
-            unreadableCount === 1 ? "store_unreadable_one" : "store_unreadable", {count: unreadableCount});
+        return unreadableCount === 0 ? "" : Tr.text("store_unreadable", {count: unreadableCount});
     }
 
     onHasProblemChanged: {

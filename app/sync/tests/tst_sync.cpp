@@ -200,7 +200,7 @@ void TestSync::keepsBothVersions()
     QStringList both{u"Shop (older version) 2"_s, u"Shop 3"_s};
     QCOMPARE(devices.a.connections(), both);
     QCOMPARE(devices.b.connections(), both);
-    QVERIFY(devices.b.ui.snackBar.text().contains(u"1 entries were changed on two devices"_s));
+    QVERIFY(devices.b.ui.snackBar.text().contains(u"1 entry was changed on two devices"_s));
     devices.a.changeSecret(id, u"4"_s);
     awaited(devices.a.sync.syncNow());
     devices.b.changeSecret(id, u"5"_s);
