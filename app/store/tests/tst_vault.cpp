@@ -246,6 +246,18 @@ private Q_SLOTS:
         QTRY_COMPARE(copy.secrets.entries.size(), 3);
     }
 
+    void changesThePasswordRightBehindTheFirstOpening()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy copy(folder, {});
+        QVERIFY(awaited(copy.holders.vault.unlockWithMasterPassword("first password")));
+        QVERIFY(isOldVaultPayload(copy.payload()));
+        copy.holders.vault.completeSetup(
+            awaited(copy.holders.vaultService.changeMasterPassword("first password", "new one")));
+        QCOMPARE(openVaultPayload(copy.payload(), "new one"), testKey());
+    }
+
     void leavesTheKeyOfOtherDataAlone()
     {
         QTemporaryDir folder;
@@ -449,6 +461,35 @@ private Q_SLOTS:
         next.secrets.isLocked = false;
         awaited(later.vault.refresh());
         QCOMPARE(later.vault.state().status, VaultStatus::Unlocked);
+    }
+
+    void asksNoKeyStoreThatNeverHadTheKey()
+    {
+        QTemporaryDir folder;
+        saveVault(folder);
+        Copy copy(folder, {});
+        copy.secrets.isLocked = true;
+        awaited(copy.holders.vault.refresh());
+        awaited(copy.holders.vault.startFresh());
+        // So that the set-up does not promise to open by itself.
+        QCOMPARE(copy.holders.vault.state().problem, StoreProblem::KeyStoreLocked);
+        copy.holders.vault.completeSetup(awaited(copy.holders.vaultService.setUpVault("password")));
+        QTRY_VERIFY(copy.holders.vaultService.needsPassword());
+
+        Copy next(folder, {});
+        next.preferences.values = copy.preferences.values;
+        StoreHolders later(folder.path(), &next.secrets, next.preferences);
+        next.secrets.isLocked = true;
+        awaited(later.vault.refresh());
+        QCOMPARE(later.vault.state().status, VaultStatus::Locked);
+        QCOMPARE(later.vault.state().problem, StoreProblem::None);
+        // Once it takes the key, it counts again.
+        next.secrets.isLocked = false;
+        QVERIFY(awaited(later.vault.unlockWithMasterPassword("password")));
+        QTRY_COMPARE(next.secrets.entries.size(), 3);
+        StoreHolders last(folder.path(), &next.secrets, next.preferences);
+        awaited(last.vault.refresh());
+        QCOMPARE(last.vault.state().status, VaultStatus::Unlocked);
     }
 
     void callsAPasswordWrongNoLongerThanItIs()

@@ -25,6 +25,8 @@ static constexpr auto needsPasswordKey = "vault_needs_password"_L1;
 static constexpr auto closedKey = "vault_closed"_L1;
 // The password opens the vault, so that the next start need not ask for the key store again.
 static constexpr auto declinedKey = "vault_key_store_declined"_L1;
+// Nothing of this vault has ever been in the key store, so that nobody has to unlock it for that.
+static constexpr auto neverKeptKey = "vault_never_in_key_store"_L1;
 
 InvalidMasterPasswordException::InvalidMasterPasswordException()
     : StoreError(u"The master password does not open the vault"_s)
@@ -221,6 +223,8 @@ QCoro::Task<AutoUnlock> SecurityVaultService::resolveAutoUnlock()
         forgetKey();
         co_return {};
     }
+    if (m_preferences.isOn(neverKeptKey))
+        co_return {};
     const DeviceKeyAnswer stored
         = co_await whileAlive(this, readDeviceKeyFromSecureStorage(m_secrets));
     if (m_encryption.isLoaded())
@@ -292,6 +296,9 @@ QCoro::Task<QString> SecurityVaultService::loadRememberedMasterPassword()
 QCoro::Task<void> SecurityVaultService::sealAnew(QString oldPayload, DeviceKey key,
                                                  QString masterPassword)
 {
+    const Answer<bool> sealing;
+    m_sealing = sealing;
+    const auto tell = qScopeGuard([sealing] { sealing.give(true); });
     const auto seal = [key, masterPassword] { return sealVaultPayload(key, masterPassword); };
     const QString payload = co_await whileAlive(this, onStoreWorker(seal));
     m_store.database().run("UPDATE security_vault SET encrypted_payload = ?"
@@ -299,6 +306,16 @@ QCoro::Task<void> SecurityVaultService::sealAnew(QString oldPayload, DeviceKey k
                            payload, oldPayload);
     if (m_provenPayload == oldPayload)
         m_provenPayload = payload;
+}
+
+// A change that began from the payload of before would be taken for one of another copy.
+QCoro::Task<QString> SecurityVaultService::settledPayload()
+{
+    if (m_sealing) {
+        const Answer<bool> sealing = *m_sealing;
+        co_await whileAlive(this, sealing.wait());
+    }
+    co_return readColumn("encrypted_payload");
 }
 
 std::optional<QString>
@@ -334,11 +351,10 @@ QCoro::Task<VaultDraft> SecurityVaultService::setUpVault(QString masterPassword)
 QCoro::Task<VaultDraft> SecurityVaultService::changeMasterPassword(QString current,
                                                                    QString replacement)
 {
-    VaultDraft draft{.masterPassword = replacement,
-                     .replacedPayload = readColumn("encrypted_payload"),
-                     .replacedPassword = current};
-    const auto open
-        = [payload = draft.replacedPayload, current] { return openVaultPayload(payload, current); };
+    const QString payload = co_await whileAlive(this, settledPayload());
+    VaultDraft draft{
+        .masterPassword = replacement, .replacedPayload = payload, .replacedPassword = current};
+    const auto open = [payload, current] { return openVaultPayload(payload, current); };
     const std::optional<DeviceKey> key = co_await whileAlive(this, onStoreWorker(open));
     if (!key)
         throw InvalidMasterPasswordException();
@@ -356,11 +372,12 @@ QCoro::Task<VaultDraft> SecurityVaultService::changeMasterPassword(QString curre
 QCoro::Task<VaultDraft> SecurityVaultService::resetMasterPassword(QString replacement,
                                                                   QString copyTime)
 {
+    const QString payload = co_await whileAlive(this, settledPayload());
     m_encryption.requireKey();
     VaultDraft draft{.key = m_encryption.deviceKey(),
                      .masterPassword = replacement,
                      .recoveryCode = generateRecoveryCode(),
-                     .replacedPayload = readColumn("encrypted_payload"),
+                     .replacedPayload = payload,
                      .copyTime = copyTime};
     draft.recoveryPayload = encryptWithRecoveryCode(replacement, draft.recoveryCode);
     const auto seal = [key = draft.key, replacement] { return sealVaultPayload(key, replacement); };
@@ -371,11 +388,12 @@ QCoro::Task<VaultDraft> SecurityVaultService::resetMasterPassword(QString replac
 QCoro::Task<VaultDraft> SecurityVaultService::joinAccount(QString masterPassword,
                                                           QString recoveryPayload, QString copyTime)
 {
+    const QString payload = co_await whileAlive(this, settledPayload());
     VaultDraft draft{.key = keyForVault(),
                      .masterPassword = masterPassword,
                      .isNewCode = recoveryPayload.isEmpty(),
                      .recoveryPayload = recoveryPayload,
-                     .replacedPayload = readColumn("encrypted_payload"),
+                     .replacedPayload = payload,
                      .copyTime = copyTime,
                      .isAccounts = !recoveryPayload.isEmpty()};
     if (draft.isNewCode) {
@@ -416,6 +434,9 @@ void SecurityVaultService::writeVault(const VaultDraft &draft)
                 == 0)
             throw VaultChangedException();
     });
+    // Without a vault only the key store can have given the key in use.
+    if (draft.replacedPayload.isNull())
+        note(neverKeptKey, !m_encryption.isLoaded());
     m_encryption.setKeyMaterial(draft.key);
     m_provenPayload = draft.payload;
     noteClosed(false);
@@ -455,6 +476,7 @@ QCoro::Task<void> SecurityVaultService::rememberVault(QString masterPassword, QS
     noteNeedsPassword(!keepsPassword);
     if (!keepsPassword)
         co_return;
+    note(neverKeptKey, false);
     if (!recoveryCode.isEmpty()) {
         const QString sealed = encryptWithPassphrase(recoveryCode, masterPassword);
         const SecretAnswer code
@@ -480,9 +502,17 @@ void SecurityVaultService::deleteVaultAndDeviceKey()
     noteClosed(false);
     noteNeedsPassword(false);
     note(declinedKey, false);
+    note(neverKeptKey, false);
     startFlow("Forgetting the device key failed",
               forgetEntries({SecretEntry::deviceKey, SecretEntry::deviceIv,
                              SecretEntry::masterPassword, SecretEntry::recoveryCode}));
+}
+
+QCoro::Task<AutoUnlock> SecurityVaultService::lookAtKeyStore()
+{
+    const DeviceKeyAnswer answer
+        = co_await whileAlive(this, readDeviceKeyFromSecureStorage(m_secrets));
+    co_return {.problem = problemOf(answer), .errorText = answer.errorText};
 }
 
 QCoro::Task<bool> SecurityVaultService::canReopen()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "flow/answer.h"
 #include "platform/preferences_store.h"
 #include "store/file/store_problem.h"
 #include "store/vault/device_key.h"
@@ -96,6 +97,8 @@ public:
 
     // Erases all that a lost key has closed for ever, and what the key store has of it.
     void deleteVaultAndDeviceKey();
+    // What keeps the key store from taking a key: nothing where it would.
+    QCoro::Task<AutoUnlock> lookAtKeyStore();
 
     // Whether the vault is known to give back the key in use: by a password that opened it in this
     // run, by the one that the key store remembers, or because another copy of the program has
@@ -116,6 +119,7 @@ private:
     QCoro::Task<void> moveLegacyKey(DeviceKey key);
     QCoro::Task<void> cleanupLegacyKeys();
     QString readColumn(const char *column);
+    QCoro::Task<QString> settledPayload();
     bool belongsToFile(const DeviceKey &key);
     bool opensSavedValue(const EncryptionService &candidate);
     void openWith(const DeviceKey &key);
@@ -132,4 +136,5 @@ private:
     EncryptionService &m_encryption;
     PreferencesStore &m_preferences;
     QString m_provenPayload; // that a password has opened in this run
+    std::optional<Answer<bool>> m_sealing;
 };
