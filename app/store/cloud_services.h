@@ -23,7 +23,8 @@ Q_SIGNALS:
 };
 
 // Whether the account keeps encrypted data. Unreachable says nothing about whether there are any.
-enum class CloudData { Yes, No, Unreachable };
+// HalfEmptied: CloudVault::clear() has broken off, and no password opens the rest.
+enum class CloudData { Yes, No, Unreachable, HalfEmptied };
 
 // Whether a master password opens what the account keeps, and what the copy of the vault there
 // brings along.
@@ -44,7 +45,8 @@ public:
     // Nothing when the code opens no master password there. Throws StoreError when the account
     // cannot be asked.
     virtual QCoro::Task<std::optional<QString>> recoverMasterPassword(QString code) = 0;
-    // Deletes all of the user's data there. Answers what failed, or an empty text.
+    // Deletes all of the user's data there. Answers what failed, or an empty text. Whatever it
+    // leaves, any device can call it again.
     virtual QCoro::Task<QString> clear() = 0;
 };
 

@@ -30,6 +30,11 @@ Rectangle {
 
     signal setupWanted()
 
+    onKindChanged: {
+        if (kind === "setup")
+            CloudSync.checkCloudData();
+    }
+
     visible: kind !== ""
     height: visible ? Math.max(48, text.height + 2 * Theme.spaceM) : 0
     color: AppPalette.faded(AppPalette.amber, 0.12)
@@ -63,8 +68,10 @@ Rectangle {
         text: {
             switch (root.kind) {
             case "missing": return Tr.text("sync_missing", {count: root.status.missingCount});
-            case "password": return Tr.text("sync_new_password");
-            case "setup": return "Set up your sync password to enable E2E encrypted cloud sync.";
+            case "password": return Tr.text(root.status.isHalfEmptied ? "sync_half_emptied" : "sync_new_password");
+            case "setup": return root.status.hasCloudData
+                ? "Enter your sync password to sync this device with your account."
+                : "Set up your sync password to enable E2E encrypted cloud sync.";
             case "waiting": return root.status.isOffline ? "Offline — changes are waiting to sync."
                 : root.status.hasFailed ? "Upload failed — local changes are not in the cloud yet."
                 : "You have unsynced data.";
@@ -94,7 +101,7 @@ Rectangle {
         AppButton {
             visible: root.kind === "password"
             kind: AppButton.Plain
-            text: Tr.text("enter_sync_password")
+            text: Tr.text(root.status.isHalfEmptied ? "sync_finish_emptying" : "enter_sync_password")
             onClicked: VaultActions.openVaultSetupFromSettings()
         }
         AppButton {

@@ -125,7 +125,7 @@ Rectangle {
             width: parent.width
             visible: root.status.hasOtherPassword
             tone: AppPalette.orange
-            text: Tr.text("sync_new_password")
+            text: Tr.text(root.status.isHalfEmptied ? "sync_half_emptied" : "sync_new_password")
         }
         FormNote {
             width: parent.width
@@ -154,7 +154,8 @@ Rectangle {
             visible: root.lacksPassword || root.status.hasOtherPassword
             kind: AppButton.Filled
             iconName: "vpn_key"
-            text: Tr.text(root.status.hasOtherPassword || root.status.hasCloudData ? "enter_sync_password"
+            text: Tr.text(root.status.isHalfEmptied ? "sync_finish_emptying"
+                : root.status.hasOtherPassword || root.status.hasCloudData ? "enter_sync_password"
                 : "configure_sync_key")
             onClicked: VaultActions.openVaultSetupFromSettings()
         }

@@ -5,8 +5,19 @@
 #include "store/vault/recovery_code.h"
 #include "store/vault/vault_payload.h"
 #include "sync/sync_kind.h"
+#include "ui/ui_holders.h"
 
 using namespace Qt::StringLiterals;
+
+// While the account is emptied, its copy of the vault holds this and an id. No password opens that,
+// so that another device neither takes what is missing for deleted by the user, nor begins a vault
+// that is emptied under it.
+static constexpr auto emptyingMark = "emptying:"_L1;
+
+bool VaultCopy::isHalfEmptied() const
+{
+    return payload.startsWith(emptyingMark);
+}
 
 bool VaultCopy::opensWith(const QString &masterPassword) const
 {
@@ -97,7 +108,7 @@ QCoro::Task<CloudData> AccountVault::hasData()
     try {
         const VaultCopy copy = co_await read();
         if (copy.exists)
-            co_return CloudData::Yes;
+            co_return copy.isHalfEmptied() ? CloudData::HalfEmptied : CloudData::Yes;
         for (const SyncKind *kind : SyncKind::all()) {
             if (kind->list.testFlag(ProfileList::Folders))
                 continue;
@@ -122,7 +133,9 @@ QCoro::Task<OpenedCopy> AccountVault::opens(QString masterPassword)
         bool isOpen = copy.opensWith(masterPassword);
         if (copy.payload.isEmpty())
             isOpen = co_await entriesOpen(masterPassword);
-        opened.answer = isOpen ? CloudData::Yes : CloudData::No;
+        opened.answer = copy.isHalfEmptied() ? CloudData::HalfEmptied
+            : isOpen                         ? CloudData::Yes
+                                             : CloudData::No;
         if (copy.exists) {
             opened.recoveryPayload = copy.recoveryPayload;
             opened.time = copy.time;
@@ -151,30 +164,33 @@ QCoro::Task<std::optional<QString>> AccountVault::recoverMasterPassword(QString 
     co_return password;
 }
 
-static QString closedPayload()
-{
-    return sealAccountPayload(generateDeviceKeyMaterial(), generateUuidV4());
-}
-
 QCoro::Task<QString> AccountVault::clear()
 {
+    const QString mark = emptyingMark + generateUuidV4();
+    bool isBegun = false;
+    QString failure;
     try {
-        // Until all of it is gone nobody opens the copy: another device would take what is missing
-        // for deleted by the user, or begin a vault that is emptied under it.
         const TableRows copies(u"vault_recovery_backups"_s);
-        const QJsonObject closed{{u"user_id"_s, m_account.userId()},
-                                 {u"encrypted_vault_payload"_s, closedPayload()}};
-        co_await m_account.client().upsert(ActFor::User, copies, closed);
+        const QJsonObject marked{{u"user_id"_s, m_account.userId()},
+                                 {u"encrypted_vault_payload"_s, mark}};
+        co_await m_account.client().upsert(ActFor::User, copies, marked);
+        isBegun = true;
         for (const SyncKind *kind : SyncKind::all()) {
+            // Another device that has finished the work may have sent its own entries since.
+            const VaultCopy copy = co_await read();
+            if (copy.payload != mark)
+                co_return QString();
             TableRows rows(kind->cloudTable);
             rows.equal(u"user_id"_s, m_account.userId()).columns = u"id"_s;
             co_await m_account.client().remove(ActFor::User, rows);
         }
         TableRows copy = copyOf(m_account);
-        copy.columns = u"user_id"_s;
+        copy.equal(u"encrypted_vault_payload"_s, mark).columns = u"user_id"_s;
         co_await m_account.client().remove(ActFor::User, copy);
     } catch (const BackendError &error) {
-        co_return error.text();
+        failure = error.text();
     }
-    co_return QString();
+    if (isBegun && !failure.isEmpty())
+        failure += u' ' + m_account.ui().translator.translate(u"sync_half_emptied"_s);
+    co_return failure;
 }

@@ -14,6 +14,7 @@ struct VaultCopy
     QString time;
 
     bool opensWith(const QString &masterPassword) const;
+    bool isHalfEmptied() const;
     // What tells this vault from another one, also behind a change of its master password. Empty
     // where none of the passwords opens it.
     QString vaultId(const QStringList &masterPasswords) const;

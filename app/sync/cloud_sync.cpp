@@ -134,7 +134,8 @@ void CloudSync::setPassword(const QString &masterPassword)
     m_replacesClosed = false; // that was agreed to for what the earlier password did not open
     // What it still seals would only open with the earlier password.
     endPass();
-    changeStatus([](SyncStatus &status) { status.hasOtherPassword = false; });
+    changeStatus(
+        [](SyncStatus &status) { status.hasOtherPassword = status.isHalfEmptied = false; });
     updateStatus();
     if (!masterPassword.isEmpty() && m_account.isSignedIn())
         m_delay.start();
@@ -284,11 +285,15 @@ void CloudSync::takeReport(const SyncReport &report)
                                                                                  : SyncStatus::Idle;
         status.isOffline = report.end == SyncReport::Unreachable;
         status.errorText = report.errorText;
-        if (report.end == SyncReport::OtherPassword)
+        const bool isHalfEmptied = report.end == SyncReport::HalfEmptied;
+        if (isHalfEmptied || report.end == SyncReport::OtherPassword) {
             status.hasOtherPassword = true;
+            status.isHalfEmptied = isHalfEmptied;
+        }
         if (report.end != SyncReport::Done)
             return;
         status.hasOtherPassword = false;
+        status.isHalfEmptied = false;
         status.missingCount = int(m_missing.size());
         status.closedCount = int(std::ranges::count(report.problems, true, &SyncProblem::isClosed));
         status.problems.clear();
@@ -357,7 +362,7 @@ void CloudSync::uploadMissing()
 
 bool CloudSync::isInAccount(const SyncKind &kind, const EntryState &state) const
 {
-    return !state.isDirty && !state.notedTime.isNull()
+    return !state.isDirty && !state.notedTime.isNull() && !m_status.isHalfEmptied
         && !m_missing.contains(entryKey(kind, state.id));
 }
 
@@ -395,7 +400,8 @@ QString CloudSync::hindrance() const
     if (m_status.isOffline)
         return m_ui.translator.translate(u"account_unreachable"_s);
     if (m_status.hasOtherPassword)
-        return m_ui.translator.translate(u"sync_new_password"_s);
+        return m_ui.translator.translate(m_status.isHalfEmptied ? u"sync_half_emptied"_s
+                                                                : u"sync_new_password"_s);
     if (m_status.problems.isEmpty())
         return m_status.errorText;
     const QVariantMap problem = m_status.problems.first().toMap();
@@ -412,24 +418,15 @@ QCoro::Task<bool> CloudSync::replaceClosed()
 void CloudSync::checkCloudData()
 {
     if (m_account.isSignedIn())
-        startFlow("Looking for the account's connections failed", lookForCloudData());
+        startFlow("Looking for the account's data failed", lookForCloudData());
 }
 
 QCoro::Task<void> CloudSync::lookForCloudData()
 {
     const QString user = m_account.userId();
-    TableRows rows(u"connections"_s);
-    rows.equal(u"user_id"_s, user).limit = 1;
-    rows.columns = u"id"_s;
-    try {
-        const QJsonArray found
-            = co_await whileAlive(this, m_account.client().select(ActFor::User, rows));
-        if (m_account.userId() == user)
-            changeStatus([&](SyncStatus &status) { status.hasCloudData = !found.isEmpty(); });
-    } catch (const BackendError &error) {
-        qCInfo(syncLog, "Looking for the account's connections: %ls",
-               qUtf16Printable(error.text()));
-    }
+    const CloudData data = co_await whileAlive(this, m_vault.hasData());
+    if (data != CloudData::Unreachable && m_account.userId() == user)
+        changeStatus([&](SyncStatus &status) { status.hasCloudData = data != CloudData::No; });
 }
 
 void CloudSync::dismissSetup()
@@ -485,7 +482,10 @@ QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
     if (result.error.isEmpty()) {
         m_password.clear();
         m_missing.clear();
-        changeStatus([](SyncStatus &status) { status = SyncStatus(); });
+        changeStatus([](SyncStatus &status) {
+            status = SyncStatus();
+            status.hasCloudData = true; // until somebody looks again
+        });
     } else {
         m_store.preferences.store(key, {});
     }
@@ -498,6 +498,10 @@ QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
 QCoro::Task<QSet<QString>> CloudSync::confirmInAccount()
 {
     QSet<QString> found;
+    // This device may be the last that opens what another password does not.
+    const VaultCopy copy = co_await whileAlive(this, m_vault.read());
+    if (!copy.opensWith(m_password))
+        co_return found;
     for (const SyncKind *kind : SyncKind::all()) {
         if (!kind->isWanted(m_ui.settings.settings()))
             continue;

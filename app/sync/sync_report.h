@@ -17,7 +17,7 @@ struct SyncProblem
 // How a pass ended.
 struct SyncReport
 {
-    enum End { Done, Stopped, SignedOut, Unreachable, OtherPassword, Failed };
+    enum End { Done, Stopped, SignedOut, Unreachable, OtherPassword, HalfEmptied, Failed };
     End end = Done;
     QString errorText; // with Failed
     // Another device was faster, or an entry was saved meanwhile.

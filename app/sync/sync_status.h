@@ -18,6 +18,7 @@ class SyncStatus
     Q_PROPERTY(bool hasCloudData MEMBER hasCloudData)
     Q_PROPERTY(bool isOffline MEMBER isOffline)
     Q_PROPERTY(bool hasOtherPassword MEMBER hasOtherPassword)
+    Q_PROPERTY(bool isHalfEmptied MEMBER isHalfEmptied)
     Q_PROPERTY(bool hasWaiting MEMBER hasWaiting)
     Q_PROPERTY(int missingCount MEMBER missingCount)
     Q_PROPERTY(int closedCount MEMBER closedCount)
@@ -34,9 +35,10 @@ public:
     Phase phase = Idle;
     bool isOn = false; // a password is held, and the user has not switched it off here
     bool isSetupDismissed = false; // nobody asks to set it up any more
-    bool hasCloudData = false; // connections that wait for the password; see checkCloudData()
+    bool hasCloudData = false; // that wait for their password; see checkCloudData()
     bool isOffline = false; // the account did not answer
     bool hasOtherPassword = false; // the account has another one than this device
+    bool isHalfEmptied = false; // and that is none, since a new vault was begun and not finished
     bool hasWaiting = false; // changes that the account does not have
     int missingCount = 0; // entries whose removal waits for an answer
     int closedCount = 0; // of the problems, those that this password does not open

@@ -64,7 +64,7 @@ QCoro::Task<void> VaultAgreement::compare()
             throw PassEnded{SyncReport::OtherPassword};
         co_await replace(copy, here.recoveryPayload);
     } else if (!copy.opensWith(m_keys.password) && !isReplaceable) {
-        throw PassEnded{SyncReport::OtherPassword};
+        throw PassEnded{copy.isHalfEmptied() ? SyncReport::HalfEmptied : SyncReport::OtherPassword};
     } else if (isReplaceable
                && (!copy.opensWith(m_keys.password)
                    || copy.recoveryPayload != here.recoveryPayload)) {

@@ -89,6 +89,12 @@ AppPage {
                         Accessible.role: Accessible.AlertMessage
                         Accessible.name: text
                     }
+                    FormNote {
+                        width: parent.width
+                        visible: !form.busy && !root.isCover && VaultActions.isFreshStartBegun()
+                        tone: AppPalette.orange
+                        text: Tr.text("vault_fresh_start_begun")
+                    }
                     AppTextField {
                         id: password
 

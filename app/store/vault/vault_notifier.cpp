@@ -17,6 +17,7 @@
 using namespace Qt::StringLiterals;
 
 static const QString welcomeCompletedKey = u"local_vault_welcome_completed"_s;
+static const QString freshStartKey = u"vault_fresh_start_begun"_s;
 
 VaultNotifier::VaultNotifier(const Services &services, QList<StoredList *> lists)
     : m_store(services.store)
@@ -73,8 +74,11 @@ QCoro::Task<void> VaultNotifier::refresh()
         co_return;
     }
     m_pass.emplace();
-    // What is on the screen stays while it is looked at again.
-    setState({.status = m_state.status, .isEmpty = m_state.isEmpty, .wasOpen = m_state.wasOpen});
+    // What is on the screen stays while it is looked at again, with the button that asked for it.
+    VaultState before = m_state;
+    if (before.status != VaultStatus::Locked && before.status != VaultStatus::NeedsSetup)
+        before = {.status = before.status, .isEmpty = before.isEmpty};
+    setState(before);
     VaultState failed;
     try {
         if (m_erase.isBegun())
@@ -179,9 +183,9 @@ QCoro::Task<void> VaultNotifier::evaluate()
 QCoro::Task<void> VaultNotifier::evaluateDeviceKey()
 {
     const bool isEmpty = !hasSavedSecrets(m_store.database());
-    setState(
-        {.status = m_state.status == VaultStatus::Locked ? VaultStatus::Loading : m_state.status,
-         .isEmpty = isEmpty});
+    VaultState before = m_state.status == VaultStatus::Locked ? VaultState() : m_state;
+    before.isEmpty = isEmpty;
+    setState(before);
     std::optional<DeviceKeyError> failure;
     try {
         co_await whileAlive(this, m_service.ensureDeviceKey());
@@ -258,6 +262,7 @@ void VaultNotifier::onUnlocked(const QString &masterPassword)
     if (!masterPassword.isEmpty())
         m_cloud.sync->setPassword(masterPassword);
     markWelcomeCompleted(m_preferences);
+    noteFreshStart(false);
     // The vault is open, whatever now becomes of the lists.
     try {
         markUnlocked();
@@ -271,6 +276,8 @@ QCoro::Task<std::optional<VaultSetupMode>> VaultNotifier::chooseVaultSetupMode()
     const CloudData data = co_await whileAlive(this, m_cloud.vault->hasData());
     if (data == CloudData::Unreachable)
         co_return std::nullopt;
+    if (data == CloudData::HalfEmptied)
+        co_return VaultSetupMode::FinishEmptying;
     if (data == CloudData::Yes)
         co_return VaultSetupMode::LinkCloud;
     const bool isMigration = m_encryption.isLoaded() && hasSavedSecrets(m_store.database());
@@ -339,14 +346,33 @@ QCoro::Task<void> VaultNotifier::startFresh()
 {
     if (!m_cloud.account->userId().isEmpty()) {
         QString error = co_await whileAlive(this, m_cloud.account->endOtherSessions());
-        if (error.isEmpty())
+        if (error.isEmpty()) {
+            noteFreshStart(true);
             error = co_await whileAlive(this, m_cloud.vault->clear());
+        }
         if (!error.isEmpty())
             throw StoreError(error);
     }
     m_service.deleteVaultAndDeviceKey();
+    noteFreshStart(false);
     m_cloud.sync->setPassword({});
     setState({.status = VaultStatus::NeedsSetup, .isEmpty = true});
+    const AutoUnlock keyStore = co_await whileAlive(this, m_service.lookAtKeyStore());
+    if (m_state.status == VaultStatus::NeedsSetup)
+        setState({VaultStatus::NeedsSetup, keyStore.problem, keyStore.errorText, true});
+}
+
+bool VaultNotifier::isFreshStartBegun() const
+{
+    return m_preferences.isOn(freshStartKey);
+}
+
+void VaultNotifier::noteFreshStart(bool isBegun)
+{
+    if (isFreshStartBegun() == isBegun)
+        return;
+    if (const QString error = m_preferences.store(freshStartKey, isBegun); !error.isEmpty())
+        qCWarning(storeLog, "Noting the new vault failed: %ls", qUtf16Printable(error));
 }
 
 void VaultNotifier::markUnlocked()

@@ -23,7 +23,8 @@ enum class VaultStatus { Loading, LocalWelcome, NeedsSetup, Locked, Unlocked };
 
 // What a new vault is made of: nothing yet, the key that this device's data hang on, or the vault
 // that the account already has.
-enum class VaultSetupMode { Create, Migrate, LinkCloud };
+// FinishEmptying: the account is to lose the rest of an earlier vault first.
+enum class VaultSetupMode { Create, Migrate, LinkCloud, FinishEmptying };
 
 // Whether the saved profiles can be used. Loading with a problem waits for the user to retry.
 struct VaultState
@@ -99,6 +100,8 @@ public:
     // Erases what no password opens any more, here and in the account. Throws StoreError, and then
     // nothing on this device has changed.
     QCoro::Task<void> startFresh();
+    // It was agreed to and has broken off: part of what the account had may be gone.
+    bool isFreshStartBegun() const;
 
 Q_SIGNALS:
     void stateChanged();
@@ -117,6 +120,7 @@ private:
     QCoro::Task<void> evaluateDeviceKey();
     QCoro::Task<void> evaluateVault();
     void onUnlocked(const QString &masterPassword);
+    void noteFreshStart(bool isBegun);
     QCoro::Task<void> givePasswordToSync();
     void markUnlocked();
     void preloadUserData();

@@ -49,6 +49,8 @@ private Q_SLOTS:
     void keepsWhatANewVaultLeavesOut();
     void keepsFoldersAndSavedQueriesInANewVault();
     void takesNoHalfEmptiedAccountForDeletions();
+    void finishesTheEmptyingThatAnotherDeviceBegan();
+    void leavesTheAccountToWhoFinishedItsEmptying();
     void removesWhatWasDeletedBeforeAnotherPassword();
     void followsAnotherPassword();
     void sealsAnewWhatTheAccountHadBefore();
@@ -590,6 +592,48 @@ void TestSync::takesNoHalfEmptiedAccountForDeletions()
     backend.setMostRows(1000);
     QCOMPARE(devices.b.connections().size(), 5);
     QCOMPARE(count(u"connections"_s), u"5"_s);
+}
+
+void TestSync::finishesTheEmptyingThatAnotherDeviceBegan()
+{
+    TwoDevices devices(email);
+    for (int i = 0; i < 4; ++i)
+        devices.a.saveConnection(QString::number(i), u"x"_s);
+    devices.syncBoth();
+    backend.fail(u"/rest/connections"_s, TestBackend::Html, 0, 9);
+    QVERIFY_THROWS_EXCEPTION(StoreError, awaited(devices.a.store.vault.startFresh()));
+    QVERIFY(devices.a.store.vault.isFreshStartBegun());
+    backend.stopFailing();
+
+    devices.b.signIn(email);
+    awaited(devices.b.sync.syncNow());
+    QVERIFY(devices.b.sync.status().isHalfEmptied);
+    CloudVault &vault = *devices.b.store.cloud.vault;
+    QCOMPARE(awaited(vault.hasData()), CloudData::HalfEmptied);
+    QCOMPARE(awaited(vault.opens(devices.b.data.password)).answer, CloudData::HalfEmptied);
+    QCOMPARE(awaited(vault.clear()), QString());
+    awaited(devices.b.sync.syncNow());
+    QVERIFY(!devices.b.sync.status().hasOtherPassword && !devices.b.sync.status().isHalfEmptied);
+    QCOMPARE(devices.b.connections().size(), 4);
+    QCOMPARE(count(u"connections"_s), u"4"_s);
+}
+
+void TestSync::leavesTheAccountToWhoFinishedItsEmptying()
+{
+    TwoDevices devices(email);
+    devices.a.saveConnection(u"Shop"_s, u"1"_s);
+    devices.syncBoth();
+    backend.fail(u"/rest/folders"_s, TestBackend::Held);
+    const qsizetype before = backend.requests(u"/rest/folders"_s).size();
+    auto clearing = devices.a.store.cloud.vault->clear();
+    QTRY_VERIFY(backend.requests(u"/rest/folders"_s).size() > before);
+    QCOMPARE(awaited(devices.b.store.cloud.vault->clear()), QString());
+    awaited(devices.b.sync.syncNow());
+    backend.release();
+    QCOMPARE(awaited(std::move(clearing)), QString());
+    devices.syncBoth();
+    QCOMPARE(devices.b.connections(), QStringList(u"Shop 1"_s));
+    QCOMPARE(count(u"connections"_s), u"1"_s);
 }
 
 void TestSync::removesWhatWasDeletedBeforeAnotherPassword()

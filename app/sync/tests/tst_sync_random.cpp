@@ -241,6 +241,10 @@ private:
         switch (kind) {
         case 0:
             m_hasNewVault = true;
+            if (below(3) == 0) {
+                breakOffFreshStart(here);
+                break;
+            }
             here.startFresh(nextPassword());
             m_saves.deleted += nowhere();
             break;
@@ -274,6 +278,16 @@ private:
             startAgain(here).signIn(m_email);
             break;
         }
+    }
+
+    // Part of what the account had is gone then, and no password opens the rest.
+    void breakOffFreshStart(SyncDevice &here)
+    {
+        static const char *const paths[]
+            = {"/rest/connections", "/rest/folders", "/rest/saved_queries"};
+        TestBackend::instance().fail(paths[below(3)], TestBackend::Html, 0, 99);
+        QVERIFY_THROWS_EXCEPTION(StoreError, awaited(here.store.vault.startFresh()));
+        TestBackend::instance().stopFailing();
     }
 
     QString nextPassword()
@@ -389,6 +403,11 @@ private:
                 here.signIn(m_email);
             here.sync.switchOn();
             here.sync.setPassword(here.data.password);
+            awaited(here.sync.syncNow());
+        }
+        if (here.sync.status().isHalfEmptied) {
+            QCOMPARE(awaited(here.store.cloud.vault->clear()), QString());
+            m_saves.deleted += nowhere();
             awaited(here.sync.syncNow());
         }
         if (!here.sync.status().hasOtherPassword)
