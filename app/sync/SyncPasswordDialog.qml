@@ -19,6 +19,8 @@ ConfirmDialog {
     title: isProven ? "Set New Master Password" : "Reset Master Password"
     iconName: "vpn_key"
     busy: form.busy
+    hasUnsavedEntries: !form.isWritten && password.text !== ""
+    isSaving: form.busy
     isAside: PageStack.depth > pagesBelow
     actions: isProven ? [
         {text: Tr.text("back"), role: "dismiss", enabled: !form.busy},

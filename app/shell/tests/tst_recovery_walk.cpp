@@ -1,4 +1,5 @@
 #include "shell/app_context.h"
+#include "shell/closing_window.h"
 #include "testing/fixtures/standin_services.h"
 #include "testing/fixtures/sync_device.h"
 #include "testing/fixtures/view_window.h"
@@ -47,7 +48,7 @@ struct BareProgram
     ViewWindow window;
 };
 
-// A user who has forgotten the master password comes to a further device with the recovery code.
+// What a user does who has forgotten the master password, or gives another one.
 class TestRecoveryWalk : public QObject
 {
     Q_OBJECT
@@ -94,6 +95,63 @@ private Q_SLOTS:
         QVERIFY(again.shows(email));
         QCOMPARE(again.program.store.vaultService.recoverMasterPasswordLocally(code),
                  "a new password");
+    }
+
+    void closesOnceANewPasswordIsSaved()
+    {
+        BareProgram here({});
+        StoreHolders &store = here.program.store;
+        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+        store.vault.completeSetup(quickVault(store, "master password", code));
+        new ClosingWindow(here.window.view, here.program.ui.closingSteps);
+        here.program.vaultActions.openPasswordChange();
+        QVERIFY(here.window.press("Change password"));
+        here.fill("Current master password", code);
+        here.fill("New master password", "a new password");
+        here.fill("Confirm Master Password", "a new password");
+        here.window.key(Qt::Key_Return);
+        here.window.view.close();
+        QVERIFY(here.window.view.isVisible());
+        QTRY_VERIFY_WITH_TIMEOUT(!here.window.view.isVisible(), 60'000);
+        QVERIFY(awaited(store.vaultService.isMasterPassword("a new password")));
+    }
+
+    void asksBeforeTheFirstPasswordIsLost()
+    {
+        BareProgram here({{"local_vault_welcome_completed", false}});
+        new ClosingWindow(here.window.view, here.program.ui.closingSteps);
+        QVERIFY(here.shows("Create Security Vault"));
+        here.fill("Master Password", "a new password");
+        here.fill("Confirm Master Password", "a new password");
+        here.window.key(Qt::Key_Return);
+        QVERIFY(here.shows("Save Your Recovery Code"));
+        here.window.view.close();
+        here.window.choose("Cancel", "Discard");
+        QTRY_VERIFY(!here.window.view.isVisible());
+        QVERIFY(!here.program.store.vaultService.isVaultEstablished());
+    }
+
+    void finishesTheEmptyingOfTheAccount()
+    {
+        const QString owner = "ben@example.com";
+        TestBackend::instance().addAccount(owner, testAccountPassword());
+        DeviceData data;
+        SyncDevice first(data);
+        first.signIn(owner);
+        QVERIFY(awaited(first.sync.syncNow()));
+        TestBackend::instance().fail("/rest/connections", TestBackend::Html, 0, 9);
+        QVERIFY_THROWS_EXCEPTION(StoreError, awaited(first.store.vault.startFresh()));
+        TestBackend::instance().stopFailing();
+
+        BareProgram here({});
+        StoreHolders &store = here.program.store;
+        store.encryption.setKeyMaterial(generateDeviceKeyMaterial());
+        store.vault.completeSetup(quickVault(store, "another password", code));
+        awaited(here.program.account.takeOver(newSession(here.program.account, owner)));
+        QVERIFY(here.shows("Finish Emptying Your Account?"));
+        here.window.choose("Cancel", "Delete the Rest");
+        QTRY_COMPARE(awaited(store.cloud.vault->opens("another password")).answer, CloudData::Yes);
+        QVERIFY(awaited(here.program.sync.syncNow()));
     }
 
 private:

@@ -8,6 +8,7 @@ Rectangle {
 
     required property VaultForm form
     property string recoveryCode
+    readonly property bool isTyped: replacement.text !== ""
 
     function submit() {
         VaultActions.changeMasterPassword(form, recoveryCode || current.text, replacement.text, confirmation.text);

@@ -11,7 +11,8 @@ AppPage {
     property bool isExpanded: recoveryCode !== ""
 
     title: Tr.text("e2e_change_key_title")
-    hasUnsavedEntries: change.busy // the program would end without the new password
+    hasUnsavedEntries: !change.isWritten && (fields.item?.isTyped ?? false)
+    isSaving: change.busy
 
     VaultForm {
         id: change
@@ -60,6 +61,8 @@ AppPage {
                     }
                 }
                 Loader {
+                    id: fields
+
                     width: parent.width
                     active: root.isExpanded
                     visible: active

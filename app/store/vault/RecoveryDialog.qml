@@ -12,6 +12,7 @@ AppPage {
     required property string descriptionKey
 
     hasBack: false
+    hasUnsavedEntries: true // the password that belongs to the code
     title: Tr.text(titleKey)
 
     AppScrollView {

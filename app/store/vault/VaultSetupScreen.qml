@@ -17,7 +17,7 @@ AppPage {
     // The account's vault is given up for the new one.
     property alias replacesAccount: form.replacesAccount
 
-    readonly property bool isSaving: form.recoveryCode !== ""
+    readonly property bool hasCode: form.recoveryCode !== ""
     readonly property string heading: Tr.text(usesCode ? "vault_recovery_title"
         : follows ? "vault_follow_title" : links ? "vault_link_cloud_title"
         : migrates ? "vault_migrate_title" : "vault_create_title")
@@ -26,7 +26,9 @@ AppPage {
         : migrates ? "vault_migrate_desc_local"
         : StoreStatus.problemKey !== "" ? "vault_create_desc_no_key_store" : "vault_create_desc")
 
-    hasBack: !isSaving
+    hasBack: !hasCode
+    hasUnsavedEntries: !form.isWritten && (hasCode || (step.item?.isTyped ?? false))
+    isSaving: form.busy
 
     VaultForm {
         id: form
@@ -118,9 +120,9 @@ AppPage {
                     visible: !root.links
                     label: "1. " + Tr.text("vault_master_password")
                     active: true
-                    done: root.isSaving
+                    done: root.hasCode
                 }
-                StepChip { visible: !root.links; label: "2. " + Tr.text("vault_save_and_confirm"); active: root.isSaving }
+                StepChip { visible: !root.links; label: "2. " + Tr.text("vault_save_and_confirm"); active: root.hasCode }
             }
         }
 
@@ -136,9 +138,11 @@ AppPage {
                 anchors.margins: Theme.spaceXl
 
                 Loader {
+                    id: step
+
                     width: parent.width
                     focus: true
-                    sourceComponent: root.links ? linkStep : root.isSaving ? codeStep : passwordStep
+                    sourceComponent: root.links ? linkStep : root.hasCode ? codeStep : passwordStep
                 }
             }
         }
@@ -148,6 +152,8 @@ AppPage {
         id: passwordStep
 
         Column {
+            readonly property bool isTyped: password.text !== ""
+
             function submit() {
                 VaultActions.createVault(form, password.text, confirmation.text);
                 const wrong = [password, confirmation].find(field => field.errorText !== "");

@@ -27,6 +27,10 @@ VaultActions::VaultActions(VaultNotifier &vault, SecurityVaultService &service,
     // A vault that was made over open data leaves the state as it was.
     connect(&vault, &VaultNotifier::unlockedByUser, this, &VaultActions::onVaultChanged);
     connect(cloud.account, &Account::userIdChanged, this, &VaultActions::changed);
+    ui.closingSteps.add(this, [this]() -> QCoro::Task<void> {
+        m_isEnding = true;
+        co_return;
+    });
 }
 
 bool VaultActions::isSignedIn() const
@@ -134,6 +138,12 @@ QCoro::Task<void> VaultActions::openSetup()
                 co_return;
             continue;
         }
+        if (step->finishesEmptying) {
+            const bool isEmptied = co_await whileAlive(this, finishEmptying());
+            if (!isEmptied)
+                co_return;
+            continue;
+        }
         if (step->page.isEmpty())
             co_return;
         const QVariant isDone = co_await whileAlive(
@@ -152,6 +162,8 @@ QCoro::Task<std::optional<VaultActions::SetupStep>> VaultActions::missingStep()
             = co_await whileAlive(this, m_vault.chooseVaultSetupMode());
         if (!mode)
             co_return std::nullopt;
+        if (*mode == VaultSetupMode::FinishEmptying)
+            co_return SetupStep{.finishesEmptying = true};
         const SetupStep wizard{u"VaultSetupScreen"_s,
                                {{u"links"_s, *mode == VaultSetupMode::LinkCloud},
                                 {u"migrates"_s, *mode == VaultSetupMode::Migrate}}};
@@ -173,8 +185,26 @@ QCoro::Task<std::optional<VaultActions::SetupStep>> VaultActions::missingStep()
         co_return std::nullopt;
     if (copy.answer == CloudData::Yes)
         co_return SetupStep();
+    if (copy.answer == CloudData::HalfEmptied)
+        co_return SetupStep{.finishesEmptying = true};
     const SetupStep link{u"VaultSetupScreen"_s, {{u"links"_s, true}, {u"follows"_s, true}}};
     co_return link;
+}
+
+// What is saved here then goes up again.
+QCoro::Task<bool> VaultActions::finishEmptying()
+{
+    const bool isWanted
+        = co_await whileAlive(this,
+                              m_ui.confirm(u"vault_emptying_title"_s, u"vault_emptying_desc"_s,
+                                           u"vault_emptying_finish"_s, DialogAction::Destructive));
+    if (!isWanted)
+        co_return false;
+    const QString error = co_await whileAlive(this, m_cloud.vault->clear());
+    if (!error.isEmpty())
+        throw StoreError(error);
+    m_cloud.sync->switchOn();
+    co_return true;
 }
 
 // Throws StoreError when the account does not answer.
@@ -186,9 +216,27 @@ QCoro::Task<OpenedCopy> VaultActions::askAccount(QString masterPassword)
     co_return copy;
 }
 
-QCoro::Task<bool> VaultActions::isCodeSaved(VaultDraft draft, QString titleKey,
-                                            QString descriptionKey)
+// Whoever has left the form, or the program, was told that the password is not saved.
+static void stopIfLeft(const QPointer<VaultForm> &form)
 {
+    if (!form)
+        throw FlowAbandoned();
+}
+
+void VaultActions::write(const QPointer<VaultForm> &form, const VaultDraft &draft)
+{
+    stopIfLeft(form);
+    if (m_isEnding)
+        throw FlowAbandoned();
+    m_vault.completeSetup(draft);
+    if (form) // the page may go with the state that it was shown for
+        form->noteWritten();
+}
+
+QCoro::Task<bool> VaultActions::isCodeSaved(QPointer<VaultForm> form, VaultDraft draft,
+                                            QString titleKey, QString descriptionKey)
+{
+    stopIfLeft(form);
     const QVariantMap properties{{u"code"_s, draft.recoveryCode},
                                  {u"titleKey"_s, titleKey},
                                  {u"descriptionKey"_s, descriptionKey}};
@@ -198,22 +246,23 @@ QCoro::Task<bool> VaultActions::isCodeSaved(VaultDraft draft, QString titleKey,
 }
 
 // False when the account has another password.
-QCoro::Task<bool> VaultActions::join(QString masterPassword, QString recoveryCode)
+QCoro::Task<bool> VaultActions::join(QPointer<VaultForm> form, QString masterPassword,
+                                     QString recoveryCode)
 {
     const OpenedCopy copy = co_await askAccount(masterPassword);
-    if (copy.answer == CloudData::No)
+    if (copy.answer != CloudData::Yes)
         co_return false;
     VaultDraft draft = co_await whileAlive(
         this, m_service.joinAccount(masterPassword, copy.recoveryPayload, copy.time));
     if (!recoveryCode.isEmpty())
         draft.recoveryCode = recoveryCode;
     if (draft.isNewCode) {
-        const bool isSaved = co_await isCodeSaved(draft, u"e2e_change_recovery_title"_s,
+        const bool isSaved = co_await isCodeSaved(form, draft, u"e2e_change_recovery_title"_s,
                                                   u"vault_change_recovery_desc"_s);
         if (!isSaved)
             throw StoreError(m_ui.translator.translate(u"vault_recovery_warning"_s));
     }
-    m_vault.completeSetup(draft);
+    write(form, draft);
     co_return true;
 }
 
@@ -225,7 +274,7 @@ void VaultActions::linkWithPassword(VaultForm *form, const QString &masterPasswo
 
 QCoro::Task<void> VaultActions::link(QPointer<VaultForm> form, QString masterPassword)
 {
-    const bool isLinked = co_await join(masterPassword, QString());
+    const bool isLinked = co_await join(form, masterPassword, QString());
     if (!isLinked)
         complain(u"e2e_decrypt_failed_link"_s);
     else if (form)
@@ -246,7 +295,7 @@ QCoro::Task<void> VaultActions::linkWithCode(QPointer<VaultForm> form, QString r
         complain(u"e2e_decrypt_failed_recovery_code"_s);
         co_return;
     }
-    const bool isLinked = co_await join(*password, recoveryCode);
+    const bool isLinked = co_await join(form, *password, recoveryCode);
     if (!isLinked) {
         complain(u"e2e_decrypt_failed_link"_s);
         co_return;
@@ -270,8 +319,8 @@ QCoro::Task<void> VaultActions::reset(QPointer<VaultForm> form, QString replacem
     const OpenedCopy copy = co_await askAccount(replacement);
     const VaultDraft draft
         = co_await whileAlive(this, m_service.resetMasterPassword(replacement, copy.time));
-    const bool isSaved
-        = co_await isCodeSaved(draft, u"e2e_reset_recovery_title"_s, u"e2e_reset_recovery_desc"_s);
+    const bool isSaved = co_await isCodeSaved(form, draft, u"e2e_reset_recovery_title"_s,
+                                              u"e2e_reset_recovery_desc"_s);
     if (isSaved)
         co_await finishSetup(form, draft, false);
 }
@@ -280,7 +329,7 @@ QCoro::Task<void> VaultActions::reset(QPointer<VaultForm> form, QString replacem
 QCoro::Task<void> VaultActions::finishSetup(QPointer<VaultForm> form, VaultDraft draft,
                                             bool replacesAccount)
 {
-    m_vault.completeSetup(draft);
+    write(form, draft);
     m_cloud.sync->switchOn();
     const QString failure = co_await whileAlive(this, m_cloud.account->endOtherSessions());
     bool isSynced = false;
@@ -322,6 +371,11 @@ bool VaultActions::wasSynced()
     return answerOf([this] { return m_service.wasSynced(); });
 }
 
+bool VaultActions::isFreshStartBegun() const
+{
+    return m_vault.isFreshStartBegun();
+}
+
 void VaultActions::createVault(VaultForm *form, const QString &masterPassword,
                                const QString &confirmation)
 {
@@ -355,7 +409,7 @@ void VaultActions::completeSetup(VaultForm *form)
         return;
     }
     const auto complete = [this, page, draft]() -> QCoro::Task<void> {
-        m_vault.completeSetup(*draft);
+        write(page, *draft);
         if (page)
             Q_EMIT page->done();
         co_return;
@@ -387,7 +441,7 @@ QCoro::Task<bool> VaultActions::unlock(QPointer<VaultForm> form, QString masterP
     bool isOpen = co_await whileAlive(this, m_vault.unlockWithMasterPassword(masterPassword));
     // Where the data are open, the account's password will do as well.
     if (!isOpen && isSignedIn() && m_vault.state().status == VaultStatus::Unlocked)
-        isOpen = co_await join(masterPassword, QString());
+        isOpen = co_await join(form, masterPassword, QString());
     if (form)
         form->setRefused(!isOpen);
     if (!isOpen)
@@ -471,13 +525,13 @@ QCoro::Task<void> VaultActions::change(QPointer<VaultForm> form, QString current
 {
     const VaultDraft draft = co_await whileAlive(this, changedVault(current, replacement));
     if (draft.isNewCode) {
-        const bool isSaved = co_await isCodeSaved(draft, u"e2e_change_recovery_title"_s,
+        const bool isSaved = co_await isCodeSaved(form, draft, u"e2e_change_recovery_title"_s,
                                                   u"vault_change_recovery_desc"_s);
         if (!isSaved)
             co_return;
     }
     const bool syncs = isSyncing();
-    m_vault.completeSetup(draft);
+    write(form, draft);
     QString told = u"vault_change_done"_s;
     if (syncs) {
         const bool isSynced = co_await whileAlive(this, m_cloud.sync->syncNow());

@@ -47,6 +47,7 @@ public:
     // Nobody knows the account's password any more: what is saved here starts a new vault there.
     Q_INVOKABLE void startOver(VaultForm *form);
     Q_INVOKABLE bool wasSynced();
+    Q_INVOKABLE bool isFreshStartBegun() const;
     Q_INVOKABLE void createVault(VaultForm *form, const QString &masterPassword,
                                  const QString &confirmation);
     // The user has saved the code of the new vault.
@@ -74,8 +75,9 @@ private:
     // A page on the way to a device that syncs.
     struct SetupStep
     {
-        QString page; // empty: nothing is missing
+        QString page = {}; // empty: nothing is missing
         QVariantMap properties = {};
+        bool finishesEmptying = false; // in place of a page: of the account
     };
 
     // Runs the work with the form busy. What it throws becomes a message; a text may say first what
@@ -85,14 +87,17 @@ private:
     QCoro::Task<void> setUp();
     QCoro::Task<void> openSetup();
     QCoro::Task<std::optional<SetupStep>> missingStep();
+    QCoro::Task<bool> finishEmptying();
     QCoro::Task<bool> retries();
     QCoro::Task<OpenedCopy> askAccount(QString masterPassword);
-    QCoro::Task<bool> join(QString masterPassword, QString recoveryCode);
+    QCoro::Task<bool> join(QPointer<VaultForm> form, QString masterPassword, QString recoveryCode);
     QCoro::Task<void> link(QPointer<VaultForm> form, QString masterPassword);
     QCoro::Task<void> linkWithCode(QPointer<VaultForm> form, QString recoveryCode);
     QCoro::Task<void> reset(QPointer<VaultForm> form, QString replacement);
     QCoro::Task<void> askAndStartOver(QPointer<VaultForm> form);
-    QCoro::Task<bool> isCodeSaved(VaultDraft draft, QString titleKey, QString descriptionKey);
+    QCoro::Task<bool> isCodeSaved(QPointer<VaultForm> form, VaultDraft draft, QString titleKey,
+                                  QString descriptionKey);
+    void write(const QPointer<VaultForm> &form, const VaultDraft &draft);
     QCoro::Task<void> finishSetup(QPointer<VaultForm> form, VaultDraft draft, bool replacesAccount);
     QCoro::Task<void> create(QPointer<VaultForm> form, QString masterPassword);
     QCoro::Task<bool> unlock(QPointer<VaultForm> form, QString masterPassword);
@@ -111,6 +116,7 @@ private:
     UiHolders &m_ui;
     bool m_hasVault = false;
     bool m_isSettingUp = false;
+    bool m_isEnding = false; // with the program
     // Has opened the vault for a user who seems to have forgotten the password.
     QString m_usedCode;
 };

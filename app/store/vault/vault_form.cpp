@@ -16,6 +16,12 @@ void VaultForm::setRefused(bool wasRefused)
         Q_EMIT changed();
 }
 
+void VaultForm::noteWritten()
+{
+    m_isWritten = true;
+    Q_EMIT changed();
+}
+
 bool VaultForm::check(const QString &password, const QString &confirmation)
 {
     m_passwordError

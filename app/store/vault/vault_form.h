@@ -15,6 +15,7 @@ class VaultForm : public QObject
     Q_PROPERTY(QString confirmationError READ confirmationError NOTIFY changed)
     Q_PROPERTY(QString recoveryCode READ recoveryCode NOTIFY changed)
     Q_PROPERTY(bool wasRefused READ wasRefused NOTIFY changed)
+    Q_PROPERTY(bool isWritten READ isWritten NOTIFY changed)
     Q_PROPERTY(bool replacesAccount MEMBER replacesAccount)
 
 public:
@@ -33,6 +34,11 @@ public:
     bool wasRefused() const { return m_wasRefused; }
     void setRefused(bool wasRefused);
 
+    // The new password counts, whatever the account still has to hear of it. Until then it would be
+    // lost with the form.
+    bool isWritten() const { return m_isWritten; }
+    void noteWritten();
+
     // The new vault goes over the one that the account has.
     bool replacesAccount = false;
 
@@ -49,6 +55,7 @@ Q_SIGNALS:
 private:
     bool m_isBusy = false;
     bool m_wasRefused = false;
+    bool m_isWritten = false;
     QString m_passwordError;
     QString m_confirmationError;
     std::optional<VaultDraft> m_draft;
