@@ -871,7 +871,7 @@ private:
     {
         QMap<int, QString> texts;
         for (const QQuickItem *item : line.childItems()) {
-            const double start = item->mapToItem(&heads, {}).x();
+            const double start = item->mapToItem(&heads, QPointF()).x();
             if (!item->isVisible() || start + item->width() <= 0 || start >= heads.width())
                 continue;
             const QVariant own = item->property("text");
