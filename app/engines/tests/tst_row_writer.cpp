@@ -348,7 +348,9 @@ void TestRowWriter::findsARowByAllItsValues_data()
     add(mariadb, "float(7,2)", "19.99", "19.98");
     add(mariadb, "bit(8)", "53", "5");
     add(mariadb, "blob", "x'00ff'", "x'00'");
-    add(mariadb, "json", "'{\"a\": 1}'", "'{\"a\":1}'");
+    add(mariadb, "json", "'{\"a\": 1}'",
+        MariaDbServer::isMySql() ? "'{\"a\": 2}'" : "'{\"a\":1}'"); // which are one value there
+    add(mariadb, "varchar(9) character set ucs2", "x'd83d0041'", "x'd83d0061'");
     add(mariadb, "enum('a','b')", "'a'", "'b'");
     add(sqlServer, "real", "19.99", "19.98");
     add(sqlServer, "varchar(20)", "'Ann'", "'ANN'");

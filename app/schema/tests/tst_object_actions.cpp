@@ -148,6 +148,8 @@ void TestObjectActions::copiesWholeOrNotAtAll()
 // MariaDB takes no table back: the next press must not meet its own copy.
 void TestObjectActions::goesOnBehindWhatIsDone()
 {
+    if (MariaDbServer::isMySql())
+        QSKIP("No row gets past its checks there");
     DatabaseSession *session = m_tree.open("MariaDB");
     m_tree.stored("CREATE TABLE item (a int, CHECK (a < 9)); SET check_constraint_checks = OFF;"
                   "INSERT INTO item VALUES (1), (20)");
