@@ -298,6 +298,7 @@ private:
 
     static QSet<QString> secretsOn(SyncDevice &device)
     {
+        device.unlock(); // another one may just have ended its session
         QSet<QString> secrets;
         for (const QJsonObject &entry : device.content())
             secrets.insert(secretOf(entry));
@@ -398,6 +399,7 @@ private:
     {
         if (here.account.isSignedIn())
             awaited(here.sync.syncNow());
+        here.unlock();
         if (!here.sync.status().isOn) { // switched off, or another device has ended the session
             if (!here.account.isSignedIn())
                 here.signIn(m_email);
