@@ -642,6 +642,10 @@ private Q_SLOTS:
                                  "The search hides 4 of them."));
         window.choose("Cancel", "Cancel");
         press(Qt::Key_F, Qt::ControlModifier);
+        window.type("zz");
+        press(Qt::Key_Down); // to no row
+        QTRY_COMPARE(model.shownCount(), 0);
+        QCOMPARE(window.focused(), "zz");
         press(Qt::Key_Escape);
         QTRY_COMPARE(model.shownCount(), 5);
         QVERIFY(values.hasActiveFocus());
