@@ -23,16 +23,29 @@ Rectangle {
         if (status.hasOtherPassword)
             return "password";
         if (!status.isOn)
-            return isAmongProfiles && !status.isSetupDismissed ? "setup" : "";
+            return isSetupWanted && !patience.running ? "setup" : "";
         const isHeldUp = status.isOffline || status.hasFailed || status.problems.length > 0;
         return status.hasWaiting && isHeldUp && !isSyncing ? "waiting" : "";
     }
 
+    readonly property bool isSetupWanted: AuthSessionController.isSignedIn && !status.isOn
+        && isAmongProfiles && !status.isSetupDismissed
+
     signal setupWanted()
 
-    onKindChanged: {
-        if (kind === "setup")
-            CloudSync.checkCloudData();
+    // A vault that opened by itself takes a moment to give its password to the sync.
+    Timer {
+        id: patience
+
+        interval: 3000
+        running: true
+    }
+
+    onIsSetupWantedChanged: {
+        if (!isSetupWanted)
+            return;
+        patience.restart();
+        CloudSync.checkCloudData();
     }
 
     visible: kind !== ""
