@@ -231,6 +231,11 @@ private Q_SLOTS:
             names.sort();
             return names;
         };
+        // Not every language has them.
+        const auto withoutSingulars = [](QStringList keys) {
+            keys.removeIf([](const QString &key) { return key.endsWith("_one"); });
+            return keys;
+        };
         const QDir modules(":/qt/qml/Korvel");
         QSet<QString> languages;
         for (const QString &module : modules.entryList(QDir::Dirs)) {
@@ -244,8 +249,8 @@ private Q_SLOTS:
             const QJsonObject english = texts(folder + "en.json");
             for (const QString &language : std::as_const(languages)) {
                 const QJsonObject others = texts(folder + language);
-                QCOMPARE(others.keys(), english.keys());
-                for (const QString &key : english.keys())
+                QCOMPARE(withoutSingulars(others.keys()), withoutSingulars(english.keys()));
+                for (const QString &key : others.keys())
                     QVERIFY2(placeholders(english[key].toString())
                                  == placeholders(others[key].toString()),
                              qPrintable(folder + language + ": " + key));
