@@ -124,7 +124,7 @@ void TestDesignerWalk::createTable(ProgramProcess &program, const Place &place)
     STEP(addColumn(program, "amount"));
     QVERIFY(program.tabTo("CHECK"));
     program.press({"space"});
-    QVERIFY(program.tabTo("CHECK expression"));
+    QVERIFY(program.focuses("CHECK expression"));
     program.type("amount > 0");
     program.press({"Return"});
     QVERIFY(program.shows("Table \"made\" created successfully"));

@@ -800,6 +800,7 @@ private Q_SLOTS:
         editor.commitTransaction();
         QTRY_VERIFY(!facts().contains("Not committed yet."));
         QVERIFY(!window.shown("Transaction open"));
+        editor.setAutoCommit(false);
         run(editor, "INSERT INTO t VALUES (3)");
         editor.rollbackTransaction();
         QTRY_VERIFY(facts().contains("Rolled back."));
