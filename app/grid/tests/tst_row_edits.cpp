@@ -297,7 +297,7 @@ private Q_SLOTS:
         QTRY_COMPARE(editor.currentTab()->result().count(), 4);
         QCOMPARE(stored(), "new c d c");
 
-        run(editor, "SELECT *, pg_backend_pid() FROM people ORDER BY id");
+        run(editor, "SELECT *, txid_current() FROM people ORDER BY id");
         lockOf(edits, 0, 0);
         edits.setCell(edits.cellAt(0, 1), "newer");
         apply(edits);
@@ -312,7 +312,7 @@ private Q_SLOTS:
         QCOMPARE(stored(), "newer d c d");
 
         const QStringList sent = server.loggedStatements(profile.database);
-        for (const char *once : {"INTO visit", "pg_backend_pid"})
+        for (const char *once : {"INTO visit", "txid_current"})
             QVERIFY2(sent.filter(once).size() == 1, qPrintable(sent.join('\n')));
     }
 
