@@ -2,8 +2,9 @@
 
 #include "storage/adapters/remote_names.h"
 
-#include <QDir>
+#include <QFileInfo>
 
+#include <algorithm>
 #include <filesystem>
 
 using namespace Qt::StringLiterals;
@@ -26,22 +27,28 @@ static TransferItem failedItem(TransferItem item, const QString &error)
     return item;
 }
 
-// Qt leaves out files whose names are no texts.
-static void nameUnreadable(const QString &folder, const QString &remoteFolder, FolderWalk &walk)
+// Qt leaves out files whose names are no texts, and newer versions also what they meet behind them.
+static QByteArrayList namesIn(const QString &folder)
 {
+    QByteArrayList names;
     std::error_code error;
     const std::filesystem::path path(QFile::encodeName(folder).toStdString());
     for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end;
-         entry.increment(error)) {
-        const QByteArray name = QByteArray::fromStdString(entry->path().filename().string());
-        if (name.isValidUtf8())
-            continue;
-        const QString shown = localNameFor(textOfName(name));
-        walk.items.append(
-            failedItem(TransferItem::make(TransferType::upload, folder + u'/' + shown,
-                                          joinRemotePath(remoteFolder, shown)),
-                       u"Its name is no valid text (UTF-8). Rename it, then upload it again"_s));
-    }
+         entry.increment(error))
+        names.append(QByteArray::fromStdString(entry->path().filename().string()));
+    if (error)
+        throw StorageError(u"%1 cannot be read"_s.arg(folder));
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+static TransferItem unreadableItem(const QString &folder, const QString &remoteFolder,
+                                   const QByteArray &name)
+{
+    const QString shown = localNameFor(textOfName(name));
+    return failedItem(TransferItem::make(TransferType::upload, folder + u'/' + shown,
+                                         joinRemotePath(remoteFolder, shown)),
+                      u"Its name is no valid text (UTF-8). Rename it, then upload it again"_s);
 }
 
 static void walkLocal(const QString &folder, const QString &remoteFolder, int depth,
@@ -52,10 +59,12 @@ static void walkLocal(const QString &folder, const QString &remoteFolder, int de
     if (!own.isReadable() || !own.isExecutable())
         throw StorageError(u"%1 cannot be read"_s.arg(folder));
     walk.folders.append(remoteFolder);
-    const QFileInfoList entries = QDir(folder).entryInfoList(
-        QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot, QDir::Name);
-    nameUnreadable(folder, remoteFolder, walk);
-    for (const QFileInfo &entry : entries) {
+    for (const QByteArray &name : namesIn(folder)) {
+        if (!name.isValidUtf8()) {
+            walk.items.append(unreadableItem(folder, remoteFolder, name));
+            continue;
+        }
+        const QFileInfo entry(folder + u'/' + QFile::decodeName(name));
         const QString remotePath = joinRemotePath(remoteFolder, entry.fileName());
         if (entry.isDir() && entry.isSymLink()) {
             ++walk.linksLeftOut;
