@@ -168,7 +168,7 @@ void TestOracleWalk::changesRowsAndCommits()
     QVERIFY(chooseInTree(program, "ITEM", "Insert Data..."));
     QVERIFY(program.shows("Insert Row"));
     QVERIFY(program.tabTo("ID"));
-    program.press({"space", "Tab"}); // a key is left out until it is marked
+    program.press({"Tab"}); // the server makes no such key: it is marked
     program.type("3");
     QVERIFY(program.tabTo("NAME"));
     program.press({"Tab"});

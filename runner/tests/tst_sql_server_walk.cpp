@@ -59,7 +59,7 @@ void TestSqlServerWalk::opensAServerAndRunsSql()
     runInEditor(program,
                 "CREATE TABLE bill (a int)\nGO\nDECLARE @least int = 3;\n"
                 "SELECT name FROM item WHERE price > @least");
-    QVERIFY(program.shows("1 rows"));
+    QVERIFY(program.shows("1 row"));
     QVERIFY(program.shows("ink"));
     runInEditor(program, "-- all\n-- of it\nSELECT nobody FROM item");
     QVERIFY(program.holds("SQL Error", "Invalid column name 'nobody'.\nLine 3, column 1"));
