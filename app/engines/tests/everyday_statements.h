@@ -144,7 +144,7 @@ static const EverydayStatement mariaDbStatements[] = {
     {"LOAD DATA LOCAL INFILE '/none' INTO TABLE copies", "*! The used command is not allowed..."},
     {"SELEC 1", "*! You have an error in your SQL syntax..."},
     {"SELECT nobody", "! Unknown column 'nobody' in 'SELECT'"},
-    {"CREATE DATABASE IF NOT EXISTS mysql; SELECT DATABASE() = 'mysql'", "*= 0"},
+    {"CREATE DATABASE IF NOT EXISTS mysql; SELECT DATABASE() = 'mysql'", "= 0"},
     {"DROP TABLE people, copies", "0"},
 };
 

@@ -54,6 +54,13 @@ class TestRecoveryWalk : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    // Each begins on a machine on which nothing is saved.
+    void init()
+    {
+        m_home.emplace();
+        qputenv("XDG_DATA_HOME", m_home->path().toLocal8Bit());
+    }
+
     void leadsFromTheCodeToANewPassword()
     {
         DeviceData data;
@@ -155,8 +162,7 @@ private Q_SLOTS:
     }
 
 private:
-    QTemporaryDir home;
-    bool isSet = qputenv("XDG_DATA_HOME", home.path().toLocal8Bit());
+    std::optional<QTemporaryDir> m_home;
 };
 
 QTEST_MAIN(TestRecoveryWalk)
