@@ -149,7 +149,10 @@ void TestTerminalWalk::loseTheLink(ProgramProcess &program)
 {
     run(program, "clear; vim -u NONE");
     QVERIFY(program.shows("~"));
-    program.type("inot saved yet");
+    program.type("i");
+    // Below the lines that the notice of the lost link may push out of sight.
+    program.press({"Return", "Return", "Return", "Return"});
+    program.type("not saved yet");
     program.press({"Escape"});
     QVERIFY(program.shows("not saved yet"));
     SshServers::instance().endSessions(SshServers::Password);
