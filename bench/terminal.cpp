@@ -261,8 +261,9 @@ static FigureSource figures("terminal", [] {
     const QByteArray command = "cat " + text.fileName().toLocal8Bit() + "; echo all-''shown\r";
 
     const QString key = SshServers::instance().addKey({"-t", "ed25519", "-N", ""});
-    TerminalWindow window(key);
+    // First: behind a fork, each page of memory is slow to write to once, and the window has many.
     SshClient peer(key);
+    TerminalWindow window(key);
     double best = 1e9;
     double bestOfPeer = 1e9;
     double longestStandStill = 0;
