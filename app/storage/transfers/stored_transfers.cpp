@@ -4,6 +4,7 @@
 #include "flow/on_worker.h"
 #include "platform/preferences_store.h"
 #include "platform/whole_file.h"
+#include "store/file/file_lock.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -29,7 +30,7 @@ struct StoredTransfers::File
     // False while another copy of the program has the file. A folder without locks has one user.
     bool take()
     {
-        isOurs = isOurs || lock.tryLock(0) || lock.error() != QLockFile::LockFailedError;
+        isOurs = isOurs || takeLock(lock) || lock.error() != QLockFile::LockFailedError;
         return isOurs;
     }
 
