@@ -17,7 +17,7 @@ static QueryResultState resultWith(const QString &sql, const QByteArray &cell)
         rows.endRow();
         outcome.table = rows.take();
     }
-    return {*dialectFor(u"sqlite"_s), sql, {outcome}, 1, TransactionState::None};
+    return {*dialectFor(u"sqlite"_s), sql, {outcome}, 1, RunStart()};
 }
 
 static QQuickItem *findItem(QQuickItem *item, const QByteArray &type)
