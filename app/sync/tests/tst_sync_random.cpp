@@ -238,6 +238,7 @@ private:
     {
         qCDebug(walkLog, "device %d, account step %d", int(&here.data == m_data[0].get()), kind);
         here.signIn(m_email); // another device may have ended the session
+        here.unlock();
         switch (kind) {
         case 0:
             m_hasNewVault = true;
