@@ -537,7 +537,7 @@ void SyncPass::touch(const SyncKind &kind)
         m_report.hasChangedQueries = true;
 }
 
-// Each list in a turn of its own: together they would hold the window up.
+// Each list in a turn of its own, and read by a worker: else they would hold the window up.
 QCoro::Task<void> SyncPass::showWritten()
 {
     for (const SyncKind *kind : SyncKind::all()) {
@@ -545,6 +545,7 @@ QCoro::Task<void> SyncPass::showWritten()
             continue;
         m_touched &= ~kind->list;
         co_await whileAlive(this, nextTurn());
+        co_await whileAlive(this, m_store.repositories.readAhead(kind->list));
         m_store.writer.announce(kind->list);
     }
 }

@@ -167,6 +167,12 @@ QString SqliteDatabase::findDamage()
     }
 }
 
+SqliteDatabase::Writes SqliteDatabase::writes()
+{
+    SqliteStatement version = prepare("PRAGMA data_version");
+    return {sqlite3_total_changes(m_handle), version.next() ? version.integer(0) : 0};
+}
+
 qint64 SqliteDatabase::lastInsertId() const
 {
     return sqlite3_last_insert_rowid(m_handle);

@@ -74,6 +74,14 @@ public:
     QString findDamage();
 
     qint64 lastInsertId() const;
+    // Other numbers after each write, by this handle and by any other.
+    struct Writes
+    {
+        qint64 own;
+        qint64 others;
+        bool operator==(const Writes &) const = default;
+    };
+    Writes writes();
     bool isInTransaction() const;
 
 private:

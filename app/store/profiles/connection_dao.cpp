@@ -44,9 +44,19 @@ static ConnectionProfile readProfile(const SqliteStatement &row,
     return profile;
 }
 
+static LoadedRows<ConnectionProfile> readAll(SqliteDatabase &database,
+                                             const EncryptionService &encryption)
+{
+    SqliteStatement rows = database.prepare(QByteArray(selectProfiles) + " WHERE sync_deleted = 0");
+    return readRows<ConnectionProfile>(
+        rows, "Error decrypting connection",
+        [&encryption](const SqliteStatement &row) { return readProfile(row, encryption); });
+}
+
 ConnectionDao::ConnectionDao(LocalStore &store, EncryptionService &encryption)
     : m_store(store)
     , m_encryption(encryption)
+    , m_all(store, encryption, readAll)
 { }
 
 qint64 ConnectionDao::insertConnection(const QJsonObject &profile)
@@ -88,16 +98,6 @@ int ConnectionDao::softDelete(const QString &id)
         database.run("DELETE FROM query_tabs_table WHERE connection_id = ?", id);
         return markDeleted(database, "connections_table", id);
     });
-}
-
-LoadedRows<ConnectionProfile> ConnectionDao::loadAllDecrypted()
-{
-    m_encryption.requireKey();
-    SqliteStatement rows
-        = m_store.database().prepare(QByteArray(selectProfiles) + " WHERE sync_deleted = 0");
-    return readRows<ConnectionProfile>(
-        rows, "Error decrypting connection",
-        [this](const SqliteStatement &row) { return readProfile(row, m_encryption); });
 }
 
 FoundRow<ConnectionProfile> ConnectionDao::loadById(const QString &id)

@@ -102,3 +102,15 @@ ProfileRepositories::ProfileRepositories(LocalStore &store, EncryptionService &e
     , folders(store)
     , knownHosts(store, encryption, preferences)
 { }
+
+QCoro::Task<void> ProfileRepositories::readAhead(ProfileLists lists)
+{
+    if (lists.testFlag(ProfileList::Connections))
+        co_await connections.readAhead();
+    if (lists.testFlag(ProfileList::SshClients))
+        co_await sshClients.readAhead();
+    if (lists.testFlag(ProfileList::SshKeys))
+        co_await sshKeys.readAhead();
+    if (lists.testFlag(ProfileList::StorageHosts))
+        co_await storageHosts.readAhead();
+}

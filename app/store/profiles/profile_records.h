@@ -3,9 +3,21 @@
 #include "store/file/sync_columns.h"
 #include "store/profiles/storage_host.h"
 
+#include <QFlags>
 #include <QList>
 
 #include <optional>
+
+// The lists that the pages show, as a set.
+enum class ProfileList {
+    Connections = 1,
+    Folders = 2,
+    SshKeys = 4,
+    SshClients = 8,
+    StorageHosts = 16,
+};
+Q_DECLARE_FLAGS(ProfileLists, ProfileList)
+Q_DECLARE_OPERATORS_FOR_FLAGS(ProfileLists)
 
 // The decrypted part of a row, a JSON object. It is parsed at first use, since most lists show only
 // the columns.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "store/file/store_error.h"
-#include "store/profiles/profile_records.h"
+#include "store/profiles/rows_ahead.h"
 
 class EncryptionService;
 class LocalStore;
@@ -25,13 +25,16 @@ public:
                          const QString &cloudTime = {});
     // Takes the editor tabs of the connection along.
     int softDelete(const QString &id);
-    LoadedRows<ConnectionProfile> loadAllDecrypted();
+    LoadedRows<ConnectionProfile> loadAllDecrypted() { return m_all.load(); }
+    // For the next call, beside the UI thread.
+    QCoro::Task<void> readAhead() { return m_all.readAhead(); }
     // Deleted rows too, without details.
     FoundRow<ConnectionProfile> loadById(const QString &id);
 
 private:
     LocalStore &m_store;
     EncryptionService &m_encryption;
+    RowsAhead<ConnectionProfile> m_all;
 };
 
 class SshClientDao
@@ -42,12 +45,15 @@ public:
     qint64 insertClient(const QJsonObject &profile);
     int updateClient(const QString &id, const QJsonObject &profile, const QString &cloudTime = {});
     int softDelete(const QString &id);
-    LoadedRows<SshClientProfile> loadAllDecrypted();
+    LoadedRows<SshClientProfile> loadAllDecrypted() { return m_all.load(); }
+    // For the next call, beside the UI thread.
+    QCoro::Task<void> readAhead() { return m_all.readAhead(); }
     FoundRow<SshClientProfile> loadById(const QString &id);
 
 private:
     LocalStore &m_store;
     EncryptionService &m_encryption;
+    RowsAhead<SshClientProfile> m_all;
 };
 
 class SshKeyDao
@@ -59,11 +65,14 @@ public:
     qint64 insertKey(const QJsonObject &key);
     int updateKey(const QString &id, const QJsonObject &key, const QString &cloudTime = {});
     int softDelete(const QString &id);
-    LoadedRows<SshKeyRecord> loadAllDecrypted();
+    LoadedRows<SshKeyRecord> loadAllDecrypted() { return m_all.load(); }
+    // For the next call, beside the UI thread.
+    QCoro::Task<void> readAhead() { return m_all.readAhead(); }
 
 private:
     LocalStore &m_store;
     EncryptionService &m_encryption;
+    RowsAhead<SshKeyRecord> m_all;
 };
 
 class StorageHostDao
@@ -75,11 +84,14 @@ public:
     qint64 insertHost(const QJsonObject &host);
     int updateHost(const QString &id, const QJsonObject &host, const QString &cloudTime = {});
     int softDeleteHost(const QString &id);
-    LoadedRows<StorageHost> loadAllDecrypted();
+    LoadedRows<StorageHost> loadAllDecrypted() { return m_all.load(); }
+    // For the next call, beside the UI thread.
+    QCoro::Task<void> readAhead() { return m_all.readAhead(); }
 
 private:
     LocalStore &m_store;
     EncryptionService &m_encryption;
+    RowsAhead<StorageHost> m_all;
 };
 
 class FolderDao
@@ -145,6 +157,9 @@ struct ProfileRepositories
 {
     ProfileRepositories(LocalStore &store, EncryptionService &encryption,
                         PreferencesStore *preferences = nullptr);
+
+    // For lists that many rows have been written to. Folders hold nothing that has to be opened.
+    QCoro::Task<void> readAhead(ProfileLists lists);
 
     ConnectionDao connections;
     SshClientDao sshClients;

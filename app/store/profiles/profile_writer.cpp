@@ -44,8 +44,7 @@ void ProfileWriter::noteEdited(const QString &id, const QObject *form)
 
 qint64 ProfileWriter::fileState()
 {
-    SqliteStatement version = m_store.database().prepare("PRAGMA data_version");
-    return version.next() ? version.integer(0) : 0;
+    return m_store.database().writes().others;
 }
 
 // Thrown through the transaction so that it is rolled back.

@@ -2,9 +2,9 @@
 
 #include "store/profiles/edited_entries.h"
 #include "store/profiles/others_versions.h"
+#include "store/profiles/profile_records.h"
 
 #include <QCoroTask>
-#include <QFlags>
 #include <QObject>
 
 #include <functional>
@@ -12,17 +12,6 @@
 class EncryptionService;
 class LocalStore;
 struct CloudServices;
-
-// The lists that the pages show, as a set.
-enum class ProfileList {
-    Connections = 1,
-    Folders = 2,
-    SshKeys = 4,
-    SshClients = 8,
-    StorageHosts = 16,
-};
-Q_DECLARE_FLAGS(ProfileLists, ProfileList)
-Q_DECLARE_OPERATORS_FOR_FLAGS(ProfileLists)
 
 // How a write ended. Gone: the row was deleted meanwhile, and nothing was stored.
 struct WriteResult

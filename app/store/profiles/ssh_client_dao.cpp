@@ -30,9 +30,19 @@ static SshClientProfile readProfile(const SqliteStatement &row, const Encryption
     return profile;
 }
 
+static LoadedRows<SshClientProfile> readAll(SqliteDatabase &database,
+                                            const EncryptionService &encryption)
+{
+    SqliteStatement rows = database.prepare(QByteArray(selectProfiles) + " WHERE sync_deleted = 0");
+    return readRows<SshClientProfile>(
+        rows, "Error decrypting SSH Client",
+        [&encryption](const SqliteStatement &row) { return readProfile(row, encryption); });
+}
+
 SshClientDao::SshClientDao(LocalStore &store, EncryptionService &encryption)
     : m_store(store)
     , m_encryption(encryption)
+    , m_all(store, encryption, readAll)
 { }
 
 qint64 SshClientDao::insertClient(const QJsonObject &profile)
@@ -67,16 +77,6 @@ int SshClientDao::updateClient(const QString &id, const QJsonObject &profile,
 int SshClientDao::softDelete(const QString &id)
 {
     return markDeleted(m_store.database(), "ssh_clients_table", id);
-}
-
-LoadedRows<SshClientProfile> SshClientDao::loadAllDecrypted()
-{
-    m_encryption.requireKey();
-    SqliteStatement rows
-        = m_store.database().prepare(QByteArray(selectProfiles) + " WHERE sync_deleted = 0");
-    return readRows<SshClientProfile>(
-        rows, "Error decrypting SSH Client",
-        [this](const SqliteStatement &row) { return readProfile(row, m_encryption); });
 }
 
 FoundRow<SshClientProfile> SshClientDao::loadById(const QString &id)

@@ -28,9 +28,22 @@ static SshKeyRecord readKey(const SqliteStatement &row, const EncryptionService 
     return key;
 }
 
+static LoadedRows<SshKeyRecord> readAll(SqliteDatabase &database,
+                                        const EncryptionService &encryption)
+{
+    SqliteStatement rows = database.prepare(
+        "SELECT id, name, key_type, encrypted_private_key, encrypted_passphrase, public_key,"
+        " created_at, sync_dirty, sync_deleted, sync_last_local_change_at,"
+        " sync_last_cloud_updated_at FROM ssh_keys_table WHERE sync_deleted = 0");
+    return readRows<SshKeyRecord>(
+        rows, "Error decrypting SSH Key",
+        [&encryption](const SqliteStatement &row) { return readKey(row, encryption); });
+}
+
 SshKeyDao::SshKeyDao(LocalStore &store, EncryptionService &encryption)
     : m_store(store)
     , m_encryption(encryption)
+    , m_all(store, encryption, readAll)
 { }
 
 qint64 SshKeyDao::insertKey(const QJsonObject &key)
@@ -67,16 +80,4 @@ int SshKeyDao::updateKey(const QString &id, const QJsonObject &key, const QStrin
 int SshKeyDao::softDelete(const QString &id)
 {
     return markDeleted(m_store.database(), "ssh_keys_table", id);
-}
-
-LoadedRows<SshKeyRecord> SshKeyDao::loadAllDecrypted()
-{
-    m_encryption.requireKey();
-    SqliteStatement rows = m_store.database().prepare(
-        "SELECT id, name, key_type, encrypted_private_key, encrypted_passphrase, public_key,"
-        " created_at, sync_dirty, sync_deleted, sync_last_local_change_at,"
-        " sync_last_cloud_updated_at FROM ssh_keys_table WHERE sync_deleted = 0");
-    return readRows<SshKeyRecord>(
-        rows, "Error decrypting SSH Key",
-        [this](const SqliteStatement &row) { return readKey(row, m_encryption); });
 }

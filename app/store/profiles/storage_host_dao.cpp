@@ -57,9 +57,22 @@ static StorageHost readHost(const SqliteStatement &row, const EncryptionService 
     return host;
 }
 
+static LoadedRows<StorageHost> readAll(SqliteDatabase &database,
+                                       const EncryptionService &encryption)
+{
+    SqliteStatement rows = database.prepare(
+        "SELECT id, name, protocol, encrypted_fields, folder_id, created_at, updated_at,"
+        " sync_dirty, sync_deleted, sync_last_local_change_at, sync_last_cloud_updated_at"
+        " FROM storage_hosts_table WHERE sync_deleted = 0");
+    return readRows<StorageHost>(
+        rows, "Error decrypting Storage Host",
+        [&encryption](const SqliteStatement &row) { return readHost(row, encryption); });
+}
+
 StorageHostDao::StorageHostDao(LocalStore &store, EncryptionService &encryption)
     : m_store(store)
     , m_encryption(encryption)
+    , m_all(store, encryption, readAll)
 { }
 
 qint64 StorageHostDao::insertHost(const QJsonObject &host)
@@ -95,16 +108,4 @@ int StorageHostDao::updateHost(const QString &id, const QJsonObject &host, const
 int StorageHostDao::softDeleteHost(const QString &id)
 {
     return markDeleted(m_store.database(), "storage_hosts_table", id);
-}
-
-LoadedRows<StorageHost> StorageHostDao::loadAllDecrypted()
-{
-    m_encryption.requireKey();
-    SqliteStatement rows = m_store.database().prepare(
-        "SELECT id, name, protocol, encrypted_fields, folder_id, created_at, updated_at,"
-        " sync_dirty, sync_deleted, sync_last_local_change_at, sync_last_cloud_updated_at"
-        " FROM storage_hosts_table WHERE sync_deleted = 0");
-    return readRows<StorageHost>(
-        rows, "Error decrypting Storage Host",
-        [this](const SqliteStatement &row) { return readHost(row, m_encryption); });
 }

@@ -4,6 +4,7 @@
 #include "store/profiles/connections_notifier.h"
 #include "store/profiles/folders_notifier.h"
 #include "store/profiles/ssh_clients_notifier.h"
+#include "testing/fixtures/awaited.h"
 
 #include <QJsonArray>
 
@@ -209,6 +210,27 @@ private Q_SLOTS:
         QCOMPARE(repositories.folders.loadAll().rows.size(), 1);
         QVERIFY(repositories.sshClients.loadById("deleted")->folderId.isNull());
         QCOMPARE(repositories.sshClients.loadById("kept")->folderId, "kept");
+    }
+
+    void readsAnewWhatWasWrittenBehindAReadAhead()
+    {
+        StoreFixture fixture;
+        ConnectionDao &connections = fixture.repositories.connections;
+        const QJsonObject profile{{"name", "a"}, {"type", "b"}};
+        const auto count = [&connections] { return connections.loadAllDecrypted().rows.size(); };
+        connections.insertConnection(profile);
+        awaited(connections.readAhead());
+        QCOMPARE(count(), 1);
+        awaited(connections.readAhead());
+        connections.insertConnection(profile);
+        QCOMPARE(count(), 2);
+        awaited(connections.readAhead());
+        LocalStore otherCopy(fixture.folder.path());
+        ConnectionDao(otherCopy, fixture.encryption).insertConnection(profile);
+        QCOMPARE(count(), 3);
+        awaited(connections.readAhead());
+        fixture.encryption.forgetKeyMaterial();
+        QVERIFY_THROWS_EXCEPTION(VaultLockedException, count());
     }
 
     void clearsEverything_data()
