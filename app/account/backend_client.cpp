@@ -28,7 +28,9 @@ struct BackendClient::Call
 struct BackendClient::Received
 {
     int status = 0;
-    QByteArray body;
+    // As they came. To put megabytes together, and to let go of them, would hold the window up.
+    std::shared_ptr<QByteArrayList> parts = std::make_shared<QByteArrayList>();
+    qsizetype bytes = 0;
     QByteArray range;
     QJsonDocument document = {};
 };
@@ -133,22 +135,28 @@ QCoro::Task<BackendClient::Received> BackendClient::sendWith(Call call, QString 
 {
     const Answer<Received> finished;
     QNetworkReply *reply = start(call, token);
-    const auto body = std::make_shared<QByteArray>();
-    connect(reply, &QNetworkReply::readyRead, this, [reply, body, most = m_readLimits.bytes] {
-        *body += reply->readAll();
-        if (body->size() <= most)
-            return;
-        qCWarning(accountLog, "An answer of the account service has no end");
-        reply->abort();
-    });
-    connect(reply, &QNetworkReply::finished, this, [reply, body, finished] {
-        Received received;
+    const auto received = std::make_shared<Received>();
+    const auto take = [reply, received] {
+        received->parts->append(reply->readAll());
+        received->bytes += received->parts->last().size();
+    };
+    connect(reply, &QNetworkReply::readyRead, this,
+            [reply, received, take, most = m_readLimits.bytes] {
+                take();
+                if (received->bytes <= most)
+                    return;
+                qCWarning(accountLog, "An answer of the account service has no end");
+                reply->abort();
+            });
+    connect(reply, &QNetworkReply::finished, this, [reply, received, take, finished] {
+        take();
         if (isWhole(reply->error())) {
-            received.status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
-            received.body = *body + reply->readAll();
-            received.range = reply->rawHeader("Content-Range");
+            received->status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
+            received->range = reply->rawHeader("Content-Range");
+            finished.give(*received);
+        } else {
+            finished.give({});
         }
-        finished.give(received);
         reply->deleteLater();
     });
     connect(reply, &QObject::destroyed, [finished] { finished.give({}); });
@@ -179,11 +187,14 @@ QCoro::Task<BackendClient::Received> BackendClient::send(Call call)
         answer = co_await whileAlive(this, sendWith(call, token));
     }
     const bool isDone = answer.status >= 200 && answer.status < 300;
-    if (isDone && answer.body.isEmpty())
+    if (isDone && answer.bytes == 0)
         co_return answer;
     // Only the service itself answers in JSON: neither a server before it nor a hotel's page does.
-    const auto parse = [body = answer.body] { return QJsonDocument::fromJson(body); };
-    if (answer.body.size() > 64 * 1024)
+    const auto parse = [parts = answer.parts] {
+        const QByteArray body = std::exchange(*parts, {}).join();
+        return QJsonDocument::fromJson(body);
+    };
+    if (answer.bytes > 64 * 1024)
         answer.document = co_await whileAlive(this, onWorker(parse));
     else
         answer.document = parse();
@@ -227,7 +238,7 @@ QCoro::Task<BackendClient::Page> BackendClient::selectPage(ActFor who, TableRows
     const int total = answer.range.mid(answer.range.indexOf('/') + 1).toInt(&isNumber);
     if (!answer.document.isArray() || !isNumber)
         throw unreachable();
-    co_return Page{answer.document.array(), total, answer.body.size()};
+    co_return Page{answer.document.array(), total, answer.bytes};
 }
 
 // Nothing when rows came or went meanwhile, or fewer come than there are.
