@@ -20,7 +20,6 @@
 using namespace Qt::StringLiterals;
 
 static constexpr Dialect dialect{.engine = EngineId::Oracle};
-static constexpr std::chrono::seconds connectPatience{60};
 
 static constexpr int noMoreRows = 1403;
 static constexpr int interruptedCall = 1013;
@@ -65,23 +64,6 @@ static ConnectDescriptor targetOf(const ServerLogin &login, const QString &datab
     return target;
 }
 
-static EngineError dialFailure(const DialAddress &address, const DialError &error)
-{
-    if (error.systemError == ETIMEDOUT) {
-        return oracleError(EngineError::ConnectFailed, OracleCode::TimedOut,
-                           u"Connection to %1:%2 timed out after %3s"_s.arg(address.host)
-                               .arg(address.port)
-                               .arg(connectPatience.count()));
-    }
-    static const QHash<int, int> numbers{{0, OracleCode::UnknownService},
-                                         {ECONNREFUSED, OracleCode::NoListener},
-                                         {ECONNRESET, OracleCode::LostContact},
-                                         {EPIPE, OracleCode::LostContact}};
-    return oracleError(EngineError::ConnectFailed,
-                       numbers.value(error.systemError, OracleCode::ConnectionFailed),
-                       error.message);
-}
-
 std::unique_ptr<OracleTransport> OracleSession::dial(const DialAddress &address)
 {
     const auto wait = [this](int socket, short events, const QDeadlineTimer &end) {
@@ -90,11 +72,7 @@ std::unique_ptr<OracleTransport> OracleSession::dial(const DialAddress &address)
             throw EngineError(EngineError::Cancelled);
         return result == ConnectWait::Ready;
     };
-    try {
-        return std::make_unique<OracleTransport>(dialSocket(address, connectPatience, wait), wait);
-    } catch (const DialError &error) {
-        throw dialFailure(address, error);
-    }
+    return std::make_unique<OracleTransport>(dialOracle(address, wait), wait);
 }
 
 // TLS writes to its socket without a way to ask for no signal.

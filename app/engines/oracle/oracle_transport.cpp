@@ -27,6 +27,7 @@ enum PacketType : quint8 {
 enum MarkerKind : quint8 { Break = 1, Reset = 2 };
 } // namespace
 
+static constexpr std::chrono::seconds connectPatience{60};
 static constexpr std::chrono::seconds loginPatience{30}; // for each answer
 
 static constexpr size_t bufferSize = 64 << 10;
@@ -54,6 +55,32 @@ static EngineError lostLink(const QString &reason)
 void OracleTransport::FreeTls::operator()(SSL *tls) const
 {
     SSL_free(tls);
+}
+
+static EngineError dialFailure(const DialAddress &address, const DialError &error)
+{
+    if (error.systemError == ETIMEDOUT) {
+        return oracleError(EngineError::ConnectFailed, OracleCode::TimedOut,
+                           u"Connection to %1:%2 timed out after %3s"_s.arg(address.host)
+                               .arg(address.port)
+                               .arg(connectPatience.count()));
+    }
+    static const QHash<int, int> numbers{{0, OracleCode::UnknownService},
+                                         {ECONNREFUSED, OracleCode::NoListener},
+                                         {ECONNRESET, OracleCode::LostContact},
+                                         {EPIPE, OracleCode::LostContact}};
+    return oracleError(EngineError::ConnectFailed,
+                       numbers.value(error.systemError, OracleCode::ConnectionFailed),
+                       error.message);
+}
+
+Descriptor dialOracle(const DialAddress &address, const SocketWait &wait)
+{
+    try {
+        return dialSocket(address, connectPatience, wait);
+    } catch (const DialError &error) {
+        throw dialFailure(address, error);
+    }
 }
 
 OracleTransport::OracleTransport(Descriptor socket, SocketWait wait)

@@ -8,6 +8,9 @@
 
 struct ssl_st;
 
+// A link to the server's host, or why there is none in the words of Oracle's own clients.
+Descriptor dialOracle(const DialAddress &address, const SocketWait &wait);
+
 // The link to an Oracle server: TLS, packets and markers. One thread uses it, but for interrupt()
 // and sever().
 class OracleTransport : public TtcSource

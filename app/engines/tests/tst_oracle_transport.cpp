@@ -1,5 +1,6 @@
 #include "engines/oracle/oracle_transport.h"
 
+#include <QTcpServer>
 #include <QTest>
 
 #include <sys/socket.h>
@@ -11,8 +12,30 @@ class TestOracleTransport : public QObject
     Q_OBJECT
 
 private Q_SLOTS:
+    void tellsThatNobodyTookTheConnection();
     void givesASilentServerHalfAMinute();
 };
+
+// Its queue is full after a few.
+void TestOracleTransport::tellsThatNobodyTookTheConnection()
+{
+    QTcpServer busy;
+    busy.setListenBacklogSize(1);
+    QVERIFY(busy.listen(QHostAddress::LocalHost));
+    const DialAddress address{u"127.0.0.1"_s, busy.serverPort()};
+    const auto timeIsOver = [](int, short, const QDeadlineTimer &) { return false; };
+    std::vector<Descriptor> waiting;
+    QString told;
+    while (told.isEmpty() && waiting.size() < 100) {
+        try {
+            waiting.push_back(dialOracle(address, timeIsOver));
+        } catch (const EngineError &error) {
+            told = error.message;
+        }
+    }
+    QCOMPARE(told,
+             u"ORA-12170: Connection to 127.0.0.1:%1 timed out after 60s"_s.arg(address.port));
+}
 
 void TestOracleTransport::givesASilentServerHalfAMinute()
 {
