@@ -244,6 +244,7 @@ static void drop(ProgramProcess &program, const QString &node, const QString &en
 void TestOracleWalk::changesTheSchema()
 {
     const Place place = newPlace("Schema");
+    place.witness("CREATE TABLE letter (note LONG)");
     QVERIFY(saveProfile(place.profile));
     server().setCatalogueRows(
         "INSERT INTO SYS.ALL_ERRORS VALUES ('TESTER', 'PAY', 'PROCEDURE', 1, 3, 3, "
@@ -291,6 +292,10 @@ void TestOracleWalk::changesTheSchema()
     program.press({"Return"});
     QVERIFY(program.shows("Duplicated to \"TWIN\" successfully"));
     QCOMPARE(place.witness("SELECT count(*) FROM twin"), "2");
+
+    QVERIFY(chooseInTree(program, "LETTER", "Duplicate Table..."));
+    QVERIFY(program.shows("The server copies no columns of the type LONG, such as NOTE."));
+    program.press({"Escape"});
 
     // The server does not wait for the rows that the editor holds.
     QVERIFY(program.click("Auto Commit"));

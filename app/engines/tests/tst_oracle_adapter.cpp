@@ -56,16 +56,16 @@ static std::unique_ptr<DatabaseAdapter> connected(OracleServer &server)
     return adapter;
 }
 
-// The number of the error; 0: it logs in.
-static int refusalOf(const ServerLogin &login)
+// Its number is 0 where the log-in succeeds.
+static EngineError refusalOf(const ServerLogin &login)
 {
     OracleAdapter adapter(EngineType(EngineType::Oracle).row());
     try {
         awaited(adapter.connect(login));
     } catch (const EngineError &error) {
-        return error.number;
+        return error;
     }
-    return 0;
+    return {};
 }
 
 void TestOracleAdapter::cleanup()
@@ -147,7 +147,10 @@ void TestOracleAdapter::saysWhyNobodyIsLoggedIn()
     server.setManner(manner);
     ServerLogin login = loginTo(server);
     login.password = password;
-    QTEST(refusalOf(login), "number");
+    const EngineError refusal = refusalOf(login);
+    QTEST(refusal.number, "number");
+    if (refusal.number == 3134)
+        QVERIFY(refusal.message.contains(u"from 12.1 on are served"_s));
 }
 
 void TestOracleAdapter::checksWhoAnswersDirectly_data()
@@ -176,7 +179,7 @@ void TestOracleAdapter::checksWhoAnswersDirectly()
     login.host = host;
     login.security = linkSecurityOf(mode);
     login.caCertPath = authority;
-    QTEST(refusalOf(login), "number");
+    QTEST(refusalOf(login).number, "number");
 }
 
 void TestOracleAdapter::readsAndWritesRows()
@@ -361,10 +364,14 @@ void TestOracleAdapter::readsTheCatalogueOfOlderServers()
     const QStringList tables = awaited(adapter->listTables(u"orcl"_s, server.user()));
     QCOMPARE(awaited(adapter->listColumns(u"orcl"_s, server.user(), tables.first())).size(), 1);
     QStringList users;
-    const auto read
-        = [&](EngineSession &session) { users = adapter->catalog()->userSchemas(session, {}); };
+    TableDefinition table;
+    const auto read = [&](EngineSession &session) {
+        users = adapter->catalog()->userSchemas(session, {});
+        table = adapter->catalog()->readTable(session, {server.user(), tables.first()});
+    };
     awaited(adapter->runExclusive(QString(), read, std::chrono::seconds(0), CancelToken()));
     QVERIFY(users.contains(server.user()) && !users.contains(u"SYS"_s));
+    QCOMPARE(table.columns.size(), 1);
     server.forget();
     awaited(adapter->run(u"DROP TABLE early"_s));
 }

@@ -237,6 +237,13 @@ void TestOracleCatalog::takesTextsFromTheServerOrRebuildsThem()
     QVERIFY(missing.contains(u"MLOG$_DEPT"_s));
     QVERIFY(!missing.contains(u"CALLS"_s) && !text.contains("\"CALLS\""));
     QVERIFY(text.indexOf("\"Emp\" (") < text.indexOf("\"STAFF\""));
+
+    // Older servers know all parameters but one, and refuse the whole block around it.
+    QByteArrayList settings = m_peer->statements();
+    settings.removeIf([](const QByteArray &sql) { return !sql.contains("SET_TRANSFORM_PARAM"); });
+    QCOMPARE(settings.size(), 2);
+    QVERIFY(settings[0].contains("'SQLTERMINATOR', TRUE") && !settings[0].contains("COLLATION"));
+    QVERIFY(settings[1].contains("'COLLATION_CLAUSE', 'NEVER'"));
 }
 
 QTEST_GUILESS_MAIN(TestOracleCatalog)
