@@ -534,7 +534,7 @@ static bool writesAnything(const Dialect &dialect, const QString &sql)
     return std::ranges::any_of(splitScript(dialect, sql), [&](const SqlPiece &piece) {
         const QStringView text = QStringView(sql).sliced(piece.start, piece.length);
         const StatementRole role = statementInfo(dialect, text).role;
-        return piece.kind != PieceKind::Comment
+        return piece.kind == PieceKind::Statement
             && (role == StatementRole::Write || role == StatementRole::Alone);
     });
 }

@@ -1,7 +1,9 @@
 #include "engines/script_run.h"
 
 #include "engines/way_back.h"
+#include "sql/code_reader.h"
 #include "sql/script.h"
+#include "sql/sqlcmd.h"
 #include "sql/sqlplus.h"
 
 #include <QElapsedTimer>
@@ -232,6 +234,22 @@ void ScriptRun::checkForSqlPlus(const Dialect &dialect) const
     }
 }
 
+// The same. A run ends at its first error, whatever the script says of that.
+void ScriptRun::checkForSqlcmd(const Dialect &dialect) const
+{
+    for (const SqlPiece &piece : splitScript(dialect, script)) {
+        const QStringView text = QStringView(script).sliced(piece.start, piece.length);
+        if (piece.kind != PieceKind::ClientCommand || isGoLine(unitsOf(text))
+            || (!piece.goesOn && stopsAtErrors(text)))
+            continue;
+        EngineError error(EngineError::NotSupported,
+                          u"%1 is a command of sqlcmd that cannot be followed here."_s.arg(
+                              text.toString().section(u' ', 0, 0)));
+        error.position = piece.start;
+        throw error;
+    }
+}
+
 // False when an error ended the run.
 bool ScriptRun::runPieces(EngineSession &session)
 {
@@ -240,8 +258,11 @@ bool ScriptRun::runPieces(EngineSession &session)
         throw EngineError(EngineError::NotSupported, u"The script contains a character U+0000."_s);
     }
     const bool isOracle = isOracleType(dialectOf(session));
+    const bool isSqlServer = isSqlServerType(dialectOf(session));
     if (isOracle)
         checkForSqlPlus(dialectOf(session));
+    if (isSqlServer)
+        checkForSqlcmd(dialectOf(session));
     SqlPlusScript client;
     bool rollsBackOnError = false;
     SqlScriptReader pieces(dialectOf(session), script);
@@ -254,6 +275,8 @@ bool ScriptRun::runPieces(EngineSession &session)
         if (piece->kind == PieceKind::Comment)
             continue;
         ++place.statement;
+        if (isSqlServer && piece->kind == PieceKind::ClientCommand)
+            continue;
         if (isOracle && piece->kind == PieceKind::ClientCommand) {
             const SqlPlusCommand command
                 = client.follow(QStringView(script).sliced(piece->start, piece->length));

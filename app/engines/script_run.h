@@ -65,6 +65,7 @@ private:
     void runAndCommit(EngineSession &session);
     bool runPieces(EngineSession &session);
     void checkForSqlPlus(const Dialect &dialect) const;
+    void checkForSqlcmd(const Dialect &dialect) const;
     bool runPiece(EngineSession &session, const StatementOutcome &place);
     QString warningOf(EngineSession &session, QStringView text, const StatementInfo &info) const;
     void send(EngineSession &session, const EngineSession::Statement &statement,

@@ -10,10 +10,10 @@
 #include "import_export/transfer_meter.h"
 #include "sql/code_reader.h"
 #include "sql/file_text.h"
-#include "sql/go_line.h"
 #include "sql/inserts.h"
 #include "sql/names.h"
 #include "sql/script.h"
+#include "sql/sqlcmd.h"
 #include "sql/sqlplus.h"
 #include "ui/counted.h"
 
@@ -670,7 +670,10 @@ void ScriptImportRun::runCommand(const Statement &statement)
         return;
     }
     if (isSqlServerType(dialect())) {
-        runBatchAgain(runsOfBatch(unitsOf(statement.text)));
+        if (isGoLine(unitsOf(statement.text)))
+            runBatchAgain(runsOfBatch(unitsOf(statement.text)));
+        else
+            m_stopsOnError = stopsAtErrors(QString::fromUtf8(statement.text)).value_or(true);
         return;
     }
     const ClientCommand command = clientCommand(statement.text);

@@ -9,6 +9,7 @@
 #include "sql/inserts.h"
 #include "sql/lexer.h"
 #include "sql/script.h"
+#include "sql/sqlcmd.h"
 #include "sql/sqlplus.h"
 
 using namespace Qt::StringLiterals;
@@ -277,10 +278,13 @@ void ScriptReading::take(const SqlPiece &piece)
             return;
     }
     if (isSqlServerType(m_dialect)) {
-        if (piece.kind == PieceKind::ClientCommand) {
+        const bool isCommand = piece.kind == PieceKind::ClientCommand;
+        if (isCommand && isGoLine(unitsOf(statement))) {
             m_look.repeatedBatches.insert(m_batch);
             return;
         }
+        if (isCommand && !piece.goesOn && stopsAtErrors(QString::fromUtf8(statement)))
+            return;
         if (!piece.goesOn)
             m_batch = piece.start;
     }

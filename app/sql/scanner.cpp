@@ -1,7 +1,7 @@
 #include "sql/scanner.h"
 
-#include "sql/go_line.h"
 #include "sql/keyword.h"
+#include "sql/sqlcmd.h"
 #include "sql/sqlplus.h"
 
 template <class Unit> static bool isAscii(Unit unit)
@@ -31,7 +31,7 @@ SqlScanner<Unit>::SqlScanner(const Dialect &dialect, Reading reading)
     else if (isSqliteType(dialect))
         lookFor("`[");
     else if (isSqlServerType(dialect))
-        lookFor("[()gG"); // GO
+        lookFor("[()gG:!"); // GO, and commands of sqlcmd
     else if (isOracleType(dialect))
         lookFor("wW"); // WITH FUNCTION
 }
@@ -200,7 +200,10 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
         return true;
     case '@': // runs another file, "!" a program
     case '!':
-        if (!m_readsSqlPlus || m_begun)
+    case ':':
+        if (!has(text, 2, last))
+            return false;
+        if (!isSqlcmdLine(text) && (!m_readsSqlPlus || m_begun || unit == ':'))
             break;
         become(Open::Line, TokenKind::ClientLine, 1);
         return true;
@@ -209,6 +212,14 @@ template <class Unit> bool SqlScanner<Unit>::begin(Text text, bool last)
     }
     become(Open::Whole, TokenKind::Mark, 1);
     return true;
+}
+
+// sqlcmd takes these wherever they stand. No code of SQL Server has a line that begins so.
+template <class Unit> bool SqlScanner<Unit>::isSqlcmdLine(Text text) const
+{
+    const Unit next = at(text, 1);
+    const bool isCommand = text[m_position] == ':' ? beginsWord(next) : next == '!';
+    return isCommand && isSqlServerType(m_dialect) && isFirstOnLine(text, m_position);
 }
 
 // None when more text must tell.

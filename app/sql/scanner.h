@@ -71,6 +71,7 @@ private:
     // None when more text must tell.
     std::optional<bool> isAtDelimiter(Text text, bool last) const;
 
+    bool isSqlcmdLine(Text text) const;
     std::optional<bool> isSqlPlusLine(Text text, bool last, std::string_view word) const;
 
     // They recognise what stands at the position, and find its end; false when more text must

@@ -1,8 +1,8 @@
 #include "sql/script.h"
 
-#include "sql/go_line.h"
 #include "sql/keyword.h"
 #include "sql/scanner.h"
+#include "sql/sqlcmd.h"
 
 // Turns the tokens of a script into its pieces.
 template <class Unit> class PieceCutter
@@ -130,13 +130,16 @@ template <class Unit>
 void PieceCutter<Unit>::addClientLine(Text text, const SqlToken &token, bool isBehindStatement)
 {
     const Text line = trimmedEnd(text.substr(token.start, token.length));
-    const bool isRepeat = m_isSqlServer && isBehindStatement && runsOfBatch(line) > 1;
-    if (!m_isPostgres && !isRepeat && !(m_isOracle && line.front() != '/'))
+    const bool isGo = isGoLine(line);
+    const bool isRepeat = m_isSqlServer && isGo && isBehindStatement && runsOfBatch(line) > 1;
+    const bool isCommand
+        = m_isPostgres || (m_isOracle && line.front() != '/') || (m_isSqlServer && !isGo);
+    if (!isCommand && !isRepeat)
         return;
     // The server runs what stands behind EXECUTE.
     const bool isStatement = m_isOracle && Keyword(line.substr(0, 4)) == "EXEC";
     m_pieces << SqlPiece{isStatement ? PieceKind::Statement : PieceKind::ClientCommand, token.start,
-                         qsizetype(line.size())};
+                         qsizetype(line.size()), isCommand && m_isSqlServer && isBehindStatement};
 }
 
 template <class Unit> void PieceCutter<Unit>::endAtSemicolon(Text text)
@@ -198,6 +201,8 @@ std::optional<SqlPiece> SqlScriptReader::next(const Dialect &dialect)
     if (!piece || !isSqlServerType(dialect))
         return piece;
     if (piece->kind == PieceKind::ClientCommand) {
+        if (!isGoLine(text.substr(piece->start)))
+            return piece;
         m_runsLeft = m_batch.isEmpty() ? 0 : runsOfBatch(text.substr(piece->start)) - 1;
         return next(dialect);
     }

@@ -158,6 +158,7 @@ private Q_SLOTS:
     void tellsEachFailure();
     void tellsWhatTheServerPrints();
     void leavesWhatTheNextStatementAsksFor();
+    void refusesWhatOnlySqlcmdCanDo();
     void stopsReadingAtTheRowLimit();
     void explainsWithoutRunning();
     void followsATypedUse();
@@ -663,6 +664,19 @@ void TestSqlServerAdapter::leavesWhatTheNextStatementAsksFor()
                            "BEGIN TRAN; DELETE FROM t WHERE a < 3\nGO\nSELECT @@ROWCOUNT"_s;
     QCOMPARE(rowsOf(awaited(adapter->run(script))), u"2"_s);
     QCOMPARE(adapter->transactionState(), TransactionState::Open);
+}
+
+void TestSqlServerAdapter::refusesWhatOnlySqlcmdCanDo()
+{
+    TdsServer &server = TdsServer::instance();
+    const auto adapter = connectedTo(loginTo(server));
+    const auto run = [&](const char *script) {
+        return awaited(adapter->run(QString::fromLatin1(script))).last();
+    };
+    const StatementOutcome refused = run("DELETE FROM t\nGO\n:r more.sql\nGO");
+    QCOMPARE(refused.error->message, u":r is a command of sqlcmd that cannot be followed here."_s);
+    QVERIFY(server.batches().filter(u"DELETE"_s).isEmpty());
+    QCOMPARE(rowsOf({run(":on error exit\nSELECT ':r'")}), u":r"_s);
 }
 
 void TestSqlServerAdapter::stopsReadingAtTheRowLimit()

@@ -5,6 +5,7 @@
 #include "import_export/transfer_meter.h"
 #include "testing/fixtures/awaited.h"
 #include "testing/fixtures/ddl_sources.h"
+#include "testing/oracle/oracle_server.h"
 #include "testing/servers/relay.h"
 
 #include <QTest>
@@ -35,6 +36,10 @@ private Q_SLOTS:
     void followsClientCommands();
     void followsSqlPlus_data();
     void followsSqlPlus();
+    void sendsWhatSqlPlusSends_data();
+    void sendsWhatSqlPlusSends();
+    void followsSqlcmd_data();
+    void followsSqlcmd();
     void countsEqualErrors();
     void tellsHowFarItIs();
 
@@ -630,6 +635,155 @@ void TestScriptImport::followsSqlPlus()
     QFETCH(QByteArray, script);
     const TestEngine server("oracle");
     server.look("CREATE TABLE t (a NUMBER); INSERT INTO t VALUES (1)");
+    const auto adapter = server.connect();
+    QTEST(import(*adapter, write(script)), "end");
+    QTEST(server.look("SELECT a FROM t ORDER BY a").simplified(), "rows");
+}
+
+void TestScriptImport::sendsWhatSqlPlusSends_data()
+{
+    QTest::addColumn<QByteArray>("script");
+    QTest::addColumn<QStringList>("sent");
+    QTest::newRow("tables with data")
+        << QByteArray(R"(REM ==================================================
+REM $Id: shop.sql 1.4 $  it's for "SHOP"; run it there
+SET ECHO OFF FEEDBACK 1 LINESIZE 80
+SET DEFINE OFF
+SPOOL shop.log
+WHENEVER OSERROR EXIT FAILURE
+PROMPT ****** Dropping; errors are fine
+/* once;
+   PROMPT no */
+DROP TABLE orders;
+
+CREATE TABLE orders
+  ( id   NUMBER(10)   -- the key; it's new
+
+  , note VARCHAR2(40)
+  ) ;
+COMMENT ON TABLE orders IS 'R&D; see
+/
+there'
+/
+Insert into orders values (1, q'[it's; here]');
+/
+set constraints all deferred;
+COL note FORMAT A30 HEADING 'It''s'
+DESC orders
+SELECT 8
+  / 2 FROM dual; -- four
+SPOOL OFF
+EXIT SUCCESS
+DROP TABLE orders;
+)")
+        << QStringList{"/* once; PROMPT no */ DROP TABLE orders",
+                       "CREATE TABLE orders ( id NUMBER(10) -- the key; it's new , note "
+                       "VARCHAR2(40) )",
+                       "COMMENT ON TABLE orders IS 'R&D; see / there'",
+                       "Insert into orders values (1, q'[it's; here]')",
+                       "set constraints all deferred",
+                       "SELECT 8 / 2 FROM dual"};
+    QTest::newRow("code")
+        << QByteArray(R"(-- Code of the shop
+CREATE OR REPLACE PACKAGE shop AS
+  PROCEDURE clean(p_all IN BOOLEAN DEFAULT FALSE);
+END shop;
+/
+SHOW ERRORS
+CREATE OR REPLACE PACKAGE BODY shop AS
+  PROCEDURE clean(p_all IN BOOLEAN DEFAULT FALSE) IS
+  BEGIN
+    IF p_all THEN
+      DELETE FROM orders;
+      DELETE FROM log;
+    END IF; -- prompt
+  END clean;
+END shop;
+/
+show err
+CREATE TRIGGER first_number BEFORE INSERT ON orders FOR EACH ROW
+BEGIN
+  :new.id := 1;
+END;
+/
+-- behind it
+ALTER TRIGGER first_number ENABLE;
+EXEC shop.clean
+execute shop.clean(p_all => -
+  FALSE);
+REM the next line belongs here -
+DROP TABLE orders;
+begin
+  shop.clean;
+end;
+/
+)")
+        << QStringList{"-- Code of the shop CREATE OR REPLACE PACKAGE shop AS PROCEDURE "
+                       "clean(p_all IN BOOLEAN DEFAULT FALSE); END shop;",
+                       "CREATE OR REPLACE PACKAGE BODY shop AS PROCEDURE clean(p_all IN BOOLEAN "
+                       "DEFAULT FALSE) IS BEGIN IF p_all THEN DELETE FROM orders; DELETE FROM log; "
+                       "END IF; -- prompt END clean; END shop;",
+                       "CREATE TRIGGER first_number BEFORE INSERT ON orders FOR EACH ROW BEGIN "
+                       ":new.id := 1; END;",
+                       "-- behind it ALTER TRIGGER first_number ENABLE",
+                       "BEGIN shop.clean; END;",
+                       "BEGIN shop.clean(p_all => FALSE); END;",
+                       "begin shop.clean; end;"};
+}
+
+// Each statement of a script that somebody keeps, whole and no other, by both roads.
+void TestScriptImport::sendsWhatSqlPlusSends()
+{
+    QFETCH(QByteArray, script);
+    const TestEngine server("oracle");
+    const auto adapter = server.connect();
+    OracleServer &oracle = OracleServer::instance();
+    oracle.answer(QString(), OracleAnswer());
+    const auto sentBy = [&](const auto &run) {
+        const qsizetype before = oracle.statements().size();
+        run();
+        QStringList sent = oracle.statements().mid(before);
+        sent.removeIf([](const QString &sql) {
+            return sql.contains("LOCAL_TRANSACTION_ID") || sql.contains("all_errors")
+                || sql == "COMMIT";
+        });
+        for (QString &sql : sent)
+            sql = sql.simplified();
+        return sent;
+    };
+    QTEST(sentBy([&] { import(*adapter, write(script)); }), "sent");
+    QTEST(sentBy([&] { awaited(adapter->run(QString::fromUtf8(script))); }), "sent");
+    oracle.forget();
+}
+
+void TestScriptImport::followsSqlcmd_data()
+{
+    QTest::addColumn<QByteArray>("script");
+    QTest::addColumn<QString>("rows"); // of t, which has one with 1
+    QTest::addColumn<QString>("end");
+    const auto refused = [](const char *name, const char *script, const char *command) {
+        QTest::newRow(name) << QByteArray(script) << "1"
+                            << QString("refused: Line 3: %1 is a command of the server's own "
+                                       "command-line client that cannot be followed here.")
+                                   .arg(command);
+    };
+    refused("another file", "DELETE FROM t\nGO\n:r more.sql\nGO\n", ":r");
+    refused("a variable", "DELETE FROM t\nGO\n  :setvar Db a\nDELETE FROM [$(Db)].dbo.t",
+            ":setvar");
+    refused("a program", "DELETE FROM t\nGO\n!!dir\n", "!!dir");
+    refused("within a statement", "DELETE FROM t\nWHERE a = (\n:on error exit\n2)", ":on");
+    QTest::newRow("errors end the script")
+        << QByteArray("-- a\n:On Error exit\nINSERT INTO t VALUES (2)\nGO\nBAD\nGO\n"
+                      "INSERT INTO t VALUES (3)\n")
+        << "1 2"
+        << "1 of 2 statements failed. Stopped at line 5.";
+}
+
+void TestScriptImport::followsSqlcmd()
+{
+    QFETCH(QByteArray, script);
+    const TestEngine server("mssql");
+    server.look("CREATE TABLE t (a int); INSERT INTO t VALUES (1)");
     const auto adapter = server.connect();
     QTEST(import(*adapter, write(script)), "end");
     QTEST(server.look("SELECT a FROM t ORDER BY a").simplified(), "rows");
