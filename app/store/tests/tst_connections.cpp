@@ -8,6 +8,7 @@
 
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QSemaphore>
 #include <QSignalSpy>
 
 // The lists of one running program; several may share the file of the fixture.
@@ -356,6 +357,33 @@ private Q_SLOTS:
         others.connections.softDelete(id);
         here.connections.readIfOutdated();
         QVERIFY(!here.connections.find(id));
+    }
+
+    // Who opens a form while a sync writes the entry would else save over what has just come.
+    void editsWhatIsBeingWritten()
+    {
+        StoreFixture fixture;
+        Lists here(fixture);
+        const QString id = here.connections.saveConnection({behindTunnel("a")}).connection.id;
+        QJsonObject changed = here.connections.find(id)->map();
+        changed["dbPassword"] = "new";
+        QSemaphore begun;
+        const std::unique_ptr<QThread> sync(QThread::create([&] {
+            LocalStore otherHandle(fixture.folder.path());
+            ProfileRepositories others(otherHandle, fixture.encryption);
+            otherHandle.transaction([&] {
+                others.connections.updateConnection(id, changed);
+                begun.release();
+                while (!here.writer.edited.contains(id))
+                    QThread::yieldCurrentThread();
+            });
+        }));
+        sync->start();
+        begun.acquire();
+        const QObject form;
+        here.connections.noteEdited(id, &form);
+        sync->wait();
+        QCOMPARE(here.settings(id).password, "new");
     }
 
     void keepsWhatAnotherCopySavesMeanwhile()

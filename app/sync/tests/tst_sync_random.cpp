@@ -168,40 +168,18 @@ private:
             takeAccountStep(here, below(7));
             return;
         }
-        here.store.connections.load();
-        const QList<ConnectionProfile> &list = here.store.connections.list();
-        const ConnectionProfile *one = list.isEmpty() ? nullptr : &list[below(int(list.size()))];
         const int kind = below(100);
-        qCDebug(walkLog, "device %d, step %d, on %ls %ls", int(&here.data == m_data[0].get()), kind,
-                qUtf16Printable(one ? one->id : QString()),
-                qUtf16Printable(one ? one->map()["password"].toString() : QString()));
+        qCDebug(walkLog, "device %d%s, step %d", int(&here.data == m_data[0].get()),
+                &here == m_second.get() ? " as second program" : "", kind);
         if (kind < 14) {
             const QString save = m_saves.next();
             m_saves.all.insert(save);
             here.saveConnection(u"c"_s + save, save);
-        } else if (kind < 44 && one) {
-            const QString id = one->id;
-            const QString save = m_saves.next();
-            m_saves.all.insert(save);
-            m_saves.wentOn.insert(one->map()["password"].toString());
-            here.changeSecret(id, save);
-        } else if (kind < 50 && one) {
-            const auto folder
-                = here.store.folders.addFolder(u"f%1"_s.arg(below(9)), u"connection"_s);
-            m_saves.moved.insert(one->map()["password"].toString());
-            here.store.folders.moveProfile(u"connection"_s, one->id, folder.id);
-        } else if (kind < 53 && !here.store.folders.list().isEmpty()) {
-            const QString folder = here.store.folders.list().first().id;
-            for (const ConnectionProfile &connection : list) {
-                if (connection.folderId == folder)
-                    m_saves.moved.insert(connection.map()["password"].toString());
-            }
-            here.store.folders.removeFolder(folder);
-        } else if (kind < 58 && one) {
-            m_saves.deleted.insert(one->map()["password"].toString());
-            here.store.connections.deleteConnection(one->id);
+        } else if (kind < 44) {
+            edit(here);
         } else if (kind < 66) {
-            changeBookmarks(here);
+            // What a pass writes just now is not what the user sees.
+            here.store.store.transaction([&] { arrange(here, kind); });
         } else if (kind < 69 && &here != m_second.get()) {
             // Only who has the account's password may change it for all.
             if (!here.sync.status().hasOtherPassword)
@@ -222,6 +200,63 @@ private:
             follow(here);
             if (below(2) == 0)
                 removeMissing(here);
+        }
+    }
+
+    // The user sees what the form shows, whatever comes until it is saved.
+    void edit(SyncDevice &here)
+    {
+        const ConnectionProfile *one = chooseConnection(here);
+        if (!one)
+            return;
+        const QString id = one->id;
+        const QObject form;
+        here.store.connections.noteEdited(id, &form);
+        one = here.store.connections.find(id);
+        if (!one)
+            return;
+        const QString seen = one->map()["password"].toString();
+        if (m_meetsByChance && below(4) == 0)
+            QTest::qWait(below(25));
+        const QString save = m_saves.next();
+        if (!here.changeSecret(id, save).isOk())
+            return; // the form says so
+        m_saves.all.insert(save);
+        m_saves.wentOn.insert(seen);
+        qCDebug(walkLog, "%ls: %ls instead of %ls", qUtf16Printable(id), qUtf16Printable(save),
+                qUtf16Printable(seen));
+    }
+
+    const ConnectionProfile *chooseConnection(SyncDevice &here)
+    {
+        here.store.connections.load();
+        const QList<ConnectionProfile> &list = here.store.connections.list();
+        return list.isEmpty() ? nullptr : &list[below(int(list.size()))];
+    }
+
+    void arrange(SyncDevice &here, int kind)
+    {
+        const ConnectionProfile *one = chooseConnection(here);
+        const QString id = one ? one->id : QString();
+        if (kind < 50 && one) {
+            m_saves.moved.insert(one->map()["password"].toString());
+            const auto folder
+                = here.store.folders.addFolder(u"f%1"_s.arg(below(9)), u"connection"_s);
+            here.store.folders.moveProfile(u"connection"_s, id, folder.id);
+        } else if (kind < 53 && !here.store.folders.list().isEmpty()) {
+            const QString folder = here.store.folders.list().first().id;
+            for (const ConnectionProfile &connection : here.store.connections.list()) {
+                if (connection.folderId == folder)
+                    m_saves.moved.insert(connection.map()["password"].toString());
+            }
+            here.store.folders.removeFolder(folder);
+        } else if (kind < 58 && one) {
+            const QString secret = one->map()["password"].toString();
+            qCDebug(walkLog, "%ls: deletes %ls", qUtf16Printable(id), qUtf16Printable(secret));
+            m_saves.deleted.insert(secret);
+            here.store.connections.deleteConnection(id);
+        } else {
+            changeBookmarks(here);
         }
     }
 
@@ -258,8 +293,10 @@ private:
             m_saves.deleted += nowhere();
             break;
         case 2:
-            m_saves.deleted += secretsOn(here);
-            clearAppData(here);
+            here.store.store.transaction([&] {
+                m_saves.deleted += secretsOn(here);
+                clearAppData(here);
+            });
             break;
         case 3:
             if (!isAllInAccount(here))
