@@ -4,6 +4,7 @@
 #include "flow/on_worker.h"
 #include "storage/browser/entry_texts.h"
 #include "store/profiles/storage_hosts_notifier.h"
+#include "ui/one_line.h"
 
 using namespace Qt::StringLiterals;
 
@@ -26,9 +27,12 @@ void FileBrowserState::followName(const StorageHostsNotifier &profiles)
         Q_EMIT renamed();
 }
 
-QStringList FileBrowserState::segments() const
+QStringList FileBrowserState::shownSegments() const
 {
-    return pathSegments(m_path);
+    QStringList names = pathSegments(m_path);
+    for (QString &name : names)
+        name = onOneLine(name);
+    return names;
 }
 
 void FileBrowserState::loadFolder()
@@ -94,13 +98,13 @@ void FileBrowserState::navigateTo(const QString &path)
 
 void FileBrowserState::navigateToSegment(int count)
 {
-    const QStringList all = segments();
+    const QStringList all = pathSegments(m_path);
     navigateTo(pathOfSegments(all, std::clamp<qsizetype>(count, 0, all.size()), m_host.isS3()));
 }
 
 void FileBrowserState::goToParent()
 {
-    const auto depth = int(segments().size());
+    const auto depth = int(pathSegments(m_path).size());
     if (depth > 0)
         navigateToSegment(depth - 1);
 }

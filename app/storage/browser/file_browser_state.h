@@ -18,7 +18,7 @@ class FileBrowserState : public QObject
     Q_PROPERTY(QString protocol READ protocol CONSTANT)
     Q_PROPERTY(bool isLoading READ isLoading NOTIFY changed)
     Q_PROPERTY(QString errorText READ errorText NOTIFY changed)
-    Q_PROPERTY(QStringList segments READ segments NOTIFY changed)
+    Q_PROPERTY(QStringList segments READ shownSegments NOTIFY changed)
     Q_PROPERTY(FileEntries *entries READ shownEntries CONSTANT)
     Q_PROPERTY(int entryCount READ entryCount NOTIFY changed)
     Q_PROPERTY(int visibleCount READ visibleCount NOTIFY changed)
@@ -46,7 +46,7 @@ public:
     bool isLoading() const { return m_isLoading || m_isChanging; }
     QString errorText() const { return m_errorText; }
     QString currentPath() const { return m_path; }
-    QStringList segments() const;
+    QStringList shownSegments() const;
     FileEntries *shownEntries() { return &m_shown; }
     int entryCount() const { return int(m_entries.size()); }
     int visibleCount() const { return int(m_visible.size()); }

@@ -563,6 +563,8 @@ private Q_SLOTS:
         const FileEntries *shown = fixture.browser->shownEntries();
         QCOMPARE(shown->index(0).data(FileEntries::Name), "a b");
         QCOMPARE(shown->index(1).data(FileEntries::Name), " gpj.exe");
+        fixture.browser->navigateTo("/d/a\nb");
+        QCOMPARE(fixture.browser->shownSegments(), QStringList({"d", "a b"}));
     }
 
     void drawsEntriesByTheirKind()

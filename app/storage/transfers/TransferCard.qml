@@ -9,6 +9,7 @@ Item {
     required property string itemId
     required property string sourceName
     required property string destPath
+    required property string destText
     required property int status
     required property string statusText
     required property string sizeText
@@ -60,6 +61,7 @@ Item {
         TransferTarget {
             maximumWidth: parent.width
             path: root.destPath
+            text: root.destText
             opensFile: root.isCompleted && !root.isUpload
         }
         Rectangle {

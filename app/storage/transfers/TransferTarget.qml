@@ -8,6 +8,7 @@ Pressable {
     id: root
 
     property string path
+    property string text // as it can be shown
     property bool opensFile: false
     property real maximumWidth
 
@@ -15,7 +16,7 @@ Pressable {
     width: Math.min(maximumWidth, implicitContentWidth)
     onClicked: TransferTargets.open(path, opensFile)
     Accessible.role: Accessible.Link
-    Accessible.name: path
+    Accessible.name: text
 
     contentItem: Item {
         implicitWidth: label.implicitWidth + (root.opensFile ? openIcon.width + Theme.spaceXs : 0)
@@ -24,7 +25,7 @@ Pressable {
             id: label
 
             width: Math.min(implicitWidth, parent.width - (root.opensFile ? openIcon.width + Theme.spaceXs : 0))
-            text: root.path
+            text: root.text
             size: Theme.fontSmall
             secondary: true
             elide: Text.ElideMiddle

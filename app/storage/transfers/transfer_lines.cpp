@@ -48,6 +48,8 @@ QVariant TransferLines::data(const QModelIndex &index, int role) const
         return onOneLine(item.sourceName);
     case DestPath:
         return item.destPath;
+    case DestText:
+        return onOneLine(item.destPath);
     case Status:
         return int(item.status);
     case StatusText:
@@ -57,7 +59,7 @@ QVariant TransferLines::data(const QModelIndex &index, int role) const
     case SpeedText:
         return formatTransferSpeed(item.speedBytesPerSec);
     case ErrorText:
-        return item.errorMessage;
+        return onOneLine(item.errorMessage);
     case Fraction:
         return item.progressFraction();
     case IsUpload:
@@ -68,8 +70,8 @@ QVariant TransferLines::data(const QModelIndex &index, int role) const
 
 QHash<int, QByteArray> TransferLines::roleNames() const
 {
-    return {{ItemId, "itemId"},       {SourceName, "sourceName"}, {DestPath, "destPath"},
-            {Status, "status"},       {StatusText, "statusText"}, {SizeText, "sizeText"},
-            {SpeedText, "speedText"}, {ErrorText, "errorText"},   {Fraction, "fraction"},
-            {IsUpload, "isUpload"}};
+    return {{ItemId, "itemId"},     {SourceName, "sourceName"}, {DestPath, "destPath"},
+            {DestText, "destText"}, {Status, "status"},         {StatusText, "statusText"},
+            {SizeText, "sizeText"}, {SpeedText, "speedText"},   {ErrorText, "errorText"},
+            {Fraction, "fraction"}, {IsUpload, "isUpload"}};
 }

@@ -19,6 +19,7 @@ public:
         ItemId = TransferQueue::Item + 1,
         SourceName,
         DestPath,
+        DestText,
         Status,
         StatusText,
         SizeText,
