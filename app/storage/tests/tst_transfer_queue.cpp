@@ -189,6 +189,47 @@ private Q_SLOTS:
         QVERIFY(!awaited(std::move(asking)));
     }
 
+    void asksOnlyWhileSomethingRuns()
+    {
+        QueueFixture fixture;
+        ViewWindow window(fixture.ui);
+        fixture.giveTo(window.view.engine());
+        window.show("QtQuick", "Item");
+        fixture.queue.enqueueAll(fixture.downloads(2));
+        QTRY_COMPARE(fixture.begun, 2);
+        auto asking = fixture.ui.closingSteps.askAll();
+        QTRY_VERIFY(window.shown("Transfers Running"));
+        fixture.gate.release(2);
+        QVERIFY(awaited(std::move(asking)));
+
+        // The window stays where a failure has to be seen.
+        fixture.memory.content().beforeTransfer = [&fixture](const QString &) {
+            ++fixture.begun;
+            fixture.gate.acquire();
+            throw StorageError("Disk full");
+        };
+        fixture.queue.enqueue(fixture.download("3"));
+        QTRY_COMPARE(fixture.begun, 3);
+        asking = fixture.ui.closingSteps.askAll();
+        QTRY_VERIFY(window.shown("Transfers Running"));
+        fixture.gate.release();
+        QVERIFY(!awaited(std::move(asking)));
+        QTRY_VERIFY(!window.shown("Transfers Running"));
+    }
+
+    void showsNoNameAsAnother()
+    {
+        QueueFixture fixture;
+        const TransferItem item = fixture.download("bill\u202egpj.exe\n");
+        fixture.queue.enqueue(item);
+        TransferLines waiting;
+        waiting.setQueue(&fixture.queue);
+        const QModelIndex line = waiting.index(0, 0);
+        QCOMPARE(line.data(TransferLines::SourceName), "bill gpj.exe ");
+        QVERIFY(line.data(TransferLines::DestText).toString().endsWith("/bill gpj.exe "));
+        QCOMPARE(line.data(TransferLines::DestPath), item.destPath);
+    }
+
     void leavesAServerTheConnectionsThatItTakes()
     {
         QueueFixture fixture;

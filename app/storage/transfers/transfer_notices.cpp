@@ -47,14 +47,15 @@ void TransferNotices::clearAll()
 QCoro::Task<void> TransferNotices::askAndClearAll()
 {
     if (m_queue.hasPending()) {
-        auto asked = m_ui.dialogs.confirm(
-            u"Clear All Transfers?"_s,
-            counted(m_queue.pendingCount(), u"transfer"_s)
-                + (m_queue.pendingCount() == 1 ? u" is"_s : u" are"_s)
-                + u" running or waiting. Those that wait are dropped, and those that run go on "
-                  "unseen."_s,
-            u"Clear All"_s, DialogAction::Destructive);
-        const bool isSure = co_await whileAlive(this, std::move(asked));
+        DialogQuestion question;
+        question.title = u"Clear All Transfers?"_s;
+        question.text = counted(m_queue.pendingCount(), u"transfer"_s)
+            + (m_queue.pendingCount() == 1 ? u" is"_s : u" are"_s)
+            + u" running or waiting. Those that wait are dropped, and those that run go on "
+              "unseen."_s;
+        question.actions = {{u"Cancel"_s, {}, DialogAction::Dismiss},
+                            {u"Clear All"_s, true, DialogAction::Destructive}};
+        const bool isSure = co_await askUntilAtRest(std::move(question));
         if (!isSure)
             co_return;
     }
@@ -63,13 +64,38 @@ QCoro::Task<void> TransferNotices::askAndClearAll()
 
 QCoro::Task<bool> TransferNotices::mayStop()
 {
-    if (!m_queue.hasPending() && !m_queue.isMoving())
+    if (isAtRest())
         co_return true;
     DialogQuestion question;
     question.title = u"Transfers Running"_s;
     question.text = u"Closing stops the uploads and downloads that are not done yet."_s;
     question.actions = {{u"Keep Running"_s, {}, DialogAction::Dismiss},
                         {u"Stop"_s, true, DialogAction::Destructive}};
-    const QVariant answer = co_await m_ui.dialogs.ask(std::move(question));
-    co_return answer.toBool();
+    co_return co_await askUntilAtRest(std::move(question));
+}
+
+bool TransferNotices::isAtRest() const
+{
+    return !m_queue.hasPending() && !m_queue.isMoving();
+}
+
+// The question goes when there is nothing left to stop, and what it was about goes on. After a
+// failure it does not: the user would never see it.
+QCoro::Task<bool> TransferNotices::askUntilAtRest(DialogQuestion question)
+{
+    const auto countFailed = [this] {
+        return std::ranges::count(m_queue.items(), TransferStatus::failed, &TransferItem::status);
+    };
+    const auto failedBefore = countFailed();
+    const CancelToken rest;
+    const QObject asked;
+    const auto look = [this, rest] {
+        if (isAtRest())
+            rest.cancel();
+    };
+    // Later: the queue starts the next one when one has ended.
+    for (const auto signal : {&TransferQueue::hasPendingChanged, &TransferQueue::runEnded})
+        connect(&m_queue, signal, &asked, look, Qt::QueuedConnection);
+    const QVariant answer = co_await whileAlive(this, m_ui.dialogs.ask(std::move(question), rest));
+    co_return answer.toBool() || (rest.isCancelled() && countFailed() == failedBefore);
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/engine_objects.h"
+#include "ui/dialog_service.h"
 
 #include <QCoroTask>
 #include <QObject>
@@ -30,6 +30,8 @@ public:
 private:
     QCoro::Task<void> askAndClearAll();
     QCoro::Task<bool> mayStop();
+    bool isAtRest() const;
+    QCoro::Task<bool> askUntilAtRest(DialogQuestion question);
     void tellOfFailures();
 
     TransferQueue &m_queue;

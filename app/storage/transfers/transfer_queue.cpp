@@ -61,7 +61,6 @@ void TransferQueue::countPending()
     const int pending = int(std::ranges::count_if(m_items, &TransferItem::isPending));
     if ((std::exchange(m_pendingCount, pending) > 0) != (pending > 0))
         Q_EMIT hasPendingChanged();
-    Q_EMIT statusChanged();
 }
 
 void TransferQueue::setStatus(int row, TransferStatus status, const QString &error)
@@ -88,7 +87,6 @@ void TransferQueue::setStatus(int row, TransferStatus status, const QString &err
         Q_EMIT hasPendingChanged();
     if (m_newFailures.size() != failures)
         Q_EMIT newFailuresChanged();
-    Q_EMIT statusChanged();
     m_stored.saveSoon();
 }
 
@@ -339,6 +337,7 @@ void TransferQueue::dropRun(TransferRun *run)
     m_runs.removeIf([run](const Running &running) { return running.run == run; });
     run->deleteLater();
     pump();
+    Q_EMIT runEnded();
     if (!m_runs.isEmpty())
         return;
     for (const Answer<bool> &waiting : std::exchange(m_waitingForEnd, {}))

@@ -63,8 +63,8 @@ Q_SIGNALS:
     void countChanged();
     void hasPendingChanged();
     void newFailuresChanged();
-    // A part of the list was replaced, or one item changed its status.
-    void statusChanged();
+    // A transfer has left its file, whether it is listed or not.
+    void runEnded();
 
 private:
     static constexpr int mostRuns = 5;
