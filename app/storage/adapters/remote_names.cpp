@@ -28,15 +28,22 @@ static int characterSize(QByteArrayView bytes)
     return bytes.first(size).isValidUtf8() ? size : 0;
 }
 
+// QString::fromUtf8() leaves out a byte order mark at the beginning: the rest may be the name of
+// another file.
+static QString decoded(QByteArrayView bytes)
+{
+    return QStringDecoder(QStringDecoder::Utf8, QStringDecoder::Flag::ConvertInitialBom)(bytes);
+}
+
 QString textOfName(const QByteArray &name)
 {
     if (name.isValidUtf8())
-        return QString::fromUtf8(name);
+        return decoded(name);
     QString text;
     for (QByteArrayView rest(name); !rest.isEmpty();) {
         const int size = characterSize(rest);
         if (size > 0)
-            text += QString::fromUtf8(rest.first(size));
+            text += decoded(rest.first(size));
         else
             text += QChar(char16_t(firstLoneByte + uchar(rest[0])));
         rest = rest.sliced(std::max(size, 1));

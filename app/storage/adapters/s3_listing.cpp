@@ -78,7 +78,7 @@ private:
         if (!m_isEncoded)
             return text;
         const QByteArray encoded = text.toUtf8().replace('+', ' ');
-        return QString::fromUtf8(QByteArray::fromPercentEncoding(encoded));
+        return textOfName(QByteArray::fromPercentEncoding(encoded));
     }
 
     // Names the entries. The folder's own marker is none, and what has no name cannot be shown.

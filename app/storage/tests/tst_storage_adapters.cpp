@@ -122,6 +122,7 @@ private Q_SLOTS:
                           "<b>&amp;",
                           QString(255, 'n'),
                           QString::fromUtf8("ü€😀"),
+                          QString(QChar::ByteOrderMark) + "neighbour",
                           "line\nDELE neighbour",
                           "-rf",
                           "#?&+=%20"};

@@ -163,7 +163,8 @@ private Q_SLOTS:
             QVERIFY_THROWS_EXCEPTION(StorageError, localNameFor(name));
         QCOMPARE(localNameFor("..a"), "..a");
         QCOMPARE(localNameFor(textOfName("caf\xe9")), "caf%E9");
-        for (const QByteArray name : {"\xff\xc3\xbc\xc3", "plain", "\xf0\x9f\x98\x80\x80"})
+        for (const QByteArray name :
+             {"\xff\xc3\xbc\xc3", "plain", "\xf0\x9f\x98\x80\x80", "\xef\xbb\xbfmark"})
             QCOMPARE(bytesOfName(textOfName(name)), name);
     }
 };
