@@ -15,6 +15,7 @@ AppIconButton {
 
     Rectangle {
         parent: root
+        z: 1 // above the icon
         x: root.width - 14
         y: 8
         visible: TransferQueue.hasPending && root.failures === 0
@@ -25,6 +26,7 @@ AppIconButton {
     }
     Rectangle {
         parent: root
+        z: 1
         x: root.width - width
         y: 2
         visible: root.failures > 0
