@@ -81,14 +81,6 @@ static bool endsScript(const Dialect &dialect, const EngineError &error)
         || sqliteCode == locked || sqliteCode == ioError || sqliteCode == full;
 }
 
-// SQL Server goes on in the same text behind a refused row, a DROP of what is not there and a GRANT
-// to nobody.
-static bool endsText(const Dialect &dialect, const EngineError &error)
-{
-    static const QList<int> harmless{515, 547, 2601, 2627, 2628, 3701, 8152, 15151};
-    return !isSqlServerType(dialect) || !harmless.contains(error.number);
-}
-
 // So that tables and rows come in whatever order the script has.
 static void switchChecksOff(const EngineRow &row, EngineSession &session, TransferNotes &notes)
 {
@@ -166,6 +158,7 @@ private:
     void noteWarning(const QString &text, const StatementInfo &info);
     void keepChanges();
     void fail(const EngineError &error, QByteArrayView text, qint64 line, qsizetype count = 1);
+    bool endsText(const EngineError &error);
     void confirm(const Statement &statement);
     void checkForeignKeys();
 
@@ -788,7 +781,7 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
             && (text.isEmpty() || filledTable(dialect(), text).has_value());
         return;
     }
-    m_hasFailed = endsText(dialect(), error);
+    m_hasFailed = endsText(error);
     const StatementInfo info = statementInfo(dialect(), text);
     m_tally.ran += count;
     if (isAboutRights(dialect(), text))
@@ -804,6 +797,18 @@ void ScriptImportRun::fail(const EngineError &error, QByteArrayView text, qint64
         m_notes.log(u"The changes since line %1 were rolled back."_s.arg(begun));
     if (m_stopsOnError || endsScript(dialect(), error))
         m_tally.stop = ScriptTally::Error;
+}
+
+// SQL Server goes on in the same text behind a refused row, a DROP of what is not there and a GRANT
+// to nobody, unless the script wants to end at every error.
+bool ScriptImportRun::endsText(const EngineError &error)
+{
+    static const QList<int> harmless{220,  515,  547,  550,  2601, 2627,
+                                     2628, 3701, 8115, 8134, 8152, 15151};
+    if (!isSqlServerType(dialect()) || !harmless.contains(error.number))
+        return true;
+    const auto abortsAtErrors = m_session.query(u"SELECT @@OPTIONS & 16384"_s); // XACT_ABORT
+    return abortsAtErrors->cell(0, 0).toText() != "0"_L1;
 }
 
 // The checks of SQLite do not look back when they go on again.

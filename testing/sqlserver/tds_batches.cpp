@@ -406,7 +406,7 @@ QVariant TdsBatches::global(const QString &name) const
     if (name == "TRANCOUNT"_L1)
         return qlonglong(m_depth);
     if (name == "OPTIONS"_L1)
-        return qlonglong(m_isImplicit ? 5498 : 5496);
+        return qlonglong(5496 + (m_isImplicit ? 2 : 0) + (m_abortsAtErrors ? 16384 : 0));
     if (name == "SPID"_L1)
         return qlonglong(51);
     return u"Stand-in 16.0"_s;
@@ -525,7 +525,8 @@ void TdsBatches::finish(qint64 count)
 void TdsBatches::fail(int number, const QString &text, int line)
 {
     // These end their statement; all else ends the batch.
-    const bool goesOn = number == 515 || number == 547 || number == 2627 || number == 50000;
+    const bool goesOn = number == 50000
+        || (!m_abortsAtErrors && (number == 515 || number == 547 || number == 2627));
     if (m_firstError.isEmpty())
         m_firstError = text;
     m_lastError = number;
@@ -533,6 +534,8 @@ void TdsBatches::fail(int number, const QString &text, int line)
     m_ends = m_ends || !goesOn;
     m_tokens.error(number, text, 16, line > 0 ? line : m_line)
         .done(TdsTokens::More | TdsTokens::Failed);
+    if (m_abortsAtErrors && !goesOn && m_depth > 0)
+        endTransaction(10);
 }
 
 void TdsBatches::fail(const SqliteAnswers::Answer &answer)
@@ -759,6 +762,7 @@ TdsBatches::Ran TdsBatches::runSessionWord(const QString &text)
     static const QRegularExpression variable = words(
         "^(?:SET|DECLARE)\\s+(@\\w+)(?:\\s+\\w+(?:\\([\\d, ]*\\))?)?(?:\\s*=\\s*(.*?))?\\s*;?$");
     static const QRegularExpression implicit = words("^SET\\s+IMPLICIT_TRANSACTIONS\\s+(ON|OFF)");
+    static const QRegularExpression abort = words("^SET\\s+XACT_ABORT\\s+(ON|OFF)");
     static const QRegularExpression set = words("^SET\\b");
     static const QRegularExpression use = words("^USE\\s+(\"(?:[^\"]|\"\")*\"|\\w+)");
     static const QRegularExpression print = words("^PRINT\\s+'((?:[^']|'')*)'");
@@ -774,6 +778,10 @@ TdsBatches::Ran TdsBatches::runSessionWord(const QString &text)
     }
     if (statement.is(implicit)) {
         m_isImplicit = statement.part(1).toUpper() == "ON"_L1;
+        return Ran::Unfinished;
+    }
+    if (statement.is(abort)) {
+        m_abortsAtErrors = statement.part(1).toUpper() == "ON"_L1;
         return Ran::Unfinished;
     }
     if (statement.is(set)) // every other option is as it should be

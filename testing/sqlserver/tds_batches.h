@@ -68,6 +68,7 @@ private:
     int m_depth = 0; // of nested transactions
     qint64 m_rowCount = 0;
     bool m_isImplicit = false;
+    bool m_abortsAtErrors = false; // XACT_ABORT
     bool m_showsPlan = false;
 
     // Of the batch that runs.

@@ -46,8 +46,14 @@ struct Messages
         constexpr int highestInformation = 10;
         if (current && severity <= highestInformation)
             tell(number, QString::fromUtf8(text));
-        if (!current || severity <= highestInformation || current->m_said.error)
+        if (!current || severity <= highestInformation)
             return 0;
+        if (std::optional<EngineError> &first = current->m_said.error) {
+            // The first one tells the reason, and this one that a trigger has ended the batch.
+            if (number == 3609 || number == 3616)
+                first->number = number;
+            return 0;
+        }
         EngineError error(EngineError::Server, QString::fromUtf8(text));
         error.number = number;
         current->m_said.error = error;

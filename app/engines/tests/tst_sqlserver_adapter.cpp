@@ -461,11 +461,13 @@ void TestSqlServerAdapter::sendsAFailingStatementOnce()
                   {{.tokens = TdsTokens()
                                   .doneInProcedure(TdsTokens::More | TdsTokens::Counted, 1)
                                   .error(50001, u"No money."_s, 16, 7, u"charge"_s)
+                                  .error(3616, u"The batch has been aborted."_s)
                                   .procedureEnd(TdsTokens::Failed)}});
     const auto adapter = connectedTo(loginTo(server));
     const auto outcomes = awaited(adapter->run(u"EXEC dbo.charge 5"_s));
     QVERIFY(outcomes.last().error);
     QCOMPARE(outcomes.last().error->message, u"No money."_s);
+    QCOMPARE(outcomes.last().error->number, 3616);
     QCOMPARE(outcomes.last().error->position, -1);
     QCOMPARE(server.batches().filter(u"dbo.charge"_s).size(), 1);
 }

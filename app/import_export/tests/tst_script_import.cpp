@@ -203,6 +203,11 @@ void TestScriptImport::tellsWhatHappened_data()
         "CREATE TABLE t (a INT);\nINSERT INTO t VALUES (1);\nGO\nINSERT INTO attic SELECT * FROM "
         "t;\nDELETE FROM t;\nGO\n;INSERT INTO t VALUES (2);",
         "1 2", "1 of 4 statements failed. Left out behind errors: 1.");
+    row("a batch that ends at a refused row", "mssql",
+        "CREATE TABLE t (a INT PRIMARY KEY);\nINSERT INTO t VALUES (1);\nGO\nSET XACT_ABORT ON;\n"
+        "BEGIN TRAN;\nINSERT INTO t VALUES (2);\nINSERT INTO t VALUES (1);\n"
+        "INSERT INTO t VALUES (3);\nCOMMIT;\nGO\nINSERT INTO t VALUES (4);",
+        "1 4", "1 of 7 statements failed. Left out behind errors: 2.");
     row("a batch that runs several times", "mssql",
         "CREATE TABLE t (a INT);\nGO\nINSERT INTO t VALUES (1);\nUPDATE t SET a = a + 1;\ngo 3 -- "
         "x\n"
