@@ -177,8 +177,12 @@ bool RowFileWriter::addInsert(const ShownCells &cells, qint64 row)
             m_buffer += ", ";
         const CellView cell = cells.cell(row, column);
         const size_t before = m_buffer.size();
-        if (appendPlainLiteral(m_buffer, m_options.dialect, cell, m_space))
+        const bool isForSqlPlus = isOracleType(m_options.dialect) && cell.kind == ValueKind::Text;
+        if (appendPlainLiteral(m_buffer, m_options.dialect, cell, m_space)) {
+            if (isForSqlPlus)
+                keepLinesFromSqlPlus(m_buffer, before);
             continue;
+        }
         m_buffer.resize(before);
         if (cell.kind == ValueKind::Unread)
             return refuse(column, cell);
@@ -190,6 +194,8 @@ bool RowFileWriter::addInsert(const ShownCells &cells, qint64 row)
             return false;
         }
         m_buffer += literal.toStdString();
+        if (isForSqlPlus)
+            keepLinesFromSqlPlus(m_buffer, before);
     }
     ++m_insertRows;
     m_insertBytes += m_buffer.size() - start;

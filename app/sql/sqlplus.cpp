@@ -117,6 +117,38 @@ QStringList sqlPlusHead()
     return {u"SET DEFINE OFF"_s, u"SET SQLBLANKLINES ON"_s};
 }
 
+static bool isForSqlPlus(std::string_view line, std::string_view next, bool isLast)
+{
+    constexpr std::string_view blanks = " \t\r";
+    const size_t end = line.find_last_not_of(blanks);
+    if (end != line.npos && (line[end] == ';' || line[end] == '-'))
+        return true;
+    const size_t start = next.find_first_not_of(blanks);
+    if (start == next.npos)
+        return false;
+    const bool isAlone = !isLast && next.find_last_not_of(blanks) == start;
+    return next[start] == '#' || (isAlone && (next[start] == '/' || next[start] == '.'));
+}
+
+void keepLinesFromSqlPlus(std::string &sql, size_t start)
+{
+    const std::string_view text(sql);
+    std::string kept;
+    size_t taken = start;
+    for (size_t line = start, end = text.find('\n', start); end != text.npos;) {
+        const size_t next = text.find('\n', end + 1);
+        if (isForSqlPlus(text.substr(line, end - line), text.substr(end + 1, next - end - 1),
+                         next == text.npos)) {
+            kept.append(text.substr(taken, end - taken)).append("' || CHR(10) ||\n'");
+            taken = end + 1;
+        }
+        line = end + 1;
+        end = next;
+    }
+    if (taken > start)
+        sql.replace(start, taken - start, kept);
+}
+
 QString sqlPlusRefusal(QStringView piece, bool isCommand)
 {
     if (isCommand) {
@@ -169,6 +201,8 @@ SqlPlusCommand SqlPlusScript::set(const QStringList &words)
         } else if ((is("ESCAPE"_L1, 3) || is("CMDSEP"_L1, 4)) && !isOff) {
             return {SqlPlusCommand::Unknown};
         } else if (is("SQLTERMINATOR"_L1, 4) && value != "ON"_L1) {
+            return {SqlPlusCommand::Unknown};
+        } else if (is("EXITCOMMIT"_L1, 5) && isOff) { // nothing would be kept
             return {SqlPlusCommand::Unknown};
         }
     }

@@ -5,6 +5,8 @@
 #include <QByteArrayView>
 #include <QStringList>
 
+#include <string>
+
 // SQL*Plus, Oracle's own client, has commands that end with their line and stand between the
 // statements of most scripts that people keep.
 
@@ -18,6 +20,10 @@ QString withoutExecute(const QString &statement);
 // The first lines of a script that we write. Else the client would ask what an "&" in a text stands
 // for, and take an empty line for the end of a statement.
 QStringList sqlPlusHead();
+
+// The client reads lines within a text, too: it ends the statement at one with "/" alone, and drops
+// one that begins with "#". Such lines of the literals from `start` on come out of their quotes.
+void keepLinesFromSqlPlus(std::string &sql, size_t start);
 
 struct SqlPlusCommand
 {

@@ -180,6 +180,7 @@ QString OracleStatements::translated(const QString &sql)
         {words("\\bFOR\\s+UPDATE(?:\\s+NOWAIT)?\\s*$"), QString()},
         {words("\\s+CASCADE\\s+CONSTRAINTS\\b(?:\\s+PURGE\\b)?|\\s+PURGE\\s*$"), QString()},
         {words("\\bMINUS\\b"), u"EXCEPT"_s},
+        {words("\\bCHR\\s*\\("), u"CHAR("_s},
     };
     return replacePieces(sql, [](QString &result, const QString &piece, bool isCode) {
         if (isCode) {

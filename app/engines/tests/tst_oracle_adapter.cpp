@@ -418,6 +418,7 @@ void TestOracleAdapter::refusesWhatOnlySqlPlusCanDo_data()
     row("@more.sql", false);
     row("CONNECT scott", false);
     row("host rm -r x", false);
+    row("SET ECHO OFF EXITC OFF\nSELECT 1 FROM dual;", false);
     row("DELETE FROM kept WHERE a = &a;", false);
     row("SET ECHO OFF\nSELECT '&a' FROM dual;", false);
     row("SELECT 'R&D' FROM dual;", true);

@@ -304,9 +304,10 @@ void TestDatabaseDump::comesBackFromOracle()
     const char source[]
         = R"(CREATE TABLE kinds (id NUMBER PRIMARY KEY, a VARCHAR2(50) DEFAULT 'new',
     b RAW(10), c NUMBER(20, 5), d TIMESTAMP(6), e BINARY_DOUBLE, g DATE);
-INSERT INTO kinds VALUES (1, 'it''s "q"; é R&D
+INSERT INTO kinds VALUES (1, 'it''s "q"; é R&D;
 
 /
+# a -
 ', HEXTORAW('00ff27'), 12345678901.5, TO_TIMESTAMP('2024-02-29 12:00:00.1', 'x'), 0.1,
     TO_DATE('2024-02-29 00:00:00', 'x'));
 INSERT INTO kinds VALUES (2, NULL, NULL, -0.5, NULL, 1e300, NULL);
@@ -319,6 +320,7 @@ INSERT INTO "MLOG$.d'" VALUES (1))";
     oracle.answer("SELECT 1 FROM", {.error = 1466, .message = "table definition has changed"}, 1);
     QCOMPARE(exportTo(path, *adapter), "Exported with 2 parts missing, see the log");
     QVERIFY(contentOfFile(path).startsWith("SET DEFINE OFF\n"));
+    QVERIFY(contentOfFile(path).contains("\n'/' || CHR(10) ||\n'# a -' || CHR(10) ||\n'"));
 
     ServerLogin login = server.login();
     login.database = server.anotherDatabase();

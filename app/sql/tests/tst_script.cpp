@@ -1,6 +1,7 @@
 #include "sql/inserts.h"
 #include "sql/lexer.h"
 #include "sql/script.h"
+#include "sql/sqlplus.h"
 #include "sql/statement.h"
 #include "sql/variant_select.h"
 
@@ -110,6 +111,7 @@ private Q_SLOTS:
     void createdDatabases();
     void explanations();
     void variantsAsTexts();
+    void textsForSqlPlus();
     void joinedInserts();
     void insertRows();
     void randomScripts_data();
@@ -375,6 +377,20 @@ void TestScript::variantsAsTexts()
              "WITH korvel_rows (c1, c2) AS (SELECT TOP 5 a, b FROM t ORDER BY a" + end);
     QCOMPARE(select("SELECT a, b FROM t FOR XML AUTO"), "");
     QCOMPARE(select("SELECT a, b FROM t; SELECT 1"), "");
+}
+
+void TestScript::textsForSqlPlus()
+{
+    const std::string cut = "' || CHR(10) ||\n'";
+    for (const auto &[text, written] : std::initializer_list<std::pair<std::string, std::string>>{
+             {"'a\n\n b/\n/'", "'a\n\n b/\n/'"},
+             {"'a\n/ \n/b\n.\r\nc'", "'a" + cut + "/ \n/b" + cut + ".\r\nc'"},
+             {"'a;\nb; c\nd -\r\n'", "'a;" + cut + "b; c\nd -\r" + cut + "'"},
+             {"'#a\n #''b'", "'#a" + cut + " #''b'"}}) {
+        std::string sql = "(1,\n/\n" + text;
+        keepLinesFromSqlPlus(sql, sql.size() - text.size());
+        QCOMPARE(sql, "(1,\n/\n" + written);
+    }
 }
 
 void TestScript::joinedInserts()
