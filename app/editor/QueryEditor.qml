@@ -27,9 +27,6 @@ FocusScope {
         target: root.editor
         function onRan() { root.ran(); }
         function onTextReplaced() { root.focusText(); }
-        function onTabsClosed(names) {
-            SnackBar.showWithAction("Closed " + names, "", "Undo", () => root.editor.reopenTabs());
-        }
     }
 
     // The text can always be written: what was sent is a copy.

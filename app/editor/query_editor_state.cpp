@@ -219,11 +219,19 @@ void QueryEditorState::closeAllTabs()
     startFlow("Closing tabs failed", closeTabs({m_tabs.begin(), m_tabs.end()}));
 }
 
-void QueryEditorState::reopenTabs()
+void QueryEditorState::offerToReopen(const QList<StoredQueryTab> &tabs)
 {
-    const QList<StoredQueryTab> tabs = std::exchange(m_closedTabs, {});
-    if (tabs.isEmpty())
-        return;
+    const QString names
+        = tabs.size() == 1 ? u"\"%1\""_s.arg(tabs.first().title) : u"%1 tabs"_s.arg(tabs.size());
+    const auto reopen = [editor = QPointer(this), tabs] {
+        if (editor)
+            editor->reopenTabs(tabs);
+    };
+    m_services.snackBar.showWithAction(u"Closed "_s + names, SnackBar::Success, u"Undo"_s, reopen);
+}
+
+void QueryEditorState::reopenTabs(const QList<StoredQueryTab> &tabs)
+{
     // The fresh one in the place of them all has done its work.
     const bool isReplaced = count() == 1 && currentTab()->isBlank();
     for (const StoredQueryTab &tab : tabs)
@@ -248,11 +256,8 @@ QCoro::Task<void> QueryEditorState::closeTabs(QList<QPointer<QueryTab>> tabs)
         if (const qsizetype index = tab ? m_tabs.indexOf(tab) : -1; index >= 0)
             removeTab(int(index));
     }
-    if (!written.isEmpty()) {
-        m_closedTabs = written;
-        Q_EMIT tabsClosed(written.size() == 1 ? u"\"%1\""_s.arg(written.first().title)
-                                              : u"%1 tabs"_s.arg(written.size()));
-    }
+    if (!written.isEmpty())
+        offerToReopen(written);
     if (m_tabs.isEmpty()) {
         appendAndSelect({.title = freshTitle(), .followsProfile = true});
         co_return;

@@ -66,7 +66,6 @@ public:
     Q_INVOKABLE void closeTab(int index); // the last one is replaced by a fresh one
     Q_INVOKABLE void closeOtherTabs(int index);
     Q_INVOKABLE void closeAllTabs();
-    Q_INVOKABLE void reopenTabs(); // those of which tabsClosed() has told last
     Q_INVOKABLE void moveTab(int from, int to); // `to` is the index that it has in the end
     Q_INVOKABLE void renameTab(int index);
     Q_INVOKABLE void setActiveTabDatabase(const QString &name);
@@ -118,7 +117,6 @@ Q_SIGNALS:
     // A tab's text was run or explained, with whatever outcome.
     void ran();
     void textReplaced(); // at the user's wish, who goes on writing there
-    void tabsClosed(const QString &names); // which held text that is kept nowhere else
 
 private:
     enum class Ending { Commit, Rollback };
@@ -130,6 +128,8 @@ private:
     QCoro::Task<bool> mayForget(QList<QPointer<QueryTab>> tabs);
     // After that question.
     QCoro::Task<void> closeTabs(QList<QPointer<QueryTab>> tabs);
+    void offerToReopen(const QList<StoredQueryTab> &tabs); // which held text kept nowhere else
+    void reopenTabs(const QList<StoredQueryTab> &tabs);
     void appendAndSelect(const StoredQueryTab &tab);
     void setCurrent(int index);
     void titleAndSave(QueryTab *tab);
@@ -173,7 +173,6 @@ private:
     const EditorServices m_services;
     QueryTabStore m_store;
     QList<QueryTab *> m_tabs;
-    QList<StoredQueryTab> m_closedTabs;
     // Right as soon as the rows have changed: a view lays out the whole text of the one it names.
     int m_current = -1;
     QTimer m_saveDelay;

@@ -135,15 +135,15 @@ private Q_SLOTS:
         };
         editor.closeTab(1);
         QCOMPARE(texts(), "a c");
-        editor.reopenTabs();
+        QVERIFY(m_ui.snackBar.text().startsWith("Closed \""));
+        m_ui.snackBar.act();
         QCOMPARE(texts(), "a b c");
         QCOMPARE(editor.currentIndex(), 1);
         editor.closeAllTabs();
         QCOMPARE(texts(), "");
-        editor.reopenTabs();
+        QCOMPARE(m_ui.snackBar.text(), "Closed 3 tabs");
+        m_ui.snackBar.act();
         QCOMPARE(texts(), "a b c");
-        editor.reopenTabs();
-        QCOMPARE(editor.count(), 3);
     }
 
     void keepsSavedTabsThatCannotBeRead()
