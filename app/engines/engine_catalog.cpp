@@ -1,5 +1,7 @@
 #include "engines/engine_catalog.h"
 
+#include "engines/catalogue_row.h"
+
 QList<SchemaObject> EngineCatalog::objects(EngineSession &session, const QStringList &schemas,
                                            const QList<ObjectKind> &kinds) const
 {
@@ -66,4 +68,26 @@ QStringList firstColumn(const ResultTable &table)
     for (qint64 row = 0; row < table.rowCount(); ++row)
         texts.append(table.cell(row, 0).toText());
     return texts;
+}
+
+QList<ForeignKeyColumn> foreignKeyColumns(const ResultTable &rows)
+{
+    enum { Constraint, FromSchema, FromTable, FromColumn, ToSchema, ToTable, ToColumn, Position };
+    QList<ForeignKeyColumn> keys;
+    for (qint64 number = 0; number < rows.rowCount(); ++number) {
+        const CatalogueRow row(rows, number);
+        keys.append({.constraint = row.text(Constraint),
+                     .fromSchema = row.text(FromSchema),
+                     .fromTable = row.text(FromTable),
+                     .fromColumn = row.text(FromColumn),
+                     .toSchema = row.text(ToSchema),
+                     .toTable = row.text(ToTable),
+                     .toColumn = row.text(ToColumn),
+                     .position = row.text(Position).toInt()});
+    }
+    std::stable_sort(keys.begin(), keys.end(), [](const auto &one, const auto &other) {
+        return std::tie(one.fromSchema, one.fromTable, one.constraint, one.position)
+            < std::tie(other.fromSchema, other.fromTable, other.constraint, other.position);
+    });
+    return keys;
 }

@@ -52,3 +52,7 @@ void sortByName(QStringList &names);
 void sortByName(QList<SchemaObject> &objects);
 
 QStringList firstColumn(const ResultTable &table);
+
+// From rows of a key's name, the schema, table and column that it is in, those that it leads to,
+// and the column's position; by table, key and position.
+QList<ForeignKeyColumn> foreignKeyColumns(const ResultTable &rows);

@@ -186,41 +186,13 @@ public:
     {
         if (schemas.isEmpty())
             return {};
-        const auto rows
-            = queryEach(session, schemas, [](const QString &number, const QString &schema) {
-                  return u"SELECT %1, TABLE_NAME, CONSTRAINT_NAME, ORDINAL_POSITION, COLUMN_NAME, "
-                         "REFERENCED_TABLE_SCHEMA, REFERENCED_TABLE_NAME, REFERENCED_COLUMN_NAME "
-                         "FROM information_schema.KEY_COLUMN_USAGE "
-                         "WHERE TABLE_SCHEMA = %2 AND REFERENCED_TABLE_NAME IS NOT NULL"_s.arg(
-                             number, schema);
-              });
-        enum {
-            FromSchema,
-            FromTable,
-            Constraint,
-            Position,
-            FromColumn,
-            ToSchema,
-            ToTable,
-            ToColumn
-        };
-        QList<ForeignKeyColumn> keys;
-        for (qint64 number = 0; number < rows->rowCount(); ++number) {
-            const CatalogueRow row(*rows, number);
-            keys.append({.constraint = row.text(Constraint),
-                         .fromSchema = schemas[row.number(FromSchema)],
-                         .fromTable = row.text(FromTable),
-                         .fromColumn = row.text(FromColumn),
-                         .toSchema = row.text(ToSchema),
-                         .toTable = row.text(ToTable),
-                         .toColumn = row.text(ToColumn),
-                         .position = row.text(Position).toInt()});
-        }
-        std::stable_sort(keys.begin(), keys.end(), [](const auto &one, const auto &other) {
-            return std::tie(one.fromSchema, one.fromTable, one.constraint, one.position)
-                < std::tie(other.fromSchema, other.fromTable, other.constraint, other.position);
+        const auto rows = queryEach(session, schemas, [](const QString &, const QString &schema) {
+            return u"SELECT CONSTRAINT_NAME, %1, TABLE_NAME, COLUMN_NAME, "
+                   "REFERENCED_TABLE_SCHEMA, REFERENCED_TABLE_NAME, REFERENCED_COLUMN_NAME, "
+                   "ORDINAL_POSITION FROM information_schema.KEY_COLUMN_USAGE "
+                   "WHERE TABLE_SCHEMA = %1 AND REFERENCED_TABLE_NAME IS NOT NULL"_s.arg(schema);
         });
-        return keys;
+        return foreignKeyColumns(*rows);
     }
 
     TableDefinition readTable(EngineSession &session, const TableName &table) const override

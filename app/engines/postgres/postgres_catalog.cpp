@@ -456,8 +456,7 @@ public:
         JOIN pg_catalog.pg_class rc ON rc.oid = k.confrelid
         JOIN pg_catalog.pg_namespace rn ON rn.oid = rc.relnamespace
         JOIN pg_catalog.pg_attribute ra ON ra.attrelid = rc.oid AND ra.attnum = k.confkey[place]
-        WHERE k.contype = 'f' AND n.nspname IN (%1) %2
-        ORDER BY n.nspname, c.relname, k.conname, place)"_s.arg(names, conditions));
+        WHERE k.contype = 'f' AND n.nspname IN (%1) %2)"_s.arg(names, conditions));
         };
         // A key that leads to a partitioned table has a twin for each of its partitions.
         const QString conditions = forServer(session, uR"(
@@ -469,29 +468,7 @@ public:
                 WHERE twin.oid = k.conparentid AND twin.conrelid = k.conrelid))"_s);
         const auto rows = readEitherWay(
             session, [&] { return read(conditions); }, [&] { return read({}); });
-        enum {
-            Constraint,
-            FromSchema,
-            FromTable,
-            FromColumn,
-            ToSchema,
-            ToTable,
-            ToColumn,
-            Position
-        };
-        QList<ForeignKeyColumn> keys;
-        for (qint64 number = 0; number < rows->rowCount(); ++number) {
-            const CatalogueRow row(*rows, number);
-            keys.append({.constraint = row.text(Constraint),
-                         .fromSchema = row.text(FromSchema),
-                         .fromTable = row.text(FromTable),
-                         .fromColumn = row.text(FromColumn),
-                         .toSchema = row.text(ToSchema),
-                         .toTable = row.text(ToTable),
-                         .toColumn = row.text(ToColumn),
-                         .position = int(row.number(Position))});
-        }
-        return keys;
+        return foreignKeyColumns(*rows);
     }
 
     TableDefinition readTable(EngineSession &session, const TableName &table) const override

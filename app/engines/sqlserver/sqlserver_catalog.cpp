@@ -217,32 +217,9 @@ public:
             "JOIN sys.columns rc ON rc.object_id = k.referenced_object_id "
             "AND rc.column_id = k.referenced_column_id WHERE s.name IN (%1)"_s.arg(
                 textLiterals(dialect, schemas)));
-        enum {
-            Constraint,
-            FromSchema,
-            FromTable,
-            FromColumn,
-            ToSchema,
-            ToTable,
-            ToColumn,
-            Position
-        };
-        QList<ForeignKeyColumn> keys;
-        for (qint64 number = 0; number < rows->rowCount(); ++number) {
-            const CatalogueRow row(*rows, number);
-            keys.append({.constraint = row.text(Constraint),
-                         .fromSchema = askedName(schemas, row.text(FromSchema)),
-                         .fromTable = row.text(FromTable),
-                         .fromColumn = row.text(FromColumn),
-                         .toSchema = row.text(ToSchema),
-                         .toTable = row.text(ToTable),
-                         .toColumn = row.text(ToColumn),
-                         .position = int(row.number(Position))});
-        }
-        std::stable_sort(keys.begin(), keys.end(), [](const auto &one, const auto &other) {
-            return std::tie(one.fromSchema, one.fromTable, one.constraint, one.position)
-                < std::tie(other.fromSchema, other.fromTable, other.constraint, other.position);
-        });
+        QList<ForeignKeyColumn> keys = foreignKeyColumns(*rows);
+        for (ForeignKeyColumn &key : keys)
+            key.fromSchema = askedName(schemas, key.fromSchema);
         return keys;
     }
 
