@@ -106,7 +106,7 @@ FocusScope {
 
             x: Theme.spaceM
             anchors.verticalCenter: parent.verticalCenter
-            name: "verified_user"
+            name: "insert_drive_file"
             size: 18
             color: AppPalette.accentInk
         }
