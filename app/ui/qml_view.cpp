@@ -23,6 +23,7 @@ QmlView *QmlView::create(QQuickItem *host, const QUrl &file, QVariantMap propert
     properties.insert(u"parent"_s, QVariant::fromValue(host));
     // Some views take the focus as soon as they are made.
     QQuickItem *const focusBefore = focusedItemIn(host->window()->contentItem());
+    const bool hadRing = focusBefore && focusBefore->property("visualFocus").toBool();
     QObject *object = component.createWithInitialProperties(properties, qmlContext(host));
     if (!object) {
         qCWarning(viewLog, "%ls", qUtf16Printable(component.errorString()));
@@ -34,6 +35,7 @@ QmlView *QmlView::create(QQuickItem *host, const QUrl &file, QVariantMap propert
     auto *view = new QmlView(host);
     view->m_object = object;
     view->m_focusBefore = focusBefore;
+    view->m_hadRing = hadRing;
     SecondClick::dropFrom(*host->window());
     connect(object, answerSignal, view, SLOT(take(QVariant)));
     connect(object, &QObject::destroyed, view, &QmlView::dismiss);
@@ -46,7 +48,7 @@ QmlView::~QmlView()
     if (m_object)
         m_object->deleteLater();
     if (m_focusBefore && m_focusBefore->isVisible())
-        m_focusBefore->forceActiveFocus(Qt::PopupFocusReason);
+        m_focusBefore->forceActiveFocus(m_hadRing ? Qt::TabFocusReason : Qt::PopupFocusReason);
 }
 
 void QmlView::take(const QVariant &value)

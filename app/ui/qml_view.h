@@ -34,6 +34,7 @@ private:
 
     QPointer<QObject> m_object;
     QPointer<QQuickItem> m_focusBefore;
+    bool m_hadRing = false; // it showed that the keyboard speaks to it
     Answer<QVariant> m_answer;
 };
 

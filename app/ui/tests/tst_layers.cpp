@@ -134,14 +134,19 @@ private Q_SLOTS:
         page.write("import QtQuick\nimport Korvel.Ui\n"
                    "AppPage { Item { Component.onCompleted: forceActiveFocus() } }");
         page.close();
-        auto *const button = new QQuickItem(m_base);
-        button->forceActiveFocus();
+        QQmlComponent component(m_view->engine());
+        component.setData("import Korvel.Ui\nAppButton { text: 'Open' }", {});
+        const std::unique_ptr<QObject> object(
+            component.createWithInitialProperties({{"parent", QVariant::fromValue(m_base)}}));
+        auto *const button = qobject_cast<QQuickItem *>(object.get());
+        button->forceActiveFocus(Qt::TabFocusReason);
         startFlow("Showing failed",
                   keep(m_holders.pages.push(QUrl::fromLocalFile(page.fileName()))));
         QVERIFY(!button->hasActiveFocus());
         QTest::keyClick(m_view.get(), Qt::Key_Escape);
         QTRY_VERIFY(m_answer);
         QTRY_VERIFY(button->hasActiveFocus());
+        QVERIFY(button->property("visualFocus").toBool()); // it shows so
     }
 
     // As the sign-in does, which ends below the page that it has opened.
