@@ -58,6 +58,10 @@ FocusScope {
             page.forceActiveFocus(Qt.OtherFocusReason);
     }
 
+    function selectBeside(step: int) {
+        editor.selectTab((editor.currentIndex + step + editor.count) % editor.count);
+    }
+
     // One press, one run, however long the key stays down.
     Shortcut {
         enabled: root.visible && root.activeFocus
@@ -79,6 +83,16 @@ FocusScope {
         sequence: "Ctrl+W"
         autoRepeat: false
         onActivated: root.editor.closeTab(root.editor.currentIndex)
+    }
+    Shortcut {
+        enabled: root.visible && root.inUse
+        sequence: "Ctrl+PgDown"
+        onActivated: root.selectBeside(1)
+    }
+    Shortcut {
+        enabled: root.visible && root.inUse
+        sequence: "Ctrl+PgUp"
+        onActivated: root.selectBeside(-1)
     }
 
     ColumnLayout {

@@ -11,6 +11,8 @@ FocusScope {
     required property DatabaseSession session
     readonly property SchemaExplorerState explorer: SchemaExplorers.explorerOf(session)
 
+    focus: true
+
     function openMenu(row: int, place: Item) {
         const entries = explorer.menuEntries(row);
         if (entries.length === 0)

@@ -44,6 +44,28 @@ FocusScope {
             editor.item.goOn();
     }
 
+    // For the Tab key a dozen buttons lie between them.
+    function goToPane(step: int) {
+        const panes = [schema, editor, results].filter(pane => pane.visible);
+        const next = panes.findIndex(pane => pane.activeFocus) + step;
+        const pane = panes[(next + panes.length) % panes.length];
+        if (pane === results)
+            results.item.focusResult();
+        else
+            pane.forceActiveFocus(Qt.ShortcutFocusReason);
+    }
+
+    Shortcut {
+        enabled: root.visible && root.activeFocus
+        sequence: "F6"
+        onActivated: root.goToPane(1)
+    }
+    Shortcut {
+        enabled: root.visible && root.activeFocus
+        sequence: "Shift+F6"
+        onActivated: root.goToPane(-1)
+    }
+
     Loader {
         id: schema
 

@@ -741,6 +741,29 @@ private Q_SLOTS:
         QVERIFY(window.shown("first"));
     }
 
+    void goesFromPaneToPaneAndFromTabToTabByKeyboard()
+    {
+        DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("panes"));
+        QueryEditorState &editor = *m_workspace.editors.editorOf(session);
+        ViewWindow window(m_ui);
+        m_workspace.giveTo(window.view.engine());
+        window.show("Korvel.Sessions", "WorkspaceHostScreen");
+        run(editor, "SELECT 1 AS one");
+        QTRY_VERIFY(window.shown("one"));
+        QVERIFY(window.view.activeFocusItem()->inherits("QQuickTextEdit"));
+        window.key(Qt::Key_F6);
+        QVERIFY(window.shownType("ResultGrid")->isAncestorOf(window.view.activeFocusItem()));
+        QTest::keyClick(&window.view, Qt::Key_F6, Qt::ShiftModifier);
+        QVERIFY(window.view.activeFocusItem()->inherits("QQuickTextEdit"));
+
+        editor.newTab();
+        for (const auto &[key, tab] : {std::pair(Qt::Key_PageDown, 0), {Qt::Key_PageUp, 1}}) {
+            QTest::keyClick(&window.view, key, Qt::ControlModifier);
+            QCOMPARE(editor.currentIndex(), tab);
+            QVERIFY(window.view.activeFocusItem()->isVisible());
+        }
+    }
+
     void copiesFromTheGrid()
     {
         DatabaseSession *session = m_workspace.open(m_workspace.sqliteProfile("copies"));
