@@ -177,21 +177,21 @@ void TestDesignerWalk::addAndCopyColumns(ProgramProcess &program, const Place &p
     STEP(goTo(program, "client"));
     STEP(choose(program, "Create Column..."));
     QVERIFY(program.focuses("Column name"));
-    program.type("rank");
+    program.type("grade");
     QVERIFY(program.tabTo("DEFAULT"));
     program.press({"space"});
     QVERIFY(program.tabTo("Default value"));
     program.type("'new'");
     program.press({"Return"});
-    QVERIFY(program.shows("Column \"rank\" added successfully"));
+    QVERIFY(program.shows("Column \"grade\" added successfully"));
 
-    QTRY_VERIFY(isInTree(program, "rank"));
+    QTRY_VERIFY(isInTree(program, "grade"));
     STEP(goTo(program, "name"));
     STEP(choose(program, "Duplicate Column..."));
     QVERIFY(program.focuses("New column name"));
     program.press({"Return"});
     QVERIFY(program.shows("Column \"name_copy\" created successfully"));
-    QCOMPARE(place.witness("SELECT count(*) FROM client WHERE name = name_copy AND rank = 'new'"),
+    QCOMPARE(place.witness("SELECT count(*) FROM client WHERE name = name_copy AND grade = 'new'"),
              "2");
 }
 

@@ -140,7 +140,7 @@ void TestTransferWalk::cancelImport(ProgramProcess &program, const Place &place,
     const bool isFile = place.profile.engine.isFile();
     const QByteArray wait = isPostgres ? "SELECT pg_sleep(100)"
         : isFile ? "WITH RECURSIVE n AS (SELECT 1 UNION ALL SELECT 1 FROM n) SELECT count(*) FROM n"
-                 : "SELECT count(*) FROM seq_1_to_1000000 a, seq_1_to_1000000 b";
+                 : "SELECT 1 FROM information_schema.ENGINES WHERE sleep(100) = 0";
     const qsizetype middle = dump.lastIndexOf("\nCREATE TABLE") + 1;
     const qint64 line = dump.first(middle).count('\n') + 1;
     place.witness("DROP TABLE item; DROP TABLE kind");

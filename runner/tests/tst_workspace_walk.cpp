@@ -63,9 +63,10 @@ static Shop mariaDb()
     place.slowDelete = "DELETE FROM item WHERE sleep(20) = 0";
     place.running = "SELECT count(*) FROM information_schema.processlist "
                     "WHERE info LIKE 'DELETE%'";
-    place.typingError = "You have an error in your SQL syntax; check the manual that corresponds "
-                        "to your MariaDB server version for the right syntax to use near "
-                        "'FORM item' at line 3";
+    place.typingError = QString("You have an error in your SQL syntax; check the manual that "
+                                "corresponds to your %1 server version for the right syntax to use "
+                                "near 'FORM item' at line 3")
+                            .arg(MariaDbServer::isMySql() ? "MySQL" : "MariaDB");
     return place;
 }
 

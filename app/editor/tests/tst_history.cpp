@@ -76,7 +76,10 @@ private Q_SLOTS:
         QTest::newRow("never sent")
             << postgres << "SELECT * FORM item; ALTER ROLE app PASSWORD 's3cret'";
         QTest::newRow("user") << mariaDb << "CREATE USER app IDENTIFIED BY 's3cret'";
-        QTest::newRow("SET") << mariaDb << "SET PASSWORD FOR app = PASSWORD('s3cret')";
+        QTest::newRow("SET") << mariaDb
+                             << (MariaDbServer::isMySql()
+                                     ? "SET PASSWORD FOR app = 's3cret'"
+                                     : "SET PASSWORD FOR app = PASSWORD('s3cret')");
         QTest::newRow("quoted by the server")
             << mariaDb << "ALTER USER app IDENTIFIED BY 's3cret' oops";
     }

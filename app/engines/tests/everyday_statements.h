@@ -8,6 +8,7 @@ struct EverydayStatement
 {
     const char *sql;
     const char *outcome;
+    const char *onMySql = nullptr; // where it answers otherwise than MariaDB
 };
 
 // clang-format off
@@ -82,9 +83,9 @@ static const EverydayStatement postgresStatements[] = {
 static const EverydayStatement mariaDbStatements[] = {
     {"CREATE TABLE people (id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(20) NOT NULL, age INT)", "0"},
     {"INSERT INTO people (name, age) VALUES ('Ann', 40), ('Bob', 30), ('Cid', NULL)", "*3"},
-    {"INSERT INTO people (name) VALUES ('Dan') RETURNING id, name", "*= 4|Dan"},
+    {"INSERT INTO people (name) VALUES ('Dan') RETURNING id, name", "*= 4|Dan", "*! You have an error in your SQL syntax..."},
     {"INSERT IGNORE INTO people (id, name) VALUES (1, 'Eve')", "*0"},
-    {"INSERT INTO people (id, name) VALUES (4, 'Dan') ON DUPLICATE KEY UPDATE age = 20", "*2"},
+    {"INSERT INTO people (id, name) VALUES (4, 'Dan') ON DUPLICATE KEY UPDATE age = 20", "*2", "*1"},
     {"INSERT INTO people (name) VALUES (NULL)", "*! Column 'name' cannot be null"},
     {"REPLACE INTO people VALUES (4, 'Don', 21)", "*2"},
     {"SELECT id, name FROM people ORDER BY id DESC", "= 4|Don/3|Cid/2|Bob/1|Ann"},
@@ -96,19 +97,19 @@ static const EverydayStatement mariaDbStatements[] = {
     {"SELECT id FROM people WHERE id < 3 ORDER BY id FOR UPDATE", "*= 1/2"},
     {"SELECT CURDATE() = DATE(NOW())", "*= 1"},
     {"(SELECT 1) UNION ALL (SELECT 2) ORDER BY 1", "= 1/2"},
-    {"VALUES (1, 'a'), (2, 'b')", "= 1|a/2|b"},
+    {"VALUES (1, 'a'), (2, 'b')", "= 1|a/2|b", "! You have an error in your SQL syntax..."},
     {"WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3) SELECT i FROM n", "*= 1/2/3"},
     {"SELECT SQL_CALC_FOUND_ROWS id FROM people LIMIT 1; SELECT FOUND_ROWS()", "*= 4"},
     {"SELECT 1 INTO @a", "*1"},
     {"SET @b = @a + 1", "0"},
     {"SELECT @a, @b", "= 1|2"},
-    {"EXPLAIN SELECT * FROM people", "= 1|SIMPLE|people|ALL..."},
+    {"EXPLAIN SELECT * FROM people", "= 1|SIMPLE|people|ALL...", "= -> Table scan on people..."},
     {"EXPLAIN FORMAT=JSON SELECT * FROM people", "= {..."},
-    {"ANALYZE SELECT * FROM people", "*= 1|SIMPLE|people|ALL..."},
+    {"ANALYZE SELECT * FROM people", "*= 1|SIMPLE|people|ALL...", "*! You have an error in your SQL syntax..."},
     {"SHOW TABLES LIKE 'people'", "= people"},
     {"SHOW CREATE TABLE people", "= people|CREATE TABLE..."},
     {"SHOW VARIABLES LIKE 'autocommit'", "= autocommit|ON"},
-    {"DESCRIBE people", "= id|int(11)|NO|PRI||auto_increment/name|varchar(20)|NO|||/age|int(11)|YES|||"},
+    {"DESCRIBE people", "= id|int(11)|NO|PRI||auto_increment/name|varchar(20)|NO|||/age|int(11)|YES|||", "= id|int|NO|PRI||auto_increment/name|varchar(20)|NO|||/age|int|YES|||"},
     {"UPDATE people SET age = age + 1 WHERE age > 0", "*3"},
     {"UPDATE people SET age = age WHERE age > 0; SELECT ROW_COUNT()", "*= 3"},
     {"DELETE FROM people WHERE id = 4", "*1"},
@@ -124,7 +125,7 @@ static const EverydayStatement mariaDbStatements[] = {
     {"SELECT * FROM adults", "= Ann"},
     {"CREATE FUNCTION twice(a INT) RETURNS INT RETURN a * 2", "0"},
     {"SELECT twice(4)", "*= 8"},
-    {"CREATE PROCEDURE p() BEGIN FOR i IN 1..2 DO SELECT i; END FOR; END", "0"},
+    {"CREATE PROCEDURE p() BEGIN DECLARE i INT DEFAULT 1; WHILE i < 3 DO SELECT i; SET i = i + 1; END WHILE; END", "0"},
     {"CALL p()", "*= 1; = 2; 0"},
     {"CREATE TRIGGER t BEFORE INSERT ON copied FOR EACH ROW SET NEW.name = UPPER(NEW.name)", "0"},
     {"INSERT INTO copied VALUES (1, 'x'); SELECT name FROM copied", "*= X"},
@@ -132,7 +133,7 @@ static const EverydayStatement mariaDbStatements[] = {
     {"PREPARE one FROM 'SELECT ? + 1'; EXECUTE one USING @a; DEALLOCATE PREPARE one", "*0"},
     {"START TRANSACTION; INSERT INTO copied VALUES (9, 'y'); ROLLBACK", "0"},
     {"LOCK TABLES people READ; SELECT COUNT(*) FROM people; UNLOCK TABLES", "*0"},
-    {"DELIMITER //\nBEGIN NOT ATOMIC DECLARE a INT DEFAULT 3; SELECT a; END//", "*= 3; 0"},
+    {"DELIMITER //\nBEGIN NOT ATOMIC DECLARE a INT DEFAULT 3; SELECT a; END//", "*= 3; 0", "*! You have an error in your SQL syntax..."},
     {"DO SLEEP(0)", "*0"},
     {"FLUSH TABLES", "0"},
     {"SET NAMES utf8mb4", "0"},
@@ -141,9 +142,9 @@ static const EverydayStatement mariaDbStatements[] = {
     {"GRANT SELECT ON people TO someone", "0"},
     {"DROP USER someone", "0"},
     {"RENAME TABLE copied TO copies", "0"},
-    {"LOAD DATA LOCAL INFILE '/none' INTO TABLE copies", "*! The used command is not allowed..."},
+    {"LOAD DATA LOCAL INFILE '/none' INTO TABLE copies", "*! The used command is not allowed...", "*! Loading local data is disabled..."},
     {"SELEC 1", "*! You have an error in your SQL syntax..."},
-    {"SELECT nobody", "! Unknown column 'nobody' in 'SELECT'"},
+    {"SELECT nobody", "! Unknown column 'nobody' in 'SELECT'", "! Unknown column 'nobody' in 'field list'"},
     {"CREATE DATABASE IF NOT EXISTS mysql; SELECT DATABASE() = 'mysql'", "= 0"},
     {"DROP TABLE people, copies", "0"},
 };

@@ -585,7 +585,8 @@ void TestDatabaseAdapter::findsTheTableBehindAResult_data()
                  "Read-only: plain has no key, and changes to it cannot be "
                  "taken back."});
             add({"SELECT * FROM items FOR UPDATE", noPlainRead});
-            add({"SELECT * FROM kept FOR SYSTEM_TIME ALL", noTable});
+            if (!MariaDbServer::isMySql())
+                add({"SELECT * FROM kept FOR SYSTEM_TIME ALL", noTable});
             add({"SELECT name, at FROM log GROUP BY name, at WITH ROLLUP", noTable});
         }
         if (type == QLatin1String(sqlite)) {
@@ -620,7 +621,8 @@ void TestDatabaseAdapter::findsTheTableBehindAResult()
     }
     if (engine == QLatin1String(mariadb))
         server.look(u"CREATE TABLE plain (a INT) ENGINE = MyISAM;"
-                    "CREATE TABLE kept (a INT PRIMARY KEY) WITH SYSTEM VERSIONING"_s);
+                    "/*MariaDB*/ CREATE TABLE kept (a INT PRIMARY KEY) WITH SYSTEM VERSIONING "
+                    "/*all*/"_s);
     const auto adapter = server.connect();
     const auto outcomes = awaited(adapter->run(statement, {.rowLimit = 10}));
     QVERIFY(!outcomes.last().error);

@@ -1,6 +1,7 @@
 #include "everyday_statements.h"
 #include "testing/fixtures/awaited.h"
 #include "testing/fixtures/test_engine.h"
+#include "testing/servers/mariadb_server.h"
 
 #include <QTest>
 
@@ -81,7 +82,8 @@ void TestEverydayStatements::runAsTheEditorRunsThem()
             const bool failed = state == TransactionState::Failed;
             awaited(adapter->run(failed ? u"ROLLBACK"_s : u"COMMIT"_s));
         }
-        QString wanted = QString::fromUtf8(statement.outcome);
+        const bool isOther = statement.onMySql && MariaDbServer::isMySql();
+        QString wanted = QString::fromUtf8(isOther ? statement.onMySql : statement.outcome);
         if (autoCommit && wanted.startsWith(u'*'))
             wanted.remove(0, 1);
         const QString beginning = wanted.chopped(std::min<qsizetype>(3, wanted.size()));

@@ -524,6 +524,7 @@ void TestScriptImport::refusesWhatItCannotRun()
     QCOMPARE(server.look("SELECT to_regclass('t')").trimmed(), "t");
     QCOMPARE(import(*adapter, "/not/there"), "refused: File not found: /not/there");
     QCOMPARE(import(*adapter, "/tmp"), "refused: /tmp is a folder.");
+    QCOMPARE(import(*adapter, "/dev/null"), "refused: /dev/null is no ordinary file.");
 }
 
 // In some encodings the second half of a letter looks like a backslash.

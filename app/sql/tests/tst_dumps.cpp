@@ -121,10 +121,10 @@ void TestDumps::mariaDb()
     server.query("SET GLOBAL general_log = 0;");
 
     const QString entries
-        = server.query("SELECT HEX(q.argument) FROM mysql.general_log q JOIN mysql.general_log c "
-                       "ON c.thread_id = q.thread_id AND c.command_type = 'Connect' "
-                       "WHERE q.command_type = 'Query' AND c.argument LIKE '% on "
-                       + target + " %'");
+        = server.query("SELECT HEX(argument) FROM mysql.general_log WHERE command_type = 'Query' "
+                       "AND thread_id = (SELECT thread_id FROM mysql.general_log "
+                       "WHERE command_type = 'Connect' AND argument LIKE '% on "
+                       + target + " %')");
     QByteArrayList sent;
     for (const QByteArray &entry : entries.toLatin1().split('\n'))
         addCode(sent, dialect, QByteArray::fromHex(entry));

@@ -358,6 +358,8 @@ void TestScript::explanations()
     for (const char *refused : {"", "-- a", "SELECT 1; DELETE FROM b", "\\echo a\nSELECT 1",
                                 "ANALYZE DELETE FROM b", "(VERBOSE, ANALYZE) DELETE FROM b"})
         QCOMPARE(explainSql(postgres, QString(refused)), QString());
+    QCOMPARE(explainRefusal(postgres, u"-- a\nANALYZE DELETE FROM b"),
+             "behind EXPLAIN, a text that begins with ANALYZE could run.");
 }
 
 void TestScript::variantsAsTexts()
