@@ -7,6 +7,7 @@
 #include "testing/fixtures/ddl_sources.h"
 #include "testing/oracle/oracle_server.h"
 #include "testing/servers/relay.h"
+#include "testing/sqlserver/tds_server.h"
 
 #include <QTest>
 
@@ -38,6 +39,7 @@ private Q_SLOTS:
     void followsSqlPlus();
     void sendsWhatSqlPlusSends_data();
     void sendsWhatSqlPlusSends();
+    void sendsWhatSqlcmdSends();
     void followsSqlcmd_data();
     void followsSqlcmd();
     void countsEqualErrors();
@@ -760,6 +762,57 @@ void TestScriptImport::sendsWhatSqlPlusSends()
     QTEST(sentBy([&] { import(*adapter, write(script)); }), "sent");
     QTEST(sentBy([&] { awaited(adapter->run(QString::fromUtf8(script))); }), "sent");
     oracle.forget();
+}
+
+void TestScriptImport::sendsWhatSqlcmdSends()
+{
+    const char script[] = R"(/* made by hand
+GO
+*/
+SET ANSI_NULLS ON
+GO
+CREATE PROCEDURE p AS
+SELECT id FROM t;
+DELETE FROM t WHERE id < 0;
+GO -- once
+PRINT N'it''s
+GO
+';
+Go
+INSERT INTO t VALUES (1)
+  go 2 /* twice */
+DECLARE @i int = 2;
+WHILE @i > 0 BEGIN SET @i -= 1; END
+GO
+GO
+)";
+    const QStringList expected{
+        "/* made by hand GO */ SET ANSI_NULLS ON",
+        "CREATE PROCEDURE p AS SELECT id FROM t; DELETE FROM t WHERE id < 0;",
+        "PRINT N'it''s GO ';",
+        "INSERT INTO t VALUES (1)",
+        "INSERT INTO t VALUES (1)",
+        "DECLARE @i int = 2; WHILE @i > 0 BEGIN SET @i -= 1; END"};
+    const TestEngine server("mssql");
+    server.look("CREATE TABLE t (id int)");
+    TdsServer &standIn = TdsServer::instance();
+    for (const char *beyondIt : {"PROCEDURE p", "WHILE @i"})
+        standIn.answer(beyondIt, {{.tokens = TdsTokens().done()}});
+    const auto adapter = server.connect();
+    const auto sentBy = [&](const auto &run) {
+        const qsizetype before = standIn.batches().size();
+        run();
+        QStringList sent;
+        for (const QString &batch : standIn.batches().mid(before)) {
+            const bool isOurs = batch.contains("@@") || batch.startsWith("SET TEXTSIZE");
+            if (!isOurs)
+                sent.append(batch.simplified());
+        }
+        return sent;
+    };
+    QCOMPARE(sentBy([&] { awaited(adapter->run(script)); }), expected);
+    QCOMPARE(sentBy([&] { import(*adapter, write(script)); }), expected);
+    standIn.forget();
 }
 
 void TestScriptImport::followsSqlcmd_data()
