@@ -43,6 +43,13 @@ void OutcomeLog::markKept()
         m_outcomes.last().isKept = true;
 }
 
+void OutcomeLog::warn(const QString &text)
+{
+    const std::lock_guard lock(m_mutex);
+    if (!m_outcomes.isEmpty() && m_outcomes.last().warning.isEmpty())
+        m_outcomes.last().warning = text;
+}
+
 QList<StatementOutcome> OutcomeLog::take()
 {
     const std::lock_guard lock(m_mutex);
@@ -284,7 +291,9 @@ bool ScriptRun::runPieces(EngineSession &session)
                 rollsBack = command.rollsBack;
                 return true;
             }
-            if (command.kind != SqlPlusCommand::Nothing) {
+            if (command.kind == SqlPlusCommand::Repeat) {
+                log->warn(unrepeatedNote(QStringView(script).mid(place.start, place.length)));
+            } else if (command.kind != SqlPlusCommand::Nothing) {
                 rollsBackOnError = command.rollsBack;
                 asksToGoOn = command.kind == SqlPlusCommand::GoOnAfterError;
             }

@@ -13,6 +13,7 @@ public:
     void markUndone();
     // What its statements have left open was committed.
     void markKept();
+    void warn(const QString &text); // of the last one
     QList<StatementOutcome> take();
     // An error that ended the run outside of its statements.
     QList<StatementOutcome> takeFailed(const EngineError &error);

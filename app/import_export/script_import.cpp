@@ -148,7 +148,7 @@ private:
     void runPlain(const Statement &statement);
     void runSetting(const Statement &statement);
     void runCommand(const Statement &statement);
-    void followSqlPlus(QByteArrayView line);
+    void followSqlPlus(const Statement &statement);
     void enter(const QString &database, qint64 line);
     QByteArray intoTable(QByteArrayView statement) const;
     QByteArray settingForTable(QByteArrayView statement) const;
@@ -179,6 +179,7 @@ private:
 
     ScriptTally m_tally;
     SqlPlusScript m_sqlPlus;
+    QByteArray m_lastBeginning; // of Oracle's last statement
     bool m_isOver = false; // by an EXIT of the script
     bool m_rollsBack = false; // what that EXIT asks for
     bool m_stopsOnError = false;
@@ -324,6 +325,9 @@ void ScriptImportRun::take(const SqlPiece &piece)
     const Statement statement{text, m_splitter.line(piece) + text.first(code).count('\n'),
                               piece.start + piece.length, piece.goesOn};
     if (piece.kind == PieceKind::Statement) {
+        if (isOracleType(dialect()))
+            m_lastBeginning
+                = text.sliced(code, std::min(shownLength, text.size() - code)).toByteArray();
         if (!piece.goesOn)
             m_batch.clear();
         if (!m_batch.isEmpty() || m_repeatedBatches.contains(piece.start))
@@ -644,10 +648,14 @@ void ScriptImportRun::runSetting(const Statement &statement)
     confirm(statement);
 }
 
-void ScriptImportRun::followSqlPlus(QByteArrayView line)
+void ScriptImportRun::followSqlPlus(const Statement &statement)
 {
-    const SqlPlusCommand command = m_sqlPlus.follow(QString::fromUtf8(line));
-    if (command.kind == SqlPlusCommand::Exit) {
+    const SqlPlusCommand command = m_sqlPlus.follow(QString::fromUtf8(statement.text));
+    if (command.kind == SqlPlusCommand::Repeat) {
+        const QString note = unrepeatedNote(QString::fromUtf8(m_lastBeginning));
+        if (!note.isEmpty())
+            m_notes.log(u"Line %1: %2"_s.arg(statement.line).arg(note));
+    } else if (command.kind == SqlPlusCommand::Exit) {
         m_isOver = true;
         m_rollsBack = command.rollsBack;
     } else if (command.kind != SqlPlusCommand::Nothing) {
@@ -659,7 +667,7 @@ void ScriptImportRun::followSqlPlus(QByteArrayView line)
 void ScriptImportRun::runCommand(const Statement &statement)
 {
     if (isOracleType(dialect())) {
-        followSqlPlus(statement.text);
+        followSqlPlus(statement);
         return;
     }
     if (isSqlServerType(dialect())) {

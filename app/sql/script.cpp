@@ -132,8 +132,8 @@ void PieceCutter<Unit>::addClientLine(Text text, const SqlToken &token, bool isB
     const Text line = trimmedEnd(text.substr(token.start, token.length));
     const bool isGo = isGoLine(line);
     const bool isRepeat = m_isSqlServer && isGo && isBehindStatement && runsOfBatch(line) > 1;
-    const bool isCommand
-        = m_isPostgres || (m_isOracle && line.front() != '/') || (m_isSqlServer && !isGo);
+    const bool isEnd = m_isOracle && line.front() == '/' && isBehindStatement;
+    const bool isCommand = m_isPostgres || (m_isOracle && !isEnd) || (m_isSqlServer && !isGo);
     if (!isCommand && !isRepeat)
         return;
     // The server runs what stands behind EXECUTE.

@@ -1,6 +1,7 @@
 #include "sql/sqlplus.h"
 
 #include "sql/code_reader.h"
+#include "sql/statement.h"
 
 #include <QRegularExpression>
 
@@ -160,8 +161,18 @@ QString sqlPlusRefusal(QStringView piece, bool isCommand)
            "Put its value there, or SET DEFINE OFF in front of the statement."_s;
 }
 
+QString unrepeatedNote(QStringView statement)
+{
+    const StatementInfo info = statementInfo({EngineId::Oracle}, statement);
+    if (info.role != StatementRole::Write || info.changesSchema)
+        return {};
+    return u"The statement in front of this \"/\" ran once. SQL*Plus would run it again."_s;
+}
+
 SqlPlusCommand SqlPlusScript::follow(QStringView line)
 {
+    if (line.startsWith(u'/'))
+        return {SqlPlusCommand::Repeat};
     static const QRegularExpression blanks(u"[\\s;]+"_s);
     m_isForClient = true;
     const QStringList words

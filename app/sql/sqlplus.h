@@ -29,6 +29,7 @@ struct SqlPlusCommand
 {
     enum Kind {
         Nothing, // it may be passed over
+        Repeat, // the statement before it; see unrepeatedNote()
         Exit,
         StopOnError,
         GoOnAfterError,
@@ -41,6 +42,10 @@ struct SqlPlusCommand
 
 // Why a script is not run that holds this command or a statement with a variable.
 QString sqlPlusRefusal(QStringView piece, bool isCommand);
+
+// A "/" behind a whole statement runs it once more, which hardly anybody means who writes it. So it
+// is passed over, and told where rows would have changed; empty for other statements.
+QString unrepeatedNote(QStringView statement);
 
 // Follows the commands of one script from its beginning on.
 class SqlPlusScript

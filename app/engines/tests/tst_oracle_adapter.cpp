@@ -400,6 +400,13 @@ void TestOracleAdapter::followsScriptsOfSqlPlus()
                 .contains(u"whatever WHENEVER SQLERROR says"_s));
     QCOMPARE(server.query(u"SELECT * FROM plus"_s), u"1\n"_s);
 
+    const auto slash = [&](const char *sql) {
+        return awaited(adapter->run(QString::fromUtf8(sql) + u";\n/"_s)).last().warning;
+    };
+    QVERIFY(slash("INSERT INTO plus VALUES (1)").contains(u"ran once"_s));
+    QCOMPARE(slash("SELECT * FROM plus"), QString());
+    QCOMPARE(server.query(u"SELECT * FROM plus"_s), u"1\n1\n"_s);
+
     adapter->setAutoCommit(false);
     QCOMPARE(run("SET TRANSACTION READ ONLY"), QString());
     QCOMPARE(adapter->transactionState(), TransactionState::Open);

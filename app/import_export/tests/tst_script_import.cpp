@@ -759,7 +759,10 @@ void TestScriptImport::sendsWhatSqlPlusSends()
             sql = sql.simplified();
         return sent;
     };
-    QTEST(sentBy([&] { import(*adapter, write(script)); }), "sent");
+    const Target target;
+    QTEST(sentBy([&] { import(*adapter, write(script), target); }), "sent");
+    QCOMPARE(logOf(target).contains("Line 22: The statement in front of this \"/\" ran once"),
+             script.contains("Insert into"));
     QTEST(sentBy([&] { awaited(adapter->run(QString::fromUtf8(script))); }), "sent");
     oracle.forget();
 }
