@@ -110,8 +110,7 @@ static void renew(SqliteDatabase &database, const EncryptionService &encryption,
     }
 }
 
-// Nothing names a saved query, so each can change alone.
-static void renewSavedQueries(LocalStore &store)
+bool renewSavedQueryIds(LocalStore &store)
 {
     SqliteDatabase &database = store.database();
     QList<qint64> found;
@@ -123,18 +122,18 @@ static void renewSavedQueries(LocalStore &store)
             found.append(rows.integer(0));
     }
     if (found.isEmpty())
-        return;
+        return false;
     store.transaction([&] {
         for (const qint64 id : std::as_const(found))
             database.run("UPDATE query_history SET uuid = ? WHERE id = ?", generateUuidV4(), id);
     });
     qCInfo(syncLog, "%d saved queries of an earlier version have new ids", int(found.size()));
+    return true;
 }
 
 ProfileLists renewLegacyIds(LocalStore &store, EncryptionService &encryption,
                             const std::function<bool(const QString &connectionId)> &isInUse)
 {
-    renewSavedQueries(store);
     SqliteDatabase &database = store.database();
     QHash<QByteArray, NewIds> found;
     qsizetype count = 0;

@@ -13,3 +13,6 @@ bool isLegacyId(const QString &id);
 // that changed.
 ProfileLists renewLegacyIds(LocalStore &store, EncryptionService &encryption,
                             const std::function<bool(const QString &connectionId)> &isInUse);
+
+// The same for saved queries, which nothing names. Answers whether there were any.
+bool renewSavedQueryIds(LocalStore &store);

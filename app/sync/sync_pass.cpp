@@ -139,7 +139,8 @@ QCoro::Task<void> SyncPass::synchronise()
         : ProfileLists();
     m_touched |= renewed;
     co_await showWritten();
-    if (renewed)
+    const bool hasRenewedQueries = renewSavedQueryIds(m_store.store);
+    if (renewed || hasRenewedQueries)
         co_await readStates();
     co_await std::move(versions);
     agreeAboutNewKinds();
