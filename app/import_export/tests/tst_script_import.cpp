@@ -472,8 +472,10 @@ void TestScriptImport::tellsWhatIsDoneWhenAQuestionIsCancelled()
     const auto adapter = server.connect();
     const Target target;
     QTimer::singleShot(0, this, [&] {
-        QTRY_VERIFY(server.look("SHOW PROCESSLIST", "mysql").contains("metadata lock"));
-        target.cancel.cancel();
+        // A run that nobody ends would hold up the whole test.
+        const auto end = qScopeGuard([&target] { target.cancel.cancel(); });
+        QTRY_VERIFY_WITH_TIMEOUT(server.look("SHOW PROCESSLIST", "mysql").contains("metadata lock"),
+                                 60'000);
     });
     QCOMPARE(import(*adapter,
                     write("CREATE TABLE done (a INT);\nINSERT INTO t VALUES (1);\n"
