@@ -149,7 +149,8 @@ QCoro::Task<BackendClient::Received> BackendClient::sendWith(Call call, QString 
                 reply->abort();
             });
     connect(reply, &QNetworkReply::finished, this, [reply, received, take, finished] {
-        take();
+        if (reply->isOpen()) // else it was given up
+            take();
         if (isWhole(reply->error())) {
             received->status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
             received->range = reply->rawHeader("Content-Range");

@@ -249,6 +249,7 @@ void TestBackendClient::waitsForNoAnswerWithoutEnd()
 {
     QFETCH(int, seconds);
     QFETCH(int, bytes);
+    QTest::failOnWarning(QRegularExpression(u"device not open"_s));
     const SlowServer slow(10'000);
     BackendClient client(slow.settings(), ui.translator, nullptr);
     client.setReadLimits({std::chrono::seconds(seconds), bytes});
