@@ -40,6 +40,8 @@ T.Menu {
 
     contentItem: ListView {
         implicitHeight: contentHeight
+        focus: true // else it hears no key until an entry is marked
+        keyNavigationEnabled: false // the template marks the entries
         model: root.contentModel
         interactive: contentHeight > height
         clip: interactive

@@ -48,6 +48,17 @@ Item {
         AppMenuItem { text: "Revert"; visible: false }
     }
 
+    Component {
+        id: freshMenu
+
+        AppMenu {
+            AppMenuItem { text: "Rename" }
+            AppMenuSeparator { }
+            AppMenuItem { text: "Delete" }
+            AppMenuItem { text: "Revert"; visible: false }
+        }
+    }
+
     Window { id: other; width: 100; height: 100 }
 
     SignalSpy { id: answers; target: dialog; signalName: "answered" }
@@ -200,18 +211,19 @@ Item {
         }
 
         function test_arrowsInAMenu_data() {
-            return [{tag: "down", keys: [Qt.Key_Down], entry: rename},
-                {tag: "up", keys: [Qt.Key_Up], entry: remove},
-                {tag: "up twice", keys: [Qt.Key_Up, Qt.Key_Up], entry: rename},
-                {tag: "down beyond the end", keys: [Qt.Key_Down, Qt.Key_Down, Qt.Key_Down], entry: remove}];
+            return [{tag: "down", keys: [Qt.Key_Down], entry: 0},
+                {tag: "up", keys: [Qt.Key_Up], entry: 2},
+                {tag: "up twice", keys: [Qt.Key_Up, Qt.Key_Up], entry: 0},
+                {tag: "down beyond the end", keys: [Qt.Key_Down, Qt.Key_Down, Qt.Key_Down], entry: 2}];
         }
 
         function test_arrowsInAMenu(data) {
+            const menu = createTemporaryObject(freshMenu, page);
             menu.popup(page, 10, 10);
             tryVerify(() => menu.opened);
             for (const key of data.keys)
                 keyClick(key);
-            verify(data.entry.activeFocus);
+            verify(menu.itemAt(data.entry).activeFocus);
             keyClick(Qt.Key_Escape);
             tryVerify(() => !menu.visible);
         }
