@@ -82,6 +82,8 @@ FieldFrame {
                 }
             }
 
+            ReadOnlyShortcuts { text: area }
+
             Keys.onTabPressed: nextItemInFocusChain(true).forceActiveFocus(Qt.TabFocusReason)
             Keys.onBacktabPressed: nextItemInFocusChain(false).forceActiveFocus(Qt.BacktabFocusReason)
 

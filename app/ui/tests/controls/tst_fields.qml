@@ -64,6 +64,9 @@ Item {
 
     SignalSpy { id: choices; target: box; signalName: "chosen" }
 
+    Shortcut { id: shortcut; sequence: "F6" }
+    SignalSpy { id: shortcuts; target: shortcut; signalName: "activated" }
+
     TestCase {
         name: "Fields"
         when: windowShown
@@ -158,6 +161,14 @@ Item {
             keyClick(Qt.Key_Return);
             keyClick("b");
             compare(area.text, "a\nb");
+        }
+
+        function test_aTextThatIsOnlyReadTakesNoShortcut() {
+            area.readOnly = true;
+            area.forceActiveFocus();
+            keyClick(Qt.Key_F6);
+            area.readOnly = false;
+            compare(shortcuts.count, 1);
         }
 
         function test_keysOnAClosedBoxOpenTheList_data() {
