@@ -63,6 +63,14 @@ static QString placeInText(QStringView text, qsizetype position, PlaceInTab star
     return line + u", column %1"_s.arg(breaks > 0 ? column : start.column + column);
 }
 
+bool QueryResultState::wasSent() const
+{
+    if (!failed())
+        return true;
+    const bool isRefusedHere = error()->kind == EngineError::NotSupported;
+    return m_data->shown.statement >= (isRefusedHere ? 1 : 0);
+}
+
 QString QueryResultState::errorText() const
 {
     if (!failed())

@@ -48,7 +48,7 @@ public:
 
     bool isEmpty() const { return !m_data; }
     bool failed() const { return m_data && m_data->error.has_value(); }
-    bool wasSent() const { return !failed() || m_data->shown.statement >= 0; }
+    bool wasSent() const; // any of it
     bool hasRows() const { return m_data && m_data->shown.table != nullptr; }
 
     // The server's message, its detail and hint, and the place in the text, a line each.

@@ -556,8 +556,11 @@ private Q_SLOTS:
         const QueryResultState refused = run(editor, "SELECT 1");
         QVERIFY2(refused.errorText().contains("\"gone\" does not exist"),
                  qPrintable(refused.errorText()));
+        QVERIFY(!refused.wasSent());
         QCOMPARE(session->status(), DatabaseSession::Connected);
         editor.setActiveTabDatabase(other);
+        QVERIFY(!run(editor, "\\d item").wasSent()); // refused here
+        QVERIFY(run(editor, "SELECT 1; \n\\d item").wasSent());
         run(editor, "SELECT 1");
         editor.setActiveTabDatabase({});
         const QueryResultState lost = run(editor, "SELECT pg_terminate_backend(pg_backend_pid())");
