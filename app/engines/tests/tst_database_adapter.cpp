@@ -575,7 +575,9 @@ void TestDatabaseAdapter::findsTheTableBehindAResult_data()
                  ? noTable
                  : "Read-only: shown is a view, or new or temporary in this session."});
         add({"SELECT i.orderid, i.nr, s.note FROM items i JOIN shown s ON s.nr <> i.nr",
-             type == QLatin1String(mariadb) ? "items(orderid,nr) orderid,nr," : noTable});
+             type == QLatin1String(mariadb) && !MariaDbServer::isMySql()
+                 ? "items(orderid,nr) orderid,nr,"
+                 : noTable});
         if (type == QLatin1String(sqlServer)) {
             add({"DELETE FROM parts OUTPUT deleted.id", noPlainRead});
         } else if (type != QLatin1String(mariadb)) {

@@ -344,10 +344,9 @@ private:
         }
         const bool isPostgres = attempt.adapter()->engineType() == "postgres";
         const auto answer = awaited(attempt.adapter()->query(
-            isPostgres ? "SELECT cipher FROM pg_stat_ssl WHERE pid = pg_backend_pid()"
-                       : "SELECT variable_value FROM information_schema.session_status"
-                         " WHERE variable_name = 'Ssl_cipher'"));
-        return answer->cell(0, 0).toText().isEmpty() ? "plain" : "encrypted";
+            isPostgres ? "SELECT 'cipher', cipher FROM pg_stat_ssl WHERE pid = pg_backend_pid()"
+                       : "SHOW STATUS LIKE 'Ssl_cipher'"));
+        return answer->cell(0, 1).toText().isEmpty() ? "plain" : "encrypted";
     }
 
     static void useProxy(ConnectionSettings &profile, const char *type)

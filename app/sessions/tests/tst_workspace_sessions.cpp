@@ -219,7 +219,8 @@ private Q_SLOTS:
         QCOMPARE(session->name(), "Second");
         QCOMPARE(session->hostLine(), "localhost:" + QString::number(corrected.port));
         QCOMPARE(session->details()["type"], "MariaDB");
-        QVERIFY(session->serverVersion().contains("MariaDB"));
+        QCOMPARE(session->serverVersion(),
+                 MariaDbServer::instance().query("SELECT VERSION()").trimmed());
     }
 
     void endsTheAttemptBefore()
