@@ -23,7 +23,7 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("slow");
         QTest::newRow("PostgreSQL") << "SELECT pg_sleep(60)";
-        QTest::newRow("MariaDB") << "SELECT sleep(60)";
+        QTest::newRow("MariaDB") << "SELECT 1 FROM account WHERE sleep(60) = 0";
         QTest::newRow("SQLite")
             << "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
                "SELECT max(i) FROM n";
