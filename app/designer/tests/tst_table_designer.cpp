@@ -142,7 +142,6 @@ static QString inWordsOfMySql(const QString &lines)
         .replace("current_timestamp()", "CURRENT_TIMESTAMP")
         .replace("text DEFAULT NULL", "text")
         .replace("text DEFAULT 'it\\'s'", "text DEFAULT (_utf8mb4'it\\'s')")
-        .replace("utf8mb4_general_ci", "utf8mb4_0900_ai_ci")
         .replace(QRegularExpression("CONSTRAINT_1` CHECK (.*)"), "or.d \"ers_chk_2` CHECK (\\1)");
 }
 
@@ -161,9 +160,12 @@ void TestTableDesigner::changesOnlyWhatWasAsked()
     const QString rowsBefore = rows("id, note, a, b, parent_id, self");
     make(edit, table);
     QCOMPARE(table.save(), "done");
-    const QString changed = difference(before, dumpOf(m_tree.profile));
+    QString changed = difference(before, dumpOf(m_tree.profile));
+    changed.remove("\"or.d \"\"ers\"."); // which older servers put before each column of a view
     if (engine == "MariaDB" && MariaDbServer::isMySql())
         lines = inWordsOfMySql(lines);
+    if (engine == "MariaDB")
+        lines.replace("utf8mb4_general_ci", m_tree.stored("SELECT @@collation_database"));
     if (changed != lines)
         fprintf(stderr, "%s\n%s\n", qPrintable(table.state.script()), qPrintable(changed));
     QCOMPARE(changed, lines);
