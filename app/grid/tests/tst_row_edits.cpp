@@ -374,7 +374,7 @@ private Q_SLOTS:
         QSignalSpy finished(&writer, &ResultExport::finished);
         const QString path = m_workspace.folder.filePath("t.sql");
         writer.start(path, path, "sql", ",", true);
-        QVERIFY(finished.wait());
+        QTRY_COMPARE(finished.size(), 1);
         QFile file(path);
         QVERIFY(file.open(QFile::ReadOnly));
         witness(QString::fromUtf8(file.readAll()));
@@ -409,7 +409,7 @@ private Q_SLOTS:
         QSignalSpy finished(&writer, &ResultExport::finished);
         const QString path = m_workspace.folder.filePath("read." + format);
         writer.start(path, path, format, ",", true);
-        QVERIFY(finished.wait());
+        QTRY_COMPARE(finished.size(), 1);
         QProcess python;
         python.start("python3",
                      {"-c",
@@ -461,11 +461,11 @@ private Q_SLOTS:
         };
         QSignalSpy finished(&writer, &ResultExport::finished);
         writer.start(path, path, "csv", ",", true);
-        QVERIFY(finished.wait());
+        QTRY_COMPARE(finished.size(), 1);
         QCOMPARE(content(), "id,name\n1,edited\n2,b\n3,c\n4,d\n5,e\n");
         const QString atHome = QDir::home().filePath("people.csv");
         writer.start("~/people.csv", atHome, "csv", ",", true);
-        QVERIFY(finished.wait());
+        QTRY_COMPARE(finished.size(), 2);
         QCOMPARE(finished.takeLast().last(), atHome);
         QVERIFY(QFile::exists(atHome));
 

@@ -57,7 +57,8 @@ inline QString contentOf(const TestEngine &server, const QString &database)
 inline void restore(const TestEngine &server, const QString &database, const QByteArray &script)
 {
     if (server.isFile())
-        toolOutput("sqlite3", {"-bail", database}, script);
+        // Newer clients refuse the rows of a full-text index, also those of their own dumps.
+        toolOutput("sqlite3", {"-bail", "-cmd", ".dbconfig defensive off", database}, script);
     else if (isPostgres(server))
         toolOutput("psql", addressOf(server) + QStringList{"-Xqv", "ON_ERROR_STOP=1", database},
                    script);
