@@ -21,10 +21,12 @@ ConfirmDialog {
     }
 
     function choose(action: var) {
-        if (action !== "apply")
-            return leave();
-        tried = true;
-        edits.apply();
+        if (action === "apply") {
+            tried = true;
+            edits.apply();
+        } else {
+            leave();
+        }
     }
 
     title: "Apply Changes"
