@@ -102,10 +102,10 @@ private Q_SLOTS:
 
     void offersASkippedVersionWhenAsked()
     {
-        const int before = m_web.requests();
+        const int before = m_web.answers();
         ProgramProcess program(KORVEL_PROGRAM);
         QVERIFY(program.start());
-        QTRY_COMPARE(m_web.requests(), before + 1);
+        QTRY_COMPARE(m_web.answers(), before + 1);
         QVERIFY(openUpdateRow(program, "Check"));
         QVERIFY(program.shows("Version 9.1 skipped"));
         program.press({"Return"});

@@ -24,6 +24,7 @@ public:
         return QStringLiteral("http://127.0.0.1:%1/app_version.json").arg(serverPort());
     }
     int requests() const { return m_requests; }
+    int answers() const { return m_answers; }
 
 protected:
     void incomingConnection(qintptr descriptor) override
@@ -34,7 +35,9 @@ protected:
         QObject::connect(socket, &QTcpSocket::readyRead, socket, [this, socket] {
             if (!m_answer.isEmpty() && socket->readAll().endsWith("\r\n\r\n")) {
                 socket->write(m_answer);
+                socket->flush(); // whoever counts may leave the event loop to rest now
                 socket->disconnectFromHost();
+                ++m_answers;
             }
         });
     }
@@ -42,4 +45,5 @@ protected:
 private:
     QByteArray m_answer;
     int m_requests = 0;
+    int m_answers = 0;
 };
