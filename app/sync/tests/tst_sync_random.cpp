@@ -216,8 +216,8 @@ private:
         if (!one)
             return;
         const QString seen = one->map()["password"].toString();
-        if (m_meetsByChance && below(4) == 0)
-            QTest::qWait(below(25));
+        if (below(3) == 0)
+            awaited(here.sync.syncNow());
         const QString save = m_saves.next();
         if (!here.changeSecret(id, save).isOk())
             return; // the form says so
