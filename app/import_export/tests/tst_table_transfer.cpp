@@ -265,7 +265,7 @@ void TestTableTransfer::comesBack_data()
     QTest::newRow("MariaDB")
         << "mariadb"
         << "id INT PRIMARY KEY, a TEXT, b BLOB, c TIMESTAMP NULL, d BIT(64), e DECIMAL(9, 3), f "
-           "FLOAT, g SET('a', 'b'), h POINT, i ENUM('a', '')"
+           "FLOAT UNSIGNED, g SET('a', 'b'), h POINT, i ENUM('a', '')"
         << R"((0, 'it''s ";,\n \\ ', x'00ff', '2024-02-29 12:00', b'101', -1.5, 16777216, '',
             POINT(1, 2.5), ''), (2, '', '', NULL, NULL, NULL, 0.1, 'a,b', NULL, 'a'),
             (3, NULL, NULL, NULL, ~0, 0, 0, NULL, NULL, NULL))";
