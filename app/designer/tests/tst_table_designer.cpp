@@ -351,6 +351,7 @@ void TestTableDesigner::keepsTheRulesBetweenFields()
 
     table.set("id", ColumnFlag::PrimaryKey, false);
     QVERIFY(!isEnabled("id", ColumnFlag::NotNull)); // numbered by the server
+    QCOMPARE(isEnabled("twice", ColumnFlag::NotNull), MariaDbServer::isMySql()); // computed
     table.set("id", ColumnFlag::PrimaryKey);
 
     // A default of NULL and NOT NULL exclude each other.
