@@ -206,14 +206,15 @@ void TestSchemaChangesWalk::dropDatabaseUnderfoot(ProgramProcess &program, const
         }
         return false;
     };
-    std::future<bool> other = std::async(std::launch::async, stay);
     const QString guests = isPostgres
         ? "SELECT count(*) FROM pg_stat_activity WHERE query LIKE 'SELECT pg_sleep%'"
         : "SELECT count(*) FROM information_schema.processlist WHERE info LIKE 'SELECT sleep%'";
-    QTRY_COMPARE(place.witness(guests), "1");
     STEP(goTo(program, place, database));
     STEP(choose(program, "Disconnect"));
     QVERIFY(program.shows("Disconnect Sessions"));
+    // It stays for a minute at most.
+    std::future<bool> other = std::async(std::launch::async, stay);
+    QTRY_COMPARE(place.witness(guests), "1");
     QVERIFY(program.tabTo("Disconnect"));
     program.press({"Return"});
     QVERIFY(program.shows("Disconnected 1 session(s) from *"));
