@@ -40,7 +40,9 @@ ProgramProcess::ProgramProcess(const QString &program)
     environment.insert("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1");
     environment.insert("QT_MESSAGE_PATTERN", "%{type}: %{message}");
     // We ask for items that may just have gone, of which newer versions of Qt warn.
-    environment.insert("QT_LOGGING_RULES", "qt.accessibility.atspi.warning=false");
+    environment.insert("QT_LOGGING_RULES",
+                       environment.value("QT_LOGGING_RULES")
+                           + ";qt.accessibility.atspi.warning=false");
     m_program.setProcessEnvironment(environment);
     m_program.setProgram(program);
     m_program.setProcessChannelMode(QProcess::MergedChannels);
