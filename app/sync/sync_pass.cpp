@@ -16,7 +16,7 @@
 using namespace Qt::StringLiterals;
 
 // What a transaction writes. More at once would keep a user waiting who saves something meanwhile.
-static constexpr qsizetype rowsAtOnce = 400;
+static constexpr qsizetype rowsAtOnce = 500;
 
 // What both sides have of one kind.
 struct SyncPass::Table
@@ -538,7 +538,7 @@ void SyncPass::touch(const SyncKind &kind)
         m_report.hasChangedQueries = true;
 }
 
-// Each list in a turn of its own, and read by a worker: else they would hold the window up.
+// Each list in a turn of its own, and long ones in several: else they would hold the window up.
 QCoro::Task<void> SyncPass::showWritten()
 {
     for (const SyncKind *kind : SyncKind::all()) {
@@ -546,7 +546,8 @@ QCoro::Task<void> SyncPass::showWritten()
             continue;
         m_touched &= ~kind->list;
         co_await whileAlive(this, nextTurn());
-        co_await whileAlive(this, m_store.repositories.readAhead(kind->list));
+        while (m_store.repositories.readSomeAhead(kind->list))
+            co_await whileAlive(this, nextTurn());
         m_store.writer.announce(kind->list);
     }
 }

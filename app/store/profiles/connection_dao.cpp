@@ -45,9 +45,11 @@ static ConnectionProfile readProfile(const SqliteStatement &row,
 }
 
 static LoadedRows<ConnectionProfile> readAll(SqliteDatabase &database,
-                                             const EncryptionService &encryption)
+                                             const EncryptionService &encryption, RowRange range)
 {
-    SqliteStatement rows = database.prepare(QByteArray(selectProfiles) + " WHERE sync_deleted = 0");
+    SqliteStatement rows
+        = database.prepare(QByteArray(selectProfiles) + " WHERE sync_deleted = 0 LIMIT ? OFFSET ?");
+    rows.bind(range.count).bind(range.first);
     return readRows<ConnectionProfile>(
         rows, "Error decrypting connection",
         [&encryption](const SqliteStatement &row) { return readProfile(row, encryption); });

@@ -103,14 +103,10 @@ ProfileRepositories::ProfileRepositories(LocalStore &store, EncryptionService &e
     , knownHosts(store, encryption, preferences)
 { }
 
-QCoro::Task<void> ProfileRepositories::readAhead(ProfileLists lists)
+bool ProfileRepositories::readSomeAhead(ProfileLists list)
 {
-    if (lists.testFlag(ProfileList::Connections))
-        co_await connections.readAhead();
-    if (lists.testFlag(ProfileList::SshClients))
-        co_await sshClients.readAhead();
-    if (lists.testFlag(ProfileList::SshKeys))
-        co_await sshKeys.readAhead();
-    if (lists.testFlag(ProfileList::StorageHosts))
-        co_await storageHosts.readAhead();
+    return (list == ProfileList::Connections && connections.readSomeAhead())
+        || (list == ProfileList::SshClients && sshClients.readSomeAhead())
+        || (list == ProfileList::SshKeys && sshKeys.readSomeAhead())
+        || (list == ProfileList::StorageHosts && storageHosts.readSomeAhead());
 }

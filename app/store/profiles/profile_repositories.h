@@ -26,8 +26,8 @@ public:
     // Takes the editor tabs of the connection along.
     int softDelete(const QString &id);
     LoadedRows<ConnectionProfile> loadAllDecrypted() { return m_all.load(); }
-    // For the next call, beside the UI thread.
-    QCoro::Task<void> readAhead() { return m_all.readAhead(); }
+    // Some of what the next call answers; false when more would not help.
+    bool readSomeAhead() { return m_all.readSome(); }
     // Deleted rows too, without details.
     FoundRow<ConnectionProfile> loadById(const QString &id);
 
@@ -46,8 +46,8 @@ public:
     int updateClient(const QString &id, const QJsonObject &profile, const QString &cloudTime = {});
     int softDelete(const QString &id);
     LoadedRows<SshClientProfile> loadAllDecrypted() { return m_all.load(); }
-    // For the next call, beside the UI thread.
-    QCoro::Task<void> readAhead() { return m_all.readAhead(); }
+    // Some of what the next call answers; false when more would not help.
+    bool readSomeAhead() { return m_all.readSome(); }
     FoundRow<SshClientProfile> loadById(const QString &id);
 
 private:
@@ -66,8 +66,8 @@ public:
     int updateKey(const QString &id, const QJsonObject &key, const QString &cloudTime = {});
     int softDelete(const QString &id);
     LoadedRows<SshKeyRecord> loadAllDecrypted() { return m_all.load(); }
-    // For the next call, beside the UI thread.
-    QCoro::Task<void> readAhead() { return m_all.readAhead(); }
+    // Some of what the next call answers; false when more would not help.
+    bool readSomeAhead() { return m_all.readSome(); }
 
 private:
     LocalStore &m_store;
@@ -85,8 +85,8 @@ public:
     int updateHost(const QString &id, const QJsonObject &host, const QString &cloudTime = {});
     int softDeleteHost(const QString &id);
     LoadedRows<StorageHost> loadAllDecrypted() { return m_all.load(); }
-    // For the next call, beside the UI thread.
-    QCoro::Task<void> readAhead() { return m_all.readAhead(); }
+    // Some of what the next call answers; false when more would not help.
+    bool readSomeAhead() { return m_all.readSome(); }
 
 private:
     LocalStore &m_store;
@@ -158,8 +158,9 @@ struct ProfileRepositories
     ProfileRepositories(LocalStore &store, EncryptionService &encryption,
                         PreferencesStore *preferences = nullptr);
 
-    // For lists that many rows have been written to. Folders hold nothing that has to be opened.
-    QCoro::Task<void> readAhead(ProfileLists lists);
+    // For a list that many rows have been written to, call by call until it answers false: its next
+    // load then takes no time. Folders hold nothing that has to be opened.
+    bool readSomeAhead(ProfileLists list);
 
     ConnectionDao connections;
     SshClientDao sshClients;

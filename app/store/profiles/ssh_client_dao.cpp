@@ -31,9 +31,11 @@ static SshClientProfile readProfile(const SqliteStatement &row, const Encryption
 }
 
 static LoadedRows<SshClientProfile> readAll(SqliteDatabase &database,
-                                            const EncryptionService &encryption)
+                                            const EncryptionService &encryption, RowRange range)
 {
-    SqliteStatement rows = database.prepare(QByteArray(selectProfiles) + " WHERE sync_deleted = 0");
+    SqliteStatement rows
+        = database.prepare(QByteArray(selectProfiles) + " WHERE sync_deleted = 0 LIMIT ? OFFSET ?");
+    rows.bind(range.count).bind(range.first);
     return readRows<SshClientProfile>(
         rows, "Error decrypting SSH Client",
         [&encryption](const SqliteStatement &row) { return readProfile(row, encryption); });

@@ -29,12 +29,13 @@ static SshKeyRecord readKey(const SqliteStatement &row, const EncryptionService 
 }
 
 static LoadedRows<SshKeyRecord> readAll(SqliteDatabase &database,
-                                        const EncryptionService &encryption)
+                                        const EncryptionService &encryption, RowRange range)
 {
     SqliteStatement rows = database.prepare(
         "SELECT id, name, key_type, encrypted_private_key, encrypted_passphrase, public_key,"
         " created_at, sync_dirty, sync_deleted, sync_last_local_change_at,"
-        " sync_last_cloud_updated_at FROM ssh_keys_table WHERE sync_deleted = 0");
+        " sync_last_cloud_updated_at FROM ssh_keys_table WHERE sync_deleted = 0 LIMIT ? OFFSET ?");
+    rows.bind(range.count).bind(range.first);
     return readRows<SshKeyRecord>(
         rows, "Error decrypting SSH Key",
         [&encryption](const SqliteStatement &row) { return readKey(row, encryption); });

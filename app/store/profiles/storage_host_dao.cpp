@@ -58,12 +58,13 @@ static StorageHost readHost(const SqliteStatement &row, const EncryptionService 
 }
 
 static LoadedRows<StorageHost> readAll(SqliteDatabase &database,
-                                       const EncryptionService &encryption)
+                                       const EncryptionService &encryption, RowRange range)
 {
     SqliteStatement rows = database.prepare(
         "SELECT id, name, protocol, encrypted_fields, folder_id, created_at, updated_at,"
         " sync_dirty, sync_deleted, sync_last_local_change_at, sync_last_cloud_updated_at"
-        " FROM storage_hosts_table WHERE sync_deleted = 0");
+        " FROM storage_hosts_table WHERE sync_deleted = 0 LIMIT ? OFFSET ?");
+    rows.bind(range.count).bind(range.first);
     return readRows<StorageHost>(
         rows, "Error decrypting Storage Host",
         [&encryption](const SqliteStatement &row) { return readHost(row, encryption); });

@@ -4,7 +4,6 @@
 #include "store/profiles/connections_notifier.h"
 #include "store/profiles/folders_notifier.h"
 #include "store/profiles/ssh_clients_notifier.h"
-#include "testing/fixtures/awaited.h"
 
 #include <QJsonArray>
 
@@ -218,17 +217,23 @@ private Q_SLOTS:
         ConnectionDao &connections = fixture.repositories.connections;
         const QJsonObject profile{{"name", "a"}, {"type", "b"}};
         const auto count = [&connections] { return connections.loadAllDecrypted().rows.size(); };
+        for (int number = 0; number < 500; ++number)
+            connections.insertConnection(profile);
+        const auto readAhead = [&connections] {
+            while (connections.readSomeAhead()) { }
+        };
+        readAhead();
+        QCOMPARE(count(), 500);
+        readAhead();
         connections.insertConnection(profile);
-        awaited(connections.readAhead());
-        QCOMPARE(count(), 1);
-        awaited(connections.readAhead());
-        connections.insertConnection(profile);
-        QCOMPARE(count(), 2);
-        awaited(connections.readAhead());
+        QCOMPARE(count(), 501);
+        QVERIFY(connections.readSomeAhead()); // and the rest is not read
+        QCOMPARE(count(), 501);
+        readAhead();
         LocalStore otherCopy(fixture.folder.path());
         ConnectionDao(otherCopy, fixture.encryption).insertConnection(profile);
-        QCOMPARE(count(), 3);
-        awaited(connections.readAhead());
+        QCOMPARE(count(), 502);
+        readAhead();
         fixture.encryption.forgetKeyMaterial();
         QVERIFY_THROWS_EXCEPTION(VaultLockedException, count());
     }
