@@ -34,17 +34,20 @@ private Q_SLOTS:
     void init()
     {
         // What follows an interrupt too soon is forgotten with what stood before it, and so is the
-        // interrupt itself when the shell is not reading yet.
-        const auto prompts = wholeText(*m_session).count("tester:~$");
-        const auto isAnswered = [&] { return wholeText(*m_session).count("tester:~$") > prompts; };
-        bool answered = false;
-        for (int tries = 0; tries < 10 && !answered; ++tries) {
+        // interrupt itself when the shell is not reading yet. A prompt may also be that of a
+        // program that has just ended.
+        const auto isCleared = [this] { return wholeText(*m_session).trimmed() == "tester:~$"; };
+        bool isReady = isCleared();
+        for (int tries = 0; tries < 20 && !isReady; ++tries) {
+            const auto prompts = wholeText(*m_session).count("tester:~$");
             m_session->type("\003");
-            answered = QTest::qWaitFor(isAnswered, patience / 10);
+            const bool isAnswered = QTest::qWaitFor(
+                [&] { return wholeText(*m_session).count("tester:~$") > prompts; }, patience / 20);
+            if (isAnswered)
+                m_session->type("clear\r");
+            isReady = QTest::qWaitFor(isCleared, isAnswered ? patience / 20 : 0);
         }
-        QVERIFY(answered);
-        m_session->type("clear\r");
-        QTRY_COMPARE_WITH_TIMEOUT(wholeText(*m_session).trimmed(), "tester:~$", patience);
+        QVERIFY2(isReady, qPrintable(wholeText(*m_session).trimmed().right(300)));
     }
     void cleanupTestCase()
     {
@@ -152,8 +155,12 @@ private Q_SLOTS:
             });
         };
         QTRY_VERIFY_WITH_TIMEOUT(hasDrags(), patience);
-        QTest::mouseClick(&m_window->view, Qt::LeftButton, {}, placeOf(1, 4).toPoint());
-        QTRY_COMPARE_WITH_TIMEOUT(cursor(), QPoint(1, 4), patience);
+        // vim has the mouse before it is done with its start, and heeds no click until then.
+        const auto takesAClick = [&] {
+            QTest::mouseClick(&m_window->view, Qt::LeftButton, {}, placeOf(1, 4).toPoint());
+            return QTest::qWaitFor([&] { return cursor() == QPoint(1, 4); }, 1000);
+        };
+        QTRY_VERIFY_WITH_TIMEOUT(takesAClick(), patience);
         turnWheel(-1);
         QTRY_COMPARE_WITH_TIMEOUT(screenLines(*m_session).first(), "103", patience);
         drag(placeOf(0, 1), placeOf(2, 2));
