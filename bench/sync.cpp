@@ -140,6 +140,8 @@ static QList<Figure> measure()
         BareClient bare(a.account);
         backend.query(u"DELETE FROM connections"_s);
         bareUploads.append(millisecondsOf([&] { bare.post(bodies); }));
+        // PostgreSQL takes longer to read new rows for the first time, whoever asks for them.
+        bare.get(u"connections?select=*"_s);
         downloads.append(timed(b));
         if (b.content().size() != profileCount)
             throw std::runtime_error("not every profile has arrived");

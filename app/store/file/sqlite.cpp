@@ -66,6 +66,11 @@ int SqliteStatement::run()
     return sqlite3_changes(m_handle);
 }
 
+int SqliteStatement::columnCount() const
+{
+    return sqlite3_column_count(m_statement);
+}
+
 bool SqliteStatement::isNull(int column) const
 {
     return sqlite3_column_type(m_statement, column) == SQLITE_NULL;

@@ -34,6 +34,7 @@ public:
     // Runs a statement without result rows and returns how many rows it changed.
     int run();
 
+    int columnCount() const;
     bool isNull(int column) const;
     // A null text for NULL.
     QString text(int column) const;

@@ -24,8 +24,8 @@ static QJsonObject details(const QJsonObject &profile)
 
 static constexpr char selectProfiles[]
     = "SELECT id, name, type, color_value, is_active, folder_id, updated_at, encrypted_details,"
-      " sync_dirty, sync_deleted, sync_last_local_change_at, sync_last_cloud_updated_at"
-      " FROM connections_table";
+      " sync_dirty, sync_deleted, sync_last_local_change_at, sync_last_cloud_updated_at,"
+      " rowid FROM connections_table";
 
 static ConnectionProfile readProfile(const SqliteStatement &row,
                                      const EncryptionService &encryption)
@@ -44,21 +44,10 @@ static ConnectionProfile readProfile(const SqliteStatement &row,
     return profile;
 }
 
-static LoadedRows<ConnectionProfile> readAll(SqliteDatabase &database,
-                                             const EncryptionService &encryption, RowRange range)
-{
-    SqliteStatement rows
-        = database.prepare(QByteArray(selectProfiles) + " WHERE sync_deleted = 0 LIMIT ? OFFSET ?");
-    rows.bind(range.count).bind(range.first);
-    return readRows<ConnectionProfile>(
-        rows, "Error decrypting connection",
-        [&encryption](const SqliteStatement &row) { return readProfile(row, encryption); });
-}
-
 ConnectionDao::ConnectionDao(LocalStore &store, EncryptionService &encryption)
     : m_store(store)
     , m_encryption(encryption)
-    , m_all(store, encryption, readAll)
+    , m_all(store, encryption, {selectProfiles, "Error decrypting connection", readProfile})
 { }
 
 qint64 ConnectionDao::insertConnection(const QJsonObject &profile)

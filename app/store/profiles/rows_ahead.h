@@ -1,14 +1,15 @@
 #pragma once
 
 #include "store/file/local_store.h"
-#include "store/profiles/profile_records.h"
+#include "store/file/row_reading.h"
 #include "store/vault/encryption_service.h"
 
-// Some rows of a table; without a count all from the first one on.
-struct RowRange
+// How the rows of a table become records.
+template <typename Record> struct RowSource
 {
-    qint64 first = 0;
-    qint64 count = -1;
+    const char *select; // up to the table's name; the last column is the rowid
+    const char *failureText;
+    Record (*read)(const SqliteStatement &, const EncryptionService &);
 };
 
 // All rows of a table, of which some may be read before they are asked for: to open thousands at
@@ -16,12 +17,11 @@ struct RowRange
 template <typename Record> class RowsAhead
 {
 public:
-    using Read = LoadedRows<Record> (*)(SqliteDatabase &, const EncryptionService &, RowRange);
-
-    RowsAhead(LocalStore &store, const EncryptionService &encryption, Read read)
+    RowsAhead(LocalStore &store, const EncryptionService &encryption,
+              const RowSource<Record> &source)
         : m_store(store)
         , m_encryption(encryption)
-        , m_read(read)
+        , m_source(source)
     { }
 
     // Reads some of what the next load() answers. False when more calls would help no further.
@@ -31,16 +31,10 @@ public:
         try {
             const SqliteDatabase::Writes writes = m_store.database().writes();
             if (!m_ahead)
-                m_ahead = Ahead{writes, {}};
+                m_ahead = Ahead{writes};
             if (!m_encryption.isLoaded() || m_ahead->writes != writes)
                 return false;
-            LoadedRows<Record> &known = m_ahead->rows;
-            const qint64 knownCount = known.rows.size() + known.unreadableCount;
-            const LoadedRows<Record> more
-                = m_read(m_store.database(), m_encryption, {knownCount, rowsAtOnce});
-            known.rows += more.rows;
-            known.unreadableCount += more.unreadableCount;
-            m_ahead->isWhole = more.rows.size() + more.unreadableCount < rowsAtOnce;
+            m_ahead->isWhole = readInto(*m_ahead, rowsAtOnce) < rowsAtOnce;
             return !m_ahead->isWhole;
         } catch (const StoreError &) {
             return false; // load() meets the same, and tells
@@ -49,23 +43,44 @@ public:
 
     LoadedRows<Record> load()
     {
-        m_encryption.requireKey();
         const std::optional<Ahead> ahead = std::exchange(m_ahead, {});
+        m_encryption.requireKey();
         if (ahead && ahead->isWhole && ahead->writes == m_store.database().writes())
             return ahead->rows;
-        return m_read(m_store.database(), m_encryption, {});
+        Ahead all;
+        constexpr qint64 unlimited = -1;
+        readInto(all, unlimited);
+        return all.rows;
     }
 
 private:
     struct Ahead
     {
-        SqliteDatabase::Writes writes; // before the first row was read
-        LoadedRows<Record> rows;
+        SqliteDatabase::Writes writes = {}; // before the first row was read
+        LoadedRows<Record> rows = {};
+        qint64 lastRowid = 0;
         bool isWhole = false;
     };
 
+    // Answers how many there were. To skip rows by their count would read them all again.
+    qint64 readInto(Ahead &ahead, qint64 most)
+    {
+        SqliteStatement rows = m_store.database().prepare(
+            QByteArray(m_source.select)
+            + " WHERE sync_deleted = 0 AND rowid > ? ORDER BY rowid LIMIT ?");
+        rows.bind(ahead.lastRowid).bind(most);
+        const LoadedRows<Record> more
+            = readRows<Record>(rows, m_source.failureText, [&](const SqliteStatement &row) {
+                  ahead.lastRowid = row.integer(row.columnCount() - 1);
+                  return m_source.read(row, m_encryption);
+              });
+        ahead.rows.rows += more.rows;
+        ahead.rows.unreadableCount += more.unreadableCount;
+        return more.rows.size() + more.unreadableCount;
+    }
+
     LocalStore &m_store;
     const EncryptionService &m_encryption;
-    const Read m_read;
+    const RowSource<Record> m_source;
     std::optional<Ahead> m_ahead;
 };

@@ -14,7 +14,8 @@ static QJsonObject details(const QJsonObject &profile)
 
 static constexpr char selectProfiles[]
     = "SELECT id, name, created_at, folder_id, updated_at, encrypted_details, sync_dirty,"
-      " sync_deleted, sync_last_local_change_at, sync_last_cloud_updated_at FROM ssh_clients_table";
+      " sync_deleted, sync_last_local_change_at, sync_last_cloud_updated_at, rowid"
+      " FROM ssh_clients_table";
 
 static SshClientProfile readProfile(const SqliteStatement &row, const EncryptionService &encryption)
 {
@@ -30,21 +31,10 @@ static SshClientProfile readProfile(const SqliteStatement &row, const Encryption
     return profile;
 }
 
-static LoadedRows<SshClientProfile> readAll(SqliteDatabase &database,
-                                            const EncryptionService &encryption, RowRange range)
-{
-    SqliteStatement rows
-        = database.prepare(QByteArray(selectProfiles) + " WHERE sync_deleted = 0 LIMIT ? OFFSET ?");
-    rows.bind(range.count).bind(range.first);
-    return readRows<SshClientProfile>(
-        rows, "Error decrypting SSH Client",
-        [&encryption](const SqliteStatement &row) { return readProfile(row, encryption); });
-}
-
 SshClientDao::SshClientDao(LocalStore &store, EncryptionService &encryption)
     : m_store(store)
     , m_encryption(encryption)
-    , m_all(store, encryption, readAll)
+    , m_all(store, encryption, {selectProfiles, "Error decrypting SSH Client", readProfile})
 { }
 
 qint64 SshClientDao::insertClient(const QJsonObject &profile)

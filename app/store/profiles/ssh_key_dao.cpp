@@ -13,6 +13,11 @@ static QByteArray encryptedPassphrase(const QJsonObject &key, const EncryptionSe
     return passphrase.isEmpty() ? QByteArray() : encryption.encrypt(passphrase.toUtf8());
 }
 
+static constexpr char selectKeys[]
+    = "SELECT id, name, key_type, encrypted_private_key, encrypted_passphrase, public_key,"
+      " created_at, sync_dirty, sync_deleted, sync_last_local_change_at,"
+      " sync_last_cloud_updated_at, rowid FROM ssh_keys_table";
+
 static SshKeyRecord readKey(const SqliteStatement &row, const EncryptionService &encryption)
 {
     SshKeyRecord key;
@@ -28,23 +33,10 @@ static SshKeyRecord readKey(const SqliteStatement &row, const EncryptionService 
     return key;
 }
 
-static LoadedRows<SshKeyRecord> readAll(SqliteDatabase &database,
-                                        const EncryptionService &encryption, RowRange range)
-{
-    SqliteStatement rows = database.prepare(
-        "SELECT id, name, key_type, encrypted_private_key, encrypted_passphrase, public_key,"
-        " created_at, sync_dirty, sync_deleted, sync_last_local_change_at,"
-        " sync_last_cloud_updated_at FROM ssh_keys_table WHERE sync_deleted = 0 LIMIT ? OFFSET ?");
-    rows.bind(range.count).bind(range.first);
-    return readRows<SshKeyRecord>(
-        rows, "Error decrypting SSH Key",
-        [&encryption](const SqliteStatement &row) { return readKey(row, encryption); });
-}
-
 SshKeyDao::SshKeyDao(LocalStore &store, EncryptionService &encryption)
     : m_store(store)
     , m_encryption(encryption)
-    , m_all(store, encryption, readAll)
+    , m_all(store, encryption, {selectKeys, "Error decrypting SSH Key", readKey})
 { }
 
 qint64 SshKeyDao::insertKey(const QJsonObject &key)

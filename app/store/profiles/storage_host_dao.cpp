@@ -40,6 +40,11 @@ static QDateTime creationTime(const QString &text)
     return time.isValid() ? time : QDateTime::currentDateTime();
 }
 
+static constexpr char selectHosts[]
+    = "SELECT id, name, protocol, encrypted_fields, folder_id, created_at, updated_at, sync_dirty,"
+      " sync_deleted, sync_last_local_change_at, sync_last_cloud_updated_at, rowid"
+      " FROM storage_hosts_table";
+
 static StorageHost readHost(const SqliteStatement &row, const EncryptionService &encryption)
 {
     StorageHost host;
@@ -57,23 +62,10 @@ static StorageHost readHost(const SqliteStatement &row, const EncryptionService 
     return host;
 }
 
-static LoadedRows<StorageHost> readAll(SqliteDatabase &database,
-                                       const EncryptionService &encryption, RowRange range)
-{
-    SqliteStatement rows = database.prepare(
-        "SELECT id, name, protocol, encrypted_fields, folder_id, created_at, updated_at,"
-        " sync_dirty, sync_deleted, sync_last_local_change_at, sync_last_cloud_updated_at"
-        " FROM storage_hosts_table WHERE sync_deleted = 0 LIMIT ? OFFSET ?");
-    rows.bind(range.count).bind(range.first);
-    return readRows<StorageHost>(
-        rows, "Error decrypting Storage Host",
-        [&encryption](const SqliteStatement &row) { return readHost(row, encryption); });
-}
-
 StorageHostDao::StorageHostDao(LocalStore &store, EncryptionService &encryption)
     : m_store(store)
     , m_encryption(encryption)
-    , m_all(store, encryption, readAll)
+    , m_all(store, encryption, {selectHosts, "Error decrypting Storage Host", readHost})
 { }
 
 qint64 StorageHostDao::insertHost(const QJsonObject &host)

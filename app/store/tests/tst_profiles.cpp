@@ -224,15 +224,25 @@ private Q_SLOTS:
         };
         readAhead();
         QCOMPARE(count(), 500);
+        fixture.store.database().execute(
+            "UPDATE connections_table SET encrypted_details = 'x' WHERE rowid IN (200, 201)");
+        readAhead();
+        const LoadedRows<ConnectionProfile> ahead = connections.loadAllDecrypted();
+        const LoadedRows<ConnectionProfile> atOnce = connections.loadAllDecrypted();
+        QCOMPARE(ahead.unreadableCount, 2);
+        QVERIFY(std::ranges::equal(ahead.rows, atOnce.rows, {}, &ConnectionProfile::id,
+                                   &ConnectionProfile::id));
+        fixture.store.database().execute(
+            "DELETE FROM connections_table WHERE encrypted_details = 'x'");
         readAhead();
         connections.insertConnection(profile);
-        QCOMPARE(count(), 501);
+        QCOMPARE(count(), 499);
         QVERIFY(connections.readSomeAhead()); // and the rest is not read
-        QCOMPARE(count(), 501);
+        QCOMPARE(count(), 499);
         readAhead();
         LocalStore otherCopy(fixture.folder.path());
         ConnectionDao(otherCopy, fixture.encryption).insertConnection(profile);
-        QCOMPARE(count(), 502);
+        QCOMPARE(count(), 500);
         readAhead();
         fixture.encryption.forgetKeyMaterial();
         QVERIFY_THROWS_EXCEPTION(VaultLockedException, count());
