@@ -4,6 +4,7 @@
 #include "ui/qml_view.h"
 
 #include <QQmlProperty>
+#include <QQuickWindow>
 
 using namespace Qt::StringLiterals;
 
@@ -11,10 +12,25 @@ PageStack::PageStack(QObject *parent)
     : QObject(parent)
 { }
 
+// What hears the keys in a question that is open.
+static QQuickItem *focusInQuestion(const QQuickWindow &window)
+{
+    QQuickItem *const focused = window.activeFocusItem();
+    for (const QQuickItem *item = focused; item && item->parentItem(); item = item->parentItem()) {
+        if (!item->parentItem()->inherits("QQuickOverlay"))
+            continue;
+        const QObject *popup = item->parent();
+        const bool isOpen = popup && popup->property("opened").toBool();
+        return isOpen && popup->property("modal").toBool() ? focused : nullptr;
+    }
+    return nullptr;
+}
+
 QCoro::Task<QVariant> PageStack::push(QUrl file, QVariantMap properties)
 {
     if (!m_host || !m_host->window())
         co_return QVariant();
+    const QPointer<QQuickItem> question = focusInQuestion(*m_host->window());
     const QPointer<QmlView> page(
         QmlView::create(m_host, file, std::move(properties), SIGNAL(finished(QVariant))));
     if (!page)
@@ -23,7 +39,8 @@ QCoro::Task<QVariant> PageStack::push(QUrl file, QVariantMap properties)
     QQmlProperty::write(item, u"anchors.fill"_s, QVariant::fromValue(m_host.data()));
     m_pages.append(page);
     showTopOnly();
-    item->forceActiveFocus(Qt::OtherFocusReason);
+    // What takes long may end with a page while something is being asked above it.
+    (question ? question.data() : item)->forceActiveFocus(Qt::OtherFocusReason);
 
     const QPointer<PageStack> self(this);
     const QVariant result = co_await page->answer().wait();

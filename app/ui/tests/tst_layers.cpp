@@ -149,6 +149,28 @@ private Q_SLOTS:
         QVERIFY(button->property("visualFocus").toBool()); // it shows so
     }
 
+    void leavesTheKeyboardToAQuestionAboveANewPage()
+    {
+        std::optional<QVariant> isSure;
+        startFlow("Asking failed",
+                  keepIn(&isSure, m_holders.dialogs.confirm("Sure?", "It is gone then.", "Yes")));
+        const auto isOpen = [this] {
+            const QQuickItem *item = m_view->activeFocusItem();
+            while (item && !(item->parent() && item->parent()->property("opened").toBool()))
+                item = item->parentItem();
+            return item != nullptr;
+        };
+        QTRY_VERIFY(isOpen());
+        startFlow("Showing failed",
+                  keep(m_holders.pages.push(moduleFile(u"Ui", u"AppPage"), {{"title", "Page"}})));
+        QTest::keyClick(m_view.get(), Qt::Key_Return);
+        QTRY_COMPARE(isSure, QVariant(true));
+        QVERIFY(!m_answer);
+        QTRY_VERIFY(m_view->activeFocusItem() && m_view->activeFocusItem() != m_base);
+        QTest::keyClick(m_view.get(), Qt::Key_Escape);
+        QTRY_VERIFY(m_answer);
+    }
+
     // As the sign-in does, which ends below the page that it has opened.
     void findsTheFocusWhenAllThatHadItIsGone()
     {
