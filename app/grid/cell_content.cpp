@@ -56,7 +56,9 @@ CellContent contentOf(const CellView &cell)
     }
     const TextBeginning beginning = TextBeginnings::of(cell);
     content.text = beginning.text;
-    content.extent = beginning.extent;
+    content.extent = beginning.extent.isEmpty()
+        ? u"typing would change its line ends or special characters"_s
+        : beginning.extent;
     content.isTypable = false;
     return content;
 }

@@ -98,7 +98,7 @@ static bool needsCsvQuotes(std::string_view text, char delimiter, bool mayTellDe
 {
     const auto isBlank = [](char letter) { return letter == ' ' || letter == '\t'; };
     return text.empty() || isBlank(text.front()) || isBlank(text.back()) || text.starts_with("0x")
-        || hasCsvMark(text, delimiter)
+        || text.starts_with("\\x") || hasCsvMark(text, delimiter)
         || (mayTellDelimiter && text.find_first_of("\t;,|") != text.npos);
 }
 
@@ -108,6 +108,11 @@ void RowFileWriter::addCsvField(const CellView &cell)
     const bool hasQuotes = cell.kind == ValueKind::Text
         ? needsCsvQuotes(text, m_options.delimiter, m_rows == 0 || m_names.size() == 1)
         : cell.isNull() && m_names.size() == 1; // a line without anything would be skipped
+    // PostgreSQL's own COPY would store the letters of any other form.
+    if (cell.kind == ValueKind::Bytes && isPostgresFamilyType(m_options.dialect)) {
+        m_buffer.append("\\x").append(text.substr(2));
+        return;
+    }
     if (!hasQuotes) {
         m_buffer += text;
         return;

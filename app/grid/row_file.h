@@ -13,7 +13,8 @@ struct RowFileOptions
     char delimiter = ','; // CSV alone, as is the next
     QList<int> floats = {}; // columns of four-byte numbers that come as doubles
     bool hasHeaders = true; // of INSERTs a comment
-    Dialect dialect; // of the INSERTs, as is all below
+    Dialect dialect;
+    // Of the INSERTs, as is all below.
     QString table = QStringLiteral("exported_table");
     QString clause = {}; // stands before VALUES, with a blank behind it
     int rowsInInsert = 1;

@@ -169,10 +169,11 @@ static int hexDigit(char digit)
                                          : -1;
 }
 
-// As our exports write them.
+// As our exports write them, and PostgreSQL.
 static bool isHex(std::string_view text)
 {
-    return text.size() >= 2 && text.size() % 2 == 0 && text[0] == '0' && (text[1] | 0x20) == 'x'
+    return text.size() >= 2 && text.size() % 2 == 0
+        && ((text[0] == '0' && (text[1] | 0x20) == 'x') || text.starts_with("\\x"))
         && std::all_of(text.begin() + 2, text.end(),
                        [](char digit) { return hexDigit(digit) >= 0; });
 }

@@ -55,7 +55,7 @@ private Q_SLOTS:
             "0.12345678901234567890", "0.12345678901234567890", "0.12345678901234567890");
         add("no number", {.kind = ValueKind::Double, .real = std::nan("")}, "NaN", "null", "'NaN'");
         add("true", {.kind = ValueKind::Bool, .integer = 1}, "true", "true", "TRUE");
-        add("bytes", value(ValueKind::Bytes, QByteArray("\0\xff", 2)), "0x00ff", "\"0x00ff\"",
+        add("bytes", value(ValueKind::Bytes, QByteArray("\0\xff", 2)), "\\x00ff", "\"0x00ff\"",
             "'\\x00ff'::bytea");
         add("umlaut", value(ValueKind::Text, "Zoë"), "Zoë", "\"Zoë\"", "'Zoë'");
     }
@@ -151,6 +151,7 @@ private Q_SLOTS:
             = contentOf({.kind = ValueKind::Text, .bytes = {text.data(), size_t(text.size())}});
         QTEST(content.isTypable, "isTypable");
         QVERIFY(!content.text.contains(u'\r') || !content.isTypable);
+        QCOMPARE(content.extent.isEmpty(), content.isTypable); // or it says why
     }
 };
 

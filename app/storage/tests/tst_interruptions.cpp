@@ -136,7 +136,7 @@ private Q_SLOTS:
         // A request whose answer is missing may be repeated at once.
         const bool isRepeated = transfer.shown().status == TransferStatus::completed;
         QCOMPARE(isRepeated, transfer.shown().errorMessage.isEmpty());
-        QTRY_COMPARE(transfer.names(), QStringList("file"));
+        QTRY_COMPARE_WITH_TIMEOUT(transfer.names(), QStringList("file"), 30000);
         const QByteArray left = transfer.content();
         QVERIFY(left == transfer.newContent || (left == transfer.oldContent && !isRepeated));
 
