@@ -88,6 +88,38 @@ QCoro::Task<void> QueryResultsNotifier::waitForTurn()
         co_await whileAlive(this, nextSignal(this, &QueryResultsNotifier::runningChanged));
 }
 
+static PlaceInTab placeAt(QStringView text, qsizetype position)
+{
+    const QStringView before = text.left(position);
+    return {int(before.count(u'\n')), int(position - before.lastIndexOf(u'\n') - 1)};
+}
+
+// The words that explain stand before the statement, where the tab has none: an error is told by
+// its place in the tab.
+static void explainInPlace(QueryRequest &request, const Dialect &dialect)
+{
+    const QString typed = request.sql;
+    request.sql = explainSql(dialect, typed);
+    if (request.sql.isEmpty())
+        return;
+    const QStringView statement = explainedStatement(dialect, typed);
+    const PlaceInTab inTyped = placeAt(typed, statement.data() - typed.data());
+    const PlaceInTab inScript = placeAt(request.sql, request.sql.indexOf(statement));
+    request.place.column
+        = (inTyped.line > 0 ? 0 : request.place.column) + inTyped.column - inScript.column;
+    request.place.line += inTyped.line - inScript.line;
+}
+
+static QueryRequest changed(QueryRequest request, const Dialect &dialect)
+{
+    request.explains = request.change == QueryRequest::Explain;
+    if (request.explains)
+        explainInPlace(request, dialect);
+    else if (request.change == QueryRequest::Format)
+        request.sql = formatSql(dialect, request.sql);
+    return request;
+}
+
 QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request)
 {
     try {
@@ -98,12 +130,9 @@ QCoro::Task<QueryResultState> QueryResultsNotifier::execute(QueryRequest request
         if (request.database.isEmpty())
             request.database = m_session.currentDatabase();
         if (request.change != QueryRequest::None) {
-            request.explains = request.change == QueryRequest::Explain;
             const auto change
-                = [dialect = m_session.dialect(), sql = request.sql, explains = request.explains] {
-                      return explains ? explainSql(dialect, sql) : formatSql(dialect, sql);
-                  };
-            request.sql = co_await whileAlive(this, onWorker(change));
+                = [dialect = m_session.dialect(), request] { return changed(request, dialect); };
+            request = co_await whileAlive(this, onWorker(change));
             if (request.explains && request.sql.isEmpty())
                 co_return QueryResultState();
         }

@@ -445,13 +445,19 @@ QString explainRefusal(const Dialect &dialect, QStringView script)
         statement.startsWith(u'(') ? u"a parenthesis"_s : statementInfo(dialect, statement).verb);
 }
 
-QString explainSql(const Dialect &dialect, QStringView script)
+QStringView explainedStatement(const Dialect &dialect, QStringView script)
 {
     const QList<SqlPiece> pieces = codeOf(dialect, script);
     if (pieces.size() != 1 || pieces.first().kind != PieceKind::Statement)
         return {};
-    const QString statement = script.sliced(pieces.first().start, pieces.first().length).toString();
-    if (isExplainOption(dialect, statement))
+    const QStringView statement = script.sliced(pieces.first().start, pieces.first().length);
+    return isExplainOption(dialect, statement.toString()) ? QStringView() : statement;
+}
+
+QString explainSql(const Dialect &dialect, QStringView script)
+{
+    const QString statement = explainedStatement(dialect, script).toString();
+    if (statement.isEmpty())
         return {};
     if (isSqlServerType(dialect))
         return u"SET SHOWPLAN_TEXT ON\nGO\n"_s + statement + u"\nGO\nSET SHOWPLAN_TEXT OFF"_s;

@@ -42,5 +42,7 @@ bool beginsAtServerLevel(const Dialect &dialect, QStringView script, const QStri
 // The script for DatabaseAdapter::explain() that tells the plan of another one; empty unless that
 // holds exactly one statement. On SQL Server its last piece switches the plan mode off again.
 QString explainSql(const Dialect &dialect, QStringView script);
+// The part of the script that the other one explains.
+QStringView explainedStatement(const Dialect &dialect, QStringView script);
 // Why there is none, for people.
 QString explainRefusal(const Dialect &dialect, QStringView script);

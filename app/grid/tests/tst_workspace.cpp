@@ -265,8 +265,11 @@ private Q_SLOTS:
         window.key(Qt::Key_Down);
         window.key(Qt::Key_Home);
         runMarked({Qt::Key_End});
-        QVERIFY2(editor.currentTab()->result().errorText().endsWith("Line 2, column 18"),
-                 qPrintable(editor.currentTab()->result().errorText()));
+        const QString failure = editor.currentTab()->result().errorText();
+        QVERIFY2(failure.endsWith("Line 2, column 18"), qPrintable(failure));
+        editor.explainActiveTab();
+        QTRY_VERIFY(editor.currentTab()->result().sql().startsWith("EXPLAIN"));
+        QCOMPARE(editor.currentTab()->result().errorText(), failure);
         QCOMPARE(editor.currentTab()->document()->text(), script); // as it stands
         window.key(Qt::Key_Left);
         QVERIFY(window.shown("Execute"));
