@@ -2,10 +2,12 @@
 
 #include "platform/desktop/mac_window.h"
 
+#include <QAbstractItemView>
 #include <QCursor>
 #include <QDesktopServices>
 #include <QFileDialog>
 #include <QGuiApplication>
+#include <QLineEdit>
 #include <QScreen>
 
 #ifdef __linux__
@@ -28,6 +30,16 @@ static QStringList nameFilters(const QStringList &extensions)
     // No pattern stands for "without extension": such files only show among all.
     return extensions.contains(QString()) ? QStringList{allFiles, allowed}
                                           : QStringList{allowed, allFiles};
+}
+
+// Who types a path passes by the names of others: the folder around it, or a shorter name. Qt's own
+// dialog selects them on the way and may keep them, and what is selected counts, not what is typed.
+static void forgetNamesOnTheWay(const QFileDialog &dialog)
+{
+    const auto *field = dialog.findChild<QLineEdit *>(u"fileNameEdit"_s);
+    auto *list = dialog.findChild<QAbstractItemView *>(u"listView"_s);
+    if (field && list) // else the system has its own dialog
+        QObject::connect(field, &QLineEdit::textEdited, list, &QAbstractItemView::clearSelection);
 }
 
 void DesktopFileDialogs::show(const FileDialogRequest &request,
@@ -61,6 +73,7 @@ void DesktopFileDialogs::show(const FileDialogRequest &request,
     dialog->setDirectory(isUsualPlace ? request.usualFolder : *m_folder);
     if (!request.suggestedPath.isEmpty())
         dialog->selectFile(request.suggestedPath);
+    forgetNamesOnTheWay(*dialog);
     const auto finish = [dialog, answered, isUsualPlace, folder = m_folder](int result) {
         if (result == QDialog::Accepted && !isUsualPlace)
             *folder = dialog->directory().path();
