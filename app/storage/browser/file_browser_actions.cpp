@@ -10,6 +10,7 @@
 #include "ui/one_line.h"
 #include "ui/ui_holders.h"
 
+#include <QDir>
 #include <QFileInfo>
 
 using namespace Qt::StringLiterals;
@@ -261,6 +262,14 @@ static void addDownloads(StorageAdapter &store, const QList<RemoteEntry> &entrie
     }
 }
 
+// Answers the first that cannot be made.
+static QString makeFolders(const QStringList &folders)
+{
+    const auto missing = std::ranges::find_if_not(
+        folders, [](const QString &folder) { return QDir().mkpath(folder); });
+    return missing == folders.cend() ? QString() : *missing;
+}
+
 QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries,
                                                       QString failureText, bool isBulk)
 {
@@ -300,7 +309,13 @@ QCoro::Task<void> FileBrowserActions::pickAndDownload(QList<RemoteEntry> entries
         if (!chosen || (chosen->isEmpty() && !walk.items.isEmpty()))
             co_return;
         m_queue.enqueueAll(*chosen);
-        if (!isBulk && !hasFolders)
+        const auto make = [folders = walk.folders] { return makeFolders(folders); };
+        const QString missing = co_await whileAlive(this, onWorker(make));
+        if (!missing.isEmpty())
+            throw StorageError(u"%1 cannot be made"_s.arg(onOneLine(missing)));
+        if (walk.items.isEmpty())
+            m_ui.snackBar.show(u"No files found in selected folder."_s);
+        else if (!isBulk && !hasFolders)
             tellOfQueued(u"download of \"%1\""_s.arg(onOneLine(entries.first().name)));
         else
             tellOfQueued(counted(waitingIn(*chosen), u"file"_s) + u" for download"_s,

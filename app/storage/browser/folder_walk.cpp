@@ -122,7 +122,10 @@ static void walkRemote(StorageAdapter &store, const RemoteEntry &folder, const Q
         walk.items.append(failedDownload(folder, localFolder, error.text()));
         return;
     }
-    for (const RemoteEntry &entry : store.listFolder(folder.path)) {
+    const auto entries = store.listFolder(folder.path);
+    if (entries.isEmpty()) // the others come with their files
+        walk.folders.append(inner);
+    for (const RemoteEntry &entry : entries) {
         if (!entry.isDirectory)
             walk.items.append(downloadOf(entry, inner));
         else if (entry.isLink)

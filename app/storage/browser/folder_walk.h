@@ -7,7 +7,8 @@
 struct FolderWalk
 {
     QList<TransferItem> items; // one for each file
-    QStringList folders; // the remote folders of an upload, parents first
+    // Of an upload all remote ones, parents first; of a download the local ones for what is empty.
+    QStringList folders;
     int linksLeftOut = 0; // links to folders might lead in circles, or out of the folder
 };
 

@@ -204,6 +204,7 @@ private Q_SLOTS:
         fixture.show("/srv");
         fixture.localFile("pics/a/b.png");
         fixture.localFile("pics/.hidden");
+        QVERIFY(QDir().mkpath(fixture.folder.filePath("pics/empty")));
         QVERIFY(QFile::link(fixture.folder.path(), fixture.folder.filePath("pics/around")));
         const QByteArray latin1 = QFile::encodeName(fixture.folder.filePath("pics")) + "/caf\xe9";
         std::ofstream(latin1.constData()) << "new";
@@ -216,7 +217,7 @@ private Q_SLOTS:
         std::remove(latin1.constData()); // Qt does not see it
         QCOMPARE(fixture.files(),
                  QStringList({"/srv/", "/srv/pics/", "/srv/pics/.hidden", "/srv/pics/a/",
-                              "/srv/pics/a/b.png"}));
+                              "/srv/pics/a/b.png", "/srv/pics/empty/"}));
 
         QTRY_VERIFY(fixture.rowOf("pics") >= 0);
         const QString target = fixture.folder.filePath("target");
@@ -225,6 +226,7 @@ private Q_SLOTS:
         fixture.actions->downloadEntry(fixture.rowOf("pics"));
         QTRY_VERIFY(QFile::exists(target + "/pics/a/b.png"));
         QTRY_VERIFY(QFile::exists(target + "/pics/.hidden"));
+        QTRY_VERIFY(QFile::exists(target + "/pics/empty"));
     }
 
     // A server may list what it likes.
