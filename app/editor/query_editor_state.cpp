@@ -227,7 +227,8 @@ void QueryEditorState::offerToReopen(const QList<StoredQueryTab> &tabs)
         if (editor)
             editor->reopenTabs(tabs);
     };
-    m_services.snackBar.showWithAction(u"Closed "_s + names, SnackBar::Success, u"Undo"_s, reopen);
+    m_services.snackBar.showWithAction(u"Closed "_s + names, SnackBar::Success, u"Undo"_s, reopen,
+                                       std::chrono::seconds(15)); // their texts are nowhere else
 }
 
 void QueryEditorState::reopenTabs(const QList<StoredQueryTab> &tabs)

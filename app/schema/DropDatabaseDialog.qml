@@ -65,9 +65,18 @@ ConfirmDialog {
             failure.text = errorText;
             root.mustClose = isOpen;
         }
+        property bool wasCancelled: false
         onChanged: {
-            if (!running && !root.mustClose)
-                field.forceActiveFocus(Qt.OtherFocusReason);
+            wasCancelled = wasCancelled || cancelling;
+            if (running || root.mustClose)
+                return;
+            // Else the next Return would begin it anew.
+            if (wasCancelled) {
+                wasCancelled = false;
+                field.replaceText("");
+                failure.text = "Cancelled. Nothing was changed.";
+            }
+            field.forceActiveFocus(Qt.OtherFocusReason);
         }
     }
 

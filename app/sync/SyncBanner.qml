@@ -41,6 +41,9 @@ Rectangle {
         running: true
     }
 
+    Timer { id: arrival; interval: 1500 }
+    onKindChanged: arrival.restart()
+
     onIsSetupWantedChanged: {
         if (!isSetupWanted)
             return;
@@ -136,5 +139,12 @@ Rectangle {
             text: Tr.text("sync_now")
             onClicked: CloudSync.startSync()
         }
+    }
+    // The banner moves all below it down. A press that was meant for what stood in its place must
+    // neither delete nor upload anything.
+    MouseArea {
+        anchors.fill: parent
+        enabled: arrival.running
+        preventStealing: true
     }
 }

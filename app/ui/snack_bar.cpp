@@ -4,7 +4,6 @@ SnackBar::SnackBar(QObject *parent)
     : QObject(parent)
 {
     m_timer.setSingleShot(true);
-    m_timer.setInterval(4000);
     connect(&m_timer, &QTimer::timeout, this, &SnackBar::hide);
 }
 
@@ -16,6 +15,7 @@ void SnackBar::show(const QString &text, Kind kind)
     m_action = {};
     m_kind = kind;
     m_visible = true;
+    m_timer.setInterval(usualTime);
     if (!m_held && !m_suspended)
         m_timer.start();
     Q_EMIT changed();
@@ -30,9 +30,10 @@ void SnackBar::showWithAction(const QString &text, const QString &detail, const 
 }
 
 void SnackBar::showWithAction(const QString &text, Kind kind, const QString &actionText,
-                              std::function<void()> action)
+                              std::function<void()> action, std::chrono::seconds time)
 {
     show(text, kind);
+    m_timer.setInterval(time);
     m_actionText = actionText;
     m_action = std::move(action);
     Q_EMIT changed();

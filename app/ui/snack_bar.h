@@ -8,9 +8,11 @@
 #include <QTimer>
 #include <QtQml/qqmlregistration.h>
 
+#include <chrono>
 #include <functional>
 
-// The short message at the lower edge of the window: one at a time, for four seconds.
+// The short message at the lower edge of the window: one at a time, for four seconds
+// unless it holds the only way back to something.
 class SnackBar : public QObject
 {
     Q_OBJECT
@@ -25,6 +27,8 @@ class SnackBar : public QObject
     Q_PROPERTY(QQuickItem *footer READ footer WRITE setFooter NOTIFY changed)
 
 public:
+    static constexpr std::chrono::seconds usualTime{4};
+
     enum Kind { Plain, Success, Danger };
     Q_ENUM(Kind)
 
@@ -48,7 +52,7 @@ public:
     Q_INVOKABLE void showWithAction(const QString &text, const QString &detail,
                                     const QString &actionText, const QJSValue &action);
     void showWithAction(const QString &text, Kind kind, const QString &actionText,
-                        std::function<void()> action);
+                        std::function<void()> action, std::chrono::seconds time = usualTime);
     Q_INVOKABLE void act(); // the button was pressed
     Q_INVOKABLE void hide();
     // Keeps the message while the mouse rests on it.

@@ -310,7 +310,11 @@ void TestObjectActions::givesUpBehindALock()
     QTRY_COMPARE(m_tree.stored(waiting), "1");
     m_window.key(Qt::Key_Escape);
     QTRY_COMPARE(m_tree.stored(waiting), "0");
-    QTRY_COMPARE(m_window.focused(), "ITEM"); // the dialog stays, ready for another try
+    QTRY_VERIFY(m_window.shown("Cancelled. Nothing was changed."));
+    QCOMPARE(m_window.focused(), ""); // another try has to be meant
+    m_window.key(Qt::Key_Return);
+    QVERIFY(!m_window.shown("This tab has changes that are not committed. "
+                            "The server may be waiting for them."));
     m_window.key(Qt::Key_Escape);
     QTRY_VERIFY(!m_window.shown("Delete Table"));
     QVERIFY(editor.isTransactionOpen());
