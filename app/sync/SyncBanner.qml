@@ -144,7 +144,7 @@ Rectangle {
     // neither delete nor upload anything.
     MouseArea {
         anchors.fill: parent
-        enabled: arrival.running
+        enabled: arrival.running && root.kind === "missing"
         preventStealing: true
     }
 }
