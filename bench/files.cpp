@@ -187,7 +187,8 @@ static QList<Figure> measureCurl(const QString &kind)
     figures << Figure{
         "1 GB down over " + name + ": speed of curl",
         speed([&] { return bench.secondsToMove(one(TransferType::download, remote, local), host); },
-              [&] { return secondsOf("curl", curl); }),
+              // Ours counts once it is on the disk.
+              [&] { return secondsOf("curl", curl) + secondsOf("sync", {local + ".peer"}); }),
         "x", 0.9, true};
     figures << Figure{"longest stand-still, " + name, bench.longestStandStill, "ms", 16};
     if (host.isS3())

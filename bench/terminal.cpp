@@ -267,7 +267,8 @@ static FigureSource figures("terminal", [] {
     double best = 1e9;
     double bestOfPeer = 1e9;
     double longestStandStill = 0;
-    for (int run = 0; run < 5; ++run) {
+    // The best of many: on a busy machine either may take twice its time.
+    for (int run = 0; run < 25; ++run) {
         QElapsedTimer timer;
         timer.start();
         {
