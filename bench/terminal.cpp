@@ -7,6 +7,7 @@
 #include "testing/fixtures/terminal_fixture.h"
 #include "ui/module_file.h"
 
+#include <QProcess>
 #include <QQmlEngine>
 #include <QQuickView>
 #include <QTemporaryFile>
@@ -153,6 +154,31 @@ private:
     QByteArray m_unread;
 };
 
+// A pseudo-terminal of this machine that has as much to do as the one of the plain client. Without
+// it, the system's worker for all of them falls asleep between the lines of our server, which then
+// needs up to three times as long for the same text.
+class BusyTerminal
+{
+public:
+    BusyTerminal()
+    {
+        m_script.setStandardOutputFile(QProcess::nullDevice());
+        m_script.start(
+            u"script"_s,
+            {u"-q"_s, u"-c"_s, u"yes an ordinary line of a log"_s, QProcess::nullDevice()});
+        if (!m_script.waitForStarted())
+            throw std::runtime_error("script: " + m_script.errorString().toStdString());
+    }
+    ~BusyTerminal()
+    {
+        m_script.terminate();
+        m_script.waitForFinished();
+    }
+
+private:
+    QProcess m_script;
+};
+
 // How long the server needs to echo a key, without a terminal.
 class EchoTimes : public HopJob
 {
@@ -267,12 +293,12 @@ static FigureSource figures("terminal", [] {
     double best = 1e9;
     double bestOfPeer = 1e9;
     double longestStandStill = 0;
-    // The best of many: on a busy machine either may take twice its time.
-    for (int run = 0; run < 25; ++run) {
+    for (int run = 0; run < 5; ++run) {
         QElapsedTimer timer;
-        timer.start();
         {
+            const BusyTerminal busyTerminal;
             const StandStill standStill;
+            timer.start();
             window.type(command);
             window.waitFor([&] { return window.lines().contains(QLatin1String(done)); });
             best = std::min(best, double(timer.nsecsElapsed()) / 1e9);
