@@ -197,10 +197,31 @@ static void confirmAbsence(const QString &name, const SecretStore::Answered &ans
             answered({SecretAnswer::Absent, {}});
     });
 }
+
+// Whoever has no keyring yet is asked for its password at the first entry. That they said no looks
+// like any other failure to the library.
+static void findWhetherStillWithoutKeyring(std::function<void(bool isWithout)> found)
+{
+    QDBusMessage ask = QDBusMessage::createMethodCall(
+        u"org.freedesktop.secrets"_s, u"/org/freedesktop/secrets"_s,
+        u"org.freedesktop.Secret.Service"_s, u"ReadAlias"_s);
+    ask.setArguments({u"default"_s});
+    auto *watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(ask));
+    QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [watcher, found] {
+        watcher->deleteLater();
+        const QDBusPendingReply<QDBusObjectPath> keyring = *watcher;
+        found(!keyring.isError() && keyring.value().path() == "/"_L1);
+    });
+}
 #else
 static void confirmAbsence(const QString &, const SecretStore::Answered &answered)
 {
     answered({SecretAnswer::Absent, {}});
+}
+
+static void findWhetherStillWithoutKeyring(std::function<void(bool isWithout)> found)
+{
+    found(false);
 }
 #endif
 
@@ -243,11 +264,19 @@ static void writeText(const QString &name, const QString &text, bool mayRetry,
             return;
         }
         const SecretAnswer answer = refusal(*job);
-        // The first call behind a restart of the keyring has only found the connection dead.
-        if (answer.outcome == SecretAnswer::Failed && mayRetry)
-            writeText(name, text, false, first);
-        else
-            answerWith(answer, first);
+        if (answer.outcome != SecretAnswer::Failed) {
+            first(answer);
+            return;
+        }
+        findWhetherStillWithoutKeyring([=](bool isWithout) {
+            // The first call behind a restart of the keyring has only found the connection dead.
+            if (isWithout)
+                first({SecretAnswer::Locked, u"No keyring was set up"_s});
+            else if (mayRetry)
+                writeText(name, text, false, first);
+            else
+                answerWith(answer, first);
+        });
     });
     job->start();
 }

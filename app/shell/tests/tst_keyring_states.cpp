@@ -129,6 +129,17 @@ private Q_SLOTS:
             QCOMPARE(start.store.encryption.deviceKey(), ours);
     }
 
+    // Nobody answers on this bus, which is a no to the question for a new keyring's password.
+    void takesNoForAnAnswer()
+    {
+        m_keyring.end();
+        forgetKeyrings();
+        m_keyring.start({});
+        KeychainSecretStore keychain;
+        SecureStore secrets(&keychain);
+        QCOMPARE(awaited(secrets.write("a", "text")).outcome, SecretAnswer::Locked);
+    }
+
 private:
     static void forgetKeyrings()
     {
