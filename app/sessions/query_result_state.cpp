@@ -52,15 +52,12 @@ QueryResultState::QueryResultState(Dialect dialect, QString sql, QList<Statement
     m_data = std::move(data);
 }
 
-static QString placeInText(QStringView text, qsizetype position, PlaceInTab start, bool withColumn)
+PlaceInTab placeInTab(QStringView text, qsizetype position, PlaceInTab start)
 {
     const QStringView before = text.left(position);
-    const qsizetype breaks = before.count(u'\n');
-    const QString line = u"Line %1"_s.arg(start.line + breaks + 1);
-    if (!withColumn)
-        return line;
-    const qsizetype column = position - before.lastIndexOf(u'\n');
-    return line + u", column %1"_s.arg(breaks > 0 ? column : start.column + column);
+    const int breaks = int(before.count(u'\n'));
+    const int column = int(position - before.lastIndexOf(u'\n') - 1);
+    return {start.line + breaks, breaks > 0 ? column : start.column + column};
 }
 
 bool QueryResultState::wasSent() const
@@ -77,10 +74,11 @@ QString QueryResultState::errorText() const
         return {};
     const EngineError &error = *m_data->error;
     QStringList lines{error.message, error.detail, error.hint};
-    if (error.position >= 0)
-        lines.append(placeInText(m_data->sql, error.position, m_data->start.place, true));
-    else if (m_data->errorPlace >= 0)
-        lines.append(placeInText(m_data->sql, m_data->errorPlace, m_data->start.place, false));
+    if (const qsizetype at = error.position >= 0 ? error.position : m_data->errorPlace; at >= 0) {
+        const PlaceInTab place = placeInTab(m_data->sql, at, m_data->start.place);
+        const QString line = u"Line %1"_s.arg(place.line + 1);
+        lines.append(error.position >= 0 ? line + u", column %1"_s.arg(place.column + 1) : line);
+    }
     if (const int kept = m_data->effects.keptChanges; kept > 0) {
         lines.append(kept == 1 ? u"The statement that wrote before it stays done."_s
                                : u"The %1 statements that wrote before it stay done."_s.arg(kept));

@@ -12,6 +12,9 @@ struct PlaceInTab
     int column = 0;
 };
 
+// The place of a position in a text that begins there.
+PlaceInTab placeInTab(QStringView text, qsizetype position, PlaceInTab start);
+
 // How things stood when a text began to run.
 struct RunStart
 {

@@ -88,12 +88,6 @@ QCoro::Task<void> QueryResultsNotifier::waitForTurn()
         co_await whileAlive(this, nextSignal(this, &QueryResultsNotifier::runningChanged));
 }
 
-static PlaceInTab placeAt(QStringView text, qsizetype position)
-{
-    const QStringView before = text.left(position);
-    return {int(before.count(u'\n')), int(position - before.lastIndexOf(u'\n') - 1)};
-}
-
 // The words that explain stand before the statement, where the tab has none: an error is told by
 // its place in the tab.
 static void explainInPlace(QueryRequest &request, const Dialect &dialect)
@@ -103,11 +97,9 @@ static void explainInPlace(QueryRequest &request, const Dialect &dialect)
     if (request.sql.isEmpty())
         return;
     const QStringView statement = explainedStatement(dialect, typed);
-    const PlaceInTab inTyped = placeAt(typed, statement.data() - typed.data());
-    const PlaceInTab inScript = placeAt(request.sql, request.sql.indexOf(statement));
-    request.place.column
-        = (inTyped.line > 0 ? 0 : request.place.column) + inTyped.column - inScript.column;
-    request.place.line += inTyped.line - inScript.line;
+    const PlaceInTab inTab = placeInTab(typed, statement.data() - typed.data(), request.place);
+    const PlaceInTab inScript = placeInTab(request.sql, request.sql.indexOf(statement), {});
+    request.place = {inTab.line - inScript.line, inTab.column - inScript.column};
 }
 
 static QueryRequest changed(QueryRequest request, const Dialect &dialect)

@@ -95,16 +95,6 @@ QCoro::Task<QVariant> DialogService::open(QUrl file, QVariantMap properties, Can
     co_return answer;
 }
 
-// The template of popups keeps them all in one item of the window, and in each its popup's item.
-static QQuickItem *overlayOf(const QQuickWindow &window)
-{
-    for (QQuickItem *item : window.contentItem()->childItems()) {
-        if (item->inherits("QQuickOverlay"))
-            return item;
-    }
-    return nullptr;
-}
-
 bool DialogService::isCovered()
 {
     const QQuickItem *overlay = hasWindow() ? overlayOf(*m_host->window()) : nullptr;

@@ -6,6 +6,8 @@
 #include <QQmlProperty>
 #include <QQuickWindow>
 
+#include <algorithm>
+
 using namespace Qt::StringLiterals;
 
 PageStack::PageStack(QObject *parent)
@@ -16,14 +18,15 @@ PageStack::PageStack(QObject *parent)
 static QQuickItem *focusInQuestion(const QQuickWindow &window)
 {
     QQuickItem *const focused = window.activeFocusItem();
-    for (const QQuickItem *item = focused; item && item->parentItem(); item = item->parentItem()) {
-        if (!item->parentItem()->inherits("QQuickOverlay"))
-            continue;
+    const QQuickItem *const overlay = overlayOf(window);
+    if (!focused || !overlay)
+        return nullptr;
+    const auto isOpenQuestion = [focused](const QQuickItem *item) {
         const QObject *popup = item->parent();
-        const bool isOpen = popup && popup->property("opened").toBool();
-        return isOpen && popup->property("modal").toBool() ? focused : nullptr;
-    }
-    return nullptr;
+        return (item == focused || item->isAncestorOf(focused)) && popup
+            && popup->property("opened").toBool() && popup->property("modal").toBool();
+    };
+    return std::ranges::any_of(overlay->childItems(), isOpenQuestion) ? focused : nullptr;
 }
 
 QCoro::Task<QVariant> PageStack::push(QUrl file, QVariantMap properties)

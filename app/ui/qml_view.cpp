@@ -70,6 +70,15 @@ QQuickItem *focusedItemIn(QQuickItem *scope)
     return item;
 }
 
+QQuickItem *overlayOf(const QQuickWindow &window)
+{
+    for (QQuickItem *item : window.contentItem()->childItems()) {
+        if (item->inherits("QQuickOverlay"))
+            return item;
+    }
+    return nullptr;
+}
+
 QCoro::Task<void> handOn(QCoro::Task<QVariant> answer, QPointer<QQuickItem> host, QJSValue function)
 {
     const QVariant value = co_await std::move(answer);

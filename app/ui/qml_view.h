@@ -42,6 +42,9 @@ private:
 // the active focus.
 QQuickItem *focusedItemIn(QQuickItem *scope);
 
+// The item of a window that holds the item of each popup; null before the first one.
+QQuickItem *overlayOf(const QQuickWindow &window);
+
 // Waits for a view that a view has opened and calls the function there with its answer.
 QCoro::Task<void> handOn(QCoro::Task<QVariant> answer, QPointer<QQuickItem> host,
                          QJSValue function);
