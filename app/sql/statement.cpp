@@ -212,7 +212,10 @@ template <class Unit> void StatementJudge<Unit>::lookForPasswords(const CodeRead
         m_concernsUsers
             |= isOneOf(keyword, {"CREATE", "ALTER", "GRANT", "CHANGE", "START", "CLONE"})
             || (keyword == "SET" && m_head.size() == 1);
-    if (!m_concernsUsers)
+    if (isSqlServerType(m_dialect)) // its keys and certificates have passwords as well
+        m_concernsUsers |= isOneOf(keyword, {"OPEN", "BACKUP", "RESTORE"});
+    const bool copies = isOneOf(headWord(0), {"COPY", "UNLOAD"});
+    if (!m_concernsUsers && !copies)
         return;
     const bool isHash = code.kind() == TokenKind::Number && code.text().size() > 2
         && (code.text()[1] | 0x20) == 'x';
@@ -221,6 +224,13 @@ template <class Unit> void StatementJudge<Unit>::lookForPasswords(const CodeRead
         m_setsPassword |= m_isBehindPassword || m_isBehindIdentified || m_previous == "CONNECTION";
     else if (isName && isOracleType(m_dialect) && keyword != "BY")
         m_setsPassword |= m_isBehindIdentified;
+    // Redshift and SQL Server are told the keys of the store that files lie in.
+    m_isBehindPassword
+        |= isOneOf(keyword,
+                   {"CREDENTIALS", "SECRET_ACCESS_KEY", "SESSION_TOKEN", "MASTER_SYMMETRIC_KEY"})
+        || (isSqlServerType(m_dialect) && keyword == "SECRET");
+    if (!m_concernsUsers) // a COPY names columns, and one may be called "password"
+        return;
     m_isBehindPassword |= isOneOf(keyword, {"PASSWORD", "MASTER_PASSWORD", "SOURCE_PASSWORD"});
     m_isBehindIdentified |= keyword == "IDENTIFIED";
 }

@@ -152,6 +152,8 @@ private Q_SLOTS:
         shown.first().standsOpen = false;
         shown.append({.id = u"2"_s, .text = u"SELECT 1"_s, .index = 1});
         shown.append({.id = u"3"_s, .text = u"alter login ada with Password ="_s, .index = 2});
+        shown.append({.id = u"4"_s, .text = u"copy ada credentials '"_s, .index = 3});
+        shown.append({.id = u"5"_s, .text = u"unload ada Secret_access_key '"_s, .index = 4});
         awaited(tabs.saveBeside(shown));
         QVERIFY(!stored().contains("ada") && stored().contains("SELECT 1"));
         QVERIFY(tabs.save(shown) && tabs.save(shown.mid(1))

@@ -288,6 +288,10 @@ void TestScript::effects_data()
     row(postgres, "CREATE SUBSCRIPTION s CONNECTION 'password=x' PUBLICATION p",
         "changes password");
     row(postgres, "CREATE TABLE t (password text)", "changes");
+    row(postgres, "COPY t FROM 's3://a/b' CREDENTIALS 'aws_secret_access_key=x'", "password");
+    row(postgres, "UNLOAD ('SELECT 1') TO 's3://a' ACCESS_KEY_ID 'a' SECRET_ACCESS_KEY AS 'x'",
+        "password");
+    row(postgres, "COPY t (password, secret) FROM '/a.csv' DELIMITER ','", "");
     row(mySql, "/*!50001 CREATE VIEW v AS SELECT 1 */", "changes");
     row(mySql, "GRANT ALL ON a.* TO b IDENTIFIED BY \"x\"", "password");
     row(mySql, "CHANGE MASTER TO MASTER_PASSWORD = 'x'", "password");
@@ -302,6 +306,11 @@ void TestScript::effects_data()
     row(oracle, "SELECT counter.nextval, t.* FROM t", "calls");
     row(sqlServer, "EXEC sys.sp_rename 'a', 'b'", "changes");
     row(sqlServer, "IF 1 = 1 CREATE LOGIN a WITH PASSWORD = N'x'", "changes password");
+    row(sqlServer, "CREATE DATABASE SCOPED CREDENTIAL a WITH IDENTITY = 'b', SECRET = 'x'",
+        "changes password");
+    row(sqlServer, "COPY INTO t FROM 'a' WITH (CREDENTIAL = (IDENTITY = 'b', SECRET = 'x'))",
+        "password");
+    row(sqlServer, "OPEN MASTER KEY DECRYPTION BY PASSWORD = 'x'", "password");
     row(oracle, "CREATE USER a IDENTIFIED BY tiger", "changes password");
 }
 

@@ -29,7 +29,7 @@ public:
     // Half a statement may hold a password too, so the words alone decide.
     static bool wantsSeal(QByteArrayView text)
     {
-        static const QRegularExpression words(u"password|identified|connection"_s,
+        static const QRegularExpression words(u"password|identified|connection|secret|credential"_s,
                                               QRegularExpression::CaseInsensitiveOption);
         return isSealed(text) || words.match(QString::fromUtf8(text)).hasMatch();
     }
