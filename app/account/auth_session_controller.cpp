@@ -374,13 +374,23 @@ QCoro::Task<void> AuthSessionController::takeOver(AuthSession session)
 
 QCoro::Task<QString> AuthSessionController::endOtherSessions()
 {
+    return endOthers(DeviceSessions::Login::EndedForNewVault);
+}
+
+QCoro::Task<QString> AuthSessionController::lockOtherDevices()
+{
+    return endOthers(DeviceSessions::Login::Ended);
+}
+
+QCoro::Task<QString> AuthSessionController::endOthers(DeviceSessions::Login reason)
+{
     QString error;
     if (!m_session)
         co_return error;
     // The rows first, so that devices that run learn why. A device that is lost has to be out, too,
     // where they cannot be written.
     try {
-        co_await whileAlive(this, m_devices.signOutOtherDevices(*m_client, userId()));
+        co_await whileAlive(this, m_devices.signOutOtherDevices(*m_client, userId(), reason));
     } catch (const BackendError &failure) {
         error = failure.text();
     }
@@ -430,13 +440,13 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
         co_return DeviceState::Ended;
     }
     const int signIn = m_signIn;
-    bool isLoggedIn = false;
+    auto login = DeviceSessions::Login::Live;
     try {
-        isLoggedIn = co_await whileAlive(this, m_devices.isLoggedIn(*m_client, user));
+        login = co_await whileAlive(this, m_devices.login(*m_client, user));
     } catch (const BackendError &) {
         co_return DeviceState::Unknown;
     }
-    if (isLoggedIn || !isStill(signIn) || m_isLeaving) {
+    if (login == DeviceSessions::Login::Live || !isStill(signIn) || m_isLeaving) {
         Q_EMIT answered();
         co_return DeviceState::Live;
     }
@@ -449,8 +459,10 @@ QCoro::Task<AuthSessionController::DeviceState> AuthSessionController::checkDevi
         co_return DeviceState::Ended;
     }
     endHere({});
-    m_store.cloud.sync->setPassword({});
-    co_await whileAlive(this, m_store.vault.lock());
+    if (login == DeviceSessions::Login::Ended) {
+        m_store.cloud.sync->setPassword({});
+        co_await whileAlive(this, m_store.vault.lock());
+    }
     // Only now: another copy that misses it has to find the vault closed.
     if (!isLeft && !m_session)
         startFlow("Forgetting the session failed", m_storage.removeSession());

@@ -78,6 +78,8 @@ public:
 
     QString userId() const override;
     QCoro::Task<QString> endOtherSessions() override;
+    // The same, and locks them.
+    QCoro::Task<QString> lockOtherDevices();
     QCoro::Task<QString> accessToken() override;
     QCoro::Task<QString> tokenAfter(QString refused) override;
 
@@ -93,7 +95,8 @@ public:
 
     enum class DeviceState { Live, Ended, Unknown };
     // After Ended this device is signed out. When another device has done that, it is locked, and
-    // the user knows why.
+    // the user knows why. It stays open when the account has a new vault: only the earlier password
+    // would open it again, which the user may have forgotten.
     QCoro::Task<DeviceState> checkDeviceSessionValid();
 
     // False when the service did not answer, so that it still lists this device.
@@ -131,6 +134,7 @@ private:
     bool isStill(int signIn) const { return m_session && m_signIn == signIn; }
     void setSession(const std::optional<AuthSession> &session);
     void forgetSession();
+    QCoro::Task<QString> endOthers(DeviceSessions::Login reason);
     void endByService();
     void endHere(const QString &deviceRow);
 

@@ -102,7 +102,7 @@ QCoro::Task<void> DeviceList::endOthers()
         this, confirm(u"Sign Out of Other Devices?"_s, text, u"Sign Out Others"_s));
     if (!isWanted)
         co_return;
-    const QString error = co_await whileAlive(this, account().endOtherSessions());
+    const QString error = co_await whileAlive(this, account().lockOtherDevices());
     if (!error.isEmpty())
         throw BackendError(BackendError::Refused, error);
     announce(u"Successfully signed out of all other devices."_s);

@@ -10,6 +10,9 @@
 using namespace Qt::StringLiterals;
 
 static const QString deviceIdKey = u"sync_device_id"_s;
+// The time in the row of a device whose login was ended for a new vault. A row has no other place
+// for the reason, and no device was active then.
+static const QString newVaultTime = u"1970-01-01T00:00:00Z"_s;
 
 static TableRows rows()
 {
@@ -79,22 +82,30 @@ QCoro::Task<bool> DeviceSessions::registerDeviceSession(BackendClient &client, Q
     co_return true;
 }
 
-QCoro::Task<bool> DeviceSessions::isLoggedIn(BackendClient &client, QString userId)
+static bool isNewVaultTime(const QString &time)
+{
+    const QDateTime moment = QDateTime::fromString(time, Qt::ISODateWithMs);
+    return moment.isValid() && moment.toSecsSinceEpoch() == 0;
+}
+
+QCoro::Task<DeviceSessions::Login> DeviceSessions::login(BackendClient &client, QString userId)
 {
     TableRows own = rows();
-    own.equal(u"id"_s, rowOf(userId)).columns = u"id,is_login"_s;
+    own.equal(u"id"_s, rowOf(userId)).columns = u"id,is_login,last_active"_s;
     const QJsonArray found = co_await client.select(ActFor::User, own);
     if (!found.isEmpty() && !found[0]["is_login"_L1].toBool(true))
-        co_return false;
+        co_return isNewVaultTime(found[0]["last_active"_L1].toString()) ? Login::EndedForNewVault
+                                                                        : Login::Ended;
     if (found.isEmpty()) {
         co_await write(client, userId);
     } else if (!m_isTimeNoted) {
-        // Nothing else: another device may be ending this login right now.
+        // Nothing else: another device may be ending this login right now, and say why.
+        own.equal(u"is_login"_s, u"true"_s);
         const QJsonObject time{{u"last_active"_s, nowText()}};
         co_await client.update(ActFor::User, own, time);
         m_isTimeNoted = true;
     }
-    co_return true;
+    co_return Login::Live;
 }
 
 QCoro::Task<QList<DeviceLogin>> DeviceSessions::fetchActiveDevices(BackendClient &client,
@@ -115,10 +126,19 @@ QCoro::Task<QList<DeviceLogin>> DeviceSessions::fetchActiveDevices(BackendClient
     co_return devices;
 }
 
-QCoro::Task<void> DeviceSessions::signOutOtherDevices(BackendClient &client, QString userId)
+QCoro::Task<void> DeviceSessions::signOutOtherDevices(BackendClient &client, QString userId,
+                                                      Login reason)
 {
     TableRows others = rows();
     others.notEqual(u"id"_s, rowOf(userId));
+    if (reason == Login::EndedForNewVault) {
+        // Only these: a device that was signed out by hand before is to be locked, whenever it
+        // learns of that.
+        TableRows live = others;
+        live.equal(u"is_login"_s, u"true"_s);
+        const QJsonObject marked{{u"is_login"_s, false}, {u"last_active"_s, newVaultTime}};
+        co_await client.update(ActFor::User, live, marked);
+    }
     const QJsonObject ended{{u"is_login"_s, false}};
     const QJsonArray changed = co_await client.update(ActFor::User, others, ended);
     if (!changed.isEmpty())

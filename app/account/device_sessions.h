@@ -34,12 +34,14 @@ public:
 
     // False when as many others are signed in as may be.
     QCoro::Task<bool> registerDeviceSession(BackendClient &client, QString userId);
-    // False when another device has ended this login. The first question of a run notes the time.
-    QCoro::Task<bool> isLoggedIn(BackendClient &client, QString userId);
+    // Whether another device has ended this login. The first question of a run notes the time.
+    enum class Login { Live, Ended, EndedForNewVault };
+    QCoro::Task<Login> login(BackendClient &client, QString userId);
 
     // This device first, then the latest.
     QCoro::Task<QList<DeviceLogin>> fetchActiveDevices(BackendClient &client, QString userId);
-    QCoro::Task<void> signOutOtherDevices(BackendClient &client, QString userId);
+    // Their rows tell whether that is for a new vault.
+    QCoro::Task<void> signOutOtherDevices(BackendClient &client, QString userId, Login reason);
 
 private:
     QCoro::Task<void> write(BackendClient &client, QString userId);

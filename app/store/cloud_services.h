@@ -15,7 +15,8 @@ class Account : public QObject
 public:
     // Empty while nobody is.
     virtual QString userId() const = 0;
-    // The user's other devices have to sign in again. Answers what failed, or an empty text.
+    // The account gets a new vault: the user's other devices have to sign in again, and stay open
+    // until its password is entered there. Answers what failed, or an empty text.
     virtual QCoro::Task<QString> endOtherSessions() = 0;
 
 Q_SIGNALS:

@@ -335,6 +335,11 @@ void TestAccountSession::isClosedWhenAnotherDeviceEndsIt()
     QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Live);
     backend.query(u"UPDATE active_devices SET is_login = false WHERE user_id = '%1'"_s.arg(
         device.account.userId()));
+    // A new vault that follows leaves open only whom it signs out itself.
+    AccountDevice other;
+    awaited(other.account.takeOver(newSession(other.account, u"lost@example.com"_s)));
+    QCOMPARE(awaited(other.account.endOtherSessions()), "");
+    awaited(other.account.signOut());
     device.secrets.isLocked = true;
     QCOMPARE(awaited(device.account.checkDeviceSessionValid()), Controller::DeviceState::Ended);
     QVERIFY(!device.account.isSignedIn());

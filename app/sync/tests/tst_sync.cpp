@@ -525,6 +525,7 @@ void TestSync::keepsWhatANewVaultLeavesOut()
     for (const QString &name : {u"1"_s, u"2"_s, u"3"_s, u"4"_s})
         a.saveConnection(name, u"x"_s);
     devices.syncBoth();
+    b.setPassword(b.data.password); // from now on its vault could be closed
     awaited(a.sync.switchOff(false));
     for (const QString &name : {u"5"_s, u"6"_s})
         b.saveConnection(name, u"x"_s);

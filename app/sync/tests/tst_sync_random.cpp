@@ -71,8 +71,6 @@ public:
 
     bool isSettled()
     {
-        for (const auto &device : m_devices)
-            device->unlock();
         const QMap<QString, QJsonObject> content = m_devices.front()->content();
         return std::ranges::all_of(m_devices, [&content](const auto &device) {
             const SyncStatus &status = device->sync.status();
@@ -162,8 +160,6 @@ private:
 
     void takeStep(SyncDevice &here)
     {
-        for (const auto &device : m_devices)
-            device->unlock();
         if (m_hasAccountSteps && below(7) == 0) {
             takeAccountStep(here, below(7));
             return;
@@ -273,7 +269,6 @@ private:
     {
         qCDebug(walkLog, "device %d, account step %d", int(&here.data == m_data[0].get()), kind);
         here.signIn(m_email); // another device may have ended the session
-        here.unlock();
         switch (kind) {
         case 0:
             m_hasNewVault = true;
@@ -336,7 +331,6 @@ private:
 
     static QSet<QString> secretsOn(SyncDevice &device)
     {
-        device.unlock(); // another one may just have ended its session
         QSet<QString> secrets;
         for (const QJsonObject &entry : device.content())
             secrets.insert(secretOf(entry));
@@ -437,7 +431,6 @@ private:
     {
         if (here.account.isSignedIn())
             awaited(here.sync.syncNow());
-        here.unlock();
         if (!here.sync.status().isOn) { // switched off, or another device has ended the session
             if (!here.account.isSignedIn())
                 here.signIn(m_email);
