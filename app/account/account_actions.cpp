@@ -31,7 +31,9 @@ QCoro::Task<void> AccountActions::erase(QString hindrance)
 {
     AuthSessionController &user = account();
     UiHolders &ui = user.ui();
-    const OnlyHere entries = user.sync().onlyHere();
+    const OnlyHere entries = co_await whileAlive(this, user.sync().onlyHere());
+    if (entries.isUnsure && hindrance.isEmpty())
+        hindrance = translate(u"account_unreachable"_s);
     QStringList texts{translate(u"confirm_logout_desc"_s), losses(entries, ui.translator),
                       hindrance};
     texts.removeAll(QString());

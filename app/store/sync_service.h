@@ -9,6 +9,7 @@ struct OnlyHere
     int count = 0;
     bool canUpload = false; // some of it
     QStringList switchedOff; // the titles of the switches that keep something from syncing
+    bool isUnsure = false; // the account did not answer, which may have lost more since
 };
 
 // Carries what the user saved to the other devices.
@@ -28,8 +29,8 @@ public:
     virtual void switchOn() { }
     // Answers whether the account has everything now.
     virtual QCoro::Task<bool> syncNow() { co_return false; }
-    // Throws StoreError.
-    virtual OnlyHere onlyHere() const { return {}; }
+    // Asks the account. Throws StoreError.
+    virtual QCoro::Task<OnlyHere> onlyHere() { co_return OnlyHere(); }
     // Sends that as well as all else, also what the account has lost. Answers why something stays
     // here, or an empty text.
     virtual QCoro::Task<QString> upload() { co_return QString(); }

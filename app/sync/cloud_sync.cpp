@@ -103,6 +103,7 @@ void CloudSync::onUserChanged()
 {
     m_closed.clear();
     m_missing.clear();
+    m_lost.clear();
     m_removals.clear();
     m_replacesClosed = false;
     changeStatus([](SyncStatus &status) { status = SyncStatus(); });
@@ -362,20 +363,34 @@ void CloudSync::uploadMissing()
 
 bool CloudSync::isInAccount(const SyncKind &kind, const EntryState &state) const
 {
-    return !state.isDirty && !state.notedTime.isNull() && !m_status.isHalfEmptied
+    return !state.isDirty && !state.notedTime.isNull() && !m_status.hasOtherPassword
         && !m_missing.contains(entryKey(kind, state.id));
 }
 
-OnlyHere CloudSync::onlyHere() const
+QCoro::Task<OnlyHere> CloudSync::onlyHere()
 {
     OnlyHere found;
+    std::optional<CloudVersions> versions;
+    try {
+        versions = co_await whileAlive(this, readVersions());
+    } catch (const BackendError &) {
+        found.isUnsure = true;
+    }
+    m_lost.clear();
     for (const SyncKind *kind : SyncKind::all()) {
-        const QList<EntryState> states
-            = kind->states(m_store.store.database(), m_store.preferences);
-        const auto count = std::ranges::count_if(states, [&](const EntryState &state) {
-            return !state.isDeleted && !isInAccount(*kind, state);
-        });
-        found.count += int(count);
+        int count = 0;
+        for (const EntryState &state :
+             kind->states(m_store.store.database(), m_store.preferences)) {
+            const QString key = entryKey(*kind, state.id);
+            const bool wasThere = isInAccount(*kind, state);
+            const bool isThere = found.isUnsure || (versions && versions->contains(key));
+            if (state.isDeleted || (wasThere && isThere))
+                continue;
+            ++count;
+            if (wasThere && versions)
+                m_lost.insert(key);
+        }
+        found.count += count;
         if (count == 0 || !m_status.isOn)
             continue;
         if (kind->isWanted(m_ui.settings.settings()))
@@ -384,11 +399,12 @@ OnlyHere CloudSync::onlyHere() const
             found.switchedOff.append(m_ui.translator.translate(kind->switchKey));
     }
     found.switchedOff.removeDuplicates();
-    return found;
+    co_return found;
 }
 
 QCoro::Task<QString> CloudSync::upload()
 {
+    m_missing += std::exchange(m_lost, {});
     countMissingAsNew();
     const bool isDone = co_await whileAlive(this, syncNow());
     const QString reason = isDone ? QString() : hindrance();
@@ -450,10 +466,10 @@ void CloudSync::switchOn()
 QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
 {
     SwitchedOff result;
-    QSet<QString> confirmed;
+    std::optional<CloudVersions> versions;
     if (deletesData) {
         try {
-            confirmed = co_await whileAlive(this, confirmInAccount());
+            versions = co_await whileAlive(this, readVersions());
         } catch (const BackendError &error) {
             result.error = error.text();
         }
@@ -474,7 +490,7 @@ QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
     }
     if (result.error.isEmpty() && deletesData) {
         try {
-            result.leftCount = deleteSynced(confirmed);
+            result.leftCount = deleteSynced(versions.value_or(CloudVersions()));
         } catch (const StoreError &error) {
             result.error = error.text();
         }
@@ -493,36 +509,29 @@ QCoro::Task<CloudSync::SwitchedOff> CloudSync::switchOff(bool deletesData)
     co_return result;
 }
 
-// Those whose version here the account has at this moment, by entryKey(). What was noted may be
-// gone since: another device may have begun a new vault.
-QCoro::Task<QSet<QString>> CloudSync::confirmInAccount()
+// What the account has at this moment. What was noted may be gone since: another device may have
+// begun a new vault. Then nothing there counts: this device may be the last that opens it.
+QCoro::Task<std::optional<CloudSync::CloudVersions>> CloudSync::readVersions()
 {
-    QSet<QString> found;
-    // This device may be the last that opens what another password does not.
     const VaultCopy copy = co_await whileAlive(this, m_vault.read());
-    if (!copy.opensWith(m_password))
-        co_return found;
+    if (!copy.opensWith(m_password)
+        && !isSameMoment(copy.time, m_store.vaultService.agreedCopyTime()))
+        co_return std::nullopt;
+    CloudVersions versions;
     for (const SyncKind *kind : SyncKind::all()) {
-        if (!kind->isWanted(m_ui.settings.settings()))
-            continue;
         TableRows rows(kind->cloudTable);
         rows.equal(u"user_id"_s, m_account.userId()).columns = u"id,updated_at"_s;
-        const QJsonArray versions
+        const QJsonArray found
             = co_await whileAlive(this, m_account.client().select(ActFor::User, rows));
-        QHash<QString, QString> times;
-        for (const QJsonValue version : versions)
-            times.insert(version["id"_L1].toString(), version["updated_at"_L1].toString());
-        for (const EntryState &state :
-             kind->states(m_store.store.database(), m_store.preferences)) {
-            if (isSameMoment(times.value(state.id), state.notedTime))
-                found.insert(entryKey(*kind, state.id));
-        }
+        for (const QJsonValue version : found)
+            versions.insert(entryKey(*kind, version["id"_L1].toString()),
+                            version["updated_at"_L1].toString());
     }
-    co_return found;
+    co_return versions;
 }
 
 // Answers how many entries stay.
-int CloudSync::deleteSynced(const QSet<QString> &confirmed)
+int CloudSync::deleteSynced(const CloudVersions &versions)
 {
     SqliteDatabase &database = m_store.store.database();
     ProfileLists touched;
@@ -530,11 +539,12 @@ int CloudSync::deleteSynced(const QSet<QString> &confirmed)
     m_store.store.transaction([&] {
         for (const SyncKind *kind : SyncKind::all()) {
             const bool isConnection = kind->list.testFlag(ProfileList::Connections);
+            const bool isWanted = kind->isWanted(m_ui.settings.settings());
             for (const EntryState &state : kind->states(database, m_store.preferences)) {
                 if (state.isDeleted)
                     continue;
-                const bool isElsewhere
-                    = isInAccount(*kind, state) && confirmed.contains(entryKey(*kind, state.id));
+                const bool isElsewhere = isWanted && isInAccount(*kind, state)
+                    && isSameMoment(versions.value(entryKey(*kind, state.id)), state.notedTime);
                 if (!isElsewhere || (isConnection && isInUse && isInUse(state.id))) {
                     ++leftCount;
                     continue;

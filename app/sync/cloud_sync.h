@@ -41,7 +41,7 @@ public:
     void switchOn() override;
     QCoro::Task<bool> syncNow() override;
     QCoro::Task<bool> replaceClosed() override;
-    OnlyHere onlyHere() const override;
+    QCoro::Task<OnlyHere> onlyHere() override;
     QCoro::Task<QString> upload() override;
 
     Q_INVOKABLE void startSync();
@@ -84,8 +84,9 @@ private:
     QCoro::Task<void> takeRememberedPassword();
     void endPass();
     void updateStatus();
-    QCoro::Task<QSet<QString>> confirmInAccount();
-    int deleteSynced(const QSet<QString> &confirmed);
+    using CloudVersions = QHash<QString, QString>; // their times by entryKey()
+    QCoro::Task<std::optional<CloudVersions>> readVersions();
+    int deleteSynced(const CloudVersions &versions);
     bool isInAccount(const SyncKind &kind, const EntryState &state) const;
     void countMissingAsNew();
     QString hindrance() const;
@@ -100,6 +101,7 @@ private:
     QString m_password;
     ClosedVersions m_closed;
     QSet<QString> m_missing;
+    QSet<QString> m_lost; // more that the account has no longer, as onlyHere() has told
     QSet<QString> m_removals;
     bool m_replacesClosed = false;
     std::unique_ptr<SyncPass> m_pass;

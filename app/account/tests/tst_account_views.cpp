@@ -232,7 +232,10 @@ void TestAccountViews::saysWhatAnEraseWouldLose()
     struct HeldUpSync : SyncService
     {
         void notifyLocalChange() override { }
-        OnlyHere onlyHere() const override { return {2, true, {u"First Switch"_s, u"Second"_s}}; }
+        QCoro::Task<OnlyHere> onlyHere() override
+        {
+            co_return OnlyHere{2, true, {u"First Switch"_s, u"Second"_s}};
+        }
         QCoro::Task<QString> upload() override { co_return u"The cloud is full."_s; }
     } sync;
     AccountWindow window;

@@ -148,6 +148,11 @@ bool SecurityVaultService::wasSynced()
     return !readColumn("sync_last_cloud_updated_at").isEmpty();
 }
 
+QString SecurityVaultService::agreedCopyTime()
+{
+    return readColumn("CASE sync_dirty WHEN 0 THEN sync_last_cloud_updated_at END");
+}
+
 QString SecurityVaultService::readColumn(const char *column)
 {
     SqliteStatement select = m_store.database().prepare(QByteArray("SELECT ") + column

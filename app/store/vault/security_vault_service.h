@@ -71,6 +71,9 @@ public:
     bool isVaultEstablished();
     // It has been in an account, where another device may have changed its password.
     bool wasSynced();
+    // The time of the copy in the account that this vault has agreed with. Empty: there is none, or
+    // the password has changed here since.
+    QString agreedCopyTime();
     QCoro::Task<AutoUnlock> resolveAutoUnlock();
     // False for a wrong password.
     QCoro::Task<bool> unlockWithPassword(QString masterPassword);

@@ -64,6 +64,8 @@ private Q_SLOTS:
     void writesNothingOnceItWasStopped_data();
     void writesNothingOnceItWasStopped();
     void knowsWhatAnEraseWouldLose();
+    void knowsWhatAnotherDeviceTookFromTheAccount_data();
+    void knowsWhatAnotherDeviceTookFromTheAccount();
     void renewsOldIdsBeforeTheFirstUpload();
     void switchesOff_data();
     void switchesOff();
@@ -912,13 +914,13 @@ void TestSync::knowsWhatAnEraseWouldLose()
     for (const QString &name : {u"1"_s, u"2"_s, u"3"_s})
         device.saveConnection(name, u"x"_s);
     awaited(device.sync.syncNow());
-    QCOMPARE(device.sync.onlyHere().count, 0);
+    QCOMPARE(awaited(device.sync.onlyHere()).count, 0);
 
     backend.query(u"DELETE FROM connections WHERE user_id = '%1'"_s.arg(userId));
     device.ui.settings.setSyncKeys(false);
     device.store.sshKeys.addKey({{"name", "Key"}, {"private_key", "k"}});
     awaited(device.sync.syncNow());
-    OnlyHere entries = device.sync.onlyHere();
+    OnlyHere entries = awaited(device.sync.onlyHere());
     QCOMPARE(entries.count, 4);
     QVERIFY(entries.canUpload);
     QCOMPARE(entries.switchedOff, QStringList(u"Sync SSH Private Keys"_s));
@@ -927,9 +929,49 @@ void TestSync::knowsWhatAnEraseWouldLose()
     QCOMPARE(awaited(device.sync.upload()), u"The account service does not answer."_s);
     QCOMPARE(awaited(device.sync.upload()), QString());
     QCOMPARE(count(u"connections"_s), u"3"_s);
-    entries = device.sync.onlyHere();
+    entries = awaited(device.sync.onlyHere());
     QCOMPARE(entries.count, 1);
     QVERIFY(!entries.canUpload);
+}
+
+void TestSync::knowsWhatAnotherDeviceTookFromTheAccount_data()
+{
+    QTest::addColumn<bool>("isSyncOn");
+    QTest::addColumn<bool>("isNewVault");
+    QTest::newRow("a new vault") << true << true;
+    QTest::newRow("a new vault, without sync") << false << true;
+    QTest::newRow("one connection") << true << false;
+}
+
+void TestSync::knowsWhatAnotherDeviceTookFromTheAccount()
+{
+    QFETCH(bool, isSyncOn);
+    QFETCH(bool, isNewVault);
+    TwoDevices devices(email);
+    SyncDevice &b = devices.b;
+    for (const QString &name : {u"1"_s, u"2"_s, u"3"_s})
+        b.saveConnection(name, u"x"_s);
+    devices.syncBoth();
+    if (!isSyncOn)
+        awaited(b.sync.switchOff(false));
+    QCOMPARE(awaited(b.sync.onlyHere()).count, 0);
+    if (isNewVault) {
+        devices.a.startFresh(u"second password"_s);
+        devices.a.saveConnection(u"4"_s, u"x"_s);
+    } else {
+        devices.a.store.connections.deleteConnection(devices.a.store.connections.list()[0].id);
+    }
+    awaited(devices.a.sync.syncNow());
+    b.signIn(email);
+    if (isNewVault) {
+        awaited(b.sync.syncNow());
+        QCOMPARE(awaited(b.sync.onlyHere()).count, 3);
+        return;
+    }
+    // Who wants it uploaded keeps it.
+    QCOMPARE(awaited(b.sync.onlyHere()).count, 1);
+    QCOMPARE(awaited(b.sync.upload()), QString());
+    QCOMPARE(count(u"connections"_s), u"3"_s);
 }
 
 void TestSync::renewsOldIdsBeforeTheFirstUpload()
