@@ -33,6 +33,7 @@ private:
     bool isSqlServer() const { return isSqlServerType(m_words.dialect); }
     bool isOracle() const { return isOracleType(m_words.dialect); }
 
+    void throwIfCancelled() const;
     void askForSnapshot();
     void readObjects();
     void writeHead();
@@ -55,6 +56,13 @@ private:
     qint64 m_rows = 0;
 };
 
+// A session that takes back what it had begun forgets what has interrupted it.
+void DatabaseDumpRun::throwIfCancelled() const
+{
+    if (m_dump.cancel.isCancelled())
+        throw EngineError(EngineError::Cancelled);
+}
+
 // All tables at one moment, where the database allows it.
 void DatabaseDumpRun::askForSnapshot()
 {
@@ -73,6 +81,7 @@ void DatabaseDumpRun::readObjects()
     m_notes.log(u"Exporting schema (DDL)..."_s);
     const bool isWhole = m_dump.schema.isEmpty() || !m_words.namesSchemas;
     m_ddl = m_dump.ddl->read(m_session, {.schema = isWhole ? QString() : m_dump.schema});
+    throwIfCancelled();
     for (const QString &line : std::as_const(m_ddl.missing))
         m_notes.log(u"Missing: "_s + line);
 }
@@ -276,6 +285,7 @@ TransferEnd DatabaseDumpRun::run()
     // What only the rows have shown stands at the end.
     for (const QString &line : m_ddl.missing.mid(known))
         m_file.writeLines({commentLine(u"Missing: "_s + line)});
+    throwIfCancelled();
     m_notes.log(u"Writing export to file..."_s);
     m_file.commit();
 

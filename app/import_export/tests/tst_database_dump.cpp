@@ -28,6 +28,7 @@ private Q_SLOTS:
     void writesRowsAlone();
     void tellsWhatIsMissing();
     void leavesTheOldFile();
+    void hearsACancelBetweenTwoLooks();
 
 private:
     QTemporaryDir m_folder;
@@ -474,6 +475,50 @@ void TestDatabaseDump::leavesTheOldFile()
     QVERIFY2(told.contains("File too large"), qPrintable(told));
     QCOMPARE(contentOfFile(path), "old");
     QCOMPARE(QDir(m_folder.path()).entryList({"old*"}, QDir::Files), QStringList("old.sql"));
+}
+
+// Reads nothing, and is cancelled right before it takes back what it had begun.
+class CancelledLook : public EngineDdl
+{
+public:
+    explicit CancelledLook(CancelToken cancel)
+        : m_cancel(std::move(cancel))
+    { }
+
+    DdlText read(EngineSession &session, const DdlScope &) const override
+    {
+        m_cancel.cancel();
+        try {
+            while (true)
+                session.execute("SELECT 1");
+        } catch (const EngineError &) {
+            session.goOnToCleanUp();
+        }
+        return {};
+    }
+
+private:
+    const CancelToken m_cancel;
+};
+
+void TestDatabaseDump::hearsACancelBetweenTwoLooks()
+{
+    const TestEngine server("postgresql");
+    const auto adapter = server.connect();
+    const CancelToken cancel;
+    const QString path = m_folder.filePath("cancelled.sql");
+    const DatabaseDump dump{
+        {adapter->row(), adapter->catalog(), std::make_shared<TransferNotes>(), cancel, path},
+        std::make_shared<CancelledLook>(cancel),
+        "source",
+        {}};
+    try {
+        awaited(adapter->runExclusive(QString(), dump, std::chrono::seconds(0), cancel));
+        QFAIL("it went on");
+    } catch (const EngineError &error) {
+        QCOMPARE(error.kind, EngineError::Cancelled);
+    }
+    QVERIFY(!QFile::exists(path));
 }
 
 QTEST_GUILESS_MAIN(TestDatabaseDump)
