@@ -120,8 +120,10 @@ static QString notedKey(const SyncKind &kind)
 bool VaultAgreement::isOfSameVault(const SyncKind &kind) const
 {
     const QString noted = m_work.store.preferences.value(notedKey(kind)).toString();
-    // Earlier versions noted none.
-    return !m_foundId.isEmpty() && (noted.isEmpty() ? m_wasNoted : noted == m_foundId);
+    if (!noted.isEmpty())
+        return noted == m_foundId;
+    // Earlier versions noted none. Of two vaults the noted time of the copy tells nothing.
+    return !m_foundId.isEmpty() && m_wasNoted && !m_work.store.vaultService.hasJoinedAccount();
 }
 
 void VaultAgreement::noteAgreed(const QList<const SyncKind *> &kinds)

@@ -27,6 +27,7 @@ static constexpr auto closedKey = "vault_closed"_L1;
 static constexpr auto declinedKey = "vault_key_store_declined"_L1;
 // Nothing of this vault has ever been in the key store, so that nobody has to unlock it for that.
 static constexpr auto neverKeptKey = "vault_never_in_key_store"_L1;
+static constexpr auto joinedKey = "vault_joined_account"_L1;
 
 InvalidMasterPasswordException::InvalidMasterPasswordException()
     : StoreError(u"The master password does not open the vault"_s)
@@ -146,6 +147,11 @@ bool SecurityVaultService::isVaultEstablished()
 bool SecurityVaultService::wasSynced()
 {
     return !readColumn("sync_last_cloud_updated_at").isEmpty();
+}
+
+bool SecurityVaultService::hasJoinedAccount() const
+{
+    return m_preferences.isOn(joinedKey);
 }
 
 QString SecurityVaultService::agreedCopyTime()
@@ -414,6 +420,8 @@ QCoro::Task<VaultDraft> SecurityVaultService::joinAccount(QString masterPassword
 void SecurityVaultService::writeVault(const VaultDraft &draft)
 {
     const QString proof = keyProof(draft.key);
+    if (draft.isAccounts)
+        note(joinedKey, true);
     m_store.transaction([this, &draft, &proof] {
         SqliteDatabase &database = m_store.database();
         if (!draft.replacedPayload.isNull()) {

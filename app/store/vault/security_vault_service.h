@@ -71,6 +71,9 @@ public:
     bool isVaultEstablished();
     // It has been in an account, where another device may have changed its password.
     bool wasSynced();
+    // It took over the account's password at some time, so that its copy there may be of another
+    // vault than what was synced here before.
+    bool hasJoinedAccount() const;
     // The time of the copy in the account that this vault has agreed with. Empty: there is none, or
     // the password has changed here since.
     QString agreedCopyTime();

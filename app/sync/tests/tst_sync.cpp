@@ -500,13 +500,16 @@ void TestSync::bringsBackWhatNoLongerOpens()
 void TestSync::keepsWhatANewVaultLeavesOut_data()
 {
     using Begin = std::function<void(SyncDevice &)>;
+    QTest::addColumn<bool>("hasNotes");
     QTest::addColumn<Begin>("begin");
     const QString password = u"second password"_s;
     QTest::newRow("behind the lock")
-        << Begin([=](SyncDevice &device) { device.startFresh(password); });
-    QTest::newRow("over open data")
-        << Begin([=](SyncDevice &device) { device.startOver(password); });
-    QTest::newRow("first the password, then Replace") << Begin([=](SyncDevice &device) {
+        << true << Begin([=](SyncDevice &device) { device.startFresh(password); });
+    for (const bool hasNotes : {true, false}) {
+        QTest::addRow("over open data%s", hasNotes ? "" : ", its notes lost")
+            << hasNotes << Begin([=](SyncDevice &device) { device.startOver(password); });
+    }
+    QTest::newRow("first the password, then Replace") << true << Begin([=](SyncDevice &device) {
         const OpenedCopy copy = awaited(device.store.cloud.vault->opens(password));
         device.store.vault.completeSetup(quickVault(device.store, password, u"ABCD"_s, copy));
         device.data.password = password;
@@ -520,6 +523,7 @@ void TestSync::keepsWhatANewVaultLeavesOut_data()
 
 void TestSync::keepsWhatANewVaultLeavesOut()
 {
+    QFETCH(bool, hasNotes);
     QFETCH(std::function<void(SyncDevice &)>, begin);
     TwoDevices devices(email);
     SyncDevice &a = devices.a;
@@ -539,6 +543,10 @@ void TestSync::keepsWhatANewVaultLeavesOut()
     QCOMPARE(saved.size(), 6);
 
     begin(a);
+    if (!hasNotes) {
+        for (const SyncKind *kind : SyncKind::all())
+            b.preferences.values.remove(u"sync_vault_of_"_s + kind->cloudTable);
+    }
     b.follow(email, a.data.password);
     devices.syncBoth();
     QCOMPARE(b.connections(), saved);
