@@ -9,39 +9,50 @@ SnackBar::SnackBar(QObject *parent)
 
 void SnackBar::show(const QString &text, Kind kind)
 {
-    m_text = text;
-    m_detail.clear();
-    m_actionText.clear();
-    m_action = {};
-    m_kind = kind;
-    m_visible = true;
-    m_timer.setInterval(usualTime);
-    if (!m_held && !m_suspended)
-        m_timer.start();
-    Q_EMIT changed();
+    place({.text = text, .kind = kind});
 }
 
 void SnackBar::showWithAction(const QString &text, const QString &detail, const QString &actionText,
                               const QJSValue &action)
 {
-    showWithAction(text, Success, actionText, [action] { action.call(); });
-    m_detail = detail;
-    Q_EMIT changed();
+    place({.text = text,
+           .kind = Success,
+           .detail = detail,
+           .actionText = actionText,
+           .action = [action] { action.call(); }});
 }
 
 void SnackBar::showWithAction(const QString &text, Kind kind, const QString &actionText,
                               std::function<void()> action, std::chrono::seconds time)
 {
-    show(text, kind);
+    place({.text = text,
+           .kind = kind,
+           .actionText = actionText,
+           .action = std::move(action),
+           .time = time});
+}
+
+void SnackBar::place(Message message)
+{
+    if (m_visible && m_message.time > usualTime)
+        m_covered.append(std::move(m_message));
+    m_message = std::move(message);
+    m_message.end = QDeadlineTimer(m_message.time);
+    showFor(m_message.time);
+}
+
+void SnackBar::showFor(std::chrono::milliseconds time)
+{
+    m_visible = true;
     m_timer.setInterval(time);
-    m_actionText = actionText;
-    m_action = std::move(action);
+    if (!m_held && !m_suspended)
+        m_timer.start();
     Q_EMIT changed();
 }
 
 void SnackBar::act()
 {
-    const auto action = m_action;
+    const auto action = m_message.action;
     hide();
     if (action)
         action();
@@ -52,6 +63,12 @@ void SnackBar::hide()
     m_timer.stop();
     m_visible = false;
     m_held = false;
+    while (!m_covered.isEmpty()) {
+        m_message = m_covered.takeLast();
+        const std::chrono::milliseconds left(m_message.end.remainingTime());
+        if (left.count() > 0)
+            return showFor(std::max<std::chrono::milliseconds>(left, usualTime));
+    }
     Q_EMIT changed();
 }
 
@@ -67,6 +84,8 @@ void SnackBar::setHeld(bool held)
 void SnackBar::setSuspended(bool suspended)
 {
     m_suspended = suspended;
+    for (Message &message : m_covered)
+        message.end = QDeadlineTimer(message.time);
     if (suspended)
         m_timer.stop();
     else if (m_visible)

@@ -2,6 +2,7 @@
 
 #include "ui/engine_objects.h"
 
+#include <QDeadlineTimer>
 #include <QJSValue>
 #include <QPointer>
 #include <QQuickItem>
@@ -11,8 +12,8 @@
 #include <chrono>
 #include <functional>
 
-// The short message at the lower edge of the window: one at a time, for four seconds
-// unless it holds the only way back to something.
+// The short message at the lower edge of the window: one at a time, for four seconds unless it
+// holds the only way back to something. Such a one returns when another has taken its place.
 class SnackBar : public QObject
 {
     Q_OBJECT
@@ -38,10 +39,10 @@ public:
         return engineObject<SnackBar>(engine);
     }
 
-    QString text() const { return m_text; }
-    QString detail() const { return m_detail; } // a second, smaller line
-    QString actionText() const { return m_actionText; } // of its button; empty: it has none
-    Kind kind() const { return m_kind; }
+    QString text() const { return m_message.text; }
+    QString detail() const { return m_message.detail; } // a second, smaller line
+    QString actionText() const { return m_message.actionText; } // of its button; empty: it has none
+    Kind kind() const { return m_message.kind; }
     bool isVisible() const { return m_visible && !m_suspended; }
     QQuickItem *footer() const { return m_footer; }
     void setFooter(QQuickItem *footer);
@@ -64,11 +65,21 @@ Q_SIGNALS:
     void changed();
 
 private:
-    QString m_text;
-    QString m_detail;
-    QString m_actionText;
-    std::function<void()> m_action;
-    Kind m_kind = Plain;
+    struct Message
+    {
+        QString text;
+        Kind kind = Plain;
+        QString detail;
+        QString actionText;
+        std::function<void()> action;
+        std::chrono::seconds time = usualTime;
+        QDeadlineTimer end;
+    };
+    void place(Message message);
+    void showFor(std::chrono::milliseconds time);
+
+    Message m_message;
+    QList<Message> m_covered; // by later ones
     QPointer<QQuickItem> m_footer;
     bool m_visible = false;
     bool m_held = false;

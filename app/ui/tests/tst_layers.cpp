@@ -230,6 +230,25 @@ private Q_SLOTS:
         QTRY_VERIFY_WITH_TIMEOUT(!bar.isVisible(), 10000);
     }
 
+    void returnsToTheOnlyWayBack()
+    {
+        SnackBar &bar = m_holders.snackBar;
+        QStringList undone;
+        for (const QString tab : {"a", "b"})
+            bar.showWithAction(
+                "Closed " + tab, SnackBar::Success, "Undo", [tab, &undone] { undone.append(tab); },
+                std::chrono::seconds(15));
+        bar.show("Copied");
+        QVERIFY(bar.actionText().isEmpty());
+        bar.hide();
+        QCOMPARE(bar.text(), "Closed b");
+        bar.act();
+        QCOMPARE(bar.text(), "Closed a");
+        bar.act();
+        QCOMPARE(undone, QStringList({"b", "a"}));
+        QVERIFY(!bar.isVisible());
+    }
+
     void showsTheMessageInOneLine()
     {
         m_holders.snackBar.show("Saved.", SnackBar::Success);
